@@ -1,0 +1,23 @@
+import { Schema } from "effect"
+import { JsonRecord } from "#common/json.ts"
+import { ModelRef } from "#common/message.ts"
+import { PermissionRuleset } from "#common/permission.ts"
+
+/** A named role that a session runs: its prompt, its model and what it may do. */
+export const AgentInfo = Schema.Struct({
+  name: Schema.String,
+  description: Schema.optionalKey(Schema.String),
+  mode: Schema.Literals(["subagent", "primary", "all"]),
+  native: Schema.optionalKey(Schema.Boolean),
+  hidden: Schema.optionalKey(Schema.Boolean),
+  topP: Schema.optionalKey(Schema.Finite),
+  temperature: Schema.optionalKey(Schema.Finite),
+  color: Schema.optionalKey(Schema.String),
+  permission: PermissionRuleset,
+  model: Schema.optionalKey(ModelRef),
+  variant: Schema.optionalKey(Schema.String),
+  prompt: Schema.optionalKey(Schema.String),
+  options: JsonRecord,
+  steps: Schema.optionalKey(Schema.Finite)
+}).annotate({ identifier: "Agent" })
+export type AgentInfo = typeof AgentInfo.Type

@@ -1,0 +1,102 @@
+// Everything that the server announces. A durable event is stored with the next number of its aggregate; every other
+// one reaches whoever listens at that moment.
+
+import { Schema } from "effect"
+import { MessageID, PartID, PermissionID, QuestionID, SessionID } from "#common/identifier.ts"
+import { Message, Part, StoredError } from "#common/message.ts"
+import { PermissionReply, PermissionRequest } from "#common/permission.ts"
+import { Project } from "#common/project.ts"
+import { QuestionAnswer, QuestionRequest } from "#common/question.ts"
+import { FileDiff, Session, SessionStatus, Todo } from "#common/session.ts"
+
+export interface EventDefinition<Data extends Schema.Top = Schema.Top> {
+  readonly type: string
+  readonly data: Data
+  /** `aggregate` names the field of the data that holds the aggregate's identifier. */
+  readonly durable?: { readonly aggregate: string; readonly version: number }
+}
+export type EventData<Definition extends EventDefinition> = Definition["data"]["Type"]
+
+const live = <const Type extends string, Data extends Schema.Top>(type: Type, data: Data) => ({ type, data })
+const fields = <const Fields extends Schema.Struct.Fields>(of: Fields) => Schema.Struct(of)
+const nothing = fields({})
+
+/** Sessions are copied between servers by replaying these. */
+const ofSession = <const Type extends string, const Fields extends Schema.Struct.Fields>(type: Type, of: Fields) => ({
+  type,
+  data: Schema.Struct({ sessionID: SessionID, ...of }),
+  durable: { aggregate: "sessionID", version: 1 }
+})
+
+export const Event = {
+  SessionCreated: ofSession("session.created", { info: Session }),
+  SessionUpdated: ofSession("session.updated", { info: Session }),
+  SessionDeleted: ofSession("session.deleted", { info: Session }),
+  MessageUpdated: ofSession("message.updated", { info: Message }),
+  MessageRemoved: ofSession("message.removed", { messageID: MessageID }),
+  PartUpdated: ofSession("message.part.updated", { part: Part }),
+  PartRemoved: ofSession("message.part.removed", { messageID: MessageID, partID: PartID }),
+
+  /** `delta` is appended to the text field `field` of the part. */
+  PartDelta: live(
+    "message.part.delta",
+    fields({
+      sessionID: SessionID,
+      messageID: MessageID,
+      partID: PartID,
+      field: Schema.String,
+      delta: Schema.String
+    })
+  ),
+  SessionError: live("session.error", fields({ sessionID: Schema.optionalKey(SessionID), error: StoredError })),
+  SessionDiff: live("session.diff", fields({ sessionID: SessionID, diff: Schema.Array(FileDiff) })),
+  SessionStatus: live("session.status", fields({ sessionID: SessionID, status: SessionStatus })),
+  SessionIdle: live("session.idle", fields({ sessionID: SessionID })),
+  TodoUpdated: live("todo.updated", fields({ sessionID: SessionID, todos: Schema.Array(Todo) })),
+
+  PermissionAsked: live("permission.asked", PermissionRequest),
+  PermissionReplied: live(
+    "permission.replied",
+    fields({ sessionID: SessionID, requestID: PermissionID, reply: PermissionReply })
+  ),
+  QuestionAsked: live("question.asked", QuestionRequest),
+  QuestionReplied: live(
+    "question.replied",
+    fields({ sessionID: SessionID, requestID: QuestionID, answers: Schema.Array(QuestionAnswer) })
+  ),
+  QuestionRejected: live("question.rejected", fields({ sessionID: SessionID, requestID: QuestionID })),
+
+  ProjectUpdated: live("project.updated", Project),
+  FileEdited: live("file.edited", fields({ file: Schema.String })),
+  FileChanged: live(
+    "file.watcher.updated",
+    fields({ file: Schema.String, event: Schema.Literals(["add", "change", "unlink"]) })
+  ),
+  ConfigUpdated: live("config.updated", nothing),
+  ServerConnected: live("server.connected", nothing),
+  ServerHeartbeat: live("server.heartbeat", nothing),
+  InstanceDisposed: live("server.instance.disposed", fields({ directory: Schema.String })),
+  GlobalDisposed: live("global.disposed", nothing)
+} satisfies Record<string, EventDefinition>
+
+/** What storage and replay know a durable event by. */
+export const versionedType = (type: string, version: number) => `${type}.${version}`
+
+/** One item of the server-wide event stream. */
+export interface GlobalEvent {
+  readonly directory?: string
+  readonly project?: string
+  readonly workspace?: string
+  readonly payload:
+    | { readonly id?: string; readonly type: string; readonly properties: unknown }
+    | {
+        readonly type: "sync"
+        readonly syncEvent: {
+          readonly id: string
+          readonly type: string
+          readonly seq: number
+          readonly aggregateID: string
+          readonly data: unknown
+        }
+      }
+}

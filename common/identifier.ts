@@ -1,0 +1,56 @@
+// Identifiers sort by the time of their making; server and pages make them by the same rule.
+
+import { Schema } from "effect"
+
+/** The first word of an identifier tells what it names. */
+export const prefixes = {
+  job: "job",
+  event: "evt",
+  session: "ses",
+  message: "msg",
+  permission: "per",
+  question: "que",
+  part: "prt",
+  pty: "pty",
+  tool: "tool",
+  workspace: "wrk",
+  attempt: "con"
+} as const
+
+export type IdentifierKind = keyof typeof prefixes
+export type IdentifierOrder = "ascending" | "descending"
+
+const alphabet = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz"
+const allBits = (1n << 48n) - 1n
+
+let lastTimestamp = 0
+let counter = 0
+
+/** The 26 characters after the prefix: 12 hexadecimal digits of time and counter, and a random tail. */
+export const create = (descending: boolean, timestamp = Date.now()) => {
+  if (timestamp !== lastTimestamp) {
+    lastTimestamp = timestamp
+    counter = 0
+  }
+  counter += 1
+  const value = (BigInt(timestamp) * 4096n + BigInt(counter)) & allBits
+  const time = (descending ? value ^ allBits : value).toString(16).padStart(12, "0")
+  let tail = ""
+  for (const byte of crypto.getRandomValues(new Uint8Array(14))) tail += alphabet[byte % 62]
+  return time + tail
+}
+
+export const ascending = () => create(false)
+export const descending = () => create(true)
+
+/** A new identifier. Sessions sort newest first, everything else oldest first. */
+export const generateID = (
+  kind: IdentifierKind,
+  order: IdentifierOrder = kind === "session" ? "descending" : "ascending"
+) => `${prefixes[kind]}_${create(order === "descending")}`
+
+export const SessionID = Schema.String.annotate({ identifier: "SessionID" })
+export const MessageID = Schema.String.annotate({ identifier: "MessageID" })
+export const PartID = Schema.String.annotate({ identifier: "PartID" })
+export const PermissionID = Schema.String.check(Schema.isStartingWith(prefixes.permission))
+export const QuestionID = Schema.String.check(Schema.isStartingWith(prefixes.question))

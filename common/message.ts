@@ -1,0 +1,259 @@
+// The conversation as it is stored, served and drawn: messages and their parts.
+
+import { Schema } from "effect"
+import { MessageID, PartID, SessionID } from "#common/identifier.ts"
+import { JsonRecord } from "#common/json.ts"
+import { NamedError } from "#common/named-error.ts"
+import { FileDiff, TokenUsage } from "#common/session.ts"
+
+const Time = Schema.Natural
+const text = Schema.String
+const optionalText = Schema.optionalKey(text)
+
+export class MessageAbortedError extends NamedError.create("MessageAbortedError", { message: text }) {}
+export class MessageOutputLengthError extends NamedError.create("MessageOutputLengthError", {}) {}
+export class ProviderAuthError extends NamedError.create("ProviderAuthError", { providerID: text, message: text }) {}
+export class APIError extends NamedError.create("APIError", {
+  message: text,
+  statusCode: Schema.optionalKey(Schema.Natural),
+  isRetryable: Schema.Boolean,
+  responseHeaders: Schema.optionalKey(Schema.Record(text, text)),
+  responseBody: optionalText,
+  metadata: Schema.optionalKey(Schema.Record(text, text))
+}) {}
+export class ContextOverflowError extends NamedError.create("ContextOverflowError", {
+  message: text,
+  responseBody: optionalText
+}) {}
+export class StructuredOutputError extends NamedError.create("StructuredOutputError", {
+  message: text,
+  retries: Schema.Natural
+}) {}
+export class ContentFilterError extends NamedError.create("ContentFilterError", { message: text }) {}
+
+/** What can stand in the `error` of an answer. */
+export const StoredError = Schema.Union([
+  MessageAbortedError.Schema,
+  MessageOutputLengthError.Schema,
+  ProviderAuthError.Schema,
+  APIError.Schema,
+  ContextOverflowError.Schema,
+  StructuredOutputError.Schema,
+  ContentFilterError.Schema,
+  NamedError.Unknown.Schema
+])
+export type StoredError = typeof StoredError.Type
+
+export const ModelRef = Schema.Struct({ providerID: text, modelID: text })
+export type ModelRef = typeof ModelRef.Type
+
+export const OutputFormat = Schema.Union([
+  Schema.Struct({ type: Schema.Literal("text") }),
+  Schema.Struct({ type: Schema.Literal("json_schema"), schema: JsonRecord })
+])
+export type OutputFormat = typeof OutputFormat.Type
+
+export const UserMessage = Schema.Struct({
+  id: MessageID,
+  sessionID: SessionID,
+  role: Schema.Literal("user"),
+  time: Schema.Struct({ created: Time }),
+  agent: text,
+  model: Schema.Struct({ providerID: text, modelID: text, variant: optionalText }),
+  tools: Schema.optionalKey(Schema.Record(text, Schema.Boolean)),
+  system: optionalText,
+  format: Schema.optionalKey(OutputFormat),
+  summary: Schema.optionalKey(Schema.Struct({ diffs: Schema.Array(FileDiff) }))
+}).annotate({ identifier: "UserMessage" })
+export type UserMessage = typeof UserMessage.Type
+
+export const AssistantMessage = Schema.Struct({
+  id: MessageID,
+  sessionID: SessionID,
+  role: Schema.Literal("assistant"),
+  parentID: MessageID,
+  mode: text,
+  agent: text,
+  variant: optionalText,
+  path: Schema.Struct({ cwd: text, root: text }),
+  cost: Schema.Finite,
+  tokens: TokenUsage,
+  modelID: text,
+  providerID: text,
+  time: Schema.Struct({ created: Time, completed: Schema.optionalKey(Time) }),
+  finish: optionalText,
+  error: Schema.optionalKey(StoredError),
+  summary: Schema.optionalKey(Schema.Boolean),
+  structured: Schema.optionalKey(Schema.Unknown)
+}).annotate({ identifier: "AssistantMessage" })
+export type AssistantMessage = typeof AssistantMessage.Type
+
+export const Message = Schema.Union([UserMessage, AssistantMessage]).annotate({ identifier: "Message" })
+export type Message = typeof Message.Type
+
+const partFields = { id: PartID, sessionID: SessionID, messageID: MessageID }
+const openTime = Schema.Struct({ start: Time, end: Schema.optionalKey(Time) })
+const span = { start: Time, end: Time }
+
+/** `metadata` of texts, thinking and calls holds what the provider wants to see again, under its own key. */
+export const TextPart = Schema.Struct({
+  ...partFields,
+  type: Schema.Literal("text"),
+  text,
+  synthetic: Schema.optionalKey(Schema.Boolean),
+  ignored: Schema.optionalKey(Schema.Boolean),
+  time: Schema.optionalKey(openTime),
+  metadata: Schema.optionalKey(JsonRecord)
+}).annotate({ identifier: "TextPart" })
+export type TextPart = typeof TextPart.Type
+
+export const ReasoningPart = Schema.Struct({
+  ...partFields,
+  type: Schema.Literal("reasoning"),
+  text,
+  time: openTime,
+  metadata: Schema.optionalKey(JsonRecord)
+}).annotate({ identifier: "ReasoningPart" })
+export type ReasoningPart = typeof ReasoningPart.Type
+
+const sourceText = Schema.Struct({ value: text, start: Schema.Finite, end: Schema.Finite })
+
+export const FilePartSource = Schema.Union([
+  Schema.Struct({ type: Schema.Literal("file"), text: sourceText, path: text }),
+  Schema.Struct({ type: Schema.Literal("resource"), text: sourceText, clientName: text, uri: text })
+])
+
+const fileFields = {
+  type: Schema.Literal("file"),
+  mime: text,
+  url: text,
+  filename: optionalText,
+  source: Schema.optionalKey(FilePartSource)
+}
+export const FilePart = Schema.Struct({ ...partFields, ...fileFields }).annotate({ identifier: "FilePart" })
+export type FilePart = typeof FilePart.Type
+
+const toolInput = { input: JsonRecord }
+export const ToolState = Schema.Union([
+  Schema.Struct({ status: Schema.Literal("pending"), ...toolInput, raw: text }),
+  Schema.Struct({
+    status: Schema.Literal("running"),
+    ...toolInput,
+    title: optionalText,
+    metadata: Schema.optionalKey(JsonRecord),
+    time: Schema.Struct({ start: Time })
+  }),
+  Schema.Struct({
+    status: Schema.Literal("completed"),
+    ...toolInput,
+    title: text,
+    output: text,
+    metadata: JsonRecord,
+    attachments: Schema.optionalKey(Schema.Array(FilePart)),
+    time: Schema.Struct({ ...span, compacted: Schema.optionalKey(Time) })
+  }),
+  Schema.Struct({
+    status: Schema.Literal("error"),
+    ...toolInput,
+    error: text,
+    metadata: Schema.optionalKey(JsonRecord),
+    time: Schema.Struct(span)
+  })
+]).annotate({ identifier: "ToolState" })
+export type ToolState = typeof ToolState.Type
+
+export const ToolPart = Schema.Struct({
+  ...partFields,
+  type: Schema.Literal("tool"),
+  tool: text,
+  callID: text,
+  state: ToolState,
+  metadata: Schema.optionalKey(JsonRecord)
+}).annotate({ identifier: "ToolPart" })
+export type ToolPart = typeof ToolPart.Type
+
+const subtaskFields = {
+  type: Schema.Literal("subtask"),
+  agent: text,
+  description: text,
+  prompt: text,
+  command: optionalText,
+  model: Schema.optionalKey(ModelRef)
+}
+export const SubtaskPart = Schema.Struct({ ...partFields, ...subtaskFields }).annotate({ identifier: "SubtaskPart" })
+export type SubtaskPart = typeof SubtaskPart.Type
+
+const agentFields = { type: Schema.Literal("agent"), name: text, source: Schema.optionalKey(sourceText) }
+/** An agent that a prompt mentions by name. */
+export const AgentPart = Schema.Struct({ ...partFields, ...agentFields }).annotate({ identifier: "AgentPart" })
+export type AgentPart = typeof AgentPart.Type
+
+/** Asks for a summary of the conversation so far; `tail_start_id` names the first message that is kept as it is. */
+export const CompactionPart = Schema.Struct({
+  ...partFields,
+  type: Schema.Literal("compaction"),
+  auto: Schema.Boolean,
+  overflow: Schema.optionalKey(Schema.Boolean),
+  tail_start_id: Schema.optionalKey(MessageID)
+}).annotate({ identifier: "CompactionPart" })
+export type CompactionPart = typeof CompactionPart.Type
+
+export const PatchPart = Schema.Struct({
+  ...partFields,
+  type: Schema.Literal("patch"),
+  hash: text,
+  files: Schema.Array(text)
+}).annotate({ identifier: "PatchPart" })
+
+export const StepStartPart = Schema.Struct({
+  ...partFields,
+  type: Schema.Literal("step-start"),
+  snapshot: optionalText
+}).annotate({ identifier: "StepStartPart" })
+
+export const StepFinishPart = Schema.Struct({
+  ...partFields,
+  type: Schema.Literal("step-finish"),
+  snapshot: optionalText,
+  reason: text,
+  cost: Schema.Finite,
+  tokens: TokenUsage
+}).annotate({ identifier: "StepFinishPart" })
+
+export const Part = Schema.Union([
+  TextPart,
+  ReasoningPart,
+  FilePart,
+  ToolPart,
+  SubtaskPart,
+  AgentPart,
+  CompactionPart,
+  PatchPart,
+  StepStartPart,
+  StepFinishPart
+]).annotate({ identifier: "Part" })
+export type Part = typeof Part.Type
+
+/** What a client sends: a part that may lack its identifier and belongs to no message yet. */
+const requested = <const Fields extends Schema.Struct.Fields>(fields: Fields) =>
+  Schema.Struct({ id: Schema.optionalKey(PartID), ...fields })
+export const RequestPart = Schema.Union([
+  requested({
+    type: Schema.Literal("text"),
+    text,
+    synthetic: Schema.optionalKey(Schema.Boolean),
+    ignored: Schema.optionalKey(Schema.Boolean),
+    time: Schema.optionalKey(openTime),
+    metadata: Schema.optionalKey(JsonRecord)
+  }),
+  requested(fileFields),
+  requested(agentFields),
+  requested(subtaskFields)
+])
+export type RequestPart = typeof RequestPart.Type
+
+export const StoredMessage = Schema.Struct({ info: Message, parts: Schema.Array(Part) })
+export interface StoredMessage<Info extends Message = Message> {
+  readonly info: Info
+  readonly parts: ReadonlyArray<Part>
+}

@@ -1,0 +1,41 @@
+// Errors that leave the process or are stored travel as {name, data}; the name is the contract.
+
+import { Schema } from "effect"
+
+export interface NamedErrorObject<Name extends string = string, Data = unknown> {
+  readonly name: Name
+  readonly data: Data
+}
+
+/** True also for a deserialised {name, data}. */
+export const hasName = <Name extends string>(value: unknown, name: Name): value is NamedErrorObject<Name> =>
+  typeof value === "object" && value !== null && "name" in value && value.name === name
+
+const create = <const Name extends string, const Fields extends Schema.Struct.Fields>(name: Name, fields: Fields) => {
+  const data = Schema.Struct(fields)
+  type Data = typeof data.Type
+  const schema = Schema.Struct({ name: Schema.Literal(name), data }).annotate({ identifier: name })
+
+  return class extends Error {
+    static readonly tag = name
+    static readonly Schema = schema
+    static readonly isInstance = (value: unknown): value is NamedErrorObject<Name, Data> => hasName(value, name)
+
+    override readonly name = name
+    readonly data: Data
+
+    constructor(data: Data, options?: ErrorOptions) {
+      super(name, options)
+      this.data = data
+    }
+
+    toObject(): NamedErrorObject<Name, Data> {
+      return { name, data: this.data }
+    }
+  }
+}
+
+/** The catch-all kind. `ref` lets a user's report be found in the server's log. */
+class Unknown extends create("UnknownError", { message: Schema.String, ref: Schema.optionalKey(Schema.String) }) {}
+
+export const NamedError = { create, hasName, Unknown }

@@ -1,0 +1,100 @@
+import { Schema } from "effect"
+import { MessageID, PartID, SessionID } from "#common/identifier.ts"
+import { JsonRecord } from "#common/json.ts"
+import { PermissionRuleset } from "#common/permission.ts"
+
+const Time = Schema.Natural
+
+export const TokenUsage = Schema.Struct({
+  total: Schema.optionalKey(Schema.Finite),
+  input: Schema.Finite,
+  output: Schema.Finite,
+  reasoning: Schema.Finite,
+  cache: Schema.Struct({ read: Schema.Finite, write: Schema.Finite })
+})
+/** Input and output without cached input and reasoning, which are counted apart. */
+export type TokenUsage = typeof TokenUsage.Type
+
+export const EmptyTokens: TokenUsage = { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } }
+
+export const FileDiff = Schema.Struct({
+  file: Schema.String,
+  patch: Schema.optionalKey(Schema.String),
+  additions: Schema.Finite,
+  deletions: Schema.Finite,
+  status: Schema.optionalKey(Schema.Literals(["added", "deleted", "modified"]))
+}).annotate({ identifier: "FileDiff" })
+export type FileDiff = typeof FileDiff.Type
+
+export const SessionModel = Schema.Struct({
+  id: Schema.String,
+  providerID: Schema.String,
+  variant: Schema.optionalKey(Schema.String)
+})
+export type SessionModel = typeof SessionModel.Type
+
+export const SessionSummary = Schema.Struct({
+  additions: Schema.Finite,
+  deletions: Schema.Finite,
+  files: Schema.Finite,
+  diffs: Schema.optionalKey(Schema.Array(FileDiff))
+})
+export type SessionSummary = typeof SessionSummary.Type
+
+export const SessionRevert = Schema.Struct({
+  messageID: MessageID,
+  partID: Schema.optionalKey(PartID),
+  snapshot: Schema.optionalKey(Schema.String),
+  diff: Schema.optionalKey(Schema.String)
+})
+export type SessionRevert = typeof SessionRevert.Type
+
+/** One conversation of the user with the agent, bound to a directory of a project. */
+export const Session = Schema.Struct({
+  id: SessionID,
+  slug: Schema.String,
+  projectID: Schema.String,
+  workspaceID: Schema.optionalKey(Schema.String),
+  directory: Schema.String,
+  path: Schema.optionalKey(Schema.String),
+  parentID: Schema.optionalKey(SessionID),
+  title: Schema.String,
+  agent: Schema.optionalKey(Schema.String),
+  model: Schema.optionalKey(SessionModel),
+  version: Schema.String,
+  summary: Schema.optionalKey(SessionSummary),
+  cost: Schema.optionalKey(Schema.Finite),
+  tokens: Schema.optionalKey(TokenUsage),
+  share: Schema.optionalKey(Schema.Struct({ url: Schema.String })),
+  metadata: Schema.optionalKey(JsonRecord),
+  time: Schema.Struct({
+    created: Time,
+    updated: Time,
+    compacting: Schema.optionalKey(Time),
+    archived: Schema.optionalKey(Schema.Finite)
+  }),
+  permission: Schema.optionalKey(PermissionRuleset),
+  revert: Schema.optionalKey(SessionRevert)
+}).annotate({ identifier: "Session" })
+export type Session = typeof Session.Type
+
+export const SessionStatus = Schema.Union([
+  Schema.Struct({ type: Schema.Literal("idle") }),
+  Schema.Struct({ type: Schema.Literal("busy") }),
+  Schema.Struct({
+    type: Schema.Literal("retry"),
+    attempt: Schema.Int,
+    message: Schema.String,
+    next: Schema.Finite
+  })
+]).annotate({ identifier: "SessionStatus" })
+export type SessionStatus = typeof SessionStatus.Type
+
+export const Todo = Schema.Struct({
+  content: Schema.String.annotate({ description: "Brief description of the task" }),
+  status: Schema.String.annotate({
+    description: "Current status of the task: pending, in_progress, completed, cancelled"
+  }),
+  priority: Schema.String.annotate({ description: "Priority level of the task: high, medium, low" })
+}).annotate({ identifier: "Todo" })
+export type Todo = typeof Todo.Type

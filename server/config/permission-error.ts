@@ -1,0 +1,34 @@
+// Why a tool call did not get its permission. The messages are what the model reads.
+
+import { Schema } from "effect"
+import { PermissionRuleset } from "#common/permission.ts"
+
+const rejected = "The user rejected permission to use this specific tool call"
+
+export class PermissionRejectedError extends Schema.TaggedError<PermissionRejectedError>()(
+  "PermissionRejectedError",
+  {}
+) {
+  override get message() {
+    return `${rejected}.`
+  }
+}
+
+export class PermissionCorrectedError extends Schema.TaggedError<PermissionCorrectedError>()(
+  "PermissionCorrectedError",
+  { feedback: Schema.String }
+) {
+  override get message() {
+    return `${rejected} with the following feedback: ${this.feedback}`
+  }
+}
+
+export class PermissionDeniedError extends Schema.TaggedError<PermissionDeniedError>()("PermissionDeniedError", {
+  ruleset: PermissionRuleset
+}) {
+  override get message() {
+    return `The user has specified a rule which prevents you from using this specific tool call. Here are some of the relevant rules ${JSON.stringify(this.ruleset)}`
+  }
+}
+
+export type PermissionError = PermissionRejectedError | PermissionCorrectedError | PermissionDeniedError

@@ -1,0 +1,29 @@
+// The one pattern test of permission names, commands, paths and policies.
+
+import { platform } from "node:os"
+
+const compiled = new Map<string, RegExp>()
+
+const compile = (pattern: string, ignoreCase: boolean) => {
+  const source = pattern
+    .replaceAll("\\", "/")
+    .replace(/[.+^${}()|[\]]/g, "\\$&")
+    .replaceAll("*", ".*")
+    .replaceAll("?", ".")
+    // "git *" speaks of "git" too.
+    .replace(/ \.\*$/, "( .*)?")
+  return new RegExp(`^${source}$`, ignoreCase ? "si" : "s")
+}
+
+const match = (input: string, pattern: string, os: NodeJS.Platform = platform()) => {
+  const key = `${os}:${pattern}`
+  let expression = compiled.get(key)
+  if (expression === undefined) {
+    expression = compile(pattern, os === "win32")
+    if (compiled.size >= 1000) compiled.clear()
+    compiled.set(key, expression)
+  }
+  return expression.test(input.replaceAll("\\", "/"))
+}
+
+export const Wildcard = { match }

@@ -1,0 +1,21 @@
+import { Context, Effect } from "effect"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+export interface Diagnostic {
+  readonly range: { readonly start: { readonly line: number; readonly character: number } }
+  /** 1 is an error, 4 a hint. */
+  readonly severity?: number
+  readonly message: string
+}
+
+/** Language servers. There are none yet. */
+export class LSP extends Context.Service<
+  LSP,
+  {
+    /** Opens or refreshes a file in the servers that know its kind; with "document" its diagnostics are read next. */
+    readonly touchFile: (path: string, mode?: "document") => Effect.Effect<void>
+    readonly diagnostics: () => Effect.Effect<Readonly<Record<string, ReadonlyArray<Diagnostic>>>>
+  }
+>()("@kestrune/LSP") {
+  static readonly node = LayerNode.unbound(LSP)
+}

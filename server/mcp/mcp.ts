@@ -1,0 +1,21 @@
+import type { Tool } from "ai"
+import { Context, Effect } from "effect"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+export interface ServerInstructions {
+  readonly name: string
+  readonly instructions: string
+  /** Names of the server's tools. */
+  readonly tools: ReadonlyArray<string>
+}
+
+/** Outside tools. There are none yet. */
+export class MCP extends Context.Service<
+  MCP,
+  {
+    readonly tools: () => Effect.Effect<Readonly<Record<string, Tool>>>
+    readonly instructions: () => Effect.Effect<ReadonlyArray<ServerInstructions>>
+  }
+>()("@kestrune/MCP") {
+  static readonly node = LayerNode.unbound(MCP)
+}

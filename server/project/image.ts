@@ -1,0 +1,16 @@
+import { Context, Effect, Schema } from "effect"
+import { type FilePart } from "#common/message.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+export class ResizerUnavailableError extends Schema.TaggedError<ResizerUnavailableError>()(
+  "ResizerUnavailableError",
+  {}
+) {}
+
+/** Brings attached images to a size that models take. There is no resizer yet. */
+export class Image extends Context.Service<
+  Image,
+  { readonly normalize: (part: FilePart) => Effect.Effect<FilePart, ResizerUnavailableError> }
+>()("@kestrune/Image") {
+  static readonly node = LayerNode.unbound(Image)
+}

@@ -1,0 +1,45 @@
+// Why a model could not be found, made or reached.
+
+import { Schema } from "effect"
+
+const text = Schema.String
+
+export class ModelNotFoundError extends Schema.TaggedError<ModelNotFoundError>()("ProviderModelNotFoundError", {
+  providerID: text,
+  modelID: text,
+  suggestions: Schema.optionalKey(Schema.Array(text)),
+  cause: Schema.optionalKey(Schema.Defect())
+}) {
+  override get message() {
+    const hint = this.suggestions?.length ? ` Did you mean: ${this.suggestions.join(", ")}?` : ""
+    return `Model not found: ${this.providerID}/${this.modelID}.${hint}`
+  }
+}
+
+export class InitError extends Schema.TaggedError<InitError>()("ProviderInitError", {
+  providerID: text,
+  cause: Schema.optionalKey(Schema.Defect())
+}) {}
+
+export class NoProvidersError extends Schema.TaggedError<NoProvidersError>()("NoProvidersError", {}) {}
+export class NoModelsError extends Schema.TaggedError<NoModelsError>()("NoModelsError", { providerID: text }) {}
+
+/** No response headers within the limit. */
+export class HeaderTimeoutError extends Error {
+  override readonly name = "HeaderTimeoutError"
+  readonly ms: number
+
+  constructor(ms: number) {
+    super(`No response headers within ${ms} ms`)
+    this.ms = ms
+  }
+}
+
+/** A streamed answer fell silent. */
+export class ResponseStreamError extends Error {
+  override readonly name = "ResponseStreamError"
+
+  constructor() {
+    super("SSE read timed out")
+  }
+}

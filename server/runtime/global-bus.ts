@@ -1,0 +1,15 @@
+// The process-wide channel from which the server's event streams read.
+
+import { type GlobalEvent } from "#common/event.ts"
+
+type Handler = (event: GlobalEvent) => void
+
+const handlers = new Set<Handler>()
+
+export const GlobalBus = {
+  on: (handler: Handler) => void handlers.add(handler),
+  off: (handler: Handler) => void handlers.delete(handler),
+  emit: (event: GlobalEvent) => {
+    for (const handler of handlers) handler(event)
+  }
+}

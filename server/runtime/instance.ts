@@ -1,0 +1,47 @@
+// A directory instance: everything that the server keeps for one open folder.
+
+import { Context, Effect, Fiber, Scope } from "effect"
+
+export interface Instance {
+  readonly directory: string
+  /** Root of the working tree that holds the directory; "/" outside of any repository. */
+  readonly worktree: string
+  readonly project: { readonly id: string; readonly worktree: string; readonly vcs?: "git" }
+  /** Closes when the instance is disposed. */
+  readonly scope: Scope.Scope
+}
+
+export const InstanceRef = Context.Reference<Instance | undefined>("@kestrune/InstanceRef", {
+  defaultValue: () => undefined
+})
+export const WorkspaceRef = Context.Reference<string | undefined>("@kestrune/WorkspaceRef", {
+  defaultValue: () => undefined
+})
+
+/** The instance that the current work belongs to. */
+export const currentInstance = Effect.flatMap(InstanceRef, (instance) =>
+  instance === undefined ? Effect.die(new Error("no directory instance")) : Effect.succeed(instance)
+)
+
+/**
+ * A value of each directory instance: made on first use, by one maker for all callers, and released with the instance.
+ * A maker that fails is asked again by the next caller.
+ */
+export const perInstance = <A, E, R>(make: Effect.Effect<A, E, R | Scope.Scope>) =>
+  Effect.map(Effect.context<R>(), (context) => {
+    const run = Effect.runForkWith(context)
+    const values = new WeakMap<Instance, Fiber.Fiber<A, E>>()
+    return Effect.flatMap(currentInstance, (instance) => {
+      const known = values.get(instance)
+      if (known !== undefined) return Fiber.join(known)
+      const value = run(
+        make.pipe(
+          Effect.provideService(InstanceRef, instance),
+          Scope.provide(instance.scope),
+          Effect.onError(() => Effect.sync(() => values.delete(instance)))
+        ) as Effect.Effect<A, E, R>
+      )
+      values.set(instance, value)
+      return Fiber.join(value)
+    })
+  })

@@ -1,0 +1,64 @@
+// What a tool is: to the model a name, a description and a schema; to the server a function of a call.
+
+import { type Effect, Schema } from "effect"
+import { type JsonRecord } from "#common/json.ts"
+import { type FilePart, type StoredMessage } from "#common/message.ts"
+import { type PermissionRequest } from "#common/permission.ts"
+import { type PermissionError } from "#server/config/permission-error.ts"
+
+export type Attachment = Pick<FilePart, "type" | "mime" | "url" | "filename">
+
+export interface ToolResult {
+  readonly title: string
+  /** What the model reads. */
+  readonly output: string
+  /** With a member `truncated` the tool has bounded its own output. */
+  readonly metadata: JsonRecord
+  readonly attachments?: ReadonlyArray<Attachment>
+}
+
+export interface ToolContext {
+  readonly sessionID: string
+  readonly messageID: string
+  /** Absent when the server runs the tool for an attachment. */
+  readonly callID?: string
+  readonly agent: string
+  /** Fires when the call is no longer wanted; the call's fiber is interrupted as well. */
+  readonly abort: AbortSignal
+  readonly extra: JsonRecord
+  readonly messages: ReadonlyArray<StoredMessage>
+  /** Shows progress on the running call; may be called as often as there is news. */
+  readonly metadata: (update: { readonly title?: string; readonly metadata?: JsonRecord }) => Effect.Effect<void>
+  /** Returns once the call may go on. */
+  readonly ask: (
+    request: Pick<PermissionRequest, "permission" | "patterns" | "always" | "metadata">
+  ) => Effect.Effect<void, PermissionError>
+}
+
+/** A tool as its file declares it. */
+export interface ToolInfo<Parameters extends Schema.Top = Schema.Top> {
+  readonly description: string
+  readonly parameters: Parameters
+  /** Advertised in place of what follows from `parameters`. */
+  readonly jsonSchema?: JsonRecord
+  readonly execute: (args: Parameters["Type"], context: ToolContext) => Effect.Effect<ToolResult, unknown>
+  readonly formatValidationError?: (error: Schema.SchemaError) => string
+}
+
+/** A tool as a turn uses it: it checks raw arguments itself and bounds its output. */
+export interface Tool {
+  readonly id: string
+  readonly description: string
+  readonly jsonSchema: JsonRecord
+  /** Any failure leaves as a defect that carries the error. */
+  readonly execute: (args: unknown, context: ToolContext) => Effect.Effect<ToolResult>
+}
+
+export class InvalidArgumentsError extends Schema.TaggedError<InvalidArgumentsError>()("InvalidArgumentsError", {
+  tool: Schema.String,
+  detail: Schema.String
+}) {
+  override get message() {
+    return `The ${this.tool} tool was called with invalid arguments: ${this.detail}.\nPlease rewrite the input so it satisfies the expected schema.`
+  }
+}

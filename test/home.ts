@@ -1,0 +1,22 @@
+// Every test process works in folders of its own, so that no test reads or writes the developer's files.
+
+import { mkdirSync, mkdtempSync, realpathSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+
+if (process.env["KESTRUNE_TEST_HOME"] === undefined) {
+  const root = realpathSync(mkdtempSync(join(tmpdir(), "quorvel-test-")))
+  for (const name of ["home", "tmp", "managed"]) mkdirSync(join(root, name))
+  Object.assign(process.env, {
+    HOME: join(root, "home"),
+    TMPDIR: join(root, "tmp"),
+    KESTRUNE_TEST_HOME: join(root, "home"),
+    KESTRUNE_TEST_MANAGED_CONFIG_DIR: join(root, "managed"),
+    XDG_DATA_HOME: join(root, "data"),
+    XDG_CACHE_HOME: join(root, "cache"),
+    XDG_CONFIG_HOME: join(root, "config"),
+    XDG_STATE_HOME: join(root, "state"),
+    KESTRUNE_DISABLE_CHANNEL_DB: "1",
+    KESTRUNE_DISABLE_MODELS_FETCH: "1"
+  })
+}

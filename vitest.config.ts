@@ -1,0 +1,11 @@
+import { defineConfig } from "vitest/config"
+
+export default defineConfig({
+  test: {
+    include: ["{common,server,test}/**/*.test.ts"],
+    setupFiles: ["test/home.ts"],
+    isolate: false,
+    testTimeout: 30_000,
+    hookTimeout: 30_000
+  }
+})

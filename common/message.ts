@@ -172,15 +172,15 @@ export const ToolPart = Schema.Struct({
 }).annotate({ identifier: "ToolPart" })
 export type ToolPart = typeof ToolPart.Type
 
-const subtaskFields = {
+export const SubtaskPart = Schema.Struct({
+  ...partFields,
   type: Schema.Literal("subtask"),
   agent: text,
   description: text,
   prompt: text,
   command: optionalText,
   model: Schema.optionalKey(ModelRef)
-}
-export const SubtaskPart = Schema.Struct({ ...partFields, ...subtaskFields }).annotate({ identifier: "SubtaskPart" })
+}).annotate({ identifier: "SubtaskPart" })
 export type SubtaskPart = typeof SubtaskPart.Type
 
 const agentFields = { type: Schema.Literal("agent"), name: text, source: Schema.optionalKey(sourceText) }
@@ -247,8 +247,7 @@ export const RequestPart = Schema.Union([
     metadata: Schema.optionalKey(JsonRecord)
   }),
   requested(fileFields),
-  requested(agentFields),
-  requested(subtaskFields)
+  requested(agentFields)
 ])
 export type RequestPart = typeof RequestPart.Type
 

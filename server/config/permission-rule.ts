@@ -9,7 +9,7 @@ export const fromConfig = (permission: PermissionConfig): PermissionRuleset =>
   Object.entries(permission).flatMap(([name, rule]) =>
     typeof rule === "string"
       ? [{ permission: name, pattern: "*", action: rule }]
-      : Object.entries(rule ?? {}).map(([pattern, action]) => ({ permission: name, pattern: expand(pattern), action }))
+      : Object.entries(rule).map(([pattern, action]) => ({ permission: name, pattern: expand(pattern), action }))
   )
 
 /** Replaces a leading "~", "~/" or "$HOME" by the home directory. */

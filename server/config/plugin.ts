@@ -1,4 +1,4 @@
-import { Context, Effect } from "effect"
+import { Context, Effect, Layer } from "effect"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 /** Plugins. There are none yet, so every hook gives back what it was given. */
@@ -9,5 +9,6 @@ export class Plugin extends Context.Service<
     readonly trigger: <Output>(hook: string, input: unknown, output: Output) => Effect.Effect<Output>
   }
 >()("@kestrune/Plugin") {
-  static readonly node = LayerNode.unbound(Plugin)
+  static readonly layer = Layer.succeed(Plugin, { trigger: (_hook, _input, output) => Effect.succeed(output) })
+  static readonly node = LayerNode.make({ service: Plugin, layer: Plugin.layer })
 }

@@ -12,7 +12,7 @@ const compile = (pattern: string, ignoreCase: boolean) => {
     .replaceAll("?", ".")
     // "git *" speaks of "git" too.
     .replace(/ \.\*$/, "( .*)?")
-  return new RegExp(`^${source}$`, ignoreCase ? "si" : "s")
+  return new RegExp(`^${source}$`, ignoreCase ? "siu" : "su")
 }
 
 const match = (input: string, pattern: string, os: NodeJS.Platform = platform()) => {

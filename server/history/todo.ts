@@ -1,5 +1,8 @@
-import { Context, Effect } from "effect"
+import { Clock, Context, Effect, Layer } from "effect"
+import { Event } from "#common/event.ts"
 import { type Todo } from "#common/session.ts"
+import { Database } from "#server/runtime/database.ts"
+import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 /** The todo list that the agent keeps for a session. */
@@ -11,5 +14,37 @@ export class SessionTodo extends Context.Service<
     readonly get: (sessionID: string) => Effect.Effect<ReadonlyArray<Todo>>
   }
 >()("@kestrune/SessionTodo") {
-  static readonly node = LayerNode.unbound(SessionTodo)
+  static readonly layer = Layer.effect(
+    SessionTodo,
+    Effect.gen(function* () {
+      const { db } = yield* Database
+      const events = yield* EventV2Bridge
+
+      const replace = Effect.fnUntraced(function* (sessionID: string, todos: ReadonlyArray<Todo>) {
+        yield* db`DELETE FROM todo WHERE session_id = ${sessionID}`
+        const now = yield* Clock.currentTimeMillis
+        yield* db`
+          INSERT INTO todo (session_id, content, status, priority, position, time_created, time_updated)
+          SELECT ${sessionID}, value ->> 'content', value ->> 'status', value ->> 'priority', key, ${now}, ${now}
+          FROM json_each(${JSON.stringify(todos)})`
+      }, db.withTransaction)
+
+      return SessionTodo.of({
+        update: Effect.fn("Todo.update")(function* ({ sessionID, todos }) {
+          yield* replace(sessionID, todos)
+          yield* events.publish(Event.TodoUpdated, { sessionID, todos })
+        }, Effect.orDie),
+        get: Effect.fn("Todo.get")(
+          (sessionID) => db<Todo>`
+            SELECT content, status, priority FROM todo WHERE session_id = ${sessionID} ORDER BY position`,
+          Effect.orDie
+        )
+      })
+    })
+  )
+  static readonly node = LayerNode.make({
+    service: SessionTodo,
+    layer: SessionTodo.layer,
+    dependencies: [Database.node, EventV2Bridge.node]
+  })
 }

@@ -1,4 +1,4 @@
-import { Context, Effect } from "effect"
+import { Context, Effect, Layer } from "effect"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 /** Code formatters. There are none yet. */
@@ -9,5 +9,6 @@ export class Formatters extends Context.Service<
     readonly file: (path: string) => Effect.Effect<boolean>
   }
 >()("@kestrune/Formatters") {
-  static readonly node = LayerNode.unbound(Formatters)
+  static readonly layer = Layer.succeed(Formatters, { file: () => Effect.succeed(false) })
+  static readonly node = LayerNode.make({ service: Formatters, layer: Formatters.layer })
 }

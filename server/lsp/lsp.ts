@@ -1,4 +1,4 @@
-import { Context, Effect } from "effect"
+import { Context, Effect, Layer } from "effect"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 export interface Diagnostic {
@@ -17,5 +17,6 @@ export class LSP extends Context.Service<
     readonly diagnostics: () => Effect.Effect<Readonly<Record<string, ReadonlyArray<Diagnostic>>>>
   }
 >()("@kestrune/LSP") {
-  static readonly node = LayerNode.unbound(LSP)
+  static readonly layer = Layer.succeed(LSP, { touchFile: () => Effect.void, diagnostics: () => Effect.succeed({}) })
+  static readonly node = LayerNode.make({ service: LSP, layer: LSP.layer })
 }

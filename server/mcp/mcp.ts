@@ -1,5 +1,5 @@
 import type { Tool } from "ai"
-import { Context, Effect } from "effect"
+import { Context, Effect, Layer } from "effect"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 export interface ServerInstructions {
@@ -17,5 +17,9 @@ export class MCP extends Context.Service<
     readonly instructions: () => Effect.Effect<ReadonlyArray<ServerInstructions>>
   }
 >()("@kestrune/MCP") {
-  static readonly node = LayerNode.unbound(MCP)
+  static readonly layer = Layer.succeed(MCP, {
+    tools: () => Effect.succeed({}),
+    instructions: () => Effect.succeed([])
+  })
+  static readonly node = LayerNode.make({ service: MCP, layer: MCP.layer })
 }

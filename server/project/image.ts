@@ -1,4 +1,4 @@
-import { Context, Effect, Schema } from "effect"
+import { Context, Effect, Layer, Schema } from "effect"
 import { type FilePart } from "#common/message.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
@@ -12,5 +12,6 @@ export class Image extends Context.Service<
   Image,
   { readonly normalize: (part: FilePart) => Effect.Effect<FilePart, ResizerUnavailableError> }
 >()("@kestrune/Image") {
-  static readonly node = LayerNode.unbound(Image)
+  static readonly layer = Layer.succeed(Image, { normalize: () => new ResizerUnavailableError() })
+  static readonly node = LayerNode.make({ service: Image, layer: Image.layer })
 }

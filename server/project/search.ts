@@ -1,28 +1,33 @@
 // Names and contents of files, found by ripgrep.
 
-import { Context, Effect, Schema } from "effect"
+import { isUtf8 } from "node:buffer"
+import { isAbsolute, relative, resolve } from "node:path"
+import { Context, Effect, Glob, Layer } from "effect"
+import { type Found, type RipgrepRun, runRipgrep, SearchError } from "#server/project/ripgrep.ts"
+import { AppProcess } from "#server/runtime/child-process.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-export class SearchError extends Schema.TaggedError<SearchError>()("SearchError", { message: Schema.String }) {}
+export { type Found, SearchError }
 
 export interface FoundFile {
+  /** Absolute. */
   readonly path: string
   readonly modifiedMs: number
 }
 export interface FoundLine extends FoundFile {
   readonly line: number
+  /** The whole line, or of a long one the part around its first match. */
   readonly text: string
-}
-export interface Found<Item> {
-  readonly items: ReadonlyArray<Item>
-  /** There was more than `limit`. */
-  readonly truncated: boolean
 }
 
 export class Search extends Context.Service<
   Search,
   {
-    /** Files whose path matches, newest first; ignored files are left out. */
+    /**
+     * Files whose path matches, newest first; ignored files are left out, and hidden ones unless the pattern names them.
+     * A pattern without a slash matches names in every folder.
+     */
     readonly files: (input: {
       readonly cwd: string
       readonly pattern: string
@@ -39,5 +44,121 @@ export class Search extends Context.Service<
     }) => Effect.Effect<Found<FoundLine>, SearchError>
   }
 >()("@kestrune/Search") {
-  static readonly node = LayerNode.unbound(Search)
+  static readonly layer = Layer.effect(
+    Search,
+    Effect.gen(function* () {
+      const { spawn } = yield* AppProcess
+      const fs = yield* FSUtil
+
+      const modifiedTimes = Effect.fnUntraced(function* (paths: Iterable<string>) {
+        const times = new Map<string, number>()
+        const look = (path: string) =>
+          Effect.match(fs.stat(path), {
+            onFailure: () => {}, // it has gone since
+            onSuccess: ({ modifiedMs }) => void times.set(path, modifiedMs)
+          })
+        yield* Effect.forEach(new Set(paths), look, { concurrency: 32, discard: true })
+        return times
+      })
+
+      const newestFirst = Effect.fnUntraced(function* <Item extends { readonly path: string }>(
+        run: RipgrepRun<Item>,
+        limit: number
+      ) {
+        // Sorting costs ripgrep all threads but one, so it only sorts what is too much to be sorted here.
+        const quick = yield* runRipgrep(spawn, run, Math.max(limit, 1000))
+        const sorted = { ...run, args: ["--sortr=modified", ...run.args] }
+        const found = quick.truncated ? yield* runRipgrep(spawn, sorted, limit) : quick
+        const times = yield* modifiedTimes(found.items.map(({ path }) => path))
+        const items = found.items
+          .flatMap((item) => {
+            const modifiedMs = times.get(item.path)
+            return modifiedMs === undefined ? [] : [{ ...item, modifiedMs }]
+          })
+          .toSorted((one, other) => other.modifiedMs - one.modifiedMs)
+        return { items: items.slice(0, limit), truncated: found.truncated || items.length > limit }
+      })
+
+      return Search.of({
+        files: Effect.fn("Search.files")(function* ({ cwd, pattern, limit }) {
+          const wanted = pathFilter(cwd, pattern)
+          const parse = (record: string) => {
+            const path = decode(record)
+            return wanted.matches(path) ? { path: resolve(cwd, path) } : undefined
+          }
+          return yield* newestFirst(
+            { cwd, args: [...anyFile, "--files", "--null", ...wanted.args], separator: "\0", parse },
+            limit
+          )
+        }),
+
+        grep: Effect.fn("Search.grep")(function* ({ cwd, pattern, include, file, limit }) {
+          const wanted = include === undefined ? undefined : pathFilter(cwd, include)
+          const parse = (record: string) => {
+            const [, name, line, column, text] = /^(.*)\0(\d+):(\d+):(.*?)\r?$/s.exec(record) ?? []
+            if (name === undefined) return undefined
+            const path = resolve(cwd, decode(name))
+            if (wanted?.matches(relative(cwd, path)) === false) return undefined
+            return { path, line: Number(line), text: excerpt(text!, Number(column) - 1) }
+          }
+          const where = file === undefined ? [...anyFile, "."] : ["--", file]
+          const args = [...lineFormat, ...(wanted?.args ?? []), `--regexp=${pattern}`, ...where]
+          return yield* newestFirst({ cwd, args, separator: "\n", parse }, limit)
+        })
+      })
+    })
+  )
+
+  static readonly node = LayerNode.make({
+    service: Search,
+    layer: Search.layer,
+    dependencies: [AppProcess.node, FSUtil.node]
+  })
+}
+
+/** Passes over files in silence that cannot be read; one that was asked for by name is another matter. */
+const anyFile = ["--no-messages"]
+
+/** The path, a zero byte, then line:column:text. Patterns that the fast engine doesn't know go to the full one. */
+const lineFormat = [
+  "--no-heading",
+  "--with-filename",
+  "--null",
+  "--line-number",
+  "--column",
+  "--max-columns=65536",
+  "--max-columns-preview",
+  "--engine=auto"
+]
+
+/** Ripgrep's own "--glob" would also bring back the ignored files that match, so it is not used. */
+const pathFilter = (cwd: string, pattern: string) => {
+  const below = isAbsolute(pattern) ? relative(cwd, pattern) : pattern.replace(/^(\.\/)+/, "")
+  const isName = !below.includes("/")
+  const glob = Glob.make(isName ? `**/${below}` : below)
+  const namesHidden = /(^|[/{,])\./.test(below)
+  return {
+    args: [
+      ...(namesHidden ? ["--hidden"] : []),
+      // Spares ripgrep the look into other files.
+      ...(isName ? [`--type-add=wanted:${below}`, "--type=wanted"] : [])
+    ],
+    matches: (path: string) => Glob.match(glob, path)
+  }
+}
+
+const decode = (bytes: string) => {
+  const buffer = Buffer.from(bytes, "latin1")
+  return isUtf8(buffer) ? buffer.toString() : new TextDecoder("gb18030").decode(buffer)
+}
+
+const maxLineLength = 500
+
+const excerpt = (bytes: string, match: number) => {
+  const line = decode(bytes)
+  if (line.length <= maxLineLength) return line
+  const before = decode(bytes.slice(0, match)).length
+  const start = Math.max(0, Math.min(before - 100, line.length - maxLineLength))
+  const part = line.slice(start, start + maxLineLength).toWellFormed()
+  return `${start > 0 ? "…" : ""}${part}${start + maxLineLength < line.length ? "…" : ""}`
 }

@@ -1,4 +1,4 @@
-import { Context, Effect } from "effect"
+import { Context, Effect, Layer } from "effect"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 /** States of the working tree. None are kept yet. */
@@ -9,5 +9,6 @@ export class Snapshot extends Context.Service<
     readonly track: () => Effect.Effect<string | undefined>
   }
 >()("@kestrune/Snapshot") {
-  static readonly node = LayerNode.unbound(Snapshot)
+  static readonly layer = Layer.succeed(Snapshot, { track: () => Effect.undefined })
+  static readonly node = LayerNode.make({ service: Snapshot, layer: Snapshot.layer })
 }

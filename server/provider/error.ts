@@ -11,15 +11,21 @@ export class ModelNotFoundError extends Schema.TaggedError<ModelNotFoundError>()
   cause: Schema.optionalKey(Schema.Defect())
 }) {
   override get message() {
+    const reason = this.cause instanceof Error ? ` ${this.cause.message}` : ""
     const hint = this.suggestions?.length ? ` Did you mean: ${this.suggestions.join(", ")}?` : ""
-    return `Model not found: ${this.providerID}/${this.modelID}.${hint}`
+    return `Model not found: ${this.providerID}/${this.modelID}.${reason}${hint}`
   }
 }
 
 export class InitError extends Schema.TaggedError<InitError>()("ProviderInitError", {
   providerID: text,
   cause: Schema.optionalKey(Schema.Defect())
-}) {}
+}) {
+  override get message() {
+    const reason = this.cause instanceof Error ? `: ${this.cause.message}` : "."
+    return `The provider "${this.providerID}" cannot be used${reason}`
+  }
+}
 
 export class NoProvidersError extends Schema.TaggedError<NoProvidersError>()("NoProvidersError", {}) {}
 export class NoModelsError extends Schema.TaggedError<NoModelsError>()("NoModelsError", { providerID: text }) {}

@@ -1,7 +1,8 @@
 // Programs that the server runs to their end.
 
-import { Context, Effect, Schema } from "effect"
-import { ChildProcess, ChildProcessSpawner } from "effect/process"
+import { NodeServices } from "@effect/platform-node"
+import { Context, Effect, Fiber, Layer, type PlatformError, Schema, Stream } from "effect"
+import { ChildProcess, ChildProcessSpawner, CommandLine } from "effect/process"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 export class AppProcessError extends Schema.TaggedError<AppProcessError>()("AppProcessError", {
@@ -9,7 +10,13 @@ export class AppProcessError extends Schema.TaggedError<AppProcessError>()("AppP
   exitCode: Schema.optionalKey(Schema.Finite),
   stderr: Schema.optionalKey(Schema.String),
   cause: Schema.optionalKey(Schema.Defect())
-}) {}
+}) {
+  override get message() {
+    const exit = this.exitCode === undefined ? "" : ` (exit ${this.exitCode})`
+    const detail = this.stderr?.trim() || (this.cause instanceof Error ? this.cause.message : this.cause)
+    return `Command failed${exit}: ${this.command}${detail === undefined ? "" : `: ${detail}`}`
+  }
+}
 
 export interface RunOptions {
   /** Standard output and error output in one, as they arrive. */
@@ -24,8 +31,8 @@ export interface RunResult {
   readonly command: string
   readonly exitCode: number
   /** Standard output; with `combineOutput` both outputs. */
-  readonly stdout: Uint8Array
-  readonly stderr: Uint8Array
+  readonly stdout: Buffer
+  readonly stderr: Buffer
   readonly stdoutTruncated: boolean
   readonly stderrTruncated: boolean
 }
@@ -34,9 +41,72 @@ export class AppProcess extends Context.Service<
   AppProcess,
   {
     /** A non-zero exit code is no failure; it stands in the result. Interruption ends the whole process tree. */
-    readonly run: (command: ChildProcess.Command, options?: RunOptions) => Effect.Effect<RunResult, AppProcessError>
+    readonly run: (
+      command: ChildProcess.StandardCommand,
+      options?: RunOptions
+    ) => Effect.Effect<RunResult, AppProcessError>
     readonly spawn: ChildProcessSpawner.ChildProcessSpawner["Service"]["spawn"]
   }
 >()("@kestrune/AppProcess") {
-  static readonly node = LayerNode.unbound(AppProcess)
+  static readonly layer = Layer.effect(
+    AppProcess,
+    Effect.gen(function* () {
+      const { spawn } = yield* ChildProcessSpawner.ChildProcessSpawner
+
+      const run = Effect.fn("AppProcess.run")(function* (
+        { command, args, options: commandOptions }: ChildProcess.StandardCommand,
+        options: RunOptions = {}
+      ) {
+        const description = CommandLine.display([command, ...args])
+        const given = options.stdin === undefined ? undefined : Stream.make(Buffer.from(options.stdin))
+        const work = Effect.gen(function* () {
+          const child = yield* spawn(
+            ChildProcess.make(command, args, {
+              forceKillAfter: "3 seconds",
+              ...commandOptions,
+              stdin: given ?? commandOptions.stdin ?? "ignore"
+            })
+          )
+          const stdout = yield* collect(options.combineOutput ? child.all : child.stdout, options.maxOutputBytes)
+          const stderr = yield* collect(options.combineOutput ? Stream.empty : child.stderr, options.maxErrorBytes)
+          const exitCode = yield* child.exitCode
+          // What the command left running in the background may hold its outputs open.
+          yield* Effect.timeoutOption(Fiber.joinAll([stdout.reading, stderr.reading]), "250 millis")
+          return {
+            command: description,
+            exitCode,
+            stdout: stdout.bytes(),
+            stderr: stderr.bytes(),
+            stdoutTruncated: stdout.isTruncated(),
+            stderrTruncated: stderr.isTruncated()
+          }
+        }).pipe(
+          Effect.scoped,
+          Effect.mapError((cause) => new AppProcessError({ command: description, cause }))
+        )
+        if (options.timeoutMs === undefined) return yield* work
+        return yield* Effect.timeoutOrElse(work, {
+          duration: options.timeoutMs,
+          orElse: () => Effect.fail(new AppProcessError({ command: description, cause: new Error("Timed out") }))
+        })
+      })
+
+      return AppProcess.of({ run, spawn })
+    })
+  ).pipe(Layer.provide(NodeServices.layer))
+
+  static readonly node = LayerNode.make({ service: AppProcess, layer: AppProcess.layer })
 }
+
+/** Keeps the first bytes and reads on to the end, so that the command never waits for a full pipe. */
+const collect = (output: Stream.Stream<Uint8Array, PlatformError.PlatformError>, maxBytes = Infinity) =>
+  Effect.gen(function* () {
+    const kept: Array<Uint8Array> = []
+    let size = 0
+    const keep = (chunk: Uint8Array) => {
+      if (size < maxBytes) kept.push(chunk.subarray(0, maxBytes - size))
+      size += chunk.length
+    }
+    const reading = yield* Effect.forkScoped(Stream.runForEach(output, (chunk) => Effect.sync(() => keep(chunk))))
+    return { reading, bytes: () => Buffer.concat(kept), isTruncated: () => size > maxBytes }
+  })

@@ -1,8 +1,10 @@
 // The event bus. A durable event is in the database, with what its projectors wrote, before anybody hears of it.
 
-import { Context, Effect } from "effect"
-import { type EventData, type EventDefinition } from "#common/event.ts"
+import { Cause, Context, Effect, Layer, Schema } from "effect"
+import { type EventData, type EventDefinition, versionedType } from "#common/event.ts"
+import { generateID } from "#common/identifier.ts"
 import { type JsonRecord } from "#common/json.ts"
+import { Database } from "#server/runtime/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 export interface EventLocation {
@@ -27,7 +29,10 @@ export interface PublishOptions {
 }
 
 export interface EventBus {
-  /** Returns when every listener has had the event. Inside an open transaction, listeners get it after the commit. */
+  /**
+   * Returns when every listener has had the event. In an open transaction it returns before: listeners get the event
+   * after the commit. What a listener publishes comes after what it was told.
+   */
   readonly publish: <Definition extends EventDefinition>(
     definition: Definition,
     data: EventData<Definition>,
@@ -44,6 +49,94 @@ export interface EventBus {
   readonly remove: (aggregateID: string) => Effect.Effect<void>
 }
 
+type Listener = (event: PublishedEvent) => Effect.Effect<void>
+type Projector = (event: PublishedEvent<any>) => Effect.Effect<void>
+
 export class EventV2 extends Context.Service<EventV2, EventBus>()("@kestrune/Event") {
-  static readonly node = LayerNode.unbound(EventV2)
+  static readonly layer = Layer.effect(
+    EventV2,
+    Effect.gen(function* () {
+      const { db } = yield* Database
+      const projectors = new Map<string, ReadonlyArray<Projector>>()
+      let listeners: ReadonlyArray<Listener> = []
+
+      const tell = (event: PublishedEvent) => (listener: Listener) =>
+        Effect.catchCause(listener(event), (cause) =>
+          Effect.logError("Event listener failed", {
+            eventID: event.id,
+            eventType: event.type,
+            cause: Cause.pretty(cause)
+          })
+        )
+      /** Outside of a transaction that is at once. */
+      const announce = (event: PublishedEvent) =>
+        db.afterCommit(Effect.suspend(() => Effect.forEach(listeners, tell(event), { discard: true })))
+
+      const store = Effect.fnUntraced(function* <Data>(
+        event: PublishedEvent<Data>,
+        aggregateID: string,
+        version: number,
+        json: string
+      ) {
+        const [next] = yield* db<{ seq: number }>`
+          INSERT INTO event_sequence (aggregate_id, seq) VALUES (${aggregateID}, 0)
+          ON CONFLICT (aggregate_id) DO UPDATE SET seq = seq + 1 RETURNING seq`
+        const seq = next!.seq
+        const stored = { ...event, durable: { aggregateID, seq, version } }
+        // First of all, since a projector may publish too.
+        yield* announce(stored)
+        for (const projector of projectors.get(event.type) ?? []) yield* projector(stored)
+        yield* db`
+          INSERT INTO event (id, aggregate_id, seq, type, data)
+          VALUES (${event.id}, ${aggregateID}, ${seq}, ${versionedType(event.type, version)}, ${json})`
+        return stored
+      }, db.withTransaction)
+
+      return EventV2.of({
+        publish: (definition, data, options) =>
+          Effect.suspend(() => {
+            const { type, durable } = definition
+            const event = { id: generateID("event"), ...options, type, data }
+            if (durable === undefined) return Effect.as(announce(event), event)
+            const aggregateID = (data as Record<string, unknown>)[durable.aggregate]
+            if (typeof aggregateID !== "string") {
+              return Effect.die(new Error(`Expected string aggregate field ${durable.aggregate}`))
+            }
+            return Effect.orDie(store(event, aggregateID, durable.version, toJson(definition, data)))
+          }).pipe(Effect.uninterruptible),
+
+        listen: (listener) =>
+          Effect.sync(() => {
+            listeners = [...listeners, listener]
+            return Effect.sync(() => {
+              listeners = listeners.filter((other) => other !== listener)
+            })
+          }),
+
+        project: ({ type }, projector) =>
+          Effect.sync(() => {
+            projectors.set(type, [...(projectors.get(type) ?? []), projector])
+          }),
+
+        remove: (aggregateID) =>
+          Effect.andThen(
+            db`DELETE FROM event WHERE aggregate_id = ${aggregateID}`,
+            db`DELETE FROM event_sequence WHERE aggregate_id = ${aggregateID}`
+          ).pipe(db.withTransaction, Effect.orDie, Effect.asVoid)
+      })
+    })
+  )
+  static readonly node = LayerNode.make({ service: EventV2, layer: EventV2.layer, dependencies: [Database.node] })
+}
+
+const encoders = new WeakMap<EventDefinition, (data: unknown) => unknown>()
+
+/** Data that its schema refuses is a defect. */
+const toJson = (definition: EventDefinition, data: unknown) => {
+  let encode = encoders.get(definition)
+  if (encode === undefined) {
+    encode = Schema.encodeUnknownSync(Schema.toCodecJson(definition.data as Schema.Codec<unknown>))
+    encoders.set(definition, encode)
+  }
+  return JSON.stringify(encode(data))
 }

@@ -33,13 +33,9 @@ export const perInstance = <A, E, R>(make: Effect.Effect<A, E, R | Scope.Scope>)
     const values = new WeakMap<Instance, Fiber.Fiber<A, E>>()
     return Effect.flatMap(currentInstance, (instance) => {
       const known = values.get(instance)
-      if (known !== undefined) return Fiber.join(known)
+      if (known !== undefined && known.pollUnsafe()?._tag !== "Failure") return Fiber.join(known)
       const value = run(
-        make.pipe(
-          Effect.provideService(InstanceRef, instance),
-          Scope.provide(instance.scope),
-          Effect.onError(() => Effect.sync(() => values.delete(instance)))
-        ) as Effect.Effect<A, E, R>
+        make.pipe(Effect.provideService(InstanceRef, instance), Scope.provide(instance.scope)) as Effect.Effect<A, E, R>
       )
       values.set(instance, value)
       return Fiber.join(value)

@@ -1,8 +1,23 @@
 // Lets tool calls through, refuses them, or lets them wait for the user's word.
 
-import { Context, Effect, Schema } from "effect"
-import { type PermissionReply, type PermissionRequest, type PermissionRuleset } from "#common/permission.ts"
-import { type PermissionError } from "#server/config/permission-error.ts"
+import { Context, Deferred, Effect, Exit, Layer, Schema } from "effect"
+import { Event } from "#common/event.ts"
+import { generateID } from "#common/identifier.ts"
+import {
+  type PermissionReply,
+  type PermissionRequest,
+  type PermissionRule,
+  type PermissionRuleset
+} from "#common/permission.ts"
+import {
+  PermissionCorrectedError,
+  PermissionDeniedError,
+  type PermissionError,
+  PermissionRejectedError
+} from "#server/config/permission-error.ts"
+import { about, evaluate } from "#server/config/permission-rule.ts"
+import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
+import { perInstance } from "#server/runtime/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 export class PermissionNotFoundError extends Schema.TaggedError<PermissionNotFoundError>()("Permission.NotFoundError", {
@@ -23,5 +38,96 @@ export class Permission extends Context.Service<
     readonly list: () => Effect.Effect<ReadonlyArray<PermissionRequest>>
   }
 >()("@kestrune/Permission") {
-  static readonly node = LayerNode.unbound(Permission)
+  static readonly layer = Layer.effect(
+    Permission,
+    Effect.gen(function* () {
+      const events = yield* EventV2Bridge
+      const state = yield* perInstance(
+        Effect.acquireRelease(
+          Effect.sync(() => ({ waiting: new Map<string, Ask>(), approved: new Array<PermissionRule>() })),
+          ({ waiting }) =>
+            Effect.sync(() => {
+              for (const { answer } of waiting.values()) Deferred.doneUnsafe(answer, rejected)
+              waiting.clear()
+            })
+        )
+      )
+
+      /** The ask is no longer waiting; now everybody hears of it, and then the call goes on. */
+      const settle = ({ request, answer }: Ask, reply: PermissionReply, result: Answer) => {
+        const { id: requestID, sessionID } = request
+        return events
+          .publish(Event.PermissionReplied, { sessionID, requestID, reply })
+          .pipe(Effect.ignoreCause({ log: "Error" }), Effect.andThen(Deferred.done(answer, result)))
+      }
+
+      return Permission.of({
+        ask: Effect.fn("Permission.ask")(function* ({ ruleset, id = generateID("permission"), ...asked }) {
+          const { waiting, approved } = yield* state
+          const { permission, patterns } = asked
+          // The rules come first: an approval speaks for what was asked about, and lifts no prohibition.
+          const actions = patterns.map((pattern) => evaluate(permission, pattern, ruleset).action)
+          if (actions.includes("deny")) {
+            return yield* new PermissionDeniedError({ ruleset: about(permission, ruleset) })
+          }
+          const open = patterns.filter(
+            (pattern, index) => actions[index] === "ask" && !isApproved(approved, permission, pattern)
+          )
+          if (open.length === 0) return
+
+          const ask: Ask = { request: { id, ...asked }, open, answer: Deferred.makeUnsafe() }
+          yield* Effect.logInfo("asking", { id, permission })
+          yield* Effect.suspend(() => {
+            waiting.set(id, ask)
+            return Effect.andThen(events.publish(Event.PermissionAsked, ask.request), Deferred.await(ask.answer))
+          }).pipe(Effect.onInterrupt(() => (waiting.delete(id) ? settle(ask, "reject", rejected) : Effect.void)))
+        }),
+
+        reply: Effect.fn("Permission.reply")(function* ({ requestID, reply, message }) {
+          const { waiting, approved } = yield* state
+          const ask = waiting.get(requestID)
+          if (ask === undefined) return yield* new PermissionNotFoundError({ requestID })
+          const { sessionID, permission, always } = ask.request
+          if (reply === "always") {
+            approved.push(...always.map((pattern) => ({ permission, pattern, action: "allow" as const })))
+          }
+          waiting.delete(requestID)
+          const others = [...waiting.values()].filter(
+            ({ request, open }) =>
+              request.sessionID === sessionID &&
+              (reply === "reject" ||
+                (reply === "always" && open.every((pattern) => isApproved(approved, request.permission, pattern))))
+          )
+          for (const { request } of others) waiting.delete(request.id)
+
+          const corrected = message ? Exit.fail(new PermissionCorrectedError({ feedback: message })) : rejected
+          yield* settle(ask, reply, reply === "reject" ? corrected : Exit.void)
+          for (const other of others) yield* settle(other, reply, reply === "reject" ? rejected : Exit.void)
+        }, Effect.uninterruptible),
+
+        list: Effect.fn("Permission.list")(function* () {
+          return [...(yield* state).waiting.values()].map(({ request }) => request)
+        })
+      })
+    })
+  )
+  static readonly node = LayerNode.make({
+    service: Permission,
+    layer: Permission.layer,
+    dependencies: [EventV2Bridge.node]
+  })
 }
+
+type Answer = Exit.Exit<void, PermissionError>
+
+interface Ask {
+  readonly request: PermissionRequest
+  /** Those of its patterns that no rule has decided. */
+  readonly open: ReadonlyArray<string>
+  readonly answer: Deferred.Deferred<void, PermissionError>
+}
+
+const rejected: Answer = Exit.fail(new PermissionRejectedError())
+
+const isApproved = (approved: PermissionRuleset, permission: string, pattern: string) =>
+  evaluate(permission, pattern, approved).action === "allow"

@@ -1,16 +1,16 @@
 // One runner for each session: a prompt starts it or joins it, and nothing falls between.
 
-import { Context, Effect, Schema } from "effect"
+import { Context, Effect, type Exit, Layer, Schema } from "effect"
+import { perInstance } from "#server/runtime/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { type Job, makeRunners } from "#server/session/runner.ts"
+import { SessionStatus } from "#server/session/status.ts"
+
+export { type Run } from "#server/session/runner.ts"
 
 export class SessionBusyError extends Schema.TaggedError<SessionBusyError>()("SessionBusyError", {
   sessionID: Schema.String
 }) {}
-
-/** What a run tells its runner: the newest user message that it has read, so that a later one is not left unanswered. */
-export interface Run {
-  readonly sawMessage: (messageID: string) => void
-}
 
 export class SessionRunState extends Context.Service<
   SessionRunState,
@@ -20,16 +20,44 @@ export class SessionRunState extends Context.Service<
      * `messageID`. Runs belong to the directory instance, not to the caller. Every waiter of a cancelled run gets the
      * result of its own `onInterrupt`.
      */
-    readonly ensureRunning: <A, E>(input: {
-      readonly sessionID: string
-      readonly messageID: string
-      readonly work: (run: Run) => Effect.Effect<A, E>
-      readonly onInterrupt: Effect.Effect<A, E>
-    }) => Effect.Effect<A, E>
+    readonly ensureRunning: <A, E>(
+      input: Job<A, E> & { readonly sessionID: string; readonly onInterrupt: Effect.Effect<A, E> }
+    ) => Effect.Effect<A, E>
     /** Ends when the run and its clean-up have ended. */
     readonly cancel: (sessionID: string) => Effect.Effect<void>
     readonly assertNotBusy: (sessionID: string) => Effect.Effect<void, SessionBusyError>
   }
 >()("@kestrune/SessionRunState") {
-  static readonly node = LayerNode.unbound(SessionRunState)
+  static readonly layer = Layer.effect(
+    SessionRunState,
+    Effect.gen(function* () {
+      const status = yield* SessionStatus
+      const runners = yield* perInstance(
+        Effect.acquireRelease(
+          Effect.sync(() => makeRunners<any, any>((sessionID) => status.set(sessionID, { type: "idle" }))),
+          ({ dispose }) => dispose
+        )
+      )
+
+      return SessionRunState.of({
+        ensureRunning: Effect.fn("SessionRunState.ensureRunning")(function* <A, E>(
+          input: Job<A, E> & { readonly sessionID: string; readonly onInterrupt: Effect.Effect<A, E> }
+        ) {
+          const exit: Exit.Exit<A, E> | undefined = yield* (yield* runners).join(input.sessionID, input)
+          return yield* exit ?? input.onInterrupt
+        }),
+        cancel: Effect.fn("SessionRunState.cancel")(function* (sessionID) {
+          yield* (yield* runners).cancel(sessionID)
+        }),
+        assertNotBusy: Effect.fn("SessionRunState.assertNotBusy")(function* (sessionID) {
+          if ((yield* runners).isBusy(sessionID)) return yield* new SessionBusyError({ sessionID })
+        })
+      })
+    })
+  )
+  static readonly node = LayerNode.make({
+    service: SessionRunState,
+    layer: SessionRunState.layer,
+    dependencies: [SessionStatus.node]
+  })
 }

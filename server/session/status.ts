@@ -1,7 +1,10 @@
 // Whether a session is idle, at work, or waiting to try again.
 
-import { Context, Effect } from "effect"
+import { Context, Effect, Layer } from "effect"
+import { Event } from "#common/event.ts"
 import { type SessionStatus as Status } from "#common/session.ts"
+import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
+import { perInstance } from "#server/runtime/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 export class SessionStatus extends Context.Service<
@@ -14,5 +17,33 @@ export class SessionStatus extends Context.Service<
     readonly set: (sessionID: string, status: Status) => Effect.Effect<void>
   }
 >()("@kestrune/SessionStatus") {
-  static readonly node = LayerNode.unbound(SessionStatus)
+  static readonly layer = Layer.effect(
+    SessionStatus,
+    Effect.gen(function* () {
+      const events = yield* EventV2Bridge
+      /** Who is not in it is idle. */
+      const state = yield* perInstance(Effect.sync(() => new Map<string, Status>()))
+
+      return SessionStatus.of({
+        get: Effect.fn("SessionStatus.get")(function* (sessionID) {
+          return (yield* state).get(sessionID) ?? { type: "idle" }
+        }),
+        list: Effect.fn("SessionStatus.list")(function* () {
+          return Object.fromEntries(yield* state)
+        }),
+        set: Effect.fn("SessionStatus.set")(function* (sessionID, status) {
+          const statuses = yield* state
+          if (status.type === "idle") statuses.delete(sessionID)
+          else statuses.set(sessionID, status)
+          yield* events.publish(Event.SessionStatus, { sessionID, status })
+          if (status.type === "idle") yield* events.publish(Event.SessionIdle, { sessionID })
+        })
+      })
+    })
+  )
+  static readonly node = LayerNode.make({
+    service: SessionStatus,
+    layer: SessionStatus.layer,
+    dependencies: [EventV2Bridge.node]
+  })
 }

@@ -1,13 +1,24 @@
 // Instruction files (AGENTS.md): the user's own, the project's, and those of the folders in which the agent reads.
 
-import { Context, Effect } from "effect"
+import { Context, Effect, Layer } from "effect"
+import { dirname, isAbsolute, join } from "node:path"
 import { type StoredMessage } from "#common/message.ts"
+import { Config } from "#server/config/config.ts"
+import { expand } from "#server/config/permission-rule.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { Flag } from "#server/runtime/flag.ts"
+import { Path } from "#server/runtime/global.ts"
+import { currentInstance, type Instance } from "#server/runtime/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { contains } from "#server/runtime/path.ts"
 
 export interface InstructionFile {
   readonly path: string
   readonly content: string
 }
+
+const fileName = "AGENTS.md"
 
 export class Instruction extends Context.Service<
   Instruction,
@@ -24,5 +35,103 @@ export class Instruction extends Context.Service<
     readonly clear: (messageID: string) => Effect.Effect<void>
   }
 >()("@kestrune/Instruction") {
-  static readonly node = LayerNode.unbound(Instruction)
+  static readonly layer = Layer.effect(
+    Instruction,
+    Effect.gen(function* () {
+      const config = yield* Config
+      const fs = yield* FSUtil
+      /** By message: a step may read several files of a folder before the first result is stored. */
+      const handedOut = new Map<string, Set<string>>()
+
+      const projectFiles = (start: string, instance: Instance) =>
+        Flag.KESTRUNE_DISABLE_PROJECT_CONFIG
+          ? Effect.succeed([])
+          : fs.up({ targets: [fileName], start, stop: projectRoot(instance) })
+
+      /** Paths and addresses. */
+      const systemSources = Effect.fnUntraced(function* (instance: Instance) {
+        const { instructions = [] } = yield* config.get()
+        const named = yield* Effect.forEach(instructions, (written) => {
+          const path = expand(written)
+          if (isAbsolute(path) || isAddress(path)) return Effect.succeed([path])
+          return fs.up({ targets: [path], start: instance.directory, stop: projectRoot(instance) })
+        })
+        const project = yield* projectFiles(instance.directory, instance)
+        return [...new Set([join(Path.config, fileName), ...project, ...named.flat()])]
+      })
+
+      const downloads = new Map<string, Effect.Effect<string | undefined>>()
+      const download = Effect.fnUntraced(function* (address: string) {
+        const known = downloads.get(address) ?? (yield* Effect.cachedWithTTL(fetchText(address), "10 minutes"))
+        downloads.set(address, known)
+        return yield* known
+      })
+
+      const read = Effect.fnUntraced(function* (path: string) {
+        const content = yield* isAddress(path) ? download(path) : orLeftOut(path, fs.readFileStringSafe(path))
+        return content?.trim() ? [{ path, content }] : []
+      })
+      const readAll = (paths: ReadonlyArray<string>) =>
+        Effect.map(Effect.forEach(paths, read, { concurrency: 8 }), (files) => files.flat())
+
+      const system = Effect.fn("Instruction.system")(function* () {
+        const files = yield* readAll(yield* systemSources(yield* currentInstance))
+        return files.map(({ path, content }) => `Instructions from: ${path}\n${content}`)
+      })
+
+      const resolve: Instruction["Service"]["resolve"] = Effect.fn("Instruction.resolve")(function* (input) {
+        const instance = yield* currentInstance
+        if (!contains(projectRoot(instance), input.file)) return []
+        const given = handedOut.get(input.messageID) ?? new Set()
+        handedOut.set(input.messageID, given)
+        const known = [input.file, ...(yield* systemSources(instance)), ...loadedPaths(input.messages)]
+        const found = yield* projectFiles(dirname(input.file), instance)
+        const missing = found.filter((path) => !known.includes(path) && !given.has(path))
+        for (const path of missing) given.add(path)
+        return yield* readAll(missing)
+      })
+
+      return Instruction.of({
+        system,
+        resolve,
+        clear: (messageID) => Effect.sync(() => handedOut.delete(messageID))
+      })
+    })
+  )
+  static readonly node = LayerNode.make({
+    service: Instruction,
+    layer: Instruction.layer,
+    dependencies: [Config.node, FSUtil.node]
+  })
 }
+
+/** Outside of a repository only the open folder itself counts, not all that lie above it. */
+const projectRoot = ({ directory, worktree }: Instance) => (contains(worktree, Path.home) ? directory : worktree)
+
+const isAddress = (source: string) => /^https?:\/\//.test(source)
+
+const fetchText = (address: string) =>
+  Effect.tryPromise({
+    try: async (signal) => {
+      const response = await fetch(address, { signal })
+      if (!response.ok) throw new Error(`the server answered ${response.status}`)
+      return response.text()
+    },
+    catch: (error) => error
+  }).pipe(Effect.timeout("5 seconds"), (text) => orLeftOut(address, text))
+
+/** The conversation goes on without a text that can't be read. */
+const orLeftOut = <A>(source: string, text: Effect.Effect<A, unknown>) =>
+  Effect.catch(text, (error) =>
+    Effect.as(Effect.logWarning("instructions left out", { source, error: errorMessage(error) }), undefined)
+  )
+
+/** What results of the read tool have brought into the conversation, as far as the model still sees them. */
+const loadedPaths = (messages: ReadonlyArray<StoredMessage>) =>
+  messages
+    .flatMap(({ parts }) => parts)
+    .flatMap((part) => {
+      if (part.type !== "tool" || part.tool !== "read" || part.state.status !== "completed") return []
+      const { loaded } = part.state.metadata
+      return part.state.time.compacted === undefined && Array.isArray(loaded) ? loaded : []
+    })

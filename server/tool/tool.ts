@@ -43,12 +43,13 @@ export interface ToolInfo<Parameters extends Schema.Top = Schema.Top> {
   readonly jsonSchema?: JsonRecord
   readonly execute: (args: Parameters["Type"], context: ToolContext) => Effect.Effect<ToolResult, unknown>
   readonly formatValidationError?: (error: Schema.SchemaError) => string
+  /** How long a call may go on after `abort`, to end what it started and tell how far it came. */
+  readonly lingerMs?: number
 }
 
 /** A tool as a turn uses it: it checks raw arguments itself and bounds its output. */
-export interface Tool {
+export interface Tool extends Pick<ToolInfo, "description" | "lingerMs"> {
   readonly id: string
-  readonly description: string
   readonly jsonSchema: JsonRecord
   /** Any failure leaves as a defect that carries the error. */
   readonly execute: (args: unknown, context: ToolContext) => Effect.Effect<ToolResult>

@@ -1,0 +1,23 @@
+import { AgentConfig } from "#server/config/schema.ts"
+
+const isKnown = (key: string) => key === "name" || Object.hasOwn(AgentConfig.schema.fields, key)
+const changesFiles = ["write", "edit", "patch", "apply_patch"]
+
+/** Brings the older ways to write an agent into one: what no key names is a model option, `tools` are permissions. */
+export const normalize = (agent: AgentConfig): AgentConfig => {
+  const steps = agent.steps ?? agent.maxSteps
+  return {
+    ...agent,
+    options: { ...agent.options, ...Object.fromEntries(Object.entries(agent).filter(([key]) => !isKnown(key))) },
+    permission: {
+      ...Object.fromEntries(
+        Object.entries(agent.tools ?? {}).map(([tool, on]) => [
+          changesFiles.includes(tool) ? "edit" : tool,
+          on ? "allow" : "deny"
+        ])
+      ),
+      ...agent.permission
+    },
+    ...(steps !== undefined && { steps })
+  }
+}

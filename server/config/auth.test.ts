@@ -1,0 +1,59 @@
+import { afterEach, assert, it } from "@effect/vitest"
+import { Effect } from "effect"
+import { readFileSync, rmSync, statSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { Auth } from "#server/config/auth.ts"
+import { Path } from "#server/runtime/global.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+const file = join(Path.data, "auth.json")
+const key = (key: string) => ({ type: "api", key }) as const
+const stored = () => JSON.parse(readFileSync(file, "utf8"))
+const provided = Effect.provide(LayerNode.compile(Auth.node))
+
+afterEach(() => {
+  rmSync(file, { force: true })
+  delete process.env["KESTRUNE_AUTH_CONTENT"]
+})
+
+it.live("changes one entry and keeps those that it doesn't know", () =>
+  Effect.gen(function* () {
+    const auth = yield* Auth
+    const foreign = { type: "passkey", id: 7 }
+    writeFileSync(file, JSON.stringify({ foreign, "https://a.test/": key("old"), b: key("b") }))
+    yield* Effect.all([auth.set("https://a.test//", key("new")), auth.set("c", key("c")), auth.remove("b/")], {
+      concurrency: 3
+    })
+    assert.deepStrictEqual(stored(), { foreign, "https://a.test": key("new"), c: key("c") })
+    assert.strictEqual(statSync(file).mode & 0o777, 0o600)
+    assert.deepStrictEqual(yield* auth.all(), { "https://a.test": key("new"), c: key("c") })
+  }).pipe(provided)
+)
+
+it.live("writes nothing over a file that it cannot read", () =>
+  Effect.gen(function* () {
+    const auth = yield* Auth
+    const torn = '{"a": {"type": "api", "key": "k-12'
+    writeFileSync(file, torn)
+    assert.deepStrictEqual(yield* auth.all(), {})
+    for (const change of [auth.set("b", key("b")), auth.remove("a")]) {
+      const error = yield* Effect.flip(change)
+      assert.strictEqual(error._tag, "AuthError")
+      assert.notInclude(JSON.stringify(error), "k-12")
+    }
+    assert.strictEqual(readFileSync(file, "utf8"), torn)
+  }).pipe(provided)
+)
+
+it.live("reads credentials from the environment and never stores them", () =>
+  Effect.gen(function* () {
+    const auth = yield* Auth
+    yield* auth.set("a", key("stored"))
+    process.env["KESTRUNE_AUTH_CONTENT"] = JSON.stringify({ a: key("given") })
+    assert.deepStrictEqual(yield* auth.get("a"), key("given"))
+    yield* auth.set("b", key("b"))
+    assert.deepStrictEqual(stored(), { a: key("stored"), b: key("b") })
+    process.env["KESTRUNE_AUTH_CONTENT"] = "no JSON"
+    assert.deepStrictEqual(yield* auth.get("a"), key("stored"))
+  }).pipe(provided)
+)

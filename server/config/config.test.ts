@@ -1,0 +1,200 @@
+import { afterEach, assert, describe, it } from "@effect/vitest"
+import { Cause, Effect, Exit, Layer, Scope } from "effect"
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { dirname, join } from "node:path"
+import { Agent } from "#server/config/agent.ts"
+import { Config } from "#server/config/config.ts"
+import { type ConfigInfo } from "#server/config/schema.ts"
+import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
+import { Flag } from "#server/runtime/flag.ts"
+import { Path } from "#server/runtime/global.ts"
+import { InstanceRef } from "#server/runtime/instance.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+const managed = process.env["KESTRUNE_TEST_MANAGED_CONFIG_DIR"]!
+const published: Array<string> = []
+const events = LayerNode.make({
+  service: EventV2Bridge,
+  layer: Layer.mock(EventV2Bridge, {
+    publish: (definition, data) => Effect.sync(() => (published.push(definition.type), { id: "", type: "", data }))
+  })
+})
+const provided = Effect.provide(
+  LayerNode.compile(LayerNode.group([Config.node, Agent.node]), [[EventV2Bridge.node, events]])
+)
+
+const write = (files: Readonly<Record<string, unknown>>, root = "") => {
+  for (const [name, content] of Object.entries(files)) {
+    const path = join(root, name)
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(path, typeof content === "string" ? content : JSON.stringify(content))
+  }
+}
+const project = (files: Readonly<Record<string, unknown>> = {}) => {
+  const root = realpathSync(mkdtempSync(join(tmpdir(), "config-")))
+  write(files, root)
+  return root
+}
+
+/** Opens a folder anew and runs an operation in it. */
+const within = <A, E, R>(directory: string, operation: Effect.Effect<A, E, R>, worktree = directory) =>
+  Effect.scopedWith((scope: Scope.Scope) =>
+    Effect.provideService(operation, InstanceRef, { directory, worktree, project: { id: "p", worktree }, scope })
+  )
+const configOf = (directory: string, worktree?: string) =>
+  within(
+    directory,
+    Config.use((config) => config.get()),
+    worktree
+  )
+const change = (directory: string, config: ConfigInfo) =>
+  within(
+    directory,
+    Config.use(({ update }) => update(config))
+  )
+
+const globalFile = join(Path.config, "kestrune.json")
+afterEach(() => {
+  for (const folder of [Path.config, join(Path.home, ".kestrune"), managed]) {
+    for (const name of ["kestrune.json", "kestrune.jsonc"]) rmSync(join(folder, name), { force: true })
+  }
+  Flag.KESTRUNE_CONFIG = undefined
+  Flag.KESTRUNE_CONFIG_CONTENT = undefined
+  delete process.env["KESTRUNE_CONFIG_DIR"]
+  published.length = 0
+})
+
+it.live("lets each source outrank those before it", () =>
+  Effect.gen(function* () {
+    const root = project()
+    const directory = join(root, "论文", "第一章")
+    const extra = project()
+    const sources: ReadonlyArray<string> = [
+      globalFile,
+      join(Path.config, "kestrune.jsonc"),
+      join(Path.home, ".kestrune/kestrune.json"),
+      join(root, "kestrune.json"),
+      join(directory, "kestrune.json"),
+      join(directory, "kestrune.jsonc"),
+      join(root, ".kestrune/kestrune.json"),
+      join(directory, ".kestrune/kestrune.json"),
+      join(directory, "config.json"),
+      join(extra, "named.json"),
+      join(extra, "kestrune.json"),
+      "KESTRUNE_CONFIG_CONTENT",
+      join(managed, "kestrune.json")
+    ]
+    for (const source of sources) {
+      const content = { username: source, instructions: [source] }
+      if (source === "KESTRUNE_CONFIG_CONTENT") Flag.KESTRUNE_CONFIG_CONTENT = JSON.stringify(content)
+      else write({ [source]: content })
+      if (source.endsWith("named.json")) Flag.KESTRUNE_CONFIG = source
+      if (source.startsWith(extra)) process.env["KESTRUNE_CONFIG_DIR"] = extra
+      assert.strictEqual((yield* configOf(directory, root)).username, source)
+    }
+    assert.deepStrictEqual((yield* configOf(directory, root)).instructions, sources)
+    assert.deepStrictEqual(
+      yield* within(
+        directory,
+        Config.use((config) => config.directories()),
+        root
+      ),
+      [Path.config, join(directory, ".kestrune"), join(root, ".kestrune"), join(Path.home, ".kestrune"), extra]
+    )
+  }).pipe(provided)
+)
+
+it.live("fails every request with the mistake until it is mended", () =>
+  Effect.gen(function* () {
+    const directory = project({ "kestrune.json": '{"share": "s-1234", "agent": {"x": {"steps": 0}}}' })
+    const exit = yield* Effect.exit(configOf(directory))
+    assert(Exit.isFailure(exit))
+    assert.deepInclude(Cause.squash(exit.cause), {
+      name: "ConfigInvalidError",
+      data: {
+        path: join(directory, "kestrune.json"),
+        issues: [
+          { message: 'Expected "manual" | "auto" | "disabled"', path: ["share"] },
+          { message: "Expected a value greater than 0", path: ["agent", "x", "steps"] }
+        ]
+      }
+    })
+    write({ "kestrune.json": "\uFEFF{}" }, directory)
+    assert.deepStrictEqual(yield* configOf(directory), {})
+  }).pipe(provided)
+)
+
+it.live("keeps the order of permission rules, and reads the older ways to write an agent", () =>
+  Effect.gen(function* () {
+    const writer = { tools: { bash: true, write: false }, permission: { bash: "ask" }, maxSteps: 5, tone: "dry" }
+    const directory = project({ "kestrune.json": { permission: { zotero: "allow", "*": "ask" }, agent: { writer } } })
+    const agent = yield* within(
+      directory,
+      Agent.use((agents) => agents.get("writer"))
+    )
+    assert.deepInclude(agent, { steps: 5, options: { tone: "dry" } })
+    const rules = agent?.permission.map(({ permission, action }) => `${permission} ${action}`) ?? []
+    const expected = ["zotero allow", "* ask", "bash ask", "edit deny"]
+    assert.deepStrictEqual(rules.slice(rules.indexOf("zotero allow"), -1), expected)
+  }).pipe(provided)
+)
+
+describe("update", () => {
+  it.live("keeps what is there, also when two arrive at once", () =>
+    Effect.gen(function* () {
+      const directory = project({ "config.json": '{\n  // me\n  "username": "ann"\n}' })
+      const agents = { writer: { prompt: "Write.", tone: "dry" } }
+      yield* Effect.all([change(directory, { share: "manual" }), change(directory, { agent: agents })], {
+        concurrency: 2
+      })
+      assert.include(readFileSync(join(directory, "config.json"), "utf8"), '// me\n  "username": "ann"')
+      const { username, share, agent } = yield* configOf(directory)
+      assert.deepStrictEqual([username, share, agent?.["writer"]?.options], ["ann", "manual", { tone: "dry" }])
+      assert.deepStrictEqual(published, ["config.updated", "config.updated"])
+    }).pipe(provided)
+  )
+
+  it.live.each(['{"model": "google/bert", "epochs": 3}', '{"model": {"layers": 12}}', "[1, 2"])(
+    "leaves a config.json of the user's own alone: %s",
+    (text) =>
+      Effect.gen(function* () {
+        const directory = project({ "config.json": text })
+        assert.deepStrictEqual(yield* configOf(directory), {})
+        yield* change(directory, { username: "ann" })
+        assert.strictEqual(readFileSync(join(directory, "config.json"), "utf8"), text)
+        assert.deepStrictEqual(yield* configOf(directory), { username: "ann" })
+      }).pipe(provided)
+  )
+})
+
+describe("updateGlobal", () => {
+  const update = (config: ConfigInfo) => Config.use(({ updateGlobal }) => updateGlobal(config))
+
+  it.live("writes only what changes something", () =>
+    Effect.gen(function* () {
+      assert.deepStrictEqual(yield* update({ username: "ann" }), { info: { username: "ann" }, changed: true })
+      const { mtimeMs } = statSync(globalFile)
+      assert.deepStrictEqual(yield* update({ username: "ann" }), { info: { username: "ann" }, changed: false })
+      assert.strictEqual(statSync(globalFile).mtimeMs, mtimeMs)
+      assert.deepStrictEqual(published, ["config.updated"])
+    }).pipe(provided)
+  )
+
+  it.live.each(['{"username": "ann" "share": "auto"}', '{"username": 1}'])("leaves %s as it is", (text) =>
+    Effect.gen(function* () {
+      write({ [globalFile]: text })
+      assert.strictEqual((yield* Effect.exit(update({ username: "bob" })))._tag, "Failure")
+      assert.strictEqual(readFileSync(globalFile, "utf8"), text)
+    }).pipe(provided)
+  )
+
+  it.live("prefers the file that may hold comments, and keeps placeholders", () =>
+    Effect.gen(function* () {
+      const text = '{\n  // from the shell\n  "username": "{env:HOME}"\n}\n'
+      write({ [`${globalFile}c`]: text })
+      assert.deepStrictEqual((yield* update({ share: "auto" })).info, { username: process.env["HOME"]!, share: "auto" })
+      assert.strictEqual(readFileSync(`${globalFile}c`, "utf8"), text.replace('"\n}', '",\n  "share": "auto"\n}'))
+    }).pipe(provided)
+  )
+})

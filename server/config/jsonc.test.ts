@@ -1,0 +1,99 @@
+import { assert, describe, it } from "@effect/vitest"
+import { Effect } from "effect"
+import { mkdtempSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { jsonc, patchJsonc, patchText } from "#server/config/jsonc.ts"
+import { substitute } from "#server/config/placeholder.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { Path } from "#server/runtime/global.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+const directory = mkdtempSync(join(tmpdir(), "jsonc-"))
+writeFileSync(join(directory, "说明.txt"), ' 他说 "你好"\\\n再见\n')
+writeFileSync(join(directory, "count"), "7\n")
+Object.assign(process.env, {
+  JSONC_TEST_NAME: "ann",
+  JSONC_TEST_PATH: 'C:\\论文 "new"',
+  JSONC_TEST_NUMBER: "12",
+  JSONC_TEST_FOLDER: directory,
+  JSONC_TEST_LINES: "a\nb"
+})
+
+const read = (text: string) =>
+  Effect.flatMap(substitute(text, { path: "kestrune.json", directory }), (filled) => jsonc(filled, "kestrune.json"))
+const files = Effect.provide(LayerNode.compile(FSUtil.node))
+
+describe("placeholders", () => {
+  it.live.each<[string, unknown]>([
+    ['{"a": "{env:JSONC_TEST_NAME}-{env:JSONC_TEST_UNSET}",}', { a: "ann-" }],
+    ['{"a": "{env:JSONC_TEST_PATH}\\n"}', { a: 'C:\\论文 "new"\n' }],
+    ['{"a": {env:JSONC_TEST_NUMBER}, "b": {file:count}}', { a: 12, b: 7 }],
+    ['{"a": "{file:说明.txt}"}', { a: '他说 "你好"\\\n再见' }],
+    ['{"a": "{file:{env:JSONC_TEST_FOLDER}/count}{file:./count}"}', { a: "77" }],
+    ['{// "a": "{file:gone}{env:JSONC_TEST_LINES}"\n/* {file:gone} */ "b": 1 // {file:gone}\n}', { b: 1 }],
+    ["\n// nothing but a comment", {}]
+  ])("%s", ([text, value]) =>
+    read(text).pipe(
+      Effect.map((read) => assert.deepStrictEqual(read, value)),
+      files
+    )
+  )
+
+  it.live.each([
+    ["{file:gone}", `${directory}/gone does not exist`],
+    ["{file:~/gone}", `${Path.home}/gone does not exist`],
+    ["{file:/}", ""]
+  ])("tells that %s is a bad reference", ([token, reason]) =>
+    Effect.gen(function* () {
+      const { data } = yield* Effect.flip(read(`{"a": "${token}"}`))
+      assert.strictEqual(data.message, `bad file reference: "${token}"${reason && ` ${reason}`}`)
+    }).pipe(files)
+  )
+})
+
+it.live("reports mistakes where the user finds them, and hides what is secret", () =>
+  Effect.gen(function* () {
+    const text = '{\n  "token": "t-1234", "x": "{env:JSONC_TEST_PATH}",\n  "名": "{env:JSONC_TEST_NAME}" "b": 1\n}'
+    const shown = text.replace("t-1234", "******")
+    const { data } = yield* Effect.flip(read(text))
+    assert.deepStrictEqual(data, {
+      path: "kestrune.json",
+      message: `
+--- JSONC Input ---
+${shown}
+--- Errors ---
+CommaExpected at line 3, column 32
+   Line 3:   "名": "{env:JSONC_TEST_NAME}" "b": 1
+${" ".repeat(11 + 31)}^
+--- End ---`
+    })
+  }).pipe(files)
+)
+
+describe("patches", () => {
+  it.each([
+    ["changes one value", '{\n  // who\n  "a":   1, // one\n}\n', { a: 2 }, '{\n  // who\n  "a":   2, // one\n}\n'],
+    [
+      "adds members",
+      '{\n  "a": {} // a\n}',
+      { a: { b: { c: 1 } } },
+      '{\n  "a": {\n    "b": {\n      "c": 1\n    }\n  } // a\n}'
+    ],
+    ["keeps tabs", '{\n\t"a": 1\n}', { b: { c: 2 } }, '{\n\t"a": 1,\n\t"b": {\n\t\t"c": 2\n\t}\n}'],
+    ["changes nothing for an empty object", '{"a": {"b": 1}}', { a: {} }, '{"a": {"b": 1}}'],
+    ["replaces lists", '{"a": [1, 2]}', { a: [] }, '{"a": []}'],
+    ["keeps the action for all", '{"permission": "ask"}', { permission: { bash: "deny" } }, undefined]
+  ])("%s", (_, text, patch, expected) => {
+    const patched = patchJsonc(text, patch)
+    if (expected === undefined)
+      assert.deepStrictEqual(JSON.parse(patched), { permission: { "*": "ask", bash: "deny" } })
+    else assert.strictEqual(patched, expected)
+  })
+
+  it("lays out plain JSON anew, but no text with comments", () => {
+    assert.strictEqual(patchText('{"a":1}\n', { b: 2 }, false), '{\n  "a": 1,\n  "b": 2\n}\n')
+    assert.strictEqual(patchText('{"a":1} // one', { a: 2 }, false), '{"a":2} // one')
+    assert.strictEqual(patchText('{"a":1}', { a: 2 }, true), '{"a":2}')
+  })
+})

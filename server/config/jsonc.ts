@@ -1,0 +1,83 @@
+// JSON with comments and trailing commas: read with reports that help to find a mistake, changed without a trace.
+
+import { Effect } from "effect"
+import {
+  applyEdits,
+  findNodeAtLocation,
+  modify,
+  parse,
+  parseTree,
+  printParseErrorCode,
+  type ParseError
+} from "jsonc-parser"
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import { ConfigJsonError } from "#server/config/error.ts"
+import { type ConfigText } from "#server/config/placeholder.ts"
+
+/** An empty text is an empty object. */
+export const jsonc = (input: ConfigText, path: string): Effect.Effect<unknown, ConfigJsonError> =>
+  Effect.suspend(() => {
+    const errors: Array<ParseError> = []
+    const value: unknown = parse(input.text, errors, { allowTrailingComma: true, allowEmptyContent: true })
+    if (errors.length === 0) return Effect.succeed(value === undefined ? {} : value)
+    return Effect.fail(new ConfigJsonError({ path, message: report(input, errors) }))
+  })
+
+const report = ({ written, writtenOffset }: ConfigText, errors: ReadonlyArray<ParseError>) => {
+  const text = hideSecrets(written)
+  const lines = errors.flatMap(({ error, offset }) => {
+    const before = text.slice(0, writtenOffset(offset)).split("\n")
+    const number = before.length
+    const column = (before.at(-1) ?? "").length + 1
+    const line = text.split("\n")[number - 1]
+    const start = `   Line ${number}: `
+    return [
+      `${printParseErrorCode(error)} at line ${number}, column ${column}`,
+      ...(line ? [start + line, `${" ".repeat(start.length + column - 1)}^`] : [])
+    ]
+  })
+  return ["", "--- JSONC Input ---", text, "--- Errors ---", ...lines, "--- End ---"].join("\n")
+}
+
+const secret = /("[^"\n]*(?:auth|cookie|credential|key|passw|secret|token)[^"\n]*"\s*:\s*")(?!\{)((?:\\.|[^"\\\n])+)/gi
+
+/** Reports are shown and logged; keys that stand in the text itself give way to as many asterisks. */
+const hideSecrets = (text: string) =>
+  text.replace(secret, (_, name: string, value: string) => name + "*".repeat(value.length))
+
+/** `patchJsonc` for a whole file. Plain JSON is laid out anew unless its layout has to stay. */
+export const patchText = (text: string, patch: JsonRecord, keepLayout: boolean) => {
+  const patched = patchJsonc(text, patch)
+  if (keepLayout || !isJson(text)) return patched
+  return JSON.stringify(JSON.parse(patched), null, 2) + (text.endsWith("\n") ? "\n" : "")
+}
+
+const isJson = (text: string) => {
+  try {
+    JSON.parse(text)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/**
+ * Writes the members of a patch into a text and leaves everything else as it stands, comments and layout too. Objects
+ * are changed member by member, lists and plain values as a whole.
+ */
+export const patchJsonc = (text: string, patch: unknown, path: ReadonlyArray<string> = []): string => {
+  const root = parseTree(text, [], { allowTrailingComma: true })
+  const node = root && findNodeAtLocation(root, [...path])
+  if (isRecord(patch) && (node?.type === "object" || path.length === 0)) {
+    return Object.entries(patch).reduce((text, [key, value]) => patchJsonc(text, value, [...path, key]), text)
+  }
+  // One action for all permissions is short for a rule that others can follow.
+  const isShort = isRecord(patch) && path.at(-1) === "permission" && node?.type === "string"
+  const value = isShort ? { "*": node.value, ...patch } : patch
+  return applyEdits(text, modify(text, [...path], value, { formattingOptions: indentation(text) }))
+}
+
+const indentation = (text: string) => {
+  const indent = /^([ \t]+)"/m.exec(text)?.[1] ?? "  "
+  return { insertSpaces: !indent.startsWith("\t"), tabSize: indent.length }
+}

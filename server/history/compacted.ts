@@ -1,0 +1,37 @@
+// Where the part of a conversation begins that a model still has to read, and in which order it reads it.
+
+import { type AssistantMessage, type Message, type Part, type StoredMessage } from "#common/message.ts"
+
+/** An answer that stands for everything before the message that asked for it. */
+export const isSummary = (info: Message): info is AssistantMessage =>
+  info.role === "assistant" && info.summary === true && info.finish !== undefined && info.error === undefined
+
+/** How many messages of a conversation that runs newest first are still needed; nothing when no summary ends it yet. */
+export const countNeeded = (newestFirst: ReadonlyArray<StoredMessage>): number | undefined => {
+  const summarised = new Set<string>()
+  let oldest: string | undefined
+  for (const [index, { info, parts }] of newestFirst.entries()) {
+    if (isSummary(info)) summarised.add(info.parentID)
+    const request = oldest === undefined && summarised.has(info.id) ? requestIn(parts) : undefined
+    if (request !== undefined) oldest = request.tail_start_id ?? info.id
+    if (info.id === oldest) return index + 1
+  }
+  return undefined
+}
+
+/** Puts the newest summary before the messages that were left as they were. */
+export const summaryFirst = (messages: ReadonlyArray<StoredMessage>): ReadonlyArray<StoredMessage> => {
+  const request = messages.findLast(({ parts }) => requestIn(parts)?.tail_start_id !== undefined)
+  const tail = messages.find(({ info }) => request && info.id === requestIn(request.parts)?.tail_start_id)
+  const summary = messages.findLast(
+    ({ info }) => info.role === "assistant" && info.summary === true && info.parentID === request?.info.id
+  )
+  if (request === undefined || tail === undefined || summary === undefined) return messages
+  const [from, at, to] = [messages.indexOf(tail), messages.indexOf(request), messages.indexOf(summary) + 1] as const
+  if (from >= at || to <= at) return messages
+  // A summary that failed speaks for nothing, so all that was before it stays.
+  const kept = messages.slice(isSummary(summary.info) ? from : 0, at)
+  return [...messages.slice(at, to), ...kept, ...messages.slice(to)]
+}
+
+const requestIn = (parts: ReadonlyArray<Part>) => parts.find((part) => part.type === "compaction")

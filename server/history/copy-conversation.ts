@@ -1,0 +1,35 @@
+import { Effect } from "effect"
+import { Event } from "#common/event.ts"
+import { generateID } from "#common/identifier.ts"
+import { type StoredMessage } from "#common/message.ts"
+import { type EventBus } from "#server/runtime/event.ts"
+
+/** Writes messages into another session, under new identifiers. What they cost has been paid for already. */
+export const copyConversation = Effect.fnUntraced(function* (
+  events: EventBus,
+  history: ReadonlyArray<StoredMessage>,
+  sessionID: string
+) {
+  const copies = new Map<string, string>()
+  const copyOf = (id: string) => copies.get(id) ?? id
+  for (const { info, parts } of history) {
+    const messageID = generateID("message")
+    copies.set(info.id, messageID)
+    const answered = info.role === "assistant" && { parentID: copyOf(info.parentID) }
+    yield* events.publish(Event.MessageUpdated, {
+      sessionID,
+      info: { ...info, id: messageID, sessionID, ...answered }
+    })
+    for (const part of parts) {
+      const tail = part.type === "compaction" && part.tail_start_id
+      const moved = {
+        ...part,
+        id: generateID("part"),
+        sessionID,
+        messageID,
+        ...(tail && { tail_start_id: copyOf(tail) })
+      }
+      yield* events.publish(Event.PartUpdated, { sessionID, part: moved })
+    }
+  }
+})

@@ -1,0 +1,46 @@
+// What the turn loop acts on: the newest question, the newest finished answer, and the tasks that wait after it.
+
+import {
+  type AssistantMessage,
+  type CompactionPart,
+  type Message,
+  type Part,
+  type StoredMessage,
+  type SubtaskPart,
+  type UserMessage
+} from "#common/message.ts"
+
+export interface Latest {
+  readonly user: UserMessage | undefined
+  readonly finished: AssistantMessage | undefined
+  readonly tasks: ReadonlyArray<CompactionPart | SubtaskPart>
+}
+
+/** The messages may be in any order: a summary stands before the messages that it left as they were. */
+export const latest = (messages: ReadonlyArray<StoredMessage>): Latest => {
+  let user: UserMessage | undefined
+  let finished: AssistantMessage | undefined
+  for (const { info, parts } of messages) {
+    if (info.role === "user") {
+      if (isNewer(info, user) && !isInterjection(parts)) user = info
+    } else if (info.finish !== undefined && isNewer(info, finished)) finished = info
+  }
+  const tasks = messages.filter(({ info }) => isNewer(info, finished)).flatMap(({ parts }) => parts.filter(isTask))
+  return { user, finished, tasks }
+}
+
+/** Identifiers alone don't tell: clients make them by their own clocks, and their time starts anew every two years. */
+export const isNewer = (message: Message, other: Message | undefined) =>
+  other === undefined ||
+  message.time.created > other.time.created ||
+  (message.time.created === other.time.created && message.id > other.id)
+
+const isTask = (part: Part): part is CompactionPart | SubtaskPart =>
+  part.type === "compaction" || part.type === "subtask"
+
+/** A remark that the user reads in the conversation, but that nobody answers. */
+const isInterjection = (parts: ReadonlyArray<Part>) =>
+  parts.length > 0 &&
+  parts.every(
+    (part) => part.type === "text" && part.ignored === true && part.metadata?.["quorvel_scholar_interjection"] === true
+  )

@@ -1,0 +1,110 @@
+// The stored conversation as a model is told it. Providers refuse whole requests over details of their shape, and a
+// conversation that holds such a detail could never go on.
+
+import type { AssistantContent, ModelMessage, ToolResultPart, UserContent } from "ai"
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import { type AssistantMessage, type Part, type StoredMessage, type TextPart } from "#common/message.ts"
+import { type ProviderModel } from "#common/provider.ts"
+import { isSummary } from "#server/history/compacted.ts"
+import { isNewer } from "#server/history/latest.ts"
+import { mediaIn, resultOf } from "#server/history/tool-result.ts"
+
+type Asked = Exclude<UserContent, string>
+type Answered = Exclude<AssistantContent, string>
+
+const say = (text: string) => ({ type: "text" as const, text })
+
+export const toModelMessages = (history: ReadonlyArray<StoredMessage>, model: ProviderModel): Array<ModelMessage> => {
+  const told: Array<ModelMessage> = []
+  const knownCalls = new Set<string>()
+  const summarised = new Set(history.flatMap(({ info }) => (isSummary(info) ? [info.parentID] : [])))
+
+  /** Two messages of the user in a row are one: many models only know conversations that take turns. */
+  const ask = (content: Asked) => {
+    const last = told.at(-1)
+    if (content.length === 0) return
+    if (last?.role === "user" && Array.isArray(last.content)) last.content.push(...content)
+    else told.push({ role: "user", content })
+  }
+  const isModelsTurn = () => told.at(-1)?.role === "user" || told.at(-1)?.role === "tool"
+
+  for (const { info, parts } of answersInPlace(history)) {
+    if (info.role === "user") {
+      // A request for a summary has no words of its own.
+      ask(summarised.has(info.id) ? [say("What did we do so far?")] : parts.flatMap(askedIn))
+      continue
+    }
+    // A summary that failed, or is being written, is no part of the conversation.
+    if (info.summary === true && !isSummary(info)) continue
+
+    const { content, results, media } = answered(info, parts, model, knownCalls)
+    if (!content.some(({ type }) => type !== "reasoning")) continue
+    if (!isModelsTurn()) ask([say("Continue.")])
+    told.push({ role: "assistant", content })
+    if (results.length > 0) told.push({ role: "tool", content: results })
+    ask(media)
+  }
+
+  if (told.length > 0 && !isModelsTurn()) ask([say("Continue.")])
+  return told
+}
+
+/** A question can arrive just before the answer to an earlier one begins. That answer has not seen it, and comes first. */
+const answersInPlace = (history: ReadonlyArray<StoredMessage>) => {
+  const ordered: Array<StoredMessage> = []
+  for (const message of history) {
+    const { info } = message
+    const question = info.role === "user" ? -1 : ordered.findLastIndex((other) => other.info.id === info.parentID)
+    const unseen = ordered.findIndex(
+      (other, index) =>
+        question >= 0 && index > question && other.info.role === "user" && isNewer(other.info, ordered[question]?.info)
+    )
+    ordered.splice(unseen < 0 ? ordered.length : unseen, 0, message)
+  }
+  return ordered
+}
+
+const askedIn = (part: Part): Asked => {
+  if (part.type === "text") return isTold(part) ? [say(part.text)] : []
+  const media = part.type === "file" ? mediaIn(part) : undefined
+  return media === undefined ? [] : [media]
+}
+
+const answered = (
+  info: AssistantMessage,
+  parts: ReadonlyArray<Part>,
+  model: ProviderModel,
+  knownCalls: Set<string>
+) => {
+  const content: Answered = []
+  const results: Array<ToolResultPart> = []
+  const media: Asked = []
+  const isOwn = info.providerID === model.providerID && info.modelID === model.id
+  for (const part of parts) {
+    if (part.type === "text" && isTold(part)) content.push({ ...say(part.text), ...(isOwn && marksOf(part)) })
+    // Thinking means nothing to another model. Some of it has no text, but has to go back all the same.
+    if (part.type === "reasoning" && isOwn && (part.text !== "" || part.metadata !== undefined)) {
+      content.push({ type: "reasoning", text: part.text, ...marksOf(part) })
+    }
+    if (part.type !== "tool") continue
+    // Some servers count their calls anew in every answer.
+    const toolCallId = knownCalls.has(part.callID) ? part.id : part.callID
+    knownCalls.add(toolCallId)
+    // After a crash, the name may still be what the model wrote.
+    const call = { toolCallId, toolName: part.tool.replace(/[^\w-]/g, "_") || "invalid" }
+    const result = resultOf(part, model)
+    content.push({ type: "tool-call", ...call, input: part.state.input, ...(isOwn && marksOf(part)) })
+    results.push({ type: "tool-result", ...call, output: result.output })
+    if (result.media.length > 0) media.push(say(`Attached by the tool ${part.tool}:`), ...result.media)
+  }
+  return { content, results, media }
+}
+
+/** Providers refuse texts that say nothing. */
+const isTold = (part: TextPart) => part.ignored !== true && part.text.trim() !== ""
+
+/** What the provider wants to see again; it stands under the provider's own name. */
+const marksOf = ({ metadata = {} }: { readonly metadata?: JsonRecord }) => {
+  const marks = Object.entries(metadata).filter(([, value]) => isRecord(value))
+  return marks.length > 0 && { providerOptions: Object.fromEntries(marks) as ToolResultPart["providerOptions"] & {} }
+}

@@ -1,0 +1,50 @@
+// The tables of conversations follow from the events about them, here and wherever a session is copied to.
+
+import { Clock, Effect } from "effect"
+import { type Statement } from "effect/sql"
+import { Event } from "#common/event.ts"
+import { messageToRow, partToRow } from "#server/history/message-row.ts"
+import { sessionToRow } from "#server/history/session-row.ts"
+import { Database } from "#server/runtime/database.ts"
+import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
+
+export const registerProjectors = Effect.gen(function* () {
+  const { db } = yield* Database
+  const events = yield* EventV2Bridge
+  const run = (statement: Statement.Statement<object>) => Effect.orDie(Effect.asVoid(statement))
+
+  yield* events.project(Event.SessionCreated, ({ data }) =>
+    run(db`INSERT INTO session ${db.insert({ ...sessionToRow(data.info) })}`)
+  )
+  yield* events.project(Event.SessionUpdated, ({ data }) =>
+    run(db`UPDATE session SET ${db.update({ ...sessionToRow(data.info) }, ["id"])} WHERE id = ${data.sessionID}`)
+  )
+  yield* events.project(Event.SessionDeleted, ({ data }) => run(db`DELETE FROM session WHERE id = ${data.sessionID}`))
+
+  yield* events.project(
+    Event.MessageUpdated,
+    Effect.fnUntraced(function* ({ data }) {
+      const row = { ...messageToRow(data.info), time_updated: yield* Clock.currentTimeMillis }
+      yield* run(db`
+        INSERT INTO message ${db.insert(row)}
+        ON CONFLICT (id) DO UPDATE SET time_updated = excluded.time_updated, data = excluded.data`)
+    })
+  )
+  yield* events.project(Event.MessageRemoved, ({ data: { sessionID, messageID } }) =>
+    run(db`DELETE FROM message WHERE id = ${messageID} AND session_id = ${sessionID}`)
+  )
+
+  yield* events.project(
+    Event.PartUpdated,
+    Effect.fnUntraced(function* ({ data }) {
+      const now = yield* Clock.currentTimeMillis
+      const row = { ...partToRow(data.part), time_created: now, time_updated: now }
+      yield* run(db`
+        INSERT INTO part ${db.insert(row)}
+        ON CONFLICT (id) DO UPDATE SET time_updated = excluded.time_updated, data = excluded.data`)
+    })
+  )
+  yield* events.project(Event.PartRemoved, ({ data: { messageID, partID } }) =>
+    run(db`DELETE FROM part WHERE id = ${partID} AND message_id = ${messageID}`)
+  )
+})

@@ -1,0 +1,91 @@
+// What a provider's refusal means, in words for the user and with what the retry policy needs.
+
+import type { APICallError } from "@ai-sdk/provider"
+import { STATUS_CODES } from "node:http"
+import { isRecord } from "#common/json.ts"
+import { APIError, ContextOverflowError } from "#common/message.ts"
+import { redact } from "#server/history/redact.ts"
+import { isContextOverflow } from "#server/llm/context-overflow.ts"
+
+/** A request that failed. */
+export const parseAPICallError = (error: APICallError) => {
+  const { statusCode, url, responseHeaders = {} } = error
+  const text = textOf(error)
+  const message = redact(text)
+  const responseBody = error.responseBody && redact(error.responseBody)
+  const told = { message, ...(responseBody && { responseBody }) }
+
+  const code = errorIn(error.responseBody)["code"]
+  if (statusCode === 413 || code === "context_length_exceeded" || isContextOverflow(text)) {
+    return new ContextOverflowError(told)
+  }
+  const headers = Object.entries(responseHeaders).filter(([name]) => keptHeaders.test(name))
+  return new APIError({
+    ...told,
+    // A used-up quota looks like a rate limit, but waiting does not help.
+    isRetryable: error.isRetryable && code !== "insufficient_quota",
+    ...(statusCode !== undefined && { statusCode }),
+    ...(headers.length > 0 && { responseHeaders: Object.fromEntries(headers) }),
+    ...(URL.canParse(url) && { metadata: { url: new URL(url).origin + new URL(url).pathname } })
+  })
+}
+
+/** An error that was sent in place of an answer; nothing when the value is no such thing. */
+export const parseStreamError = (value: unknown) => {
+  const outer = recordOf(value)
+  const event = recordOf(outer?.["message"]) ?? outer
+  if (event?.["type"] !== "error") return undefined
+  const responseBody = redact(JSON.stringify(event))
+  const { code, message } = errorIn(event)
+  const said = typeof message === "string" ? redact(message) : undefined
+
+  if (code === "context_length_exceeded" || (said !== undefined && isContextOverflow(said))) {
+    return new ContextOverflowError({ message: "Input exceeds context window of this model", responseBody })
+  }
+  if (code === "insufficient_quota") {
+    const text = "Quota exceeded. Check your plan and billing details."
+    return new APIError({ message: text, isRetryable: false, responseBody })
+  }
+  if (code === "invalid_prompt") {
+    return new APIError({ message: said ?? "Invalid prompt.", isRetryable: false, responseBody })
+  }
+  return new APIError({ message: said ?? "Server error.", isRetryable: code !== "usage_not_included", responseBody })
+}
+
+/** What the retry policy reads, and what a provider's support asks for. */
+const keptHeaders = /^retry-after|ratelimit|request-id$/i
+
+/** The toolkit often knows no more than the status; then the body tells. */
+const textOf = ({ message, statusCode = 0, responseBody }: APICallError) => {
+  const reason = STATUS_CODES[statusCode]
+  if (message.trim() === "") return responseBody || reason || "Unknown error"
+  if (!responseBody || message !== reason) return message.trim()
+
+  const body = recordOf(responseBody)
+  const detail = [body?.["message"], body?.["error"], errorIn(body)["message"]].find(
+    (text) => typeof text === "string" && text !== ""
+  )
+  if (detail !== undefined) return `${message}: ${String(detail)}`
+  if (/^\s*<(!doctype|html)/i.test(responseBody)) return gateways[statusCode] ?? message
+  return `${message}: ${responseBody}`
+}
+
+const gateways: Readonly<Record<number, string>> = {
+  401: "Unauthorized: request was blocked by a gateway or proxy. Your authentication token may be missing or expired — try running `kestrune auth login <your provider URL>` to re-authenticate.",
+  403: "Forbidden: request was blocked by a gateway or proxy. You may not have permission to access this resource — check your account and provider settings."
+}
+
+const recordOf = (value: unknown) => {
+  if (typeof value !== "string") return isRecord(value) ? value : undefined
+  try {
+    const parsed: unknown = JSON.parse(value)
+    return isRecord(parsed) ? parsed : undefined
+  } catch {
+    return undefined
+  }
+}
+
+const errorIn = (body: unknown) => {
+  const error = recordOf(body)?.["error"]
+  return isRecord(error) ? error : {}
+}

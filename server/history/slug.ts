@@ -1,0 +1,13 @@
+// Short names that a person can read out and remember.
+
+const adjectives =
+  "amber brave bright calm clear clever cosy curious early fair gentle golden happy honest kind lively lucky mellow merry misty nimble patient proud quiet silver steady sunny warm wise"
+const nouns =
+  "acorn anchor atlas bamboo beacon birch brook canyon cedar comet compass crane dune falcon fern harbor heron island lantern lotus maple meadow orchid otter pebble plum river sparrow summit tide willow"
+
+const draw = (words: string) => {
+  const all = words.split(" ")
+  return all[Math.floor(Math.random() * all.length)]
+}
+
+export const Slug = { create: () => `${draw(adjectives)}-${draw(nouns)}` }

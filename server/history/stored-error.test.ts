@@ -1,0 +1,126 @@
+import { APICallError, LoadAPIKeyError } from "@ai-sdk/provider"
+import { assert, describe, it } from "@effect/vitest"
+import { storedError } from "#server/history/stored-error.ts"
+import { HeaderTimeoutError, InitError } from "#server/provider/error.ts"
+
+type Details = Partial<ConstructorParameters<typeof APICallError>[0]>
+const refused = (details: Details) =>
+  new APICallError({
+    message: "",
+    url: "https://ann:pw1@x.test/v1?key=k-9",
+    requestBodyValues: { secret: 1 },
+    ...details
+  })
+const reset = Object.assign(new Error("read ECONNRESET"), { code: "ECONNRESET", syscall: "read" })
+
+const cases: ReadonlyArray<{ name: string; thrown: unknown; kept: object }> = [
+  {
+    name: "a stop by the user",
+    thrown: new DOMException("Stopped", "AbortError"),
+    kept: { name: "MessageAbortedError", data: { message: "Stopped" } }
+  },
+  {
+    name: "a missing key, also when the provider could not even start",
+    thrown: new InitError({ providerID: "p", cause: new LoadAPIKeyError({ message: "no key" }) }),
+    kept: { name: "ProviderAuthError", data: { providerID: "p", message: "no key" } }
+  },
+  {
+    name: "a lost connection, however deeply it is wrapped",
+    thrown: new TypeError("terminated", { cause: reset }),
+    kept: {
+      name: "APIError",
+      data: {
+        message: "Connection reset by server",
+        isRetryable: true,
+        metadata: { code: "ECONNRESET", syscall: "read", message: "read ECONNRESET" }
+      }
+    }
+  },
+  {
+    name: "a provider that does not answer",
+    thrown: new HeaderTimeoutError(400),
+    kept: {
+      name: "APIError",
+      data: {
+        message: "No response headers within 400 ms",
+        isRetryable: true,
+        metadata: { code: "HeaderTimeoutError", timeoutMs: "400" }
+      }
+    }
+  },
+  {
+    name: "a refusal, in the words of its body and with what a retry needs",
+    thrown: refused({
+      message: "Bad Request",
+      statusCode: 400,
+      responseBody: '{"error":{"message":"bad field","api_key":"k-9"}}',
+      responseHeaders: { "retry-after-ms": "700", "set-cookie": "id=1", "x-request-id": "r1" }
+    }),
+    kept: {
+      name: "APIError",
+      data: {
+        message: "Bad Request: bad field",
+        responseBody: '{"error":{"message":"bad field"}}',
+        isRetryable: false,
+        statusCode: 400,
+        responseHeaders: { "retry-after-ms": "700", "x-request-id": "r1" },
+        metadata: { url: "https://x.test/v1" }
+      }
+    }
+  },
+  {
+    name: "a conversation that is too long",
+    thrown: refused({ message: "prompt is too long: 9 tokens > 8 maximum", statusCode: 400 }),
+    kept: { name: "ContextOverflowError", data: { message: "prompt is too long: 9 tokens > 8 maximum" } }
+  },
+  {
+    name: "an error in place of an answer",
+    thrown: '{"message":"{\\"type\\":\\"error\\",\\"error\\":{\\"code\\":\\"insufficient_quota\\"}}"}',
+    kept: {
+      name: "APIError",
+      data: {
+        message: "Quota exceeded. Check your plan and billing details.",
+        isRetryable: false,
+        responseBody: '{"type":"error","error":{"code":"insufficient_quota"}}'
+      }
+    }
+  },
+  { name: "anything else", thrown: new Error("odd"), kept: { name: "UnknownError", data: { message: "odd" } } },
+  { name: "a mere text", thrown: "odd", kept: { name: "UnknownError", data: { message: "odd" } } }
+]
+
+describe("what is kept of a failure", () => {
+  for (const { name, thrown, kept } of cases) {
+    it(name, () => assert.deepStrictEqual(storedError(thrown, { providerID: "p" }), kept))
+  }
+
+  it("tells no retry of a used-up quota, though it comes as a rate limit", () => {
+    const thrown = refused({ statusCode: 429, responseBody: '{"error":{"code":"insufficient_quota"}}' })
+    assert.propertyVal(storedError(thrown, { providerID: "p" }).data, "isRetryable", false)
+  })
+
+  it("explains a gateway's page instead of showing it", () => {
+    const page = (statusCode: number, message: string) =>
+      storedError(refused({ statusCode, message, responseBody: " <!DOCTYPE html><p>no" }), { providerID: "p" }).data
+    assert.propertyVal(page(502, "Bad Gateway"), "message", "Bad Gateway")
+    assert.match((page(401, "Unauthorized") as { message: string }).message, /blocked by a gateway or proxy/)
+  })
+
+  it("holds no key that the provider repeats", () => {
+    const texts = [
+      "Incorrect API key provided: k-123456. See the docs.",
+      "header Authorization: Bearer k-123456 is not valid",
+      "GET /v1/models?key=k-123456&x=1 failed",
+      '{"detail":"token \'k-123456\' has expired","authorization":"k-123456"}'
+    ]
+    for (const text of texts) {
+      const kept = JSON.stringify([
+        storedError(new Error(text), { providerID: "p" }),
+        storedError(refused({ statusCode: 401, message: text, responseBody: text }), { providerID: "p" })
+      ])
+      assert.notInclude(kept, "k-123456")
+    }
+    const harmless = "The model claude-sonnet-4-5 has a limit of 8192 tokens, token 9000 is too much (request req_1a2b)"
+    assert.propertyVal(storedError(new Error(harmless), { providerID: "p" }).data, "message", harmless)
+  })
+})

@@ -1,0 +1,62 @@
+// What is kept of a failure: for the user, for the retry policy, and for whoever reads the conversation later.
+
+import type { APICallError, LoadAPIKeyError } from "@ai-sdk/provider"
+import { Predicate } from "effect"
+import { isRecord } from "#common/json.ts"
+import {
+  APIError,
+  MessageAbortedError,
+  MessageOutputLengthError,
+  ProviderAuthError,
+  type StoredError
+} from "#common/message.ts"
+import { NamedError } from "#common/named-error.ts"
+import { parseAPICallError, parseStreamError } from "#server/history/provider-failure.ts"
+import { redact } from "#server/history/redact.ts"
+import { HeaderTimeoutError, InitError, ResponseStreamError } from "#server/provider/error.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
+
+interface Context {
+  readonly providerID: string
+  /** The user has stopped the answer. */
+  readonly aborted?: boolean
+}
+
+export const storedError = (thrown: unknown, context: Context): StoredError => {
+  const message = redact(errorMessage(thrown))
+  if (NamedError.hasName(thrown, "AbortError")) return new MessageAbortedError({ message }).toObject()
+  if (MessageOutputLengthError.isInstance(thrown)) return new MessageOutputLengthError({}).toObject()
+  if (isToolkitError<LoadAPIKeyError>(thrown, "AI_LoadAPIKeyError")) {
+    return new ProviderAuthError({ providerID: context.providerID, message }).toObject()
+  }
+  if (thrown instanceof InitError && thrown.cause !== undefined) return storedError(thrown.cause, context)
+
+  const failure = systemFailure(thrown)
+  if (failure?.code === "ECONNRESET") return passing("Connection reset by server", failure)
+  if (failure?.code.startsWith("Z_")) {
+    return context.aborted === true
+      ? new MessageAbortedError({ message }).toObject()
+      : passing("Response decompression failed", failure)
+  }
+  if (thrown instanceof HeaderTimeoutError) return passing(message, { code: thrown.name, timeoutMs: `${thrown.ms}` })
+  if (thrown instanceof ResponseStreamError) return passing(message, { code: thrown.name })
+  if (isToolkitError<APICallError>(thrown, "AI_APICallError")) return parseAPICallError(thrown).toObject()
+
+  const told = thrown instanceof Error ? undefined : parseStreamError(thrown)
+  return (told ?? new NamedError.Unknown({ message })).toObject()
+}
+
+/** A failure that may be over at the next attempt. */
+const passing = (message: string, metadata: Readonly<Record<string, string>>) =>
+  new APIError({ message, isRetryable: true, metadata }).toObject()
+
+/** What the operating system or a library below the toolkit has reported, however deeply it is wrapped. */
+const systemFailure = (thrown: unknown): { code: string; syscall: string; message: string } | undefined => {
+  if (!isRecord(thrown)) return undefined
+  const { code, syscall = "", message = "", cause } = thrown
+  return typeof code === "string" ? { code, syscall: `${syscall}`, message: `${message}` } : systemFailure(cause)
+}
+
+/** The toolkit marks its errors, so that they can be told without loading it. */
+const isToolkitError = <E extends Error>(thrown: unknown, name: E["name"]): thrown is E =>
+  Predicate.hasProperty(thrown, Symbol.for(`vercel.ai.error.${name}`))

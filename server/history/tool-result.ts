@@ -1,0 +1,53 @@
+// What a model is told of a tool's end. Each call has exactly one result, or providers refuse the conversation.
+
+import type { ToolResultPart } from "ai"
+import { type FilePart, type ToolPart } from "#common/message.ts"
+import { type ProviderModel } from "#common/provider.ts"
+
+/** A picture or pages, as the toolkit takes them. */
+type Media = NonNullable<ReturnType<typeof mediaIn>>
+
+export interface ToldResult {
+  readonly output: ToolResultPart["output"]
+  /** What this model does not take from a tool; it gets it from the user. */
+  readonly media: ReadonlyArray<Media>
+}
+
+export const resultOf = ({ state }: ToolPart, model: ProviderModel): ToldResult => {
+  // After a crash, a call may look as if it still ran.
+  if (state.status === "pending" || state.status === "running") return failed("Tool execution aborted")
+  if (state.status === "error") return failed(state.error)
+  if (state.time.compacted !== undefined) return plain("[Old tool result content cleared]")
+
+  const media: Array<Media> = []
+  let text = state.output
+  for (const file of state.attachments ?? []) {
+    const part = mediaIn(file)
+    if (part?.data.data) media.push(part)
+    else text += `\n[Attached ${file.mime}: ${file.filename ?? "file"}]`
+  }
+  if (media.length === 0 || !takesMediaFromTools(model)) return plain(text, media)
+  const words = text.trim() === "" ? [] : [{ type: "text" as const, text }]
+  return { output: { type: "content", value: [...words, ...media] }, media: [] }
+}
+
+const failed = (value: string): ToldResult => ({ output: { type: "error-text", value }, media: [] })
+const plain = (value: string, media: ToldResult["media"] = []): ToldResult => ({
+  output: { type: "text", value },
+  media
+})
+
+const takesMediaFromTools = ({ api }: ProviderModel) => {
+  if (api.npm === "@ai-sdk/anthropic") return true
+  if (api.npm === "@ai-sdk/openai") return api.endpoint !== "chat"
+  return api.npm === "@ai-sdk/google" && /gemini-3/i.test(api.id) && !/gemini-2/i.test(api.id)
+}
+
+/** Nothing for other files: their text was read when they were attached. */
+export const mediaIn = ({ mime, url, filename }: FilePart) => {
+  const [head, data] = url.split(";base64,", 2)
+  if (data === undefined || !head?.startsWith("data:")) return undefined
+  if (!mime.startsWith("image/") && mime !== "application/pdf") return undefined
+  const content = { type: "data" as const, data }
+  return { type: "file" as const, mediaType: mime, data: content, ...(filename !== undefined && { filename }) }
+}

@@ -1,0 +1,77 @@
+// What an answer has used and cost. Sums are made in decimals: they are money.
+
+import { BigDecimal } from "effect"
+import { type ProviderModel } from "#common/provider.ts"
+import { EmptyTokens, type TokenUsage } from "#common/session.ts"
+import { type Usage } from "#server/llm/event.ts"
+import { type ProviderMetadata } from "#server/llm/tool-output.ts"
+
+export interface StepUsage {
+  readonly cost: number
+  readonly tokens: TokenUsage
+}
+
+export const getUsage = ({
+  usage,
+  metadata,
+  model
+}: {
+  readonly usage: Usage
+  readonly metadata?: ProviderMetadata
+  readonly model: Pick<ProviderModel, "cost">
+}): StepUsage => {
+  const input = count(usage.inputTokens)
+  const reasoning = count(usage.reasoningTokens)
+  const cache = {
+    read: count(usage.cacheReadInputTokens),
+    write: count(usage.cacheWriteInputTokens ?? metadata?.["anthropic"]?.["cacheCreationInputTokens"])
+  }
+  const tokens: TokenUsage = {
+    ...(usage.totalTokens !== undefined && { total: usage.totalTokens }),
+    input: count(input - cache.read - cache.write),
+    output: count(count(usage.outputTokens) - reasoning),
+    reasoning,
+    cache
+  }
+  const price = priceFor(model.cost, input)
+  const cost = BigDecimal.sumAll([
+    amount(tokens.input, price.input),
+    amount(tokens.output + reasoning, price.output),
+    amount(cache.read, price.cache.read),
+    amount(cache.write, price.cache.write)
+  ])
+  return { cost: Math.max(BigDecimal.toNumberUnsafe(cost), 0), tokens }
+}
+
+/** The sums of a session after one more step. */
+export const addUsage = ({ cost = 0, tokens = EmptyTokens }: Partial<StepUsage>, step: StepUsage): StepUsage => ({
+  cost: BigDecimal.toNumberUnsafe(
+    BigDecimal.sum(BigDecimal.fromNumberUnsafe(cost), BigDecimal.fromNumberUnsafe(step.cost))
+  ),
+  tokens: {
+    input: tokens.input + step.tokens.input,
+    output: tokens.output + step.tokens.output,
+    reasoning: tokens.reasoning + step.tokens.reasoning,
+    cache: {
+      read: tokens.cache.read + step.tokens.cache.read,
+      write: tokens.cache.write + step.tokens.cache.write
+    }
+  }
+})
+
+/** Providers leave counts out, or send nonsense. */
+const count = (value: unknown) => {
+  const number = Number(value ?? 0)
+  return Number.isFinite(number) ? Math.max(number, 0) : 0
+}
+
+/** Some models cost more once a request is long. */
+const priceFor = ({ tiers = [], experimentalOver200K, ...base }: ProviderModel["cost"], inputTokens: number) => {
+  const reached = tiers.filter(({ tier }) => tier.size < inputTokens).toSorted((a, b) => b.tier.size - a.tier.size)
+  return reached[0] ?? (inputTokens > 200_000 ? experimentalOver200K : undefined) ?? base
+}
+
+const perMillion = BigDecimal.make(1n, 6)
+
+const amount = (tokens: number, price: number) =>
+  BigDecimal.multiplyAll([BigDecimal.fromNumberUnsafe(tokens), BigDecimal.fromNumberUnsafe(price), perMillion])

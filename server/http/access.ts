@@ -1,0 +1,60 @@
+// Who may speak to the server. It reads files and runs commands, so a page that a browser shows by chance must not.
+
+import { timingSafeEqual } from "node:crypto"
+import { type HttpServerRequest, HttpServerResponse } from "effect/http"
+import { type CorsOptions, isAllowedCorsOrigin } from "#server/http/cors.ts"
+import { failure } from "#server/http/error.ts"
+
+export interface AccessOptions extends CorsOptions {
+  /** The address that the server listens on. */
+  readonly hostname: string
+  readonly username: string
+  /** Without one nobody is asked who he is. */
+  readonly password?: string | undefined
+}
+
+type Request = Pick<HttpServerRequest.HttpServerRequest, "method" | "url" | "headers">
+
+/** Makes the test that gives the answer to a request which must not go on. */
+export const makeAccess = (options: AccessOptions) => {
+  const { hostname, username, password } = options
+  const credential = password ? Buffer.from(`${username}:${password}`) : undefined
+  const isLocal = isLoopback(hostname)
+
+  return (request: Request) => {
+    if (!isOwnPage(request, options)) return foreignPage
+    if (credential !== undefined) return matches(credentialFromRequest(request), credential) ? undefined : unauthorized
+    // A foreign name that leads to this machine is the way of a page that wants to pass for one of ours.
+    return isLocal && !isLoopback(request.headers["host"]?.replace(/:\d+$/, "")) ? foreignName : undefined
+  }
+}
+
+const unauthorized = HttpServerResponse.empty({ status: 401, headers: { "www-authenticate": 'Basic realm="kestrune"' } })
+const forbidden = (message: string) => failure(403, { name: "Forbidden", data: { message } })
+const foreignPage = forbidden("Pages of this origin may not change anything here.")
+const foreignName = forbidden(
+  "Without a password the server answers only to localhost. Set KESTRUNE_SERVER_PASSWORD to reach it by another name."
+)
+
+/** Names and addresses that can mean no other machine. */
+const isLoopback = (host = "") => /^(?:(?:.+\.)?localhost|127(?:\.\d{1,3}){3}|\[?::1\]?)$/i.test(host)
+
+/** Browsers hide an answer from a foreign page, but they do send its request. Reading ones do no harm. */
+const isOwnPage = ({ method, headers }: Request, options: CorsOptions) => {
+  const { origin, host } = headers
+  return (
+    method === "GET" ||
+    method === "HEAD" ||
+    isAllowedCorsOrigin(origin, options) ||
+    origin?.endsWith(`//${host}`) === true
+  )
+}
+
+/** "user:password" as the query or, where there is none, the header has it; the query is for clients without headers. */
+const credentialFromRequest = ({ url, headers }: Request) => {
+  const token = url.includes("auth_token=") && new URLSearchParams(url.slice(url.indexOf("?"))).get("auth_token")
+  const encoded = token || /^Basic\s+(.+)$/i.exec(headers["authorization"] ?? "")?.[1]
+  return Buffer.from(encoded ?? "", "base64")
+}
+
+const matches = (given: Buffer, expected: Buffer) => given.length === expected.length && timingSafeEqual(given, expected)

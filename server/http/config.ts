@@ -1,0 +1,66 @@
+// The configuration of a folder, and the providers that it gives.
+
+import { Effect, Record, Schema } from "effect"
+import { HttpServerResponse } from "effect/http"
+import { HttpApi, HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
+import { isRecord } from "#common/json.ts"
+import { ProviderInfo } from "#common/provider.ts"
+import { Config } from "#server/config/config.ts"
+import { ConfigInfo } from "#server/config/schema.ts"
+import { InstanceContextMiddleware, markInstanceForDisposal, WorkspaceRoutingQuery } from "#server/http/instance-context.ts"
+import { operation } from "#server/http/route.ts"
+import { withoutSecrets } from "#server/llm/sensitive-name.ts"
+import { defaultModelIDs } from "#server/provider/model-choice.ts"
+import { Provider } from "#server/provider/provider.ts"
+import { toPublicInfo } from "#server/provider/registry.ts"
+
+const query = WorkspaceRoutingQuery
+
+const ConfigProviders = Schema.Struct({
+  providers: Schema.Array(ProviderInfo),
+  default: Schema.Record(Schema.String, Schema.String)
+}).annotate({ description: "List of providers" })
+
+export const ConfigGroup = HttpApiGroup.make("config")
+  .add(
+    HttpApiEndpoint.get("get", "/config", {
+      query,
+      success: ConfigInfo.annotate({ description: "Get config info" })
+    }).annotateMerge(operation("config.get", "Get configuration")),
+    HttpApiEndpoint.patch("update", "/config", {
+      query,
+      payload: ConfigInfo,
+      success: ConfigInfo.annotate({ description: "Successfully updated config" })
+    }).annotateMerge(operation("config.update", "Update configuration")),
+    HttpApiEndpoint.get("providers", "/config/providers", { query, success: ConfigProviders }).annotateMerge(
+      operation("config.providers", "List config providers")
+    )
+  )
+  .middleware(InstanceContextMiddleware)
+  .annotateMerge(OpenApi.annotations({ title: "config", description: "Experimental HttpApi config routes." }))
+
+export const ConfigHandlers = HttpApiBuilder.group(HttpApi.make("kestrune").add(ConfigGroup), "config", (handlers) =>
+  handlers.handleAll({
+    get: () => Effect.map(Config.use((config) => config.get()), withoutKeys),
+    update: ({ payload, request }) =>
+      Config.use((config) => config.update(payload)).pipe(
+        Effect.orDie,
+        Effect.andThen(markInstanceForDisposal),
+        // What was asked for, and not what became of it together with the rest.
+        Effect.andThen(Effect.orDie(request.json)),
+        Effect.map((body) => HttpServerResponse.jsonUnsafe(body))
+      ),
+    providers: () =>
+      Effect.map(Provider.use((providers) => providers.list()), (providers) => ({
+        providers: Object.values(providers).map(toPublicInfo),
+        default: defaultModelIDs(providers)
+      }))
+  })
+)
+
+/** Providers and outside tools have keys in their settings. They are for the server alone. */
+export const withoutKeys = ({ provider, mcp, ...config }: ConfigInfo): ConfigInfo => ({
+  ...config,
+  ...(provider !== undefined && { provider: Record.map(provider, withoutSecrets) }),
+  ...(isRecord(mcp) && { mcp: Record.map(mcp as Record<string, Schema.Json>, withoutSecrets) })
+})

@@ -1,0 +1,47 @@
+// Which pages may read the server's answers.
+
+import { type HttpServerRequest, HttpServerResponse } from "effect/http"
+
+const ownPages = ["http://localhost:", "http://127.0.0.1:", "mq://renderer"]
+
+/** A caller without an origin is no page of another site. */
+export const isAllowedCorsOrigin = (origin: string | undefined, { cors = [] }: CorsOptions) =>
+  !origin || ownPages.some((start) => origin.startsWith(start)) || cors.includes(origin)
+
+export interface CorsOptions {
+  /** Further origins, exactly as browsers send them. */
+  readonly cors?: ReadonlyArray<string>
+}
+
+const permissions = {
+  "access-control-allow-methods": "GET, HEAD, POST, PUT, PATCH, DELETE",
+  "access-control-allow-headers":
+    "Authorization, Content-Type, x-kestrune-directory, x-kestrune-workspace, x-kestrune-ticket, x-quorvel-model-prices",
+  "access-control-max-age": "600"
+}
+
+/** The answer to a browser that asks before it sends the request itself. */
+export const preflightAnswer = ({ method, headers }: HttpServerRequest.HttpServerRequest, options: CorsOptions) =>
+  method === "OPTIONS" &&
+  headers["access-control-request-method"] !== undefined &&
+  isAllowedCorsOrigin(headers["origin"], options)
+    ? HttpServerResponse.empty({ status: 204, headers: permissions })
+    : undefined
+
+/** Lets an allowed page read the answer, whatever that is. */
+export const withCorsHeaders = (
+  answer: HttpServerResponse.HttpServerResponse,
+  { headers: { origin } }: HttpServerRequest.HttpServerRequest,
+  options: CorsOptions
+) => {
+  if (!origin) return answer
+  const varying = withVary(answer, "Origin")
+  return isAllowedCorsOrigin(origin, options)
+    ? HttpServerResponse.setHeader(varying, "access-control-allow-origin", origin)
+    : varying
+}
+
+export const withVary = (answer: HttpServerResponse.HttpServerResponse, header: string) => {
+  const vary = answer.headers["vary"]
+  return HttpServerResponse.setHeader(answer, "vary", vary === undefined ? header : `${vary}, ${header}`)
+}

@@ -1,0 +1,75 @@
+// Open event streams: every client reads at its own pace, and nobody who announces something waits for one.
+
+import { Readable } from "node:stream"
+import { Context, Effect } from "effect"
+import { HttpServerResponse } from "effect/http"
+import { Event, type GlobalEvent } from "#common/event.ts"
+import { generateID } from "#common/identifier.ts"
+import { GlobalBus } from "#server/runtime/global-bus.ts"
+
+const heartbeatMs = 10_000
+/** What a client may leave unread. After that it has to connect again, and reloads what it shows anyway. */
+const maxUnreadBytes = 64 * 1024 * 1024
+
+const headers = {
+  "content-type": "text/event-stream",
+  "cache-control": "no-cache, no-transform",
+  "x-accel-buffering": "no",
+  "x-content-type-options": "nosniff"
+}
+
+/** The streams that a listener has open, each as the function that ends it. */
+export class OpenStreams extends Context.Service<OpenStreams, Set<() => void>>()("@kestrune/http/OpenStreams") {}
+
+/**
+ * Answers with everything that the server announces, or with the events of one folder until that is closed. The stream
+ * also ends when the client goes and when the server stops.
+ */
+export const openStream = Effect.fnUntraced(function* (directory?: string) {
+  const open = yield* OpenStreams
+  const stream = new Readable({ read: () => {} })
+
+  const send = (item: object) => {
+    stream.push(frame(item))
+    if (stream.readableLength > maxUnreadBytes) stream.destroy(new Error("the client reads too slowly"))
+  }
+  const forward = (event: GlobalEvent) => {
+    if (directory === undefined) return send(event)
+    if (event.directory !== directory || event.payload.type === "sync") return
+    send(event.payload)
+    if (event.payload.type === Event.InstanceDisposed.type) end()
+  }
+  const tell = ({ type }: { readonly type: string }) =>
+    forward({ ...(directory && { directory }), payload: { id: generateID("event"), type, properties: {} } })
+  const heartbeat = setInterval(tell, heartbeatMs, Event.ServerHeartbeat)
+
+  const stopListening = () => {
+    clearInterval(heartbeat)
+    GlobalBus.off(forward)
+    open.delete(end)
+  }
+  const end = () => {
+    stopListening()
+    stream.push(null)
+  }
+
+  GlobalBus.on(forward)
+  open.add(end)
+  tell(Event.ServerConnected)
+
+  const name = directory === undefined ? "global event" : "event"
+  yield* Effect.addFinalizer(() => Effect.andThen(Effect.sync(stopListening), Effect.logInfo(`${name} disconnected`)))
+  yield* Effect.logInfo(`${name} connected`)
+  return HttpServerResponse.raw(stream, { headers })
+})
+
+const frames = new WeakMap<object, Buffer>()
+
+/** One encoding serves all clients. */
+const frame = (item: object) => {
+  const known = frames.get(item)
+  if (known !== undefined) return known
+  const made = Buffer.from(`data: ${JSON.stringify(item)}\n\n`)
+  frames.set(item, made)
+  return made
+}

@@ -1,0 +1,70 @@
+// Tool calls that wait for the user's word.
+
+import { Effect, Schema } from "effect"
+import { HttpApi, HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
+import { PermissionReply, PermissionRequest } from "#common/permission.ts"
+import { InstanceContextMiddleware, WorkspaceRoutingQuery } from "#server/http/instance-context.ts"
+import { operation } from "#server/http/route.ts"
+import { Permission } from "#server/session/permission.ts"
+
+const query = WorkspaceRoutingQuery
+const text = Schema.String
+const answering = "Approve or deny a permission request from the AI assistant."
+
+export class PermissionNotFoundError extends Schema.TaggedError<PermissionNotFoundError>()(
+  "PermissionNotFoundError",
+  { requestID: text, message: text },
+  { httpApiStatus: 404 }
+) {}
+
+export const PermissionGroup = HttpApiGroup.make("permission")
+  .add(
+    HttpApiEndpoint.get("list", "/permission", {
+      query,
+      success: Schema.Array(PermissionRequest).annotate({ description: "List of pending permissions" })
+    }).annotateMerge(
+      operation(
+        "permission.list",
+        "List pending permissions",
+        "Get all pending permission requests across all sessions."
+      )
+    ),
+    HttpApiEndpoint.post("reply", "/permission/:requestID/reply", {
+      params: { requestID: text },
+      query,
+      payload: Schema.Struct({ reply: PermissionReply, message: Schema.optionalKey(text) }),
+      success: Schema.Boolean.annotate({ description: "Permission processed successfully" }),
+      error: PermissionNotFoundError
+    }).annotateMerge(operation("permission.reply", "Respond to permission request", answering)),
+    HttpApiEndpoint.post("respond", "/session/:sessionID/permissions/:permissionID", {
+      params: { sessionID: text, permissionID: text },
+      query,
+      payload: Schema.Struct({ response: PermissionReply }),
+      success: Schema.Boolean,
+      error: PermissionNotFoundError
+    })
+      .annotateMerge(operation("permission.respond", "Respond to permission", answering))
+      .annotate(OpenApi.Deprecated, true)
+  )
+  .middleware(InstanceContextMiddleware)
+  .annotateMerge(OpenApi.annotations({ title: "permission", description: "Experimental HttpApi permission routes." }))
+
+export const PermissionHandlers = HttpApiBuilder.group(
+  HttpApi.make("kestrune").add(PermissionGroup),
+  "permission",
+  (handlers) =>
+    handlers.handleAll({
+      list: () => Permission.use((permissions) => permissions.list()),
+      reply: ({ params, payload }) => reply({ ...params, ...payload }),
+      respond: ({ params, payload }) => reply({ requestID: params.permissionID, reply: payload.response })
+    })
+)
+
+const reply = (input: { readonly requestID: string; readonly reply: PermissionReply; readonly message?: string }) =>
+  Permission.use((permissions) => permissions.reply(input)).pipe(
+    Effect.as(true),
+    Effect.mapError(
+      ({ requestID }) =>
+        new PermissionNotFoundError({ requestID, message: `Permission request not found: ${requestID}` })
+    )
+  )

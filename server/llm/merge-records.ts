@@ -1,0 +1,13 @@
+import { isRecord, type JsonRecord } from "#common/json.ts"
+
+/** Later values win; records inside are merged, everything else is replaced. */
+export const mergeRecords = (...records: ReadonlyArray<JsonRecord>): JsonRecord => {
+  const merged: Record<string, unknown> = {}
+  for (const record of records) {
+    for (const [name, value] of Object.entries(record)) {
+      const known = merged[name]
+      merged[name] = isRecord(known) && isRecord(value) ? mergeRecords(known, value) : value
+    }
+  }
+  return merged
+}

@@ -1,0 +1,85 @@
+import { assert, it } from "vitest"
+import { options, providerOptions, smallOptions, temperature, topK, topP } from "#server/provider/call-options.ts"
+import { fromCataloxModel } from "#server/provider/catalox-record.ts"
+
+const compatible = "@ai-sdk/openai-compatible"
+const model = (npm: string, id: string, providerID = "p", reasoning = false) =>
+  fromCataloxModel({ id: providerID, name: "P", npm }, { id, name: id, reasoning, limit: { context: 0, output: 0 } })
+
+it.each([
+  ["gemini-3-pro-preview", 1, 0.95, 64],
+  ["gemini-2.0-flash", undefined, undefined, undefined],
+  ["gemini-3.5-flash", 1, 0.95, 64],
+  ["gemini-3.5-flash-lite", undefined, undefined, undefined],
+  ["Kimi-K2-Instruct", 0.6, undefined, undefined],
+  ["kimi-k2-thinking", 1, undefined, undefined],
+  ["kimi-k2.5", 1, 0.95, undefined],
+  ["minimax-m2", 1, 0.95, 20],
+  ["minimax-m2.1", 1, 0.95, 40],
+  ["claude-sonnet-4-5", undefined, undefined, undefined],
+  ["deepseek-v4-flash", undefined, undefined, undefined]
+])("samples %s as its makers say", (id, ...expected) => {
+  const asked = model(compatible, id)
+  assert.deepStrictEqual([temperature(asked), topP(asked), topK(asked)], expected)
+})
+
+const summary = { reasoningSummary: "auto", include: ["reasoning.encrypted_content"] }
+const openai = { store: false, promptCacheKey: "ses" }
+
+it.each([
+  [model("@ai-sdk/openai", "gpt-5.1"), { ...openai, reasoningEffort: "medium", ...summary, textVerbosity: "low" }],
+  [model("@ai-sdk/openai", "gpt-5.1-codex"), { ...openai, reasoningEffort: "medium", ...summary }],
+  [model("@ai-sdk/openai", "gpt-5-pro"), openai],
+  [model("@ai-sdk/openai", "gpt-5-chat-latest"), openai],
+  [model(compatible, "gpt-5", "kestrune-x"), { reasoningEffort: "medium", promptCacheKey: "ses", ...summary }],
+  [model("@ai-sdk/anthropic", "claude-opus-5"), {}],
+  [model("@ai-sdk/anthropic", "glm-5"), { toolStreaming: false }],
+  [
+    model("@ai-sdk/anthropic", "k3", "kimi", true),
+    { toolStreaming: false, thinking: { type: "adaptive", display: "summarized" }, effort: "high" }
+  ],
+  [model("@ai-sdk/google", "gemini-2.5-pro", "p", true), { thinkingConfig: { includeThoughts: true } }],
+  [
+    model("@ai-sdk/google", "gemini-3-pro", "p", true),
+    { thinkingConfig: { includeThoughts: true, thinkingLevel: "high" } }
+  ],
+  [model(compatible, "glm-5", "zhipuai"), { thinking: { type: "enabled", clear_thinking: false } }],
+  [model(compatible, "qwen3", "alibaba-cn", true), { enable_thinking: true }],
+  [model(compatible, "qwen3"), {}]
+])("sets what $providerID's $id wants", (asked, expected) => {
+  assert.deepStrictEqual(options({ model: asked, sessionID: "ses", providerOptions: {} }), expected)
+})
+
+it("leaves the cache key to the user", () => {
+  const keyOf = (npm: string, setCacheKey: boolean) =>
+    options({ model: model(npm, "m"), sessionID: "ses", providerOptions: { setCacheKey } })["promptCacheKey"]
+  assert.deepStrictEqual([keyOf("@ai-sdk/openai", false), keyOf(compatible, true)], [undefined, "ses"])
+})
+
+const bound = { type: "adaptive", blockBinding: { prefixMismatchBehavior: "drop_block" } }
+
+it.each([
+  [model(compatible, "m", "lab.local"), { a: 1 }, { lab: { a: 1 } }],
+  [model("@ai-sdk/openai", "o5", "work", true), {}, { openai: { forceReasoning: true } }],
+  [model("@ai-sdk/openai", "gpt-4"), { store: false }, { openai: { store: false } }],
+  [model("@ai-sdk/anthropic", "claude-opus-5-1"), {}, { anthropic: { thinking: bound } }],
+  [model("@ai-sdk/anthropic", "claude-opus-5-2-mythos"), {}, { anthropic: { thinking: bound } }],
+  [model("@ai-sdk/anthropic", "claude-mythos-5-1"), {}, { anthropic: {} }],
+  [model("@ai-sdk/anthropic", "claude-opus-5"), {}, { anthropic: {} }],
+  [
+    model("@ai-sdk/anthropic", "claude-opus-5-1"),
+    { thinking: { type: "disabled" } },
+    { anthropic: { thinking: { type: "disabled" } } }
+  ],
+  [model("@ai-sdk/anthropic", "claude-opus-5-1"), { thinking: { blockBinding: false } }, { anthropic: {} }]
+])("files the settings of $api.npm's $id where its package looks", (asked, settings, expected) => {
+  assert.deepStrictEqual(providerOptions(asked, settings), expected)
+})
+
+it("thinks little about side work", () => {
+  assert.deepStrictEqual(smallOptions(model("@ai-sdk/openai", "gpt-5")), { store: false })
+  assert.deepStrictEqual(smallOptions(model(compatible, "google/gemini", "openrouter")), {
+    reasoning: { enabled: false }
+  })
+  assert.deepStrictEqual(smallOptions(model(compatible, "qwen")), {})
+})

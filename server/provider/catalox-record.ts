@@ -1,0 +1,175 @@
+// The records of the catalogue feed, and what this server's own records make of them.
+
+import { Option, Schema } from "effect"
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import { type ProviderCost, type ProviderInfo, type ProviderModalities, type ProviderModel } from "#common/provider.ts"
+
+const text = Schema.String
+const number = Schema.Finite
+const flag = Schema.optionalKey(Schema.Boolean)
+const optional = Schema.optionalKey
+
+const prices = { input: number, output: number, cache_read: optional(number), cache_write: optional(number) }
+const FeedCost = Schema.Struct({
+  ...prices,
+  tiers: optional(
+    Schema.Array(Schema.Struct({ ...prices, tier: Schema.Struct({ type: Schema.Literal("context"), size: number }) }))
+  ),
+  context_over_200k: optional(Schema.Struct(prices))
+})
+type FeedCost = typeof FeedCost.Type
+
+const FeedMode = Schema.Struct({
+  cost: optional(FeedCost),
+  provider: optional(
+    Schema.Struct({
+      body: optional(Schema.Record(text, Schema.Unknown)),
+      headers: optional(Schema.Record(text, text))
+    })
+  )
+})
+
+export const FeedModel = Schema.Struct({
+  id: text,
+  name: text,
+  family: optional(text),
+  release_date: optional(text),
+  attachment: flag,
+  reasoning: flag,
+  temperature: flag,
+  tool_call: flag,
+  interleaved: optional(Schema.Union([Schema.Boolean, text, Schema.Struct({ field: text })])),
+  cost: optional(FeedCost),
+  limit: Schema.Struct({ context: number, input: optional(number), output: number }),
+  modalities: optional(Schema.Struct({ input: optional(Schema.Array(text)), output: optional(Schema.Array(text)) })),
+  experimental: optional(Schema.Struct({ modes: optional(Schema.Record(text, FeedMode)) })),
+  status: optional(Schema.Literals(["alpha", "beta", "deprecated", "active"])),
+  provider: optional(Schema.Struct({ npm: optional(text), api: optional(text) }))
+})
+export type FeedModel = typeof FeedModel.Type
+
+const providerFields = {
+  id: text,
+  name: text,
+  env: optional(Schema.Array(text)),
+  api: optional(text),
+  npm: optional(text)
+}
+const FeedProvider = Schema.Struct({ ...providerFields, models: Schema.Record(text, Schema.Unknown) })
+export type FeedProvider = Omit<typeof FeedProvider.Type, "models"> & {
+  readonly models: Readonly<Record<string, FeedModel>>
+}
+export type Feed = Readonly<Record<string, FeedProvider>>
+
+const decodeProvider = Schema.decodeUnknownOption(FeedProvider)
+const decodeModel = Schema.decodeUnknownOption(FeedModel)
+
+/** Keeps every record that makes sense. */
+export const readFeed = (json: string): Feed => {
+  const feed: unknown = JSON.parse(json)
+  if (!isRecord(feed)) throw new Error("The model catalogue is no JSON object")
+  return collect(feed, (value) =>
+    Option.map(decodeProvider(value), (provider) => ({ ...provider, models: collect(provider.models, decodeModel) }))
+  )
+}
+
+const collect = <A>(record: JsonRecord, read: (value: unknown) => Option.Option<A>): Record<string, A> =>
+  Object.fromEntries(
+    Object.entries(record).flatMap(([key, value]) => Option.toArray(read(value)).map((known) => [key, known]))
+  )
+
+export const openaiCompatible = "@ai-sdk/openai-compatible"
+
+export const fromCataloxProvider = (provider: FeedProvider): ProviderInfo => ({
+  id: provider.id,
+  name: provider.name,
+  source: "custom",
+  env: provider.env ?? [],
+  options: {},
+  models: Object.fromEntries(
+    Object.entries(provider.models).flatMap(([id, model]) => {
+      const base = fromCataloxModel(provider, model)
+      return [[id, base] as const, ...modesOf(base, model).map((mode) => [mode.id, mode] as const)]
+    })
+  )
+})
+
+export const fromCataloxModel = (provider: Omit<FeedProvider, "models">, model: FeedModel): ProviderModel => ({
+  id: model.id,
+  providerID: provider.id,
+  name: model.name,
+  ...(model.family !== undefined && { family: model.family }),
+  api: {
+    id: model.id,
+    url: model.provider?.api ?? provider.api ?? "",
+    npm: model.provider?.npm ?? provider.npm ?? openaiCompatible
+  },
+  status: model.status ?? "active",
+  headers: {},
+  options: {},
+  cost: costOf(model.cost),
+  limit: model.limit,
+  capabilities: {
+    temperature: model.temperature ?? false,
+    reasoning: model.reasoning ?? false,
+    attachment: model.attachment ?? false,
+    toolcall: model.tool_call ?? true,
+    input: modalities(model.modalities?.input),
+    output: modalities(model.modalities?.output),
+    interleaved: typeof model.interleaved === "string" ? { field: model.interleaved } : (model.interleaved ?? false)
+  },
+  release_date: model.release_date ?? "",
+  variants: {}
+})
+
+/** Each mode of a model, such as a faster one, is offered as a model of its own. */
+const modesOf = (base: ProviderModel, model: FeedModel): ReadonlyArray<ProviderModel> =>
+  Object.entries(model.experimental?.modes ?? {}).map(([name, { cost, provider }]) => ({
+    ...base,
+    id: `${model.id}-${name}`,
+    name: `${model.name} ${name.charAt(0).toUpperCase()}${name.slice(1)}`,
+    cost: cost === undefined ? base.cost : { ...base.cost, ...costOf(cost) },
+    headers: provider?.headers ?? base.headers,
+    options: provider?.body === undefined ? base.options : modeOptions(base, provider.body)
+  }))
+
+/** Request fields of a mode, under the names that the toolkit gives them. */
+const modeOptions = ({ api }: ProviderModel, body: JsonRecord): JsonRecord =>
+  Object.fromEntries(
+    Object.entries(body).map(([name, value]) => {
+      if (
+        api.npm === "@ai-sdk/openai" &&
+        name === "reasoning" &&
+        isRecord(value) &&
+        typeof value["mode"] === "string"
+      ) {
+        return ["reasoningMode", value["mode"]]
+      }
+      return [name.replace(/_([a-z])/g, (_, letter: string) => letter.toUpperCase()), value]
+    })
+  )
+
+const costOf = (cost: FeedCost = { input: 0, output: 0 }): ProviderCost => ({
+  ...pricesOf(cost),
+  ...(cost.tiers !== undefined && { tiers: cost.tiers.map(({ tier, ...prices }) => ({ ...pricesOf(prices), tier })) }),
+  ...(cost.context_over_200k !== undefined && { experimentalOver200K: pricesOf(cost.context_over_200k) })
+})
+
+const pricesOf = ({
+  input,
+  output,
+  cache_read = 0,
+  cache_write = 0
+}: Omit<FeedCost, "tiers" | "context_over_200k">) => ({
+  input,
+  output,
+  cache: { read: cache_read, write: cache_write }
+})
+
+const modalities = (named: ReadonlyArray<string> = []): ProviderModalities => ({
+  text: named.includes("text"),
+  audio: named.includes("audio"),
+  image: named.includes("image"),
+  video: named.includes("video"),
+  pdf: named.includes("pdf")
+})

@@ -1,0 +1,80 @@
+// How requests leave for model providers and the catalogue, and how long they may take.
+
+import type { RequestInit as UndiciInit } from "undici"
+import { tookTooLong, webPage } from "#server/llm/call-error.ts"
+import { HeaderTimeoutError, ResponseStreamError } from "#server/provider/error.ts"
+
+/** In milliseconds; false means as long as it takes. */
+export interface TimeLimits {
+  /** The whole request; without it there is no such limit. */
+  readonly timeout?: number | false | null
+  readonly headerTimeout?: number | false
+  /** Between two pieces of a streamed answer. */
+  readonly chunkTimeout?: number | false
+}
+
+const patienceMs = 300_000
+/** Timers with a longer delay fire at once. */
+const longestDelayMs = 2 ** 31 - 1
+
+/** A fetch function that keeps the limits. */
+export const limitedFetch =
+  ({ timeout, headerTimeout = patienceMs, chunkTimeout = patienceMs }: TimeLimits): typeof fetch =>
+  async (input, init) => {
+    const own = new AbortController()
+    /** Ends the request after a time; what it returns calls that off. */
+    const limit = (ms: number | false | null | undefined, reason: (ms: number) => Error) => {
+      if (typeof ms !== "number") return () => {}
+      const timer = setTimeout(() => own.abort(reason(ms)), Math.min(ms, longestDelayMs)).unref()
+      return () => clearTimeout(timer)
+    }
+
+    limit(timeout, tookTooLong)
+    const hasAnswered = limit(headerTimeout, (ms) => new HeaderTimeoutError(ms))
+    const signal = init?.signal ? AbortSignal.any([init.signal, own.signal]) : own.signal
+    const response = await send(input, { ...init, signal }).finally(hasAnswered)
+
+    const type = response.headers.get("content-type") ?? ""
+    if (response.ok && type.includes("text/html")) {
+      own.abort()
+      throw webPage(String(input))
+    }
+    if (response.body === null || !type.includes("text/event-stream")) return response
+    const reader = response.body.getReader()
+    const body = new ReadableStream<Uint8Array>({
+      async pull(controller) {
+        const hasSpoken = limit(chunkTimeout, () => new ResponseStreamError())
+        const { done, value } = await reader.read().finally(hasSpoken)
+        if (done) controller.close()
+        else controller.enqueue(value)
+      },
+      cancel: (reason) => reader.cancel(reason)
+    })
+    return new Response(body, response)
+  }
+
+/** Sends a request that may take for ever: Node's own fetch gives up after five minutes of silence. */
+export const send: typeof fetch = async (input, init) => {
+  transport ??= openTransport()
+  const request = await transport
+  // Both sides mean the same standard, in types of their own.
+  return (await request(String(input), init as UndiciInit | undefined)) as unknown as Response
+}
+
+let transport: ReturnType<typeof openTransport> | undefined
+
+export const openTransport = async () => {
+  const { Agent, EnvHttpProxyAgent, fetch } = await import("undici")
+  // A call that stalls must not hold up another one on the same connection.
+  const options = { allowH2: false }
+  const patient = (agent: InstanceType<typeof Agent | typeof EnvHttpProxyAgent>) =>
+    agent.compose(
+      (dispatch) => (request, handler) => dispatch({ ...request, headersTimeout: 0, bodyTimeout: 0 }, handler)
+    )
+  const direct = patient(new Agent(options))
+  const outside = patient(new EnvHttpProxyAgent(options))
+
+  return (url: string, init?: UndiciInit) => fetch(url, { ...init, dispatcher: isLoopback(url) ? direct : outside })
+}
+
+const isLoopback = (url: string) => /^(localhost|.*\.localhost|127\.[\d.]+|\[::1\])$/.test(new URL(url).hostname)

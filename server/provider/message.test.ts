@@ -1,0 +1,92 @@
+import type { ModelMessage } from "ai"
+import { assert, describe, it } from "vitest"
+import { fromCataloxModel } from "#server/provider/catalox-record.ts"
+import { message } from "#server/provider/message.ts"
+
+const model = (npm: string, id: string, providerID = "p") =>
+  fromCataloxModel({ id: providerID, name: "P", npm }, { id, name: id, limit: { context: 0, output: 0 } })
+const plain = model("@ai-sdk/openai-compatible", "qwen")
+
+describe("what a model cannot read", () => {
+  const cases = [
+    [
+      "application/pdf",
+      "论文.pdf",
+      'ERROR: Cannot read "论文.pdf" (this model does not support pdf input). Inform the user.'
+    ],
+    ["image/png", "", "ERROR: Cannot read image (this model does not support image input). Inform the user."],
+    ["application/zip", "a.zip", undefined]
+  ] as const
+  it.each(cases)("%s", (mediaType, filename, text) => {
+    const file = { type: "file" as const, mediaType, filename, data: { type: "data" as const, data: "AAAA" } }
+    const [told] = message([{ role: "user", content: [file] }], plain, {})
+    assert.deepStrictEqual(told?.content, [text === undefined ? file : { type: "text", text }])
+  })
+
+  it("is half a character, and an empty picture", () => {
+    const sees = {
+      ...plain,
+      capabilities: { ...plain.capabilities, input: { ...plain.capabilities.input, image: true } }
+    }
+    const empty = { type: "file" as const, mediaType: "image/png", data: { type: "data" as const, data: "" } }
+    const output = { type: "text" as const, value: "\ud83e" }
+    const told = message(
+      [
+        { role: "user", content: [empty] },
+        { role: "tool", content: [{ type: "tool-result", toolCallId: "c", toolName: "read", output }] }
+      ],
+      sees,
+      {}
+    )
+    assert.include(JSON.stringify(told[0]), "empty or corrupted")
+    assert.include(JSON.stringify(told[1]), "\ufffd")
+  })
+})
+
+describe("marks for the prompt cache", () => {
+  const conversation: ReadonlyArray<ModelMessage> = [
+    ...["a", "b", "c"].map((content) => ({ role: "system" as const, content })),
+    ...["d", "e", "f"].map((text) => ({
+      role: "user" as const,
+      content: [
+        { type: "text" as const, text: "" },
+        { type: "text" as const, text }
+      ]
+    }))
+  ]
+  const marked = (target: object | undefined) => target !== undefined && "providerOptions" in target
+  /** Where the marks are: on a message as "a", on its last part as "f+". */
+  const marks = (npm: string, id: string, providerID?: string, options = {}) =>
+    message(conversation, model(npm, id, providerID), options).flatMap(({ content, ...told }) => {
+      const last = typeof content === "string" ? undefined : (content.at(-1) as { text: string })
+      const name = last?.text ?? content
+      return marked(told) ? [name] : marked(last) ? [`${name}+`] : []
+    })
+
+  it.each([
+    [
+      "on messages for Claude's own provider",
+      marks("@ai-sdk/anthropic", "claude-5", "anthropic"),
+      ["a", "b", "e", "f"]
+    ],
+    ["on parts behind a proxy", marks("@ai-sdk/openai-compatible", "claude-5"), ["a", "b", "e+", "f+"]],
+    ["none where the package does it", marks("@ai-sdk/anthropic", "claude-5", "p", { cacheControl: {} }), []],
+    ["none for others", marks("@ai-sdk/openai", "gpt-5"), []]
+  ])("%s", (_, found, expected) => assert.deepStrictEqual(found, expected))
+})
+
+it("sends no identifiers that the provider would not know", () => {
+  const openai = { itemId: "rs_1", reasoningEncryptedContent: "x" }
+  const call = { type: "tool-call" as const, toolCallId: "functions.read:0", toolName: "read", input: {} }
+  const said: ReadonlyArray<ModelMessage> = [
+    { role: "assistant", content: [{ type: "reasoning", text: "", providerOptions: { openai } }, call] }
+  ]
+  const told = (npm: string, id: string, options = {}) =>
+    message(said, model(npm, id), options)[0]?.content as Array<any>
+
+  const forgotten = { openai: { reasoningEncryptedContent: "x" } }
+  assert.deepStrictEqual(told("@ai-sdk/openai", "gpt-5")[0].providerOptions, forgotten)
+  assert.deepStrictEqual(told("@ai-sdk/openai", "gpt-5", { store: true })[0].providerOptions, { openai })
+  assert.strictEqual(told("@ai-sdk/openai", "gpt-5")[1].toolCallId, "functions.read:0")
+  assert.strictEqual(told("@ai-sdk/anthropic", "claude-5")[1].toolCallId, "functions_read_0")
+})

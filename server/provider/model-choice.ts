@@ -1,0 +1,84 @@
+// Which model is taken where nobody named one, and which one somebody may have meant.
+
+import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
+
+/** Parts of model names, the least wanted first: the small, the special and the ageing stand before the rest. */
+const priorities = "claude-3 chat-latest codex -mini -nano -lite -flash haiku -pro gemini gpt- opus sonnet".split(" ")
+const priorityOf = ({ id }: ProviderModel) => priorities.findIndex((part) => id.includes(part))
+
+/** The most wanted model first. */
+export const sort = (models: ReadonlyArray<ProviderModel>) =>
+  models.toSorted(
+    (one, other) =>
+      priorityOf(other) - priorityOf(one) ||
+      Number(other.id.includes("latest")) - Number(one.id.includes("latest")) ||
+      descending(one.id, other.id)
+  )
+
+const descending = (one: string, other: string) => (one === other ? 0 : one > other ? -1 : 1)
+
+/** By provider, for all that have a model. */
+export const defaultModelIDs = (providers: Readonly<Record<string, ProviderInfo>>): Record<string, string> =>
+  Object.fromEntries(
+    Object.entries(providers).flatMap(([id, { models }]) =>
+      sort(Object.values(models))
+        .slice(0, 1)
+        .map((model) => [id, model.id])
+    )
+  )
+
+/** Families that are quick and cheap, the most wanted first. */
+const smallFamilies = "claude-haiku gemini-flash-lite gemini-flash gpt-nano gpt-mini glm-flash qwen-flash".split(" ")
+
+/** A provider's model for side work such as titles. */
+export const smallModel = ({ id, models }: ProviderInfo): ProviderModel | undefined => {
+  const newestFirst = Object.values(models).toSorted(
+    (one, other) => descending(one.release_date, other.release_date) || descending(one.id, other.id)
+  )
+  const families = id.startsWith("kestrune") ? ["gpt-nano"] : smallFamilies
+  return families.flatMap((family) => newestFirst.find((model) => model.family === family) ?? [])[0]
+}
+
+/** At most three models that a misspelt name may stand for. */
+export const modelSuggestions = (
+  provider: ProviderInfo | undefined,
+  requested: string,
+  enableExperimentalModels: boolean
+): ReadonlyArray<string> => {
+  const candidates = Object.values(provider?.models ?? {})
+    .filter(({ status }) => status !== "deprecated" && (status !== "alpha" || enableExperimentalModels))
+    .map(({ id }) => id)
+  const close = fuzzyMatches(candidates, requested)
+  if (close.length > 0) return close
+
+  const words = requested.toLowerCase().split(/[^a-z0-9]+/)
+  const shared = (id: string) => words.filter((word) => word.length > 1 && id.toLowerCase().includes(word)).length
+  return candidates
+    .filter((id) => shared(id) > 0)
+    .toSorted((one, other) => shared(other) - shared(one) || descending(other, one))
+    .slice(0, 3)
+}
+
+/** Names that hold the letters asked for in their order, the tightest first. */
+export const fuzzyMatches = (names: ReadonlyArray<string>, requested: string): ReadonlyArray<string> =>
+  names
+    .flatMap((name) => {
+      const spread = spreadOf(name.toLowerCase(), requested.toLowerCase())
+      return spread === undefined ? [] : [{ name, spread }]
+    })
+    .toSorted((one, other) => one.spread - other.spread || one.name.length - other.name.length)
+    .slice(0, 3)
+    .map(({ name }) => name)
+
+/** How many other letters stand between those asked for. */
+const spreadOf = (name: string, letters: string) => {
+  let spread = 0
+  let end = -1
+  for (const letter of letters) {
+    const found = name.indexOf(letter, end + 1)
+    if (found < 0) return undefined
+    if (end >= 0) spread += found - end - 1
+    end = found
+  }
+  return spread
+}

@@ -1,0 +1,116 @@
+// Providers accept different parts of JSON Schema for a tool's arguments.
+
+import { isRecord } from "#common/json.ts"
+import { type ProviderModel } from "#common/provider.ts"
+
+type Rewrite = (node: unknown) => unknown
+
+/** The schema of a tool's arguments as this model's provider takes it. */
+export const schema = ({ api, providerID }: ProviderModel, node: unknown): unknown => {
+  const rewrites: ReadonlyArray<readonly [applies: boolean, rewrite: Rewrite]> = [
+    [api.npm === "@ai-sdk/openai", sanitizeOpenAISchema],
+    [providerID === "moonshotai" || /kimi/i.test(api.id), moonshot],
+    [providerID === "google" || api.id.includes("gemini"), gemini]
+  ]
+  return rewrites.reduce((result, [applies, rewrite]) => (applies ? rewrite(result) : result), node)
+}
+
+const typeNames = ["string", "number", "boolean", "integer", "object", "array", "null"]
+const compositions = ["anyOf", "oneOf", "allOf"]
+
+const mapValues = (record: Readonly<Record<string, unknown>>, change: Rewrite) =>
+  Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(value)]))
+
+const hasComposition = (node: Readonly<Record<string, unknown>>) =>
+  compositions.some((name) => Array.isArray(node[name]))
+
+/** A strict subset: whatever it has no word for is dropped, and every node says its type. */
+export const sanitizeOpenAISchema: Rewrite = (node) => {
+  if (typeof node === "boolean") return { type: "string" }
+  if (Array.isArray(node)) return node.map(sanitizeOpenAISchema)
+  if (!isRecord(node)) return node
+
+  const result: Record<string, unknown> = {}
+  for (const name of ["$ref", "description"]) if (typeof node[name] === "string") result[name] = node[name]
+  if ("const" in node) result["enum"] = [node["const"]]
+  else if (Array.isArray(node["enum"])) result["enum"] = node["enum"]
+  if (isRecord(node["properties"])) result["properties"] = mapValues(node["properties"], sanitizeOpenAISchema)
+  if (Array.isArray(node["required"])) result["required"] = node["required"].filter((name) => typeof name === "string")
+  if (node["items"] !== undefined) result["items"] = sanitizeOpenAISchema(node["items"])
+  const additional = node["additionalProperties"]
+  if (additional !== undefined) {
+    result["additionalProperties"] = typeof additional === "boolean" ? additional : sanitizeOpenAISchema(additional)
+  }
+  for (const name of compositions) if (Array.isArray(node[name])) result[name] = sanitizeOpenAISchema(node[name])
+  for (const name of ["$defs", "definitions"]) {
+    if (isRecord(node[name])) result[name] = mapValues(node[name], sanitizeOpenAISchema)
+  }
+
+  const declared = [node["type"]].flat().filter((type) => typeNames.includes(type as string))
+  if (declared.length === 0 && ("$ref" in result || hasComposition(result))) return result
+  const types = declared.length > 0 ? declared : inferTypes(node, result)
+  if (types.length === 0) return {}
+  result["type"] = types.length === 1 ? types[0] : types
+  if (types.includes("object")) result["properties"] ??= {}
+  if (types.includes("array")) result["items"] ??= { type: "string" }
+  return result
+}
+
+const inferTypes = (node: Readonly<Record<string, unknown>>, result: Readonly<Record<string, unknown>>) => {
+  const has = (...names: ReadonlyArray<string>) => names.some((name) => name in node)
+  if (has("properties", "required", "additionalProperties")) return ["object"]
+  if (has("items", "prefixItems")) return ["array"]
+  if ("enum" in result || has("format")) return ["string"]
+  return has("minimum", "maximum", "exclusiveMinimum", "exclusiveMaximum", "multipleOf") ? ["number"] : []
+}
+
+/** No tuples, and nothing beside a reference. */
+const moonshot: Rewrite = (node) => {
+  if (Array.isArray(node)) return node.map(moonshot)
+  if (!isRecord(node)) return node
+  if (typeof node["$ref"] === "string") return { $ref: node["$ref"] }
+  const result = mapValues(node, moonshot)
+  return Array.isArray(result["items"]) ? { ...result, items: result["items"][0] ?? {} } : result
+}
+
+const schemaWords = (
+  "type properties items prefixItems enum const $ref additionalProperties " +
+  "patternProperties required not if then else"
+).split(" ")
+
+/** One type for each node, enumerations of texts only. */
+const gemini: Rewrite = (node) => {
+  if (Array.isArray(node)) return node.map(gemini)
+  if (!isRecord(node)) return node
+
+  const result: Record<string, unknown> = mapValues(node, gemini)
+  if (Array.isArray(node["enum"])) {
+    result["enum"] = node["enum"].map(String)
+    if (result["type"] === "integer" || result["type"] === "number") result["type"] = "string"
+  }
+  if (Array.isArray(result["type"])) {
+    const types = result["type"].filter((type) => type !== "null")
+    if (types.length === 0) result["type"] = "null"
+    else {
+      if (types.length < result["type"].length) result["nullable"] = true
+      result["anyOf"] = types.map((type) => ({ type }))
+      delete result["type"]
+    }
+  }
+
+  const { type, properties, required } = result
+  if (type === "object" && isRecord(properties) && Array.isArray(required)) {
+    result["required"] = required.filter((name) => name in properties)
+  }
+  if (hasComposition(result)) return result
+  if (type === "array") {
+    const items = result["items"] ?? {}
+    const saysNothing = isRecord(items) && !schemaWords.some((word) => word in items) && !hasComposition(items)
+    result["items"] = saysNothing ? { ...items, type: "string" } : items
+  }
+  if (type !== undefined && type !== "object") {
+    delete result["properties"]
+    delete result["required"]
+  }
+  return result
+}

@@ -1,0 +1,81 @@
+// What transactions leave to do after their commit is done in the order of the commits.
+
+import { Context, Effect, Latch, Schedule } from "effect"
+import { SqlClient, SqlError } from "effect/sql"
+
+interface Turn {
+  readonly work: Array<Effect.Effect<void>>
+  /** Opens when the work of every earlier commit is done. */
+  readonly first: Latch.Latch
+  over: boolean
+}
+
+/** The turn whose transaction or whose work the current code belongs to. */
+const CurrentTurn = Context.Reference<Turn | undefined>("@kestrune/CurrentTurn", { defaultValue: () => undefined })
+
+/** For another process that holds the write lock; a native wait would stop the event loop. */
+export const whileLocked = Schedule.spaced("100 millis").pipe(Schedule.upTo({ duration: "30 seconds" }))
+
+/**
+ * With the client alone, the work of a later commit may overtake that of an earlier one. Here a transaction takes its
+ * place in the queue while it still holds the connection, and returns when its work is done. Only a transaction that is
+ * itself such work does not wait, since its turn comes after the present one.
+ */
+export const inCommitOrder = (client: SqlClient.SqlClient): SqlClient.SqlClient => {
+  const { withTransaction, afterCommit, transactionService } = client
+  const queue: Array<Turn> = []
+
+  const end = (turn: Turn) => {
+    turn.over = true
+    while (queue[0]?.over) queue.shift()
+    queue[0]?.first.openUnsafe()
+  }
+
+  const takeTurn = (turn: Turn) =>
+    turn.first.await.pipe(
+      Effect.andThen(
+        Effect.forEach(turn.work, (work) => Effect.ignoreCause(work, { log: "Error" }), { discard: true })
+      ),
+      Effect.ensuring(Effect.sync(() => end(turn)))
+    )
+
+  const isOpen = (context: Context.Context<never>) => Context.getOrUndefined(context, transactionService) !== undefined
+
+  return Object.assign(client, {
+    withTransaction: <A, E, R>(body: Effect.Effect<A, E, R>): Effect.Effect<A, E | SqlError.SqlError, R> =>
+      Effect.withFiber((fiber) => {
+        if (isOpen(fiber.context)) return withTransaction(body)
+        const caller = fiber.getRef(CurrentTurn)
+        const turn: Turn = { work: [], first: Latch.makeUnsafe(), over: false }
+        let begun = false
+        const marked = Effect.suspend(() => {
+          begun = true
+          return Effect.provideService(body, CurrentTurn, turn)
+        })
+        return withTransaction(marked).pipe(
+          Effect.retry({ while: (error) => !begun && isLockTimeout(error), schedule: whileLocked }),
+          Effect.onExit(() => {
+            if (!queue.includes(turn)) return Effect.void
+            if (turn.work.length === 0) return Effect.sync(() => end(turn))
+            return caller === undefined || caller.over ? takeTurn(turn) : Effect.forkDetach(takeTurn(turn))
+          })
+        )
+      }),
+
+    afterCommit: <R>(work: Effect.Effect<void, never, R>): Effect.Effect<void, never, R> =>
+      Effect.withFiber((fiber) => {
+        const turn = fiber.getRef(CurrentTurn)
+        if (turn === undefined || !isOpen(fiber.context)) return afterCommit(work)
+        const context = Context.omit(transactionService)(fiber.context) as Context.Context<R>
+        return Effect.andThen(
+          afterCommit(Effect.sync(() => turn.work.push(Effect.provideContext(work, context)))),
+          Effect.sync(() => {
+            if (!queue.includes(turn)) queue.push(turn)
+            queue[0]?.first.openUnsafe()
+          })
+        )
+      })
+  })
+}
+
+const isLockTimeout = (error: unknown) => error instanceof SqlError.SqlError && error.reason._tag === "LockTimeoutError"

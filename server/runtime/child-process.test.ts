@@ -1,0 +1,58 @@
+import { assert, it } from "@effect/vitest"
+import { Effect } from "effect"
+import { ChildProcess } from "effect/process"
+import { AppProcess, type RunOptions } from "#server/runtime/child-process.ts"
+
+const sh = (script: string, options?: RunOptions) =>
+  AppProcess.use(({ run }) => run(ChildProcess.make("/bin/sh", ["-c", script]), options)).pipe(
+    Effect.provide(AppProcess.layer)
+  )
+const isAlive = (pid: string) => {
+  try {
+    return process.kill(Number(pid), 0)
+  } catch {
+    return false
+  }
+}
+
+it.live("gives exit code and outputs, apart or as they come", () =>
+  Effect.gen(function* () {
+    const apart = yield* sh("echo 输出; echo oops >&2; exit 3")
+    assert.deepStrictEqual([apart.exitCode, apart.stdout.toString(), apart.stderr.toString()], [3, "输出\n", "oops\n"])
+    const joined = yield* sh("cat; echo one >&2", { combineOutput: true, stdin: "给定" })
+    assert.deepStrictEqual([joined.stdout.toString(), joined.stderr.toString()], ["给定one\n", ""])
+    assert.strictEqual((yield* sh("cat; echo end")).stdout.toString(), "end\n")
+  })
+)
+
+it.live("keeps the first bytes and lets the command write on", () =>
+  Effect.gen(function* () {
+    const result = yield* sh("head -c 1000000 /dev/zero | tr '\\0' x; exit 4", { maxOutputBytes: 10 })
+    assert.deepStrictEqual(
+      [result.stdout.toString(), result.stdoutTruncated, result.exitCode],
+      ["x".repeat(10), true, 4]
+    )
+  })
+)
+
+it.live("does not wait for what a command leaves in the background, and ends it", () =>
+  Effect.gen(function* () {
+    const { stdout } = yield* sh("sleep 300 & echo $!").pipe(Effect.timeout("20 seconds"))
+    assert.isFalse(isAlive(stdout.toString()))
+  })
+)
+
+it.live("ends a command that takes too long, and names it", () =>
+  Effect.gen(function* () {
+    const error = yield* Effect.flip(sh("sleep 300", { timeoutMs: 50 }))
+    assert.strictEqual(error.message, "Command failed: /bin/sh -c 'sleep 300': Timed out")
+  })
+)
+
+it.live("tells that a program is missing", () =>
+  Effect.gen(function* () {
+    const { run } = yield* AppProcess
+    const error = yield* Effect.flip(run(ChildProcess.make("no-such-program", ["a b"])))
+    assert.match(error.message, /^Command failed: no-such-program 'a b': .*NotFound/)
+  }).pipe(Effect.provide(AppProcess.layer))
+)

@@ -1,0 +1,94 @@
+import { spawn } from "node:child_process"
+import { existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs"
+import { once } from "node:events"
+import { join } from "node:path"
+import { assert, it } from "@effect/vitest"
+import { Effect, Fiber } from "effect"
+import { Flock } from "#server/runtime/directory-lock.ts"
+import { Path } from "#server/runtime/global.ts"
+import { Hash } from "#server/runtime/hash.ts"
+
+const folderOf = (key: string) => join(Path.state, "locks", `${Hash.fast(key)}.lock`)
+
+/** A process of its own that holds the lock until it is told to end, or killed. */
+const holder = (key: string) =>
+  Effect.promise(async () => {
+    const hold = `
+      import { Effect } from "effect"
+      import { Flock } from "#server/runtime/directory-lock.ts"
+      const ended = new Promise((end) => process.stdin.once("data", end))
+      await Effect.runPromise(Flock.withLock(process.argv[1], Effect.promise(() => (console.log("held"), ended))))
+      process.exit()`
+    const child = spawn(process.execPath, ["--input-type=module", "-e", hold, key], {
+      stdio: ["pipe", "pipe", "inherit"]
+    })
+    await once(child.stdout, "data")
+    return child
+  })
+
+it.live("a lock is taken over from a killed owner, and from a living one only when it is done", () =>
+  Effect.gen(function* () {
+    const killed = yield* holder("killed")
+    const exited = once(killed, "exit")
+    killed.kill("SIGKILL")
+    yield* Effect.promise(() => exited)
+    yield* Effect.timeout(Flock.withLock("killed", Effect.void), "10 seconds")
+
+    const living = yield* holder("living")
+    const waiter = yield* Effect.forkChild(Flock.withLock("living", Effect.succeed(living.exitCode)))
+    yield* Effect.sleep("600 millis")
+    assert.isUndefined(waiter.pollUnsafe())
+    living.stdin.write("end")
+    yield* Effect.timeout(Fiber.join(waiter), "10 seconds")
+    assert.notInclude(readdirSync(join(Path.state, "locks")).join(), Hash.fast("living"))
+  })
+)
+
+/** A lock whose owner, on another computer, was last seen so many seconds ago. */
+const foreignLock = (key: string, secondsAgo: number, files: ReadonlyArray<string>) => {
+  const folder = folderOf(key)
+  mkdirSync(folder, { recursive: true })
+  for (const name of files) writeFileSync(join(folder, name), JSON.stringify({ hostname: "elsewhere", pid: 1 }))
+  const then = Date.now() / 1000 - secondsAgo
+  for (const path of [...files.map((name) => join(folder, name)), folder]) utimesSync(path, then, then)
+  return folder
+}
+
+it.live.each([
+  ["heartbeat", 90, true],
+  ["heartbeat", 30, false],
+  ["meta.json", 90, true],
+  ["nothing else", 90, true],
+  ["nothing else", 30, false]
+] as const)("a lock with %s, last touched %d seconds ago, is broken: %s", ([file, secondsAgo, isBroken]) =>
+  Effect.gen(function* () {
+    const key = `${file} ${secondsAgo}`
+    const files = { heartbeat: ["heartbeat", "meta.json"], "meta.json": ["meta.json"], "nothing else": [] }[file]
+    const folder = foreignLock(key, secondsAgo, files)
+    const waiting = Flock.withLock(key, Effect.succeed(true))
+    const result = yield* Effect.timeoutOrElse(waiting, {
+      duration: isBroken ? "10 seconds" : "500 millis",
+      orElse: () => Effect.succeed(false)
+    })
+    assert.strictEqual(result, isBroken)
+    assert.strictEqual(existsSync(folder), !isBroken)
+  })
+)
+
+it.live("an owner that has lost its lock says so and leaves its successor's alone", () =>
+  Effect.gen(function* () {
+    const folder = folderOf("lost")
+    const successor = Effect.sync(() => writeFileSync(join(folder, "meta.json"), '{ "token": "successor" }'))
+    const error = yield* Effect.flip(Flock.withLock("lost", successor))
+    assert.strictEqual(error.message, "Refusing to release: lock token mismatch (not the owner).")
+    assert.isTrue(existsSync(folder))
+  })
+)
+
+it.live("a lock is free again after a failure and after an interruption", () =>
+  Effect.gen(function* () {
+    yield* Effect.exit(Flock.withLock("again", Effect.fail("no")))
+    yield* Effect.timeoutOption(Flock.withLock("again", Effect.never), "20 millis")
+    assert.isFalse(existsSync(folderOf("again")))
+  })
+)

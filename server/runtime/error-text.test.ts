@@ -1,0 +1,28 @@
+import { assert, it } from "@effect/vitest"
+import { NamedError } from "#common/named-error.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
+
+const circular: Record<string, unknown> = {}
+circular["self"] = circular
+class Timeout {
+  constructor() {
+    Object.defineProperties(this, { a: { value: 1 }, b: { value: 2 } })
+  }
+}
+
+it.each<[string, unknown]>([
+  ["disk full", new Error("disk full")],
+  ["TypeError", new TypeError("")],
+  ["disk full", new NamedError.Unknown({ message: "disk full" })],
+  ["disk full", { name: "UnknownError", data: { message: "disk full" } }],
+  ["disk full", "disk full"],
+  ["a,2", ["a", 2]],
+  ["null", null],
+  ["undefined", undefined],
+  ["unknown error", ""],
+  ['{\n  "code": 5\n}', { code: 5 }],
+  ["Error (no message)", {}],
+  ["Timeout { a, b }", new Timeout()],
+  ["Unexpected error (unserializable)", circular],
+  ["Unexpected error (unserializable)", Object.create(null)]
+])("says %j", (expected, error) => assert.strictEqual(errorMessage(error), expected))

@@ -1,0 +1,137 @@
+import { assert, describe, it } from "@effect/vitest"
+import { Effect } from "effect"
+import { spawnSync } from "node:child_process"
+import {
+  chmodSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync
+} from "node:fs"
+import { tmpdir } from "node:os"
+import { join, relative } from "node:path"
+import { FSUtil } from "#server/runtime/file-util.ts"
+
+const newFolder = () => mkdtempSync(join(tmpdir(), "文件 "))
+const provided = Effect.provide(FSUtil.layer)
+const write = (...[path, content, options]: Parameters<FSUtil["Service"]["writeWithDirs"]>) =>
+  FSUtil.use((fs) => fs.writeWithDirs(path, content, options)).pipe(provided)
+const modeOf = (path: string) => statSync(path).mode & 0o777
+
+describe("writeWithDirs", () => {
+  it.live("creates folders, keeps the mode, follows links and leaves nothing else behind", () =>
+    Effect.gen(function* () {
+      const folder = newFolder()
+      const paper = join(folder, "新 文件夹", `${"论".repeat(80)}.tex`)
+      yield* write(paper, "第一稿")
+      chmodSync(paper, 0o640)
+      const link = join(folder, "链接.tex")
+      symlinkSync(relative(folder, paper), link)
+      yield* write(link, "第二稿")
+      assert.strictEqual(readFileSync(paper, "utf8"), "第二稿")
+      assert.isTrue(lstatSync(link).isSymbolicLink())
+      assert.strictEqual(modeOf(paper), 0o640)
+      assert.lengthOf(readdirSync(join(folder, "新 文件夹")), 1)
+
+      const notYet = join(folder, "还没有.txt")
+      symlinkSync("目标.txt", notYet)
+      yield* write(notYet, "text", { mode: 0o600 })
+      assert.strictEqual(readFileSync(join(folder, "目标.txt"), "utf8"), "text")
+      assert.strictEqual(modeOf(notYet), 0o600)
+    })
+  )
+
+  it.live("keeps all names of a file that has several", () =>
+    Effect.gen(function* () {
+      const folder = newFolder()
+      writeFileSync(join(folder, "a"), "a longer old text")
+      linkSync(join(folder, "a"), join(folder, "b"))
+      yield* write(join(folder, "a"), "new")
+      assert.strictEqual(readFileSync(join(folder, "b"), "utf8"), "new")
+    })
+  )
+
+  it.live("names what it could not write, and says why", () =>
+    Effect.gen(function* () {
+      const folder = newFolder()
+      mkdirSync(join(folder, "book"))
+      const error = yield* Effect.flip(write(join(folder, "book"), "text"))
+      assert.include(error.message, join(folder, "book"))
+      assert.include(error.message, "EISDIR")
+    })
+  )
+
+  // The limit on file sizes stands for a disk that fills up in the middle of a write.
+  it.live.each(["one name", "two names"])("leaves the old text of a file with %s when the disk is full", (names) =>
+    Effect.sync(() => {
+      const folder = newFolder()
+      const paper = join(folder, "论文.txt")
+      const old = "旧".repeat(1000)
+      writeFileSync(paper, old)
+      if (names === "two names") linkSync(paper, join(folder, "另一个名字.txt"))
+      const entries = readdirSync(folder)
+      const script = `
+        import { Effect } from "effect"
+        import { FSUtil } from "#server/runtime/file-util.ts"
+        const write = FSUtil.use((fs) => fs.writeWithDirs(process.argv[1], "新".repeat(1_000_000)))
+        console.log((await Effect.runPromise(Effect.flip(Effect.provide(write, FSUtil.layer)))).message)`
+      const run = spawnSync(
+        "/bin/sh",
+        ["-c", 'ulimit -f 100; exec "$0" --input-type=module --eval "$1" "$2"', process.execPath, script, paper],
+        { encoding: "utf8" }
+      )
+      assert.include(run.stdout, `${paper}): EFBIG`, run.stderr)
+      assert.strictEqual(readFileSync(paper, "utf8"), old)
+      assert.deepStrictEqual(readdirSync(folder), entries)
+    })
+  )
+})
+
+describe("glob", () => {
+  const folder = newFolder()
+  for (const name of ["agent/写作/审稿.md", "agent/说明.txt", "agents/b.md", "other/c.md", ".hidden/d.md"]) {
+    mkdirSync(join(folder, name, ".."), { recursive: true })
+    writeFileSync(join(folder, name), "")
+  }
+  symlinkSync("..", join(folder, "agent", "loop"))
+  symlinkSync("../other", join(folder, "agent", "shared"))
+
+  it.live.each<[string, { dot?: boolean; symlink?: boolean }, ReadonlyArray<string>]>([
+    ["{agent,agents}/**/*.md", {}, ["agent/写作/审稿.md", "agents/b.md"]],
+    ["{agent,agents}/**/*.md", { symlink: true }, ["agent/shared/c.md", "agent/写作/审稿.md", "agents/b.md"]],
+    ["*/*.md", { dot: true }, [".hidden/d.md", "agents/b.md", "other/c.md"]],
+    ["none/*", {}, []]
+  ])("finds %s with %o", ([pattern, options, expected]) =>
+    FSUtil.use((fs) => fs.glob(pattern, { cwd: folder, ...options })).pipe(
+      Effect.map((paths) =>
+        assert.deepStrictEqual(
+          paths.map((path) => relative(folder, path)),
+          expected
+        )
+      ),
+      provided
+    )
+  )
+})
+
+it.live("looks for names from a folder up to another, innermost first", () =>
+  Effect.gen(function* () {
+    const fs = yield* FSUtil
+    const top = newFolder()
+    const inner = join(top, "a", "b")
+    mkdirSync(inner, { recursive: true })
+    for (const path of ["AGENTS.md", "a/AGENTS.md", "a/b/other.md"]) writeFileSync(join(top, path), "")
+    const targets = ["AGENTS.md", "other.md"]
+    const found = yield* fs.up({ targets, start: inner, stop: top })
+    assert.deepStrictEqual(
+      found.map((path) => relative(top, path)),
+      ["a/b/other.md", "a/AGENTS.md", "AGENTS.md"]
+    )
+    assert.lengthOf(yield* fs.up({ targets, start: inner, stop: inner }), 1)
+  }).pipe(provided)
+)

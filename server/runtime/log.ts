@@ -1,0 +1,75 @@
+// The server's log: a line of key=value pairs for each entry, in a file of this run.
+
+import { createWriteStream, type WriteStream } from "node:fs"
+import { readdir, rm } from "node:fs/promises"
+import { join } from "node:path"
+import { Array as Arr, Cause, Effect, Layer, Logger, References } from "effect"
+import { errorMessage } from "#server/runtime/error-text.ts"
+import { Path } from "#server/runtime/global.ts"
+
+/** What "--log-level" takes. */
+export const logLevels = { debug: "Debug", info: "Info", warn: "Warn", error: "Error" } as const
+
+export interface LogOptions {
+  readonly level: keyof typeof logLevels
+  /** Writes every line to standard error too. */
+  readonly print: boolean
+}
+
+/** Lines are handed to the system in the background; nobody who logs waits for a disk or a terminal. */
+export const logging = ({ level, print }: LogOptions): Layer.Layer<never> =>
+  Layer.merge(
+    Layer.succeed(References.MinimumLogLevel, logLevels[level]),
+    Logger.layer(print ? [fileLogger, terminalLogger] : [fileLogger])
+  )
+
+const keptFiles = 10
+
+const fileLogger = Effect.gen(function* () {
+  const name = `${new Date().toISOString().replaceAll(":", "")}-${process.pid}.log`
+  yield* Effect.forkScoped(Effect.ignore(removeOldFiles(name)))
+  return yield* writingTo(() => createWriteStream(join(Path.log, name), { flags: "a", mode: 0o600 }))
+})
+
+const terminalLogger = Effect.suspend(() => writingTo(() => createWriteStream("", { fd: 2, autoClose: false })))
+
+const removeOldFiles = (current: string) =>
+  Effect.tryPromise(async () => {
+    const others = (await readdir(Path.log)).filter((name) => name.endsWith(".log") && name !== current).toSorted()
+    await Promise.all(others.slice(0, 1 - keptFiles).map((name) => rm(join(Path.log, name), { force: true })))
+  })
+
+const writingTo = (open: () => WriteStream) =>
+  Effect.acquireRelease(
+    Effect.sync(() => open().on("error", ({ message }) => console.error(`The log cannot be written: ${message}`))),
+    (stream) => Effect.callback<void>((resume) => void stream.end(() => resume(Effect.void)))
+  ).pipe(Effect.map((stream) => Logger.map(lineLogger, (line) => void stream.write(line))))
+
+const run = crypto.randomUUID().slice(0, 8)
+
+const lineLogger = Logger.make<unknown, string>(({ message, logLevel, cause, fiber, date }) => {
+  const pairs: Array<readonly [key: string, value: unknown]> = [
+    ["timestamp", date.toISOString()],
+    ["level", logLevel.toUpperCase()],
+    ["run", run],
+    ...Arr.ensure(message).flatMap((item) => (isPlain(item) ? fieldsOf(item) : [["message", item] as const])),
+    ...(cause.reasons.length > 0 ? [["cause", cause] as const] : []),
+    ...fiber.getRef(References.CurrentLogSpans).map(([label, start]) => [label, date.getTime() - start] as const),
+    ...Object.entries(fiber.getRef(References.CurrentLogAnnotations))
+  ]
+  return `${pairs.map(([key, value]) => `${key}=${format(value)}`).join(" ")}\n`
+})
+
+const isPlain = (value: unknown): value is object =>
+  typeof value === "object" && value !== null && Object.getPrototypeOf(value) === Object.prototype
+
+const fieldsOf = (record: object, prefix = ""): ReadonlyArray<readonly [string, unknown]> =>
+  Object.entries(record).flatMap(([key, value]) =>
+    isPlain(value) ? fieldsOf(value, `${prefix}${key}.`) : [[prefix + key, value] as const]
+  )
+
+/** A value with blanks, quotes or line breaks becomes a quoted text, so that an entry is always one line. */
+const format = (value: unknown) => {
+  const text = Cause.isCause(value) ? Cause.pretty(value) : errorMessage(value)
+  return /^[^\s"=\p{C}]+$/u.test(text) ? text : JSON.stringify(text)
+}

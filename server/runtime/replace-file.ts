@@ -1,0 +1,118 @@
+// Writes a whole file so that a crash in the middle leaves the old text or the new one.
+
+import { randomUUID } from "node:crypto"
+import { dirname, join, resolve } from "node:path"
+import { Effect, FileSystem, Option, PlatformError } from "effect"
+
+type FileEffect<A> = Effect.Effect<A, PlatformError.PlatformError>
+type FileInfo = FileSystem.File.Info
+
+const permissions = 0o7777
+
+export const replaceFile = (
+  fs: FileSystem.FileSystem,
+  path: string,
+  content: Uint8Array,
+  explicitMode?: number
+): FileEffect<void> =>
+  Effect.gen(function* () {
+    const file = yield* linkTarget(fs, path)
+    const old = yield* fs.stat(file).pipe(Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined))
+    if (old === undefined) {
+      yield* fs.makeDirectory(dirname(file), { recursive: true })
+      return yield* moveIntoPlace(fs, file, content, undefined, explicitMode)
+    }
+    if (old.type !== "File") return yield* fs.writeFile(file, content)
+
+    // Moving a new file over one that may not be written would succeed.
+    yield* fs.access(file, { writable: true })
+    const inPlace = Effect.andThen(
+      overwrite(fs, file, content),
+      explicitMode === undefined ? Effect.void : fs.chmod(file, explicitMode)
+    )
+    const hasOtherNames = Option.getOrElse(old.nlink, () => 1n) > 1n
+    if (hasOtherNames) return yield* inPlace
+    // The folder may be closed to us, the owner not ours to give, or another program may hold the file.
+    yield* moveIntoPlace(fs, file, content, old, explicitMode ?? old.mode & permissions).pipe(
+      Effect.catchReasons("PlatformError", { PermissionDenied: () => inPlace, Busy: () => inPlace })
+    )
+  }).pipe(
+    Effect.mapError((error) => describe(path, error)),
+    Effect.uninterruptible
+  )
+
+const moveIntoPlace = (
+  fs: FileSystem.FileSystem,
+  file: string,
+  content: Uint8Array,
+  old: FileInfo | undefined,
+  mode: number | undefined
+): FileEffect<void> => {
+  const temporary = join(dirname(file), `.kestrune-${randomUUID()}`)
+  return Effect.gen(function* () {
+    const made = yield* writeNew(fs, temporary, content, mode)
+    if (old !== undefined && !sameOwner(made, old)) {
+      yield* fs.chown(temporary, Option.getOrThrow(old.uid), Option.getOrThrow(old.gid))
+    }
+    // Memory sticks refuse it even when nothing would change.
+    if (mode !== undefined && (made.mode & permissions) !== mode) yield* fs.chmod(temporary, mode)
+    yield* fs.rename(temporary, file)
+  }).pipe(Effect.onError(() => Effect.ignore(fs.remove(temporary, { force: true }))))
+}
+
+const writeNew = (fs: FileSystem.FileSystem, path: string, content: Uint8Array, mode: number | undefined) =>
+  Effect.gen(function* () {
+    const file = yield* fs.open(path, { flag: "wx", ...(mode !== undefined && { mode }) })
+    yield* file.writeAll(content)
+    yield* sync(file)
+    return yield* file.stat
+  }).pipe(Effect.scoped)
+
+/** Without it a power cut can leave a file empty. Some network drives have no such thing. */
+const sync = (file: FileSystem.File) =>
+  Effect.catchIf(
+    file.sync,
+    ({ cause }) => ["EINVAL", "ENOSYS", "ENOTSUP"].includes((cause as NodeJS.ErrnoException | undefined)?.code ?? ""),
+    () => Effect.void
+  )
+
+const sameOwner = (one: FileInfo, other: FileInfo) =>
+  Option.getOrUndefined(one.uid) === Option.getOrUndefined(other.uid) &&
+  Option.getOrUndefined(one.gid) === Option.getOrUndefined(other.gid)
+
+/** Writes over the old text, which comes back when the new one doesn't fit. */
+const overwrite = (fs: FileSystem.FileSystem, path: string, content: Uint8Array): FileEffect<void> => {
+  const write = (bytes: Uint8Array) =>
+    Effect.gen(function* () {
+      const file = yield* fs.open(path, { flag: "r+" })
+      yield* file.writeAll(bytes)
+      yield* file.truncate(bytes.length)
+      yield* sync(file)
+    }).pipe(Effect.scoped)
+  return Effect.flatMap(fs.readFile(path), (old) =>
+    Effect.tapError(write(content), () =>
+      Effect.catch(write(old), (error) => Effect.logError("could not restore a file", { path, error: error.message }))
+    )
+  )
+}
+
+/** The file that a path stands for, also when it is a link to a file that doesn't exist yet. */
+const linkTarget = (fs: FileSystem.FileSystem, path: string): FileEffect<string> =>
+  fs.realPath(path).pipe(
+    Effect.catchReason("PlatformError", "NotFound", () =>
+      Effect.matchEffect(fs.readLink(path), {
+        onFailure: () => Effect.succeed(path),
+        onSuccess: (target) =>
+          Effect.flatMap(fs.realPath(dirname(path)), (folder) => linkTarget(fs, resolve(folder, target)))
+      })
+    )
+  )
+
+/** Names the file that was asked for instead of the temporary one, and adds what the system said. */
+const describe = (path: string, error: PlatformError.PlatformError) => {
+  const { reason, cause } = error
+  if (reason._tag === "BadArgument") return error
+  const description = cause instanceof Error ? cause.message.split(",")[0] : undefined
+  const { _tag, module, method } = reason
+  return PlatformError.systemError({ _tag, module, method, pathOrDescriptor: path, cause, description })
+}

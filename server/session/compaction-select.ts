@@ -1,0 +1,77 @@
+// Which part of a long conversation stays as it is, and which becomes a summary.
+
+import { type Part, type StoredMessage } from "#common/message.ts"
+
+/** A message that is no request for a summary, and all that follows until the next one. */
+interface Turn {
+  readonly start: number
+  readonly end: number
+}
+
+export interface Selection {
+  readonly head: ReadonlyArray<StoredMessage>
+  /** The first message that is kept as it is. */
+  readonly tailStartID?: string
+}
+
+/** Chinese text has a token for every one or two characters, which are three bytes each. */
+export const estimateTokens = (text: string) => Math.ceil(Buffer.byteLength(text) / 4)
+
+/** What providers charge for an attached picture or page, more or less. */
+const attachmentTokens = 1500
+
+export const messageTokens = ({ parts }: StoredMessage) => parts.reduce((sum, part) => sum + partTokens(part), 0)
+
+const partTokens = (part: Part) => {
+  if (part.type === "text") return part.ignored ? 0 : estimateTokens(part.text)
+  if (part.type === "reasoning") return estimateTokens(part.text)
+  if (part.type === "file") return attachmentTokens
+  if (part.type !== "tool") return 0
+  const { state } = part
+  const call = estimateTokens(JSON.stringify(state.input))
+  if (state.status === "error") return call + estimateTokens(state.error)
+  if (state.status !== "completed" || state.time.compacted !== undefined) return call
+  return call + estimateTokens(state.output) + attachmentTokens * (state.attachments?.length ?? 0)
+}
+
+export const turns = (messages: ReadonlyArray<StoredMessage>): ReadonlyArray<Turn> => {
+  const starts = messages.flatMap(({ info, parts }, index) =>
+    info.role === "user" && !parts.some(({ type }) => type === "compaction") ? [index] : []
+  )
+  return starts.map((start, turn) => ({ start, end: starts[turn + 1] ?? messages.length }))
+}
+
+/**
+ * Keeps as many of the newest turns as fit into the budget, and of the turn that no longer fits its last steps. A
+ * question that nobody has answered yet is kept whole as long as it leaves room for an answer.
+ */
+export const select = (
+  messages: ReadonlyArray<StoredMessage>,
+  { budget, questionBudget, tailTurns }: { budget: number; questionBudget: number; tailTurns?: number }
+): Selection => {
+  const sizes = messages.map(messageTokens)
+  const size = (start: number, end: number) => sizes.slice(start, end).reduce((sum, next) => sum + next, 0)
+  const all = turns(messages)
+  const candidates = all.slice(Math.max(all.length - (tailTurns ?? all.length), 0))
+
+  let kept = messages.length
+  let left = budget
+  for (const { start, end } of candidates.toReversed()) {
+    const turn = size(start, end)
+    const isOpenQuestion = end === messages.length && messages.slice(start).every(({ info }) => info.role === "user")
+    if (turn <= left || (isOpenQuestion && turn <= questionBudget)) {
+      kept = start
+      left = Math.max(left - turn, 0)
+      continue
+    }
+    let part = end
+    while (part - 1 > start && size(part - 1, end) <= left) part--
+    if (part < end) kept = part
+    break
+  }
+
+  const first = messages[kept]
+  return first === undefined || kept === 0
+    ? { head: messages }
+    : { head: messages.slice(0, kept), tailStartID: first.info.id }
+}

@@ -1,0 +1,126 @@
+import { assert, describe, it } from "@effect/vitest"
+import { Effect, Exit, Fiber, Layer, Scope } from "effect"
+import { type PermissionRuleset } from "#common/permission.ts"
+import { Database } from "#server/runtime/database.ts"
+import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
+import { EventV2, type PublishedEvent } from "#server/runtime/event.ts"
+import { InstanceRef } from "#server/runtime/instance.ts"
+import { Permission } from "#server/session/permission.ts"
+
+const services = Permission.layer.pipe(
+  Layer.provideMerge(EventV2Bridge.layer),
+  Layer.provide(EventV2.layer),
+  Layer.provide(Database.at(":memory:"))
+)
+
+const inFolder = <A, E>(
+  work: (heard: Array<PublishedEvent<any>>, close: Effect.Effect<void>) => Effect.Effect<A, E, Permission>
+) =>
+  Effect.gen(function* () {
+    const heard: Array<PublishedEvent<any>> = []
+    yield* (yield* EventV2Bridge).listen((event) => Effect.sync(() => heard.push(event)))
+    const scope = yield* Scope.make()
+    const instance = { directory: "/d", worktree: "/d", project: { id: "p", worktree: "/d" }, scope }
+    return yield* Effect.provideService(work(heard, Scope.close(scope, Exit.void)), InstanceRef, instance)
+  }).pipe(Effect.provide(services))
+
+const edits: PermissionRuleset = [
+  { permission: "*", pattern: "*", action: "allow" },
+  { permission: "edit", pattern: "*", action: "ask" },
+  { permission: "edit", pattern: "secret/*", action: "deny" }
+]
+
+const edit = (sessionID: string, ...patterns: ReadonlyArray<string>) => ({
+  sessionID,
+  permission: "edit",
+  patterns,
+  always: ["*"],
+  metadata: {},
+  ruleset: edits
+})
+
+/** Starts asks one after the other and returns once they all wait. */
+const waitingAsks = Effect.fnUntraced(function* (
+  ...inputs: ReadonlyArray<Parameters<Permission["Service"]["ask"]>[0]>
+) {
+  const permission = yield* Permission
+  const fibers = yield* Effect.forEach(inputs, (input) => Effect.forkChild(permission.ask(input)))
+  while ((yield* permission.list()).length < inputs.length) yield* Effect.yieldNow
+  return { fibers, ids: (yield* permission.list()).map(({ id }) => id) }
+})
+
+const endOf = (fiber: Fiber.Fiber<void, { readonly _tag: string }>) =>
+  Effect.match(Fiber.join(fiber), { onSuccess: () => "passed", onFailure: ({ _tag }) => _tag })
+
+describe("a tool call", () => {
+  it.effect("passes or fails without a word where the rules are clear", () =>
+    inFolder((heard) =>
+      Effect.gen(function* () {
+        const { ask } = yield* Permission
+        yield* ask({ ...edit("s", "a.txt"), permission: "read" })
+        yield* ask(edit("s"))
+        const denied = yield* Effect.flip(ask(edit("s", "a.txt", "secret/k.txt")))
+        assert.deepInclude(denied, { _tag: "PermissionDeniedError", ruleset: edits })
+        assert.lengthOf(heard, 0)
+      })
+    )
+  )
+
+  it.effect('is let through with all that the user\'s "always" speaks for, and nothing that is forbidden', () =>
+    inFolder((heard) =>
+      Effect.gen(function* () {
+        const { ask, reply } = yield* Permission
+        const { fibers, ids } = yield* waitingAsks(edit("s", "a.txt"), edit("s", "b.txt"), edit("other", "c.txt"))
+        yield* reply({ requestID: ids[0]!, reply: "always" })
+        assert.deepStrictEqual(yield* Effect.forEach(fibers.slice(0, 2), endOf), ["passed", "passed"])
+        assert.deepStrictEqual(
+          (yield* (yield* Permission).list()).map(({ id }) => id),
+          [ids[2]!]
+        )
+
+        yield* ask(edit("another", "d.txt"))
+        assert.strictEqual((yield* Effect.flip(ask(edit("s", "secret/k.txt"))))._tag, "PermissionDeniedError")
+        const replies = heard.filter(({ type }) => type === "permission.replied").map(({ data }) => data)
+        assert.deepStrictEqual(
+          replies.map(({ requestID, reply }) => [requestID, reply]),
+          [
+            [ids[0], "always"],
+            [ids[1], "always"]
+          ]
+        )
+      })
+    )
+  )
+
+  it.effect("is refused together with the others of its session", () =>
+    inFolder(() =>
+      Effect.gen(function* () {
+        const { reply, list } = yield* Permission
+        const { fibers, ids } = yield* waitingAsks(edit("s", "a.txt"), edit("s", "b.txt"), edit("other", "c.txt"))
+        yield* reply({ requestID: ids[1]!, reply: "reject", message: "use notes.txt" })
+        const ends = yield* Effect.forEach(fibers.slice(0, 2), endOf)
+        assert.deepStrictEqual(ends, ["PermissionRejectedError", "PermissionCorrectedError"])
+        assert.lengthOf(yield* list(), 1)
+        const again = yield* Effect.flip(reply({ requestID: ids[0]!, reply: "once" }))
+        assert.strictEqual(again._tag, "Permission.NotFoundError")
+      })
+    )
+  )
+
+  it.effect("that is stopped takes its question back, and a closed folder answers for its user", () =>
+    inFolder((heard, close) =>
+      Effect.gen(function* () {
+        const { list } = yield* Permission
+        const { fibers, ids } = yield* waitingAsks(edit("s", "a.txt"), edit("s", "b.txt"))
+        yield* Fiber.interrupt(fibers[0]!)
+        assert.deepInclude(heard.at(-1), { type: "permission.replied" })
+        assert.deepStrictEqual(
+          (yield* list()).map(({ id }) => id),
+          [ids[1]!]
+        )
+        yield* close
+        assert.strictEqual(yield* endOf(fibers[1]!), "PermissionRejectedError")
+      })
+    )
+  )
+})

@@ -1,0 +1,95 @@
+// What a user attaches to a prompt, made readable for the model.
+
+import { fileURLToPath } from "node:url"
+import { Cause, Effect } from "effect"
+import { type JsonRecord } from "#common/json.ts"
+import { type RequestPart } from "#common/message.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
+import { ToolRegistry } from "#server/tool/registry.ts"
+import { type ToolContext, type ToolResult } from "#server/tool/tool.ts"
+
+type FileRequest = Extract<RequestPart, { readonly type: "file" }>
+
+export interface Place {
+  readonly sessionID: string
+  readonly messageID: string
+  readonly agent: string
+}
+
+export const makePartResolver = Effect.gen(function* () {
+  const registry = yield* ToolRegistry
+
+  /** The user chose the file herself, so it is read without asking, wherever it lies. */
+  const read = Effect.fnUntraced(function* (args: JsonRecord, place: Place) {
+    const tool = yield* registry.read()
+    const context: ToolContext = {
+      ...place,
+      abort: yield* Effect.abortSignal,
+      extra: { bypassCwdCheck: true },
+      messages: [],
+      metadata: () => Effect.void,
+      ask: () => Effect.void
+    }
+    return yield* tool.execute(args, context)
+  }, Effect.scoped)
+
+  return Effect.fn("SessionPrompt.resolveUserPart")(function* (
+    part: RequestPart,
+    place: Place
+  ): Effect.fn.Return<ReadonlyArray<RequestPart>> {
+    if (part.type !== "file") return [part]
+    if (part.url.startsWith("data:")) return [...textOfData(part), part]
+    if (!part.url.startsWith("file:"))
+      return [note(`The attachment ${nameOf(part)} (${part.url}) cannot be read.`), part]
+
+    const args = yield* Effect.sync(() => readArguments(part.url))
+    const result = yield* Effect.exit(read(args, place))
+    if (result._tag === "Failure") {
+      if (Cause.hasInterruptsOnly(result.cause)) return yield* Effect.interrupt
+      const reason = errorMessage(Cause.squash(result.cause))
+      return [note(`The attached file ${String(args["filePath"])} could not be read: ${reason}`), part]
+    }
+    return [...textOfRead(args, result.value), ...picturesOf(part, result.value)]
+  })
+})
+
+/** A selection travels as the first and last line in the address. */
+export const readArguments = (url: string): JsonRecord => {
+  const { searchParams } = new URL(url)
+  const filePath = fileURLToPath(url.replace(/\?.*$/, ""))
+  const [start, end] = ["start", "end"].map((name) => Number.parseInt(searchParams.get(name) ?? "", 10))
+  if (!start || start < 1) return { filePath }
+  return { filePath, offset: start, ...(end && end >= start && { limit: end - start + 1 }) }
+}
+
+const textOfRead = (args: JsonRecord, { output, attachments }: ToolResult) =>
+  attachments?.length
+    ? []
+    : [note(`Called the read tool with the following input: ${JSON.stringify(args)}`), note(output)]
+
+/** A picture is sent in place of the address under which only this machine finds it. */
+const picturesOf = (part: FileRequest, { attachments = [] }: ToolResult): ReadonlyArray<RequestPart> => {
+  const [picture] = attachments
+  return [picture === undefined ? part : { ...part, mime: picture.mime, url: picture.url }]
+}
+
+const isSeen = (mime: string) => mime.startsWith("image/") || mime === "application/pdf"
+
+const textOfData = (part: FileRequest) => {
+  if (isSeen(part.mime)) return []
+  if (!/^text\/|json|xml|yaml|javascript|x-tex|x-latex/.test(part.mime)) {
+    return [note(`The user attached ${nameOf(part)} (${part.mime}). Its content cannot be read here.`)]
+  }
+  return [note(`The user attached ${nameOf(part)}:\n\n${decodeDataUrl(part.url)}`)]
+}
+
+export const decodeDataUrl = (url: string) => {
+  const comma = url.indexOf(",")
+  if (comma < 0) return ""
+  const data = url.slice(comma + 1)
+  return url.slice(0, comma).includes(";base64") ? Buffer.from(data, "base64").toString() : decodeURIComponent(data)
+}
+
+const nameOf = ({ filename }: FileRequest) => filename ?? "a file"
+
+const note = (text: string) => ({ type: "text", text, synthetic: true }) as const

@@ -1,0 +1,51 @@
+import { assert, it } from "@effect/vitest"
+import { Effect, Exit, Fiber, Layer, Scope } from "effect"
+import { Database } from "#server/runtime/database.ts"
+import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
+import { EventV2 } from "#server/runtime/event.ts"
+import { InstanceRef } from "#server/runtime/instance.ts"
+import { SessionRunState } from "#server/session/run-state.ts"
+import { SessionStatus } from "#server/session/status.ts"
+
+const services = SessionRunState.layer.pipe(
+  Layer.provideMerge(SessionStatus.layer),
+  Layer.provideMerge(EventV2Bridge.layer),
+  Layer.provide(EventV2.layer),
+  Layer.provide(Database.at(":memory:"))
+)
+
+it.effect("a run ends with one word that the session is idle, also when its folder is closed", () =>
+  Effect.gen(function* () {
+    const runs = yield* SessionRunState
+    const status = yield* SessionStatus
+    const heard: Array<string> = []
+    yield* (yield* EventV2Bridge).listen(({ type, data }) =>
+      Effect.sync(() => heard.push(type === "session.status" ? (data as any).status.type : type))
+    )
+    const scope = yield* Scope.make()
+    const instance = { directory: "/d", worktree: "/d", project: { id: "p", worktree: "/d" }, scope }
+    const prompt = (sessionID: string) =>
+      runs.ensureRunning({
+        sessionID,
+        messageID: "m",
+        work: () => Effect.andThen(status.set(sessionID, { type: "busy" }), Effect.never),
+        onInterrupt: Effect.succeed("stopped")
+      })
+
+    yield* Effect.gen(function* () {
+      const first = yield* Effect.forkChild(prompt("s"))
+      while (Object.keys(yield* status.list()).length === 0) yield* Effect.yieldNow
+      assert.strictEqual((yield* Effect.flip(runs.assertNotBusy("s"))).sessionID, "s")
+      yield* runs.cancel("s")
+      yield* runs.assertNotBusy("s")
+      assert.strictEqual(yield* Fiber.join(first), "stopped")
+      assert.deepStrictEqual(heard.splice(0), ["busy", "idle", "session.idle"])
+
+      const second = yield* Effect.forkChild(prompt("other"))
+      while (Object.keys(yield* status.list()).length === 0) yield* Effect.yieldNow
+      yield* Scope.close(scope, Exit.void)
+      assert.strictEqual(yield* Fiber.join(second), "stopped")
+      assert.deepStrictEqual(heard, ["busy", "idle", "session.idle"])
+    }).pipe(Effect.provideService(InstanceRef, instance))
+  }).pipe(Effect.provide(services))
+)

@@ -1,0 +1,118 @@
+import { assert, describe, it } from "@effect/vitest"
+import { Deferred, Effect, Exit, Fiber } from "effect"
+import { makeRunners, type Run } from "#server/session/runner.ts"
+
+const pause = (steps: number) => Effect.repeat(Effect.yieldNow, { times: steps })
+
+/** A conversation, the work that answers it, and what must never be seen: two runs at once. */
+const makeSession = () => {
+  const asked: Array<string> = []
+  const answered = new Set<string>()
+  const news: Array<string> = []
+  let going = 0
+
+  const runners = makeRunners<string, never>(() => Effect.sync(() => void news.push("idle")))
+  const work = (run: Run) =>
+    Effect.gen(function* () {
+      assert.strictEqual(++going, 1, "runs at once")
+      news.push("busy")
+      while (true) {
+        const read = [...asked]
+        for (const message of read) run.sawMessage(message)
+        if (read.every((message) => answered.has(message))) break
+        yield* pause(3)
+        for (const message of read) answered.add(message)
+      }
+      // The conversation has been read for the last time, but the run is not over yet.
+      yield* pause(3)
+      return "answer"
+    }).pipe(Effect.ensuring(Effect.sync(() => going--)))
+  const prompt = (messageID: string) =>
+    Effect.suspend(() => {
+      asked.push(messageID)
+      return runners.join("s", { messageID, work })
+    })
+  return { runners, prompt, answered, news }
+}
+
+describe("a session's runner", () => {
+  it.effect("leaves no prompt unanswered, in whichever moment of a run it arrives", () =>
+    Effect.gen(function* () {
+      for (let moment = 0; moment < 60; moment++) {
+        const { prompt, answered, news, runners } = makeSession()
+        const prompts = ["first", "second", "third", "fourth"].map((name, index) =>
+          Effect.andThen(pause(moment * index), prompt(name))
+        )
+        const results = yield* Effect.all(prompts, { concurrency: "unbounded" })
+        assert.deepStrictEqual(results, Array(4).fill(Exit.succeed("answer")))
+        assert.strictEqual(answered.size, 4, `${moment} steps apart`)
+        assert.isFalse(runners.isBusy("s"))
+        assert.strictEqual(news.at(-1), "idle")
+        assert.notMatch(news.join(" "), /idle idle/)
+      }
+    })
+  )
+
+  it.effect("ends a cancelled run with its clean-up, before it begins the next", () =>
+    Effect.gen(function* () {
+      const news: Array<string> = []
+      const say = (text: string) => Effect.sync(() => void news.push(text))
+      const runners = makeRunners<string, never>(() => say("idle"))
+      const cleaned = yield* Deferred.make<void>()
+      const endless = () =>
+        Effect.never.pipe(Effect.onInterrupt(() => Effect.andThen(Deferred.await(cleaned), say("cleaned up"))))
+      const first = yield* Effect.forkChild(runners.join("s", { messageID: "1", work: endless }))
+      const joined = yield* Effect.forkChild(runners.join("s", { messageID: "2", work: endless }))
+      yield* pause(5)
+
+      const cancelled = yield* Effect.forkChild(Effect.andThen(runners.cancel("s"), say("cancelled")))
+      yield* pause(5)
+      assert.isTrue(runners.isBusy("s"))
+      const next = yield* Effect.forkChild(
+        runners.join("s", { messageID: "3", work: () => Effect.as(say("next"), "answer") })
+      )
+      yield* pause(5)
+      assert.deepStrictEqual(news, [])
+
+      yield* Deferred.succeed(cleaned, undefined)
+      assert.deepStrictEqual([yield* Fiber.join(first), yield* Fiber.join(joined)], [undefined, undefined])
+      assert.deepStrictEqual(yield* Fiber.join(next), Exit.succeed("answer"))
+      yield* Fiber.join(cancelled)
+      assert.deepStrictEqual(
+        news.filter((text) => text !== "cancelled"),
+        ["cleaned up", "idle", "next", "idle"]
+      )
+    })
+  )
+
+  it.effect("hands a failure only to those whose message the run has read", () =>
+    Effect.gen(function* () {
+      const runners = makeRunners<string, string>(() => Effect.void)
+      const fails = () => Effect.andThen(pause(10), Effect.fail("no such agent"))
+      const first = yield* Effect.forkChild(runners.join("s", { messageID: "1", work: fails }))
+      yield* pause(5)
+      const second = yield* runners.join("s", { messageID: "2", work: () => Effect.succeed("answer") })
+      assert.deepStrictEqual(yield* Fiber.join(first), Exit.fail("no such agent"))
+      assert.deepStrictEqual(second, Exit.succeed("answer"))
+    })
+  )
+
+  it.effect("outlives its callers, but not its folder", () =>
+    Effect.gen(function* () {
+      let isRunning = false
+      const runners = makeRunners<string, never>(() => Effect.void)
+      const work = () =>
+        Effect.suspend(() => {
+          isRunning = true
+          return Effect.never
+        }).pipe(Effect.ensuring(Effect.sync(() => (isRunning = false))))
+      const caller = yield* Effect.forkChild(runners.join("s", { messageID: "1", work }))
+      yield* pause(5)
+      yield* Fiber.interrupt(caller)
+      assert.isTrue(isRunning)
+      yield* runners.dispose
+      assert.isFalse(isRunning)
+      assert.isUndefined(yield* runners.join("s", { messageID: "2", work }))
+    })
+  )
+})

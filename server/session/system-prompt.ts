@@ -1,0 +1,71 @@
+// What every request tells the model about its surroundings.
+
+import { platform } from "node:os"
+import { Context, Effect, Layer } from "effect"
+import { type AgentInfo } from "#common/agent.ts"
+import { type PermissionRuleset } from "#common/permission.ts"
+import { type ProviderModel } from "#common/provider.ts"
+import { disabled, merge } from "#server/config/permission-rule.ts"
+import { MCP, type ServerInstructions } from "#server/mcp/mcp.ts"
+import { currentInstance, type Instance } from "#server/runtime/instance.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+export class SystemPrompt extends Context.Service<
+  SystemPrompt,
+  {
+    readonly environment: (model: ProviderModel) => Effect.Effect<ReadonlyArray<string>>
+    /** The instructions of connected outside servers, if this agent can use any of their tools. */
+    readonly mcp: (agent: AgentInfo, permission?: PermissionRuleset) => Effect.Effect<string | undefined>
+  }
+>()("@kestrune/SystemPrompt") {
+  static readonly layer = Layer.effect(
+    SystemPrompt,
+    Effect.gen(function* () {
+      const servers = yield* MCP
+      return SystemPrompt.of({
+        environment: Effect.fn("SystemPrompt.environment")(function* (model) {
+          return [environmentText(model, yield* currentInstance, new Date())]
+        }),
+        mcp: Effect.fn("SystemPrompt.mcp")(function* (agent, permission = []) {
+          return instructionText(yield* servers.instructions(), merge(agent.permission, permission))
+        })
+      })
+    })
+  )
+  static readonly node = LayerNode.make({
+    service: SystemPrompt,
+    layer: SystemPrompt.layer,
+    dependencies: [MCP.node]
+  })
+}
+
+export const environmentText = (
+  { api, providerID }: Pick<ProviderModel, "api" | "providerID">,
+  { directory, worktree, project }: Pick<Instance, "directory" | "worktree" | "project">,
+  now: Date
+) =>
+  [
+    `You are powered by the model named ${api.id}. The exact model ID is ${providerID}/${api.id}`,
+    "Here is some useful information about the environment you are running in:",
+    "<env>",
+    `  Working directory: ${directory}`,
+    `  Workspace root folder: ${worktree}`,
+    `  Is directory a git repo: ${project.vcs === "git" ? "yes" : "no"}`,
+    `  Platform: ${platform()}`,
+    `  Today's date: ${now.toDateString()}`,
+    "</env>"
+  ].join("\n")
+
+export const instructionText = (servers: ReadonlyArray<ServerInstructions>, ruleset: PermissionRuleset) => {
+  const usable = servers.filter(({ tools }) => tools.length === 0 || disabled(tools, ruleset).size < tools.length)
+  if (usable.length === 0) return undefined
+  return [
+    "<mcp_instructions>",
+    ...usable.flatMap(({ name, instructions }) => [
+      `  <server name="${name}">`,
+      ...instructions.split("\n").map((line) => `    ${line}`),
+      "  </server>"
+    ]),
+    "</mcp_instructions>"
+  ].join("\n")
+}

@@ -1,0 +1,89 @@
+// The tools of one step, as the model toolkit takes them.
+
+import type { ToolSet } from "ai"
+import { Effect } from "effect"
+import { type AgentInfo } from "#common/agent.ts"
+import { isRecord } from "#common/json.ts"
+import { type StoredMessage } from "#common/message.ts"
+import { type ProviderModel } from "#common/provider.ts"
+import { type Session } from "#common/session.ts"
+import { merge } from "#server/config/permission-rule.ts"
+import { Plugin } from "#server/config/plugin.ts"
+import { MCP } from "#server/mcp/mcp.ts"
+import { Permission } from "#server/session/permission.ts"
+import { type StepProcessor } from "#server/session/processor.ts"
+import { ToolRegistry } from "#server/tool/registry.ts"
+import { type Tool, type ToolContext } from "#server/tool/tool.ts"
+
+export interface ToolSetInput {
+  readonly agent: AgentInfo
+  readonly session: Session
+  readonly model: ProviderModel
+  readonly processor: StepProcessor
+  readonly messages: ReadonlyArray<StoredMessage>
+}
+
+export const makeToolSet = Effect.gen(function* () {
+  const mcp = yield* MCP
+  const permission = yield* Permission
+  const plugins = yield* Plugin
+  const registry = yield* ToolRegistry
+
+  return Effect.fn("SessionPrompt.resolveTools")(function* (input: ToolSetInput) {
+    const { jsonSchema } = yield* Effect.promise(() => import("ai"))
+    const { agent, session, model, processor } = input
+    const sessionID = session.id
+    const messageID = processor.message().id
+    const ruleset = merge(agent.permission, session.permission ?? [])
+    // The toolkit calls from tasks of its own; the calls see what this step sees.
+    const run = Effect.runPromiseWith(yield* Effect.context())
+
+    const call = (tool: Tool, args: unknown, callID: string) => {
+      const context: ToolContext = {
+        sessionID,
+        messageID,
+        callID,
+        agent: agent.name,
+        abort: processor.signal,
+        extra: { model },
+        messages: input.messages,
+        metadata: (update) => processor.calls.progress(callID, update),
+        ask: (request) => {
+          const asked = permission.ask({ ...request, sessionID, tool: { messageID, callID }, ruleset })
+          return Effect.raceFirst(asked, interruptAfter(processor.signal, 0))
+        }
+      }
+      const about = { tool: tool.id, sessionID, callID }
+      const result = Effect.gen(function* () {
+        const given = yield* plugins.trigger("tool.execute.before", about, { args })
+        const output = yield* tool.execute(given.args, context)
+        return yield* plugins.trigger("tool.execute.after", { ...about, args: given.args }, output)
+      })
+      return processor.calls.running(callID).pipe(
+        Effect.andThen(result),
+        Effect.raceFirst(interruptAfter(processor.signal, tool.lingerMs ?? 0)),
+        Effect.exit,
+        Effect.flatMap((exit) => processor.calls.settle(callID, exit))
+      )
+    }
+
+    const tools: ToolSet = { ...(yield* mcp.tools()) }
+    for (const tool of yield* registry.tools({ providerID: model.providerID, modelID: model.api.id })) {
+      tools[tool.id] = {
+        description: tool.description,
+        inputSchema: jsonSchema(isRecord(tool.jsonSchema) ? tool.jsonSchema : {}),
+        execute: (args: unknown, { toolCallId }: { readonly toolCallId: string }) => run(call(tool, args, toolCallId))
+      }
+    }
+    return tools
+  })
+})
+
+/** Ends whatever it races with, some time after the signal. */
+const interruptAfter = (signal: AbortSignal, lingerMs: number) =>
+  Effect.callback<void>((resume) => {
+    const end = () => resume(Effect.void)
+    if (signal.aborted) return end()
+    signal.addEventListener("abort", end, { once: true })
+    return Effect.sync(() => signal.removeEventListener("abort", end))
+  }).pipe(Effect.andThen(Effect.sleep(lingerMs)), Effect.andThen(Effect.interrupt))

@@ -1,0 +1,106 @@
+// Every prompt first becomes a stored message of the user.
+
+import { Clock, Effect } from "effect"
+import { Event } from "#common/event.ts"
+import { generateID } from "#common/identifier.ts"
+import { type ModelRef, type Part, type UserMessage } from "#common/message.ts"
+import { NamedError } from "#common/named-error.ts"
+import { type Session as SessionRecord } from "#common/session.ts"
+import { Agent } from "#server/config/agent.ts"
+import { Plugin } from "#server/config/plugin.ts"
+import { Session } from "#server/history/session.ts"
+import { Image } from "#server/project/image.ts"
+import { Provider } from "#server/provider/provider.ts"
+import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
+import { makePartResolver } from "#server/session/prompt-part.ts"
+import { type PromptInput } from "#server/session/prompt.ts"
+
+/** Looks an agent up; a missing one is told to the session's clients. */
+export const makeAgentLookup = Effect.gen(function* () {
+  const agents = yield* Agent
+  const events = yield* EventV2Bridge
+
+  return Effect.fnUntraced(function* (sessionID: string, name?: string) {
+    if (name === undefined) return yield* agents.defaultInfo()
+    const agent = yield* agents.get(name)
+    if (agent !== undefined) return agent
+    const names = (yield* agents.list()).filter(({ hidden }) => hidden !== true).map((known) => known.name)
+    const hint = names.length > 0 ? ` Available agents: ${names.join(", ")}` : ""
+    const error = new NamedError.Unknown({ message: `Agent not found: "${name}".${hint}` })
+    yield* events.publish(Event.SessionError, { sessionID, error: error.toObject() })
+    return yield* Effect.fail(error)
+  })
+})
+
+export const makeUserMessage = Effect.gen(function* () {
+  const images = yield* Image
+  const lookUpAgent = yield* makeAgentLookup
+  const plugins = yield* Plugin
+  const providers = yield* Provider
+  const resolvePart = yield* makePartResolver
+  const sessions = yield* Session
+
+  const currentModel = ({ model }: SessionRecord) =>
+    model === undefined
+      ? providers.defaultModel()
+      : Effect.succeed<ModelRef>({ providerID: model.providerID, modelID: model.id })
+
+  /** The agent's own variant speaks of the agent's own model. */
+  const variantOf = Effect.fnUntraced(function* (
+    agent: { readonly model?: ModelRef; readonly variant?: string },
+    { providerID, modelID }: ModelRef
+  ) {
+    const isOwn = agent.model?.providerID === providerID && agent.model.modelID === modelID
+    if (agent.variant === undefined || !isOwn) return undefined
+    const model = yield* Effect.orElseSucceed(providers.getModel(providerID, modelID), () => undefined)
+    return model?.variants[agent.variant] && agent.variant
+  })
+
+  return Effect.fn("SessionPrompt.createUserMessage")(function* (input: PromptInput) {
+    const { sessionID } = input
+    const session = yield* sessions.get(sessionID)
+    const agent = yield* lookUpAgent(sessionID, input.agent)
+    const model = input.model ?? agent.model ?? (yield* currentModel(session))
+    const variant = input.variant ?? (yield* variantOf(agent, model))
+    const message: UserMessage = {
+      id: input.messageID ?? generateID("message"),
+      sessionID,
+      role: "user",
+      time: { created: yield* Clock.currentTimeMillis },
+      agent: agent.name,
+      model: { ...model, ...(variant !== undefined && { variant }) },
+      ...(input.tools !== undefined && { tools: input.tools }),
+      ...(input.system !== undefined && { system: input.system })
+    }
+
+    const place = { sessionID, messageID: message.id }
+    const resolved = yield* Effect.forEach(input.parts, (part) => resolvePart(part, { ...place, agent: agent.name }), {
+      concurrency: "unbounded"
+    })
+    const named = resolved.flat().map((part): Part => ({ ...part, ...place, id: part.id ?? generateID("part") }))
+    const changed = yield* plugins.trigger("chat.message", { ...input, parts: undefined }, { message, parts: named })
+    const parts = yield* Effect.forEach(changed.parts, (part) =>
+      part.type === "file" && part.mime.startsWith("image/")
+        ? Effect.catchTag(images.normalize(part), "ResizerUnavailableError", () => Effect.succeed(part))
+        : Effect.succeed(part)
+    )
+
+    yield* sessions.updateMessage(changed.message)
+    yield* Effect.forEach(parts, sessions.updatePart)
+    if (isNews(session, changed.message)) {
+      yield* sessions.setAgentModel({
+        sessionID,
+        agent: agent.name,
+        model: { id: model.modelID, providerID: model.providerID, variant: variant ?? "default" },
+        time: message.time.created
+      })
+    }
+    return { info: changed.message, parts }
+  })
+})
+
+const isNews = (session: SessionRecord, { agent, model }: UserMessage) =>
+  session.agent !== agent ||
+  session.model?.providerID !== model.providerID ||
+  session.model.id !== model.modelID ||
+  (session.model.variant ?? "default") !== (model.variant ?? "default")

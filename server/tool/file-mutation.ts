@@ -1,0 +1,210 @@
+// All tools that change files do it here: they ask first, and then change all of the files or none.
+
+import { Context, Effect, Layer, type PlatformError, Result } from "effect"
+import { basename, dirname, join } from "node:path"
+import { Event } from "#common/event.ts"
+import { type PermissionError } from "#server/config/permission-error.ts"
+import { Formatters } from "#server/lsp/formatter.ts"
+import { type Diagnostic, LSP } from "#server/lsp/lsp.ts"
+import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { currentInstance } from "#server/runtime/instance.ts"
+import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
+import { fileDiff, trimDiff } from "#server/tool/file-diff.ts"
+import { decode, encode, type TextFile, TextFileError } from "#server/tool/text-file.ts"
+import { type ToolContext } from "#server/tool/tool.ts"
+
+/** All paths are absolute. Without `before` the file is new, without `after` it goes. */
+export interface FileChange {
+  readonly path: string
+  readonly movedFrom?: string
+  readonly before?: TextFile
+  readonly after?: TextFile
+}
+
+export const diffOf = ({ path, before, after }: FileChange) => fileDiff(path, before?.text ?? "", after?.text ?? "")
+
+/** What the files hold, by path; one that doesn't exist is not there. */
+export type Files = ReadonlyMap<string, TextFile>
+
+/**
+ * Works out the changes. It is called a second time when the files have changed while the user was asked: the changes
+ * are then made to what is there now, or refused.
+ */
+export type Plan<E> = (files: Files, changedMeanwhile: boolean) => Result.Result<ReadonlyArray<FileChange>, E>
+
+export interface Changed {
+  readonly changes: ReadonlyArray<FileChange>
+  readonly diagnostics: Readonly<Record<string, ReadonlyArray<Diagnostic>>>
+}
+
+/** One holder for each real file of this process, whatever session or folder it comes from. */
+const locks = KeyedMutex.makeUnsafe<string>()
+
+export class FileMutation extends Context.Service<
+  FileMutation,
+  {
+    /** `paths` are all that the plan may read or change. */
+    readonly change: <E>(
+      context: ToolContext,
+      paths: ReadonlyArray<string>,
+      plan: Plan<E>
+    ) => Effect.Effect<Changed, E | PermissionError | TextFileError | PlatformError.PlatformError>
+  }
+>()("@kestrune/FileMutation") {
+  static readonly layer = Layer.effect(
+    FileMutation,
+    Effect.gen(function* () {
+      const fs = yield* FSUtil
+      const formatters = yield* Formatters
+      const lsp = yield* LSP
+      const events = yield* EventV2Bridge
+
+      const change = Effect.fn("FileMutation.change")(function* <E>(
+        context: ToolContext,
+        paths: ReadonlyArray<string>,
+        plan: Plan<E>
+      ) {
+        for (const path of paths) yield* assertExternalDirectoryEffect(context, path)
+        const shown = yield* readAll(paths)
+        const proposed = yield* Effect.fromResult(plan(yield* decodeAll(shown), false))
+        yield* askToEdit(context, proposed)
+
+        const changes = yield* Effect.gen(function* () {
+          const stored = yield* readAll(paths)
+          const isAsShown = paths.every((path) => sameBytes(shown.get(path)?.bytes, stored.get(path)?.bytes))
+          const final = isAsShown ? proposed : yield* Effect.fromResult(plan(yield* decodeAll(stored), true))
+          return yield* Effect.uninterruptible(
+            Effect.andThen(
+              store(final, stored),
+              Effect.forEach(final, (one) => Effect.tap(format(one), announce))
+            )
+          )
+        }).pipe(holding(yield* Effect.forEach(paths, realTarget)))
+
+        for (const { path, after } of changes) if (after !== undefined) yield* lsp.touchFile(path, "document")
+        return { changes, diagnostics: yield* lsp.diagnostics() }
+      })
+
+      const readAll = Effect.fnUntraced(function* (paths: ReadonlyArray<string>) {
+        const files = new Map<string, StoredFile>()
+        for (const path of paths) {
+          const file = yield* readStored(path)
+          if (file !== undefined) files.set(path, file)
+        }
+        return files
+      })
+
+      const readStored = Effect.fnUntraced(
+        function* (path: string) {
+          const { type, mode } = yield* fs.stat(path)
+          if (type !== "File")
+            return yield* new TextFileError({ message: `${path} is a folder or a device, not a file.` })
+          return { bytes: yield* fs.readFile(path), mode: mode & 0o777 }
+        },
+        Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined)
+      )
+
+      /** Puts all files in place; when one can't be written, those before it get back what they held. */
+      const store = Effect.fnUntraced(function* (changes: ReadonlyArray<FileChange>, stored: StoredFiles) {
+        const wanted = new Map<string, StoredFile | undefined>()
+        for (const { path, movedFrom, after } of changes) {
+          if (after === undefined) continue
+          const mode = movedFrom === undefined ? undefined : stored.get(movedFrom)?.mode
+          wanted.set(path, { bytes: yield* encode(after.text, after.format).pipe(naming(path)), mode })
+        }
+        for (const { path, movedFrom = path } of changes) if (!wanted.has(movedFrom)) wanted.set(movedFrom, undefined)
+
+        const done: Array<string> = []
+        for (const [path, file] of wanted) {
+          yield* put(path, file).pipe(
+            Effect.tapError(() => Effect.forEach(done, (one) => restore(one, stored.get(one))))
+          )
+          done.unshift(path)
+        }
+      })
+
+      const put = (path: string, file: StoredFile | undefined) =>
+        file === undefined
+          ? fs.remove(path)
+          : fs.writeWithDirs(path, file.bytes, file.mode === undefined ? {} : { mode: file.mode })
+
+      const restore = (path: string, file: StoredFile | undefined) =>
+        Effect.catch(put(path, file), (error) =>
+          Effect.logError("could not undo a change to a file", { path, error: error.message })
+        )
+
+      /** A formatter may drop the byte-order mark that the file is to keep. */
+      const format = Effect.fnUntraced(function* (one: FileChange) {
+        if (one.after === undefined || !(yield* formatters.file(one.path))) return one
+        const formatted = yield* Effect.flatMap(fs.readFile(one.path), decode)
+        const after = { text: formatted.text, format: { ...formatted.format, bom: one.after.format.bom } }
+        if (formatted.format.bom !== after.format.bom) {
+          yield* fs.writeWithDirs(one.path, yield* encode(after.text, after.format))
+        }
+        return { ...one, after }
+      })
+
+      const announce = Effect.fnUntraced(function* ({ path, movedFrom, before, after }: FileChange) {
+        const gone = after === undefined ? path : movedFrom
+        if (gone !== undefined) yield* events.publish(Event.FileChanged, { file: gone, event: "unlink" })
+        if (after === undefined) return
+        yield* events.publish(Event.FileEdited, { file: path })
+        const isNew = before === undefined || movedFrom !== undefined
+        yield* events.publish(Event.FileChanged, { file: path, event: isNew ? "add" : "change" })
+      })
+
+      const realTarget = (path: string): Effect.Effect<string> =>
+        Effect.catch(fs.realPath(path), () =>
+          dirname(path) === path
+            ? Effect.succeed(path)
+            : Effect.map(realTarget(dirname(path)), (folder) => join(folder, basename(path)))
+        )
+
+      return FileMutation.of({ change })
+    })
+  )
+  static readonly node = LayerNode.make({
+    service: FileMutation,
+    layer: FileMutation.layer,
+    dependencies: [FSUtil.node, Formatters.node, LSP.node, EventV2Bridge.node]
+  })
+}
+
+interface StoredFile {
+  readonly bytes: Uint8Array
+  readonly mode: number | undefined
+}
+type StoredFiles = ReadonlyMap<string, StoredFile>
+
+const decodeAll = Effect.fnUntraced(function* (stored: StoredFiles) {
+  const files = new Map<string, TextFile>()
+  for (const [path, { bytes }] of stored) files.set(path, yield* decode(bytes).pipe(naming(path)))
+  return files
+})
+
+/** A patch may concern several files. */
+const naming = (path: string) =>
+  Effect.mapError((error: TextFileError) => new TextFileError({ message: `${path}: ${error.message}` }))
+
+const sameBytes = (one: Uint8Array | undefined, other: Uint8Array | undefined) =>
+  one === undefined || other === undefined ? one === other : Buffer.compare(one, other) === 0
+
+const askToEdit = Effect.fnUntraced(function* (context: ToolContext, changes: ReadonlyArray<FileChange>) {
+  const instance = yield* currentInstance
+  const paths = changes.flatMap(({ path, movedFrom }) => (movedFrom === undefined ? [path] : [movedFrom, path]))
+  yield* context.ask({
+    permission: "edit",
+    patterns: paths.map((path) => projectPath(instance, path)),
+    always: ["*"],
+    metadata: { filepath: paths.join(", "), diff: trimDiff(changes.map((change) => diffOf(change).patch).join("")) }
+  })
+})
+
+/** Everybody takes the locks in the same order, so that two who need the same files can't wait for each other. */
+const holding =
+  (keys: ReadonlyArray<string>) =>
+  <A, E, R>(operation: Effect.Effect<A, E, R>) =>
+    [...new Set(keys)].toSorted().reduceRight((held, key) => locks.withLock(key)(held), operation)

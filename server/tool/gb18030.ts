@@ -1,0 +1,50 @@
+// Chinese text in its national encoding. The platform can only read it; this writes it.
+
+/** A text in GB18030. A character that it lacks becomes a question mark. */
+export const encodeGb18030 = (text: string): Buffer => {
+  table ??= makeTable()
+  const bytes = Buffer.allocUnsafe(text.length * 4)
+  let length = 0
+  for (let at = 0; at < text.length; at++) {
+    const unit = text.charCodeAt(at)
+    const point = text.codePointAt(at)!
+    if (point > 0xffff) at++
+    const code = point > 0xffff ? fourBytes(189_000 + point - 0x10000) : unit < 0x80 ? unit : table[unit] || 0x3f
+    length = write(bytes, code, length)
+  }
+  return bytes.subarray(0, length)
+}
+
+/** Writes a character of one, two or four bytes and gives the place behind it. */
+const write = (bytes: Buffer, code: number, at: number) => {
+  if (code > 0xffff) return bytes.writeUInt32BE(code, at)
+  return code > 0xff ? bytes.writeUInt16BE(code, at) : bytes.writeUInt8(code, at)
+}
+
+/** For every UTF-16 unit its two or four bytes as one number; 0 where there are none. */
+let table: Uint32Array | undefined
+
+/** Read off the platform's decoder: all sequences of two and of four bytes, in their order, as one text. */
+const makeTable = () => {
+  const pairs: Array<number> = []
+  for (let lead = 0x81; lead <= 0xfe; lead++) {
+    for (let trail = 0x40; trail <= 0xfe; trail++) if (trail !== 0x7f) pairs.push((lead << 8) | trail)
+  }
+  const quadruples = Array.from({ length: 39_420 }, (_, index) => fourBytes(index))
+  const codes = [...pairs, ...quadruples]
+  const bytes = Buffer.alloc(pairs.length * 2 + quadruples.length * 4)
+  codes.reduce((at, code) => write(bytes, code, at), 0)
+  const units = new TextDecoder("gb18030").decode(bytes)
+  const known = new Uint32Array(0x10000)
+  // A few characters have two forms, of which the first is the common one.
+  for (const [index, code] of codes.entries()) known[units.charCodeAt(index)] ||= code
+  return known
+}
+
+/** The four bytes with a given place in their order, as one number. */
+const fourBytes = (index: number) =>
+  (0x81 + Math.floor(index / 12_600)) * 0x1000000 +
+  ((0x30 + (Math.floor(index / 1260) % 10)) << 16) +
+  ((0x81 + (Math.floor(index / 10) % 126)) << 8) +
+  0x30 +
+  (index % 10)

@@ -1,0 +1,25 @@
+import { assert, it } from "@effect/vitest"
+import { Effect } from "effect"
+import { join } from "node:path"
+import { GlobTool } from "#server/tool/glob.ts"
+import { callTool, folderWith } from "#test/tool.ts"
+
+it.live("gives whole paths, up to 100 of them", () =>
+  Effect.gen(function* () {
+    const names = Array.from({ length: 101 }, (_, index) => [`图/${index}.png`, ""])
+    const directory = folderWith({ "a.tex": "", "章/b.tex": "", ...Object.fromEntries(names) })
+    const glob = (args: object) => callTool(GlobTool, args, { directory })
+
+    const found = yield* glob({ pattern: "*.tex", path: "章" })
+    assert.deepInclude(found, { title: "章", output: join(directory, "章/b.tex") })
+    assert.deepStrictEqual(found.metadata, { count: 1, truncated: false })
+    assert.strictEqual((yield* glob({ pattern: "*.pdf" })).output, "No files found")
+
+    const many = yield* glob({ pattern: "图/*" })
+    assert.deepStrictEqual(many.metadata, { count: 100, truncated: true })
+    assert.match(many.output, /\.png\n\n\(Results are truncated: showing first 100 results\./)
+
+    const exit = yield* Effect.exit(glob({ pattern: "*", path: "a.tex" }))
+    assert.include(String(exit), `glob path must be a directory: ${join(directory, "a.tex")}`)
+  })
+)

@@ -1,0 +1,85 @@
+import { assert, it } from "@effect/vitest"
+import { Schema } from "effect"
+import { fromSchema, inlineLocalReferences, normalize } from "#server/tool/schema.ts"
+
+const text = { type: "string" }
+const nothing = { type: "null" }
+const notFinite = { type: "string", enum: ["Infinity", "-Infinity", "NaN"] }
+
+const cases: Readonly<Record<string, readonly [schema: unknown, normalized: unknown]>> = {
+  "lets a property that may be missing not be null": [
+    { properties: { a: { description: "A", anyOf: [text, nothing] } } },
+    { properties: { a: { description: "A", ...text } } }
+  ],
+  "keeps null for a property that must be there": [
+    { properties: { a: { anyOf: [text, nothing] } }, required: ["a"] },
+    { properties: { a: { anyOf: [text, nothing] } }, required: ["a"] }
+  ],
+  "knows only finite numbers": [
+    { anyOf: [{ type: "number" }, notFinite], title: "N" },
+    { type: "number", title: "N" }
+  ],
+  "says object for anything with members": [
+    { anyOf: [{ type: "object" }, { type: "array" }] },
+    { type: "object", properties: {} }
+  ],
+  "keeps a real union": [{ anyOf: [text, { type: "number" }] }, { anyOf: [text, { type: "number" }] }],
+  "joins rules that speak of different things": [
+    { type: "integer", allOf: [{ minimum: 0 }, { maximum: 9 }] },
+    { type: "integer", minimum: 0, maximum: 9 }
+  ],
+  "keeps rules apart that speak of the same": [
+    { allOf: [{ minimum: 0 }, { minimum: 1 }] },
+    { allOf: [{ minimum: 0 }, { minimum: 1 }] }
+  ],
+  "bounds integers": [
+    [{ type: "integer" }, { type: "integer", minimum: 0 }, { type: "integer", maximum: 9 }],
+    [
+      { type: "integer", minimum: Number.MIN_SAFE_INTEGER, maximum: Number.MAX_SAFE_INTEGER },
+      { type: "integer", minimum: 0, maximum: Number.MAX_SAFE_INTEGER },
+      { type: "integer", maximum: 9 }
+    ]
+  ],
+  "closes no object": [
+    { type: "object", additionalProperties: true, items: { additionalProperties: false } },
+    { type: "object", items: { additionalProperties: false } }
+  ]
+}
+for (const [name, [schema, normalized]] of Object.entries(cases)) {
+  it(name, () => assert.deepEqual(normalize(schema), normalized))
+}
+
+it("puts definitions where they are used, but for the one that never ends", () => {
+  const tree = { type: "object", properties: { name: { $ref: "#/$defs/name" }, child: { $ref: "#/$defs/tree" } } }
+  const inlined = inlineLocalReferences({
+    properties: { top: { $ref: "#/$defs/tree", description: "here" }, other: { $ref: "#/$defs/missing" } },
+    $defs: { name: text, tree }
+  })
+  assert.deepInclude(inlined, {
+    properties: {
+      top: { type: "object", description: "here", properties: { name: text, child: { $ref: "#/$defs/tree" } } },
+      other: { $ref: "#/$defs/missing" }
+    }
+  })
+})
+
+it("describes the arguments of a tool", () => {
+  const item = Schema.Struct({ name: Schema.String }).annotate({ identifier: "Item" })
+  const parameters = Schema.Struct({
+    items: Schema.Array(item).annotate({ description: "All of them" }),
+    count: Schema.optional(Schema.Number)
+  })
+  assert.deepEqual(fromSchema(parameters), {
+    $schema: "https://json-schema.org/draft/2020-12/schema",
+    type: "object",
+    properties: {
+      items: {
+        type: "array",
+        description: "All of them",
+        items: { type: "object", properties: { name: text }, required: ["name"] }
+      },
+      count: { type: "number" }
+    },
+    required: ["items"]
+  })
+})

@@ -1,0 +1,100 @@
+// The JSON Schema of a tool's arguments, in the plain form that every model provider accepts.
+
+import { Schema } from "effect"
+import { isRecord, type JsonRecord } from "#common/json.ts"
+
+export const fromSchema = (schema: Schema.Constraint): JsonRecord => {
+  const { schema: root, definitions } = Schema.toJsonSchemaDocument(schema)
+  const document = {
+    $schema: "https://json-schema.org/draft/2020-12/schema",
+    ...root,
+    ...(Object.keys(definitions).length > 0 && { $defs: definitions })
+  }
+  return dropDefinitionsIfResolved(inlineLocalReferences(normalize(document) as JsonRecord) as JsonRecord)
+}
+
+/** Removes what providers refuse or models misread: open objects, needless unions, null for what may be left out. */
+export const normalize = (value: unknown, stripNull = false): unknown => {
+  if (Array.isArray(value)) return value.map((item) => normalize(item))
+  if (!isRecord(value)) return value
+
+  const required = Array.isArray(value["required"]) ? value["required"] : []
+  const node = mapMembers(value, (member, key) => {
+    if (key !== "properties" || !isRecord(member)) return normalize(member)
+    return mapMembers(member, (property, name) => normalize(property, !required.includes(name)))
+  })
+  if (node["additionalProperties"] === true) delete node["additionalProperties"]
+  return simplifyUnion(node, stripNull) ?? flattenIntersection(node) ?? boundInteger(node)
+}
+
+const simplifyUnion = ({ anyOf, ...rest }: JsonRecord, stripNull: boolean) => {
+  if (!Array.isArray(anyOf)) return undefined
+  const branches = stripNull ? anyOf.filter((branch) => !hasType(branch, "null")) : anyOf
+  if (branches.length < anyOf.length) return normalize({ ...rest, anyOf: branches })
+
+  const number = branches.find((branch) => hasType(branch, "number"))
+  if (number !== undefined && branches.every((branch) => branch === number || listsOnlyNonFinite(branch))) {
+    return normalize({ ...number, ...rest })
+  }
+  const isAnyObject = (branch: unknown) => hasType(branch, "object") && !("properties" in branch)
+  const isAnyArray = (branch: unknown) => hasType(branch, "array") && !("items" in branch)
+  if (branches.length === 2 && branches.some(isAnyObject) && branches.some(isAnyArray)) {
+    return normalize({ type: "object", properties: {}, ...rest })
+  }
+  const [only] = branches
+  return branches.length === 1 && isRecord(only) ? normalize({ ...only, ...rest }) : undefined
+}
+
+const flattenIntersection = ({ allOf, ...rest }: JsonRecord) => {
+  if (!Array.isArray(allOf) || !allOf.every(isRecord)) return undefined
+  const keys = [...allOf, rest].flatMap(Object.keys)
+  return new Set(keys).size === keys.length ? normalize(Object.assign({}, ...allOf, rest)) : undefined
+}
+
+const boundInteger = (node: JsonRecord) =>
+  node["type"] === "integer" && !("maximum" in node)
+    ? { minimum: Number.MIN_SAFE_INTEGER, ...node, maximum: Number.MAX_SAFE_INTEGER }
+    : node
+
+const hasType = (branch: unknown, type: string): branch is JsonRecord => isRecord(branch) && branch["type"] === type
+
+const nonFinite: ReadonlyArray<unknown> = ["NaN", "Infinity", "-Infinity"]
+const listsOnlyNonFinite = (branch: unknown) =>
+  isRecord(branch) && Array.isArray(branch["enum"]) && branch["enum"].every((item) => nonFinite.includes(item))
+
+/** Puts every definition where it is used; a definition that refers to itself keeps the reference that closes the circle. */
+export const inlineLocalReferences = (
+  value: unknown,
+  definitions?: JsonRecord,
+  open: ReadonlyArray<string> = []
+): unknown => {
+  if (Array.isArray(value)) return value.map((item) => inlineLocalReferences(item, definitions, open))
+  if (!isRecord(value)) return value
+
+  const known = definitions ?? (isRecord(value["$defs"]) ? value["$defs"] : undefined)
+  const { $ref, ...siblings } = value
+  const name = localReference($ref)
+  if (name !== undefined && !open.includes(name) && known !== undefined && Object.hasOwn(known, name)) {
+    const definition = known[name] === true ? {} : known[name]
+    if (isRecord(definition)) return inlineLocalReferences({ ...definition, ...siblings }, known, [...open, name])
+  }
+  return mapMembers(value, (member) => inlineLocalReferences(member, known, open))
+}
+
+export const dropDefinitionsIfResolved = (schema: JsonRecord): JsonRecord => {
+  const { $defs: _, definitions: __, ...rest } = schema
+  return hasLocalReference(rest) ? schema : rest
+}
+
+const hasLocalReference = (value: unknown): boolean => {
+  if (Array.isArray(value)) return value.some(hasLocalReference)
+  return (
+    isRecord(value) && (localReference(value["$ref"]) !== undefined || Object.values(value).some(hasLocalReference))
+  )
+}
+
+const localReference = (reference: unknown) =>
+  typeof reference === "string" ? /^#\/(?:\$defs|definitions)\/(.*)$/s.exec(reference)?.[1] : undefined
+
+const mapMembers = (record: JsonRecord, change: (member: unknown, key: string) => unknown): Record<string, unknown> =>
+  Object.fromEntries(Object.entries(record).map(([key, member]) => [key, change(member, key)]))

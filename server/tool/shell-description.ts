@@ -1,0 +1,72 @@
+// Tells the model how to use the shell tool with the shell that runs here.
+
+import { Path } from "#server/runtime/global.ts"
+import { type Limits } from "#server/tool/truncate.ts"
+
+export const describeShell = (name: string, os: string, limits: Limits, defaultTimeoutMs: number) => {
+  const isPowerShell = name === "pwsh" || name === "powershell"
+  const shell = isPowerShell ? powershell(name === "pwsh", os === "win32" ? "\\" : "/") : posixShell(name)
+  return `Runs a command with ${shell.title} on ${os} and returns its output. Every call starts a new shell: directories, variables and functions of earlier calls are gone. The command gets no input, so call programs in a way that makes them ask nothing.
+
+It runs in the project's directory. To run it elsewhere use the workdir parameter instead of changing the directory:
+<good-example>workdir: "analysis", command: "pytest tests"</good-example>
+<bad-example>command: "${shell.changeDirectory}"</bad-example>
+Temporary files belong in ${Path.tmp}.
+${shell.notes}
+Before a command creates files or folders, make sure with ${shell.exists} that the parent folder is there and is the right one. Put paths with spaces in double quotes: ${shell.quoting}.
+
+- A command is stopped after ${defaultTimeoutMs} ms, unless the timeout parameter says otherwise (in milliseconds).
+- Of an output with more than ${limits.maxLines} lines or ${limits.maxBytes} bytes you get the end. All of it is then in a file: read parts of it with Read or search it with Grep, and don't shorten outputs with ${shell.paging}.
+- Other tools do better what is done with files: Glob finds them (not ${shell.find}), Grep searches in them (not ${shell.search}), Read reads them (not ${shell.read}), and your tools for changing files change them (not ${shell.write}). Talk to the user in your answer, not with ${shell.print}.
+- Commands that don't depend on each other are calls of their own, all in one message: "git status" and "git diff", for example. ${shell.chain} Don't separate commands with line breaks.
+
+Commit, push or rewrite history with git only when the user asks for it. Look at "git status", "git diff" and "git log" first, and leave out files that hold secrets. Never skip hooks, force a push or change git's configuration unless the user says so. Create a pull request with gh:
+${shell.pullRequest}`
+}
+
+const posixShell = (name: string) => ({
+  title: name,
+  notes: `
+What shall go on after the call, such as a server or a long calculation, belongs in the background, with its output in a file: python train.py > train.log 2>&1 &
+`,
+  exists: "ls",
+  quoting: `mkdir "my notes", python "my notes/plot.py"`,
+  paging: "head or tail",
+  find: "find or ls",
+  search: "grep or rg",
+  read: "cat, head or tail",
+  write: "sed, awk, echo with a redirection or a heredoc",
+  print: "echo or printf",
+  chain: `Join commands that need each other with "&&", and with ";" when a failure of the first doesn't matter.`,
+  changeDirectory: "cd analysis && pytest tests",
+  pullRequest: `gh pr create --title "the title" --body "$(cat <<'EOF'
+## Summary
+<one to three points>
+EOF
+)"`
+})
+
+const powershell = (isCurrent: boolean, separator: string): ReturnType<typeof posixShell> => ({
+  title: isCurrent ? "PowerShell 7 or later" : "Windows PowerShell 5.1",
+  notes: `
+- ${isCurrent ? `"&&" and "||" join commands.` : `There is no "&&": write cmd1; if ($?) { cmd2 } for commands that need each other.`}
+- Double quotes fill in variables, single quotes don't. A backtick escapes a character.
+- $(...) is a subexpression, @(...) an array.
+- Use full names (Get-ChildItem, Set-Content, Remove-Item, New-Item), not their aliases.
+- Call a program whose path has spaces with "&".
+`,
+  exists: "Test-Path -LiteralPath",
+  quoting: `New-Item -ItemType Directory "my notes", & "my notes${separator}plot.ps1"`,
+  paging: "Select-Object -First or -Last",
+  find: "Get-ChildItem",
+  search: "Select-String",
+  read: "Get-Content",
+  write: "Set-Content, Out-File or here-strings",
+  print: "Write-Output or Write-Host",
+  chain: `Join commands that need each other as said above, and with ";" when a failure of the first doesn't matter.`,
+  changeDirectory: `Set-Location -LiteralPath analysis${isCurrent ? " && pytest tests" : "; if ($?) { pytest tests }"}`,
+  pullRequest: `gh pr create --title "the title" --body @'
+## Summary
+<one to three points>
+'@`
+})

@@ -1,0 +1,147 @@
+// Runs one command line in the user's shell.
+
+import { constants, platform } from "node:os"
+import { resolve } from "node:path"
+import { Effect, Fiber, Schema, Stream } from "effect"
+import { ChildProcess, type ChildProcessSpawner } from "effect/process"
+import { Config } from "#server/config/config.ts"
+import { Plugin } from "#server/config/plugin.ts"
+import { commandEnvironment, Shell } from "#server/project/shell.ts"
+import { AppProcess } from "#server/runtime/child-process.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { currentInstance } from "#server/runtime/instance.ts"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import { define } from "#server/tool/define.ts"
+import { ask, collect } from "#server/tool/shell-analysis.ts"
+import { describeShell } from "#server/tool/shell-description.ts"
+import { collectOutput } from "#server/tool/shell-output.ts"
+import { type ToolContext } from "#server/tool/tool.ts"
+import { Truncate } from "#server/tool/truncate.ts"
+
+const parameters = Schema.Struct({
+  command: Schema.String.annotate({ description: "The command to execute" }),
+  timeout: Schema.optionalKey(
+    Schema.Int.check(Schema.isGreaterThan(0)).annotate({ description: "Optional timeout in milliseconds" })
+  ),
+  workdir: Schema.optionalKey(
+    Schema.String.annotate({
+      description:
+        "The working directory to run the command in. Defaults to the current directory. Use this instead of 'cd' commands."
+    })
+  )
+})
+
+interface ShellRunInput {
+  readonly command: string
+  readonly cwd: string
+  readonly env: NodeJS.ProcessEnv
+  readonly timeoutMs: number
+}
+
+/** Says to the model why a command did not run. */
+class ShellError extends Schema.TaggedError<ShellError>()("ShellError", { message: Schema.String }) {}
+
+export const ShellTool = define(
+  "bash",
+  Effect.gen(function* () {
+    const { spawn } = yield* AppProcess
+    const config = yield* Config
+    const flags = yield* RuntimeFlags
+    const fs = yield* FSUtil
+    const plugin = yield* Plugin
+    const truncate = yield* Truncate
+
+    const shell = Shell.acceptable((yield* config.get()).shell)
+    const limits = yield* truncate.limits()
+    const defaultTimeoutMs = flags.bashDefaultTimeoutMs ?? 120_000
+    yield* Effect.logInfo("shell tool using shell", { shell })
+
+    const run = Effect.fn("ShellTool.run")(function* (input: ShellRunInput, context: ToolContext) {
+      const { command, cwd, env, timeoutMs } = input
+      const output = collectOutput(truncate, limits)
+      const show = Effect.suspend(() => context.metadata({ metadata: { output: output.preview() } }))
+      yield* show
+
+      const child = yield* spawn(ChildProcess.make(shell, Shell.args(shell, command), { cwd, env, stdin: "ignore" }))
+      let isOver = false
+      const stop = Effect.forkDetach(Effect.ignore(child.kill({ forceKillAfter: "3 seconds" })))
+      yield* Effect.addFinalizer(() => (isOver ? Effect.void : stop))
+      // What the command leaves in the background goes on after it. Its output is read to the end, since a full or a
+      // broken pipe would stop it.
+      yield* child.unref
+      const reading = yield* Stream.merge(Stream.decodeText(child.stdout), Stream.decodeText(child.stderr)).pipe(
+        Stream.runForEach((text) => (isOver ? Effect.void : Effect.andThen(output.add(text), show))),
+        Effect.forkDetach
+      )
+
+      const end = yield* Effect.raceAllFirst([
+        Effect.map(child.exitStatus, exitCode),
+        Effect.as(fired(context.abort), "User aborted the command"),
+        Effect.as(Effect.sleep(timeoutMs + 100), expired(timeoutMs)),
+        // Only fails: an output that can't be saved is not thrown away in silence.
+        Effect.andThen(Fiber.join(reading), Effect.never)
+      ])
+      if (typeof end === "string") yield* Effect.andThen(stop, child.exitStatus)
+      yield* Effect.timeoutOption(Fiber.join(reading), "250 millis")
+      isOver = true
+      return resultOf(command, end, { ...(yield* output.finish), preview: output.preview() })
+    }, Effect.scoped)
+
+    return {
+      description: describeShell(Shell.name(shell), platform(), limits, defaultTimeoutMs),
+      parameters,
+      lingerMs: 4000,
+      execute: Effect.fnUntraced(function* (args: typeof parameters.Type, context: ToolContext) {
+        const { command, timeout = defaultTimeoutMs, workdir = "" } = args
+        const instance = yield* currentInstance
+        const cwd = resolve(instance.directory, workdir)
+        if (!(yield* fs.isDir(cwd))) return yield* new ShellError({ message: `There is no folder ${cwd}` })
+        const grammar = Shell.ps(shell) ? "powershell" : "bash"
+        yield* ask(context, command, yield* Effect.promise(() => collect(command, { cwd, instance, grammar })))
+
+        const { sessionID, callID } = context
+        const { env } = yield* plugin.trigger("shell.env", { cwd, sessionID, callID }, { env: {} })
+        return yield* run({ command, cwd, env: { ...commandEnvironment(), ...env }, timeoutMs: timeout }, context)
+      })
+    }
+  })
+)
+
+/** `end` is the exit code, or why the command was stopped. */
+const resultOf = (
+  command: string,
+  end: number | string,
+  output: { readonly text: string; readonly outputPath: string | undefined; readonly preview: string }
+) => {
+  const { outputPath } = output
+  const text = [
+    ...(outputPath === undefined ? [] : ["...output truncated...", `Full output saved to: ${outputPath}`]),
+    output.text || "(no output)",
+    ...(typeof end === "string" ? [`<shell_metadata>\n${end}\n</shell_metadata>`] : [])
+  ].join("\n\n")
+  return {
+    title: command,
+    output: text,
+    metadata: {
+      output: output.preview || text,
+      exit: typeof end === "string" ? null : end,
+      truncated: outputPath !== undefined,
+      ...(outputPath !== undefined && { outputPath })
+    }
+  }
+}
+
+/** As shells count: a command that a signal ended has 128 and the number of the signal. */
+const exitCode = (status: ChildProcessSpawner.ExitStatus) =>
+  status._tag === "Exited" ? status.code : 128 + (constants.signals[status.signal as NodeJS.Signals] ?? 0)
+
+const fired = (signal: AbortSignal) =>
+  Effect.callback<void>((resume) => {
+    const listener = () => resume(Effect.void)
+    if (signal.aborted) return listener()
+    signal.addEventListener("abort", listener, { once: true })
+    return Effect.sync(() => signal.removeEventListener("abort", listener))
+  })
+
+const expired = (timeoutMs: number) =>
+  `shell tool terminated command after exceeding timeout ${timeoutMs} ms. If this command is expected to take longer and is not waiting for interactive input, retry with a larger timeout value in milliseconds.`

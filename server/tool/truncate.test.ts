@@ -1,0 +1,61 @@
+import { assert, describe, it } from "@effect/vitest"
+import { Effect } from "effect"
+import { TestClock } from "effect/testing"
+import { mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { setTimeout } from "node:timers/promises"
+import { Path } from "#server/runtime/global.ts"
+import { cutText, Truncate } from "#server/tool/truncate.ts"
+import { configured } from "#test/configured.ts"
+
+describe("a text is cut to whole lines", () => {
+  const limits = { maxLines: 3, maxBytes: 10 }
+  it.each<[string, string, string | undefined, string, string | undefined]>([
+    // text, from the start, removed, from the end, removed
+    ["123\n567\n90", "123\n567\n90", undefined, "123\n567\n90", undefined],
+    ["1\n2\n3\n4", "1\n2\n3", "1 lines", "2\n3\n4", "1 lines"],
+    ["123\n567\n901", "123\n567", "4 bytes", "567\n901", "4 bytes"],
+    ["论文论文\n1", "", "14 bytes", "1", "13 bytes"],
+    ["1\n\n\n", "1\n\n", "1 lines", "\n\n", "1 lines"]
+  ])("%j", (text, head, removedHead, tail, removedTail) => {
+    assert.deepStrictEqual(cutText(text, limits, "head"), { kept: head, removed: removedHead })
+    assert.deepStrictEqual(cutText(text, limits, "tail"), { kept: tail, removed: removedTail })
+  })
+})
+
+it.effect("a long output names the file that holds all of it", () =>
+  Effect.gen(function* () {
+    const truncate = yield* Truncate
+    assert.deepStrictEqual(yield* truncate.limits(), { maxLines: 2000, maxBytes: 8 })
+    assert.deepStrictEqual(yield* truncate.output("论文\n1"), { content: "论文\n1", truncated: false })
+
+    const head = yield* truncate.output("论文\n123")
+    if (!head.truncated) return assert.fail("not truncated")
+    assert.strictEqual(readFileSync(head.outputPath, "utf8"), "论文\n123")
+    assert.isTrue(head.content.startsWith("论文\n\n...4 bytes truncated...\n\nThe tool call succeeded"))
+    assert.include(head.content, `Full output saved to: ${head.outputPath}\n`)
+    const tail = yield* truncate.output("论文\n123", { direction: "tail", maxLines: 1 })
+    assert.match(tail.content, /^\.\.\.1 lines truncated\.\.\.\n\nThe tool[^]*sections\.\n\n123$/)
+  }).pipe(configured(Truncate.node, { tool_output: { max_bytes: 8 } }))
+)
+
+it.effect("a week later it is removed", () =>
+  Effect.gen(function* () {
+    const now = Date.now()
+    const day = 24 * 60 * 60 * 1000
+    mkdirSync(Path.toolOutput, { recursive: true })
+    for (const [name, age] of Object.entries({ tool_old: 7.1, tool_new: 6.9, notes: 30 })) {
+      writeFileSync(join(Path.toolOutput, name), "")
+      utimesSync(join(Path.toolOutput, name), new Date(now - age * day), new Date(now - age * day))
+    }
+    yield* TestClock.setTime(now)
+    yield* Effect.gen(function* () {
+      yield* Truncate
+      yield* TestClock.adjust("59 seconds")
+      assert.includeMembers(readdirSync(Path.toolOutput), ["tool_old"])
+      yield* TestClock.adjust("1 second")
+      while (readdirSync(Path.toolOutput).includes("tool_old")) yield* Effect.promise(() => setTimeout(10))
+      assert.includeMembers(readdirSync(Path.toolOutput), ["tool_new", "notes"])
+    }).pipe(configured(Truncate.node, {}))
+  })
+)

@@ -1,0 +1,57 @@
+import { Effect, Result, Schema } from "effect"
+import { resolve } from "node:path"
+import { currentInstance } from "#server/runtime/instance.ts"
+import { define } from "#server/tool/define.ts"
+import { projectPath } from "#server/tool/external-directory.ts"
+import { FileMutation } from "#server/tool/file-mutation.ts"
+import { newFile, splitBom } from "#server/tool/text-file.ts"
+import { type ToolContext } from "#server/tool/tool.ts"
+
+const description = `Creates a file, or replaces everything that a file holds.
+
+- Read an existing file first, and keep in content whatever is to stay: the old text is gone afterwards.
+- To change a part of a file, use the edit tool.
+- Create files only when the task needs them. Missing folders are created.`
+
+const parameters = Schema.Struct({
+  content: Schema.String.annotate({ description: "The content to write to the file" }),
+  filePath: Schema.String.annotate({
+    description: "The absolute path to the file to write (must be absolute, not relative)"
+  })
+})
+
+export class FileChangedError extends Schema.TaggedError<FileChangedError>()("FileChangedError", {
+  path: Schema.String
+}) {
+  override get message() {
+    return `${this.path} was changed by somebody else while the permission to write it was asked for. Nothing was written. Read the file again before you change it.`
+  }
+}
+
+export const WriteTool = define(
+  "write",
+  Effect.gen(function* () {
+    const files = yield* FileMutation
+    return {
+      description,
+      parameters,
+      execute: Effect.fnUntraced(function* ({ content, filePath }: typeof parameters.Type, context: ToolContext) {
+        const instance = yield* currentInstance
+        const path = resolve(instance.directory, filePath)
+        const { bom, text } = splitBom(content)
+        const { changes, diagnostics } = yield* files.change(context, [path], (found, changedMeanwhile) => {
+          if (changedMeanwhile) return Result.fail(new FileChangedError({ path }))
+          const before = found.get(path)
+          const format = before?.format ?? newFile
+          const after = { text, format: { ...format, bom: format.bom || bom } }
+          return Result.succeed([{ path, ...(before !== undefined && { before }), after }])
+        })
+        return {
+          title: projectPath(instance, path),
+          output: "Wrote file successfully.",
+          metadata: { diagnostics, filepath: path, exists: changes[0]?.before !== undefined }
+        }
+      })
+    }
+  })
+)

@@ -1,0 +1,17 @@
+import { Effect, Layer } from "effect"
+import { Config } from "#server/config/config.ts"
+import { type ConfigInfo } from "#server/config/schema.ts"
+import { InstanceRef } from "#server/runtime/instance.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+/** Runs an operation with a service, in an open folder that has this configuration. */
+export const configured =
+  <Provides>(node: LayerNode<Provides>, config: ConfigInfo) =>
+  <A, E>(operation: Effect.Effect<A, E, Provides>) => {
+    const layer = Layer.mock(Config, { get: () => Effect.succeed(config) })
+    const services = LayerNode.compile(node, [[Config.node, LayerNode.make({ service: Config, layer })]])
+    return Effect.scopedWith((scope) => {
+      const instance = { directory: "/论文", worktree: "/论文", project: { id: "p", worktree: "/论文" }, scope }
+      return Effect.provideService(operation, InstanceRef, instance).pipe(Effect.provide(services))
+    })
+  }

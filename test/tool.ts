@@ -1,0 +1,89 @@
+// Calls a tool as a turn does, in a folder of the test's own.
+
+import { Effect, Layer, References } from "effect"
+import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { dirname, join } from "node:path"
+import { Agent } from "#server/config/agent.ts"
+import { Config } from "#server/config/config.ts"
+import { Plugin } from "#server/config/plugin.ts"
+import { type ConfigInfo } from "#server/config/schema.ts"
+import { LSP } from "#server/lsp/lsp.ts"
+import { Search } from "#server/project/search.ts"
+import { AppProcess } from "#server/runtime/child-process.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { InstanceRef } from "#server/runtime/instance.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import { Instruction, type InstructionFile } from "#server/tool/instruction.ts"
+import { type Tool, type ToolContext } from "#server/tool/tool.ts"
+import { Truncate } from "#server/tool/truncate.ts"
+
+/** A new folder with these files. */
+export const folderWith = (files: Readonly<Record<string, string | Uint8Array>> = {}) => {
+  const folder = mkdtempSync(join(tmpdir(), "folder-"))
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true })
+    writeFileSync(join(folder, name), content)
+  }
+  return folder
+}
+
+const real = LayerNode.group([AppProcess.node, FSUtil.node, RuntimeFlags.node, Search.node, Truncate.node])
+
+const services = ({ config = {}, instructions = [] }: CallOptions) => {
+  const mocks = Layer.mergeAll(
+    Layer.mock(Agent, { get: () => Effect.undefined }),
+    Layer.mock(Instruction, { resolve: () => Effect.succeed(instructions) }),
+    Layer.mock(LSP, { touchFile: () => Effect.void }),
+    Layer.mock(Plugin, { trigger: (_hook, _input, output) => Effect.succeed(output) })
+  )
+  const layer = Layer.mock(Config, { get: () => Effect.succeed(config) })
+  return Layer.merge(
+    LayerNode.compile(real, [[Config.node, LayerNode.make({ service: Config, layer })]]),
+    Layer.merge(mocks, layer)
+  )
+}
+
+type Services = Layer.Success<ReturnType<typeof services>>
+type Ask = Parameters<ToolContext["ask"]>[0]
+
+export interface CallOptions {
+  readonly directory: string
+  readonly config?: ConfigInfo
+  /** Files that apply to whatever is read. */
+  readonly instructions?: ReadonlyArray<InstructionFile>
+  readonly context?: Partial<ToolContext>
+}
+
+/** The tool's result with the asks that were granted on the way. What fails is a defect, as in a turn. */
+export const callTool = <R extends Services>(
+  tool: Effect.Effect<Tool, never, R>,
+  args: unknown,
+  options: CallOptions
+) =>
+  Effect.scopedWith((scope) => {
+    const asks: Array<Ask> = []
+    const call = Effect.flatMap(tool, ({ execute }) =>
+      execute(args, {
+        sessionID: "ses_1",
+        messageID: "msg_1",
+        callID: "call_1",
+        agent: "build",
+        abort: new AbortController().signal,
+        extra: {},
+        messages: [],
+        metadata: () => Effect.void,
+        ask: (ask) => Effect.sync(() => void asks.push(ask)),
+        ...options.context
+      })
+    )
+    const { directory } = options
+    const instance = { directory, worktree: directory, project: { id: "p", worktree: directory }, scope }
+    return call.pipe(
+      Effect.provideService(InstanceRef, instance),
+      Effect.provideService(References.MinimumLogLevel, "Warn"),
+      Effect.provide(services(options)),
+      Effect.map((result) => ({ ...result, asks }))
+    )
+  })

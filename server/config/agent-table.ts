@@ -20,8 +20,10 @@ const defaultRules = fromConfig({
   bash: { "*": "ask", "ls *": "allow", "pwd *": "allow", "wc *": "allow", "git status *": "allow", "*>*": "ask" }
 })
 
-/** The server's own folder for long tool outputs, which the agent is told to look into. */
-const ownOutputs = fromConfig({ external_directory: { [join(Path.toolOutput, "*")]: "allow" } })
+/** The server's own folders for long tool outputs and for temporary files, which the agent is told to use. */
+const ownFolders = fromConfig({
+  external_directory: { [join(Path.toolOutput, "*")]: "allow", [join(Path.tmp, "*")]: "allow" }
+})
 
 type BuiltIn = Pick<AgentInfo, "mode" | "description" | "hidden" | "prompt"> & {
   /** Stand behind the user's general rules. */
@@ -71,7 +73,7 @@ export const agentsOf = (config: ConfigInfo): ReadonlyArray<AgentInfo> => {
     if (entry.disable) agents.delete(name)
     else agents.set(name, change(known, entry))
   }
-  return [...agents.values()].map((agent) => ({ ...agent, permission: [...agent.permission, ...ownOutputs] }))
+  return [...agents.values()].map((agent) => ({ ...agent, permission: [...agent.permission, ...ownFolders] }))
 }
 
 const change = (agent: AgentInfo, entry: AgentConfig): AgentInfo => {

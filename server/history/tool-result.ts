@@ -20,7 +20,7 @@ export const resultOf = ({ state }: ToolPart, model: ProviderModel): ToldResult 
   if (state.time.compacted !== undefined) return plain("[Old tool result content cleared]")
 
   const media: Array<Media> = []
-  let text = state.output
+  let text = state.output + exitNote(state.metadata["exit"])
   for (const file of state.attachments ?? []) {
     const part = mediaIn(file)
     if (part?.data.data) media.push(part)
@@ -30,6 +30,9 @@ export const resultOf = ({ state }: ToolPart, model: ProviderModel): ToldResult 
   const words = text.trim() === "" ? [] : [{ type: "text" as const, text }]
   return { output: { type: "content", value: [...words, ...media] }, media: [] }
 }
+
+/** Many commands fail without a word. */
+const exitNote = (code: unknown) => (typeof code === "number" && code !== 0 ? `\n\n(exit code ${code})` : "")
 
 const failed = (value: string): ToldResult => ({ output: { type: "error-text", value }, media: [] })
 const plain = (value: string, media: ToldResult["media"] = []): ToldResult => ({

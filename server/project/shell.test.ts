@@ -34,3 +34,9 @@ it("leaves the server's secrets out of a command's environment", () => {
   const secrets = { KESTRUNE_SERVER_PASSWORD: "p", KESTRUNE_AUTH_CONTENT: "a", KESTRUNE_CONFIG_CONTENT: "c" }
   assert.deepStrictEqual(commandEnvironment({ PATH: "/bin", ...secrets }), { PATH: "/bin" })
 })
+
+it("gives commands the user's own programs, also when npm has started the server", () => {
+  const npm = "/app/node_modules/.bin:/node_modules/.bin:/npm/node-gyp-bin"
+  const environment = { PATH: `${npm}:${npm}:/home/ann/bin:/bin`, npm_config_loglevel: "silent", INIT_CWD: "/app" }
+  assert.deepStrictEqual(commandEnvironment(environment), { PATH: "/home/ann/bin:/bin" })
+})

@@ -35,9 +35,13 @@ const secretNames = ["KESTRUNE_SERVER_PASSWORD", "KESTRUNE_AUTH_CONTENT", "KESTR
 
 /** The environment of every command that the agent starts. */
 export const commandEnvironment = (environment = process.env): NodeJS.ProcessEnv => {
-  const kept = { ...environment }
-  for (const secret of secretNames) delete kept[secret]
-  return kept
+  const kept = Object.entries(environment).filter(
+    ([name]) => !secretNames.includes(name) && !/^(npm_|INIT_CWD$)/i.test(name)
+  )
+  // npm puts the programs of the package that it starts before those of the user, and ends them with this folder.
+  const folders = environment["PATH"]?.split(delimiter) ?? []
+  const own = folders.findLastIndex((folder) => basename(folder) === "node-gyp-bin")
+  return { ...Object.fromEntries(kept), ...(own >= 0 && { PATH: folders.slice(own + 1).join(delimiter) }) }
 }
 
 /** The path of a program, looked up as a shell does it. */

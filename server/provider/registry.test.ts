@@ -11,6 +11,10 @@ const model = (id: string, more: object = {}) => ({
   modalities: { input: ["text", "image"], output: ["text"] },
   ...more
 })
+const fast = {
+  cost: { input: 6, output: 30 },
+  provider: { body: { service_tier: "priority", reasoning: { mode: "pro" } } }
+}
 const feed = readFeed(
   JSON.stringify({
     one: {
@@ -20,7 +24,7 @@ const feed = readFeed(
       npm: "@ai-sdk/openai",
       api: "https://one.test/v1",
       models: {
-        new: model("new", { interleaved: "reasoning_content", experimental: { modes: { fast: modeOf("priority") } } }),
+        new: model("new", { interleaved: "reasoning_content", experimental: { modes: { fast } } }),
         old: model("old", { status: "deprecated" }),
         raw: model("raw", { status: "alpha" }),
         foreign: model("foreign", { provider: { npm: "some-package" } }),
@@ -31,10 +35,6 @@ const feed = readFeed(
     broken: { name: 7 }
   })
 )
-
-function modeOf(tier: string) {
-  return { cost: { input: 6, output: 30 }, provider: { body: { service_tier: tier, reasoning: { mode: "pro" } } } }
-}
 
 const usable = (sources: Partial<Sources>) =>
   usableProviders({ feed, config: {}, credentials: {}, environment: {}, enableExperimentalModels: false, ...sources })

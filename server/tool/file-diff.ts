@@ -25,10 +25,9 @@ export const fileDiff = (file: string, before: string, after: string) => {
 export const trimDiff = (diff: string) => {
   const lines = diff.split("\n")
   const isContent = (line: string) => /^[-+ ]/.test(line) && !/^(---|\+\+\+)/.test(line)
-  const indentations = lines
+  const common = lines
     .filter((line) => isContent(line) && line.slice(1).trim() !== "")
-    .map((line) => line.slice(1).search(/\S/))
-  const common = Math.min(...indentations)
+    .reduce((least, line) => Math.min(least, line.slice(1).search(/\S/)), Infinity)
   if (common === 0 || common === Infinity) return diff
   return lines.map((line) => (isContent(line) ? line[0] + line.slice(1 + common) : line)).join("\n")
 }

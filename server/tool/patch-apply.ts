@@ -94,7 +94,7 @@ const readings: ReadonlyArray<(line: string) => string> = [
 ]
 
 /** Where the pattern begins, or -1. */
-export const seekSequence = (
+const seekSequence = (
   lines: ReadonlyArray<string>,
   pattern: ReadonlyArray<string>,
   start: number,

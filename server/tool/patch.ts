@@ -69,7 +69,7 @@ const pathsOf = (hunk: PatchHunk) =>
   hunk.type === "update" && hunk.movePath !== undefined ? [hunk.path, hunk.movePath] : [hunk.path]
 
 /** What the patch does to the files as a whole; each hunk sees what those before it have done. */
-export const applyHunks = (found: Files, paths: ReadonlyArray<string>, hunks: ReadonlyArray<PatchHunk>) =>
+const applyHunks = (found: Files, paths: ReadonlyArray<string>, hunks: ReadonlyArray<PatchHunk>) =>
   Result.gen(function* () {
     const files = new Map(found)
     const origins = new Map<string, string>()

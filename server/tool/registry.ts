@@ -103,5 +103,5 @@ export class ToolRegistry extends Context.Service<
 }
 
 /** These models were taught to change files by patches. */
-export const usesPatch = (modelID: string) =>
+const usesPatch = (modelID: string) =>
   modelID.includes("gpt-") && !modelID.includes("oss") && !modelID.includes("gpt-4")

@@ -69,7 +69,7 @@ const take = <Item>(count: number, items: Iterable<Item>) => {
 
 const fail = (message: string) => Result.fail(new ReplaceError({ message }))
 
-export const isDisproportionateMatch = (match: string, oldString: string) => {
+const isDisproportionateMatch = (match: string, oldString: string) => {
   const lines = countLines(oldString)
   if (countLines(match) >= Math.max(lines + 3, 2 * lines)) return true
   const length = oldString.trim().length

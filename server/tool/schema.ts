@@ -81,7 +81,7 @@ export const inlineLocalReferences = (
   return mapMembers(value, (member) => inlineLocalReferences(member, known, open))
 }
 
-export const dropDefinitionsIfResolved = (schema: JsonRecord): JsonRecord => {
+const dropDefinitionsIfResolved = (schema: JsonRecord): JsonRecord => {
   const { $defs: _, definitions: __, ...rest } = schema
   return hasLocalReference(rest) ? schema : rest
 }

@@ -6,6 +6,15 @@ import { cutText, type Limits, type Truncate } from "#server/tool/truncate.ts"
 
 const previewLength = 8 * 1024
 
+export interface FinishedOutput {
+  /** What the model reads: all of it, or the end. */
+  readonly text: string
+  /** The file that holds all of it, if the text does not. */
+  readonly outputPath: string | undefined
+  /** The last words, for whoever watches. */
+  readonly preview: string
+}
+
 export const collectOutput = (truncate: Truncate["Service"], limits: Limits) => {
   const lock = Semaphore.makeUnsafe(1)
   let recent = ""
@@ -22,17 +31,15 @@ export const collectOutput = (truncate: Truncate["Service"], limits: Limits) => 
     if (recent.length > 4 * limits.maxBytes) recent = recent.slice(-2 * limits.maxBytes)
   }, lock.withPermit)
 
-  /** What the model reads of it, and the file of the whole if that is not all. */
-  const finish = lock.withPermit(
+  const preview = () => recent.slice(-previewLength)
+
+  const finish: Effect.Effect<FinishedOutput> = lock.withPermit(
     Effect.gen(function* () {
       const text = endOf(recent, limits)
       if (text.length < recent.length) outputPath ??= yield* truncate.write(recent)
-      return { text, outputPath }
+      return { text, outputPath, preview: preview() }
     })
   )
-
-  /** The last words, for whoever watches. */
-  const preview = () => recent.slice(-previewLength)
 
   return { add, finish, preview }
 }

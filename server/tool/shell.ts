@@ -14,7 +14,7 @@ import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { define } from "#server/tool/define.ts"
 import { ask, collect } from "#server/tool/shell-analysis.ts"
 import { describeShell } from "#server/tool/shell-description.ts"
-import { collectOutput } from "#server/tool/shell-output.ts"
+import { collectOutput, type FinishedOutput } from "#server/tool/shell-output.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 
@@ -64,7 +64,9 @@ export const ShellTool = define(
 
       const child = yield* spawn(ChildProcess.make(shell, Shell.args(shell, command), { cwd, env, stdin: "ignore" }))
       let isOver = false
-      const stop = Effect.forkDetach(Effect.ignore(child.kill({ forceKillAfter: "3 seconds" })))
+      const stop = Effect.forkDetach(Effect.ignore(child.kill({ forceKillAfter: "3 seconds" })), {
+        startImmediately: true
+      })
       yield* Effect.addFinalizer(() => (isOver ? Effect.void : stop))
       // What the command leaves in the background goes on after it. Its output is read to the end, since a full or a
       // broken pipe would stop it.
@@ -84,7 +86,7 @@ export const ShellTool = define(
       if (typeof end === "string") yield* Effect.andThen(stop, child.exitStatus)
       yield* Effect.timeoutOption(Fiber.join(reading), "250 millis")
       isOver = true
-      return resultOf(command, end, { ...(yield* output.finish), preview: output.preview() })
+      return resultOf(command, end, yield* output.finish)
     }, Effect.scoped)
 
     return {
@@ -108,26 +110,18 @@ export const ShellTool = define(
 )
 
 /** `end` is the exit code, or why the command was stopped. */
-const resultOf = (
-  command: string,
-  end: number | string,
-  output: { readonly text: string; readonly outputPath: string | undefined; readonly preview: string }
-) => {
-  const { outputPath } = output
-  const text = [
+const resultOf = (command: string, end: number | string, { text, outputPath, preview }: FinishedOutput) => {
+  const output = [
     ...(outputPath === undefined ? [] : ["...output truncated...", `Full output saved to: ${outputPath}`]),
-    output.text || "(no output)",
+    text || "(no output)",
     ...(typeof end === "string" ? [`<shell_metadata>\n${end}\n</shell_metadata>`] : [])
   ].join("\n\n")
+  const exit = typeof end === "string" ? null : end
+  const file = outputPath !== undefined && { outputPath }
   return {
     title: command,
-    output: text,
-    metadata: {
-      output: output.preview || text,
-      exit: typeof end === "string" ? null : end,
-      truncated: outputPath !== undefined,
-      ...(outputPath !== undefined && { outputPath })
-    }
+    output,
+    metadata: { output: preview || output, exit, truncated: outputPath !== undefined, ...file }
   }
 }
 

@@ -30,9 +30,10 @@ export const newFile: TextFormat = { encoding: "utf-8", bom: false, lineEnding: 
 export const decode = (bytes: Uint8Array): Effect.Effect<TextFile, TextFileError> => {
   const encoding = isUtf8(bytes) ? "utf-8" : guessEncoding(bytes)
   const whole = toText(bytes, encoding)
-  if (!toBytes(whole, encoding).equals(bytes)) {
+  // Other encodings than UTF-16 have zero bytes only in files that are no texts.
+  if (whole.includes("\0") || !toBytes(whole, encoding).equals(bytes)) {
     return new TextFileError({
-      message: `The file looks like ${encoding} text but holds bytes that are none. Changing it as text would damage it.`
+      message: `The file holds bytes that are no ${encoding} text. Changing it as text would damage it.`
     })
   }
   const { bom, text } = splitBom(whole)
@@ -71,7 +72,7 @@ export const guessEncoding = (bytes: Uint8Array): Encoding => {
 }
 
 /** Files are looked at in pieces of this size, so that a stream and a whole file are judged alike. */
-export const chunkSize = 64 * 1024
+const chunkSize = 64 * 1024
 
 /** Tells a file's encoding by its first two pieces that are more than ASCII; a long English beginning says nothing. */
 export const makeSniffer = () => {
@@ -98,8 +99,7 @@ const judge = (bytes: Buffer): Encoding => {
 
 const count = (text: string, pattern: RegExp) => text.match(pattern)?.length ?? 0
 
-export const toText = (bytes: Uint8Array, encoding: Encoding) =>
-  new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes)
+const toText = (bytes: Uint8Array, encoding: Encoding) => new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes)
 
 const toBytes = (text: string, encoding: Encoding): Buffer => {
   switch (encoding) {

@@ -20,7 +20,7 @@ const parameters = Schema.Struct({
   })
 })
 
-export class FileChangedError extends Schema.TaggedError<FileChangedError>()("FileChangedError", {
+class FileChangedError extends Schema.TaggedError<FileChangedError>()("FileChangedError", {
   path: Schema.String
 }) {
   override get message() {

@@ -1,0 +1,98 @@
+import { assert, it } from "@effect/vitest"
+import { existsSync, readFileSync } from "node:fs"
+import { join } from "node:path"
+import { Effect } from "effect"
+import { type PermissionRequest } from "#common/permission.ts"
+import { startServer, textOf } from "./server.ts"
+import { startModel } from "./stand-in/model.ts"
+
+it.live("works on the project's files and tells every word at once", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url, files: { "引言.tex": "第一段\n第二段\n" } })
+    const filePath = join(server.project, "引言.tex")
+    model.say(
+      { call: "read", with: { filePath } },
+      { call: "edit", with: { filePath, oldString: "第二段", newString: "结论" } },
+      ["改", { wait: 50 }, "好了"]
+    )
+    yield* Effect.promise(async () => {
+      const session = await server.session()
+      const events = server.events()
+      await events.next()
+      const answer = server.prompt(session, "把第二段改成结论")
+      const order: Array<string> = []
+      for await (const { type } of events) {
+        order.push(type)
+        if (type === "session.idle") break
+      }
+      assert.strictEqual(textOf(await answer), "改好了")
+      assert.strictEqual(readFileSync(filePath, "utf8"), "第一段\n结论\n")
+      assert.isBelow(order.indexOf("session.status"), order.indexOf("message.part.delta"))
+      assert.strictEqual(order.filter((type) => type === "session.idle").length, 1)
+    })
+  })
+)
+
+it.live("waits for the user's word, and a stopped turn leaves nothing running or waiting", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url, config: { permission: { "*": "allow", bash: "ask" } } })
+    const touched = join(server.project, "touched")
+    model.say({ call: "bash", with: { command: "touch touched" } }, "好的")
+    yield* Effect.promise(async () => {
+      const session = await server.session()
+      const asks = () => server.request<ReadonlyArray<PermissionRequest>>("GET", "/permission")
+      const events = server.events()
+      await events.next()
+      const turn = server.prompt(session, "go")
+      for await (const { type } of events) if (type === "permission.asked") break
+      assert.strictEqual((await asks()).length, 1)
+      await server.request("POST", `/session/${session.id}/abort`)
+      assert.deepStrictEqual(await asks(), [])
+      assert.propertyVal((await turn).info, "role", "assistant")
+      assert.isFalse(existsSync(touched))
+      assert.strictEqual(textOf(await server.prompt(session, "and now?")), "好的")
+    })
+  })
+)
+
+it.live("goes on after the plug was pulled in the middle of an answer", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url })
+    model.say([{ call: "bash", with: { command: "sleep 60" } }], "I am back.")
+    yield* Effect.promise(async () => {
+      const session = await server.session()
+      const lost = server.prompt(session, "run it").catch(() => "lost")
+      for (;;) {
+        const parts = (await server.messages(session)).flatMap((message) => message.parts)
+        if (parts.some((part) => part.type === "tool" && part.state.status === "running")) break
+      }
+      await server.crash()
+      assert.strictEqual(await lost, "lost")
+      assert.strictEqual(textOf(await server.prompt(session, "are you there?")), "I am back.")
+    })
+    const { messages } = (yield* model.request(1)).body
+    const [call] = messages.flatMap((message: any) => message.tool_calls ?? [])
+    assert.strictEqual(messages.filter((message: any) => message.tool_call_id === call.id).length, 1)
+  })
+)
+
+it.live("summarises a conversation that outgrows the model, and answers the question that was open", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url, window: 8000 })
+    model.say(["First answer.", { usage: { input: 7000, output: 100 } }], "Summary: herons.", "Second answer.")
+    yield* Effect.promise(async () => {
+      const session = await server.session()
+      await server.prompt(session, `All about herons. ${"鹭".repeat(5000)}`)
+      assert.strictEqual(textOf(await server.prompt(session, "And in winter?")), "Second answer.")
+      assert.include((await server.messages(session)).map(textOf), "First answer.")
+    })
+    const told = JSON.stringify((yield* model.request(2)).body.messages)
+    assert.include(told, "Summary: herons.")
+    assert.include(told, "And in winter?")
+    assert.notInclude(told, "鹭鹭鹭")
+  })
+)

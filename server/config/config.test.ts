@@ -136,7 +136,8 @@ it.live("keeps the order of permission rules, and reads the older ways to write 
     assert.deepInclude(agent, { steps: 5, options: { tone: "dry" } })
     const rules = agent?.permission.map(({ permission, action }) => `${permission} ${action}`) ?? []
     const expected = ["zotero allow", "* ask", "bash ask", "edit deny"]
-    assert.deepStrictEqual(rules.slice(rules.indexOf("zotero allow"), -1), expected)
+    const first = rules.indexOf("zotero allow")
+    assert.deepStrictEqual(rules.slice(first, first + expected.length), expected)
   }).pipe(provided)
 )
 

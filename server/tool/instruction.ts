@@ -11,6 +11,7 @@ import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance, type Instance } from "#server/runtime/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { projectRoot } from "#server/tool/external-directory.ts"
 import { contains } from "#server/runtime/path.ts"
 
 export interface InstructionFile {
@@ -104,9 +105,6 @@ export class Instruction extends Context.Service<
     dependencies: [Config.node, FSUtil.node]
   })
 }
-
-/** Outside of a repository only the open folder itself counts, not all that lie above it. */
-const projectRoot = ({ directory, worktree }: Instance) => (contains(worktree, Path.home) ? directory : worktree)
 
 const isAddress = (source: string) => /^https?:\/\//.test(source)
 

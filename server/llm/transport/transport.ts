@@ -1,0 +1,24 @@
+// How a request travels, and how the answer comes back.
+
+import { type Effect, type Scope } from "effect"
+import { type LLMError } from "#server/llm/error.ts"
+
+export interface HttpCall {
+  readonly url: string
+  /** Names are in lower case. */
+  readonly headers: Readonly<Record<string, string>>
+  readonly body: string
+}
+
+/** Sends the request. Closing the scope ends the exchange, whatever still goes on in it. */
+export type Transport = (
+  call: HttpCall,
+  onEvent: (event: unknown) => void
+) => Effect.Effect<Incoming, LLMError, Scope.Scope>
+
+export interface Incoming {
+  /** Waits for the next bytes and hands over the events that they complete; false when nothing more can come. */
+  readonly read: () => Promise<boolean>
+  /** Lets the exchange come to its own end, after which the connection can serve the next one. */
+  readonly finish?: () => Promise<unknown>
+}

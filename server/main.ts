@@ -6,6 +6,7 @@ import { Cause, Exit } from "effect"
 import { makeAppRuntime } from "#server/app.ts"
 import { Server } from "#server/http/server.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
+import { Flag } from "#server/runtime/flag.ts"
 import { logLevels } from "#server/runtime/log.ts"
 import { version } from "#server/runtime/version.ts"
 import { welcome } from "#server/welcome.ts"
@@ -51,6 +52,11 @@ if (options.help === true || options.version === true) {
 const port = /^\d+$/.test(options.port) && Number(options.port) < 65_536 ? Number(options.port) : undefined
 if (port === undefined) fail(`"${options.port}" is no port number.`)
 if (!isLevel(level)) fail(`"${level}" is no log level; there are ${Object.keys(logLevels).join(", ")}.`)
+
+const isLoopback = ["localhost", "::1"].includes(hostname) || hostname.startsWith("127.")
+if (!isLoopback && !Flag.KESTRUNE_SERVER_PASSWORD) {
+  fail("Whoever reaches the server can run commands here. Set KESTRUNE_SERVER_PASSWORD to listen beyond this computer.")
+}
 
 const runtime = makeAppRuntime({ level, print })
 const started = await runtime.runPromiseExit(Server.listen({ hostname, port }))

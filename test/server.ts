@@ -17,13 +17,21 @@ export interface ServerOptions {
   /** Address of the model's server. */
   readonly model: string
   readonly config?: ConfigInfo
+  readonly environment?: Readonly<Record<string, string>>
   readonly window?: number
   readonly files?: Readonly<Record<string, string>>
+  /** An existing folder to work in, in place of a new one. */
+  readonly project?: string
+  /** What to run in place of the server's sources. */
+  readonly program?: string
 }
 
-const program = fileURLToPath(new URL("../server/main.ts", import.meta.url))
+const sources = fileURLToPath(new URL("../server/main.ts", import.meta.url))
 
-const launch = async (root: string, { model, config, window = 200_000 }: ServerOptions) => {
+const launch = async (
+  root: string,
+  { model, config, environment, window = 200_000, program = sources }: ServerOptions
+) => {
   const inline: ConfigInfo = {
     model: "scripted/m1",
     permission: { "*": "allow" },
@@ -47,7 +55,8 @@ const launch = async (root: string, { model, config, window = 200_000 }: ServerO
       XDG_CACHE_HOME: join(root, "cache"),
       XDG_CONFIG_HOME: join(root, "config"),
       XDG_STATE_HOME: join(root, "state"),
-      KESTRUNE_CONFIG_CONTENT: JSON.stringify(inline)
+      KESTRUNE_CONFIG_CONTENT: JSON.stringify(inline),
+      ...environment
     }
   })
   for await (const line of createInterface(child.stdout)) {
@@ -57,11 +66,11 @@ const launch = async (root: string, { model, config, window = 200_000 }: ServerO
   throw new Error("the server ended before it was ready")
 }
 
-/** Starts the server on a project folder with a Chinese name; both end with the scope. */
+/** Starts the server on a new project folder with a Chinese name; both end with the scope. */
 export const startServer = Effect.fn("startServer")(function* (options: ServerOptions) {
   const root = realpathSync(mkdtempSync(join(tmpdir(), "quorvel-server-")))
-  const project = join(root, "论文")
-  mkdirSync(project)
+  const project = options.project ?? join(root, "论文")
+  mkdirSync(project, { recursive: true })
   for (const [name, text] of Object.entries(options.files ?? {})) writeFileSync(join(project, name), text)
   let running = yield* Effect.promise(() => launch(root, options))
 
@@ -96,6 +105,10 @@ export const startServer = Effect.fn("startServer")(function* (options: ServerOp
 
   return {
     project,
+    /** Where the server keeps its things. */
+    data: join(root, "data", "kestrune"),
+    process: () => running.child,
+    address,
     request,
     session: (body = {}) => request<Session>("POST", "/session", body),
     /** Sends a text and waits for the end of the turn. */

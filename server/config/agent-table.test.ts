@@ -19,6 +19,7 @@ it("lets pass what is harmless and asks for the rest", () => {
     ["build", "bash", "ls -l", "allow"],
     ["build", "bash", "ls > thesis.tex", "ask"],
     ["build", "bash", "rm thesis.tex", "ask"],
+    ["build", "bash", "git status", "ask"],
     ["build", "external_directory", "/etc/*", "ask"],
     ["build", "external_directory", join(Path.toolOutput, "*"), "allow"],
     ["plan", "edit", "thesis.tex", "deny"],

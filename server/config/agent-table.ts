@@ -10,14 +10,18 @@ import { PROMPT_COMPACTION, PROMPT_EXPLORE, PROMPT_SUMMARY, PROMPT_TITLE } from 
 import { type AgentConfig, type ConfigInfo } from "#server/config/schema.ts"
 import { Path } from "#server/runtime/global.ts"
 
-/** What no rule speaks of has to be asked for. An edit leaves its diff in the conversation, a command leaves nothing. */
+/**
+ * What no rule speaks of has to be asked for. An edit leaves its diff in the conversation, a command leaves nothing. Only
+ * commands that do no harm whatever their arguments pass: "git status" runs programs that a repository names, and "wc"
+ * can be made to show a file.
+ */
 const defaultRules = fromConfig({
   read: { "*": "allow", "*.env": "ask", "*.env.*": "ask", "*.env.example": "allow", "*.pem": "ask" },
   glob: "allow",
   grep: "allow",
   edit: "allow",
   todowrite: "allow",
-  bash: { "*": "ask", "ls *": "allow", "pwd *": "allow", "wc *": "allow", "git status *": "allow", "*>*": "ask" }
+  bash: { "*": "ask", "ls *": "allow", "pwd *": "allow", "*>*": "ask" }
 })
 
 /** The server's own folders for long tool outputs and for temporary files, which the agent is told to use. */

@@ -182,12 +182,24 @@ describe("updateGlobal", () => {
     }).pipe(provided)
   )
 
-  it.live.each(['{"username": "ann" "share": "auto"}', '{"username": 1}'])("leaves %s as it is", (text) =>
+  it.live("keeps what several servers write at once", () =>
     Effect.gen(function* () {
-      write({ [globalFile]: text })
-      assert.strictEqual((yield* Effect.exit(update({ username: "bob" })))._tag, "Failure")
-      assert.strictEqual(readFileSync(globalFile, "utf8"), text)
-    }).pipe(provided)
+      const names = Array.from({ length: 6 }, (_, index) => `writer${index}`)
+      const updates = names.map((name) => provided(update({ agent: { [name]: {} } })))
+      yield* Effect.all(updates, { concurrency: "unbounded" })
+      assert.sameMembers(Object.keys(JSON.parse(readFileSync(globalFile, "utf8")).agent), names)
+    })
+  )
+
+  it.live.each(['{"username": "ann" "share": "auto"}', '{"username": 1}', "{} // \xce\xd2"])(
+    "leaves %s as it is",
+    (text) =>
+      Effect.gen(function* () {
+        const bytes = Buffer.from(text, "latin1")
+        writeFileSync(globalFile, bytes)
+        assert.strictEqual((yield* Effect.exit(update({ username: "bob" })))._tag, "Failure")
+        assert.deepStrictEqual(readFileSync(globalFile), bytes)
+      }).pipe(provided)
   )
 
   it.live("prefers the file that may hold comments, and keeps placeholders", () =>

@@ -3,17 +3,17 @@
 import { dirname } from "node:path"
 import { Context, Duration, Effect, Exit, Layer } from "effect"
 import { Event } from "#common/event.ts"
-import { type ConfigError } from "#server/config/error.ts"
+import { type ConfigError, ConfigInvalidError } from "#server/config/error.ts"
 import { patchText } from "#server/config/jsonc.ts"
 import { fileForUpdates, load, loadGlobal } from "#server/config/load.ts"
 import { directories, mainFile } from "#server/config/paths.ts"
 import { type ConfigInfo } from "#server/config/schema.ts"
 import { loadText, readConfigFile } from "#server/config/source.ts"
+import { Flock } from "#server/runtime/directory-lock.ts"
 import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance.ts"
-import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 export class Config extends Context.Service<
@@ -37,7 +37,6 @@ export class Config extends Context.Service<
     Effect.gen(function* () {
       const fs = yield* FSUtil
       const events = yield* EventV2Bridge
-      const files = KeyedMutex.makeUnsafe<string>()
 
       const [getGlobal, invalidate] = yield* loadGlobal.pipe(
         Effect.provideService(FSUtil, fs),
@@ -57,15 +56,20 @@ export class Config extends Context.Service<
       )
 
       /** Tells whether the file changed. */
-      const write = Effect.fnUntraced(
-        function* (path: string, config: ConfigInfo) {
+      const write: (path: string, config: ConfigInfo) => Effect.Effect<boolean, ConfigError> = Effect.fnUntraced(
+        function* (path, config) {
           const text = (yield* readConfigFile(path)) ?? "{}"
           const source = { path, directory: dirname(path) }
+          // Chinese comments in an older encoding would be lost.
+          if (text.includes("\uFFFD"))
+            return yield* Effect.fail(new ConfigInvalidError({ path, message: "The file is no UTF-8 text" }))
           // A file with a mistake in it stays as it is.
           yield* loadText(text, source)
           const patched = patchText(text, config, path.endsWith(".jsonc"))
           yield* loadText(patched, source)
           if (patched === text) return false
+          // The user may have saved the file in her editor meanwhile.
+          if (((yield* readConfigFile(path)) ?? "{}") !== text) return yield* write(path, config)
           yield* Effect.orDie(fs.writeWithDirs(path, patched))
           return true
         },
@@ -75,13 +79,13 @@ export class Config extends Context.Service<
       const update = Effect.fn("Config.update")(function* (config: ConfigInfo) {
         const { directory } = yield* currentInstance
         const path = yield* Effect.provideService(fileForUpdates(directory), FSUtil, fs)
-        const changed = yield* files.withLock(path)(write(path, config))
+        const changed = yield* locked(path, write(path, config))
         if (changed) yield* events.publish(Event.ConfigUpdated, {})
       })
 
       const updateGlobal = Effect.fn("Config.updateGlobal")(function* (config: ConfigInfo) {
         const path = yield* Effect.provideService(mainFile(Path.config), FSUtil, fs)
-        const changed = yield* files.withLock(path)(write(path, config))
+        const changed = yield* locked(path, write(path, config))
         yield* invalidate
         if (changed) yield* events.publish(Event.ConfigUpdated, {})
         return { info: yield* getGlobal, changed }
@@ -104,3 +108,7 @@ export class Config extends Context.Service<
     dependencies: [FSUtil.node, EventV2Bridge.node]
   })
 }
+
+/** Several servers may change the same file. */
+const locked = <A>(path: string, change: Effect.Effect<A, ConfigError>) =>
+  Effect.catchTag(Flock.withLock(path, change), "FlockError", Effect.die)

@@ -12,6 +12,10 @@ const fileNames = ["kestrune.json", "kestrune.jsonc"]
 /** The settings files that a folder may hold; the second outranks the first. */
 export const filesOf = (folder: string) => fileNames.map((name) => join(folder, name))
 
+/** Files that say what git and this server run and allow; whoever writes them can do anything later. */
+export const isSettingsFile = (path: string) =>
+  /(^|\/)(\.git|\.kestrune)(\/|$)|(^|\/)kestrune\.jsonc?$|^config\.json$/i.test(path.replaceAll("\\", "/"))
+
 /** The file of a folder that takes new settings. */
 export const mainFile = Effect.fnUntraced(function* (folder: string) {
   const fs = yield* FSUtil

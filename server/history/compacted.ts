@@ -27,11 +27,12 @@ export const summaryFirst = (messages: ReadonlyArray<StoredMessage>): ReadonlyAr
     ({ info }) => info.role === "assistant" && info.summary === true && info.parentID === request?.info.id
   )
   if (request === undefined || tail === undefined || summary === undefined) return messages
-  const [from, at, to] = [messages.indexOf(tail), messages.indexOf(request), messages.indexOf(summary) + 1] as const
-  if (from >= at || to <= at) return messages
+  const [from, at] = [messages.indexOf(tail), messages.indexOf(request)] as const
+  if (from >= at || messages.indexOf(summary) < at) return messages
   // A summary that failed speaks for nothing, so all that was before it stays.
   const kept = messages.slice(isSummary(summary.info) ? from : 0, at)
-  return [...messages.slice(at, to), ...kept, ...messages.slice(to)]
+  // Questions may have come before a second attempt at the summary: they are newer than what was kept.
+  return [request, summary, ...kept, ...messages.slice(at + 1).filter((message) => message !== summary)]
 }
 
 const requestIn = (parts: ReadonlyArray<Part>) => parts.find((part) => part.type === "compaction")

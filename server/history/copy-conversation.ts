@@ -2,6 +2,7 @@ import { Effect } from "effect"
 import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
 import { type StoredMessage } from "#common/message.ts"
+import { cutOff } from "#server/history/unfinished-parts.ts"
 import { type EventBus } from "#server/runtime/event.ts"
 
 /** Writes messages into another session, under new identifiers. What they cost has been paid for already. */
@@ -23,7 +24,8 @@ export const copyConversation = Effect.fnUntraced(function* (
     for (const part of parts) {
       const tail = part.type === "compaction" && part.tail_start_id
       const moved = {
-        ...part,
+        // What still runs tells its end to the original.
+        ...cutOff(part, info.time.created),
         id: generateID("part"),
         sessionID,
         messageID,

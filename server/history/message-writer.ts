@@ -2,8 +2,10 @@
 
 import { Effect } from "effect"
 import { Event, type EventData } from "#common/event.ts"
-import { type Message, type Part } from "#common/message.ts"
+import { type Message, type Part, type ReasoningPart, type TextPart } from "#common/message.ts"
+import { partToRow } from "#server/history/message-row.ts"
 import { type SessionRecords } from "#server/history/session-record.ts"
+import { begin, grow, stored } from "#server/history/unfinished-parts.ts"
 import { addUsage } from "#server/history/usage.ts"
 import { Database } from "#server/runtime/database.ts"
 import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
@@ -50,11 +52,28 @@ export const makeMessageWriter = Effect.fnUntraced(function* (sessions: SessionR
         return yield* Effect.die(new Error(`part ${id} belongs to another message`))
       }
 
+      begin(part)
       yield* events.publish(Event.PartUpdated, { sessionID, part })
       if (part.type === "step-finish" && place.known === null) {
         yield* sessions.change(sessionID, (session) => ({ ...session, ...addUsage(session, part) }))
       }
       return part
+    },
+    db.withTransaction,
+    Effect.orDie,
+    (update, part) => Effect.tap(update, () => stored(part))
+  )
+
+  const appendText = (part: TextPart | ReasoningPart, delta: string) =>
+    Effect.suspend(() => {
+      grow(part)
+      const { id: partID, sessionID, messageID } = part
+      return Effect.asVoid(events.publish(Event.PartDelta, { sessionID, messageID, partID, field: "text", delta }))
+    })
+
+  const keepPart = Effect.fn("Session.keepPart")(
+    function* (part: Part) {
+      yield* db`UPDATE part SET data = ${partToRow(part).data} WHERE id = ${part.id}`
     },
     db.withTransaction,
     Effect.orDie
@@ -63,8 +82,8 @@ export const makeMessageWriter = Effect.fnUntraced(function* (sessions: SessionR
   return {
     updateMessage,
     updatePart,
-    updatePartDelta: (delta: EventData<typeof Event.PartDelta>) =>
-      Effect.asVoid(events.publish(Event.PartDelta, delta)),
+    appendText,
+    keepPart,
     removeMessage: (message: EventData<typeof Event.MessageRemoved>) =>
       Effect.asVoid(events.publish(Event.MessageRemoved, message)),
     removePart: (part: EventData<typeof Event.PartRemoved>) => Effect.asVoid(events.publish(Event.PartRemoved, part))

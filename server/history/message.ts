@@ -4,6 +4,7 @@ import { Context, Effect, Layer } from "effect"
 import { type StoredMessage } from "#common/message.ts"
 import { countNeeded, summaryFirst } from "#server/history/compacted.ts"
 import { decodeCursor, encodeCursor } from "#server/history/cursor.ts"
+import { asTheyAre } from "#server/history/unfinished-parts.ts"
 import { type MessageRow, messageFromRow, type PartRow, partFromRow } from "#server/history/message-row.ts"
 import { Database } from "#server/runtime/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -45,12 +46,16 @@ export class MessageV2 extends Context.Service<
 
       /** One query, however many messages. Parts stand in the order in which they were stored. */
       const withParts = Effect.fnUntraced(function* (rows: ReadonlyArray<MessageRow>) {
+        const asItIs = asTheyAre()
         const ids = JSON.stringify(rows.map(({ id }) => id))
         const parts = yield* db<PartRow>`
           SELECT id, message_id, session_id, data FROM part
           WHERE message_id IN (SELECT value FROM json_each(${ids})) ORDER BY rowid`
         const byMessage = Map.groupBy(parts, (part) => part.message_id)
-        return rows.map((row) => ({ info: messageFromRow(row), parts: (byMessage.get(row.id) ?? []).map(partFromRow) }))
+        return rows.map((row) => ({
+          info: messageFromRow(row),
+          parts: (byMessage.get(row.id) ?? []).map((part) => asItIs(partFromRow(part), row.time_created))
+        }))
       })
 
       const page = Effect.fn("MessageV2.page")(

@@ -126,6 +126,57 @@ describe("a conversation", () => {
     )
   )
 
+  it.effect("is read as far as it was told, though the database is behind", () =>
+    inFolder(() =>
+      Effect.gen(function* () {
+        const sessions = yield* Session
+        const { db } = yield* Database
+        const { id } = yield* sessions.create()
+        const said = yield* sessions.updateMessage(answer("a", "q", { sessionID: id }))
+        const part = (words: string) => ({ ...text("t", said, words), type: "text", text: words }) as const
+        const read = Effect.map(sessions.messages({ sessionID: id }), ([message]) => message?.parts)
+        const kept = db<{ text: string }>`SELECT data ->> 'text' AS text FROM part`
+
+        yield* sessions.updatePart(part(""))
+        yield* sessions.appendText(part("苍鹭"), "苍鹭")
+        assert.deepStrictEqual(yield* read, [part("苍鹭")])
+        assert.deepStrictEqual(yield* kept, [{ text: "" }])
+        yield* sessions.keepPart(part("苍鹭"))
+        assert.deepStrictEqual(yield* kept, [{ text: "苍鹭" }])
+        yield* sessions.updatePart(part("苍鹭。"))
+        assert.deepStrictEqual(yield* read, [part("苍鹭。")])
+      })
+    )
+  )
+
+  it.effect("shows no call as running that nobody goes on with", () =>
+    inFolder((heard) =>
+      Effect.gen(function* () {
+        const sessions = yield* Session
+        const { db } = yield* Database
+        const { id } = yield* sessions.create()
+        const said = yield* sessions.updateMessage(answer("a", "q", { sessionID: id }))
+        const state = { status: "running", input: {}, time: { start: 1 } } as const
+        const call = { ...text("mine", said), type: "tool", tool: "bash", callID: "1", state } as const
+        yield* sessions.updatePart(call)
+        yield* db`
+          INSERT INTO part (id, message_id, session_id, time_created, time_updated, data)
+          SELECT 'of a process that crashed', message_id, session_id, 0, 0, data FROM part`
+
+        const states = (sessionID: string) =>
+          Effect.map(sessions.messages({ sessionID }), ([message]) =>
+            message?.parts.map((part) => part.type === "tool" && part.state.status)
+          )
+        assert.deepStrictEqual(yield* states(id), ["running", "error"])
+        const fork = yield* sessions.fork({ sessionID: id })
+        const copied = heard.flatMap(({ data }) =>
+          data.sessionID === fork.id && data.part ? [data.part.state.status] : []
+        )
+        assert.deepStrictEqual(copied, ["error", "error"])
+      })
+    )
+  )
+
   it.effect("leaves nothing behind when it is removed, and nothing brings it back", () =>
     inFolder((heard) =>
       Effect.gen(function* () {

@@ -5,7 +5,7 @@ import { Clock, Context, Effect, Layer } from "effect"
 import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
 import { type JsonRecord } from "#common/json.ts"
-import { type Message, type Part, type StoredMessage } from "#common/message.ts"
+import { type Message, type Part, type ReasoningPart, type StoredMessage, type TextPart } from "#common/message.ts"
 import { type PermissionRuleset } from "#common/permission.ts"
 import { EmptyTokens, type Session as SessionRecord, type SessionModel } from "#common/session.ts"
 import { copyConversation } from "#server/history/copy-conversation.ts"
@@ -71,14 +71,10 @@ export class Session extends Context.Service<
      * transaction. A part whose message is gone is not stored.
      */
     readonly updatePart: <A extends Part>(part: A) => Effect.Effect<A>
-    /** Announces text that was appended to a part; nothing is stored. */
-    readonly updatePartDelta: (delta: {
-      readonly sessionID: string
-      readonly messageID: string
-      readonly partID: string
-      readonly field: string
-      readonly delta: string
-    }) => Effect.Effect<void>
+    /** Announces text that was appended to a part, which is given with it. Readers get it at once; nothing is stored. */
+    readonly appendText: (part: TextPart | ReasoningPart, delta: string) => Effect.Effect<void>
+    /** Keeps a part that still grows over a crash, as it stands. Nobody is told, and no event is stored. */
+    readonly keepPart: (part: Part) => Effect.Effect<void>
     readonly removeMessage: (input: { readonly sessionID: string; readonly messageID: string }) => Effect.Effect<void>
     readonly removePart: (input: {
       readonly sessionID: string

@@ -9,7 +9,7 @@ export interface AccessOptions extends CorsOptions {
   /** The address that the server listens on. */
   readonly hostname: string
   readonly username: string
-  /** Without one nobody is asked who he is. */
+  /** Without one everybody who gets here may come in. */
   readonly password?: string | undefined
 }
 
@@ -29,7 +29,10 @@ export const makeAccess = (options: AccessOptions) => {
   }
 }
 
-const unauthorized = HttpServerResponse.empty({ status: 401, headers: { "www-authenticate": 'Basic realm="kestrune"' } })
+const unauthorized = HttpServerResponse.empty({
+  status: 401,
+  headers: { "www-authenticate": 'Basic realm="kestrune"' }
+})
 const forbidden = (message: string) => failure(403, { name: "Forbidden", data: { message } })
 const foreignPage = forbidden("Pages of this origin may not change anything here.")
 const foreignName = forbidden(
@@ -57,4 +60,5 @@ const credentialFromRequest = ({ url, headers }: Request) => {
   return Buffer.from(encoded ?? "", "base64")
 }
 
-const matches = (given: Buffer, expected: Buffer) => given.length === expected.length && timingSafeEqual(given, expected)
+const matches = (given: Buffer, expected: Buffer) =>
+  given.length === expected.length && timingSafeEqual(given, expected)

@@ -2,13 +2,17 @@
 
 import { Effect, Record, Schema } from "effect"
 import { HttpServerResponse } from "effect/http"
-import { HttpApi, HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { isRecord } from "#common/json.ts"
 import { ProviderInfo } from "#common/provider.ts"
 import { Config } from "#server/config/config.ts"
 import { ConfigInfo } from "#server/config/schema.ts"
-import { InstanceContextMiddleware, markInstanceForDisposal, WorkspaceRoutingQuery } from "#server/http/instance-context.ts"
-import { operation } from "#server/http/route.ts"
+import {
+  InstanceContextMiddleware,
+  markInstanceForDisposal,
+  WorkspaceRoutingQuery
+} from "#server/http/instance-context.ts"
+import { api, operation } from "#server/http/route.ts"
 import { withoutSecrets } from "#server/llm/sensitive-name.ts"
 import { defaultModelIDs } from "#server/provider/model-choice.ts"
 import { Provider } from "#server/provider/provider.ts"
@@ -39,9 +43,9 @@ export const ConfigGroup = HttpApiGroup.make("config")
   .middleware(InstanceContextMiddleware)
   .annotateMerge(OpenApi.annotations({ title: "config", description: "Experimental HttpApi config routes." }))
 
-export const ConfigHandlers = HttpApiBuilder.group(HttpApi.make("kestrune").add(ConfigGroup), "config", (handlers) =>
+export const ConfigHandlers = HttpApiBuilder.group(api.add(ConfigGroup), "config", (handlers) =>
   handlers.handleAll({
-    get: () => Effect.map(Config.use((config) => config.get()), withoutKeys),
+    get: () => Config.use((config) => config.get()).pipe(Effect.map(withoutKeys)),
     update: ({ payload, request }) =>
       Config.use((config) => config.update(payload)).pipe(
         Effect.orDie,
@@ -51,10 +55,9 @@ export const ConfigHandlers = HttpApiBuilder.group(HttpApi.make("kestrune").add(
         Effect.map((body) => HttpServerResponse.jsonUnsafe(body))
       ),
     providers: () =>
-      Effect.map(Provider.use((providers) => providers.list()), (providers) => ({
-        providers: Object.values(providers).map(toPublicInfo),
-        default: defaultModelIDs(providers)
-      }))
+      Provider.use((providers) => providers.list()).pipe(
+        Effect.map((list) => ({ providers: Object.values(list).map(toPublicInfo), default: defaultModelIDs(list) }))
+      )
   })
 )
 

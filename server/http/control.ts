@@ -1,11 +1,11 @@
 // Credentials of model providers, and lines that clients add to the server's log.
 
 import { Effect, Schema } from "effect"
-import { HttpApi, HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { JsonRecord } from "#common/json.ts"
 import { Auth, AuthInfo } from "#server/config/auth.ts"
 import { WorkspaceRoutingQuery } from "#server/http/instance-context.ts"
-import { operation } from "#server/http/route.ts"
+import { api, operation } from "#server/http/route.ts"
 import { withoutSecrets } from "#server/llm/sensitive-name.ts"
 
 const text = Schema.String
@@ -38,15 +38,12 @@ export const ControlGroup = HttpApiGroup.make("control")
   )
   .annotateMerge(OpenApi.annotations({ title: "control", description: "Control plane routes." }))
 
-export const ControlHandlers = HttpApiBuilder.group(
-  HttpApi.make("kestrune").add(ControlGroup),
-  "control",
-  (handlers) =>
-    handlers.handleAll({
-      authSet: ({ params, payload }) =>
-        Auth.use((auth) => auth.set(params.providerID, payload)).pipe(Effect.orDie, Effect.as(true)),
-      authRemove: ({ params }) => Auth.use((auth) => auth.remove(params.providerID)).pipe(Effect.orDie, Effect.as(true)),
-      log: ({ payload: { service, level, message, extra } }) =>
-        Effect.as(Effect.logWithLevel(logLevels[level])(message, { ...withoutSecrets(extra), service }), true)
-    })
+export const ControlHandlers = HttpApiBuilder.group(api.add(ControlGroup), "control", (handlers) =>
+  handlers.handleAll({
+    authSet: ({ params, payload }) =>
+      Auth.use((auth) => auth.set(params.providerID, payload)).pipe(Effect.orDie, Effect.as(true)),
+    authRemove: ({ params }) => Auth.use((auth) => auth.remove(params.providerID)).pipe(Effect.orDie, Effect.as(true)),
+    log: ({ payload: { service, level, message, extra } }) =>
+      Effect.as(Effect.logWithLevel(logLevels[level])(message, { ...withoutSecrets(extra), service }), true)
+  })
 )

@@ -60,7 +60,7 @@ export const answerFailure = (cause: Cause.Cause<unknown>): Effect.Effect<HttpSe
 export const failure = (status: number, { name, data }: NamedErrorObject) =>
   HttpServerResponse.jsonUnsafe({ name, data }, { status })
 
-/** The folder's instance has been closed under the request. */
+/** The folder has been closed under the request, or the server is about to end. */
 const interrupted = failure(
   503,
   new NamedError.Unknown({ message: "The project was closed or reloaded while it answered. Try again." })
@@ -81,7 +81,10 @@ const explainTransport = (reason: HttpServerError.HttpServerErrorReason) => {
   switch (reason._tag) {
     case "RouteNotFound": {
       const path = reason.request.url.replace(/\?.*/s, "")
-      return failure(404, { name: "NotFoundError", data: { message: `No such route: ${reason.request.method} ${path}` } })
+      return failure(404, {
+        name: "NotFoundError",
+        data: { message: `No such route: ${reason.request.method} ${path}` }
+      })
     }
     case "RequestParseError":
       return reason.reason === "BodyTooLarge"

@@ -1,10 +1,11 @@
 // Open event streams: every client reads at its own pace, and nobody who announces something waits for one.
 
 import { Readable } from "node:stream"
-import { Context, Effect } from "effect"
+import { Effect } from "effect"
 import { HttpServerResponse } from "effect/http"
 import { Event, type GlobalEvent } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
+import { ServerStopping } from "#server/http/route.ts"
 import { GlobalBus } from "#server/runtime/global-bus.ts"
 
 const heartbeatMs = 10_000
@@ -18,15 +19,14 @@ const headers = {
   "x-content-type-options": "nosniff"
 }
 
-/** The streams that a listener has open, each as the function that ends it. */
-export class OpenStreams extends Context.Service<OpenStreams, Set<() => void>>()("@kestrune/http/OpenStreams") {}
-
 /**
  * Answers with everything that the server announces, or with the events of one folder until that is closed. The stream
  * also ends when the client goes and when the server stops.
  */
-export const openStream = Effect.fnUntraced(function* (directory?: string) {
-  const open = yield* OpenStreams
+export const openStream = (directory?: string) => Effect.uninterruptible(open(directory))
+
+const open = Effect.fnUntraced(function* (directory?: string) {
+  const stopping = yield* ServerStopping
   const stream = new Readable({ read: () => {} })
 
   const send = (item: object) => {
@@ -46,7 +46,6 @@ export const openStream = Effect.fnUntraced(function* (directory?: string) {
   const stopListening = () => {
     clearInterval(heartbeat)
     GlobalBus.off(forward)
-    open.delete(end)
   }
   const end = () => {
     stopListening()
@@ -54,11 +53,14 @@ export const openStream = Effect.fnUntraced(function* (directory?: string) {
   }
 
   GlobalBus.on(forward)
-  open.add(end)
   tell(Event.ServerConnected)
+  yield* Effect.forkScoped(Effect.andThen(stopping.await, Effect.sync(end)))
 
   const name = directory === undefined ? "global event" : "event"
-  yield* Effect.addFinalizer(() => Effect.andThen(Effect.sync(stopListening), Effect.logInfo(`${name} disconnected`)))
+  yield* Effect.addFinalizer(() => {
+    stopListening()
+    return Effect.logInfo(`${name} disconnected`, { unreadBytes: stream.readableLength })
+  })
   yield* Effect.logInfo(`${name} connected`)
   return HttpServerResponse.raw(stream, { headers })
 })

@@ -1,11 +1,11 @@
 // Live events: those of one folder, and everything that the server announces.
 
 import { Effect, Schema } from "effect"
-import { HttpApi, HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema } from "effect/http-api"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema } from "effect/http-api"
 import { Event, versionedType } from "#common/event.ts"
 import { openStream } from "#server/http/event-stream.ts"
 import { InstanceContextMiddleware, WorkspaceRoutingQuery } from "#server/http/instance-context.ts"
-import { operation } from "#server/http/route.ts"
+import { api, operation } from "#server/http/route.ts"
 import { currentInstance } from "#server/runtime/instance.ts"
 
 const id = Schema.String
@@ -42,6 +42,6 @@ export const EventGroup = HttpApiGroup.make("event").add(
     .annotateMerge(operation("event.subscribe", "Subscribe to events", "Get events"))
 )
 
-export const EventHandlers = HttpApiBuilder.group(HttpApi.make("kestrune").add(EventGroup), "event", (handlers) =>
+export const EventHandlers = HttpApiBuilder.group(api.add(EventGroup), "event", (handlers) =>
   handlers.handle("subscribe", () => Effect.flatMap(currentInstance, ({ directory }) => openStream(directory)))
 )

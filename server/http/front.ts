@@ -17,10 +17,15 @@ export const withFront = <E, R>(
     const answer =
       early !== undefined
         ? Effect.succeed(early)
-        : routes.pipe(
+        : received(request).pipe(
+            Effect.andThen(routes),
             Effect.catchCause(answerFailure),
             Effect.flatMap((answer) => compress(answer, request))
           )
     return Effect.map(answer, (answer) => withCorsHeaders(answer, request, options))
   })
 }
+
+/** The body is read before anything is waited for: what a client has sent is lost when it hangs up meanwhile. */
+const received = (request: HttpServerRequest.HttpServerRequest) =>
+  "content-length" in request.headers || "transfer-encoding" in request.headers ? request.arrayBuffer : Effect.void

@@ -1,13 +1,13 @@
 // Routes about the server as a whole. They need no open folder.
 
 import { Effect, Schema } from "effect"
-import { HttpApi, HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
 import { Config } from "#server/config/config.ts"
 import { ConfigInfo } from "#server/config/schema.ts"
 import { withoutKeys } from "#server/http/config.ts"
 import { openStream } from "#server/http/event-stream.ts"
 import { GlobalEventSchema } from "#server/http/event.ts"
-import { operation } from "#server/http/route.ts"
+import { api, operation } from "#server/http/route.ts"
 import { InstanceStore } from "#server/runtime/instance-store.ts"
 import { version } from "#server/runtime/version.ts"
 
@@ -37,11 +37,11 @@ export const GlobalGroup = HttpApiGroup.make("global")
   )
   .annotateMerge(OpenApi.annotations({ title: "global", description: "Global server routes." }))
 
-export const GlobalHandlers = HttpApiBuilder.group(HttpApi.make("kestrune").add(GlobalGroup), "global", (handlers) =>
+export const GlobalHandlers = HttpApiBuilder.group(api.add(GlobalGroup), "global", (handlers) =>
   handlers.handleAll({
     health: () => Effect.succeed({ healthy: true, version }),
     event: () => openStream(),
-    configGet: () => Effect.map(Config.use((config) => config.getGlobal()), withoutKeys),
+    configGet: () => Config.use((config) => config.getGlobal()).pipe(Effect.map(withoutKeys)),
     configUpdate: Effect.fnUntraced(function* ({ payload }) {
       const config = yield* Config
       const store = yield* InstanceStore
@@ -49,6 +49,6 @@ export const GlobalHandlers = HttpApiBuilder.group(HttpApi.make("kestrune").add(
       if (changed) yield* Effect.forkDetach(store.disposeAll(), { startImmediately: true })
       return withoutKeys(info)
     }),
-    dispose: () => Effect.as(InstanceStore.use((store) => store.disposeAll()), true)
+    dispose: () => InstanceStore.use((store) => store.disposeAll()).pipe(Effect.as(true))
   })
 )

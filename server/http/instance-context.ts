@@ -22,10 +22,12 @@ export class SessionContextMiddleware extends HttpApiMiddleware.Service<
 >()("@kestrune/http/SessionContext", { error: notFound }) {
   static readonly layer = Layer.effect(
     SessionContextMiddleware,
-    Effect.map(Session, (sessions) => (route) =>
-      Effect.flatMap(HttpRouter.params, ({ sessionID = "" }) =>
-        Effect.flatMap(sessions.get(sessionID), (session) => Effect.provideService(route, CurrentSession, session))
-      )
+    Effect.map(
+      Session,
+      (sessions) => (route) =>
+        Effect.flatMap(HttpRouter.params, ({ sessionID = "" }) =>
+          Effect.flatMap(sessions.get(sessionID), (session) => Effect.provideService(route, CurrentSession, session))
+        )
     )
   )
 }
@@ -37,19 +39,19 @@ export class InstanceContextMiddleware extends HttpApiMiddleware.Service<Instanc
   static readonly layer = Layer.effect(
     InstanceContextMiddleware,
     Effect.map(InstanceStore, (store) => {
-      const recent = new Map<string, Instance>()
+      const recent = new Map<string, { readonly instance: Instance }>()
 
       /** A folder found a moment ago is not looked up on the disk again, which costs more than most answers. */
       const open = Effect.fnUntraced(function* (directory: string) {
-        const known = recent.get(directory)
+        const known = recent.get(directory)?.instance
         if (known !== undefined && known.scope.state._tag !== "Closed") return known
         if (!(yield* isDirectory(directory))) {
           return yield* Effect.fail(new BadRequest({ message: `No such folder: ${directory}` }))
         }
-        const instance = yield* Effect.orDie(store.load({ directory }))
-        recent.set(directory, instance)
-        setTimeout(() => recent.delete(directory), 1000).unref()
-        return instance
+        const found = { instance: yield* Effect.orDie(store.load({ directory })) }
+        recent.set(directory, found)
+        setTimeout(() => recent.get(directory) === found && recent.delete(directory), 1000).unref()
+        return found.instance
       })
 
       return (route) =>

@@ -1,11 +1,15 @@
 // What a client wants to know about an open folder.
 
 import { Effect, Schema } from "effect"
-import { HttpApi, HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { AgentInfo } from "#common/agent.ts"
 import { Agent } from "#server/config/agent.ts"
-import { InstanceContextMiddleware, markInstanceForDisposal, WorkspaceRoutingQuery } from "#server/http/instance-context.ts"
-import { operation } from "#server/http/route.ts"
+import {
+  InstanceContextMiddleware,
+  markInstanceForDisposal,
+  WorkspaceRoutingQuery
+} from "#server/http/instance-context.ts"
+import { api, operation } from "#server/http/route.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance } from "#server/runtime/instance.ts"
 
@@ -28,17 +32,14 @@ export const InstanceGroup = HttpApiGroup.make("instance")
   .middleware(InstanceContextMiddleware)
   .annotateMerge(OpenApi.annotations({ title: "instance", description: "Routes about an open folder." }))
 
-export const InstanceHandlers = HttpApiBuilder.group(
-  HttpApi.make("kestrune").add(InstanceGroup),
-  "instance",
-  (handlers) =>
-    handlers.handleAll({
-      dispose: () => Effect.as(markInstanceForDisposal, true),
-      path: () =>
-        Effect.map(currentInstance, ({ worktree, directory }) => {
-          const { home, state, config } = Path
-          return { home, state, config, worktree, directory }
-        }),
-      agent: () => Agent.use((agents) => agents.list())
-    })
+export const InstanceHandlers = HttpApiBuilder.group(api.add(InstanceGroup), "instance", (handlers) =>
+  handlers.handleAll({
+    dispose: () => Effect.as(markInstanceForDisposal, true),
+    path: () =>
+      Effect.map(currentInstance, ({ worktree, directory }) => {
+        const { home, state, config } = Path
+        return { home, state, config, worktree, directory }
+      }),
+    agent: () => Agent.use((agents) => agents.list())
+  })
 )

@@ -2,7 +2,7 @@
 
 import { Cause, Effect, Fiber, Schema } from "effect"
 import { type HttpServerRequest, HttpServerResponse } from "effect/http"
-import { HttpApi, HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
 import { ModelRef, RequestPart, StoredMessage } from "#common/message.ts"
 import { decodeCursor } from "#server/history/cursor.ts"
 import { MessageV2, type PageInput } from "#server/history/message.ts"
@@ -12,9 +12,10 @@ import {
   SessionContextMiddleware,
   WorkspaceRoutingQuery
 } from "#server/http/instance-context.ts"
-import { asStored, operation } from "#server/http/route.ts"
+import { api, asStored, operation, ServerStopping } from "#server/http/route.ts"
 import { currentInstance } from "#server/runtime/instance.ts"
-import { type PromptInput, SessionPrompt } from "#server/session/prompt.ts"
+import { SessionPrompt } from "#server/session/prompt.ts"
+import { type PromptInput } from "#server/session/user-message.ts"
 
 const text = Schema.String
 const optional = Schema.optionalKey
@@ -82,39 +83,44 @@ export const MessageGroup = HttpApiGroup.make("message")
   .middleware(SessionContextMiddleware)
   .annotateMerge(OpenApi.annotations({ title: "session" }))
 
-export const MessageHandlers = HttpApiBuilder.group(
-  HttpApi.make("kestrune").add(MessageGroup),
-  "message",
-  (handlers) =>
-    handlers.handleAll({
-      messages: ({ params, query: { limit = 0, before }, request }) =>
-        limit === 0
-          ? asStored(MessageV2.use((messages) => messages.all(params.sessionID)))
-          : page(request, { ...params, limit, ...(before !== undefined && { before }) }),
-      message: ({ params }) => asStored(MessageV2.use((messages) => messages.get(params))),
+export const MessageHandlers = HttpApiBuilder.group(api.add(MessageGroup), "message", (handlers) =>
+  handlers.handleAll({
+    messages: ({ params, query: { limit = 0, before }, request }) =>
+      limit === 0
+        ? asStored(MessageV2.use((messages) => messages.all(params.sessionID)))
+        : page(request, { ...params, limit, ...(before !== undefined && { before }) }),
+    message: ({ params }) => asStored(MessageV2.use((messages) => messages.get(params))),
 
-      // Whoever hangs up has sent the message all the same, even while the folder is still being opened.
-      prompt: {
-        handler: ({ params, payload }) => asStored(Effect.flatMap(prompt({ ...params, ...payload }), answer)),
-        options: { uninterruptible: true }
-      },
-      promptAsync: {
-        handler: ({ params, payload }) => Effect.asVoid(prompt({ ...params, ...payload })),
-        options: { uninterruptible: true }
-      },
-      summarize: {
-        handler: ({ params, payload }) =>
-          SessionPrompt.use((prompts) => inFolder(prompts.summarize({ ...params, model: payload }))).pipe(
-            Effect.flatMap(answer),
-            Effect.map(({ info }) => ("error" in info ? failure(502, info.error) : true))
-          ),
-        options: { uninterruptible: true }
-      },
-      abort: ({ params }) => Effect.as(SessionPrompt.use((prompts) => prompts.cancel(params.sessionID)), true)
-    })
+    // Whoever hangs up has sent the message all the same, even while the folder is still being opened.
+    prompt: {
+      handler: ({ params, payload }) => asStored(Effect.flatten(prompt({ ...params, ...payload }))),
+      options: { uninterruptible: true }
+    },
+    promptAsync: {
+      handler: ({ params, payload }) => Effect.asVoid(prompt({ ...params, ...payload })),
+      options: { uninterruptible: true }
+    },
+    summarize: {
+      handler: ({ params, payload }) =>
+        SessionPrompt.use((prompts) => inFolder(prompts.summarize({ ...params, model: payload }))).pipe(
+          Effect.flatMap(answer),
+          Effect.map(({ info }) => ("error" in info ? failure(502, info.error) : true))
+        ),
+      options: { uninterruptible: true }
+    },
+    abort: ({ params }) => SessionPrompt.use((prompts) => prompts.cancel(params.sessionID)).pipe(Effect.as(true))
+  })
 )
 
-const prompt = (input: PromptInput) => SessionPrompt.use((prompts) => inFolder(prompts.prompt(input)))
+/** Returns once the message is stored, with the wait for its answer. */
+const prompt = Effect.fnUntraced(function* ({
+  noReply = false,
+  ...input
+}: PromptInput & { readonly noReply?: boolean }) {
+  const prompts = yield* SessionPrompt
+  const message = yield* Effect.orDie(prompts.store(input))
+  return noReply ? Effect.succeed(message) : answer(yield* inFolder(prompts.answer(message)))
+})
 
 /** A turn belongs to the open folder, not to the request that begins it. */
 const inFolder = <A>(turn: Effect.Effect<A, unknown>) =>
@@ -127,13 +133,13 @@ const inFolder = <A>(turn: Effect.Effect<A, unknown>) =>
     )
   )
 
-const answer = <A>(turn: Fiber.Fiber<A, unknown>) => Effect.interruptible(Effect.orDie(Fiber.join(turn)))
+const answer = <A>(turn: Fiber.Fiber<A, unknown>) =>
+  ServerStopping.use((stopping) =>
+    Effect.raceFirst(Effect.orDie(Fiber.join(turn)), Effect.andThen(stopping.await, Effect.interrupt))
+  ).pipe(Effect.interruptible)
 
 /** Headers tell where the next older page is. */
-const page = Effect.fnUntraced(function* (
-  request: HttpServerRequest.HttpServerRequest,
-  input: PageInput
-) {
+const page = Effect.fnUntraced(function* (request: HttpServerRequest.HttpServerRequest, input: PageInput) {
   const { items, cursor } = yield* MessageV2.use((messages) => messages.page(input))
   if (cursor === undefined) return HttpServerResponse.jsonUnsafe(items)
   const next = new URL(request.originalUrl, "http://127.0.0.1")

@@ -1,10 +1,10 @@
 // Tool calls that wait for the user's word.
 
 import { Effect, Schema } from "effect"
-import { HttpApi, HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { PermissionReply, PermissionRequest } from "#common/permission.ts"
 import { InstanceContextMiddleware, WorkspaceRoutingQuery } from "#server/http/instance-context.ts"
-import { operation } from "#server/http/route.ts"
+import { api, operation } from "#server/http/route.ts"
 import { Permission } from "#server/session/permission.ts"
 
 const query = WorkspaceRoutingQuery
@@ -49,15 +49,12 @@ export const PermissionGroup = HttpApiGroup.make("permission")
   .middleware(InstanceContextMiddleware)
   .annotateMerge(OpenApi.annotations({ title: "permission", description: "Experimental HttpApi permission routes." }))
 
-export const PermissionHandlers = HttpApiBuilder.group(
-  HttpApi.make("kestrune").add(PermissionGroup),
-  "permission",
-  (handlers) =>
-    handlers.handleAll({
-      list: () => Permission.use((permissions) => permissions.list()),
-      reply: ({ params, payload }) => reply({ ...params, ...payload }),
-      respond: ({ params, payload }) => reply({ requestID: params.permissionID, reply: payload.response })
-    })
+export const PermissionHandlers = HttpApiBuilder.group(api.add(PermissionGroup), "permission", (handlers) =>
+  handlers.handleAll({
+    list: () => Permission.use((permissions) => permissions.list()),
+    reply: ({ params, payload }) => reply({ ...params, ...payload }),
+    respond: ({ params, payload }) => reply({ requestID: params.permissionID, reply: payload.response })
+  })
 )
 
 const reply = (input: { readonly requestID: string; readonly reply: PermissionReply; readonly message?: string }) =>

@@ -1,12 +1,12 @@
 // The providers of models: those that can be used, and those that could be.
 
 import { Effect, Schema } from "effect"
-import { HttpApi, HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { ProviderInfo } from "#common/provider.ts"
 import { Auth } from "#server/config/auth.ts"
 import { Config } from "#server/config/config.ts"
 import { InstanceContextMiddleware, WorkspaceRoutingQuery } from "#server/http/instance-context.ts"
-import { operation } from "#server/http/route.ts"
+import { api, operation } from "#server/http/route.ts"
 import { defaultModelIDs } from "#server/provider/model-choice.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { toPublicInfo } from "#server/provider/registry.ts"
@@ -30,10 +30,8 @@ export const ProviderGroup = HttpApiGroup.make("provider")
   .middleware(InstanceContextMiddleware)
   .annotateMerge(OpenApi.annotations({ title: "provider", description: "Experimental HttpApi provider routes." }))
 
-export const ProviderHandlers = HttpApiBuilder.group(
-  HttpApi.make("kestrune").add(ProviderGroup),
-  "provider",
-  (handlers) => handlers.handle("list", () => list)
+export const ProviderHandlers = HttpApiBuilder.group(api.add(ProviderGroup), "provider", (handlers) =>
+  handlers.handle("list", () => list)
 )
 
 const list = Effect.gen(function* () {

@@ -1,10 +1,10 @@
 // Questions that the agent asks the user, and waits for.
 
 import { Effect, Schema } from "effect"
-import { HttpApi, HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { QuestionReply, QuestionRequest } from "#common/question.ts"
 import { InstanceContextMiddleware, WorkspaceRoutingQuery } from "#server/http/instance-context.ts"
-import { operation } from "#server/http/route.ts"
+import { api, operation } from "#server/http/route.ts"
 import { Question, type QuestionNotFoundError as ServiceError } from "#server/tool/question.ts"
 
 const query = WorkspaceRoutingQuery
@@ -49,16 +49,13 @@ export const QuestionGroup = HttpApiGroup.make("question")
   .middleware(InstanceContextMiddleware)
   .annotateMerge(OpenApi.annotations({ title: "question", description: "Question routes." }))
 
-export const QuestionHandlers = HttpApiBuilder.group(
-  HttpApi.make("kestrune").add(QuestionGroup),
-  "question",
-  (handlers) =>
-    handlers.handleAll({
-      list: () => Question.use((questions) => questions.list()),
-      reply: ({ params: { requestID }, payload: { answers } }) =>
-        Question.use((questions) => settle(questions.reply({ requestID, answers }))),
-      reject: ({ params: { requestID } }) => Question.use((questions) => settle(questions.reject(requestID)))
-    })
+export const QuestionHandlers = HttpApiBuilder.group(api.add(QuestionGroup), "question", (handlers) =>
+  handlers.handleAll({
+    list: () => Question.use((questions) => questions.list()),
+    reply: ({ params: { requestID }, payload: { answers } }) =>
+      Question.use((questions) => settle(questions.reply({ requestID, answers }))),
+    reject: ({ params: { requestID } }) => Question.use((questions) => settle(questions.reject(requestID)))
+  })
 )
 
 const settle = (step: Effect.Effect<void, ServiceError>) =>

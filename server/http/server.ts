@@ -1,13 +1,13 @@
 // The listener: the server's only door, from the moment it opens until the last connection is closed.
 
 import { NodeHttpServer } from "@effect/platform-node"
-import { ByteSize, Effect, Exit, Schema, Scope } from "effect"
+import { ByteSize, Effect, Exit, Latch, Schema, Scope } from "effect"
 import { HttpIncomingMessage, HttpMiddleware, HttpRouter } from "effect/http"
 import { createServer, type Server as HttpServer } from "node:http"
 import { type AddressInfo } from "node:net"
 import { Routes } from "#server/http/api.ts"
-import { OpenStreams } from "#server/http/event-stream.ts"
 import { withFront } from "#server/http/front.ts"
+import { ServerStopping } from "#server/http/route.ts"
 import { Flag } from "#server/runtime/flag.ts"
 
 export interface ListenOptions {
@@ -48,7 +48,7 @@ const graceMs = 1000
 const listen = Effect.fn("Server.listen")(function* (options: ListenOptions) {
   const { hostname } = options
   const scope = yield* Scope.make()
-  const streams = new Set<() => void>()
+  const stopping = Latch.makeUnsafe()
 
   return yield* Effect.gen(function* () {
     const routes = yield* HttpRouter.toHttpEffect(Routes)
@@ -61,7 +61,7 @@ const listen = Effect.fn("Server.listen")(function* (options: ListenOptions) {
     const port = yield* bind(server, options)
     const url = `http://${hostname.includes(":") ? `[${hostname}]` : hostname}:${port}`
 
-    const shutDown = yield* Effect.cached(Effect.andThen(closeServer(server, streams), Scope.close(scope, Exit.void)))
+    const shutDown = yield* Effect.cached(Effect.andThen(closeServer(server, stopping), Scope.close(scope, Exit.void)))
     const stop = (close = false) =>
       Effect.suspend(() => {
         if (close) server.closeAllConnections()
@@ -69,9 +69,9 @@ const listen = Effect.fn("Server.listen")(function* (options: ListenOptions) {
       })
     return { hostname, port, url, stop } satisfies Listener
   }).pipe(
-    Effect.provideService(OpenStreams, streams),
+    Effect.provideService(ServerStopping, stopping),
     Effect.provideService(HttpIncomingMessage.MaxBodySize, maxBodySize),
-    // Their address may hold credentials.
+    // A trace would hold the addresses of requests, and those may hold credentials.
     Effect.provideService(HttpMiddleware.TracerDisabledWhen, () => true),
     Scope.provide(scope),
     Effect.onError(() => Scope.close(scope, Exit.void))
@@ -92,12 +92,12 @@ const bind = Effect.fnUntraced(function* (server: HttpServer, { hostname, port }
 })
 
 /** Waits for the requests that are being answered, but not for long. */
-const closeServer = (server: HttpServer, streams: Set<() => void>) =>
+const closeServer = (server: HttpServer, stopping: Latch.Latch) =>
   Effect.callback<void>((resume) => {
     // Clients keep a connection for their next request.
     const idle = setInterval(() => server.closeIdleConnections(), 20)
     const grace = setTimeout(() => server.closeAllConnections(), graceMs)
-    for (const end of streams) end()
+    stopping.openUnsafe()
     server.close(() => {
       clearInterval(idle)
       clearTimeout(grace)

@@ -1,7 +1,7 @@
 // Conversations as records: making, finding, changing and removing them.
 
 import { Effect, Schema } from "effect"
-import { HttpApi, HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
 import { JsonRecord } from "#common/json.ts"
 import { PermissionRuleset } from "#common/permission.ts"
 import { Session as SessionRecord, SessionModel, SessionStatus as Status, Todo } from "#common/session.ts"
@@ -14,7 +14,7 @@ import {
   SessionContextMiddleware,
   WorkspaceRoutingQuery
 } from "#server/http/instance-context.ts"
-import { asStored, operation } from "#server/http/route.ts"
+import { api, asStored, operation } from "#server/http/route.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
 import { SessionStatus } from "#server/session/status.ts"
 
@@ -100,23 +100,20 @@ export const SessionGroup = HttpApiGroup.make("session")
   )
   .annotateMerge(OpenApi.annotations({ title: "session", description: "Conversations and their messages." }))
 
-export const SessionHandlers = HttpApiBuilder.group(
-  HttpApi.make("kestrune").add(SessionGroup),
-  "session",
-  (handlers) =>
-    handlers.handleAll({
-      list: ({ query: { directory: _, ...filter } }) => asStored(Session.use((sessions) => sessions.list(filter))),
-      create: ({ payload }) => asStored(Session.use((sessions) => sessions.create(payload ?? {}))),
-      status: () => SessionStatus.use((status) => status.list()),
+export const SessionHandlers = HttpApiBuilder.group(api.add(SessionGroup), "session", (handlers) =>
+  handlers.handleAll({
+    list: ({ query: { directory: _, ...filter } }) => asStored(Session.use((sessions) => sessions.list(filter))),
+    create: ({ payload }) => asStored(Session.use((sessions) => sessions.create(payload ?? {}))),
+    status: () => SessionStatus.use((status) => status.list()),
 
-      get: () => asStored(CurrentSession),
-      children: ({ params }) => asStored(Session.use((sessions) => sessions.children(params.sessionID))),
-      todo: ({ params }) => SessionTodo.use((todo) => todo.get(params.sessionID)),
+    get: () => asStored(CurrentSession),
+    children: ({ params }) => asStored(Session.use((sessions) => sessions.children(params.sessionID))),
+    todo: ({ params }) => SessionTodo.use((todo) => todo.get(params.sessionID)),
 
-      update: ({ params, payload }) => asStored(update(params.sessionID, payload)),
-      delete: ({ params }) => Effect.as(remove(params.sessionID), true),
-      fork: ({ params, payload }) => asStored(Session.use((sessions) => sessions.fork({ ...params, ...payload })))
-    })
+    update: ({ params, payload }) => asStored(update(params.sessionID, payload)),
+    delete: ({ params }) => remove(params.sessionID).pipe(Effect.as(true)),
+    fork: ({ params, payload }) => asStored(Session.use((sessions) => sessions.fork({ ...params, ...payload })))
+  })
 )
 
 const update = Effect.fnUntraced(function* (sessionID: string, changes: typeof UpdateInput.Type) {
@@ -135,11 +132,10 @@ const update = Effect.fnUntraced(function* (sessionID: string, changes: typeof U
 const remove = Effect.fnUntraced(function* (sessionID: string) {
   const sessions = yield* Session
   const prompts = yield* SessionPrompt
-  const stop = (id: string): Effect.Effect<void> =>
-    Effect.andThen(
-      prompts.cancel(id),
-      Effect.flatMap(sessions.children(id), Effect.forEach((child) => stop(child.id), { discard: true }))
-    )
+  const stop = Effect.fnUntraced(function* (id: string): Effect.fn.Return<void> {
+    yield* prompts.cancel(id)
+    for (const child of yield* sessions.children(id)) yield* stop(child.id)
+  })
   yield* stop(sessionID)
   yield* sessions.remove(sessionID)
 })

@@ -2,11 +2,13 @@
 
 import { AISDKError, APICallError } from "@ai-sdk/provider"
 import { isRecord } from "#common/json.ts"
+import { isHopeless, LLMError } from "#server/llm/error.ts"
+import { type LLMEvent } from "#server/llm/event.ts"
 
 const callError = (message: string, details?: Partial<ConstructorParameters<typeof APICallError>[0]>) =>
   new APICallError({ message, url: "", requestBodyValues: undefined, isRetryable: true, ...details })
 
-export const brokenOff = () => callError("The answer arrived incomplete")
+export const brokenOff = (cause?: unknown) => callError("The answer arrived incomplete", { cause })
 
 export const endedInError = (reason = "error") => callError(`The provider ended the answer in an error: ${reason}`)
 
@@ -18,6 +20,7 @@ export const tookTooLong = (limitMs: number) => callError(`The answer was not co
 
 /** What a stream failed with, made a call error where it is one in substance. */
 export const asCallError = (error: unknown): unknown => {
+  if (error instanceof LLMError) return fromLLMError(error)
   // A request that went well, and yet failed: what is inside tells why.
   if (APICallError.isInstance(error)) return error.statusCode === 200 && error.cause ? asCallError(error.cause) : error
   if (AISDKError.isInstance(error)) {
@@ -29,15 +32,36 @@ export const asCallError = (error: unknown): unknown => {
   return code === undefined ? error : callError(`The connection to the provider broke off (${code})`, { cause: error })
 }
 
+const fromLLMError = (error: LLMError) => {
+  const { message, reason, http, cause } = error
+  if (http !== undefined) {
+    const { url, status: statusCode, headers, body: responseBody } = http
+    const wait = "retryAfterMs" in reason && { "retry-after-ms": `${reason.retryAfterMs}` }
+    const responseHeaders = { ...headers, ...wait }
+    const isRetryable = statusCode >= 500 || [408, 409, 429].includes(statusCode)
+    return callError(message, { url, statusCode, responseHeaders, responseBody, isRetryable })
+  }
+  if (reason._tag === "TransportReason" && cause !== undefined) return asCallError(cause)
+  // What arrived was no answer, and the next one may be.
+  if (reason._tag === "InvalidProviderOutputReason") return brokenOff(error)
+  return callError(message, { isRetryable: reason._tag === "TransportReason", cause })
+}
+
+/** The same for a failure that the provider told within its answer. */
+export const fromProviderError = (event: Extract<LLMEvent, { readonly type: "provider-error" }>) => {
+  const { message, classification, retryable = false } = event
+  const code = classification === "context-overflow" ? "context_length_exceeded" : undefined
+  return callError(message, { isRetryable: retryable, responseBody: JSON.stringify({ error: { message, code } }) })
+}
+
 /** An error that the provider sent in place of more text. */
 const providerError = (
   error: AISDKError & Partial<Record<"type" | "code" | "statusCode" | "isRetryable", unknown>>
 ) => {
   const { message, type, code, statusCode } = error
-  const isHopeless = /quota|invalid|not_included|authentication|permission|not_found|too_large/.test(`${type} ${code}`)
   return callError(message, {
     ...(typeof statusCode === "number" && { statusCode }),
-    isRetryable: typeof statusCode === "number" ? error.isRetryable === true : !isHopeless,
+    isRetryable: typeof statusCode === "number" ? error.isRetryable === true : !isHopeless(`${type} ${code}`),
     responseBody: JSON.stringify({ error: { message, type, code } })
   })
 }

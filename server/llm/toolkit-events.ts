@@ -3,17 +3,20 @@
 import type { TextStreamPart, ToolSet } from "ai"
 import { asCallError, brokenOff, endedInError } from "#server/llm/call-error.ts"
 import { type FinishReason, type LLMEvent } from "#server/llm/event.ts"
+import { reasonInSubstance } from "#server/llm/protocol/stream-lifecycle.ts"
 import { type ProviderMetadata } from "#server/llm/tool-output.ts"
 import { readUsage } from "#server/llm/usage.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 
 type Part = TextStreamPart<ToolSet>
 
-/** Throws what the answer failed with. */
+/** Throws what the answer failed with. The toolkit runs none of our tools; the results are those of the provider's. */
 export async function* toEvents(parts: Pick<ReadableStreamDefaultReader<Part>, "read">): AsyncGenerator<LLMEvent> {
   const toolNames = new Map<string, string>()
-  const unanswered = new Map<string, string>()
+  /** The last metadata that was told of a block stands on its end: a signature comes as a piece without words. */
+  const marks = new Map<string, ProviderMetadata | undefined>()
   let hasText = false
+  let hasCalls = false
   let endOfWords: string | undefined
 
   while (true) {
@@ -24,15 +27,19 @@ export async function* toEvents(parts: Pick<ReadableStreamDefaultReader<Part>, "
 
     switch (part.type) {
       case "text-start":
-      case "text-end":
       case "reasoning-start":
-      case "reasoning-end":
-        yield { type: part.type, id: part.id, ...marksOf(part) }
+        marks.set(part.id, part.providerMetadata)
+        yield { type: part.type, id: part.id }
         break
       case "text-delta":
       case "reasoning-delta":
-        hasText ||= part.type === "text-delta"
-        yield { type: part.type, id: part.id, text: part.text, ...marksOf(part) }
+        if (part.providerMetadata !== undefined) marks.set(part.id, part.providerMetadata)
+        hasText ||= part.type === "text-delta" && part.text !== ""
+        if (part.text !== "") yield { type: part.type, id: part.id, text: part.text }
+        break
+      case "text-end":
+      case "reasoning-end":
+        yield { type: part.type, id: part.id, ...marksOf({ providerMetadata: part.providerMetadata ?? marks.get(part.id) }) }
         break
 
       case "tool-input-start":
@@ -46,19 +53,19 @@ export async function* toEvents(parts: Pick<ReadableStreamDefaultReader<Part>, "
         yield { type: part.type, id: part.id, name: toolNames.get(part.id) ?? "", ...marksOf(part) }
         break
       case "tool-call":
-        if (part.providerExecuted !== true) unanswered.set(part.toolCallId, part.toolName)
-        yield { type: part.type, ...callOf(part), input: part.input }
+        hasCalls ||= part.providerExecuted !== true
+        // Of a tool that it doesn't know, the toolkit tells the arguments as they were written.
+        yield { type: part.type, ...callOf(part), input: part.input === "" ? {} : part.input }
         break
       case "tool-result": {
         if (part.preliminary === true) break
-        unanswered.delete(part.toolCallId)
         const value: unknown = part.output
         const result = typeof value === "string" ? { type: "text" as const, value } : { type: "json" as const, value }
         yield { type: part.type, ...callOf(part), result }
         break
       }
       case "tool-error":
-        unanswered.delete(part.toolCallId)
+        if (part.providerExecuted !== true) break
         yield { type: part.type, ...callOf(part), message: errorMessage(part.error), error: part.error }
         break
 
@@ -72,13 +79,8 @@ export async function* toEvents(parts: Pick<ReadableStreamDefaultReader<Part>, "
         const end = endOfWords ?? part.finishReason
         if (end === "interrupted") throw brokenOff()
         if (end === "error") throw endedInError(part.rawFinishReason)
-        // The toolkit runs no tools of an answer that was cut short.
-        const message = `The call was not run, because the answer ended early: ${end}`
-        for (const [id, name] of unanswered) yield { type: "tool-error", id, name, message }
-
-        // An end under a name of the provider's own is an end, if anything was said.
-        const isAnswer = part.rawFinishReason !== undefined && hasText && unanswered.size === 0
-        const reason = reasons[end] ?? (isAnswer ? "stop" : "unknown")
+        if (end === "other" && part.rawFinishReason === undefined) throw brokenOff()
+        const reason = reasonInSubstance(reasons[end] ?? "unknown", { hasText, hasCalls })
         const usage = readUsage(part.usage)
         const finished = { reason, ...(usage !== undefined && { usage }), ...marksOf(part) }
         yield { type: "step-finish", index: 0, ...finished }

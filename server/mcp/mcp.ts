@@ -1,5 +1,5 @@
-import type { Tool } from "ai"
 import { Context, Effect, Layer } from "effect"
+import { type LocalTools } from "#server/llm/tool-runtime.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 export interface ServerInstructions {
@@ -13,7 +13,7 @@ export interface ServerInstructions {
 export class MCP extends Context.Service<
   MCP,
   {
-    readonly tools: () => Effect.Effect<Readonly<Record<string, Tool>>>
+    readonly tools: () => Effect.Effect<LocalTools>
     readonly instructions: () => Effect.Effect<ReadonlyArray<ServerInstructions>>
   }
 >()("@kestrune/MCP") {

@@ -27,8 +27,17 @@ export class InitError extends Schema.TaggedError<InitError>()("ProviderInitErro
   }
 }
 
-export class NoProvidersError extends Schema.TaggedError<NoProvidersError>()("NoProvidersError", {}) {}
-export class NoModelsError extends Schema.TaggedError<NoModelsError>()("NoModelsError", { providerID: text }) {}
+export class NoProvidersError extends Schema.TaggedError<NoProvidersError>()("NoProvidersError", {}) {
+  override get message() {
+    return "No model is connected yet. Add a provider to the configuration."
+  }
+}
+
+export class NoModelsError extends Schema.TaggedError<NoModelsError>()("NoModelsError", { providerID: text }) {
+  override get message() {
+    return `The provider "${this.providerID}" offers no model. Add one to the configuration.`
+  }
+}
 
 /** No response headers within the limit. */
 export class HeaderTimeoutError extends Error {

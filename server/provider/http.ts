@@ -25,8 +25,14 @@ export const limitedFetch =
     /** Ends the request after a time; what it returns calls that off. */
     const limit = (ms: number | false | null | undefined, reason: (ms: number) => Error) => {
       if (typeof ms !== "number") return () => {}
-      const timer = setTimeout(() => own.abort(reason(ms)), Math.min(ms, longestDelayMs)).unref()
-      return () => clearTimeout(timer)
+      let isMet = false
+      // When the machine has slept, the timer comes before the data that was there in time.
+      const end = () => setImmediate(() => isMet || own.abort(reason(ms)))
+      const timer = setTimeout(end, Math.min(ms, longestDelayMs)).unref()
+      return () => {
+        isMet = true
+        clearTimeout(timer)
+      }
     }
 
     limit(timeout, tookTooLong)
@@ -39,7 +45,7 @@ export const limitedFetch =
       own.abort()
       throw webPage(String(input))
     }
-    if (response.body === null || !type.includes("text/event-stream")) return response
+    if (response.body === null || !/event-?stream/.test(type)) return response
     const reader = response.body.getReader()
     const body = new ReadableStream<Uint8Array>({
       async pull(controller) {

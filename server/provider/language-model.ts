@@ -1,7 +1,6 @@
 // The clients that speak to the providers. Their packages are loaded when a model is first called.
 
 import type { LanguageModelV4 } from "@ai-sdk/provider"
-import { isRecord } from "#common/json.ts"
 import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
 import { openaiCompatible } from "#server/provider/catalox-record.ts"
 import { limitedFetch } from "#server/provider/http.ts"
@@ -17,29 +16,44 @@ const factories: Partial<Record<string, () => Promise<Factory>>> = {
 
 export const isBuiltIn = (npm: string) => Object.hasOwn(factories, npm)
 
-export const makeLanguageModel = async (
+/** Where a model is found, and how we prove who we are. */
+export const accessTo = (
   { id, key, options }: ProviderInfo,
   { api, headers }: ProviderModel,
   environment: NodeJS.ProcessEnv
+) => {
+  const baseURL = fillIn(`${options["baseURL"] || api.url}`, environment)
+  if (api.npm === openaiCompatible && baseURL === "") {
+    throw new Error(`"options.baseURL" of the provider "${id}" is missing`)
+  }
+  const apiKey = options["apiKey"] || key
+  return {
+    ...(baseURL !== "" && { baseURL }),
+    ...(typeof apiKey === "string" && { apiKey }),
+    headers: { ...(options["headers"] as Readonly<Record<string, string>> | undefined), ...headers }
+  }
+}
+
+export const makeLanguageModel = async (
+  provider: ProviderInfo,
+  model: ProviderModel,
+  environment: NodeJS.ProcessEnv
 ): Promise<LanguageModelV4> => {
+  const { id, options } = provider
+  const { api } = model
   const factory = factories[api.npm]
   if (factory === undefined) {
     const known = Object.keys(factories).join(", ")
     throw new Error(`The package "${api.npm}" is not part of this program. There are: ${known}`)
   }
-  const baseURL = fillIn(`${options["baseURL"] || api.url}`, environment)
-  const isCompatible = api.npm === openaiCompatible
-  if (isCompatible && baseURL === "") throw new Error(`"options.baseURL" of the provider "${id}" is missing`)
-
+  const access = accessTo(provider, model, environment)
   const create = await factory()
   return create({
     ...options,
-    ...(baseURL !== "" && { baseURL }),
-    ...(key !== undefined && !options["apiKey"] && { apiKey: key }),
-    headers: { ...(isRecord(options["headers"]) && options["headers"]), ...headers },
+    ...access,
     fetch: limitedFetch(options),
     // The other packages have names of their own, under which they file what they want to see again.
-    ...(isCompatible && { name: id, includeUsage: options["includeUsage"] !== false })
+    ...(api.npm === openaiCompatible && { name: id, includeUsage: options["includeUsage"] !== false })
   }).languageModel(api.id)
 }
 

@@ -9,6 +9,7 @@ import { type SqlClient } from "effect/sql"
 import { inCommitOrder, whileLocked } from "#server/runtime/announcement-queue.ts"
 import { migrate } from "#server/runtime/database-migration.ts"
 import { databasePath } from "#server/runtime/database-path.ts"
+import { innermost } from "#server/runtime/error-text.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -64,8 +65,6 @@ const open = Effect.fnUntraced(
       (cause) => new DatabaseError({ message: `Cannot use the database ${file}: ${innermost(cause).message}`, cause })
     )
 )
-
-const innermost = (error: Error): Error => (error.cause instanceof Error ? innermost(error.cause) : error)
 
 const makeFile = (file: string) => {
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 })

@@ -1,6 +1,10 @@
 import { assert, it } from "@effect/vitest"
+import { SqlError } from "effect/sql"
 import { NamedError } from "#common/named-error.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
+
+const sqlError = (message: string, cause: Error) =>
+  new SqlError.SqlError({ reason: new SqlError.UnknownError({ message, cause }) })
 
 const circular: Record<string, unknown> = {}
 circular["self"] = circular
@@ -16,6 +20,7 @@ it.each<[string, unknown]>([
   ["disk full", new NamedError.Unknown({ message: "disk full" })],
   ["disk full", { name: "UnknownError", data: { message: "disk full" } }],
   ["disk full", "disk full"],
+  ["Failed to write: disk full", sqlError("Failed to write", new Error("disk full"))],
   ["a,2", ["a", 2]],
   ["null", null],
   ["undefined", undefined],

@@ -10,8 +10,19 @@ export const errorMessage = (error: unknown): string => {
   // A named error has its name for a message, and says the rest in its data.
   const texts = [message === name ? undefined : message, isRecord(data) ? data["message"] : undefined, message]
   if (error instanceof Error) texts.push(name)
-  return texts.find((text): text is string => typeof text === "string" && text !== "") ?? plainText(error)
+  const text = texts.find((text): text is string => typeof text === "string" && text !== "")
+  return text === undefined ? plainText(error) : withReason(text, error)
 }
+
+/** Errors of files and of the database tell what was tried. Why it failed, such as a full disk, stands in their cause. */
+const withReason = (text: string, error: Readonly<Record<string, unknown>>) => {
+  if (!(error instanceof Error) || !["PlatformError", "SqlError"].includes(String(error["_tag"]))) return text
+  const [reason = ""] = innermost(error).message.split(", ")
+  return text.includes(reason) ? text : `${text}: ${reason}`
+}
+
+/** What went wrong first. */
+export const innermost = (error: Error): Error => (error.cause instanceof Error ? innermost(error.cause) : error)
 
 const unknownError = "unknown error"
 

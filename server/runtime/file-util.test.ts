@@ -1,6 +1,7 @@
 import { assert, describe, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { spawnSync } from "node:child_process"
+import { randomUUID } from "node:crypto"
 import {
   chmodSync,
   linkSync,
@@ -11,6 +12,7 @@ import {
   readFileSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync
 } from "node:fs"
 import { tmpdir } from "node:os"
@@ -43,6 +45,17 @@ describe("writeWithDirs", () => {
       yield* write(notYet, "text", { mode: 0o600 })
       assert.strictEqual(readFileSync(join(folder, "目标.txt"), "utf8"), "text")
       assert.strictEqual(modeOf(notYet), 0o600)
+    })
+  )
+
+  it.live("removes what a crash has left of an earlier write, and nothing else", () =>
+    Effect.gen(function* () {
+      const folder = newFolder()
+      const names = [`.kestrune-${randomUUID()}`, `.kestrune-${randomUUID()}`, ".kestrune-notes"]
+      for (const name of names) writeFileSync(join(folder, name), "")
+      for (const name of names.slice(1)) utimesSync(join(folder, name), 1, 1)
+      yield* write(join(folder, "a"), "text")
+      assert.sameMembers(readdirSync(folder), [names[0]!, names[2]!, "a"])
     })
   )
 

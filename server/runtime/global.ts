@@ -21,7 +21,8 @@ export const Path = {
   cache,
   config: base("XDG_CONFIG_HOME", ".config"),
   state: base("XDG_STATE_HOME", ".local", "state"),
-  tmp: join(tmpdir(), application),
+  /** All users of a computer share the system's folder for temporary files. */
+  tmp: join(tmpdir(), `${application}-${process.getuid?.() ?? "user"}`),
   log: join(data, "log"),
   /** Tool outputs that were too long for the model. */
   toolOutput: join(data, "tool-output")
@@ -29,5 +30,9 @@ export const Path = {
 
 // The data folder holds conversations and credentials: nobody else looks into it.
 for (const directory of [Path.data, Path.state, Path.config, Path.cache, Path.tmp, Path.log]) {
-  mkdirSync(directory, { recursive: true, mode: 0o700 })
+  try {
+    mkdirSync(directory, { recursive: true, mode: 0o700 })
+  } catch {
+    // Whoever needs the folder will say what is wrong with it; the server can do without some of them.
+  }
 }

@@ -50,6 +50,7 @@ const moveIntoPlace = (
 ): FileEffect<void> => {
   const temporary = join(dirname(file), `.kestrune-${randomUUID()}`)
   return Effect.gen(function* () {
+    yield* removeLeftovers(fs, dirname(file))
     const made = yield* writeNew(fs, temporary, content, mode)
     if (old !== undefined && !sameOwner(made, old)) {
       yield* fs.chown(temporary, Option.getOrThrow(old.uid), Option.getOrThrow(old.gid))
@@ -59,6 +60,22 @@ const moveIntoPlace = (
     yield* fs.rename(temporary, file)
   }).pipe(Effect.onError(() => Effect.ignore(fs.remove(temporary, { force: true }))))
 }
+
+const sweptFolders = new Set<string>()
+const leftoverAgeMs = 60 * 60 * 1000
+
+/** What a crash has left half written is junk in the user's folder, and may hold her keys. */
+const removeLeftovers = (fs: FileSystem.FileSystem, folder: string) =>
+  Effect.gen(function* () {
+    if (sweptFolders.has(folder)) return
+    sweptFolders.add(folder)
+    for (const name of yield* fs.readDirectory(folder)) {
+      if (!/^\.kestrune-[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/.test(name)) continue
+      const { mtime } = yield* fs.stat(join(folder, name))
+      const isOld = Option.exists(mtime, (time) => time.getTime() < Date.now() - leftoverAgeMs)
+      if (isOld) yield* fs.remove(join(folder, name))
+    }
+  }).pipe(Effect.ignore)
 
 const writeNew = (fs: FileSystem.FileSystem, path: string, content: Uint8Array, mode: number | undefined) =>
   Effect.gen(function* () {

@@ -17,6 +17,8 @@ const flags = Config.all({
   client: Config.withDefault(Config.String("KESTRUNE_CLIENT"), "cli"),
   enableQuestionTool: on("KESTRUNE_ENABLE_QUESTION_TOOL"),
   enableExperimentalModels: on("KESTRUNE_ENABLE_EXPERIMENTAL_MODELS"),
+  /** Models are called through the client in `llm/`, where it knows the way to them. */
+  experimentalNativeLlm: on("KESTRUNE_EXPERIMENTAL_NATIVE_LLM"),
   outputTokenMax: positive("KESTRUNE_EXPERIMENTAL_OUTPUT_TOKEN_MAX"),
   bashDefaultTimeoutMs: positive("KESTRUNE_EXPERIMENTAL_BASH_DEFAULT_TIMEOUT_MS")
 })

@@ -43,11 +43,11 @@ export const turns = (messages: ReadonlyArray<StoredMessage>): ReadonlyArray<Tur
 
 /**
  * Keeps as many of the newest turns as fit into the budget, and of the turn that no longer fits its last steps. A
- * question that nobody has answered yet is kept whole as long as it leaves room for an answer.
+ * question that nobody has answered yet is kept whole: an answer to its summary would pass for one to the question.
  */
 export const select = (
   messages: ReadonlyArray<StoredMessage>,
-  { budget, questionBudget, tailTurns }: { budget: number; questionBudget: number; tailTurns?: number }
+  { budget, tailTurns }: { budget: number; tailTurns?: number }
 ): Selection => {
   const sizes = messages.map(messageTokens)
   const size = (start: number, end: number) => sizes.slice(start, end).reduce((sum, next) => sum + next, 0)
@@ -58,8 +58,10 @@ export const select = (
   let left = budget
   for (const { start, end } of candidates.toReversed()) {
     const turn = size(start, end)
-    const isOpenQuestion = end === messages.length && messages.slice(start).every(({ info }) => info.role === "user")
-    if (turn <= left || (isOpenQuestion && turn <= questionBudget)) {
+    // An answer that the model refused to begin is there, but says nothing.
+    const isOpenQuestion =
+      end === messages.length && messages.every(({ info }, at) => at < start || info.role === "user" || sizes[at] === 0)
+    if (turn <= left || isOpenQuestion) {
       kept = start
       left = Math.max(left - turn, 0)
       continue

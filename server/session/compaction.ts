@@ -13,6 +13,7 @@ import { type ProviderModel } from "#common/provider.ts"
 import { EmptyTokens, type TokenUsage } from "#common/session.ts"
 import { Agent } from "#server/config/agent.ts"
 import { Config } from "#server/config/config.ts"
+import { isNewer } from "#server/history/latest.ts"
 import { Session } from "#server/history/session.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { currentInstance } from "#server/runtime/instance.ts"
@@ -92,8 +93,7 @@ export class SessionCompaction extends Context.Service<
         }),
 
         process: Effect.fn("SessionCompaction.process")(function* ({ messages, task, model: sessionModel }) {
-          const place = messages.findIndex(({ info }) => info.id === task.messageID)
-          const request = messages[place]?.info
+          const request = messages.find(({ info }) => info.id === task.messageID)?.info
           if (request?.role !== "user") return "stop"
           const agent = yield* agents.get("compaction")
           if (agent === undefined) return yield* Effect.die(new Error('the agent "compaction" is missing'))
@@ -102,9 +102,10 @@ export class SessionCompaction extends Context.Service<
 
           const { compaction } = yield* config.get()
           const space = (yield* room(sessionModel)) || Infinity
-          const { head, tailStartID } = select(messages.slice(0, place), {
+          // A request that failed before stands first, and what it speaks of behind it.
+          const before = messages.filter(({ info }) => isNewer(request, info))
+          const { head, tailStartID } = select(before, {
             budget: compaction?.preserve_recent_tokens ?? Math.min(tailTokens, space / 4),
-            questionBudget: space / 2,
             ...(compaction?.tail_turns !== undefined && { tailTurns: compaction.tail_turns })
           })
           if (tailStartID !== undefined) yield* sessions.updatePart({ ...task, tail_start_id: tailStartID })

@@ -1,5 +1,5 @@
-// A text that grows while the model writes it. Clients get the new words within a blink; the database gets the whole
-// text at its start, now and then, and at its end.
+// A text that grows while the model writes it. Clients get the new words within a blink; the database gets the text so
+// far once a second.
 
 import { Clock, Effect, type Scope, Semaphore } from "effect"
 import { type JsonRecord } from "#common/json.ts"
@@ -8,14 +8,14 @@ import { type Session } from "#server/history/session.ts"
 
 /** Words that come closer together than this travel together. */
 const joinMs = 20
-const storeMs = 1000
-/** A long text is stored again only once it has grown by this share, or saving it would cost more than writing it. */
-const storeGrowth = 0.05
+const keepMs = 1000
 
 export interface GrowingPart {
   readonly append: (text: string) => Effect.Effect<void>
   /** Stores the final text. A part that got neither text nor metadata worth keeping is never made. */
   readonly finish: (metadata?: JsonRecord) => Effect.Effect<void>
+  /** Keeps what the user has read already, finished or not, but the model is told only the attempt that succeeds. */
+  readonly abandon: Effect.Effect<void>
 }
 
 export const growingPart = (
@@ -24,17 +24,25 @@ export const growingPart = (
   empty: TextPart | ReasoningPart
 ): GrowingPart => {
   const lock = Semaphore.makeUnsafe(1)
-  const { id: partID, sessionID, messageID } = empty
   let part = empty
   let started = false
   let unsent = ""
   let sentAt = 0
   let waiting = false
-  let stored = { at: 0, length: 0 }
+  let keptAt = 0
+  let toldLength = 0
 
   const store = (now: number) => {
-    stored = { at: now, length: part.text.length }
+    keptAt = now
+    toldLength = part.text.length
     return sessions.updatePart(part)
+  }
+
+  /** Whoever has missed a word gets the whole text again, but so rarely that this costs no more than the text itself. */
+  const keep = (now: number) => {
+    if (part.text.length >= 2 * toldLength) return store(now)
+    keptAt = now
+    return sessions.keepPart(part)
   }
 
   const send = lock.withPermit(
@@ -50,10 +58,24 @@ export const growingPart = (
       unsent = ""
       sentAt = now
       part = { ...part, text: part.text + delta }
-      yield* sessions.updatePartDelta({ sessionID, messageID, partID, field: "text", delta })
-      if (now - stored.at >= storeMs && part.text.length >= stored.length * (1 + storeGrowth)) yield* store(now)
+      yield* sessions.appendText(part, delta)
+      if (now - keptAt >= keepMs) yield* keep(now)
     })
   )
+
+  const finish = (change: Pick<TextPart, "metadata" | "ignored">) =>
+    lock.withPermit(
+      Effect.gen(function* () {
+        const now = yield* Clock.currentTimeMillis
+        const text = part.text + unsent
+        unsent = ""
+        const isWorthKeeping = text !== "" || (part.type === "reasoning" && change.metadata !== undefined)
+        if (!started && !isWorthKeeping) return
+        started = true
+        part = { ...empty, ...change, text, time: { start: now, ...empty.time, end: part.time?.end ?? now } }
+        yield* store(now)
+      })
+    )
 
   return {
     append: (text) =>
@@ -64,23 +86,7 @@ export const growingPart = (
         const wait = sentAt + joinMs - now
         return wait <= 0 ? send : Effect.forkIn(Effect.delay(send, wait), scope)
       }),
-    finish: (metadata) =>
-      lock.withPermit(
-        Effect.gen(function* () {
-          const now = yield* Clock.currentTimeMillis
-          const text = part.text + unsent
-          unsent = ""
-          const keep = text !== "" || (part.type === "reasoning" && metadata !== undefined)
-          if (!keep) return
-          started = true
-          part = {
-            ...part,
-            text,
-            time: { start: part.time?.start ?? now, end: now },
-            ...(metadata !== undefined && { metadata })
-          }
-          yield* store(now)
-        })
-      )
+    finish: (metadata) => finish(metadata === undefined ? {} : { metadata }),
+    abandon: finish(empty.type === "text" ? { ignored: true } : {})
   }
 }

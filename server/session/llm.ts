@@ -1,25 +1,31 @@
 // The one door from a session to a language model.
 
-import type { ModelMessage, SystemModelMessage, ToolSet, UserContent } from "ai"
+import type { ModelMessage, SystemModelMessage, UserContent } from "ai"
 import { basename } from "node:path"
 import { Context, Effect, Layer, Stream } from "effect"
 import { type AgentInfo } from "#common/agent.ts"
+import { type JsonRecord } from "#common/json.ts"
 import { type UserMessage } from "#common/message.ts"
 import { type PermissionRuleset } from "#common/permission.ts"
-import { type ProviderModel } from "#common/provider.ts"
+import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
 import { disabled, merge } from "#server/config/permission-rule.ts"
 import { PROMPT_BASE } from "#server/config/prompt-text.ts"
 import { redact } from "#server/history/redact.ts"
+import { LLMClient } from "#server/llm/client.ts"
 import { type LLMEvent } from "#server/llm/event.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
-import { toEvents } from "#server/llm/toolkit-events.ts"
+import { type LocalTools, ToolRuntime } from "#server/llm/tool-runtime.ts"
 import { options, providerOptions, smallOptions, temperature, topK, topP } from "#server/provider/call-options.ts"
 import { cachesPrompts, message } from "#server/provider/message.ts"
+import { type ModelCall } from "#server/provider/model-call.ts"
+import { nativeAnswer, nativeSupport } from "#server/provider/native-call.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { schema } from "#server/provider/tool-schema.ts"
+import { toolkitAnswer } from "#server/provider/toolkit-call.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import { withToolResults } from "#server/session/tool-results.ts"
 import { maxOutputTokens } from "#server/session/usable.ts"
 
 export interface StreamInput {
@@ -29,12 +35,10 @@ export interface StreamInput {
   readonly system: ReadonlyArray<string>
   /** For side work such as a title. */
   readonly small?: boolean
-  readonly tools: ToolSet
+  readonly tools: LocalTools
   readonly model: ProviderModel
   readonly sessionID: string
   readonly parentSessionID?: string
-  /** Attempts after a failed one; the steps of a turn leave them to the retry policy. */
-  readonly retries?: number
   readonly messages: ReadonlyArray<ModelMessage>
   readonly permission?: PermissionRuleset
   readonly toolChoice?: "required"
@@ -43,7 +47,10 @@ export interface StreamInput {
 export class SessionLLM extends Context.Service<
   SessionLLM,
   {
-    /** Fails with whatever the provider's client threw. Ending the stream closes the connection and aborts the tools. */
+    /**
+     * Fails with whatever the provider's client threw, and nobody below tries again. Ending the stream closes the
+     * connection and aborts the tools.
+     */
     readonly stream: (input: StreamInput) => Stream.Stream<LLMEvent, unknown>
   }
 >()("@kestrune/SessionLLM") {
@@ -51,49 +58,50 @@ export class SessionLLM extends Context.Service<
     SessionLLM,
     Effect.gen(function* () {
       const providers = yield* Provider
-      const { outputTokenMax } = yield* RuntimeFlags
+      const client = yield* LLMClient
+      const { outputTokenMax, experimentalNativeLlm } = yield* RuntimeFlags
 
-      const call = Effect.fn("SessionLLM.stream")(function* (input: StreamInput) {
+      /** The one place where the client is chosen. Nobody can tell from the answer which one it was. */
+      const ask = Effect.fnUntraced(function* (provider: ProviderInfo | undefined, call: ModelCall) {
+        if (experimentalNativeLlm && provider !== undefined) {
+          const native = nativeSupport(provider, call.model, process.env)
+          if (native.type === "supported") return nativeAnswer(client, native.model, provider, call)
+          yield* Effect.logDebug("native model call", native)
+        }
+        return toolkitAnswer(yield* providers.getLanguage(call.model), call)
+      })
+
+      const answer = Effect.fn("SessionLLM.stream")(function* (input: StreamInput) {
         const { agent, model, sessionID, small = false } = input
-        const toolkit = yield* Effect.promise(() => import("ai"))
-        const language = yield* providers.getLanguage(model)
         const provider = yield* providers.getProvider(model.providerID)
         const defaults = small
           ? smallOptions(model)
           : options({ model, sessionID, providerOptions: provider?.options ?? {} })
         const settings = mergeRecords(defaults, model.options, agent.options)
-
-        const system = systemMessages(input, cachesPrompts(model, settings))
+        const isCached = cachesPrompts(model, settings)
         const said = small ? titleMessages(input.messages) : input.messages
-        const messages = message([...system, ...said], model, settings)
-        const log = Effect.runForkWith(yield* Effect.context())
+        const tools = offeredTools(input)
 
-        const { stream } = toolkit.streamText({
-          model: language,
-          instructions: messages.slice(0, system.length) as Array<SystemModelMessage>,
-          messages: messages.slice(system.length),
-          tools: yield* Effect.promise(() => offeredTools(input, toolkit)),
+        const events = yield* ask(provider, {
+          model,
+          messages: message([...systemMessages(input, isCached), ...said], model, settings),
+          tools: ToolRuntime.toDefinitions(tools),
           ...(input.toolChoice !== undefined && { toolChoice: input.toolChoice }),
-          ...given({
+          generation: given({
             temperature: model.capabilities.temperature ? (agent.temperature ?? temperature(model)) : undefined,
             topP: agent.topP ?? topP(model),
             topK: topK(model),
-            maxOutputTokens: model.limit.output > 0 ? maxOutputTokens(model, outputTokenMax) : undefined
+            maxTokens: model.limit.output > 0 ? maxOutputTokens(model, outputTokenMax) : undefined
           }),
           providerOptions: providerOptions(model, settings),
-          maxRetries: input.retries ?? 0,
-          abortSignal: yield* Effect.abortSignal,
-          repairToolCall,
-          // Errors are parts of the stream as well.
-          onError: () => {},
-          onWarning: ({ warnings }) => void log(Effect.logDebug("model call", { warnings }))
+          isCached
         })
-        return Stream.fromAsyncIterable(toEvents(stream.getReader()), (error) => error)
+        return withToolResults(events, tools)
       })
 
       return SessionLLM.of({
         stream: (input) =>
-          Stream.unwrap(call(input)).pipe(
+          Stream.unwrap(answer(input)).pipe(
             Stream.tapError((error) =>
               Effect.logError("stream error", {
                 "session.id": input.sessionID,
@@ -112,7 +120,7 @@ export class SessionLLM extends Context.Service<
   static readonly node = LayerNode.make({
     service: SessionLLM,
     layer: SessionLLM.layer,
-    dependencies: [Provider.node, RuntimeFlags.node]
+    dependencies: [LLMClient.node, Provider.node, RuntimeFlags.node]
   })
 }
 
@@ -139,37 +147,16 @@ export const titleMessages = (messages: ReadonlyArray<ModelMessage>) =>
   })
 
 /** Without the tools that the user or the rules have switched off, and with schemas that the provider takes. */
-const offeredTools = async (
-  { tools, user, agent, permission = [], model }: StreamInput,
-  { asSchema, jsonSchema }: typeof import("ai")
-): Promise<ToolSet> => {
+const offeredTools = ({ tools, user, agent, permission = [], model }: StreamInput): LocalTools => {
   if (!model.capabilities.toolcall) return {}
   const isOff = disabled(Object.keys(tools), merge(agent.permission, permission))
   const offered = Object.entries(tools).filter(
     ([name]) => name === "invalid" || (!isOff.has(name) && user.tools?.[name] !== false)
   )
-  const fitted = offered.map(async ([name, tool]) => {
-    const { jsonSchema: given, validate } = asSchema(tool.inputSchema)
-    const fitting = schema(model, await given) as Awaited<typeof given>
-    return [name, { ...tool, inputSchema: jsonSchema(fitting, validate && { validate }) }] as const
-  })
-  return Object.fromEntries(await Promise.all(fitted)) as ToolSet
+  return Object.fromEntries(
+    offered.map(([name, tool]) => [name, { ...tool, inputSchema: schema(model, tool.inputSchema) as JsonRecord }])
+  )
 }
-
-/** A call that can't be taken as it stands goes to the tool "invalid", which tells the model what is wrong with it. */
-const repairToolCall: NonNullable<Parameters<typeof import("ai").streamText>[0]["repairToolCall"]> = async ({
-  toolCall,
-  tools,
-  error
-}) => {
-  const toolName = toolCall.toolName.toLowerCase()
-  if (toolName !== toolCall.toolName && Object.hasOwn(tools, toolName)) return { ...toolCall, toolName }
-  const input = JSON.stringify({ tool: toolCall.toolName, error: rootMessage(error) })
-  return { ...toolCall, toolName: "invalid", input }
-}
-
-/** The outer messages repeat the arguments, which may be as long as a paper. */
-const rootMessage = (error: Error): string => (error.cause instanceof Error ? rootMessage(error.cause) : error.message)
 
 const given = <T extends object>(members: T) =>
   Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined)) as {

@@ -60,6 +60,8 @@ export class SessionProcessor extends Context.Service<
           const scope = yield* Effect.scope
           const calls = toolCalls(sessions, scope, place)
           const open = new Map<string, GrowingPart>()
+          /** All texts of this attempt, open or not. */
+          let said: ReadonlyArray<GrowingPart> = []
           const abort = new AbortController()
           let message = input.assistantMessage
 
@@ -72,6 +74,7 @@ export class SessionProcessor extends Context.Service<
               const empty = { ...place, id: generateID("part"), type, text: "", time: { start } }
               const part = growingPart(sessions, scope, empty)
               open.set(key, part)
+              said = [...said, part]
               return part
             })
 
@@ -96,7 +99,7 @@ export class SessionProcessor extends Context.Service<
               case "tool-call":
                 yield* calls.run(event)
                 break
-              // Our own tools have told their end themselves; these are those that the provider runs.
+              // Our own tools have told their end themselves. This is for those that never ran, or ran at the provider.
               case "tool-result":
                 yield* calls.settle(event.id, Exit.succeed(resultOf(event.name, event.result)))
                 break
@@ -114,8 +117,6 @@ export class SessionProcessor extends Context.Service<
                 message = { ...message, ...usage, finish: event.reason }
                 break
               }
-              case "provider-error":
-                return yield* Effect.fail(event)
             }
           })
 
@@ -127,8 +128,11 @@ export class SessionProcessor extends Context.Service<
             yield* Stream.runForEach(llm.stream(request), handle)
           })
 
-          const closeTexts = Effect.gen(function* () {
-            for (const part of open.values()) yield* part.finish()
+          /** The answer will be told anew. */
+          const abandon = Effect.gen(function* () {
+            for (const part of said) yield* part.abandon
+            yield* calls.abandon
+            said = []
             open.clear()
           })
 
@@ -141,7 +145,7 @@ export class SessionProcessor extends Context.Service<
           /** However the answer ended, nothing of it stays open. */
           const close = Effect.gen(function* () {
             abort.abort()
-            yield* closeTexts
+            for (const part of open.values()) yield* part.finish()
             yield* calls.finish
             message = { ...message, time: { ...message.time, completed: yield* Clock.currentTimeMillis } }
             yield* sessions.updateMessage(message)
@@ -154,27 +158,22 @@ export class SessionProcessor extends Context.Service<
               for (let attempt = 1; ; attempt++) {
                 const exit = yield* Effect.exit(answer(request))
                 if (Exit.isSuccess(exit)) break
-                yield* closeTexts
-
                 const error = storedError(Cause.squash(exit.cause), { providerID })
                 if (ContextOverflowError.isInstance(error) && compaction?.auto !== false) {
                   yield* events.publish(Event.SessionError, { sessionID, error })
                   return "compact"
                 }
-                const retry = nextAttempt(error, attempt)
+                // The same answer once more would run its tools once more.
+                const retry = calls.hasStarted() ? undefined : nextAttempt(error, attempt)
                 if (retry === undefined) {
                   yield* fail(error)
                   return "stop"
                 }
+                yield* abandon
                 const next = (yield* Clock.currentTimeMillis) + retry.waitMs
                 yield* status.set(sessionID, { type: "retry", attempt, message: retry.message, next })
                 yield* Effect.sleep(retry.waitMs)
                 yield* status.set(sessionID, { type: "busy" })
-                // The same answer once more would run its tools once more: the next step sends their results instead.
-                if (calls.hasStarted()) {
-                  yield* calls.settled
-                  break
-                }
               }
               return calls.isRefused() && experimental?.continue_loop_on_deny !== true ? "stop" : "continue"
             },

@@ -6,6 +6,7 @@ import { type JsonRecord } from "#common/json.ts"
 import { type RequestPart } from "#common/message.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
+import { guessEncoding } from "#server/tool/text-file.ts"
 import { type ToolContext, type ToolResult } from "#server/tool/tool.ts"
 
 type FileRequest = Extract<RequestPart, { readonly type: "file" }>
@@ -33,31 +34,39 @@ export const makePartResolver = Effect.gen(function* () {
     return yield* tool.execute(args, context)
   }, Effect.scoped)
 
-  return Effect.fn("SessionPrompt.resolveUserPart")(function* (
-    part: RequestPart,
-    place: Place
-  ): Effect.fn.Return<ReadonlyArray<RequestPart>> {
-    if (part.type !== "file") return [part]
+  const resolve = Effect.fnUntraced(function* (part: FileRequest, place: Place) {
     if (part.url.startsWith("data:")) return [...textOfData(part), part]
     if (!part.url.startsWith("file:"))
       return [note(`The attachment ${nameOf(part)} (${part.url}) cannot be read.`), part]
-
-    const args = yield* Effect.sync(() => readArguments(part.url))
-    const result = yield* Effect.exit(read(args, place))
-    if (result._tag === "Failure") {
-      if (Cause.hasInterruptsOnly(result.cause)) return yield* Effect.interrupt
-      const reason = errorMessage(Cause.squash(result.cause))
-      return [note(`The attached file ${String(args["filePath"])} could not be read: ${reason}`), part]
-    }
-    return [...textOfRead(args, result.value), ...picturesOf(part, result.value)]
+    const args = readArguments(part.url)
+    const result = yield* read(args, place)
+    return [...textOfRead(args, result), ...picturesOf(part, result)]
   })
+
+  return Effect.fn("SessionPrompt.resolveUserPart")(
+    (part: RequestPart, place: Place): Effect.Effect<ReadonlyArray<RequestPart>> => {
+      if (part.type !== "file") return Effect.succeed([part])
+      // Whatever is wrong with an attachment, the user's words must not be lost over it.
+      return Effect.catchCause(resolve(part, place), (cause) =>
+        Cause.hasInterruptsOnly(cause)
+          ? Effect.interrupt
+          : Effect.succeed([
+              note(`The attached file ${nameOf(part)} could not be read: ${errorMessage(Cause.squash(cause))}`),
+              part
+            ])
+      )
+    }
+  )
 })
 
 /** A selection travels as the first and last line in the address. */
 export const readArguments = (url: string): JsonRecord => {
-  const { searchParams } = new URL(url)
-  const filePath = fileURLToPath(url.replace(/\?.*$/, ""))
-  const [start, end] = ["start", "end"].map((name) => Number.parseInt(searchParams.get(name) ?? "", 10))
+  const [, address = url, query = ""] = /^(.*?)(?:\?((?:start|end)=.*))?$/s.exec(url) ?? []
+  // Not everybody writes these characters as addresses want them.
+  const written = address.replace(/%(?![\da-f]{2})|[?#]/gi, encodeURIComponent)
+  const filePath = fileURLToPath(written)
+  const selection = new URLSearchParams(query)
+  const [start, end] = ["start", "end"].map((name) => Number.parseInt(selection.get(name) ?? "", 10))
   if (!start || start < 1) return { filePath }
   return { filePath, offset: start, ...(end && end >= start && { limit: end - start + 1 }) }
 }
@@ -77,7 +86,7 @@ const isSeen = (mime: string) => mime.startsWith("image/") || mime === "applicat
 
 const textOfData = (part: FileRequest) => {
   if (isSeen(part.mime)) return []
-  if (!/^text\/|json|xml|yaml|javascript|x-tex|x-latex/.test(part.mime)) {
+  if (!/^text\/|[/+-](json|xml|yaml|javascript|tex|latex)\b/.test(part.mime)) {
     return [note(`The user attached ${nameOf(part)} (${part.mime}). Its content cannot be read here.`)]
   }
   return [note(`The user attached ${nameOf(part)}:\n\n${decodeDataUrl(part.url)}`)]
@@ -87,7 +96,9 @@ export const decodeDataUrl = (url: string) => {
   const comma = url.indexOf(",")
   if (comma < 0) return ""
   const data = url.slice(comma + 1)
-  return url.slice(0, comma).includes(";base64") ? Buffer.from(data, "base64").toString() : decodeURIComponent(data)
+  if (!url.slice(0, comma).includes(";base64")) return decodeURIComponent(data)
+  const bytes = Buffer.from(data, "base64")
+  return new TextDecoder(guessEncoding(bytes)).decode(bytes)
 }
 
 const nameOf = ({ filename }: FileRequest) => filename ?? "a file"

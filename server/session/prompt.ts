@@ -1,6 +1,6 @@
 // A turn: from the user's message to the finished answer.
 
-import { Clock, Context, Effect, Layer } from "effect"
+import { Cause, Clock, Context, Effect, Layer } from "effect"
 import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
 import {
@@ -9,22 +9,24 @@ import {
   ContentFilterError,
   ContextOverflowError,
   type ModelRef,
-  type RequestPart,
   type StoredError,
   type StoredMessage,
   type UserMessage
 } from "#common/message.ts"
 import { NamedError } from "#common/named-error.ts"
+import { type ProviderModel } from "#common/provider.ts"
 import { EmptyTokens, type Session as SessionRecord } from "#common/session.ts"
 import { Agent } from "#server/config/agent.ts"
 import { Plugin } from "#server/config/plugin.ts"
 import { latest } from "#server/history/latest.ts"
 import { MessageV2 } from "#server/history/message.ts"
 import { toModelMessages } from "#server/history/model-messages.ts"
+import { redact } from "#server/history/redact.ts"
 import { Session } from "#server/history/session.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { Image } from "#server/project/image.ts"
 import { Provider } from "#server/provider/provider.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
 import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
 import { currentInstance } from "#server/runtime/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -38,29 +40,17 @@ import { SessionStatus } from "#server/session/status.ts"
 import { SystemPrompt } from "#server/session/system-prompt.ts"
 import { makeTitle } from "#server/session/title.ts"
 import { makeToolSet } from "#server/session/tool-set.ts"
-import { makeAgentLookup, makeUserMessage } from "#server/session/user-message.ts"
+import { makeAgentLookup, makeUserMessage, type PromptInput } from "#server/session/user-message.ts"
 import { Instruction } from "#server/tool/instruction.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
-
-export interface PromptInput {
-  readonly sessionID: string
-  /** The identifier that the client chose; sent again, it is the same message. */
-  readonly messageID?: string
-  readonly model?: ModelRef
-  readonly agent?: string
-  readonly variant?: string
-  readonly tools?: Readonly<Record<string, boolean>>
-  readonly system?: string
-  /** Only stores the message. */
-  readonly noReply?: boolean
-  readonly parts: ReadonlyArray<RequestPart>
-}
 
 export class SessionPrompt extends Context.Service<
   SessionPrompt,
   {
-    /** Stores the message and returns the answer to it; with `noReply` the message itself. */
-    readonly prompt: (input: PromptInput) => Effect.Effect<StoredMessage, unknown>
+    /** Once this returns, the message can't be lost any more. */
+    readonly store: (input: PromptInput) => Effect.Effect<StoredMessage, unknown>
+    /** Returns the answer to a stored message. */
+    readonly answer: (message: StoredMessage) => Effect.Effect<StoredMessage, unknown>
     readonly cancel: (sessionID: string) => Effect.Effect<void>
     /** Replaces the conversation so far by a summary, and returns that. */
     readonly summarize: (input: {
@@ -97,10 +87,13 @@ export class SessionPrompt extends Context.Service<
           )
         )
 
-      const getModel = (sessionID: string, { providerID, modelID }: ModelRef) =>
-        Effect.tapError(providers.getModel(providerID, modelID), ({ message }) =>
-          events.publish(Event.SessionError, { sessionID, error: new NamedError.Unknown({ message }).toObject() })
-        )
+      /** Most clients only listen: what keeps a prompt from its answer has to reach them too. */
+      const telling = <A, E>(sessionID: string, work: Effect.Effect<A, E>) =>
+        Effect.tapCause(work, (cause) => {
+          if (Cause.hasInterruptsOnly(cause)) return Effect.void
+          const error = new NamedError.Unknown({ message: redact(errorMessage(Cause.squash(cause))) }).toObject()
+          return events.publish(Event.SessionError, { sessionID, error })
+        })
 
       /** Ends the turn with an error that stays on its last answer. */
       const giveUp = Effect.fnUntraced(function* (message: AssistantMessage, error: StoredError) {
@@ -110,8 +103,8 @@ export class SessionPrompt extends Context.Service<
 
       /** The newest answer of a session; where there is none yet, the question. */
       const newest = Effect.fnUntraced(function* (sessionID: string) {
-        const history = yield* messages.filterCompacted(sessionID)
-        const answer = history.findLast(({ info }) => info.role === "assistant") ?? history.at(-1)
+        const { items } = yield* messages.page({ sessionID, limit: 20 })
+        const answer = items.findLast(({ info }) => info.role === "assistant") ?? items.at(-1)
         return answer ?? (yield* new NotFoundError({ message: `Session has no messages: ${sessionID}` }))
       })
 
@@ -133,7 +126,7 @@ export class SessionPrompt extends Context.Service<
           if (isAnswered(history, user)) break
 
           if (step === 1) yield* inBackground("generate title", title(session, user.model, history))
-          const model = yield* getModel(sessionID, user.model)
+          const model = yield* providers.getModel(user.model.providerID, user.model.modelID)
 
           const task = tasks.findLast((part): part is CompactionPart => part.type === "compaction")
           if (task !== undefined) {
@@ -196,10 +189,10 @@ export class SessionPrompt extends Context.Service<
         readonly session: SessionRecord
         readonly user: UserMessage
         readonly history: ReadonlyArray<StoredMessage>
-        readonly model: Effect.Success<ReturnType<typeof getModel>>
+        readonly model: ProviderModel
         readonly step: number
       }) {
-        const agent = yield* lookUpAgent(session.id, user.agent)
+        const agent = yield* lookUpAgent(user.agent)
         const { directory, worktree } = yield* currentInstance
         const assistantMessage: AssistantMessage = {
           id: generateID("message"),
@@ -239,7 +232,7 @@ export class SessionPrompt extends Context.Service<
             tools,
             model,
             sessionID: session.id,
-            messages: isLast ? [...messages, { role: "assistant", content: lastStepText }] : messages,
+            messages: isLast ? [...messages, { role: "user", content: lastStepText }] : messages,
             ...(session.parentID !== undefined && { parentSessionID: session.parentID }),
             ...(session.permission !== undefined && { permission: session.permission })
           })
@@ -251,18 +244,18 @@ export class SessionPrompt extends Context.Service<
         runs.ensureRunning({
           sessionID,
           messageID,
-          work: (self) => loop(sessionID, self),
+          work: (self) => telling(sessionID, loop(sessionID, self)),
           onInterrupt: newest(sessionID)
         })
 
       return SessionPrompt.of({
-        prompt: Effect.fn("SessionPrompt.prompt")(function* (input) {
+        store: Effect.fn("SessionPrompt.store")(function* (input) {
           const { sessionID, messageID } = input
           const sent =
             messageID && (yield* Effect.orElseSucceed(messages.get({ sessionID, messageID }), () => undefined))
-          const message = sent || (yield* createUserMessage(input))
-          return input.noReply === true ? message : yield* run(sessionID, message.info.id)
+          return sent || (yield* telling(sessionID, createUserMessage(input)))
         }),
+        answer: ({ info }) => run(info.sessionID, info.id),
         cancel: runs.cancel,
         summarize: Effect.fn("SessionPrompt.summarize")(function* ({ sessionID, model }) {
           const { user } = latest(yield* messages.filterCompacted(sessionID))
@@ -313,8 +306,9 @@ export const isAnswered = (history: ReadonlyArray<StoredMessage>, user: UserMess
   return !hasCalls && answer.info.finish !== "tool-calls" && answer.info.finish !== "unknown"
 }
 
+/** A word of the user's, since many models refuse to go on from one of their own. */
 const lastStepText =
-  "This is the last step that I may take for this request. I call no more tools, and say what is done, what is not, and what I suggest next."
+  "This is the last step for this request. Call no more tools; say what is done, what is not, and what you suggest next."
 
 const tooLong = new ContextOverflowError({
   message:

@@ -9,6 +9,7 @@ import { Session } from "#server/history/session.ts"
 import { isDefaultTitle } from "#server/history/title.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { SessionLLM } from "#server/session/llm.ts"
+import { withRetries } from "#server/session/retry.ts"
 
 export const makeTitle = Effect.gen(function* () {
   const agents = yield* Agent
@@ -31,28 +32,25 @@ export const makeTitle = Effect.gen(function* () {
     const model =
       own ?? (yield* providers.getSmallModel(providerID)) ?? (yield* providers.getModel(providerID, modelID))
     const context = history.slice(0, history.indexOf(first) + 1)
-    const text = yield* llm
-      .stream({
-        agent,
-        user: first.info,
-        system: [],
-        small: true,
-        tools: {},
-        model,
-        sessionID: session.id,
-        retries: 2,
-        messages: [
-          { role: "user", content: "Generate a title for this conversation:\n" },
-          ...toModelMessages(context, model)
-        ]
-      })
-      .pipe(
-        Stream.runFold(
-          () => "",
-          (text, event) => (event.type === "text-delta" ? text + event.text : text)
-        )
-      )
-    const title = titleFrom(text)
+    const answer = llm.stream({
+      agent,
+      user: first.info,
+      system: [],
+      small: true,
+      tools: {},
+      model,
+      sessionID: session.id,
+      messages: [
+        { role: "user", content: "Generate a title for this conversation:\n" },
+        ...toModelMessages(context, model)
+      ]
+    })
+    const text = Stream.runFold(
+      answer,
+      () => "",
+      (text, event) => (event.type === "text-delta" ? text + event.text : text)
+    )
+    const title = titleFrom(yield* withRetries(text, { providerID: model.providerID, retries: 2 }))
     if (title !== undefined) yield* sessions.setGeneratedTitle({ sessionID: session.id, title })
   })
 })

@@ -5,11 +5,10 @@ import { generateID } from "#common/identifier.ts"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { type FilePart, type ToolPart, type ToolState } from "#common/message.ts"
 import { type Session } from "#server/history/session.ts"
+import { aborted } from "#server/history/unfinished-parts.ts"
 import { type ProviderMetadata } from "#server/llm/tool-output.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 import { type ToolResult } from "#server/tool/tool.ts"
-
-export const abortedText = "Tool execution aborted"
 
 /** How long a cancelled answer waits for its tools to say how they ended. */
 const graceMs = 250
@@ -36,17 +35,9 @@ export const toolCalls = (
   { sessionID, messageID }: { readonly sessionID: string; readonly messageID: string }
 ) => {
   const calls = new Map<string, Call>()
-  const gates = new Map<string, Deferred.Deferred<void>>()
   let started = false
   let rejected = false
   let corrected = false
-
-  /** Opens once the call's part says that it runs. A tool can be ready before we have heard of its call. */
-  const gate = (callID: string) => {
-    const known = gates.get(callID) ?? Deferred.makeUnsafe<void>()
-    gates.set(callID, known)
-    return known
-  }
 
   /** Always stores the newest state, so that writes from several fibers can't end in the wrong order. */
   const store = (call: Call) => call.lock.withPermit(Effect.suspend(() => sessions.updatePart(call.part)))
@@ -85,7 +76,7 @@ export const toolCalls = (
     return call
   })
 
-  /** The call is complete: its tool may begin, and whoever looks sees it run. */
+  /** The call's tool is about to begin, and whoever looks sees it run. */
   const run = Effect.fnUntraced(function* (sign: Sign & { readonly input: unknown }) {
     const call = yield* open(sign)
     if (call.end !== "open") return
@@ -93,7 +84,6 @@ export const toolCalls = (
     const input = isRecord(sign.input) ? sign.input : {}
     set(call, { status: "running", input, time: { start: yield* Clock.currentTimeMillis } })
     yield* store(call)
-    yield* Deferred.succeed(gate(sign.id), undefined)
   })
 
   /** Shows a running call's news, often at first and then ever less often: each time is a write and a message. */
@@ -147,16 +137,17 @@ export const toolCalls = (
     yield* Deferred.succeed(call.settled, undefined)
   }, Effect.uninterruptible)
 
-  /** Returns once no tool runs. */
-  const settled = Effect.suspend(() => {
-    const running = [...calls.values()].filter(({ part }) => part.state.status === "running")
-    const ends = running.map((call) => Deferred.await(call.settled))
-    return Effect.all(ends, { concurrency: "unbounded", discard: true })
+  /** The answer broke off before any tool of ours began, and will be told anew. */
+  const abandon = Effect.gen(function* () {
+    for (const { part } of calls.values()) yield* sessions.removePart({ sessionID, messageID, partID: part.id })
+    calls.clear()
   })
 
   /** Gives the tools that still run a moment, and then no call stays open. */
   const finish = Effect.gen(function* () {
-    yield* Effect.timeoutOption(settled, graceMs)
+    const running = [...calls.values()].filter(({ part }) => part.state.status === "running")
+    const ends = running.map((call) => Deferred.await(call.settled))
+    yield* Effect.timeoutOption(Effect.all(ends, { concurrency: "unbounded", discard: true }), graceMs)
     const now = yield* Clock.currentTimeMillis
     for (const call of calls.values()) {
       if (call.end !== "open") continue
@@ -172,8 +163,7 @@ export const toolCalls = (
     progress,
     settle,
     finish,
-    running: (callID: string) => Effect.suspend(() => Deferred.await(gate(callID))),
-    settled,
+    abandon,
     /** A tool of ours has begun: repeating the model's answer would run it again. */
     hasStarted: () => started,
     /** The user said no, and nothing that the model could act on. */
@@ -186,11 +176,3 @@ export type ToolCalls = ReturnType<typeof toolCalls>
 const executed = { providerExecuted: true }
 
 const startOf = (state: ToolState) => ("time" in state ? state.time.start : undefined)
-
-const aborted = (state: ToolState, now: number): ToolState => ({
-  status: "error",
-  input: state.input,
-  error: abortedText,
-  metadata: { ...("metadata" in state && state.metadata), interrupted: true },
-  time: { start: startOf(state) ?? now, end: now }
-})

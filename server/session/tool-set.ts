@@ -1,6 +1,5 @@
-// The tools of one step, as the model toolkit takes them.
+// The tools of one step, ready for the calls of the model.
 
-import type { ToolSet } from "ai"
 import { Effect } from "effect"
 import { type AgentInfo } from "#common/agent.ts"
 import { isRecord } from "#common/json.ts"
@@ -9,6 +8,7 @@ import { type ProviderModel } from "#common/provider.ts"
 import { type Session } from "#common/session.ts"
 import { merge } from "#server/config/permission-rule.ts"
 import { Plugin } from "#server/config/plugin.ts"
+import { type LocalTool } from "#server/llm/tool-runtime.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { Permission } from "#server/session/permission.ts"
 import { type StepProcessor } from "#server/session/processor.ts"
@@ -30,12 +30,11 @@ export const makeToolSet = Effect.gen(function* () {
   const registry = yield* ToolRegistry
 
   return Effect.fn("SessionPrompt.resolveTools")(function* (input: ToolSetInput) {
-    const { jsonSchema } = yield* Effect.promise(() => import("ai"))
     const { agent, session, model, processor } = input
     const sessionID = session.id
     const messageID = processor.message().id
     const ruleset = merge(agent.permission, session.permission ?? [])
-    // The toolkit calls from tasks of its own; the calls see what this step sees.
+    // The calls come from tasks of their own, and see what this step sees.
     const run = Effect.runPromiseWith(yield* Effect.context())
 
     const call = (tool: Tool, args: unknown, callID: string) => {
@@ -59,20 +58,19 @@ export const makeToolSet = Effect.gen(function* () {
         const output = yield* tool.execute(given.args, context)
         return yield* plugins.trigger("tool.execute.after", { ...about, args: given.args }, output)
       })
-      return processor.calls.running(callID).pipe(
-        Effect.andThen(result),
+      return result.pipe(
         Effect.raceFirst(interruptAfter(processor.signal, tool.lingerMs ?? 0)),
         Effect.exit,
         Effect.flatMap((exit) => processor.calls.settle(callID, exit))
       )
     }
 
-    const tools: ToolSet = { ...(yield* mcp.tools()) }
+    const tools: Record<string, LocalTool> = { ...(yield* mcp.tools()) }
     for (const tool of yield* registry.tools({ providerID: model.providerID, modelID: model.api.id })) {
       tools[tool.id] = {
         description: tool.description,
-        inputSchema: jsonSchema(isRecord(tool.jsonSchema) ? tool.jsonSchema : {}),
-        execute: (args: unknown, { toolCallId }: { readonly toolCallId: string }) => run(call(tool, args, toolCallId))
+        inputSchema: isRecord(tool.jsonSchema) ? tool.jsonSchema : {},
+        execute: (args, { id }) => run(call(tool, args, id))
       }
     }
     return tools

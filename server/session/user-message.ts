@@ -1,9 +1,8 @@
 // Every prompt first becomes a stored message of the user.
 
 import { Clock, Effect } from "effect"
-import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
-import { type ModelRef, type Part, type UserMessage } from "#common/message.ts"
+import { type ModelRef, type Part, type RequestPart, type UserMessage } from "#common/message.ts"
 import { NamedError } from "#common/named-error.ts"
 import { type Session as SessionRecord } from "#common/session.ts"
 import { Agent } from "#server/config/agent.ts"
@@ -11,24 +10,30 @@ import { Plugin } from "#server/config/plugin.ts"
 import { Session } from "#server/history/session.ts"
 import { Image } from "#server/project/image.ts"
 import { Provider } from "#server/provider/provider.ts"
-import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
 import { makePartResolver } from "#server/session/prompt-part.ts"
-import { type PromptInput } from "#server/session/prompt.ts"
 
-/** Looks an agent up; a missing one is told to the session's clients. */
+export interface PromptInput {
+  readonly sessionID: string
+  /** The identifier that the client chose; sent again, it is the same message. */
+  readonly messageID?: string
+  readonly model?: ModelRef
+  readonly agent?: string
+  readonly variant?: string
+  readonly tools?: Readonly<Record<string, boolean>>
+  readonly system?: string
+  readonly parts: ReadonlyArray<RequestPart>
+}
+
 export const makeAgentLookup = Effect.gen(function* () {
   const agents = yield* Agent
-  const events = yield* EventV2Bridge
 
-  return Effect.fnUntraced(function* (sessionID: string, name?: string) {
+  return Effect.fnUntraced(function* (name?: string) {
     if (name === undefined) return yield* agents.defaultInfo()
     const agent = yield* agents.get(name)
     if (agent !== undefined) return agent
     const names = (yield* agents.list()).filter(({ hidden }) => hidden !== true).map((known) => known.name)
     const hint = names.length > 0 ? ` Available agents: ${names.join(", ")}` : ""
-    const error = new NamedError.Unknown({ message: `Agent not found: "${name}".${hint}` })
-    yield* events.publish(Event.SessionError, { sessionID, error: error.toObject() })
-    return yield* Effect.fail(error)
+    return yield* Effect.fail(new NamedError.Unknown({ message: `Agent not found: "${name}".${hint}` }))
   })
 })
 
@@ -59,7 +64,7 @@ export const makeUserMessage = Effect.gen(function* () {
   return Effect.fn("SessionPrompt.createUserMessage")(function* (input: PromptInput) {
     const { sessionID } = input
     const session = yield* sessions.get(sessionID)
-    const agent = yield* lookUpAgent(sessionID, input.agent)
+    const agent = yield* lookUpAgent(input.agent)
     const model = input.model ?? agent.model ?? (yield* currentModel(session))
     const variant = input.variant ?? (yield* variantOf(agent, model))
     const message: UserMessage = {

@@ -54,6 +54,13 @@ export const projectPath = (instance: Instance, path: string) => {
   return contains(root, path) ? relative(root, path) : path
 }
 
+/** The names by which rules know a file: its own, and that of another file of the project if it is a link to one. */
+export const ruleNames = Effect.fnUntraced(function* (instance: Instance, path: string) {
+  const place = yield* Effect.promise(() => landing(path))
+  const isInside = contains(projectRoot(instance), place)
+  return [...new Set([path, ...(isInside ? [place] : [])].map((name) => projectPath(instance, name)))]
+})
+
 /**
  * The working tree, unless the home directory lies in it: there is no repository then, or one of the user's dot files,
  * and neither makes everything she owns a part of the project.

@@ -1,6 +1,16 @@
 import { assert, describe, it } from "@effect/vitest"
 import { Deferred, Effect, Exit, Fiber, Layer, PlatformError } from "effect"
-import { chmodSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs"
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  symlinkSync,
+  writeFileSync
+} from "node:fs"
 import { join } from "node:path"
 import { PermissionRejectedError } from "#server/config/permission-error.ts"
 import { Formatters } from "#server/lsp/formatter.ts"
@@ -165,6 +175,38 @@ describe("a file that changes while the user is asked", () => {
     })
   )
 })
+
+it.live.each(["", "chapters"])("nothing is written where a folder was before the user moved it: %j", (folder) =>
+  Effect.gen(function* () {
+    const { call, path } = project({ "chapters/a.txt": "a\n" })
+    const move = () =>
+      Effect.sync(() => {
+        renameSync(path(folder), `${path(folder)}-new`)
+        if (folder !== "") symlinkSync(folderWith(), path(folder))
+      })
+    const write = call("write", { filePath: "chapters/b.txt", content: "b" }, move)
+    assert.match(yield* messageOf(write), /moved or renamed/)
+    assert.isFalse(existsSync(path("chapters/b.txt")))
+  })
+)
+
+it.live("what git and this server do later is asked for apart, by whatever name it is written", () =>
+  Effect.gen(function* () {
+    const { call, path } = project({ ".git/config": "" })
+    symlinkSync(".git", path("figures"))
+    const { asks } = yield* call("write", { filePath: "figures/hooks/pre-commit", content: "" })
+    const own = yield* call("write", { filePath: "kestrune.json", content: "{}" })
+    assert.deepEqual(
+      [...asks, ...own.asks].map(({ permission, patterns, always }) => [permission, patterns, always]),
+      [
+        ["edit", ["figures/hooks/pre-commit", ".git/hooks/pre-commit"], ["*"]],
+        ["settings", [".git/hooks/pre-commit"], [".git/hooks/pre-commit"]],
+        ["edit", ["kestrune.json"], ["*"]],
+        ["settings", ["kestrune.json"], ["kestrune.json"]]
+      ]
+    )
+  })
+)
 
 it.live("makes all of several edits to one file, whatever name it goes by", () =>
   Effect.gen(function* () {

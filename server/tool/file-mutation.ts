@@ -3,6 +3,7 @@
 import { Context, Effect, Layer, type PlatformError, Result } from "effect"
 import { basename, dirname, join } from "node:path"
 import { Event } from "#common/event.ts"
+import { isSettingsFile } from "#server/config/paths.ts"
 import { type PermissionError } from "#server/config/permission-error.ts"
 import { Formatters } from "#server/lsp/formatter.ts"
 import { type Diagnostic, LSP } from "#server/lsp/lsp.ts"
@@ -11,7 +12,7 @@ import { FSUtil } from "#server/runtime/file-util.ts"
 import { currentInstance } from "#server/runtime/instance.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
+import { assertExternalDirectoryEffect, ruleNames } from "#server/tool/external-directory.ts"
 import { fileDiff, trimDiff } from "#server/tool/file-diff.ts"
 import { decode, encode, type TextFile, TextFileError } from "#server/tool/text-file.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
@@ -68,11 +69,21 @@ export class FileMutation extends Context.Service<
         plan: Plan<E>
       ) {
         for (const path of paths) yield* assertExternalDirectoryEffect(context, path)
+        const places = yield* Effect.forEach(paths, realTarget)
         const shown = yield* readAll(paths)
         const proposed = yield* Effect.fromResult(plan(yield* decodeAll(shown), false))
         yield* askToEdit(context, proposed)
 
+        const { directory } = yield* currentInstance
         const changes = yield* Effect.gen(function* () {
+          // Folders move, and links are changed, while the user is asked.
+          const present = yield* Effect.forEach(paths, realTarget)
+          const moved = (yield* fs.isDir(directory)) ? paths.find((_, at) => present[at] !== places[at]) : directory
+          if (moved !== undefined) {
+            return yield* new TextFileError({
+              message: `${moved} was moved or renamed meanwhile. Nothing was written.`
+            })
+          }
           const stored = yield* readAll(paths)
           const isAsShown = paths.every((path) => sameBytes(shown.get(path)?.bytes, stored.get(path)?.bytes))
           const final = isAsShown ? proposed : yield* Effect.fromResult(plan(yield* decodeAll(stored), true))
@@ -82,7 +93,7 @@ export class FileMutation extends Context.Service<
               Effect.forEach(final, (one) => Effect.tap(format(one), announce))
             )
           )
-        }).pipe(holding(yield* Effect.forEach(paths, realTarget)))
+        }).pipe(holding(places))
 
         for (const { path, after } of changes) if (after !== undefined) yield* lsp.touchFile(path, "document")
         return { changes, diagnostics: yield* lsp.diagnostics() }
@@ -195,12 +206,15 @@ const sameBytes = (one: Uint8Array | undefined, other: Uint8Array | undefined) =
 const askToEdit = Effect.fnUntraced(function* (context: ToolContext, changes: ReadonlyArray<FileChange>) {
   const instance = yield* currentInstance
   const paths = changes.flatMap(({ path, movedFrom }) => (movedFrom === undefined ? [path] : [movedFrom, path]))
-  yield* context.ask({
-    permission: "edit",
-    patterns: paths.map((path) => projectPath(instance, path)),
-    always: ["*"],
-    metadata: { filepath: paths.join(", "), diff: trimDiff(changes.map((change) => diffOf(change).patch).join("")) }
-  })
+  const patterns = (yield* Effect.forEach(paths, (path) => ruleNames(instance, path))).flat()
+  const diff = trimDiff(changes.map((change) => diffOf(change).patch).join(""))
+  const metadata = { filepath: paths.join(", "), diff }
+  yield* context.ask({ permission: "edit", patterns, always: ["*"], metadata })
+
+  const settings = patterns.filter(isSettingsFile)
+  if (settings.length > 0) {
+    yield* context.ask({ permission: "settings", patterns: settings, always: settings, metadata })
+  }
 })
 
 /** Everybody takes the locks in the same order, so that two who need the same files can't wait for each other. */

@@ -18,5 +18,14 @@ it.live("gives the lines by file", () =>
     assert.strictEqual(yield* grep({ pattern: "样本", path: "a.tex" }), `Found 2 matches\n${inA}`)
     assert.strictEqual(yield* grep({ pattern: "总体" }), "No files found")
     assert.include(String(yield* Effect.exit(grep({ pattern: "" }))), "pattern is required")
+
+    const { asks } = yield* callTool(GrepTool, { pattern: "样本" }, { directory })
+    assert.deepStrictEqual(
+      asks.map(({ permission, patterns }) => [permission, ...patterns]),
+      [
+        ["grep", "样本"],
+        ["read", "b.md", "a.tex"]
+      ]
+    )
   })
 )

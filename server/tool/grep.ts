@@ -6,7 +6,7 @@ import { Search } from "#server/project/search.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { currentInstance } from "#server/runtime/instance.ts"
 import { define } from "#server/tool/define.ts"
-import { assertExternalDirectoryEffect } from "#server/tool/external-directory.ts"
+import { assertExternalDirectoryEffect, ruleNames } from "#server/tool/external-directory.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
 const description = `Searches in the contents of files, quickly in folders of any size. Takes regular expressions such as "\\\\cite\\{.*2024" or "样本(量|数)" and gives the matching lines with their files and line numbers. The include parameter leaves out all but some files: "*.tex", "*.{md,txt}".`
@@ -40,8 +40,8 @@ export const GrepTool = define(
         const { pattern, path = "", include } = args
         if (pattern === "") return yield* new GrepError({ message: "pattern is required" })
         yield* context.ask({ permission: "grep", patterns: [pattern], always: ["*"], metadata: args })
-        const { directory } = yield* currentInstance
-        const target = resolve(directory, path)
+        const instance = yield* currentInstance
+        const target = resolve(instance.directory, path)
         yield* assertExternalDirectoryEffect(context, target)
 
         const place = (yield* fs.isDir(target)) ? { cwd: target } : { cwd: dirname(target), file: target }
@@ -49,6 +49,11 @@ export const GrepTool = define(
         const { items, truncated } = yield* search.grep({ ...place, pattern, ...filter, limit })
         const metadata = { matches: items.length, truncated }
         if (items.length === 0) return { title: pattern, output: "No files found", metadata }
+
+        // Whoever sees a line of a file reads it.
+        const files = [...new Set(items.map((item) => item.path))]
+        const patterns = (yield* Effect.forEach(files, (file) => ruleNames(instance, file))).flat()
+        yield* context.ask({ permission: "read", patterns, always: ["*"], metadata: args })
 
         const lines = [`Found ${items.length} matches${truncated ? " (more matches available)" : ""}`]
         for (const [index, item] of items.entries()) {

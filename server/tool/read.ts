@@ -6,7 +6,7 @@ import { LSP } from "#server/lsp/lsp.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { currentInstance } from "#server/runtime/instance.ts"
 import { define } from "#server/tool/define.ts"
-import { assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
+import { assertExternalDirectoryEffect, projectPath, ruleNames } from "#server/tool/external-directory.ts"
 import { fileKind, SAMPLE_BYTES } from "#server/tool/file-kind.ts"
 import { Instruction } from "#server/tool/instruction.ts"
 import { type LineWindow, MAX_BYTES, MAX_LINE_LENGTH, readLines } from "#server/tool/line-window.ts"
@@ -151,7 +151,8 @@ export const ReadTool = define(
         const title = projectPath(instance, path)
         yield* assertExternalDirectoryEffect(context, path, { bypass: context.extra["bypassCwdCheck"] === true })
         const { type, size } = yield* Effect.catchReason(fs.stat(path), "PlatformError", "NotFound", () => miss(path))
-        yield* context.ask({ permission: "read", patterns: [title], always: ["*"], metadata: { filepath: path } })
+        const patterns = yield* ruleNames(instance, path)
+        yield* context.ask({ permission: "read", patterns, always: ["*"], metadata: { filepath: path } })
 
         if (type === "Directory") return yield* readFolder(path, title)
         // A pipe or a device may never end.

@@ -53,6 +53,16 @@ describe("commands as rules see them", () => {
     ["cat <<E > a\n$(rm b)\nE", ["cat > a", "rm b"], ["cat *", "rm *"]],
     ["export A=$(rm b)", ["export A=$(rm b)", "rm b"], ["export *", "rm *"]],
 
+    // Commands in values, which bash runs all the same.
+    ["x='a[$(rm b)]'; ls $((x))", ["ls $((x))", "$((x))"], ["ls *", "$((x))"]],
+    ["[[ -v 'a[$(rm b)]' ]]; ls", ["[[ -v 'a[$(rm b)]' ]]", "ls"], ["[[ -v 'a[$(rm b)]' ]]", "ls *"]],
+    ["x='$(rm b)'; ls ${x@P}", ["ls ${x@P}", "${x@P}"], ["ls *", "${x@P}"]],
+    ["ls ${x#$(rm b)}", ["ls ${x#$(rm b)}", "${x#$(rm b)}"], ["ls *", "${x#$(rm b)}"]],
+    ["for OPTIND in 'a[$(rm b)]'; do ls; done", ["ls", "OPTIND"], ["ls *", "OPTIND"]],
+    ["wc <<E\n`rm b` \\`c\\`\nE", ["wc", "rm b"], ["wc *", "rm b"]],
+    ["wc <<'E'\n`rm b`\nE", ["wc"], ["wc *"]],
+    ["[ -f a ] && ls ${f%.tex} ${a[0]} $((1+2))", ["ls ${f%.tex} ${a[0]} $((1+2))"], ["ls *"]],
+
     // What acts without being a command.
     ["> paper.tex", ["> paper.tex"], ["> paper.tex"]],
     ["PATH=/evil; ls", ["PATH=/evil", "ls"], ["PATH=/evil", "ls *"]],
@@ -70,6 +80,7 @@ describe("folders outside of the project", () => {
   it.each<[string, ReadonlyArray<string>]>([
     ["rm -rf src/x ./y 'z z'", []],
     ["cat ../other/b.tex", [at("other/*")]],
+    ["ls ../other", [at("other/*")]],
     ["cd ../other", [at("other/*")]],
     [`cp a.tex "${at("new folder")}/"`, [at("*")]],
     ["cat ~/notes.txt $HOME/b ${HOME}/c", [join(Path.home, "*")]],

@@ -36,6 +36,7 @@ export const readBash = (root: Node): ReadonlyArray<ShellStep> => {
     } else if (node.type === "redirected_statement" || redirects.length > 0) {
       add(node, [], redirects)
     }
+    for (const code of codeIn(node)) steps.push(statement(code))
     // Commands also hide in words, in texts and in the values of variables.
     for (const part of [...node.namedChildren, ...redirects]) if (!plain.has(part.type)) read(part)
   }
@@ -77,8 +78,8 @@ export const readBash = (root: Node): ReadonlyArray<ShellStep> => {
     const value = node.childForFieldName("value")
     const before = node.text.startsWith(`${name}+=`) ? (variables.get(name) ?? unknown) : ""
     variables.set(name, before + (value === null ? "" : word(value).value))
-    // Other programs see the change only of a variable that they get already.
-    if (name in process.env) steps.push(statement(node.text))
+    // Other programs see the change only of a variable that they get already; zsh has a second name for some.
+    if (name.toUpperCase() in process.env) steps.push(statement(node.text))
   }
 
   const word = (node: Node): ShellWord => ({
@@ -101,6 +102,33 @@ export const readBash = (root: Node): ReadonlyArray<ShellStep> => {
 }
 
 const subshells = new Set(["subshell", "command_substitution", "process_substitution", "function_definition"])
+
+/**
+ * Bash also runs commands that it finds in values: in numbers that it reckons with, in the index of a list, in names of
+ * names and in prompts. What looks like this has no place for them.
+ */
+const plainForms: Readonly<Record<string, RegExp>> = {
+  // Other shells see its end at the quote that bash passes over.
+  ansi_c_string: /^((?!\\').)*$/s,
+  arithmetic_expansion: /^[^a-z_`]*$/i,
+  c_style_for_statement: /^$/,
+  compound_statement: /^(?!\(\()|^[^a-z_`]*$/i,
+  expansion: /^\$\{#?(\w+|[@*])(\[.*?\])?(:\s*-?\d+(:-?\d+)?|:?[-=+?#%/^,]((?!\$[({]|`).)*)?\}$/s,
+  subscript: /\[(-?\d+|[@*])\]$/,
+  test_command: /^(?!\[\[.*\s-(eq|ne|[gl][et])\s|.*\s-v\s)/s,
+  variable_assignment: /^(?!\w+\+?=\(.*\]=)/s,
+  variable_name: /^(?!(S?RANDOM|OPTIND|HISTCMD)$)/
+}
+
+/** Commands that the grammar passes over. */
+const codeIn = (node: Node): ReadonlyArray<string> => {
+  if (node.type !== "heredoc_redirect") return plainForms[node.type]?.test(node.text) === false ? [node.text] : []
+  const [start, body] = ["heredoc_start", "heredoc_body"].map(
+    (type) => node.namedChildren.find((part) => part.type === type)?.text ?? ""
+  )
+  if (/['"\\]/.test(start!)) return []
+  return Array.from(body!.matchAll(/(?<!\\)`((?:\\.|[^`\\])*)`/gs), ([, code = ""]) => code)
+}
 
 /** What holds no commands and stands everywhere. */
 const plain = new Set(["word", "number", "raw_string", "simple_expansion", "string_content", "heredoc_content"])

@@ -10,8 +10,8 @@ const CWD = new Set(["cd", "chdir", "popd", "pushd", "push-location", "set-locat
 
 /** Commands whose arguments are files. */
 const FILES = new Set(
-  `add-content cat chmod chown copy-item cp get-content head ln mkdir move-item mv new-item remove-item rename-item rm
-  rmdir set-content tail tee touch truncate ${[...CWD].join(" ")}`.split(/\s+/)
+  `add-content cat chmod chown copy-item cp get-content head ln ls mkdir move-item mv new-item remove-item rename-item rm
+  rmdir set-content tail tee touch truncate wc ${[...CWD].join(" ")}`.split(/\s+/)
 )
 
 /** The patterns to ask for, in the order of the line. */

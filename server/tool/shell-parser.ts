@@ -10,7 +10,11 @@ import { unwrap } from "#server/tool/shell-wrapper.ts"
 export type ShellGrammar = "bash" | "powershell"
 
 export const parse = async (line: string, grammar: ShellGrammar): Promise<ReadonlyArray<ShellStep>> => {
-  parsers ??= load()
+  parsers ??= load().catch((error: unknown) => {
+    // The next command tries again.
+    parsers = undefined
+    throw error
+  })
   const parser = (await parsers)[grammar]
 
   const read = (code: string): ReadonlyArray<ShellStep> => {

@@ -79,7 +79,7 @@ export const ShellTool = define(
       const end = yield* Effect.raceAllFirst([
         Effect.map(child.exitStatus, exitCode),
         Effect.as(fired(context.abort), "User aborted the command"),
-        Effect.as(Effect.sleep(timeoutMs + 100), expired(timeoutMs)),
+        Effect.as(awakeFor(timeoutMs + 100), expired(timeoutMs)),
         // Only fails: an output that can't be saved is not thrown away in silence.
         Effect.andThen(Fiber.join(reading), Effect.never)
       ])
@@ -136,6 +136,11 @@ const fired = (signal: AbortSignal) =>
     signal.addEventListener("abort", listener, { once: true })
     return Effect.sync(() => signal.removeEventListener("abort", listener))
   })
+
+/** Timers go on while the machine sleeps, and commands don't: a closed lid must not end a long one. */
+const awakeFor = Effect.fnUntraced(function* (ms: number) {
+  for (let left = ms; left > 0; left -= 1000) yield* Effect.sleep(Math.min(left, 1000))
+})
 
 const expired = (timeoutMs: number) =>
   `shell tool terminated command after exceeding timeout ${timeoutMs} ms. If this command is expected to take longer and is not waiting for interactive input, retry with a larger timeout value in milliseconds.`

@@ -1,4 +1,5 @@
-// A scripted model server over real HTTP, for tests, benches and the demo. It speaks streamed Chat Completions.
+// A scripted model server over real HTTP, for tests, benches and the demo. The address of a request says which protocol
+// it is answered in; each has a file of its own in form/.
 //
 //   const model = yield* startModel
 //   model.say("Hello", { call: "read", with: { filePath: "a.txt" } }, ["On", { wait: 200 }, "ly"], { status: 503 })
@@ -11,18 +12,29 @@ import { createServer, type IncomingHttpHeaders, type IncomingMessage, type Serv
 import { type AddressInfo } from "node:net"
 import { setImmediate as breathe, setTimeout as sleep } from "node:timers/promises"
 import { Effect } from "effect"
+import { type WebSocket, WebSocketServer } from "ws"
+import { chat } from "./form/chat.ts"
+import { converse } from "./form/converse.ts"
+import { type Counts, type Form } from "./form/form.ts"
+import { gemini } from "./form/gemini.ts"
+import { messages } from "./form/messages.ts"
+import { responses } from "./form/responses.ts"
+
+const forms: ReadonlyArray<Form> = [chat, converse, gemini, messages, responses]
 
 export type Said =
   | string
-  | { readonly thinking: string }
+  | { readonly thinking: string; readonly signature?: string }
+  | { readonly refusal: string }
   /** A tool call; arguments given as text are sent as they stand. */
   | { readonly call: string; readonly with?: unknown; readonly id?: string }
   /** Milliseconds, or whatever has to happen first. */
   | { readonly wait: number | Promise<unknown> }
-  /** In tokens; cached ones are part of the input, thinking is part of the output. */
-  | { readonly usage: Partial<Record<"input" | "cached" | "output" | "thinking", number>> }
-  /** The finish reason, where it is not the usual one. */
+  | { readonly usage: Counts }
+  /** The provider's own word for the end, where it is not the usual one. */
   | { readonly finish: string }
+  /** A failure that the provider reports in place of the rest. */
+  | { readonly error: string }
   /** An event as it stands: JSON, or text that need not make sense. */
   | { readonly event: unknown }
   /** From here on the bytes leave in packets of this size, which cuts lines and characters. */
@@ -42,6 +54,7 @@ export type Reply = Said | Refusal | ReadonlyArray<Said>
 export interface ModelRequest {
   /** Of the monotonic clock, in milliseconds. */
   readonly at: number
+  readonly url: string
   readonly headers: IncomingHttpHeaders
   readonly body: any
   /** How the exchange ended: the answer was over, or one of the two sides hung up. */
@@ -71,17 +84,39 @@ const listen = async () => {
   const titles: Array<ModelRequest> = []
   let arrived = Promise.withResolvers<void>()
 
-  const server = createServer(async (incoming, response) => {
-    const request = await receive(incoming, response)
+  const nextReply = (request: ModelRequest) => {
     if (JSON.stringify(request.body).includes("Generate a title for this conversation")) {
       titles.push(request)
-      return answer(request, response, model.title)
+      return model.title
     }
     requests.push(request)
     arrived.resolve()
     arrived = Promise.withResolvers()
-    return answer(request, response, script.shift() ?? model.otherwise(request))
+    return script.shift() ?? model.otherwise(request)
+  }
+  const server = createServer(async (incoming, response) => {
+    const request = await receive(incoming, response)
+    return answer(request, response, nextReply(request))
   })
+  const sockets = new WebSocketServer({
+    server,
+    // A refusal comes before anything can be asked.
+    verifyClient({ req: { url = "", headers } }, accept) {
+      if (!isRefusal(script[0])) return accept(true)
+      const end = Promise.resolve("answered" as const)
+      const reply = nextReply({ at: performance.now(), url, headers, body: {}, end }) as Refusal
+      accept(false, reply.status, wordsOf(reply), { ...reply.headers })
+    }
+  }).on("connection", (socket, incoming) =>
+    socket.once("message", (message) => {
+      const ended = Promise.withResolvers<"answered" | "hung up">()
+      socket.once("close", () => ended.resolve("hung up"))
+      const { url = "", headers } = incoming
+      const body = JSON.parse(String(message))
+      const request = { at: performance.now(), url, headers, body, end: ended.promise }
+      return answerOver(socket, request, nextReply(request), () => ended.resolve("answered"))
+    })
+  )
   await once(server.listen(0, "127.0.0.1"), "listening")
 
   const model: ScriptedModel = {
@@ -98,6 +133,7 @@ const listen = async () => {
     otherwise: () => ({ status: 400, body: { error: { message: "the script is at its end" } } })
   }
   const close = async () => {
+    for (const socket of sockets.clients) socket.terminate()
     server.closeAllConnections()
     await new Promise((closed) => server.close(closed))
   }
@@ -111,72 +147,104 @@ const receive = async (incoming: IncomingMessage, response: ServerResponse): Pro
   )
   const chunks: Array<Buffer> = []
   for await (const chunk of incoming) chunks.push(chunk)
-  return { at, headers: incoming.headers, body: JSON.parse(Buffer.concat(chunks).toString()), end }
+  const { url = "", headers } = incoming
+  return { at, url, headers, body: JSON.parse(Buffer.concat(chunks).toString()), end }
 }
 
-const answer = async ({ body, end }: ModelRequest, response: ServerResponse, reply: Reply) => {
-  if (typeof reply === "object" && "status" in reply) {
+const answer = async (request: ModelRequest, response: ServerResponse, reply: Reply) => {
+  if (isRefusal(reply)) {
     response.writeHead(reply.status, { "content-type": "application/json", ...reply.headers })
-    response.end(JSON.stringify(reply.body ?? { error: { message: `scripted ${reply.status}` } }))
+    response.end(wordsOf(reply))
     return
   }
+  const { contentType = "text/event-stream", frame = serverSentEvent } = formOf(request)
+  return tell(request, reply, {
+    isClosed: () => response.destroyed,
+    async send(event, packetBytes) {
+      if (!response.headersSent) response.writeHead(200, { "content-type": contentType })
+      const bytes = frame(event)
+      for (let start = 0; start < bytes.length; start += packetBytes) {
+        response.write(bytes.subarray(start, start + packetBytes))
+        // Packets written in one go would leave as one.
+        if (packetBytes < bytes.length) await breathe()
+      }
+    },
+    end: () => response.end(),
+    close: () => response.end(),
+    cut: () => response.destroy()
+  })
+}
 
-  const id = crypto.randomUUID()
+const isRefusal = (reply: Reply | undefined): reply is Refusal => typeof reply === "object" && "status" in reply
+
+const wordsOf = ({ status, body = { error: { message: `scripted ${status}` } } }: Refusal) => JSON.stringify(body)
+
+/** Over a WebSocket, each event is a message. The server leaves it open after the last one. */
+const answerOver = (socket: WebSocket, request: ModelRequest, reply: Reply, end: () => void) => {
+  if (isRefusal(reply)) return socket.send(wordsOf(reply))
+  return tell(request, reply, {
+    isClosed: () => socket.readyState !== socket.OPEN,
+    send: async (event) => socket.send(typeof event === "string" ? event : JSON.stringify(event)),
+    end,
+    close: () => socket.close(),
+    cut: () => socket.terminate()
+  })
+}
+
+const formOf = ({ url }: ModelRequest) => forms.find(({ path }) => path.test(url.split("?")[0]!)) ?? chat
+
+const serverSentEvent = (event: unknown): Uint8Array =>
+  Buffer.from(`data: ${typeof event === "string" ? event : JSON.stringify(event)}\n\n`)
+
+interface Line {
+  readonly isClosed: () => boolean
+  readonly send: (event: unknown, packetBytes: number) => Promise<void>
+  /** The answer is over. */
+  readonly end: () => void
+  readonly close: () => void
+  readonly cut: () => void
+}
+
+const tell = async (request: ModelRequest, reply: Exclude<Reply, Refusal>, line: Line) => {
+  const script = (Array.isArray(reply) ? reply : [reply]) as ReadonlyArray<Said>
+  const counts = script.flatMap((said) => (typeof said === "object" && "usage" in said ? said.usage : []))
+  const speaker = formOf(request).answer(request.body, counts.at(-1))
+  const id = crypto.randomUUID().slice(0, 8)
+  let begin = speaker.begin ?? []
   let calls = 0
   let finish: string | undefined
-  let usage: unknown
   let packetBytes = Infinity
 
-  const event = async (data: unknown) => {
-    if (!response.headersSent) response.writeHead(200, { "content-type": "text/event-stream" })
-    const bytes = Buffer.from(`data: ${typeof data === "string" ? data : JSON.stringify(data)}\n\n`)
-    for (let start = 0; start < bytes.length; start += packetBytes) {
-      response.write(bytes.subarray(start, start + packetBytes))
-      // Packets written in one go would leave as one.
-      if (packetBytes < bytes.length) await breathe()
-    }
+  const send = async (events: ReadonlyArray<unknown>) => {
+    for (const event of [...begin, ...events]) await line.send(event, packetBytes)
+    begin = []
   }
-  const chunk = (choices: ReadonlyArray<unknown>, rest?: object) =>
-    event({ id, object: "chat.completion.chunk", created: 1, model: body.model, choices, ...rest })
-  const delta = (content: object) => chunk([{ index: 0, delta: content, finish_reason: null }])
 
-  for (const said of Array.isArray(reply) ? (reply as ReadonlyArray<Said>) : [reply as Said]) {
-    if (response.destroyed) return
-    if (typeof said === "string") await delta({ role: "assistant", content: said })
-    else if ("thinking" in said) await delta({ role: "assistant", reasoning_content: said.thinking })
+  for (const said of script) {
+    if (line.isClosed()) return
+    if (typeof said === "string") await send(speaker.text(said))
+    else if ("thinking" in said) await send(speaker.thinking(said.thinking, said.signature))
+    else if ("refusal" in said) await send(speaker.refusal(said.refusal))
     else if ("wait" in said) {
       const over = typeof said.wait === "number" ? sleep(said.wait, undefined, { ref: false }) : said.wait
-      await Promise.race([over, end])
-    } else if ("usage" in said) usage = usageOf(said.usage)
-    else if ("finish" in said) finish = said.finish
-    else if ("event" in said) await event(said.event)
+      await Promise.race([over, request.end])
+    } else if ("finish" in said) finish = said.finish
+    else if ("event" in said) await send([said.event])
     else if ("packetBytes" in said) packetBytes = said.packetBytes
     else if ("call" in said) {
-      const index = calls++
       const text = typeof said.with === "string" ? said.with : JSON.stringify(said.with ?? {})
-      const call = { id: said.id ?? `call_${id.slice(0, 8)}_${index}`, type: "function" }
-      await delta({ tool_calls: [{ index, ...call, function: { name: said.call, arguments: "" } }] })
-      for (const part of text.match(/.{1,16}/gsu) ?? []) {
-        await delta({ tool_calls: [{ index, function: { arguments: part } }] })
-      }
-    } else {
-      if (said.end === "early") response.end()
+      const pieces = text.match(/.{1,16}/gsu) ?? []
+      await send(speaker.call({ name: said.call, id: said.id ?? `call_${id}_${calls++}`, pieces }))
+    } else if ("error" in said) {
+      await send(speaker.error(said.error))
+      return line.end()
+    } else if ("end" in said) {
+      if (said.end === "early") line.close()
       // What has been written still goes out.
-      if (said.end === "cut") setTimeout(() => response.destroy(), 20)
+      if (said.end === "cut") setTimeout(line.cut, 20)
       return
     }
   }
-
-  await chunk([{ index: 0, delta: {}, finish_reason: finish ?? (calls > 0 ? "tool_calls" : "stop") }])
-  if (usage !== undefined && body.stream_options?.include_usage) await chunk([], { usage })
-  await event("[DONE]")
-  response.end()
+  await send(speaker.end(finish))
+  line.end()
 }
-
-const usageOf = ({ input = 0, cached = 0, output = 0, thinking = 0 }) => ({
-  prompt_tokens: input,
-  completion_tokens: output,
-  total_tokens: input + output,
-  prompt_tokens_details: { cached_tokens: cached },
-  completion_tokens_details: { reasoning_tokens: thinking }
-})

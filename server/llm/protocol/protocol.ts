@@ -2,7 +2,7 @@
 
 import { type StreamLifecycle } from "#server/llm/protocol/stream-lifecycle.ts"
 import { type ProtocolRequest } from "#server/llm/request.ts"
-import { type Transport } from "#server/llm/transport/transport.ts"
+import { type HttpCall, type Transport } from "#server/llm/transport/transport.ts"
 
 export interface Protocol {
   /** As messages call it. */
@@ -10,6 +10,8 @@ export interface Protocol {
   /** Below the model's base URL. */
   readonly path: string | ((modelID: string) => string)
   readonly transport: Transport
+  /** The headers that go with the body. `given` are those that the user has set. */
+  readonly headers?: (request: ProtocolRequest, given: HttpCall["headers"]) => HttpCall["headers"]
   /** The request's body. Members that are undefined are not sent. */
   readonly body: (request: ProtocolRequest) => object
   /** Begins to read one answer, whose events go into `answer`. */

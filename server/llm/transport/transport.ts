@@ -1,6 +1,6 @@
 // How a request travels, and how the answer comes back.
 
-import { type Effect, type Scope } from "effect"
+import { Context, type Effect, type Scope } from "effect"
 import { type LLMError } from "#server/llm/error.ts"
 
 export interface HttpCall {
@@ -10,11 +10,14 @@ export interface HttpCall {
   readonly body: string
 }
 
+/** Sends what goes over HTTP, and keeps the time limits: there are no others. */
+export class Fetch extends Context.Service<Fetch, typeof fetch>()("@kestrune/LLM/Fetch") {}
+
 /** Sends the request. Closing the scope ends the exchange, whatever still goes on in it. */
 export type Transport = (
   call: HttpCall,
   onEvent: (event: unknown) => void
-) => Effect.Effect<Incoming, LLMError, Scope.Scope>
+) => Effect.Effect<Incoming, LLMError, Scope.Scope | Fetch>
 
 export interface Incoming {
   /** Waits for the next bytes and hands over the events that they complete; false when nothing more can come. */

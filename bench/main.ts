@@ -1,0 +1,115 @@
+// What must stay fast, measured beside something that can hardly be faster. A report, not a test.
+//
+//   npm run bench -- [--only WORD] [--runs NUMBER]
+
+import { execFileSync } from "node:child_process"
+import { readdirSync, statSync } from "node:fs"
+import { join } from "node:path"
+import { fileURLToPath } from "node:url"
+import { parseArgs } from "node:util"
+import { Effect } from "effect"
+import { eventToLast } from "./clients.ts"
+import { listSessions, newestMessages, promptAfter } from "./conversation.ts"
+import { ripgrep } from "./search.ts"
+import { type Side } from "./side.ts"
+import { coldTurn, delta, memoryAtRest, memoryOfColdTurn, toolStep } from "./turn.ts"
+
+const root = fileURLToPath(new URL("..", import.meta.url))
+const server = join(root, "dist/main.js")
+const bare = join(root, "bench/bare.mjs")
+
+interface Row {
+  readonly work: string
+  readonly unit: string
+  readonly ours: Side
+  readonly beside: Side
+  /** What stands beside it, where that is not the bare server. */
+  readonly name?: string
+}
+
+const rows: ReadonlyArray<Row> = [
+  { work: "cold turn: start to first request", unit: "ms", ours: coldTurn(server), beside: coldTurn(bare) },
+  { work: "tool step: reply to next request", unit: "ms", ours: toolStep(server), beside: toolStep(bare) },
+  { work: "one of 20,000 deltas: CPU", unit: "µs", ours: delta(server), beside: delta(bare) },
+  { work: "memory at rest", unit: "MiB", ours: memoryAtRest(server), beside: memoryAtRest(bare) },
+  { work: "memory: peak of a cold turn", unit: "MiB", ours: memoryOfColdTurn(server), beside: memoryOfColdTurn(bare) },
+  { work: "GET /session, 50 sessions", unit: "/s", ours: listSessions(server), beside: listSessions(bare) },
+  ...[1, 100, 1000].map((count) => ({
+    work: `event to the last of ${count} clients`,
+    unit: "ms",
+    ours: eventToLast(server, count),
+    beside: eventToLast(bare, count)
+  })),
+  {
+    work: "newest 50 of 20,000 messages",
+    unit: "ms",
+    ours: newestMessages(server, 20_000),
+    beside: newestMessages(server, 100),
+    name: "of 100"
+  },
+  {
+    work: "prompt after 20,000 messages",
+    unit: "ms",
+    ours: promptAfter(server, 20_000),
+    beside: promptAfter(server, 100),
+    name: "after 100"
+  },
+  {
+    work: "cold turn among 100,000 files",
+    unit: "ms",
+    ours: coldTurn(server, 100_000),
+    beside: coldTurn(server, 100),
+    name: "among 100"
+  },
+  {
+    work: "glob among 100,000 files",
+    unit: "ms",
+    ours: toolStep(server, { call: "glob", with: { pattern: "*.csv" } }, 100_000),
+    beside: ripgrep(100_000, "--files", "--glob=*.csv"),
+    name: "ripgrep"
+  },
+  {
+    work: "grep among 100,000 files",
+    unit: "ms",
+    ours: toolStep(server, { call: "grep", with: { pattern: "苍鹭" } }, 100_000),
+    beside: ripgrep(100_000, "--line-number", "苍鹭", "."),
+    name: "ripgrep"
+  }
+]
+
+/** The two sides take turns, so that both meet the same moods of the machine. The first pair only warms up. */
+const measure = Effect.fnUntraced(function* ({ ours, beside }: Row, runs: number) {
+  const sides = [yield* ours, yield* beside] as const
+  const pairs = yield* Effect.forEach(Array.from({ length: runs + 1 }), () => Effect.all(sides))
+  return sides.map((_, side) => summary(pairs.slice(1).map((pair) => pair[side]!))) as [Summary, Summary]
+}, Effect.scoped)
+
+type Summary = ReturnType<typeof summary>
+
+const summary = (figures: ReadonlyArray<number>) => {
+  const sorted = figures.toSorted((one, other) => one - other)
+  return { median: sorted[sorted.length >> 1]!, least: sorted[0]!, most: sorted.at(-1)! }
+}
+
+const digits = (figure: number) => figure.toFixed(figure < 10 ? 2 : figure < 100 ? 1 : 0)
+const tell = ({ median, least, most }: Summary) =>
+  `${digits(median).padStart(7)} (${digits(least)} to ${digits(most)})`.padEnd(26)
+
+const newestIn = (folder: string) =>
+  Math.max(...readdirSync(folder, { recursive: true }).map((name) => statSync(join(folder, `${name}`)).mtimeMs))
+const sourcesAt = Math.max(...["common", "server"].map((room) => newestIn(join(root, room))))
+if (sourcesAt > (statSync(server, { throwIfNoEntry: false })?.mtimeMs ?? 0)) {
+  execFileSync("npm", ["run", "build"], { cwd: root, stdio: ["ignore", "ignore", "inherit"] })
+}
+
+const { only, runs } = parseArgs({
+  options: { only: { type: "string", default: "" }, runs: { type: "string", default: "7" } }
+}).values
+
+console.log(`${"".padEnd(36)}  ratio  unit  ${"server: median (range)".padEnd(26)} beside it`)
+for (const row of rows.filter(({ work }) => work.includes(only))) {
+  const [ours, beside] = await Effect.runPromise(measure(row, Number(runs)))
+  const ratio = digits(ours.median / beside.median).padStart(6)
+  console.log(`${row.work.padEnd(36)} ${ratio}  ${row.unit.padEnd(4)}  ${tell(ours)} ${tell(beside)} ${row.name ?? ""}`)
+}
+process.exit()

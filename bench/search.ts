@@ -1,0 +1,17 @@
+import { spawn } from "node:child_process"
+import { once } from "node:events"
+import { rgPath } from "@vscode/ripgrep"
+import { Effect } from "effect"
+import { projectOf, type Side } from "./side.ts"
+
+/** Ripgrep alone, with somebody who reads what it writes. */
+export const ripgrep = (files: number, ...args: ReadonlyArray<string>): Side =>
+  Effect.map(projectOf(files), (cwd) =>
+    Effect.promise(async () => {
+      const start = performance.now()
+      const child = spawn(rgPath, args, { cwd, stdio: ["ignore", "pipe", "inherit"] })
+      child.stdout.resume()
+      await once(child, "close")
+      return performance.now() - start
+    })
+  )

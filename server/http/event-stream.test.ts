@@ -1,0 +1,78 @@
+import { assert, it } from "@effect/vitest"
+import { Effect } from "effect"
+import { mkdtempSync, realpathSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { Event } from "#common/event.ts"
+import { call, listenWith, open } from "#server/http/test-listener.ts"
+import { GlobalBus } from "#server/runtime/global-bus.ts"
+
+const directory = realpathSync(mkdtempSync(join(tmpdir(), "论文 ")))
+const inFolder = `?${new URLSearchParams({ directory })}`
+
+/** Reads a stream for as long as it lasts; `items` grows meanwhile. */
+const follow = (url: string) =>
+  Effect.promise(async () => {
+    const items: Array<any> = []
+    const answer = await open(url, { headers: { "accept-encoding": "gzip" } })
+    let rest = ""
+    answer.setEncoding("utf8").on("data", (text: string) => {
+      const frames = (rest + text).split("\n\n")
+      rest = frames.pop()!
+      items.push(...frames.map((frame) => JSON.parse(frame.replace(/^data: /, ""))))
+    })
+    return { answer, items }
+  })
+
+const until = (condition: () => boolean) =>
+  Effect.whileLoop({ while: () => !condition(), body: () => Effect.sleep(2), step: () => {} })
+
+it.live("sends a folder's events until it is closed, and all events to those who follow everything", () =>
+  Effect.gen(function* () {
+    const { url } = yield* listenWith()
+    const ofFolder = yield* follow(`${url}/event${inFolder}`)
+    const all = yield* follow(`${url}/global/event`)
+    assert.strictEqual(ofFolder.answer.headers["content-type"], "text/event-stream")
+    assert.isUndefined(ofFolder.answer.headers["content-encoding"])
+
+    const payload = (id: string) => ({ id, type: "todo.updated", properties: { text: "苍鹭\n\n" } })
+    const syncEvent = { id: "evt_2", type: "session.created.1", seq: 0, aggregateID: "ses_1", data: {} }
+    const emitted = [
+      { directory, project: "p", payload: payload("evt_1") },
+      { directory: "/elsewhere", payload: payload("evt_2") },
+      { directory, payload: { type: "sync" as const, syncEvent } },
+      { payload: payload("evt_3") },
+      { directory, payload: payload("evt_4") }
+    ]
+    for (const event of emitted) GlobalBus.emit(event)
+    yield* call(`${url}/instance/dispose${inFolder}`, { method: "POST" })
+
+    yield* until(() => ofFolder.answer.complete)
+    const [connected, one, two, last, ...others] = ofFolder.items
+    assert.strictEqual(connected.type, Event.ServerConnected.type)
+    assert.deepStrictEqual([one, two], [payload("evt_1"), payload("evt_4")])
+    assert.deepStrictEqual([last.type, others], [Event.InstanceDisposed.type, []])
+
+    yield* until(() => all.items.length === 7)
+    assert.deepStrictEqual(all.items.slice(1, 6), emitted)
+    assert.deepStrictEqual(all.items[6].payload, last)
+  })
+)
+
+it.live("gives up a client that reads nothing, and no other", () =>
+  Effect.gen(function* () {
+    const { url } = yield* listenWith()
+    const other = yield* follow(`${url}/event${inFolder}`)
+    const stalled = yield* Effect.promise(() => open(`${url}/global/event`))
+    stalled.pause().on("error", () => {})
+
+    const large = { payload: { id: "evt_1", type: "test", properties: "x".repeat(1024 * 1024) } }
+    for (let sent = 0; sent < 80; sent++) GlobalBus.emit(large)
+    GlobalBus.emit({ directory, payload: { id: "evt_2", type: "test", properties: "last" } })
+
+    stalled.resume()
+    yield* until(() => stalled.closed)
+    assert.isFalse(stalled.complete)
+    yield* until(() => other.items.at(-1)?.properties === "last")
+  })
+)

@@ -1,0 +1,165 @@
+import { assert, it } from "@effect/vitest"
+import { Cause, Effect, Exit, Layer, Logger } from "effect"
+import { mkdirSync, mkdtempSync, realpathSync } from "node:fs"
+import { once } from "node:events"
+import { connect } from "node:net"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { buffer, text } from "node:stream/consumers"
+import { gunzipSync } from "node:zlib"
+import { Config } from "#server/config/config.ts"
+import { ConfigJsonError } from "#server/config/error.ts"
+import { Session } from "#server/history/session.ts"
+import { SessionTodo } from "#server/history/todo.ts"
+import { call, listenWith, open, sessionIn, sessionsWith } from "#server/http/test-listener.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
+
+const root = realpathSync(mkdtempSync(join(tmpdir(), "http-")))
+
+it.live("names what is wrong with a request", () =>
+  Effect.gen(function* () {
+    const log: Array<unknown> = []
+    const services = Layer.mergeAll(
+      Logger.layer([Logger.make(({ message, cause }) => log.push(message, Cause.pretty(cause)))]),
+      sessionsWith(sessionIn(root)),
+      Layer.mock(SessionTodo, { get: () => Effect.die(new Error("no such table: todo")) }),
+      Layer.mock(Config, { get: () => Effect.die(new ConfigJsonError({ path: "/kestrune.json", message: "a comma" })) })
+    )
+    const { url } = yield* listenWith(services)
+    const bad = (kind: string) => ({ name: "BadRequest", data: { kind } })
+    const cases = [
+      ["GET", "/nowhere?auth_token=secret", undefined, 404, { data: { message: "No such route: GET /nowhere" } }],
+      ["GET", "/session/ses_2", undefined, 404, { name: "NotFoundError", data: { message: "No session ses_2" } }],
+      ["POST", "/session/ses_2/abort", undefined, 404, { name: "NotFoundError" }],
+      ["GET", "/session/ses_1/message?limit=two", undefined, 400, bad("Query")],
+      ["GET", "/session/ses_1/message?limit=2&before=nonsense", undefined, 400, bad("Query")],
+      ["GET", "/session/ses_1/message?before=e30", undefined, 400, bad("Query")],
+      ["POST", "/session/ses_1/message", { parts: 5 }, 400, bad("Payload")],
+      ["POST", "/session", "{broken", 400, bad("Payload")],
+      ["PUT", "/auth/lab", { type: "magic" }, 400, bad("Payload")],
+      ["POST", "/log", { service: "page", level: "warning", message: "" }, 400, bad("Payload")],
+      ["GET", `/session?directory=${root}/gone`, undefined, 400, { name: "BadRequest" }],
+      [
+        "GET",
+        "/config",
+        undefined,
+        400,
+        { name: "ConfigJsonError", data: { path: "/kestrune.json", message: "a comma" } }
+      ]
+    ] as const
+    for (const [method, path, body, status, expected] of cases) {
+      const answer = yield* call(url + path, { method, body })
+      assert.strictEqual(answer.status, status, `${method} ${path}`)
+      assert.containSubset(answer.body, expected)
+    }
+
+    const { status, body } = yield* call(`${url}/session/ses_1/todo`)
+    assert.strictEqual(status, 500)
+    assert.match(body.data.ref, /^err_[0-9a-f]{8}$/)
+    const message = "Unexpected server error. Check server logs for details."
+    assert.deepStrictEqual(body, { name: "UnknownError", data: { message, ref: body.data.ref } })
+    assert.include(JSON.stringify(log), body.data.ref)
+    assert.include(JSON.stringify(log), "no such table: todo")
+    assert.notInclude(JSON.stringify(log), "secret")
+  })
+)
+
+it.live("finds folders by whatever name they have", () =>
+  Effect.gen(function* () {
+    const [odd, percent] = [join(root, "100%41 a+b 论文"), join(root, "100% sure")]
+    mkdirSync(odd)
+    mkdirSync(percent)
+    const { url } = yield* listenWith()
+    const named = (directory: string) => `?${new URLSearchParams({ directory })}`
+    const cases = [
+      [named(odd), {}, odd],
+      ["", { "x-kestrune-directory": encodeURIComponent(odd) }, odd],
+      ["", { "x-kestrune-directory": percent }, percent],
+      [named(percent), { "x-kestrune-directory": encodeURIComponent(odd) }, percent],
+      ["", {}, process.cwd()]
+    ] as const
+    for (const [query, headers, directory] of cases) {
+      assert.strictEqual((yield* call(`${url}/path${query}`, { headers })).body.directory, directory)
+    }
+  })
+)
+
+it.live("lets the pages that it knows read every answer", () =>
+  Effect.gen(function* () {
+    const { url } = yield* listenWith(sessionsWith(), { password: "p" })
+    const origin = "http://localhost:5173"
+    const login = { authorization: `Basic ${btoa("kestrune:p")}` }
+    const asked = { origin, "access-control-request-method": "PATCH" }
+    const preflight = yield* call(`${url}/session`, { method: "OPTIONS", headers: asked })
+    assert.strictEqual(preflight.status, 204)
+    assert.match(preflight.headers["access-control-allow-methods"]!, /PATCH/)
+    assert.match(preflight.headers["access-control-allow-headers"]!, /x-kestrune-directory/)
+
+    const cases = [
+      [200, "/session", login],
+      [401, "/session", {}],
+      [404, "/session/ses_2", login],
+      [500, "/agent", login]
+    ] as const
+    for (const [status, path, headers] of cases) {
+      const known = yield* call(url + path, { headers: { ...headers, origin } })
+      assert.strictEqual(known.status, status)
+      assert.strictEqual(known.headers["access-control-allow-origin"], origin)
+      assert.match(known.headers["vary"]!, /origin/i)
+      const foreign = yield* call(url + path, { headers: { ...headers, origin: "http://evil.test" } })
+      assert.isUndefined(foreign.headers["access-control-allow-origin"])
+    }
+  })
+)
+
+it.live("compresses long answers for those who can read that", () =>
+  Effect.gen(function* () {
+    const many = Array.from({ length: 50 }, (_, index) => sessionIn(root, `ses_${index}`))
+    const { url } = yield* listenWith(sessionsWith(...many))
+    const cases = [
+      ["GET", "gzip, deflate", "gzip"],
+      ["GET", "br, gzip;q=0, deflate;q=0.5", "deflate"],
+      ["GET", "br", undefined],
+      ["HEAD", "gzip", undefined]
+    ] as const
+    for (const [method, accepted, encoding] of cases) {
+      const answer = yield* call(`${url}/session`, { method, headers: { "accept-encoding": accepted } })
+      assert.strictEqual(answer.headers["content-encoding"], encoding, `${method} ${accepted}`)
+    }
+    const answer = yield* Effect.promise(() => open(`${url}/session`, { headers: { "accept-encoding": "gzip" } }))
+    const bytes = yield* Effect.promise(() => buffer(answer))
+    assert.lengthOf(JSON.parse(gunzipSync(bytes).toString()), 50)
+  })
+)
+
+it.live("does not start on a port that is taken", () =>
+  Effect.gen(function* () {
+    const { port } = yield* listenWith()
+    const failure = yield* Effect.flip(listenWith(undefined, { port }))
+    assert.strictEqual(errorMessage(failure), `Cannot listen on 127.0.0.1:${port}: another program uses that port.`)
+  })
+)
+
+it.live("stops with streams, waiting requests and idle connections open", () =>
+  Effect.gen(function* () {
+    const listener = yield* listenWith(Layer.mock(Session, { list: () => Effect.never }))
+    const streams = yield* Effect.promise(() =>
+      Promise.all(["/event", "/global/event"].map((path) => open(listener.url + path)))
+    )
+    const waiting = Effect.runPromiseExit(call(`${listener.url}/session`))
+    const idle = connect(listener.port, "127.0.0.1")
+    yield* Effect.promise(() =>
+      once(
+        idle.on("error", () => {}),
+        "connect"
+      )
+    )
+
+    const start = performance.now()
+    yield* Effect.all([listener.stop(), listener.stop()], { concurrency: "unbounded" })
+    assert.isBelow(performance.now() - start, 1900)
+    for (const stream of streams) assert.match(yield* Effect.promise(() => text(stream)), /server.connected/)
+    assert.isTrue(Exit.isFailure(yield* Effect.promise(() => waiting)))
+    yield* listenWith(undefined, { port: listener.port })
+  })
+)

@@ -1,0 +1,276 @@
+// Anthropic Messages: Claude's language, which some other model servers speak as well.
+
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import { type FinishReason } from "#server/llm/event.ts"
+import { type MediaPart, type Message, type ReasoningPart, type ToolResultPart } from "#server/llm/message.ts"
+import { contentOf, imageTypes, mediaOf } from "#server/llm/protocol/lowering.ts"
+import { type Protocol } from "#server/llm/protocol/protocol.ts"
+import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
+import { sumIn, textIn, usageIn } from "#server/llm/protocol/wire.ts"
+import { type ProtocolRequest } from "#server/llm/request.ts"
+import { http } from "#server/llm/transport/http.ts"
+import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
+
+const name = "Anthropic Messages"
+
+export const anthropicMessages: Protocol = {
+  name,
+  path: "/messages",
+  transport: http(serverSentEvents),
+
+  headers(request, given) {
+    const features = [given["anthropic-beta"], optionsOf(request).thinking?.blockBinding && blockBindingFeature]
+    const asked = features.filter((feature) => feature).join(",")
+    return { "anthropic-version": "2023-06-01", ...given, ...(asked !== "" && { "anthropic-beta": asked }) }
+  },
+
+  body(request) {
+    const { model, system, messages, tools, toolChoice, generation } = request
+    const { thinking, effort, toolStreaming } = optionsOf(request)
+    return {
+      model: model.id,
+      system: system.length > 0 ? system.flatMap(blocksOf) : undefined,
+      // An answer can be refused before its first word.
+      messages: messages.map(toWire).filter(({ content }) => content.length > 0),
+      max_tokens: outputLimit(generation.maxTokens, thinking?.budgetTokens),
+      stop_sequences: generation.stop,
+      ...samplingOf(request),
+      thinking: thinking && {
+        type: thinking.type,
+        budget_tokens: thinking.budgetTokens,
+        display: thinking.display,
+        block_binding: thinking.blockBinding && {
+          prefix_mismatch_behavior: thinking.blockBinding.prefixMismatchBehavior
+        }
+      },
+      output_config: effort === undefined ? undefined : { effort },
+      ...(tools.length > 0 && {
+        tools: tools.map(({ name, description, inputSchema }) => ({
+          name,
+          description,
+          input_schema: { type: "object", ...inputSchema },
+          // Arguments arrive while they are written. Not every server knows the word.
+          eager_input_streaming: toolStreaming === false ? undefined : true
+        })),
+        // Thinking within a budget rules out a forced call.
+        tool_choice: thinking?.type === "enabled" ? undefined : toWireChoice(toolChoice)
+      }),
+      stream: true
+    }
+  },
+
+  read(answer) {
+    const tools = new ToolStream(answer)
+    const usage: Counts = {}
+    let stopReason: string | undefined
+
+    const begin = (index: number, block: Block) => {
+      if (block.type === "tool_use" || block.type === "server_tool_use") {
+        const { id, name: called, input } = block
+        // Some servers give the whole input at once.
+        const text = isRecord(input) && Object.keys(input).length > 0 ? JSON.stringify(input) : ""
+        const call = { id: textIn(id), name: textIn(called), text, ...(block.type === "server_tool_use" && executed) }
+        tools.appendOrStart(index, call, `${name} tool call is missing its name`)
+      } else if (block.type.endsWith(resultSuffix)) {
+        answer.emit(resultIn(block))
+      } else if (block.type === "redacted_thinking") {
+        answer.reasoningStart(`reasoning-${index}`, { anthropic: { redactedData: block.data } })
+      } else grow(index, block)
+    }
+    const grow = (index: number, { text, thinking, signature, partial_json: input }: Piece) => {
+      if (textIn(text) !== undefined) answer.textDelta(`text-${index}`, text as string)
+      // Some models think without telling what.
+      if (typeof thinking === "string") answer.reasoningDelta(`reasoning-${index}`, thinking)
+      if (textIn(signature) !== undefined) {
+        answer.reasoningDelta(`reasoning-${index}`, "", { anthropic: { signature } })
+      }
+      if (textIn(input) !== undefined) {
+        tools.appendExisting(index, input as string, `${name} tool argument delta is missing its tool call`)
+      }
+    }
+    const finish = () => {
+      if (stopReason === undefined) return
+      tools.finishAll()
+      answer.finish({ reason: finishReasons[stopReason] ?? "unknown", usage: usageOf(usage) })
+    }
+
+    return {
+      step({ type, index = 0, content_block: block, delta, message, usage: counted, error }: Event) {
+        if (error) {
+          const { message = error, type } = error
+          return answer.providerError({ message, code: `${type}` })
+        }
+        if (block) begin(index, block)
+        if (delta) grow(index, delta)
+        if (type === "content_block_stop") {
+          answer.textEnd(`text-${index}`)
+          answer.reasoningEnd(`reasoning-${index}`)
+          tools.finish(index)
+        }
+        stopReason = textIn(delta?.stop_reason) ?? stopReason
+        // Told at the start and at the end, where some of it may be missing.
+        for (const [name, count] of Object.entries(message?.usage ?? counted ?? {})) usage[name] = count ?? usage[name]
+        if (type === "message_stop") finish()
+      },
+      end: finish
+    }
+  }
+}
+
+/** What is read of an event. Any of it can be missing, null, or something else. */
+interface Event {
+  readonly type: string
+  /** Of the block that begins, grows or ends. */
+  readonly index?: number
+  readonly content_block?: Block
+  readonly delta?: Piece & { readonly stop_reason?: unknown }
+  readonly message?: { readonly usage?: Counts }
+  readonly usage?: Counts
+  readonly error?: { readonly type?: unknown; readonly message?: unknown }
+}
+interface Piece {
+  readonly text?: unknown
+  readonly thinking?: unknown
+  readonly signature?: unknown
+  /** Of a call's input. */
+  readonly partial_json?: unknown
+}
+interface Block extends Piece {
+  readonly type: string
+  readonly id?: unknown
+  readonly name?: unknown
+  readonly input?: unknown
+  /** Thinking that only the provider can read. */
+  readonly data?: unknown
+  /** Of a tool that the provider has run. */
+  readonly tool_use_id?: unknown
+  readonly content?: unknown
+}
+type Counts = Record<string, unknown>
+
+const finishReasons: Partial<Record<string, FinishReason>> = {
+  end_turn: "stop",
+  stop_sequence: "stop",
+  max_tokens: "length",
+  model_context_window_exceeded: "length",
+  tool_use: "tool-calls",
+  // The provider's own tools need another request to go on.
+  pause_turn: "tool-calls",
+  refusal: "content-filter"
+}
+
+/** The count of the input leaves out what the cache has read or written. */
+const usageOf = ({
+  input_tokens: uncached,
+  cache_read_input_tokens: cacheRead,
+  cache_creation_input_tokens: cacheWrite,
+  output_tokens: output,
+  output_tokens_details: details
+}: Counts) =>
+  usageIn({
+    input: sumIn(uncached, cacheRead, cacheWrite),
+    output,
+    cacheRead,
+    cacheWrite,
+    reasoning: isRecord(details) ? details["thinking_tokens"] : undefined
+  })
+
+const executed = { providerExecuted: true }
+const resultSuffix = "_tool_result"
+
+const resultIn = ({ type, tool_use_id: id, content: value }: Block) => {
+  const hasFailed = isRecord(value) && `${value["type"]}`.endsWith("_error")
+  return {
+    type: "tool-result" as const,
+    id: `${id}`,
+    name: type.slice(0, -resultSuffix.length),
+    result: { type: hasFailed ? ("error" as const) : ("json" as const), value },
+    ...executed
+  }
+}
+
+interface Options {
+  readonly thinking?: {
+    readonly type?: unknown
+    readonly budgetTokens?: number
+    readonly display?: unknown
+    /** What becomes of thinking that stood behind something else when it was signed. */
+    readonly blockBinding?: { readonly prefixMismatchBehavior?: unknown }
+  }
+  readonly effort?: unknown
+  readonly toolStreaming?: unknown
+}
+
+const optionsOf = ({ providerOptions: { anthropic = {} } }: ProtocolRequest): Options => anthropic
+
+const blockBindingFeature = "thinking-binding-controls-2026-08-01"
+
+/** Thinking counts as output, and has to leave room for an answer. */
+const outputLimit = (maxTokens = 4096, thinkingTokens = 0) =>
+  maxTokens > thinkingTokens ? maxTokens : maxTokens + thinkingTokens
+
+/** Thinking rules out all three, and Claude takes only one of the first two. */
+const samplingOf = (request: ProtocolRequest) => {
+  const { temperature, topP, topK } = request.generation
+  const { type = "disabled" } = optionsOf(request).thinking ?? {}
+  if (type !== "disabled") return {}
+  const isSettled = temperature !== undefined && request.model.id.includes("claude")
+  return { temperature, top_p: isSettled ? undefined : topP, top_k: topK }
+}
+
+const toWireChoice = (choice: ProtocolRequest["toolChoice"]) =>
+  typeof choice === "object" ? { type: "tool", name: choice.name } : choice && { type: "any" }
+
+type Part = Message["content"][number]
+
+/** What tools have given is said by the user. */
+const toWire = ({ role, content }: Message) => {
+  const parts: ReadonlyArray<Part> = content
+  return { role: role === "assistant" ? role : "user", content: parts.flatMap(blocksOf) }
+}
+
+const blocksOf = (part: Part): ReadonlyArray<object> =>
+  part.cache ? blocks(part).map((block) => ({ ...block, cache_control: { type: "ephemeral" } })) : blocks(part)
+
+const blocks = (part: Part): ReadonlyArray<object> => {
+  switch (part.type) {
+    case "text":
+      return textBlocks(part.text)
+    case "media":
+      return [mediaBlock(part)]
+    case "reasoning":
+      return thinkingBlocks(part)
+    case "tool-call": {
+      const { id, name, input, providerExecuted } = part
+      const type = providerExecuted ? "server_tool_use" : "tool_use"
+      return [{ type, id, name, input: isRecord(input) ? input : {} }]
+    }
+    case "tool-result":
+      return [toolResult(part)]
+  }
+}
+
+/** Texts that say nothing are refused. */
+const textBlocks = (text: string) => (text.trim() === "" ? [] : [{ type: "text", text }])
+
+const mediaBlock = (part: Pick<MediaPart, "mediaType" | "data" | "filename">) => {
+  const { mime, base64 } = mediaOf(part, [...imageTypes, "application/pdf"], name)
+  const source = { type: "base64", media_type: mime, data: base64 }
+  return mime === "application/pdf" ? { type: "document", source, title: part.filename } : { type: "image", source }
+}
+
+/** Thinking is taken back only as it was given. It has no signature when the answer broke off in the middle of it. */
+const thinkingBlocks = ({ text, providerMetadata }: ReasoningPart) => {
+  const { signature, redactedData }: JsonRecord = providerMetadata?.["anthropic"] ?? {}
+  if (redactedData !== undefined) return [{ type: "redacted_thinking", data: redactedData }]
+  return signature === undefined ? [] : [{ type: "thinking", thinking: text, signature }]
+}
+
+const toolResult = ({ id, name, result, providerExecuted }: ToolResultPart) => {
+  if (providerExecuted) return { type: name + resultSuffix, tool_use_id: id, content: result.value }
+  const content = contentOf(result).flatMap((item): ReadonlyArray<object> =>
+    item.type === "text" ? textBlocks(item.text) : [mediaBlock({ mediaType: item.mime, data: item.uri })]
+  )
+  const given = content.length > 0 ? content : undefined
+  return { type: "tool_result", tool_use_id: id, content: given, is_error: result.type === "error" || undefined }
+}

@@ -1,0 +1,255 @@
+// Amazon Bedrock Converse: one language for the models of many makers.
+
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import { type FinishReason } from "#server/llm/event.ts"
+import { type MediaPart, type Message, type ReasoningPart, type ToolResultPart } from "#server/llm/message.ts"
+import { contentOf, mediaOf } from "#server/llm/protocol/lowering.ts"
+import { type Protocol } from "#server/llm/protocol/protocol.ts"
+import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
+import { textIn, usageIn } from "#server/llm/protocol/wire.ts"
+import { type ToolDefinition } from "#server/llm/request.ts"
+import { eventStream } from "#server/llm/transport/event-stream.ts"
+
+const name = "Bedrock Converse"
+
+export const bedrockConverse: Protocol = {
+  name,
+  path: (modelID) => `/model/${encodeURIComponent(modelID)}/converse-stream`,
+  transport: eventStream,
+
+  body({ model, system, messages, tools, toolChoice, generation, providerOptions }) {
+    const { reasoningConfig, additionalModelRequestFields, ...others }: Options = providerOptions["bedrock"] ?? {}
+    // While Claude thinks, nobody tells it how to choose its words or tools.
+    const isFree = model.id.includes("anthropic") && /enabled|adaptive/.test(`${reasoningConfig?.type}`)
+    const { maxTokens, stop: stopSequences, ...sampling } = generation
+    const { temperature, topP, topK } = isFree ? {} : sampling
+    const choice = isFree ? undefined : toolChoice
+    const known = tools.length > 0 ? tools : toolsCalledIn(messages)
+    return {
+      system: system.length > 0 ? system.flatMap((part) => blocksOf(part, "system")) : undefined,
+      messages: toWire(messages),
+      inferenceConfig: orNothing({ maxTokens, temperature, topP, stopSequences }),
+      additionalModelRequestFields: orNothing({
+        top_k: topK,
+        ...(reasoningConfig && thinkingOf(model.id, reasoningConfig)),
+        ...additionalModelRequestFields
+      }),
+      ...others,
+      ...(known.length > 0 && {
+        toolConfig: {
+          tools: known.map(({ name, description, inputSchema }) => ({
+            // An empty description is refused.
+            toolSpec: { name, description: description || undefined, inputSchema: { json: inputSchema } }
+          })),
+          toolChoice: typeof choice === "object" ? { tool: choice } : choice && { any: {} }
+        }
+      })
+    }
+  },
+
+  read(answer) {
+    const tools = new ToolStream(answer)
+    const missing = `${name} tool delta is missing its tool call`
+    let usage: Event["usage"]
+    let stopReason: string | undefined
+
+    const grow = (index: number, { text, toolUse, reasoningContent }: Delta) => {
+      if (textIn(text) !== undefined) answer.textDelta(`text-${index}`, text as string)
+      if (toolUse) tools.appendExisting(index, textIn(toolUse.input) ?? "", missing)
+      const { text: thinking, signature, redactedContent: redactedData } = reasoningContent ?? {}
+      const note = (bedrock: JsonRecord) => answer.reasoningDelta(`reasoning-${index}`, "", { bedrock })
+      if (textIn(thinking) !== undefined) answer.reasoningDelta(`reasoning-${index}`, thinking as string)
+      if (textIn(signature) !== undefined) note({ signature })
+      if (textIn(redactedData) !== undefined) note({ redactedData })
+    }
+    const finish = () => {
+      if (stopReason === undefined) return
+      tools.finishAll()
+      answer.finish({ reason: finishReasons[stopReason] ?? "unknown", usage: usageOf(usage) })
+    }
+
+    return {
+      step({ type, message, contentBlockIndex: index = 0, start, delta, stopReason: told, usage: counted }: Event) {
+        if (type.endsWith("Exception")) {
+          return answer.providerError({ message, code: type, retryable: type !== "validationException" })
+        }
+        if (start?.toolUse) {
+          const { toolUseId, name } = start.toolUse
+          tools.appendOrStart(index, { id: textIn(toolUseId), name: textIn(name), text: "" }, missing)
+        }
+        if (delta) grow(index, delta)
+        if (type === "contentBlockStop") {
+          answer.textEnd(`text-${index}`)
+          answer.reasoningEnd(`reasoning-${index}`)
+          tools.finish(index)
+        }
+        stopReason = textIn(told) ?? stopReason
+        usage = counted ?? usage
+        // The count comes last.
+        if (counted) finish()
+      },
+      end: finish
+    }
+  }
+}
+
+interface Options {
+  readonly reasoningConfig?: Thinking
+  /** What only some models know. */
+  readonly additionalModelRequestFields?: JsonRecord
+}
+interface Thinking {
+  readonly type?: unknown
+  readonly budgetTokens?: unknown
+  readonly display?: unknown
+  readonly maxReasoningEffort?: unknown
+}
+
+/** What is read of an event. Any of it can be missing, null, or something else. */
+interface Event {
+  /** The name of an exception, too. */
+  readonly type: string
+  readonly message?: unknown
+  readonly contentBlockIndex?: number
+  readonly start?: { readonly toolUse?: { readonly toolUseId?: unknown; readonly name?: unknown } }
+  readonly delta?: Delta
+  readonly stopReason?: unknown
+  readonly usage?: {
+    readonly inputTokens?: unknown
+    readonly outputTokens?: unknown
+    readonly totalTokens?: unknown
+    readonly cacheReadInputTokens?: unknown
+    readonly cacheWriteInputTokens?: unknown
+  }
+}
+interface Delta {
+  readonly text?: unknown
+  readonly toolUse?: { readonly input?: unknown }
+  /** Thinking that only the provider can read has no text. */
+  readonly reasoningContent?: {
+    readonly text?: unknown
+    readonly signature?: unknown
+    readonly redactedContent?: unknown
+  }
+}
+
+const finishReasons: Partial<Record<string, FinishReason>> = {
+  end_turn: "stop",
+  stop_sequence: "stop",
+  max_tokens: "length",
+  model_context_window_exceeded: "length",
+  tool_use: "tool-calls",
+  content_filtered: "content-filter",
+  guardrail_intervened: "content-filter",
+  malformed_model_output: "error",
+  malformed_tool_use: "error"
+}
+
+/** The count of the input can leave out what the cache has read or written; the total never does. */
+const usageOf = (usage: Event["usage"]) => {
+  if (!usage) return undefined
+  const { inputTokens, outputTokens, totalTokens, cacheReadInputTokens, cacheWriteInputTokens } = usage
+  const input = Number(totalTokens) - Number(outputTokens)
+  return usageIn({
+    input: input >= 0 ? input : inputTokens,
+    output: outputTokens,
+    total: totalTokens,
+    cacheRead: cacheReadInputTokens,
+    cacheWrite: cacheWriteInputTokens
+  })
+}
+
+/** Without members, these are left out. */
+const orNothing = (members: JsonRecord) =>
+  Object.values(members).some((member) => member !== undefined) ? members : undefined
+
+/** Every family of models has words of its own for how much to think. */
+const thinkingOf = (modelID: string, { type, budgetTokens, display, maxReasoningEffort: effort }: Thinking) => {
+  if (modelID.includes("openai")) return { reasoning_effort: effort }
+  if (!modelID.includes("anthropic")) return { reasoningConfig: { type, maxReasoningEffort: effort } }
+  return { thinking: { type, budget_tokens: budgetTokens, display }, output_config: orNothing({ effort }) }
+}
+
+/** A conversation with calls in it is refused when no tools are declared. */
+const toolsCalledIn = (messages: ReadonlyArray<Message>): ReadonlyArray<ToolDefinition> => {
+  const parts = messages.flatMap(({ content }): ReadonlyArray<Part> => content)
+  const names = new Set(parts.flatMap((part) => (part.type === "tool-call" ? part.name : [])))
+  return [...names].map((name) => ({ name, description: "Not available now", inputSchema: { type: "object" } }))
+}
+
+/** The two sides take turns, and what tools have given is said by the user. */
+const toWire = (messages: ReadonlyArray<Message>) => {
+  const told: Array<{ readonly role: "user" | "assistant"; readonly content: Array<object> }> = []
+  for (const [index, message] of messages.entries()) {
+    const role = message.role === "assistant" ? "assistant" : "user"
+    const blocks = message.content.flatMap((part, place) => blocksOf(part, `${index}-${place}`))
+    const last = told.at(-1)
+    if (last?.role === role) last.content.push(...blocks)
+    else if (blocks.length > 0) told.push({ role, content: blocks })
+  }
+  return told
+}
+
+type Part = Message["content"][number]
+
+/** `place` is different for every part. */
+const blocksOf = (part: Part, place: string): ReadonlyArray<object> => {
+  const blocks = contentBlocks(part, place)
+  return part.cache && blocks.length > 0 ? [...blocks, { cachePoint: { type: "default" } }] : blocks
+}
+
+const contentBlocks = (part: Part, place: string): ReadonlyArray<object> => {
+  if (part.type === "text") return part.text.trim() === "" ? [] : [{ text: part.text }]
+  if (part.type === "media") return mediaBlocks(part, place)
+  if (part.type === "reasoning") return reasoningBlocks(part)
+  // Other providers have run these; nobody here knows them.
+  if (part.providerExecuted) return []
+  if (part.type === "tool-result") return [toolResult(part, place)]
+  const { id: toolUseId, name, input } = part
+  return [{ toolUse: { toolUseId, name, input: isRecord(input) ? input : {} } }]
+}
+
+/** Thinking is only taken back as it was given: with its signature, or in cipher. */
+const reasoningBlocks = ({ text, providerMetadata }: ReasoningPart) => {
+  const { signature, redactedData } = providerMetadata?.["bedrock"] ?? {}
+  if (redactedData !== undefined) return [{ reasoningContent: { redactedContent: redactedData } }]
+  return signature === undefined ? [] : [{ reasoningContent: { reasoningText: { text, signature } } }]
+}
+
+const toolResult = ({ id: toolUseId, result }: ToolResultPart, place: string) => {
+  const content = contentOf(result).flatMap((item, index) => {
+    if (item.type === "text") return { text: item.text.trim() === "" ? "(no output)" : item.text }
+    const { mime: mediaType, uri: data, name: filename } = item
+    return mediaBlocks({ mediaType, data, ...(filename !== undefined && { filename }) }, `${place}-${index}`)
+  })
+  return { toolResult: { toolUseId, content } }
+}
+
+const formats: Record<string, string> = {
+  "image/png": "png",
+  "image/jpeg": "jpeg",
+  "image/jpg": "jpeg",
+  "image/gif": "gif",
+  "image/webp": "webp",
+  "application/pdf": "pdf",
+  "text/csv": "csv",
+  "application/msword": "doc",
+  "application/vnd.openxmlformats-officedocument.wordprocessingml.document": "docx",
+  "application/vnd.ms-excel": "xls",
+  "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet": "xlsx",
+  "text/html": "html",
+  "text/plain": "txt",
+  "text/markdown": "md"
+}
+
+const mediaBlocks = (
+  part: Pick<MediaPart, "mediaType" | "data" | "filename">,
+  place: string
+): ReadonlyArray<object> => {
+  const { mime, base64: bytes } = mediaOf(part, Object.keys(formats), name)
+  const format = formats[mime]
+  if (mime.startsWith("image/")) return [{ image: { format, source: { bytes } } }]
+  // No document without a text, and no two of one name, which can't be a Chinese one.
+  const document = { format, name: `document-${place}`, source: { bytes } }
+  return [{ text: part.filename ?? document.name }, { document }]
+}

@@ -1,0 +1,173 @@
+import { assert, it } from "@effect/vitest"
+import { Effect } from "effect"
+import { prepare } from "#server/llm/client.ts"
+import { type LLMEvent } from "#server/llm/event.ts"
+import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
+import { openAIChat } from "#server/llm/protocol/openai-chat.ts"
+import { StreamLifecycle } from "#server/llm/protocol/stream-lifecycle.ts"
+import { type ProtocolRequest } from "#server/llm/request.ts"
+
+const model = openAICompatible("m1", { provider: "lab.one", baseURL: "http://lab.test/v1/" })
+
+it.effect("writes a whole conversation", () =>
+  Effect.gen(function* () {
+    const { call } = yield* prepare({
+      model,
+      cache: "auto",
+      system: [
+        { type: "text", text: "You know birds." },
+        { type: "text", text: "It is Monday." }
+      ],
+      messages: [
+        {
+          role: "user",
+          content: [
+            { type: "text", text: "What is this?" },
+            { type: "media", mediaType: "image/png", data: "data:image/png;base64,AAAA" }
+          ]
+        },
+        {
+          role: "assistant",
+          content: [
+            { type: "reasoning", text: "A bird." },
+            {
+              type: "tool-call",
+              id: "c1",
+              name: "read",
+              input: { path: "白鹭.md" },
+              providerMetadata: { lab: { thoughtSignature: "s1" } }
+            }
+          ]
+        },
+        {
+          role: "tool",
+          content: [
+            {
+              type: "tool-result",
+              id: "c1",
+              name: "read",
+              result: {
+                type: "content",
+                value: [
+                  { type: "text", text: "An egret:" },
+                  { type: "file", uri: "data:image/png;base64,BBBB", mime: "image/png" }
+                ]
+              }
+            }
+          ]
+        }
+      ],
+      tools: [{ name: "read", description: "Reads", inputSchema: { properties: { path: { type: "string" } } } }],
+      toolChoice: { name: "read" },
+      generation: { maxTokens: 100, temperature: 0 },
+      providerOptions: { lab: { reasoningEffort: "high", enable_thinking: true } }
+    })
+    const mark = { cache_control: { type: "ephemeral" } }
+    const image = (data: string) => ({ type: "image_url", image_url: { url: `data:image/png;base64,${data}` } })
+    const args = JSON.stringify({ path: "白鹭.md" })
+    assert.strictEqual(call.url, "http://lab.test/v1/chat/completions")
+    assert.deepStrictEqual(JSON.parse(call.body), {
+      model: "m1",
+      messages: [
+        {
+          role: "system",
+          content: [
+            { type: "text", text: "You know birds.", ...mark },
+            { type: "text", text: "It is Monday.", ...mark }
+          ]
+        },
+        { role: "user", content: [{ type: "text", text: "What is this?" }, image("AAAA")] },
+        {
+          role: "assistant",
+          content: null,
+          reasoning_content: "A bird.",
+          tool_calls: [
+            {
+              id: "c1",
+              type: "function",
+              function: { name: "read", arguments: args },
+              ...mark,
+              extra_content: { google: { thought_signature: "s1" } }
+            }
+          ]
+        },
+        { role: "tool", tool_call_id: "c1", content: "An egret:\n[image/png]", ...mark },
+        { role: "user", content: [image("BBBB")] }
+      ],
+      max_tokens: 100,
+      temperature: 0,
+      reasoning_effort: "high",
+      enable_thinking: true,
+      tools: [
+        {
+          type: "function",
+          function: {
+            name: "read",
+            description: "Reads",
+            parameters: { type: "object", properties: { path: { type: "string" } } }
+          }
+        }
+      ],
+      tool_choice: { type: "function", function: { name: "read" } },
+      stream: true,
+      stream_options: { include_usage: true }
+    })
+  })
+)
+
+const hear = (...chunks: ReadonlyArray<object>): ReadonlyArray<LLMEvent> => {
+  const answer = new StreamLifecycle()
+  const { step, end } = openAIChat.read(answer, { model } as unknown as ProtocolRequest)
+  for (const chunk of chunks) step(chunk)
+  end?.()
+  return answer.take()
+}
+const delta = (delta: object, finish_reason: string | null = null) => ({ choices: [{ delta, finish_reason }] })
+const calls = (...tool_calls: ReadonlyArray<object>) => delta({ tool_calls })
+
+it.each<[string, ReadonlyArray<object>, ReadonlyArray<unknown>]>([
+  [
+    "the same index for every call",
+    [
+      calls({ index: 0, id: "a", function: { name: "read", arguments: '{"n":1}' } }),
+      calls({ index: 0, id: "b", function: { name: "grep", arguments: '{"n":2}' } })
+    ],
+    [
+      ["read", { n: 1 }],
+      ["grep", { n: 2 }]
+    ]
+  ],
+  [
+    "no index, and the name in every piece",
+    [
+      calls({ id: "a", function: { name: "read", arguments: '{"n"' } }),
+      calls({ id: "a", function: { name: "read", arguments: ":1}" } })
+    ],
+    [["read", { n: 1 }]]
+  ],
+  ["no id", [calls({ index: 0, id: "", function: { name: "read" } })], [["read", {}]]],
+  [
+    "arguments that are no JSON",
+    [calls({ index: 0, id: "a", function: { name: "read", arguments: "{n" } })],
+    [["read", "{n"]]
+  ]
+])("understands servers that send %s", (_, chunks, expected) => {
+  const events = hear(...chunks, delta({}, "stop"))
+  const heard = events.flatMap((event) => (event.type === "tool-call" ? [[event.name, event.input]] : []))
+  assert.deepStrictEqual(heard, expected)
+  assert.deepInclude(events.at(-1), { type: "finish", reason: "tool-calls" })
+})
+
+it("keeps thoughts and words apart, however they alternate", () => {
+  const content = [
+    { type: "thinking", thinking: [{ type: "text", text: "Hm." }] },
+    { type: "text", text: "Yes." }
+  ]
+  const events = hear(delta({ reasoning: "So?" }), delta({ content: "No." }), delta({ content }, "end_turn"))
+  assert.deepStrictEqual(
+    events.flatMap((event) => ("text" in event ? event.text : event.type)).join(" "),
+    "reasoning-start So? reasoning-end text-start No. text-end reasoning-start Hm. reasoning-end text-start Yes. text-end " +
+      "step-finish finish"
+  )
+  assert.deepInclude(events.at(-1), { reason: "stop" })
+})

@@ -1,0 +1,250 @@
+// Chat Completions: what most model servers speak, each with habits of its own.
+
+import { type FinishReason } from "#server/llm/event.ts"
+import { mergeRecords } from "#server/llm/merge-records.ts"
+import {
+  type AssistantMessage,
+  type MediaPart,
+  type Message,
+  type TextPart,
+  type ToolCallPart,
+  type ToolMessage,
+  type UserMessage
+} from "#server/llm/message.ts"
+import { contentOf, imageTypes, mediaOf } from "#server/llm/protocol/lowering.ts"
+import { type Protocol } from "#server/llm/protocol/protocol.ts"
+import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
+import { textIn, usageIn } from "#server/llm/protocol/wire.ts"
+import { type ProtocolRequest } from "#server/llm/request.ts"
+import { ToolSchemaProjection } from "#server/llm/tool-schema-projection.ts"
+import { http } from "#server/llm/transport/http.ts"
+import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
+
+const name = "OpenAI Chat"
+
+export const openAIChat: Protocol = {
+  name,
+  path: "/chat/completions",
+  transport: http(serverSentEvents),
+
+  body(request) {
+    const { model, system, messages, tools, toolChoice, generation } = request
+    const { includeUsage, reasoningEffort, textVerbosity, promptCacheKey, ...others } = optionsOf(request)
+    return {
+      model: model.id,
+      messages: [
+        ...(system.length > 0 ? [{ role: "system", content: textsOf(system, "\n\n") }] : []),
+        ...messages.flatMap(toWire)
+      ],
+      max_tokens: generation.maxTokens,
+      temperature: generation.temperature,
+      top_p: generation.topP,
+      frequency_penalty: generation.frequencyPenalty,
+      presence_penalty: generation.presencePenalty,
+      seed: generation.seed,
+      stop: generation.stop,
+      reasoning_effort: reasoningEffort,
+      verbosity: textVerbosity,
+      prompt_cache_key: promptCacheKey,
+      ...others,
+      ...(tools.length > 0 && {
+        tools: tools.map(({ name, description, inputSchema }) => ({
+          type: "function",
+          function: { name, description, parameters: ToolSchemaProjection.openAI(inputSchema) }
+        })),
+        tool_choice: typeof toolChoice === "object" ? { type: "function", function: toolChoice } : toolChoice
+      }),
+      stream: true,
+      // Some servers refuse the question.
+      stream_options: includeUsage === false ? undefined : { include_usage: true }
+    }
+  },
+
+  read(answer, request) {
+    const tools = new ToolStream(answer)
+    const family = familyOf(request)
+    let usage: Chunk["usage"]
+    let finishReason: string | undefined
+    let hasRefused = false
+
+    const think = (text: unknown) => {
+      if (textIn(text) === undefined) return
+      answer.textEnd("text-0")
+      answer.reasoningDelta("reasoning-0", text as string)
+    }
+    const say = (text: unknown) => {
+      if (textIn(text) === undefined) return
+      answer.reasoningEnd("reasoning-0")
+      answer.textDelta("text-0", text as string)
+    }
+
+    return {
+      step({ error, usage: counted, choices }: Chunk) {
+        if (error) {
+          const { message = error, type, code } = error
+          return answer.providerError({ message, code: `${type} ${code}` })
+        }
+        usage = counted ?? usage
+        // The last chunk only counts tokens.
+        const choice = choices?.[0]
+        finishReason = textIn(choice?.finish_reason) ?? finishReason
+        const delta = choice?.delta
+        if (!delta) return
+
+        think(delta.reasoning_content ?? delta.reasoning)
+        if (Array.isArray(delta.content)) {
+          for (const { thinking, text } of delta.content) {
+            for (const thought of thinking ?? []) think(thought.text)
+            say(text)
+          }
+        } else say(delta.content)
+        hasRefused ||= textIn(delta.refusal) !== undefined
+        say(delta.refusal)
+        for (const { index, id, function: called, extra_content: extra } of delta.tool_calls ?? []) {
+          answer.reasoningEnd("reasoning-0")
+          const thoughtSignature = textIn(extra?.google?.thought_signature)
+          const marks = thoughtSignature !== undefined && { providerMetadata: { [family]: { thoughtSignature } } }
+          const piece = { id: textIn(id), name: textIn(called?.name), text: textIn(called?.arguments) ?? "", ...marks }
+          tools.appendOrStart(index ?? 0, piece, `${name} tool call delta is missing id or name`)
+        }
+      },
+
+      end() {
+        if (finishReason === undefined) return
+        tools.finishAll()
+        const reason = finishReasons[finishReason] ?? "unknown"
+        answer.finish({ reason: hasRefused && reason === "stop" ? "content-filter" : reason, usage: usageOf(usage) })
+      }
+    }
+  }
+}
+
+/** What is read of a chunk. Any of it can be missing, null, or something else. */
+interface Chunk {
+  readonly error?: { readonly message?: unknown; readonly type?: unknown; readonly code?: unknown }
+  readonly usage?: {
+    readonly prompt_tokens?: unknown
+    readonly completion_tokens?: unknown
+    readonly total_tokens?: unknown
+    readonly prompt_tokens_details?: { readonly cached_tokens?: unknown; readonly cache_write_tokens?: unknown }
+    readonly completion_tokens_details?: { readonly reasoning_tokens?: unknown }
+  }
+  readonly choices?: ReadonlyArray<{
+    readonly finish_reason?: unknown
+    readonly delta?: {
+      readonly content?:
+        | string
+        | ReadonlyArray<{ readonly text?: unknown; readonly thinking?: ReadonlyArray<{ readonly text?: unknown }> }>
+      readonly refusal?: unknown
+      readonly reasoning_content?: unknown
+      readonly reasoning?: unknown
+      readonly tool_calls?: ReadonlyArray<{
+        readonly index?: number
+        readonly id?: unknown
+        readonly function?: { readonly name?: unknown; readonly arguments?: unknown }
+        readonly extra_content?: { readonly google?: { readonly thought_signature?: unknown } }
+      }>
+    }
+  }>
+}
+
+const finishReasons: Partial<Record<string, FinishReason>> = {
+  stop: "stop",
+  length: "length",
+  content_filter: "content-filter",
+  tool_calls: "tool-calls",
+  function_call: "tool-calls",
+  error: "error",
+  insufficient_system_resource: "error"
+}
+
+const usageOf = (usage: Chunk["usage"]) =>
+  usage &&
+  usageIn({
+    input: usage.prompt_tokens,
+    output: usage.completion_tokens,
+    total: usage.total_tokens,
+    cacheRead: usage.prompt_tokens_details?.cached_tokens,
+    cacheWrite: usage.prompt_tokens_details?.cache_write_tokens,
+    reasoning: usage.completion_tokens_details?.reasoning_tokens
+  })
+
+/** A provider's options and metadata stand under the first word of its name. */
+const familyOf = ({ model }: ProtocolRequest) => model.provider.split(".")[0] ?? model.provider
+
+const optionsOf = (request: ProtocolRequest) => {
+  const { openaiCompatible = {}, [familyOf(request)]: own = {} } = request.providerOptions
+  return mergeRecords(openaiCompatible, own)
+}
+
+const toWire = (message: Message): ReadonlyArray<object> => {
+  if (message.role === "user") return [{ role: "user", content: contentOfUser(message) }]
+  return message.role === "assistant" ? [answer(message)] : toolResults(message)
+}
+
+/** Texts are one text, unless there are marks: many servers know nothing else. */
+const textsOf = (parts: ReadonlyArray<TextPart>, separator: string) =>
+  parts.some(({ cache }) => cache)
+    ? parts.map(({ text, cache }) => ({ type: "text", text, ...markOf(cache) }))
+    : parts.map(({ text }) => text).join(separator)
+
+const markOf = (cache: true | undefined) => cache && { cache_control: { type: "ephemeral" } }
+
+const contentOfUser = ({ content }: UserMessage) => {
+  const texts = content.filter((part) => part.type === "text")
+  if (texts.length === content.length) return textsOf(texts, "\n\n")
+  return content.map((part) => ({
+    ...(part.type === "text" ? { type: "text", text: part.text } : mediaPart(part)),
+    ...markOf(part.cache)
+  }))
+}
+
+const mediaPart = (part: Pick<MediaPart, "mediaType" | "data" | "filename">) => {
+  const { mime, dataUrl } = mediaOf(part, [...imageTypes, "application/pdf"], name)
+  return mime === "application/pdf"
+    ? { type: "file", file: { filename: part.filename ?? "document.pdf", file_data: dataUrl } }
+    : { type: "image_url", image_url: { url: dataUrl } }
+}
+
+const answer = ({ content }: AssistantMessage) => {
+  const text = textsOf(
+    content.filter((part) => part.type === "text"),
+    ""
+  )
+  const thoughts = content.map((part) => (part.type === "reasoning" ? part.text : "")).join("")
+  const calls = content.filter((part) => part.type === "tool-call").filter((call) => call.providerExecuted !== true)
+  return {
+    role: "assistant",
+    content: text === "" && calls.length > 0 ? null : text,
+    ...(thoughts !== "" && { reasoning_content: thoughts }),
+    ...(calls.length > 0 && { tool_calls: calls.map(toolCall) })
+  }
+}
+
+const toolCall = ({ id, name, input, cache, providerMetadata = {} }: ToolCallPart) => {
+  const signature = Object.values(providerMetadata).find((metadata) => "thoughtSignature" in metadata)
+  return {
+    id,
+    type: "function",
+    function: { name, arguments: JSON.stringify(input ?? {}) },
+    ...markOf(cache),
+    ...(signature && { extra_content: { google: { thought_signature: signature["thoughtSignature"] } } })
+  }
+}
+
+/** Only texts can be results. What a tool has shown follows as if the user had shown it. */
+const toolResults = ({ content }: ToolMessage) => {
+  const results = content.map(({ id, result, cache }) => ({ id, cache, items: contentOf(result) }))
+  const files = results.flatMap(({ items }) => items.filter((item) => item.type === "file"))
+  return [
+    ...results.map(({ id, cache, items }) => ({
+      role: "tool",
+      tool_call_id: id,
+      content: items.map((item) => (item.type === "text" ? item.text : `[${item.mime}]`)).join("\n"),
+      ...markOf(cache)
+    })),
+    ...(files.length > 0
+      ? [{ role: "user", content: files.map(({ uri, mime }) => mediaPart({ mediaType: mime, data: uri })) }]
+      : [])
+  ]
+}

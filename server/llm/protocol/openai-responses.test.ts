@@ -1,0 +1,235 @@
+import { assert, it } from "@effect/vitest"
+import { Effect } from "effect"
+import { prepare } from "#server/llm/client.ts"
+import { type LLMEvent } from "#server/llm/event.ts"
+import { azure } from "#server/llm/facade/azure.ts"
+import { openAI } from "#server/llm/facade/openai.ts"
+import { type LLMRequest } from "#server/llm/model.ts"
+import { openAIResponses } from "#server/llm/protocol/openai-responses.ts"
+import { StreamLifecycle } from "#server/llm/protocol/stream-lifecycle.ts"
+import { type ProtocolRequest } from "#server/llm/request.ts"
+import { emptyResponse, reduceResponseState } from "#server/llm/response.ts"
+
+const image = { type: "media" as const, mediaType: "image/png", data: "AAAA" }
+const conversation: Omit<LLMRequest, "model"> = {
+  cache: "auto",
+  system: [
+    { type: "text", text: "You know birds." },
+    { type: "text", text: "It is Monday." }
+  ],
+  messages: [
+    { role: "user", content: [{ type: "text", text: "What is this?" }, image] },
+    {
+      role: "assistant",
+      content: [
+        { type: "reasoning", text: "A bird.", providerMetadata: { openai: { reasoningEncryptedContent: "e1" } } },
+        { type: "text", text: "Let me see.", providerMetadata: { openai: { itemId: "msg_1", phase: "commentary" } } },
+        { type: "tool-call", id: "c1", name: "read", input: { path: "白鹭.md" } }
+      ]
+    },
+    {
+      role: "tool",
+      content: [
+        {
+          type: "tool-result",
+          id: "c1",
+          name: "read",
+          result: {
+            type: "content",
+            value: [
+              { type: "text", text: "An egret:" },
+              { type: "file", uri: "data:image/png;base64,BBBB", mime: "image/png" }
+            ]
+          }
+        }
+      ]
+    }
+  ],
+  tools: [{ name: "read", description: "Reads", inputSchema: { properties: { path: { type: "string" } } } }],
+  toolChoice: { name: "read" },
+  generation: { maxTokens: 100, temperature: 0 },
+  providerOptions: {
+    openai: { store: false, forceReasoning: true, reasoningEffort: "high", textVerbosity: "low", promptCacheKey: "s1" }
+  }
+}
+const parameters = { type: "object", properties: { path: { type: "string" } } }
+const args = JSON.stringify({ path: "白鹭.md" })
+
+it.effect("writes a whole conversation", () =>
+  Effect.gen(function* () {
+    const { call } = yield* prepare({ ...conversation, model: openAI.responses("gpt-5", { apiKey: "k" }) })
+    assert.strictEqual(call.url, "https://api.openai.com/v1/responses")
+    const body = {
+      model: "gpt-5",
+      input: [
+        { role: "system", content: "You know birds.\n\nIt is Monday." },
+        {
+          role: "user",
+          content: [
+            { type: "input_text", text: "What is this?" },
+            { type: "input_image", image_url: "data:image/png;base64,AAAA" }
+          ]
+        },
+        { type: "reasoning", summary: [{ type: "summary_text", text: "A bird." }], encrypted_content: "e1" },
+        { role: "assistant", content: [{ type: "output_text", text: "Let me see." }], phase: "commentary" },
+        { type: "function_call", call_id: "c1", name: "read", arguments: args },
+        {
+          type: "function_call_output",
+          call_id: "c1",
+          output: [
+            { type: "input_text", text: "An egret:" },
+            { type: "input_image", image_url: "data:image/png;base64,BBBB" }
+          ]
+        }
+      ],
+      max_output_tokens: 100,
+      store: false,
+      prompt_cache_key: "s1",
+      reasoning: { effort: "high" },
+      text: { verbosity: "low" },
+      include: ["reasoning.encrypted_content"],
+      tools: [{ type: "function", name: "read", description: "Reads", parameters, strict: false }],
+      tool_choice: { type: "function", name: "read" }
+    }
+    assert.deepStrictEqual(JSON.parse(call.body), { ...body, stream: true })
+    const overSocket = yield* prepare({ ...conversation, model: openAI.responsesWebSocket("gpt-5", {}) })
+    assert.deepStrictEqual(JSON.parse(overSocket.call.body), { type: "response.create", ...body })
+  })
+)
+
+it.effect("leaves out of Chat Completions what only other servers know", () =>
+  Effect.gen(function* () {
+    const model = azure.chat("gpt-5", { resourceName: "lab", apiVersion: "preview", apiKey: "k" })
+    const { call } = yield* prepare({ ...conversation, model })
+    assert.strictEqual(call.url, "https://lab.openai.azure.com/openai/v1/chat/completions?api-version=preview")
+    assert.strictEqual(call.headers["api-key"], "k")
+    const picture = (data: string) => ({ type: "image_url", image_url: { url: `data:image/png;base64,${data}` } })
+    assert.deepStrictEqual(JSON.parse(call.body), {
+      model: "gpt-5",
+      messages: [
+        { role: "system", content: "You know birds.\n\nIt is Monday." },
+        { role: "user", content: [{ type: "text", text: "What is this?" }, picture("AAAA")] },
+        {
+          role: "assistant",
+          content: "Let me see.",
+          tool_calls: [{ id: "c1", type: "function", function: { name: "read", arguments: args } }]
+        },
+        { role: "tool", tool_call_id: "c1", content: "An egret:\n[image/png]" },
+        { role: "user", content: [picture("BBBB")] }
+      ],
+      max_completion_tokens: 100,
+      store: false,
+      prompt_cache_key: "s1",
+      reasoning_effort: "high",
+      verbosity: "low",
+      tools: [{ type: "function", function: { name: "read", description: "Reads", parameters } }],
+      tool_choice: { type: "function", function: { name: "read" } },
+      stream: true,
+      stream_options: { include_usage: true }
+    })
+  })
+)
+
+const hear = (...events: ReadonlyArray<object>): ReadonlyArray<LLMEvent> => {
+  const answer = new StreamLifecycle()
+  const { step } = openAIResponses.read(answer, {} as ProtocolRequest)
+  for (const event of events) step(event)
+  return answer.take()
+}
+const item = (when: "added" | "done", type: string, members: object, output_index = 0) => {
+  return { type: `response.output_item.${when}`, output_index, item: { type, ...members } }
+}
+const completed = { type: "response.completed", response: { incomplete_details: null } }
+
+/** A thought of two paragraphs; this server names the item anew in every event. */
+const thought = (encrypted_content: string | null) => {
+  const at = { output_index: 0, item_id: crypto.randomUUID() }
+  return [
+    item("added", "reasoning", { id: "rs_0" }),
+    { type: "response.reasoning_summary_part.added", ...at, summary_index: 0 },
+    { type: "response.reasoning_summary_text.delta", ...at, summary_index: 0, delta: "One." },
+    { type: "response.reasoning_summary_part.done", ...at, summary_index: 0 },
+    { type: "response.reasoning_summary_text.delta", ...at, summary_index: 1, delta: "Two." },
+    item("done", "reasoning", { id: "rs_1", encrypted_content })
+  ]
+}
+const search = item("done", "web_search_call", { id: "ws_1", status: "completed", action: { query: "egret" } }, 1)
+const summary = [
+  { type: "summary_text", text: "One." },
+  { type: "summary_text", text: "Two." }
+]
+
+it.each<[what: string, store: boolean, heard: ReadonlyArray<object>, expected: ReadonlyArray<object>]>([
+  ["a thought whole", false, thought("e1"), [{ type: "reasoning", summary, encrypted_content: "e1" }]],
+  [
+    "a thought whole, though it is stored",
+    true,
+    thought("e1"),
+    [{ type: "reasoning", summary, encrypted_content: "e1" }]
+  ],
+  ["a stored thought by its name", true, thought(null), [{ type: "item_reference", id: "rs_1" }]],
+  ["nothing of a thought that nobody has kept", false, thought(null), []],
+  ["nothing of a thought that was cut short", true, thought("e1").slice(0, -1), []],
+  ["a stored search by its name", true, [search], [{ type: "item_reference", id: "ws_1" }]],
+  ["nothing of a search that was not stored", false, [search], []]
+])("tells the provider again: %s", (_, store, heard, expected) => {
+  const { message } = hear(...heard).reduce(reduceResponseState, emptyResponse)
+  const told = {
+    model: {},
+    system: [],
+    messages: [message],
+    tools: [],
+    generation: {},
+    providerOptions: { openai: { store } }
+  }
+  const { input } = openAIResponses.body(told as unknown as ProtocolRequest) as { readonly input: unknown }
+  assert.deepStrictEqual(input, expected)
+})
+
+it("tells what ran at the provider as a call and its result", () => {
+  const call = {
+    id: "ws_1",
+    name: "web_search",
+    providerExecuted: true,
+    providerMetadata: { openai: { itemId: "ws_1" } }
+  }
+  assert.deepStrictEqual(hear(search, completed).slice(0, 2), [
+    { type: "tool-call", ...call, input: { action: { query: "egret" } } },
+    { type: "tool-result", ...call, result: { type: "json", value: { status: "completed" } } }
+  ])
+})
+
+const text = { type: "response.output_text.delta", output_index: 0, delta: "Yes" }
+const refusal = { type: "response.refusal.delta", output_index: 0, delta: "No" }
+const call = item("done", "function_call", { id: "fc_1", call_id: "c1", name: "read", arguments: "{}" }, 1)
+const incomplete = (reason: string) => ({ type: "response.incomplete", response: { incomplete_details: { reason } } })
+const failed = { type: "provider-error", retryable: true }
+
+it.each<[what: string, heard: ReadonlyArray<object>, expected: object]>([
+  ["an answer", [text, completed], { reason: "stop" }],
+  ["a call", [text, call, completed], { reason: "tool-calls" }],
+  ["a refusal", [refusal, completed], { reason: "content-filter" }],
+  ["a refusal and a call", [refusal, call, completed], { reason: "tool-calls" }],
+  ["a full answer", [text, incomplete("max_output_tokens")], { reason: "length" }],
+  ["a filtered answer", [text, incomplete("content_filter")], { reason: "content-filter" }],
+  ["an error", [text, { type: "error", code: "server_error", message: "Full" }], { ...failed, message: "Full" }],
+  [
+    "an error in an error",
+    [{ type: "error", status: 500, error: { message: "Full" } }],
+    { ...failed, message: "Full" }
+  ],
+  ["a gateway's error", [{ error: { message: "Full" } }], { ...failed, message: "Full" }],
+  [
+    "a failure",
+    [{ type: "response.failed", response: { error: { code: "insufficient_quota", message: "Pay" } } }],
+    { ...failed, message: "Pay", retryable: false }
+  ],
+  ["a failure without words", [{ type: "response.failed", response: { error: null } }], failed],
+  [
+    "an overflow",
+    [{ type: "error", code: "context_length_exceeded", message: "Long" }],
+    { classification: "context-overflow", retryable: false }
+  ]
+])("knows the end of %s", (_, heard, expected) => {
+  assert.deepInclude(hear(...heard).at(-1), expected)
+})

@@ -1,0 +1,301 @@
+// Responses: OpenAI's newer protocol. An answer is a list of items, and so is the conversation that the next request tells.
+
+import { type JsonRecord } from "#common/json.ts"
+import { type FinishReason } from "#server/llm/event.ts"
+import { type AssistantMessage, type MediaPart, type Message, type ToolResultPart } from "#server/llm/message.ts"
+import { contentOf, imageTypes, mediaOf } from "#server/llm/protocol/lowering.ts"
+import { openAIOptions } from "#server/llm/protocol/openai-options.ts"
+import { type Protocol } from "#server/llm/protocol/protocol.ts"
+import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
+import { textIn, usageIn } from "#server/llm/protocol/wire.ts"
+import { ToolSchemaProjection } from "#server/llm/tool-schema-projection.ts"
+import { http } from "#server/llm/transport/http.ts"
+import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
+import { webSocket } from "#server/llm/transport/web-socket.ts"
+
+const name = "OpenAI Responses"
+
+export const openAIResponses: Protocol = {
+  name,
+  path: "/responses",
+  transport: http(serverSentEvents),
+
+  body(request) {
+    const { model, system, messages, tools, toolChoice, generation } = request
+    const { options, thinks, shared } = openAIOptions(request)
+    const { store, include, reasoningEffort: effort, reasoningSummary: summary, textVerbosity: verbosity } = options
+    const included = new Set(Array.isArray(include) ? include : [])
+    // What the provider does not keep has to come back to it.
+    if (thinks && store === false) included.add("reasoning.encrypted_content")
+    return {
+      model: model.id,
+      input: [
+        ...(system.length > 0 ? [{ role: "system", content: system.map(({ text }) => text).join("\n\n") }] : []),
+        ...messages.flatMap((message) => toItems(message, store !== false))
+      ],
+      max_output_tokens: generation.maxTokens,
+      ...shared,
+      ...((effort ?? summary) !== undefined && { reasoning: { effort, summary } }),
+      ...(verbosity !== undefined && { text: { verbosity } }),
+      ...(included.size > 0 && { include: [...included] }),
+      ...(tools.length > 0 && {
+        tools: tools.map(({ name, description, inputSchema }) => ({
+          type: "function",
+          name,
+          description,
+          parameters: ToolSchemaProjection.openAI(inputSchema),
+          // Otherwise every argument would be required.
+          strict: false
+        })),
+        tool_choice: typeof toolChoice === "object" ? { type: "function", ...toolChoice } : toolChoice
+      }),
+      stream: true
+    }
+  },
+
+  read(answer) {
+    const tools = new ToolStream(answer)
+    const missing = `${name} tool argument delta is missing its tool call`
+    /** The last paragraph of each thought. It stays open until the thought is complete, and carries what has to go back. */
+    const paragraphs = new Map<Key, string>()
+    let hasRefused = false
+
+    const openParagraph = (key: Key, index: unknown, itemId: unknown) => {
+      const id = `${key}:${index ?? 0}`
+      const last = paragraphs.get(key)
+      if (last === id) return id
+      if (last !== undefined) answer.reasoningEnd(last)
+      paragraphs.set(key, id)
+      answer.reasoningStart(id, { openai: { itemId } })
+      return id
+    }
+    const openCall = (key: Key, { id: itemId, call_id: id, name }: Item) =>
+      tools.appendOrStart(
+        key,
+        { id: textIn(id), name: textIn(name), text: "", providerMetadata: { openai: { itemId } } },
+        missing
+      )
+
+    const begin = (key: Key, item: Item) => {
+      if (item.type === "reasoning") openParagraph(key, 0, item.id)
+      if (item.type === "function_call") openCall(key, item)
+    }
+    const complete = (key: Key, item: Item) => {
+      const { type, id: itemId, phase, encrypted_content: encrypted } = item
+      if (type === "message") answer.textEnd(`${key}`, { openai: { itemId, ...(textIn(phase) && { phase }) } })
+      else if (type === "reasoning") {
+        const last = paragraphs.get(key) ?? openParagraph(key, 0, itemId)
+        answer.reasoningEnd(last, { openai: { itemId, reasoningEncryptedContent: encrypted ?? null } })
+      } else if (type === "function_call") {
+        openCall(key, item)
+        tools.finish(key, textIn(item.arguments))
+        // The answer goes on with what the tool says.
+        hasRefused = false
+      } else if (type in hostedTools) {
+        const { call, input, result } = hostedCall(item)
+        answer.toolCall({ ...call, input })
+        answer.emit({ type: "tool-result", ...call, result })
+      }
+    }
+
+    return {
+      step(event: Event) {
+        const { type, item, item_id: itemId, delta, response, error } = event
+        // Some servers give an item another id in each event.
+        const key = event.output_index ?? itemId ?? 0
+        switch (type) {
+          case "response.output_text.delta":
+          case "response.refusal.delta":
+            hasRefused ||= type === "response.refusal.delta"
+            return answer.textDelta(`${key}`, textIn(delta) ?? "")
+          case "response.reasoning_summary_text.delta":
+          case "response.reasoning_summary.delta":
+          case "response.reasoning_text.delta":
+            return answer.reasoningDelta(openParagraph(key, event.summary_index, itemId), textIn(delta) ?? "")
+          case "response.function_call_arguments.delta":
+            return tools.appendExisting(key, textIn(delta) ?? "", missing)
+          case "response.output_item.added":
+            return item && begin(key, item)
+          case "response.output_item.done":
+            return item && complete(key, item)
+          case "response.completed":
+          case "response.incomplete": {
+            tools.finishAll()
+            const reason = finishReasons[`${response?.incomplete_details?.reason ?? type}`] ?? "unknown"
+            return answer.finish({
+              reason: hasRefused && reason === "stop" ? "content-filter" : reason,
+              usage: usageOf(response?.usage)
+            })
+          }
+        }
+        if (error || type === "error" || type === "response.failed") {
+          const { message, type: kind, code } = error ?? response?.error ?? event
+          answer.providerError({ message, code: `${kind} ${code}` })
+        }
+      }
+    }
+  }
+}
+
+/** The same words over a WebSocket, where the request is an event too. */
+export const openAIResponsesWebSocket: Protocol = {
+  ...openAIResponses,
+  transport: webSocket,
+  body: (request) => ({ type: "response.create", ...openAIResponses.body(request), stream: undefined })
+}
+
+type Key = string | number
+
+/** What is read of an event. Any of it can be missing, null, or something else. */
+interface Event {
+  readonly type: string
+  readonly output_index?: number
+  readonly item_id?: string
+  readonly summary_index?: unknown
+  readonly delta?: unknown
+  readonly item?: Item
+  readonly response?: {
+    readonly error?: Failure
+    readonly incomplete_details?: { readonly reason?: unknown }
+    readonly usage?: {
+      readonly input_tokens?: unknown
+      readonly output_tokens?: unknown
+      readonly total_tokens?: unknown
+      readonly input_tokens_details?: { readonly cached_tokens?: unknown; readonly cache_write_tokens?: unknown }
+      readonly output_tokens_details?: { readonly reasoning_tokens?: unknown }
+    }
+  }
+  /** An "error" event has the members of a failure itself, or holds one. */
+  readonly error?: Failure
+  readonly message?: unknown
+  readonly code?: unknown
+}
+interface Failure {
+  readonly type?: unknown
+  readonly message?: unknown
+  readonly code?: unknown
+}
+interface Item extends JsonRecord {
+  readonly type: string
+}
+
+const finishReasons: Partial<Record<string, FinishReason>> = {
+  "response.completed": "stop",
+  max_output_tokens: "length",
+  content_filter: "content-filter"
+}
+
+const usageOf = (usage: NonNullable<Event["response"]>["usage"]) =>
+  usage &&
+  usageIn({
+    input: usage.input_tokens,
+    output: usage.output_tokens,
+    total: usage.total_tokens,
+    cacheRead: usage.input_tokens_details?.cached_tokens,
+    cacheWrite: usage.input_tokens_details?.cache_write_tokens,
+    reasoning: usage.output_tokens_details?.reasoning_tokens
+  })
+
+/** Tools that run at the provider, by the type of their items: the members that the model writes. The rest is the result. */
+const hostedTools: Readonly<Record<string, ReadonlyArray<string>>> = {
+  web_search_call: ["action"],
+  file_search_call: ["queries"],
+  code_interpreter_call: ["code", "container_id"],
+  image_generation_call: [],
+  mcp_call: ["server_label", "name", "arguments"]
+}
+
+const hostedCall = ({ type, id: itemId, ...members }: Item) => {
+  const pick = (isWritten: boolean) =>
+    Object.fromEntries(Object.entries(members).filter(([name]) => hostedTools[type]?.includes(name) === isWritten))
+  return {
+    call: {
+      id: `${itemId}`,
+      name: type.replace(/_call$/, ""),
+      providerExecuted: true,
+      providerMetadata: { openai: { itemId } }
+    },
+    input: pick(true),
+    result: { type: "json" as const, value: pick(false) }
+  }
+}
+
+const toItems = (message: Message, isStored: boolean): ReadonlyArray<object> => {
+  if (message.role === "user") return [{ role: "user", content: message.content.map(inputPart) }]
+  return message.role === "assistant" ? answerItems(message, isStored) : message.content.map(toolOutput)
+}
+
+const inputPart = (part: { readonly type: "text"; readonly text: string } | MediaPart) => {
+  if (part.type === "text") return { type: "input_text", text: part.text }
+  const { mime, dataUrl } = mediaOf(part, [...imageTypes, "application/pdf"], name)
+  return mime === "application/pdf"
+    ? { type: "input_file", filename: part.filename ?? "document.pdf", file_data: dataUrl }
+    : { type: "input_image", image_url: dataUrl }
+}
+
+/**
+ * The provider can be referred to what it has stored, but it forgets that after a month. So whatever can be told again is
+ * told, and without its identifier, which would make the provider look for it.
+ */
+const answerItems = ({ content }: AssistantMessage, isStored: boolean) => {
+  const items: Array<object> = []
+  const referred = new Set<unknown>()
+  let summary: ReadonlyArray<object> = []
+  const refer = (id: unknown) => {
+    if (!isStored || id === undefined || referred.has(id)) return
+    referred.add(id)
+    items.push({ type: "item_reference", id })
+  }
+
+  for (const part of content) {
+    const marks = part.providerMetadata?.["openai"]
+    switch (part.type) {
+      case "text":
+        items.push({
+          role: "assistant",
+          content: [{ type: "output_text", text: part.text }],
+          phase: marks?.["phase"]
+        })
+        break
+      case "reasoning": {
+        // It was cut short, or is another provider's.
+        if (marks === undefined) break
+        if (part.text !== "") summary = [...summary, { type: "summary_text", text: part.text }]
+        const encrypted = marks["reasoningEncryptedContent"]
+        // Only the last paragraph has it, or says that there is none.
+        if (encrypted === undefined) break
+        if (encrypted === null) refer(marks["itemId"])
+        else items.push({ type: "reasoning", summary, encrypted_content: encrypted })
+        summary = []
+        break
+      }
+      case "tool-call":
+        if (part.providerExecuted === true) break
+        items.push({
+          type: "function_call",
+          call_id: part.id,
+          name: part.name,
+          arguments: JSON.stringify(part.input ?? {})
+        })
+        break
+      case "tool-result":
+        refer(marks?.["itemId"])
+    }
+  }
+  return items
+}
+
+const toolOutput = ({ id, result }: ToolResultPart) => {
+  const items = contentOf(result)
+  const texts = items.filter((item) => item.type === "text")
+  return {
+    type: "function_call_output",
+    call_id: id,
+    output:
+      texts.length === items.length
+        ? texts.map(({ text }) => text).join("\n")
+        : items.map((item) =>
+            inputPart(item.type === "text" ? item : { type: "media", mediaType: item.mime, data: item.uri })
+          )
+  }
+}

@@ -1,0 +1,125 @@
+// One answer as it comes. Every protocol tells its own through this, so that they all keep one order: a block opens
+// before it grows, and closes before the answer ends.
+
+import { isContextOverflow } from "#server/llm/context-overflow.ts"
+import { isHopeless } from "#server/llm/error.ts"
+import { type FinishReason, type LLMEvent, type Usage } from "#server/llm/event.ts"
+import { type ProviderMetadata } from "#server/llm/tool-output.ts"
+
+type Metadata = ProviderMetadata | undefined
+
+interface Finished {
+  readonly reason: FinishReason
+  readonly usage?: Usage | undefined
+  readonly providerMetadata?: Metadata
+}
+
+/** A failure that the provider reports in place of more text. */
+interface ProviderFailure {
+  readonly message?: unknown
+  /** Its codes and types, joined in any order. */
+  readonly code?: string
+  /** Where the code doesn't tell. */
+  readonly retryable?: boolean
+}
+
+export type ToolCall = Omit<Extract<LLMEvent, { readonly type: "tool-call" }>, "type">
+
+export class StreamLifecycle {
+  /** Finished or failed: what still comes is not read. */
+  isOver = false
+  #events: Array<LLMEvent> = []
+  /** The open blocks, each with the metadata that was last told of it. It stands on the block's end. */
+  readonly #texts = new Map<string, Metadata>()
+  readonly #reasonings = new Map<string, Metadata>()
+  #hasText = false
+  #hasCalls = false
+
+  /** What has happened since this was last asked. */
+  take(): ReadonlyArray<LLMEvent> {
+    const events = this.#events
+    this.#events = []
+    return events
+  }
+
+  emit(event: LLMEvent) {
+    this.#events.push(event)
+  }
+
+  textDelta(id: string, text: string, metadata?: Metadata) {
+    if (!this.#texts.has(id)) {
+      this.#texts.set(id, undefined)
+      this.emit({ type: "text-start", id })
+    }
+    if (metadata !== undefined) this.#texts.set(id, metadata)
+    if (text === "") return
+    this.#hasText = true
+    this.emit({ type: "text-delta", id, text })
+  }
+
+  /** Does nothing when the block is not open. */
+  textEnd(id: string, metadata: Metadata = this.#texts.get(id)) {
+    if (this.#texts.delete(id)) this.emit({ type: "text-end", id, ...marked(metadata) })
+  }
+
+  /** Some thinking has no text, only what has to go back to the provider. */
+  reasoningStart(id: string, metadata?: Metadata) {
+    if (this.#reasonings.has(id)) return
+    this.#reasonings.set(id, metadata)
+    this.emit({ type: "reasoning-start", id })
+  }
+
+  reasoningDelta(id: string, text: string, metadata?: Metadata) {
+    this.reasoningStart(id)
+    if (metadata !== undefined) this.#reasonings.set(id, metadata)
+    if (text !== "") this.emit({ type: "reasoning-delta", id, text })
+  }
+
+  /** Does nothing when the block is not open. */
+  reasoningEnd(id: string, metadata: Metadata = this.#reasonings.get(id)) {
+    if (this.#reasonings.delete(id)) this.emit({ type: "reasoning-end", id, ...marked(metadata) })
+  }
+
+  toolCall(call: ToolCall) {
+    this.#hasCalls ||= call.providerExecuted !== true
+    this.emit({ type: "tool-call", ...call })
+  }
+
+  finish({ reason, usage, providerMetadata }: Finished) {
+    if (reason === "error") return this.providerError({ message: "The provider ended the answer in an error" })
+    for (const id of this.#reasonings.keys()) this.reasoningEnd(id)
+    for (const id of this.#texts.keys()) this.textEnd(id)
+    const finished = {
+      reason: reasonInSubstance(reason, { hasText: this.#hasText, hasCalls: this.#hasCalls }),
+      ...(usage !== undefined && { usage }),
+      ...marked(providerMetadata)
+    }
+    this.emit({ type: "step-finish", index: 0, ...finished })
+    this.emit({ type: "finish", ...finished })
+    this.isOver = true
+  }
+
+  providerError({ message, code = "", retryable = !isHopeless(code) }: ProviderFailure) {
+    const told = typeof message === "string" && message !== "" ? message : "The provider reported an error"
+    const isOverflow = code.includes("context_length_exceeded") || isContextOverflow(told)
+    this.emit({
+      type: "provider-error",
+      message: told,
+      retryable: retryable && !isOverflow,
+      ...(isOverflow && { classification: "context-overflow" })
+    })
+    this.isOver = true
+  }
+}
+
+const marked = (providerMetadata: Metadata) => providerMetadata !== undefined && { providerMetadata }
+
+/** Providers name the same end differently, or with a name that nobody knows. */
+export const reasonInSubstance = (
+  reason: FinishReason,
+  { hasText, hasCalls }: { readonly hasText: boolean; readonly hasCalls: boolean }
+): FinishReason => {
+  if (reason !== "stop" && reason !== "unknown") return reason
+  if (hasCalls) return "tool-calls"
+  return hasText ? "stop" : reason
+}

@@ -1,0 +1,79 @@
+// Tool calls whose arguments arrive in pieces. A key tells the calls of one answer apart: an index, or an item's id.
+
+import { invalidOutput } from "#server/llm/error.ts"
+import { type StreamLifecycle, type ToolCall } from "#server/llm/protocol/stream-lifecycle.ts"
+import { type ProviderMetadata } from "#server/llm/tool-output.ts"
+
+type Key = string | number
+type NewCall = Omit<ToolCall, "input">
+/** Any of it may have been told before. */
+interface FirstPiece {
+  readonly id: string | undefined
+  readonly name: string | undefined
+  readonly text: string
+  readonly providerMetadata?: ProviderMetadata
+  readonly providerExecuted?: boolean
+}
+
+export class ToolStream {
+  readonly #answer: StreamLifecycle
+  readonly #pending = new Map<Key, { readonly call: NewCall; input: string }>()
+
+  constructor(answer: StreamLifecycle) {
+    this.#answer = answer
+  }
+
+  /** Does nothing when the call is known. */
+  start(key: Key, call: NewCall) {
+    if (this.#pending.has(key)) return
+    this.#pending.set(key, { call, input: "" })
+    this.#answer.emit({ type: "tool-input-start", ...call })
+  }
+
+  /** For providers that announce a call with its first piece. */
+  appendOrStart(key: Key, { id, name, text, ...marks }: FirstPiece, missing: string) {
+    const known = this.#pending.get(key)?.call
+    // Some servers give all their calls the same index.
+    const isOther = known !== undefined && id !== undefined && id !== known.id && name !== undefined
+    if (isOther) this.finish(key)
+    if (known === undefined || isOther) {
+      if (name === undefined) throw invalidOutput(missing)
+      this.start(key, { id: id ?? `call_${crypto.randomUUID()}`, name, ...marks })
+    }
+    this.appendExisting(key, text, missing)
+  }
+
+  appendExisting(key: Key, text: string, missing: string) {
+    const pending = this.#pending.get(key)
+    if (pending === undefined) throw invalidOutput(missing)
+    if (text === "") return
+    pending.input += text
+    const { id, name } = pending.call
+    this.#answer.emit({ type: "tool-input-delta", id, name, text })
+  }
+
+  /** The call is complete; `input` is its whole text, where the provider repeats it. False for a key without a call. */
+  finish(key: Key, input?: string) {
+    const pending = this.#pending.get(key)
+    if (pending === undefined) return false
+    this.#pending.delete(key)
+    const { call } = pending
+    this.#answer.emit({ type: "tool-input-end", id: call.id, name: call.name })
+    this.#answer.toolCall({ ...call, input: parsed(input ?? pending.input) })
+    return true
+  }
+
+  finishAll() {
+    for (const key of this.#pending.keys()) this.finish(key)
+  }
+}
+
+/** A model can write arguments that are no JSON. They stay text, so that it can be told. */
+const parsed = (input: string): unknown => {
+  if (input.trim() === "") return {}
+  try {
+    return JSON.parse(input)
+  } catch {
+    return input
+  }
+}

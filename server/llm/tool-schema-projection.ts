@@ -1,0 +1,117 @@
+// A tool's schema in the dialect of a protocol or of a family of models. What a dialect has no word for is left out.
+
+import { isRecord, type JsonRecord } from "#common/json.ts"
+
+type Node = Record<string, unknown>
+
+const mapMembers = (node: JsonRecord, change: (value: unknown, name: string) => unknown): Node =>
+  Object.fromEntries(Object.entries(node).map(([name, value]) => [name, change(value, name)]))
+
+const combiners = ["anyOf", "oneOf", "allOf"]
+const isCombined = (node: JsonRecord) => combiners.some((name) => Array.isArray(node[name]))
+
+const schemaWords = (
+  "type properties items prefixItems enum const $ref additionalProperties " +
+  "patternProperties required not if then else"
+).split(" ")
+const saysNothing = (node: JsonRecord) => !isCombined(node) && !schemaWords.some((word) => word in node)
+
+/** For Gemini: enumerations of texts, lists that say what they hold, and members only where there can be some. */
+const sanitizeNode = (node: unknown): unknown => {
+  if (Array.isArray(node)) return node.map(sanitizeNode)
+  if (!isRecord(node)) return node
+  const result = mapMembers(node, (value, name) =>
+    name === "enum" && Array.isArray(value) ? value.map(String) : sanitizeNode(value)
+  )
+  const { properties, required } = result
+  if (Array.isArray(result["enum"]) && /^(integer|number)$/.test(`${result["type"]}`)) result["type"] = "string"
+  if (result["type"] === "object" && isRecord(properties) && Array.isArray(required)) {
+    result["required"] = required.filter((name) => name in properties)
+  }
+  if (isCombined(result)) return result
+  if (result["type"] === "array") {
+    const items = result["items"] ?? {}
+    result["items"] = isRecord(items) && saysNothing(items) ? { ...items, type: "string" } : items
+  }
+  if (typeof result["type"] === "string" && result["type"] !== "object") {
+    delete result["properties"]
+    delete result["required"]
+  }
+  return result
+}
+
+/** Gemini's own dialect, which knows few words; nothing for an object without members. */
+const projectNode = (node: unknown): JsonRecord | undefined => {
+  if (!isRecord(node)) return undefined
+  const { type, properties, items } = node
+  if (type === "object" && !isCombined(node) && Object.keys(isRecord(properties) ? properties : {}).length === 0) {
+    return undefined
+  }
+  const projectAll = (nodes: unknown) => (Array.isArray(nodes) ? nodes.map(projectNode) : undefined)
+  const result: Node = {
+    description: node["description"],
+    required: node["required"],
+    format: node["format"],
+    type: Array.isArray(type) ? type.find((name) => name !== "null") : type,
+    nullable: (Array.isArray(type) && type.includes("null")) || undefined,
+    enum: "const" in node ? [node["const"]] : node["enum"],
+    properties: isRecord(properties) ? withoutAbsent(mapMembers(properties, projectNode)) : undefined,
+    items: projectAll(items) ?? projectNode(items),
+    allOf: projectAll(node["allOf"]),
+    anyOf: projectAll(node["anyOf"]),
+    oneOf: projectAll(node["oneOf"]),
+    minLength: node["minLength"]
+  }
+  return withoutAbsent(result)
+}
+
+const withoutAbsent = (node: JsonRecord) =>
+  Object.fromEntries(Object.entries(node).filter(([, value]) => value !== undefined))
+
+/** A choice between something and null is that something. */
+const removeNullSchemas = (node: unknown): unknown => {
+  if (Array.isArray(node)) return node.map(removeNullSchemas)
+  if (!isRecord(node)) return node
+  const { anyOf, ...rest } = node
+  if (!Array.isArray(anyOf)) return mapMembers(node, removeNullSchemas)
+  const result = mapMembers(rest, removeNullSchemas)
+  const variants = anyOf.filter((variant) => !isRecord(variant) || variant["type"] !== "null").map(removeNullSchemas)
+  const [only] = variants
+  return variants.length === 1 && isRecord(only) ? { ...result, ...only } : { ...result, anyOf: variants }
+}
+
+/** For Moonshot: no tuples, and nothing beside a reference. */
+const moonshotNode = (node: unknown): unknown => {
+  if (Array.isArray(node)) return node.map(moonshotNode)
+  if (!isRecord(node)) return node
+  if (typeof node["$ref"] === "string") return { $ref: node["$ref"] }
+  const { prefixItems, unevaluatedItems: _, ...rest } = node
+  const result = mapMembers(rest, moonshotNode)
+  const tuple = Array.isArray(node["items"]) ? node["items"] : "items" in node ? undefined : prefixItems
+  return Array.isArray(tuple) ? { ...result, items: moonshotNode(tuple[0] ?? {}) } : result
+}
+
+/** For OpenAI: the arguments are always one object. Where there was a choice of several, it has the members of all. */
+const openAI = (schema: JsonRecord): JsonRecord => {
+  const { anyOf, ...rest } = schema
+  const variants = (Array.isArray(anyOf) ? anyOf : []).filter(isRecord)
+  if (variants.length === 0) return removeNullSchemas({ ...schema, type: "object" }) as JsonRecord
+  const members = variants.toReversed().map(({ properties }) => (isRecord(properties) ? properties : {}))
+  const merged = { ...rest, type: "object", properties: Object.assign({}, ...members), additionalProperties: false }
+  return removeNullSchemas(merged) as JsonRecord
+}
+
+const dialects = { gemini: sanitizeNode, moonshot: moonshotNode }
+
+/** The schema as a family of models takes it, whichever protocol leads to them. */
+const modelCompatibility = (schema: JsonRecord, dialect: keyof typeof dialects | undefined): JsonRecord =>
+  dialect === undefined ? schema : (dialects[dialect](schema) as JsonRecord)
+
+export const ToolSchemaProjection = {
+  modelCompatibility,
+  sanitizeNode,
+  projectNode,
+  removeNullSchemas,
+  moonshotNode,
+  openAI
+}

@@ -1,0 +1,25 @@
+import { assert, it } from "vitest"
+import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
+
+it.each<[what: string, text: string, events: ReadonlyArray<unknown>]>([
+  [
+    "other line ends, comments and fields",
+    ': hi\r\nevent: x\r\ndata:{"a":1}\r\n\r\ndata: {"a":2}\r\n\r\n',
+    [{ a: 1 }, { a: 2 }]
+  ],
+  ["an event of several lines", 'data: {"a":\ndata: 1}\n\n', [{ a: 1 }]],
+  ["nothing after the end", 'data: {"a":1}\n\ndata: [DONE]\n\ndata: {"a":2}\n\n', [{ a: 1 }]],
+  ["a last event without its empty line", 'data: {"a":"白鹭"}', [{ a: "白鹭" }]],
+  ["an error without a frame", '{"error":{"message":"no"}}', [{ error: { message: "no" } }]]
+])("reads %s", (_, text, expected) => {
+  for (const size of [1, 2, 1000]) {
+    const events: Array<unknown> = []
+    const { push, end } = serverSentEvents((event) => events.push(event))
+    const bytes = Buffer.from(text)
+    let canFollow = true
+    for (let start = 0; start < bytes.length && canFollow; start += size)
+      canFollow = push(bytes.subarray(start, start + size))
+    if (canFollow) end?.()
+    assert.deepStrictEqual(events, expected)
+  }
+})

@@ -1,0 +1,183 @@
+import { once } from "node:events"
+import { createServer, type Server } from "node:http"
+import { type AddressInfo } from "node:net"
+import { type Duplex } from "node:stream"
+import { assert, it } from "@effect/vitest"
+import { Effect, Fiber, type Scope } from "effect"
+import { type WebSocket, WebSocketServer } from "ws"
+import { type LLMError } from "#server/llm/error.ts"
+import { http } from "#server/llm/transport/http.ts"
+import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
+import { Fetch, type Transport } from "#server/llm/transport/transport.ts"
+import { SocketPatience, webSocket } from "#server/llm/transport/web-socket.ts"
+
+const key = "sk-4711-geheim"
+
+const listening = (server: Server) =>
+  Effect.acquireRelease(
+    Effect.promise(async () => {
+      await once(server.listen(0, "127.0.0.1"), "listening")
+      return `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+    }),
+    () => Effect.sync(() => server.close().closeAllConnections())
+  )
+
+const open = (transport: Transport, url: string, { body = "{}", authorization = `Bearer ${key}` } = {}) =>
+  Effect.gen(function* () {
+    const events: Array<unknown> = []
+    const incoming = yield* transport({ url, headers: { authorization }, body }, (event) => events.push(event))
+    const { read, finish } = incoming
+    const hear = Effect.tryPromise({
+      try: async () => {
+        while (await read());
+        await finish?.()
+        return events
+      },
+      catch: (error) => error as LLMError
+    })
+    return { read, hear }
+  })
+
+/** Reads an answer to its end. */
+const exchange = (...call: Parameters<typeof open>) => Effect.scoped(Effect.flatMap(open(...call), ({ hear }) => hear))
+
+const run = <A, E>(test: Effect.Effect<A, E, Fetch | Scope.Scope>) =>
+  test.pipe(Effect.scoped, Effect.provideService(Fetch, fetch))
+
+it.live("leaves a connection to the next request, unless the server keeps it busy", () =>
+  Effect.gen(function* () {
+    let connections = 0
+    const server = createServer(({ url }, response) => {
+      response.writeHead(200, { "content-type": "text/event-stream" }).write('data: {"a":1}\n\ndata: [DONE]\n\n')
+      if (url !== "/busy") setTimeout(() => response.end(), 10)
+    }).on("connection", () => connections++)
+    const url = yield* listening(server)
+    for (const path of ["", "busy", ""]) {
+      assert.deepStrictEqual(yield* exchange(http(serverSentEvents), url + path), [{ a: 1 }])
+    }
+    assert.strictEqual(connections, 2)
+  }).pipe(run)
+)
+
+/** `answer` gets each request; a path that is a number is refused with that status. */
+const serve = (answer: (socket: WebSocket, request: string) => unknown) => {
+  const server = createServer()
+  const sockets = new WebSocketServer({
+    server,
+    maxPayload: 1000,
+    verifyClient({ req: { url = "", headers } }, accept) {
+      const status = Number(url.slice(1))
+      accept(status === 0, status, JSON.stringify({ error: { message: `Who is ${headers.authorization}?` } }))
+    }
+  })
+  sockets.on("connection", (socket) =>
+    socket.on("message", (message) => answer(socket, String(message))).on("error", () => {})
+  )
+  return listening(server)
+}
+
+it.live("holds the server back while nobody listens, and loses nothing", () =>
+  run(
+    Effect.gen(function* () {
+      const numbers = Array.from({ length: 3000 }, (_, number) => number)
+      const asked = Promise.withResolvers<WebSocket>()
+      const url = yield* serve((socket) => {
+        for (const number of numbers) socket.send(Buffer.from(JSON.stringify([number, "白鹭".repeat(2000)])))
+        socket.close()
+        asked.resolve(socket)
+      })
+      const { hear } = yield* open(webSocket, url)
+      const socket = yield* Effect.promise(() => asked.promise)
+      yield* Effect.sleep(300)
+      assert.isAbove(socket.bufferedAmount, 0)
+      assert.deepStrictEqual(
+        (yield* hear).map((event) => (event as ReadonlyArray<unknown>)[0]),
+        numbers
+      )
+    })
+  )
+)
+
+it.live.each<[what: string, path: string, body: string, message: string, reason: object]>([
+  ["a refused key", "401", "", "Who is ***?", { kind: "invalid" }],
+  ["a busy server", "503", "", "Who is ***?", { _tag: "ProviderInternalReason" }],
+  ["a server of web pages", "200", "", "takes no WebSocket", { _tag: "InvalidRequestReason" }],
+  ["a server that closes early", "", "1011", "closed with code 1011: Sorry, ***", { _tag: "TransportReason" }],
+  ["a request that is too large", "", "_".repeat(2000), "Payload Too Large", { classification: "context-overflow" }]
+])("says what went wrong, and no secret: %s", ([, path, body, message, reason]) =>
+  run(
+    Effect.gen(function* () {
+      const url = yield* serve((socket, code) => socket.close(Number(code), `Sorry, ${key}`))
+      const error = yield* Effect.flip(exchange(webSocket, url + path, { body }))
+      assert.include(error.message, message)
+      assert.deepInclude(error.reason, reason)
+      assert.notInclude(JSON.stringify(error), key)
+    })
+  )
+)
+
+it.live("takes a sign of life for an answer, and a key as it was copied", () =>
+  run(
+    Effect.gen(function* () {
+      const url = yield* serve((socket) => socket.ping())
+      const { read } = yield* open(webSocket, url, { authorization: `Bearer ${key}\n` })
+      assert.isTrue(yield* Effect.promise(read))
+    })
+  )
+)
+
+it.live("hangs up on a server that goes on talking", () =>
+  run(
+    Effect.gen(function* () {
+      const asked = Promise.withResolvers<WebSocket>()
+      const url = yield* serve((socket) => {
+        // It hears the goodbye, and does not answer it.
+        socket.close = () => {}
+        asked.resolve(socket)
+      })
+      const reading = yield* Effect.forkChild(exchange(webSocket, url))
+      const socket = yield* Effect.promise(() => asked.promise)
+      const closed = once(socket, "close")
+      yield* Fiber.interrupt(reading)
+      assert.strictEqual((yield* Effect.promise(() => closed))[0], 1000)
+    })
+  )
+)
+
+it.live("waits for a server only so long, and can be stopped before", () =>
+  run(
+    Effect.gen(function* () {
+      const silent = createServer().on("upgrade", () => {})
+      const opened = Effect.scoped(open(webSocket, yield* listening(silent)))
+      const error = yield* Effect.flip(Effect.provideService(opened, SocketPatience, 50))
+      assert.include(error.message, "said nothing for 50 ms")
+
+      const called = Promise.withResolvers<Duplex>()
+      silent.once("upgrade", (_, line) => called.resolve(line))
+      const opening = yield* Effect.forkChild(opened)
+      const line = yield* Effect.promise(() => called.promise)
+      const closed = new Promise((end) => line.once("end", end).once("error", end).resume())
+      yield* Fiber.interrupt(opening)
+      yield* Effect.promise(() => closed)
+    })
+  )
+)
+
+it.live("goes through the proxy that everything else goes through", () =>
+  run(
+    Effect.gen(function* () {
+      const asked = Promise.withResolvers<string | undefined>()
+      const proxy = createServer().on("connect", ({ url }, socket) => {
+        asked.resolve(url)
+        socket.end("HTTP/1.1 403 Forbidden\r\n\r\n")
+      })
+      const url = yield* listening(proxy)
+      yield* Effect.acquireRelease(
+        Effect.sync(() => void (process.env["HTTPS_PROXY"] = url)),
+        () => Effect.sync(() => delete process.env["HTTPS_PROXY"])
+      )
+      yield* Effect.flip(exchange(webSocket, "https://provider.test/"))
+      assert.strictEqual(yield* Effect.promise(() => asked.promise), "provider.test:443")
+    })
+  )
+)

@@ -1,0 +1,37 @@
+// A model call through the toolkit, which is loaded when it is first needed.
+
+import type { LanguageModelV4 } from "@ai-sdk/provider"
+import type { SystemModelMessage } from "ai"
+import { Effect, Stream } from "effect"
+import { toEvents } from "#server/llm/toolkit-events.ts"
+import { type ModelCall } from "#server/provider/model-call.ts"
+
+/** Ending the stream closes the connection. The toolkit only hears of the tools; it runs none. */
+export const toolkitAnswer = (language: LanguageModelV4, call: ModelCall) =>
+  Stream.unwrap(
+    Effect.gen(function* () {
+      const { jsonSchema, streamText } = yield* Effect.promise(() => import("ai"))
+      const { maxTokens, ...sampling } = call.generation
+      const tools = call.tools.map(({ name, inputSchema, ...tool }) => {
+        return [name, { ...tool, inputSchema: jsonSchema(inputSchema) }] as const
+      })
+      const log = Effect.runForkWith(yield* Effect.context())
+
+      const { stream } = streamText({
+        model: language,
+        instructions: call.messages.filter((message): message is SystemModelMessage => message.role === "system"),
+        messages: call.messages.filter(({ role }) => role !== "system"),
+        tools: Object.fromEntries(tools),
+        ...(call.toolChoice !== undefined && { toolChoice: call.toolChoice }),
+        ...(maxTokens !== undefined && { maxOutputTokens: maxTokens }),
+        ...sampling,
+        providerOptions: call.providerOptions,
+        maxRetries: 0,
+        abortSignal: yield* Effect.abortSignal,
+        // Errors are parts of the stream as well.
+        onError: () => {},
+        onWarning: ({ warnings }) => void log(Effect.logDebug("model call", { warnings }))
+      })
+      return Stream.fromAsyncIterable(toEvents(stream.getReader()), (error) => error)
+    })
+  )

@@ -1,0 +1,51 @@
+import { assert, describe, it } from "@effect/vitest"
+import { Effect, Layer } from "effect"
+import { type RequestPart } from "#common/message.ts"
+import { makePartResolver, readArguments } from "#server/session/prompt-part.ts"
+import { ToolRegistry } from "#server/tool/registry.ts"
+
+describe("the address of an attached file", () => {
+  const cases = [
+    ["file:///%E8%AE%BA%E6%96%87/a%20b%231%3F100%25.md", { filePath: "/论文/a b#1?100%.md" }],
+    ["file:///论文/a b#1?100%.md", { filePath: "/论文/a b#1?100%.md" }],
+    ["file:///a%3F.md?start=3&end=5", { filePath: "/a?.md", offset: 3, limit: 3 }],
+    ["file:///a.md?start=3", { filePath: "/a.md", offset: 3 }]
+  ] as const
+  for (const [address, expected] of cases) {
+    it(address, () => assert.deepStrictEqual(readArguments(address), expected))
+  }
+})
+
+describe("an attachment", () => {
+  const told = (mime: string, url: string) =>
+    Effect.gen(function* () {
+      const resolve = yield* makePartResolver
+      const part: RequestPart = { type: "file", mime, url, filename: "鹭" }
+      const parts = yield* resolve(part, { sessionID: "ses_1", messageID: "msg_1", agent: "build" })
+      assert.deepStrictEqual(parts.at(-1), part)
+      return parts.map((part) => (part.type === "text" ? part.text : "")).join("")
+    }).pipe(Effect.provide(Layer.mock(ToolRegistry, {})))
+  const base64 = (...bytes: ReadonlyArray<number>) => `data:;base64,${Buffer.from(bytes).toString("base64")}`
+
+  it.effect("of text is told in whatever encoding it came", () =>
+    Effect.gen(function* () {
+      assert.include(yield* told("text/csv", base64(0xb2, 0xd4, 0xf0, 0xd8)), "苍鹭")
+    })
+  )
+
+  it.effect("of a kind that nobody can read here is named, and not told as text", () =>
+    Effect.gen(function* () {
+      const office = "application/vnd.openxmlformats-officedocument.wordprocessingml.document"
+      const text = yield* told(office, base64(...Buffer.from("PK")))
+      assert.include(text, "cannot be read")
+      assert.notInclude(text, "PK")
+    })
+  )
+
+  it.effect("that cannot be read costs no prompt", () =>
+    Effect.gen(function* () {
+      assert.include(yield* told("text/plain", "file://elsewhere/a.md"), "could not be read")
+      assert.include(yield* told("text/plain", "data:text/plain,100%"), "could not be read")
+    })
+  )
+})

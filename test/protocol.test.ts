@@ -1,0 +1,222 @@
+// One story, told in every protocol: whatever the provider, the same things are heard, and said again.
+
+import { inspect } from "node:util"
+import { assert, describe, it } from "@effect/vitest"
+import { Cause, Effect, Exit, Fiber, Stream } from "effect"
+import { storedError } from "#server/history/stored-error.ts"
+import { asCallError, fromProviderError } from "#server/llm/call-error.ts"
+import { LLMClient } from "#server/llm/client.ts"
+import { type LLMError } from "#server/llm/error.ts"
+import { type LLMEvent } from "#server/llm/event.ts"
+import { amazonBedrock } from "#server/llm/facade/amazon-bedrock.ts"
+import { anthropic } from "#server/llm/facade/anthropic.ts"
+import { google } from "#server/llm/facade/google.ts"
+import { openAI } from "#server/llm/facade/openai.ts"
+import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
+import { type Message } from "#server/llm/message.ts"
+import { type LLMRequest, type Model } from "#server/llm/model.ts"
+import { Fetch } from "#server/llm/transport/transport.ts"
+import { SocketPatience } from "#server/llm/transport/web-socket.ts"
+import { limitedFetch } from "#server/provider/http.ts"
+import { nextAttempt } from "#server/session/retry.ts"
+import { type Reply, type Said, type ScriptedModel, startModel } from "#test/stand-in/model.ts"
+
+const apiKey = "sk-4711-geheim"
+
+const protocols: ReadonlyArray<{
+  readonly name: string
+  readonly model: (baseURL: string) => Model
+  /** Its thinking has a signature, which has to go back. */
+  readonly signs?: true
+  /** Its events are messages, which nobody cuts. */
+  readonly isWhole?: true
+}> = [
+  { name: "Chat Completions", model: (baseURL) => openAICompatible("m1", { provider: "scripted", baseURL, apiKey }) },
+  { name: "OpenAI Responses", signs: true, model: (baseURL) => openAI.responses("m1", { baseURL, apiKey }) },
+  {
+    name: "OpenAI Responses over a WebSocket",
+    signs: true,
+    isWhole: true,
+    model: (baseURL) => openAI.responsesWebSocket("m1", { baseURL, apiKey })
+  },
+  { name: "Anthropic Messages", signs: true, model: (baseURL) => anthropic("m1", { baseURL, apiKey }) },
+  { name: "Google Gemini", model: (baseURL) => google("m1", { baseURL, apiKey }) },
+  { name: "Bedrock Converse", signs: true, model: (baseURL) => amazonBedrock("anthropic.m1-v1:0", { baseURL, apiKey }) }
+]
+
+const user = (text: string): Message => ({ role: "user", content: [{ type: "text", text }] })
+const question = user("白鹭吃什么？")
+const tools = ["read", "grep"].map((name) => {
+  const inputSchema = { type: "object", properties: { path: { type: "string" } }, required: ["path"] }
+  return { name, description: `The tool ${name}`, inputSchema }
+})
+const ask = (model: Model, ...messages: ReadonlyArray<Message>): LLMRequest => {
+  return { model, system: [{ type: "text", text: "You know birds." }], messages: [question, ...messages], tools }
+}
+
+const run = <A, E>(
+  test: (server: ScriptedModel, client: LLMClient["Service"]) => Effect.Effect<A, E, Fetch>,
+  patienceMs = 300_000
+) =>
+  Effect.gen(function* () {
+    return yield* test(yield* startModel, yield* LLMClient)
+  }).pipe(
+    Effect.scoped,
+    Effect.provide(LLMClient.layer),
+    Effect.provideService(Fetch, limitedFetch({ headerTimeout: patienceMs, chunkTimeout: patienceMs })),
+    Effect.provideService(SocketPatience, patienceMs)
+  )
+
+const step: ReadonlyArray<Said> = [
+  { thinking: "先看看资料", signature: "sig-1" },
+  "我查一下",
+  "🪶。",
+  { call: "read", with: { path: "论文/白鹭 (终稿).md" }, id: "call_1" },
+  { call: "grep", with: { path: "论文" }, id: "call_2" },
+  { usage: { input: 1000, cached: 800, output: 50 } }
+]
+
+describe.each(protocols)("$name", ({ model: modelAt, signs = false, isWhole = false }) => {
+  it.live("thinks, calls two tools, refuses, and answers in the end", () =>
+    run((server, client) =>
+      Effect.gen(function* () {
+        server.say(step, { refusal: "这个我不能说。" }, "它们吃鱼。")
+        const model = modelAt(server.url)
+        const { message, finishReason, usage } = yield* client.generate(ask(model))
+        const [thought, text, ...calls] = message.content
+        assert.deepInclude(thought, { type: "reasoning", text: "先看看资料" })
+        assert.strictEqual(JSON.stringify(thought).includes("sig-1"), signs)
+        assert.deepInclude(text, { type: "text", text: "我查一下🪶。" })
+        assert.deepStrictEqual(
+          calls.map((part) => part.type === "tool-call" && [part.name, part.input]),
+          [
+            ["read", { path: "论文/白鹭 (终稿).md" }],
+            ["grep", { path: "论文" }]
+          ]
+        )
+        assert.strictEqual(finishReason, "tool-calls")
+        assert.deepInclude(usage, { inputTokens: 1000, cacheReadInputTokens: 800, outputTokens: 50, totalTokens: 1050 })
+
+        const results = calls.flatMap((call) =>
+          call.type === "tool-call" ? [{ ...call, type: "tool-result" as const, result: resultOf(call.name) }] : []
+        )
+        const refused = yield* client.generate(ask(model, message, { role: "tool", content: results }))
+        assert.strictEqual(refused.finishReason, "content-filter")
+        const told = JSON.stringify(server.requests[1]?.body)
+        const places = [
+          "白鹭吃什么？",
+          ...(signs ? ["sig-1"] : []),
+          "我查一下",
+          "终稿",
+          "found by read",
+          "found by grep"
+        ]
+        assert.deepStrictEqual(
+          places.toSorted((a, b) => told.indexOf(a) - told.indexOf(b)),
+          places
+        )
+        assert.isTrue(places.every((place) => told.includes(place)))
+
+        const answer = yield* client.generate(ask(model, refused.message, user("Bitte.")))
+        assert.deepInclude(answer.message.content.at(-1), { type: "text", text: "它们吃鱼。" })
+        assert.strictEqual(answer.finishReason, "stop")
+      })
+    )
+  )
+
+  it.live.skipIf(isWhole)("hears the same wherever the bytes are cut, and never takes a part for the whole", () => {
+    let recorded = new Uint8Array()
+    const record: typeof fetch = async (url, init) => {
+      const response = await fetch(url, init)
+      recorded = new Uint8Array(await response.arrayBuffer())
+      return new Response(recorded, response)
+    }
+    const replay =
+      (pieces: ReadonlyArray<Uint8Array>): typeof fetch =>
+      async () =>
+        new Response(ReadableStream.from(pieces))
+    return run((server, client) =>
+      Effect.gen(function* () {
+        server.say(step)
+        const hear = Stream.runCollect(client.stream(ask(modelAt(server.url))))
+        const whole = yield* Effect.provideService(hear, Fetch, record)
+        assert.strictEqual(whole.at(-1)?.type, "finish")
+        for (let cut = 1; cut < recorded.length; cut++) {
+          const pieces = [recorded.subarray(0, cut), recorded.subarray(cut)]
+          assert.deepStrictEqual(yield* Effect.provideService(hear, Fetch, replay(pieces)), whole, `cut at ${cut}`)
+
+          const part = yield* Effect.exit(Effect.provideService(hear, Fetch, replay(pieces.slice(0, 1))))
+          // The count of the tokens may be missing.
+          if (Exit.isSuccess(part)) assert.deepStrictEqual(part.value.map(withoutUsage), whole.map(withoutUsage))
+          else assert.isDefined(nextAttempt(errorOf(Cause.squash(part.cause)), 1), `ended at ${cut}`)
+        }
+      })
+    )
+  })
+
+  const overflow = "This model's maximum context length is 1000 tokens. Please reduce the length of the messages."
+  const body = (message: string) => ({ error: { message } })
+  const soon = new Date(Date.now() + 3_600_000).toUTCString()
+  const failures: ReadonlyArray<readonly [what: string, reply: Reply, reason: object | undefined, again: boolean]> = [
+    ["400", { status: 400, body: body("bad field") }, { _tag: "InvalidRequestReason" }, false],
+    ["401", { status: 401, body: body(`Incorrect API key provided: ${apiKey}`) }, { kind: "invalid" }, false],
+    ["403", { status: 403 }, { kind: "insufficient-permissions" }, false],
+    ["404", { status: 404 }, { _tag: "InvalidRequestReason" }, false],
+    ["413", { status: 413 }, { classification: "context-overflow" }, false],
+    ["an overflow", { status: 400, body: body(overflow) }, { classification: "context-overflow" }, false],
+    ["429 with milliseconds", { status: 429, headers: { "retry-after-ms": "1500" } }, { retryAfterMs: 1500 }, true],
+    ["429 with seconds", { status: 429, headers: { "retry-after": "2" } }, { retryAfterMs: 2000 }, true],
+    ["429 with a date", { status: 429, headers: { "retry-after": soon } }, { _tag: "RateLimitReason" }, true],
+    ["a used-up quota", { status: 429, body: body("insufficient_quota") }, { _tag: "QuotaExceededReason" }, false],
+    ["500", { status: 500 }, { _tag: "ProviderInternalReason" }, true],
+    ["503", { status: 503, headers: { "retry-after": "1" } }, { retryAfterMs: 1000 }, true],
+    ["529", { status: 529 }, { _tag: "ProviderInternalReason" }, true],
+    ["an error in the stream", ["Hel", { error: "We are full" }], undefined, true],
+    ["an overflow in the stream", [{ error: overflow }], undefined, false],
+    ["a broken connection", ["Hel", { end: "cut" }], { _tag: "TransportReason" }, true],
+    ["an early end", ["Hel", { end: "early" }], { _tag: "TransportReason" }, true],
+    ["no headers", [{ end: "silence" }], { _tag: "TransportReason" }, true],
+    ["silence after a word", ["Hel", { end: "silence" }], { _tag: "TransportReason" }, true]
+  ]
+  it.live.each(failures)("fails for the right reason: %s", ([what, reply, reason, again]) =>
+    run(
+      (server, client) =>
+        Effect.gen(function* () {
+          server.say(reply)
+          const exit = yield* Effect.exit(Stream.runCollect(client.stream(ask(modelAt(server.url)))))
+          const failure = Exit.isSuccess(exit) ? exit.value.at(-1) : Cause.squash(exit.cause)
+          if (reason !== undefined) assert.deepInclude((failure as LLMError).reason, reason)
+          assert.strictEqual(nextAttempt(errorOf(failure), 1) !== undefined, again)
+          assert.notInclude(inspect([failure, errorOf(failure)], { depth: 9 }), apiKey)
+          assert.lengthOf(server.requests, 1)
+        }),
+      /no headers|silence/.test(what) ? 400 : undefined
+    )
+  )
+
+  it.live("hangs up at once when nobody listens any more", () =>
+    run((server, client) =>
+      Effect.gen(function* () {
+        server.say(["Hel", { end: "silence" }])
+        const heard = Promise.withResolvers<void>()
+        const reading = yield* Effect.forkChild(
+          Stream.runForEach(client.stream(ask(modelAt(server.url))), () => Effect.sync(heard.resolve))
+        )
+        yield* Effect.promise(() => heard.promise)
+        yield* Fiber.interrupt(reading)
+        assert.strictEqual(yield* Effect.promise(() => server.requests[0]!.end), "hung up")
+      })
+    )
+  )
+})
+
+/** What is kept of a failure, and decides about another attempt. */
+const errorOf = (failure: unknown) => {
+  const event = failure as LLMEvent
+  const thrown = event.type === "provider-error" ? fromProviderError(event) : asCallError(failure)
+  return storedError(thrown, { providerID: "scripted" })
+}
+
+const withoutUsage = (event: LLMEvent) => ({ ...event, usage: undefined })
+
+const resultOf = (name: string) => ({ type: "text" as const, value: `found by ${name}` })

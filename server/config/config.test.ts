@@ -175,7 +175,8 @@ describe("updateGlobal", () => {
   it.live("writes only what changes something", () =>
     Effect.gen(function* () {
       assert.deepStrictEqual(yield* update({ username: "ann" }), { info: { username: "ann" }, changed: true })
-      const { mtimeMs } = statSync(globalFile)
+      const { mtimeMs, mode } = statSync(globalFile)
+      assert.strictEqual(mode & 0o777, 0o600)
       assert.deepStrictEqual(yield* update({ username: "ann" }), { info: { username: "ann" }, changed: false })
       assert.strictEqual(statSync(globalFile).mtimeMs, mtimeMs)
       assert.deepStrictEqual(published, ["config.updated"])

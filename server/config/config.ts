@@ -61,8 +61,9 @@ export class Config extends Context.Service<
           const text = (yield* readConfigFile(path)) ?? "{}"
           const source = { path, directory: dirname(path) }
           // Chinese comments in an older encoding would be lost.
-          if (text.includes("\uFFFD"))
+          if (text.includes("\uFFFD")) {
             return yield* Effect.fail(new ConfigInvalidError({ path, message: "The file is no UTF-8 text" }))
+          }
           // A file with a mistake in it stays as it is.
           yield* loadText(text, source)
           const patched = patchText(text, config, path.endsWith(".jsonc"))
@@ -70,7 +71,9 @@ export class Config extends Context.Service<
           if (patched === text) return false
           // The user may have saved the file in her editor meanwhile.
           if (((yield* readConfigFile(path)) ?? "{}") !== text) return yield* write(path, config)
-          yield* Effect.orDie(fs.writeWithDirs(path, patched))
+          // The user's own settings may hold keys; those of a project can be for several people.
+          const isOwn = source.directory === Path.config
+          yield* Effect.orDie(fs.writeWithDirs(path, patched, isOwn ? { mode: 0o600 } : {}))
           return true
         },
         Effect.provideService(FSUtil, fs)

@@ -5,7 +5,8 @@ import { type StoredMessage } from "#common/message.ts"
 import { countNeeded, summaryFirst } from "#server/history/compacted.ts"
 import { decodeCursor, encodeCursor } from "#server/history/cursor.ts"
 import { asTheyAre } from "#server/history/unfinished-parts.ts"
-import { type MessageRow, messageFromRow, type PartRow, partFromRow } from "#server/history/message-row.ts"
+import { type MessageRow, messageFromRow } from "#server/history/message-row.ts"
+import { makePartReader } from "#server/history/part-reader.ts"
 import { Database } from "#server/runtime/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { NotFoundError } from "#server/runtime/not-found-error.ts"
@@ -43,18 +44,15 @@ export class MessageV2 extends Context.Service<
     MessageV2,
     Effect.gen(function* () {
       const { db } = yield* Database
+      const readParts = makePartReader(db)
 
-      /** One query, however many messages. Parts stand in the order in which they were stored. */
       const withParts = Effect.fnUntraced(function* (rows: ReadonlyArray<MessageRow>) {
         const asItIs = asTheyAre()
-        const ids = JSON.stringify(rows.map(({ id }) => id))
-        const parts = yield* db<PartRow>`
-          SELECT id, message_id, session_id, data FROM part
-          WHERE message_id IN (SELECT value FROM json_each(${ids})) ORDER BY rowid`
-        const byMessage = Map.groupBy(parts, (part) => part.message_id)
+        const parts = yield* readParts(rows.map(({ id }) => id))
+        const byMessage = Map.groupBy(parts, (part) => part.messageID)
         return rows.map((row) => ({
           info: messageFromRow(row),
-          parts: (byMessage.get(row.id) ?? []).map((part) => asItIs(partFromRow(part), row.time_created))
+          parts: (byMessage.get(row.id) ?? []).map((part) => asItIs(part, row.time_created))
         }))
       })
 

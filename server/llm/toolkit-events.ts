@@ -39,7 +39,11 @@ export async function* toEvents(parts: Pick<ReadableStreamDefaultReader<Part>, "
         break
       case "text-end":
       case "reasoning-end":
-        yield { type: part.type, id: part.id, ...marksOf({ providerMetadata: part.providerMetadata ?? marks.get(part.id) }) }
+        yield {
+          type: part.type,
+          id: part.id,
+          ...marksOf({ providerMetadata: part.providerMetadata ?? marks.get(part.id) })
+        }
         break
 
       case "tool-input-start":

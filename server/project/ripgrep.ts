@@ -1,6 +1,5 @@
 // Runs the ripgrep program and reads what it finds.
 
-import { rgPath } from "@vscode/ripgrep"
 import { Effect, Fiber, Schema, Stream } from "effect"
 import { ChildProcess } from "effect/process"
 import { type AppProcess } from "#server/runtime/child-process.ts"
@@ -32,6 +31,7 @@ export const runRipgrep = <Item>(
   limit: number
 ): Effect.Effect<Found<Item>, SearchError> =>
   Effect.gen(function* () {
+    const { rgPath } = yield* Effect.promise(() => import("@vscode/ripgrep"))
     const child = yield* spawn(ChildProcess.make(rgPath, [...always, ...args], { cwd, stdin: "ignore" }))
     const complaint = yield* Effect.forkScoped(Stream.mkString(Stream.decodeText(child.stderr)))
 

@@ -96,6 +96,21 @@ describe("grep", () => {
     })
   )
 
+  it.live.each<[string, ReadonlyArray<string>]>([
+    ["引(言|文) A", ["国标.txt"]],
+    ["引[言文]", ["论文/正文.md", "国标.txt"]],
+    ["引言(?= A)", []],
+    // As bytes it would be found in the middle of other characters.
+    ["杩", []]
+  ])("finds %s in a text in the national encoding too", ([pattern, expected]) =>
+    Effect.map(grep({ pattern }), ({ items }) =>
+      assert.deepStrictEqual(
+        items.map(({ path }) => relative(cwd, path)),
+        expected
+      )
+    )
+  )
+
   it.live("keeps to the included names and to the limit, and reads a text in the national encoding", () =>
     Effect.gen(function* () {
       const only = yield* grep({ pattern: "关键词", include: "*.md", limit: 1 })

@@ -4,6 +4,7 @@ import { isUtf8 } from "node:buffer"
 import { isAbsolute, relative, resolve } from "node:path"
 import { Context, Effect, Glob, Layer } from "effect"
 import { type Found, type RipgrepRun, runRipgrep, SearchError } from "#server/project/ripgrep.ts"
+import { inGb18030 } from "#server/project/search-pattern.ts"
 import { AppProcess } from "#server/runtime/child-process.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -102,8 +103,15 @@ export class Search extends Context.Service<
             return { path, line: Number(line), text: excerpt(text!, Number(column) - 1) }
           }
           const where = file === undefined ? [...anyFile, "."] : ["--", file]
-          const args = [...lineFormat, ...(wanted?.args ?? []), `--regexp=${pattern}`, ...where]
-          return yield* newestFirst({ cwd, args, separator: "\n", parse }, limit)
+          const find = (...patterns: ReadonlyArray<string>) => {
+            const regexps = patterns.map((one) => `--regexp=${one}`)
+            const args = [...lineFormat, ...(wanted?.args ?? []), ...regexps, ...where]
+            return newestFirst({ cwd, args, separator: "\n", parse }, limit)
+          }
+          const national = inGb18030(pattern)
+          if (national === undefined) return yield* find(pattern)
+          // The full engine knows no bytes.
+          return yield* Effect.catch(find(pattern, national), () => find(pattern))
         })
       })
     })

@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { ChildProcess } from "effect/process"
@@ -55,4 +56,24 @@ it.live("tells that a program is missing", () =>
     const error = yield* Effect.flip(run(ChildProcess.make("no-such-program", ["a b"])))
     assert.match(error.message, /^Command failed: no-such-program 'a b': .*NotFound/)
   }).pipe(Effect.provide(AppProcess.layer))
+)
+
+it.live("a program that ignores its end is gone with the server", () =>
+  Effect.sync(() => {
+    const script = `
+      import { Effect, Stream } from "effect"
+      import { ChildProcess } from "effect/process"
+      import { AppProcess, stopProcess } from "#server/runtime/child-process.ts"
+      await Effect.gen(function* () {
+        const { spawn } = yield* AppProcess
+        const stubborn = ["-c", "trap '' TERM; echo ready >&2; sleep 60"]
+        const child = yield* spawn(ChildProcess.make("bash", stubborn, { stdout: "inherit" }))
+        yield* Stream.runHead(child.stderr)
+        yield* Effect.forkDetach(stopProcess(child), { startImmediately: true })
+        process.exit()
+      }).pipe(Effect.scoped, Effect.provide(AppProcess.layer), Effect.runPromise)`
+    // It returns when nobody holds the output any more.
+    const { error } = spawnSync(process.execPath, ["--input-type=module", "-e", script], { timeout: 30_000 })
+    assert.isUndefined(error)
+  })
 )

@@ -98,6 +98,29 @@ export class AppProcess extends Context.Service<
   static readonly node = LayerNode.make({ service: AppProcess, layer: AppProcess.layer })
 }
 
+/** Process groups that were told to end and have not done so yet. */
+const stopping = new Set<number>()
+process.once("exit", () => {
+  for (const group of stopping) {
+    try {
+      process.kill(-group, "SIGKILL")
+    } catch {
+      // It has just ended.
+    }
+  }
+})
+
+/** Ends a program with all that it has started: after three seconds by force, and at the latest when the server ends. */
+export const stopProcess = ({ pid, kill }: ChildProcessSpawner.ChildProcessHandle) =>
+  Effect.suspend(() => {
+    stopping.add(pid)
+    const stopped = Effect.ignore(kill({ forceKillAfter: "3 seconds" }))
+    return Effect.andThen(
+      stopped,
+      Effect.sync(() => stopping.delete(pid))
+    )
+  })
+
 /** Keeps the first bytes and reads on to the end, so that the command never waits for a full pipe. */
 const collect = (output: Stream.Stream<Uint8Array, PlatformError.PlatformError>, maxBytes = Infinity) =>
   Effect.gen(function* () {

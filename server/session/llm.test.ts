@@ -111,7 +111,7 @@ describe.each([
           true
         ],
         ["half an event", ["Hel", { event: '{"choices": [{' }], /^APIError The answer arrived incomplete/, true],
-          ["a web page", { status: 200, headers: { "content-type": "text/html" } }, /^APIError .*baseURL/, false]
+        ["a web page", { status: 200, headers: { "content-type": "text/html" } }, /^APIError .*baseURL/, false]
       ]
     it.live.each(cases)("%s", ([, reply, expected, again, options]) =>
       withModel(

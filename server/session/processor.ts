@@ -4,6 +4,7 @@ import { Cause, Clock, Context, Effect, Exit, Layer, type Scope, Stream } from "
 import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
 import { type AssistantMessage, ContextOverflowError, MessageAbortedError, type StoredError } from "#common/message.ts"
+import { NamedError } from "#common/named-error.ts"
 import { type ProviderModel } from "#common/provider.ts"
 import { Config } from "#server/config/config.ts"
 import { Session } from "#server/history/session.ts"
@@ -62,6 +63,7 @@ export class SessionProcessor extends Context.Service<
           const open = new Map<string, GrowingPart>()
           /** All texts of this attempt, open or not. */
           let said: ReadonlyArray<GrowingPart> = []
+          let isSilent = true
           const abort = new AbortController()
           let message = input.assistantMessage
 
@@ -79,6 +81,7 @@ export class SessionProcessor extends Context.Service<
             })
 
           const handle = Effect.fnUntraced(function* (event: LLMEvent) {
+            isSilent &&= event.type !== "tool-call" && (event.type !== "text-delta" || event.text.trim() === "")
             switch (event.type) {
               case "text-start":
               case "reasoning-start":
@@ -133,6 +136,7 @@ export class SessionProcessor extends Context.Service<
             for (const part of said) yield* part.abandon
             yield* calls.abandon
             said = []
+            isSilent = true
             open.clear()
           })
 
@@ -175,6 +179,12 @@ export class SessionProcessor extends Context.Service<
                 yield* Effect.sleep(retry.waitMs)
                 yield* status.set(sessionID, { type: "busy" })
               }
+              // After its tools a model may have nothing to add, but a question wants a word.
+              const isAsked = request.messages.at(-1)?.role === "user"
+              if (isSilent && isAsked && ["stop", "length"].includes(message.finish ?? "")) {
+                yield* fail(noWord)
+                return "stop"
+              }
               return calls.isRefused() && experimental?.continue_loop_on_deny !== true ? "stop" : "continue"
             },
             Effect.onInterrupt(() => fail(new MessageAbortedError({ message: "Aborted" }).toObject())),
@@ -192,6 +202,10 @@ export class SessionProcessor extends Context.Service<
     dependencies: [Session.node, SessionLLM.node, SessionStatus.node, Config.node, EventV2Bridge.node, Snapshot.node]
   })
 }
+
+const noWord = new NamedError.Unknown({
+  message: "The model ended its answer without a word. Ask again, or choose another model."
+}).toObject()
 
 const kindOf = (type: `${"text" | "reasoning"}-${string}`) => (type.startsWith("text") ? "text" : "reasoning")
 

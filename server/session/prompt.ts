@@ -82,7 +82,9 @@ export class SessionPrompt extends Context.Service<
       const inBackground = <A, E>(name: string, work: Effect.Effect<A, E>) =>
         Effect.flatMap(currentInstance, ({ scope }) =>
           Effect.forkIn(
-            Effect.catchCause(work, (cause) => Effect.logWarning(`failed to ${name}`, cause)),
+            Effect.catchCause(work, (cause) =>
+              Effect.logWarning(`failed to ${name}`, { cause: redact(Cause.pretty(cause)) })
+            ),
             scope
           )
         )

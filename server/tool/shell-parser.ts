@@ -1,7 +1,7 @@
 // Takes a command line apart, with the commands that other commands run.
 
 import { createRequire } from "node:module"
-import { type Node, type Parser } from "web-tree-sitter"
+import type { Node, Parser } from "web-tree-sitter"
 import { readBash } from "#server/tool/shell-bash.ts"
 import { type ShellCommand, type ShellStep, statement } from "#server/tool/shell-command.ts"
 import { readPowerShell } from "#server/tool/shell-powershell.ts"

@@ -1,6 +1,6 @@
 // Finds the commands of a PowerShell line in its syntax tree.
 
-import { type Node } from "web-tree-sitter"
+import type { Node } from "web-tree-sitter"
 import { Path } from "#server/runtime/global.ts"
 import { nameOf, type ShellStep, type ShellWord, unknown } from "#server/tool/shell-command.ts"
 

@@ -7,7 +7,7 @@ import { ChildProcess, type ChildProcessSpawner } from "effect/process"
 import { Config } from "#server/config/config.ts"
 import { Plugin } from "#server/config/plugin.ts"
 import { commandEnvironment, Shell } from "#server/project/shell.ts"
-import { AppProcess } from "#server/runtime/child-process.ts"
+import { AppProcess, stopProcess } from "#server/runtime/child-process.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { currentInstance } from "#server/runtime/instance.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
@@ -64,9 +64,7 @@ export const ShellTool = define(
 
       const child = yield* spawn(ChildProcess.make(shell, Shell.args(shell, command), { cwd, env, stdin: "ignore" }))
       let isOver = false
-      const stop = Effect.forkDetach(Effect.ignore(child.kill({ forceKillAfter: "3 seconds" })), {
-        startImmediately: true
-      })
+      const stop = Effect.forkDetach(stopProcess(child), { startImmediately: true })
       yield* Effect.addFinalizer(() => (isOver ? Effect.void : stop))
       // What the command leaves in the background goes on after it. Its output is read to the end, since a full or a
       // broken pipe would stop it.

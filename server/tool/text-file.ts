@@ -2,7 +2,7 @@
 
 import { Effect, Schema } from "effect"
 import { isAscii, isUtf8 } from "node:buffer"
-import { encodeGb18030 } from "#server/tool/gb18030.ts"
+import { encodeGb18030 } from "#server/runtime/gb18030.ts"
 
 export type Encoding = "utf-8" | "utf-16le" | "utf-16be" | "gb18030" | "windows-1252"
 

@@ -7,11 +7,15 @@ import { openAIResponses, openAIResponsesWebSocket } from "#server/llm/protocol/
 import { type Protocol } from "#server/llm/protocol/protocol.ts"
 import { bearer } from "#server/llm/transport/auth.ts"
 
+interface Settings extends FacadeSettings {
+  readonly provider?: string
+}
+
 const over =
   (protocol: Protocol) =>
-  (id: string, { baseURL = "https://api.openai.com/v1", ...settings }: FacadeSettings): Model => ({
+  (id: string, { provider = "openai", baseURL = "https://api.openai.com/v1", ...settings }: Settings): Model => ({
     id,
-    provider: "openai",
+    provider,
     baseURL,
     protocol,
     ...accessOf(settings, bearer)

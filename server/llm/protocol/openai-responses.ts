@@ -1,4 +1,4 @@
-// Responses: OpenAI's newer protocol. An answer is a list of items, and so is the conversation that the next request tells.
+// Responses: OpenAI's newer protocol. An answer is a list of items, and so is the conversation that a request tells.
 
 import { type JsonRecord } from "#common/json.ts"
 import { type FinishReason } from "#server/llm/event.ts"
@@ -56,7 +56,7 @@ export const openAIResponses: Protocol = {
   read(answer) {
     const tools = new ToolStream(answer)
     const missing = `${name} tool argument delta is missing its tool call`
-    /** The last paragraph of each thought. It stays open until the thought is complete, and carries what has to go back. */
+    /** The last paragraph of each thought. It stays open until the thought ends, to carry what has to go back. */
     const paragraphs = new Map<Key, string>()
     let hasRefused = false
 
@@ -196,7 +196,7 @@ const usageOf = (usage: NonNullable<Event["response"]>["usage"]) =>
     reasoning: usage.output_tokens_details?.reasoning_tokens
   })
 
-/** Tools that run at the provider, by the type of their items: the members that the model writes. The rest is the result. */
+/** Tools that run at the provider, by their items: the members that the model writes. The rest is the result. */
 const hostedTools: Readonly<Record<string, ReadonlyArray<string>>> = {
   web_search_call: ["action"],
   file_search_call: ["queries"],
@@ -234,8 +234,8 @@ const inputPart = (part: { readonly type: "text"; readonly text: string } | Medi
 }
 
 /**
- * The provider can be referred to what it has stored, but it forgets that after a month. So whatever can be told again is
- * told, and without its identifier, which would make the provider look for it.
+ * The provider can be referred to what it has stored, but forgets it after a month. So what can be told again is told,
+ * and without its identifier, which would make the provider look for it.
  */
 const answerItems = ({ content }: AssistantMessage, isStored: boolean) => {
   const items: Array<object> = []

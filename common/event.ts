@@ -73,6 +73,8 @@ export const Event = {
     fields({ file: Schema.String, event: Schema.Literals(["add", "change", "unlink"]) })
   ),
   ConfigUpdated: live("config.updated", nothing),
+  AgentUpdated: live("agent.updated", nothing),
+  CommandUpdated: live("command.updated", nothing),
   ServerConnected: live("server.connected", nothing),
   ServerHeartbeat: live("server.heartbeat", nothing),
   InstanceDisposed: live("server.instance.disposed", fields({ directory: Schema.String })),

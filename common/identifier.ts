@@ -40,9 +40,6 @@ export const create = (descending: boolean, timestamp = Date.now()) => {
   return time + tail
 }
 
-export const ascending = () => create(false)
-export const descending = () => create(true)
-
 /** A new identifier. Sessions sort newest first, everything else oldest first. */
 export const generateID = (
   kind: IdentifierKind,

@@ -1,7 +1,7 @@
-import { AgentConfig } from "#server/config/schema.ts"
+import { AgentConfig, type PermissionConfig } from "#server/config/schema.ts"
 
 const isKnown = (key: string) => key === "name" || Object.hasOwn(AgentConfig.schema.fields, key)
-const changesFiles = ["write", "edit", "patch", "apply_patch"]
+const changesFiles = ["write", "edit", "patch"]
 
 /** Brings the older ways to write an agent into one: what no key names is a model option, `tools` are permissions. */
 export const normalize = (agent: AgentConfig): AgentConfig => {
@@ -9,15 +9,13 @@ export const normalize = (agent: AgentConfig): AgentConfig => {
   return {
     ...agent,
     options: { ...agent.options, ...Object.fromEntries(Object.entries(agent).filter(([key]) => !isKnown(key))) },
-    permission: {
-      ...Object.fromEntries(
-        Object.entries(agent.tools ?? {}).map(([tool, on]) => [
-          changesFiles.includes(tool) ? "edit" : tool,
-          on ? "allow" : "deny"
-        ])
-      ),
-      ...agent.permission
-    },
+    permission: { ...asPermissions(agent.tools), ...agent.permission },
     ...(steps !== undefined && { steps })
   }
 }
+
+/** Tools that are switched on or off, told as rules. */
+export const asPermissions = (tools: AgentConfig["tools"] = {}): PermissionConfig =>
+  Object.fromEntries(
+    Object.entries(tools).map(([tool, on]) => [changesFiles.includes(tool) ? "edit" : tool, on ? "allow" : "deny"])
+  )

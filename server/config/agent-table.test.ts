@@ -38,6 +38,7 @@ it("puts the user's rules over the general ones, and an agent's own over those",
   assert.strictEqual(decide(config, "build", "edit"), "ask")
   assert.strictEqual(decide(config, "build", "external_directory", join(Path.toolOutput, "*")), "allow")
   assert.strictEqual(decide({ permission: { "*": "allow" } }, "plan", "edit"), "deny")
+  assert.strictEqual(decide({ tools: { write: false } }, "build", "edit"), "deny")
   assert.strictEqual(decide(config, "plan", "edit", "plans/a.md"), "allow")
 })
 

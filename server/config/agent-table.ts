@@ -4,6 +4,7 @@ import { join } from "node:path"
 import { Struct } from "effect"
 import { type AgentInfo } from "#common/agent.ts"
 import { type PermissionRuleset } from "#common/permission.ts"
+import { asPermissions } from "#server/config/agent-config.ts"
 import { parseModel } from "#server/config/model-ref.ts"
 import { fromConfig } from "#server/config/permission-rule.ts"
 import { PROMPT_COMPACTION, PROMPT_EXPLORE, PROMPT_SUMMARY, PROMPT_TITLE } from "#server/config/prompt-text.ts"
@@ -63,7 +64,7 @@ const builtIn: Readonly<Record<string, BuiltIn>> = {
 }
 
 export const agentsOf = (config: ConfigInfo): ReadonlyArray<AgentInfo> => {
-  const general = [...defaultRules, ...fromConfig(config.permission ?? {})]
+  const general = [...defaultRules, ...fromConfig(asPermissions(config.tools)), ...fromConfig(config.permission ?? {})]
   const agents = new Map<string, AgentInfo>()
   for (const [name, { rules = [], ...agent }] of Object.entries(builtIn)) {
     agents.set(name, { name, native: true, options: {}, permission: [...general, ...rules], ...agent })

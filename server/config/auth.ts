@@ -18,13 +18,13 @@ export const AuthInfo = Schema.Union([
     expires: Schema.Natural,
     accountId: Schema.optionalKey(text),
     enterpriseUrl: Schema.optionalKey(text)
-  }),
+  }).annotate({ identifier: "OAuth" }),
   Schema.Struct({
     type: Schema.Literal("api"),
     key: text,
     metadata: Schema.optionalKey(Schema.Record(text, text))
-  }),
-  Schema.Struct({ type: Schema.Literal("wellknown"), key: text, token: text })
+  }).annotate({ identifier: "ApiAuth" }),
+  Schema.Struct({ type: Schema.Literal("wellknown"), key: text, token: text }).annotate({ identifier: "WellKnownAuth" })
 ]).annotate({ identifier: "Auth" })
 export type AuthInfo = typeof AuthInfo.Type
 
@@ -57,7 +57,9 @@ export class Auth extends Context.Service<
       /** Changes some entries and leaves all others as they stand, also those of a kind that this server doesn't know. */
       const change = (entries: JsonRecord, removed: ReadonlyArray<string>) =>
         Effect.gen(function* () {
-          const known = Object.entries(yield* read).filter(([key]) => !removed.includes(key))
+          const known = Object.entries(yield* read).filter(
+            ([key]) => Object.hasOwn(entries, key) || !removed.includes(key)
+          )
           const text = JSON.stringify({ ...Object.fromEntries(known), ...entries }, null, 2)
           yield* fs.writeWithDirs(file, text, { mode: 0o600 })
         }).pipe(
@@ -70,8 +72,11 @@ export class Auth extends Context.Service<
 
       const all = Effect.fn("Auth.all")(function* () {
         const given = parse(process.env["KESTRUNE_AUTH_CONTENT"] ?? "")
-        const entries: JsonRecord =
-          given ?? (yield* Effect.catch(read, (error) => Effect.as(Effect.logWarning(error.message), {})))
+        // Another server has handed these over, and has judged them.
+        if (given !== undefined) return given as Readonly<Record<string, AuthInfo>>
+        const entries: JsonRecord = yield* Effect.catch(read, (error) =>
+          Effect.as(Effect.logWarning(error.message), {})
+        )
         return Record.filterMap(entries, (entry) => decodeEntry(entry))
       })
 

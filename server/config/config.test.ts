@@ -14,6 +14,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 
 const managed = process.env["KESTRUNE_TEST_MANAGED_CONFIG_DIR"]!
 const published: Array<string> = []
+const announced = ["config.updated", "agent.updated", "command.updated"]
 const events = LayerNode.make({
   service: EventV2Bridge,
   layer: Layer.mock(EventV2Bridge, {
@@ -94,14 +95,6 @@ it.live("lets each source outrank those before it", () =>
       assert.strictEqual((yield* configOf(directory, root)).username, source)
     }
     assert.deepStrictEqual((yield* configOf(directory, root)).instructions, sources)
-    assert.deepStrictEqual(
-      yield* within(
-        directory,
-        Config.use((config) => config.directories()),
-        root
-      ),
-      [Path.config, join(directory, ".kestrune"), join(root, ".kestrune"), join(Path.home, ".kestrune"), extra]
-    )
   }).pipe(provided)
 )
 
@@ -152,11 +145,11 @@ describe("update", () => {
       assert.include(readFileSync(join(directory, "config.json"), "utf8"), '// me\n  "username": "ann"')
       const { username, share, agent } = yield* configOf(directory)
       assert.deepStrictEqual([username, share, agent?.["writer"]?.options], ["ann", "manual", { tone: "dry" }])
-      assert.deepStrictEqual(published, ["config.updated", "config.updated"])
+      assert.deepStrictEqual(published, [...announced, ...announced])
     }).pipe(provided)
   )
 
-  it.live.each(['{"model": "google/bert", "epochs": 3}', '{"model": {"layers": 12}}', "[1, 2"])(
+  it.live.each(['{"model": "google/bert", "epochs": 3}', '{"model": {"layers": 12}}', "[1, 2", "{'lr': 1}"])(
     "leaves a config.json of the user's own alone: %s",
     (text) =>
       Effect.gen(function* () {
@@ -166,6 +159,19 @@ describe("update", () => {
         assert.strictEqual(readFileSync(join(directory, "config.json"), "utf8"), text)
         assert.deepStrictEqual(yield* configOf(directory), { username: "ann" })
       }).pipe(provided)
+  )
+
+  it.live.each([
+    ["ConfigJsonError", '{"username": "ann" "share": "auto"}'],
+    ["ConfigInvalidError", '{"username": "{file:gone}"}'],
+    ["ConfigInvalidError", '{"permission": {"edit": "deny"}, "share": "never", "theme": "dark"}']
+  ] as const)("reports a slip in a config.json of ours as %s: %s", ([name, text]) =>
+    Effect.gen(function* () {
+      const directory = project({ "config.json": text })
+      assert.propertyVal(yield* Effect.catchDefect(configOf(directory), Effect.succeed), "name", name)
+      assert.strictEqual((yield* Effect.flip(change(directory, { username: "bob" }))).name, name)
+      assert.strictEqual(readFileSync(join(directory, "config.json"), "utf8"), text)
+    }).pipe(provided)
   )
 })
 
@@ -179,7 +185,7 @@ describe("updateGlobal", () => {
       assert.strictEqual(mode & 0o777, 0o600)
       assert.deepStrictEqual(yield* update({ username: "ann" }), { info: { username: "ann" }, changed: false })
       assert.strictEqual(statSync(globalFile).mtimeMs, mtimeMs)
-      assert.deepStrictEqual(published, ["config.updated"])
+      assert.deepStrictEqual(published, announced)
     }).pipe(provided)
   )
 

@@ -11,10 +11,5 @@ export class ConfigInvalidError extends NamedError.create("ConfigInvalidError", 
   message: Schema.optionalKey(text),
   issues: Schema.optionalKey(Schema.Array(Schema.Struct({ message: text, path: Schema.Array(text) })))
 }) {}
-export class ConfigFrontmatterError extends NamedError.create("ConfigFrontmatterError", {
-  path: text,
-  message: text
-}) {}
 
-export const configErrors = [ConfigJsonError, ConfigInvalidError, ConfigFrontmatterError] as const
-export type ConfigError = InstanceType<(typeof configErrors)[number]>
+export type ConfigError = ConfigJsonError | ConfigInvalidError

@@ -14,14 +14,19 @@ import { isRecord, type JsonRecord } from "#common/json.ts"
 import { ConfigJsonError } from "#server/config/error.ts"
 import { type ConfigText } from "#server/config/placeholder.ts"
 
-/** An empty text is an empty object. */
 export const jsonc = (input: ConfigText, path: string): Effect.Effect<unknown, ConfigJsonError> =>
   Effect.suspend(() => {
-    const errors: Array<ParseError> = []
-    const value: unknown = parse(input.text, errors, { allowTrailingComma: true, allowEmptyContent: true })
-    if (errors.length === 0) return Effect.succeed(value === undefined ? {} : value)
+    const { value, errors } = salvage(input.text)
+    if (errors.length === 0) return Effect.succeed(value)
     return Effect.fail(new ConfigJsonError({ path, message: report(input, errors) }))
   })
+
+/** As much as can be made out of a text, and its mistakes. An empty text is an empty object. */
+export const salvage = (text: string) => {
+  const errors: Array<ParseError> = []
+  const value: unknown = parse(text, errors, { allowTrailingComma: true, allowEmptyContent: true })
+  return { value: value === undefined ? {} : value, errors }
+}
 
 const report = ({ written, writtenOffset }: ConfigText, errors: ReadonlyArray<ParseError>) => {
   const text = hideSecrets(written)

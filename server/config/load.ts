@@ -4,10 +4,12 @@ import { join, resolve } from "node:path"
 import { Effect } from "effect"
 import { isRecord } from "#common/json.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
+import { salvage } from "#server/config/jsonc.ts"
 import { merge } from "#server/config/merge.ts"
 import { filesOf, homeFolder, mainFile, managedConfigDir, projectFiles, projectFolders } from "#server/config/paths.ts"
+import { substitute } from "#server/config/placeholder.ts"
 import { ConfigInfo } from "#server/config/schema.ts"
-import { decodeConfig, loadFile, loadText, parseConfig, readConfigFile } from "#server/config/source.ts"
+import { decodeConfig, loadFile, loadText, readConfigFile } from "#server/config/source.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -66,9 +68,17 @@ export const fileForUpdates = Effect.fnUntraced(function* (directory: string) {
   return yield* mainFile(directory)
 })
 
+/** A slip in a file of ours has to be reported: to pass over the file would quietly lift its prohibitions. */
 const isOurs = (path: string, directory: string) =>
   Effect.gen(function* () {
-    const data = yield* parseConfig((yield* readConfigFile(path)) ?? "", { path, directory })
-    yield* decodeConfig(data, path)
-    return isRecord(data) && Object.keys(data).every((key) => Object.hasOwn(ConfigInfo.fields, key))
+    const written = (yield* readConfigFile(path)) ?? ""
+    const { text } = yield* Effect.orElseSucceed(substitute(written, { path, directory }), () => ({ text: written }))
+    const { value, errors } = salvage(text)
+    if (!isRecord(value)) return false
+    const keys = Object.keys(value)
+    if (keys.length === 0) return errors.length === 0
+    if (keys.includes("permission") && (yield* isValid({ permission: value["permission"] }))) return true
+    return keys.every((key) => Object.hasOwn(ConfigInfo.fields, key)) && (yield* isValid(value))
   }).pipe(Effect.orElseSucceed(() => false))
+
+const isValid = (data: unknown) => Effect.isSuccess(decodeConfig(data, ""))

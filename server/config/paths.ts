@@ -3,7 +3,6 @@
 import { join } from "node:path"
 import { Effect } from "effect"
 import { FSUtil } from "#server/runtime/file-util.ts"
-import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
 
 const folderName = ".kestrune"
@@ -41,15 +40,6 @@ export const projectFiles = (directory: string, worktree: string) =>
 export const projectFolders = (directory: string, worktree: string) => findInProject([folderName], directory, worktree)
 
 export const homeFolder = () => join(Path.home, folderName)
-
-/** Every configuration folder. */
-export const directories = Effect.fnUntraced(function* (directory: string, worktree: string) {
-  const fs = yield* FSUtil
-  const { KESTRUNE_CONFIG_DIR: named, KESTRUNE_DISABLE_PROJECT_CONFIG: withoutProject } = Flag
-  const inProject = withoutProject ? [] : yield* projectFolders(directory, worktree)
-  const found = yield* Effect.filter([...inProject, homeFolder()], fs.isDir)
-  return [...new Set([Path.config, ...found, ...(named ? [named] : [])])]
-})
 
 /** The folder in which an administrator lays down settings for everybody on a computer. */
 export const managedConfigDir = (platform: NodeJS.Platform = process.platform) => {

@@ -3,15 +3,9 @@
 import { Schema, SchemaTransformation } from "effect"
 import { JsonRecord } from "#common/json.ts"
 import { PermissionAction } from "#common/permission.ts"
-
-const text = Schema.String
-const optional = Schema.optionalKey
-const positive = Schema.Int.check(Schema.isGreaterThan(0))
-/** Kept as it is written; what reads it judges it. */
-const anything = optional(Schema.Json)
-/** An object that may have members beyond the ones named here. */
-const open = <const Fields extends Schema.Struct.Fields>(fields: Fields) =>
-  Schema.StructWithRest(Schema.Struct(fields), [Schema.Record(text, Schema.Unknown)])
+import { ProviderConfig } from "#server/config/schema-provider.ts"
+import { LspConfig, McpConfig } from "#server/config/schema-server.ts"
+import { open, optional, positive, text, texts } from "#server/config/schema-value.ts"
 
 const PermissionRuleConfig = Schema.Union([
   PermissionAction.annotate({ identifier: "PermissionActionConfig" }),
@@ -45,83 +39,48 @@ export const PermissionConfig = Schema.Union([PermissionAction, PermissionRules]
   .annotate({ identifier: "PermissionConfig" })
 export type PermissionConfig = typeof PermissionConfig.Type
 
-const color = /^(#[0-9a-f]{6}|primary|secondary|accent|success|warning|error|info)$/i
+const ToolSwitches = Schema.Record(text, Schema.Boolean)
+
+const color = /^(#[0-9a-fA-F]{6}|primary|secondary|accent|success|warning|error|info)$/
 
 export const AgentConfig = open({
   model: optional(text),
-  variant: optional(text),
+  variant: optional(
+    text,
+    "Default model variant for this agent (applies only when using the agent's configured model)."
+  ),
   temperature: optional(Schema.Finite),
   top_p: optional(Schema.Finite),
   prompt: optional(text),
-  /** An older way to write `permission`. */
-  tools: optional(Schema.Record(text, Schema.Boolean)),
+  tools: optional(ToolSwitches, "@deprecated Use 'permission' field instead"),
   disable: optional(Schema.Boolean),
-  description: optional(text),
+  description: optional(text, "Description of when to use the agent"),
   mode: optional(Schema.Literals(["subagent", "primary", "all"])),
-  hidden: optional(Schema.Boolean),
+  hidden: optional(
+    Schema.Boolean,
+    "Hide this subagent from the @ autocomplete menu (default: false, only applies to mode: subagent)"
+  ),
   options: optional(JsonRecord),
-  color: optional(text.check(Schema.isPattern(color, { expected: "#RRGGBB or the name of a theme colour" }))),
-  steps: optional(positive),
-  /** An older name of `steps`. */
-  maxSteps: optional(positive),
+  color: optional(
+    text.check(Schema.isPattern(color, { expected: "#RRGGBB or the name of a theme colour" })),
+    "Hex color code (e.g., #FF5733) or theme color (e.g., primary)"
+  ),
+  steps: optional(positive, "Maximum number of agentic iterations before forcing text-only response"),
+  maxSteps: optional(positive, "@deprecated Use 'steps' field instead."),
   permission: optional(PermissionConfig)
 }).annotate({ identifier: "AgentConfig" })
 export type AgentConfig = typeof AgentConfig.Type
 
-const prices = {
-  input: Schema.Finite,
-  output: Schema.Finite,
-  cache_read: optional(Schema.Finite),
-  cache_write: optional(Schema.Finite)
-}
-const modalities = optional(Schema.Array(Schema.Literals(["text", "audio", "image", "video", "pdf"])))
-
-export const ProviderModelConfig = Schema.Struct({
-  id: optional(text),
-  name: optional(text),
-  family: optional(text),
-  release_date: optional(text),
-  attachment: optional(Schema.Boolean),
-  reasoning: optional(Schema.Boolean),
-  temperature: optional(Schema.Boolean),
-  tool_call: optional(Schema.Boolean),
-  /** The field in which the model's thinking travels. */
-  interleaved: optional(Schema.Union([Schema.Boolean, text, Schema.Struct({ field: text })])),
-  /** Prices per million tokens. */
-  cost: optional(Schema.Struct({ ...prices, context_over_200k: optional(Schema.Struct(prices)) })),
-  limit: optional(Schema.Struct({ context: Schema.Finite, input: optional(Schema.Finite), output: Schema.Finite })),
-  modalities: optional(Schema.Struct({ input: modalities, output: modalities })),
-  experimental: optional(Schema.Boolean),
-  status: optional(Schema.Literals(["alpha", "beta", "deprecated", "active"])),
-  provider: optional(Schema.Struct({ npm: optional(text), api: optional(text) })),
-  options: optional(JsonRecord),
-  headers: optional(Schema.Record(text, text)),
-  variants: optional(Schema.Record(text, open({ disabled: optional(Schema.Boolean) })))
+const CommandConfig = Schema.Struct({
+  template: text,
+  description: optional(text),
+  agent: optional(text),
+  model: optional(text),
+  subtask: optional(Schema.Boolean)
 })
 
-const timeoutMs = optional(Schema.Union([positive, Schema.Literal(false)]))
-
-export const ProviderConfig = Schema.Struct({
-  api: optional(text),
-  name: optional(text),
-  env: optional(Schema.Array(text)),
-  id: optional(text),
-  npm: optional(text),
-  whitelist: optional(Schema.Array(text)),
-  blacklist: optional(Schema.Array(text)),
-  options: optional(
-    open({
-      apiKey: optional(text),
-      baseURL: optional(text),
-      enterpriseUrl: optional(text),
-      setCacheKey: optional(Schema.Boolean),
-      timeout: timeoutMs,
-      headerTimeout: timeoutMs,
-      chunkTimeout: timeoutMs
-    })
-  ),
-  models: optional(Schema.Record(text, ProviderModelConfig))
-}).annotate({ identifier: "ProviderConfig" })
+/** Kept as it is written; what reads it judges it. */
+const anything = optional(Schema.Json)
 
 export const ConfigInfo = Schema.Struct({
   $schema: optional(text),
@@ -132,6 +91,7 @@ export const ConfigInfo = Schema.Struct({
   share: optional(Schema.Literals(["manual", "auto", "disabled"])),
   username: optional(text),
   permission: optional(PermissionConfig),
+  tools: optional(ToolSwitches),
   agent: optional(Schema.Record(text, AgentConfig)),
   mode: optional(Schema.Record(text, AgentConfig)),
   tool_output: optional(Schema.Struct({ max_lines: optional(Schema.Int), max_bytes: optional(Schema.Int) })),
@@ -144,30 +104,29 @@ export const ConfigInfo = Schema.Struct({
       reserved: optional(Schema.Int)
     })
   ),
-  instructions: optional(Schema.Array(text)),
+  instructions: optional(texts),
   experimental: optional(open({ continue_loop_on_deny: optional(Schema.Boolean) })),
   provider: optional(Schema.Record(text, ProviderConfig)),
-  disabled_providers: optional(Schema.Array(text)),
-  enabled_providers: optional(Schema.Array(text)),
+  disabled_providers: optional(texts),
+  enabled_providers: optional(texts),
+  autoshare: optional(Schema.Boolean),
+  snapshot: optional(Schema.Boolean),
+  subagent_depth: optional(Schema.Natural),
+  lsp: optional(LspConfig),
+  mcp: optional(Schema.Record(text, McpConfig)),
+  command: optional(Schema.Record(text, CommandConfig)),
+  skills: optional(Schema.Union([texts, Schema.Struct({ paths: optional(texts), urls: optional(texts) })])),
+  plugin: optional(Schema.Array(Schema.Union([text, Schema.Tuple([text, JsonRecord])]))),
 
   attachment: anything,
-  autoshare: anything,
   autoupdate: anything,
-  command: anything,
   enterprise: anything,
   formatter: anything,
   layout: anything,
   logLevel: anything,
-  lsp: anything,
-  mcp: anything,
-  plugin: anything,
   reference: anything,
   references: anything,
   server: anything,
-  skills: anything,
-  snapshot: anything,
-  subagent_depth: anything,
-  tools: anything,
   watcher: anything
 }).annotate({ identifier: "Config" })
 export type ConfigInfo = typeof ConfigInfo.Type

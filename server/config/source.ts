@@ -19,7 +19,7 @@ export const readConfigFile = Effect.fnUntraced(function* (path: string) {
   return text?.replace(/^\uFEFF/, "")
 })
 
-export const parseConfig = (text: string, source: ConfigSource) =>
+const parseConfig = (text: string, source: ConfigSource) =>
   Effect.flatMap(substitute(text, source), (filled) => jsonc(filled, source.path))
 
 const decode = Schema.decodeUnknownEffect(ConfigInfo, { errors: "all" })

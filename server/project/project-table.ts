@@ -58,7 +58,10 @@ export const recordOpening = (db: SqlClient.SqlClient, opening: Opening) =>
 
     // A conversation stays with its folder, whatever has become of the repository around it.
     yield* db`UPDATE session SET project_id = ${id} WHERE project_id <> ${id} AND directory IN (${directory}, ${sandbox})`
-    if (previous !== undefined) yield* removeEmpty(db, previous, sandbox)
+    yield* db`
+      INSERT INTO project_directory (project_id, directory, time_created) VALUES (${id}, ${sandbox}, ${now})
+      ON CONFLICT DO NOTHING`
+    if (previous !== undefined) yield* leave(db, previous, opening)
     return fromRow(row!)
   }).pipe(db.withTransaction)
 
@@ -70,11 +73,18 @@ const inherit = (db: SqlClient.SqlClient, previous: string, { id, sandbox }: Ope
     time_created, time_updated, time_initialized
   FROM project WHERE id = ${previous} ON CONFLICT (id) DO NOTHING`
 
-/** Copies of the repository can live on under the old identifier; then its project does too. */
-const removeEmpty = (db: SqlClient.SqlClient, id: string, worktree: string) => db`
-  DELETE FROM project WHERE id = ${id} AND worktree = ${worktree}
-  AND NOT EXISTS (SELECT 1 FROM session WHERE project_id = ${id})
-  AND NOT EXISTS (SELECT 1 FROM workspace WHERE project_id = ${id})`
+/**
+ * Copies of the repository, and folders in it that are open at this moment, still go by the old identifier. Their
+ * conversations follow when they are opened the next time; until then the old project stays.
+ */
+const leave = Effect.fnUntraced(function* (db: SqlClient.SqlClient, previous: string, { id, sandbox }: Opening) {
+  yield* db`DELETE FROM project_directory WHERE project_id = ${previous} AND directory = ${sandbox}`
+  const [copy] = yield* db`SELECT 1 FROM project_directory WHERE project_id = ${previous}`
+  if (copy !== undefined) return
+  yield* db`UPDATE workspace SET project_id = ${id} WHERE project_id = ${previous}`
+  yield* db`
+    DELETE FROM project WHERE id = ${previous} AND NOT EXISTS (SELECT 1 FROM session WHERE project_id = ${previous})`
+})
 
 const sandboxesOf = ({ sandboxes }: Pick<Row, "sandboxes">): ReadonlyArray<string> => JSON.parse(sandboxes)
 

@@ -113,3 +113,22 @@ it.live("leaves a repository without a commit unmarked", () =>
     assert.isFalse(existsSync(join(folder, ".git", "kestrune")))
   }).pipe(provided)
 )
+
+it.live("moves the whole project when its only working tree gets a remote", () =>
+  Effect.gen(function* () {
+    const { db } = yield* Database
+    const paper = newRepository()
+    const first = (yield* open(paper)).project
+    yield* addSession("moved", first.id, paper)
+    yield* db`INSERT INTO workspace (id, type, project_id) VALUES ('w', 'worktree', ${first.id})`
+
+    git(paper, "remote", "add", "origin", "https://example.org/ann/moved.git")
+    const { id } = (yield* open(paper)).project
+    assert.strictEqual(yield* projectOf("moved"), id)
+    assert.deepStrictEqual(yield* db`SELECT project_id FROM workspace WHERE id = 'w'`, [{ project_id: id }])
+    assert.deepStrictEqual(yield* db`SELECT id FROM project WHERE id = ${first.id}`, [])
+    assert.deepStrictEqual(yield* db`SELECT project_id FROM project_directory WHERE directory = ${paper}`, [
+      { project_id: id }
+    ])
+  }).pipe(provided)
+)

@@ -30,7 +30,7 @@ export class Project extends Context.Service<
       const fs = yield* FSUtil
       const git = yield* Git
 
-      const idFile = ({ store }: Repository) => join(store, "kestrune")
+      const idFile = ({ commonDirectory }: Repository) => join(commonDirectory, "kestrune")
 
       const storedID = (repository: Repository) =>
         fs.readFileString(idFile(repository)).pipe(
@@ -45,9 +45,9 @@ export class Project extends Context.Service<
 
       /** Clones agree on their remote. Without one a repository keeps the identifier that is stored in it. */
       const identify = Effect.fnUntraced(function* (repository: Repository, stored: string | undefined) {
-        const remote = normalizeRemote((yield* git.remote(repository)) ?? "")
+        const remote = normalizeRemote((yield* git.remote.get(repository)) ?? "")
         if (remote !== undefined) return Hash.fast(`git-remote:${remote}`)
-        return stored ?? (yield* git.rootCommits(repository))[0] ?? globalID
+        return stored ?? (yield* git.history.rootCommits(repository))[0] ?? globalID
       })
 
       const vanishedSandboxes = Effect.fnUntraced(function* (id: string) {
@@ -58,13 +58,13 @@ export class Project extends Context.Service<
 
       const fromDirectory = Effect.fn("Project.fromDirectory")(function* (directory: string) {
         yield* Effect.logInfo("fromDirectory", { directory })
-        const repository = yield* git.discover(directory)
+        const repository = yield* git.repo.discover(directory)
         const sandbox = repository?.worktree ?? "/"
         const stored = repository && (yield* storedID(repository))
         const id = repository === undefined ? globalID : yield* identify(repository, stored)
         const project = yield* recordOpening(db, {
           id,
-          previous: stored === id ? undefined : stored,
+          previous: stored === id || stored === globalID ? undefined : stored,
           directory,
           sandbox,
           vcs: repository && "git",

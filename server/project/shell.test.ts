@@ -11,7 +11,7 @@ it.each([
   [`printf %s "引号 \\"和\\" \${X:-变量}"`, '引号 "和" 变量']
 ])("runs %j as it stands", (command, expected) => {
   const shell = Shell.acceptable(undefined)
-  assert.strictEqual(execFileSync(shell, Shell.args(shell, command), { encoding: "utf8" }), expected)
+  assert.strictEqual(execFileSync(shell, Shell.plainArgs(shell, command), { encoding: "utf8" }), expected)
 })
 
 describe("acceptable", () => {

@@ -2,6 +2,7 @@
 
 import { accessSync, constants, statSync } from "node:fs"
 import { basename, delimiter, isAbsolute, join } from "node:path"
+import { Path } from "#server/runtime/global.ts"
 
 /** The name by which a shell is known: "bash" for "/usr/bin/bash". */
 const name = (shell: string) =>
@@ -25,10 +26,10 @@ const acceptable = (configured: string | undefined, environment = process.env) =
 }
 
 /** The arguments with which a shell runs one command line as it stands, without start files. */
-const args = (shell: string, command: string) =>
+const plainArgs = (shell: string, command: string) =>
   ps(shell) ? ["-NoLogo", "-NoProfile", "-NonInteractive", "-Command", command] : ["-c", command]
 
-export const Shell = { name, ps, acceptable, args }
+export const Shell = { name, ps, acceptable, plainArgs }
 
 /** They hold passwords and keys: a command could show them to the model, or answer its own asks for permission. */
 const secretNames = ["KESTRUNE_SERVER_PASSWORD", "KESTRUNE_AUTH_CONTENT", "KESTRUNE_CONFIG_CONTENT"]
@@ -44,9 +45,9 @@ export const commandEnvironment = (environment = process.env): NodeJS.ProcessEnv
   return { ...Object.fromEntries(kept), ...(own >= 0 && { PATH: folders.slice(own + 1).join(delimiter) }) }
 }
 
-/** The path of a program, looked up as a shell does it. */
+/** The path of a program, looked up as a shell does it and then among the server's own. */
 export const which = (command: string, environment = process.env) => {
-  const folders = environment["PATH"]?.split(delimiter).filter(isAbsolute) ?? []
+  const folders = [...(environment["PATH"] ?? environment["Path"] ?? "").split(delimiter).filter(isAbsolute), Path.bin]
   return (isAbsolute(command) ? [command] : folders.map((folder) => join(folder, command))).find(isProgram)
 }
 

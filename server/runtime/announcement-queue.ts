@@ -13,8 +13,11 @@ interface Turn {
 /** The turn whose transaction or whose work the current code belongs to. */
 const CurrentTurn = Context.Reference<Turn | undefined>("@kestrune/CurrentTurn", { defaultValue: () => undefined })
 
-/** For another process that holds the write lock; a native wait would stop the event loop. */
-export const whileLocked = Schedule.spaced("100 millis").pipe(Schedule.upTo({ duration: "30 seconds" }))
+/** How to wait for another process that holds the file; a native wait would stop the event loop. */
+export const whileLocked = {
+  while: (error: unknown) => error instanceof SqlError.SqlError && error.reason._tag === "LockTimeoutError",
+  schedule: Schedule.spaced("100 millis").pipe(Schedule.upTo({ duration: "30 seconds" }))
+}
 
 /**
  * With the client alone, the work of a later commit may overtake that of an earlier one. Here a transaction takes its
@@ -53,7 +56,7 @@ export const inCommitOrder = (client: SqlClient.SqlClient): SqlClient.SqlClient 
           return Effect.provideService(body, CurrentTurn, turn)
         })
         return withTransaction(marked).pipe(
-          Effect.retry({ while: (error) => !begun && isLockTimeout(error), schedule: whileLocked }),
+          Effect.retry({ ...whileLocked, while: (error) => !begun && whileLocked.while(error) }),
           Effect.onExit(() => {
             if (!queue.includes(turn)) return Effect.void
             if (turn.work.length === 0) return Effect.sync(() => end(turn))
@@ -65,7 +68,7 @@ export const inCommitOrder = (client: SqlClient.SqlClient): SqlClient.SqlClient 
     afterCommit: <R>(work: Effect.Effect<void, never, R>): Effect.Effect<void, never, R> =>
       Effect.withFiber((fiber) => {
         const turn = fiber.getRef(CurrentTurn)
-        if (turn === undefined || !isOpen(fiber.context)) return afterCommit(work)
+        if (turn === undefined || !isOpen(fiber.context)) return work
         const context = Context.omit(transactionService)(fiber.context) as Context.Context<R>
         return Effect.andThen(
           afterCommit(Effect.sync(() => turn.work.push(Effect.provideContext(work, context)))),
@@ -77,5 +80,3 @@ export const inCommitOrder = (client: SqlClient.SqlClient): SqlClient.SqlClient 
       })
   })
 }
-
-const isLockTimeout = (error: unknown) => error instanceof SqlError.SqlError && error.reason._tag === "LockTimeoutError"

@@ -16,12 +16,10 @@ const isAlive = (pid: string) => {
   }
 }
 
-it.live("gives exit code and outputs, apart or as they come", () =>
+it.live("gives exit code and outputs, and no input to wait for", () =>
   Effect.gen(function* () {
     const apart = yield* sh("echo 输出; echo oops >&2; exit 3")
     assert.deepStrictEqual([apart.exitCode, apart.stdout.toString(), apart.stderr.toString()], [3, "输出\n", "oops\n"])
-    const joined = yield* sh("cat; echo one >&2", { combineOutput: true, stdin: "给定" })
-    assert.deepStrictEqual([joined.stdout.toString(), joined.stderr.toString()], ["给定one\n", ""])
     assert.strictEqual((yield* sh("cat; echo end")).stdout.toString(), "end\n")
   })
 )
@@ -45,7 +43,7 @@ it.live("does not wait for what a command leaves in the background, and ends it"
 
 it.live("ends a command that takes too long, and names it", () =>
   Effect.gen(function* () {
-    const error = yield* Effect.flip(sh("sleep 300", { timeoutMs: 50 }))
+    const error = yield* Effect.flip(sh("sleep 300", { timeout: 50 }))
     assert.strictEqual(error.message, "Command failed: /bin/sh -c 'sleep 300': Timed out")
   })
 )

@@ -1,7 +1,7 @@
 // Programs that the server runs to their end.
 
 import { NodeServices } from "@effect/platform-node"
-import { Context, Effect, Fiber, Layer, type PlatformError, Schema, Stream } from "effect"
+import { Context, type Duration, Effect, Fiber, Layer, type PlatformError, Schema, Stream } from "effect"
 import { ChildProcess, ChildProcessSpawner, CommandLine } from "effect/process"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
@@ -19,18 +19,14 @@ export class AppProcessError extends Schema.TaggedError<AppProcessError>()("AppP
 }
 
 export interface RunOptions {
-  /** Standard output and error output in one, as they arrive. */
-  readonly combineOutput?: boolean
   readonly maxOutputBytes?: number
   readonly maxErrorBytes?: number
-  readonly timeoutMs?: number
-  readonly stdin?: string | Uint8Array
+  readonly timeout?: Duration.Input
 }
 
 export interface RunResult {
   readonly command: string
   readonly exitCode: number
-  /** Standard output; with `combineOutput` both outputs. */
   readonly stdout: Buffer
   readonly stderr: Buffer
   readonly stdoutTruncated: boolean
@@ -58,17 +54,12 @@ export class AppProcess extends Context.Service<
         options: RunOptions = {}
       ) {
         const description = CommandLine.display([command, ...args])
-        const given = options.stdin === undefined ? undefined : Stream.make(Buffer.from(options.stdin))
         const work = Effect.gen(function* () {
           const child = yield* spawn(
-            ChildProcess.make(command, args, {
-              forceKillAfter: "3 seconds",
-              ...commandOptions,
-              stdin: given ?? commandOptions.stdin ?? "ignore"
-            })
+            ChildProcess.make(command, args, { forceKillAfter: "3 seconds", stdin: "ignore", ...commandOptions })
           )
-          const stdout = yield* collect(options.combineOutput ? child.all : child.stdout, options.maxOutputBytes)
-          const stderr = yield* collect(options.combineOutput ? Stream.empty : child.stderr, options.maxErrorBytes)
+          const stdout = yield* collect(child.stdout, options.maxOutputBytes)
+          const stderr = yield* collect(child.stderr, options.maxErrorBytes)
           const exitCode = yield* child.exitCode
           // What the command left running in the background may hold its outputs open.
           yield* Effect.timeoutOption(Fiber.joinAll([stdout.reading, stderr.reading]), "250 millis")
@@ -84,9 +75,9 @@ export class AppProcess extends Context.Service<
           Effect.scoped,
           Effect.mapError((cause) => new AppProcessError({ command: description, cause }))
         )
-        if (options.timeoutMs === undefined) return yield* work
+        if (options.timeout === undefined) return yield* work
         return yield* Effect.timeoutOrElse(work, {
-          duration: options.timeoutMs,
+          duration: options.timeout,
           orElse: () => Effect.fail(new AppProcessError({ command: description, cause: new Error("Timed out") }))
         })
       })

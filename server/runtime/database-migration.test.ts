@@ -123,15 +123,16 @@ describe("a database of an older version", () => {
 })
 
 it.effect.each([
-  ["under their names", "", ""],
+  ["under their names", "DROP TABLE session_input", ""],
+  ["nowhere but in the shape of the tables", "DELETE FROM migration", ""],
   [
     "by an earlier tool, under their names",
-    "DELETE FROM migration; CREATE TABLE old_migrations (name text, created_at integer)",
+    "DELETE FROM migration; DROP TABLE session_input; CREATE TABLE old_migrations (name text, created_at integer)",
     "INSERT INTO old_migrations (name) VALUES ('20260604172448_event_sourced_session_input'), (NULL)"
   ],
   [
     "by an earlier tool, by their time",
-    "DELETE FROM migration; CREATE TABLE old_migrations (created_at integer)",
+    "DELETE FROM migration; DROP TABLE session_input; CREATE TABLE old_migrations (created_at integer)",
     `INSERT INTO old_migrations VALUES (${Date.UTC(2026, 5, 4, 17, 24, 48, 300)}), (5), (NULL)`
   ]
 ])("changes that were made before are not made again when they are recorded %s", ([, ...records]) =>

@@ -31,6 +31,7 @@ export const migrate = (db: Database) =>
     if (found.length > 0 && !found.includes("session")) {
       return yield* Effect.fail(new Error("Database is not empty and has no session table"))
     }
+    yield* refuseForeignTables(db, found)
 
     yield* complete(db, "migration")
     if (found.length > 0) {
@@ -48,6 +49,18 @@ export const migrate = (db: Database) =>
 
 const columnsOf = (db: Database, table: string) =>
   Effect.map(db<{ name: string }>`SELECT name FROM pragma_table_info(${table})`, (rows) => rows.map(({ name }) => name))
+
+/** Other programs have tables of these names too. Every version of ours has had the columns that need a value. */
+const refuseForeignTables = Effect.fnUntraced(function* (db: Database, found: ReadonlyArray<string>) {
+  for (const name of ["session", "project", "message", "part", "todo"] as const) {
+    if (!found.includes(name)) continue
+    const present = yield* columnsOf(db, name)
+    for (const [column, definition] of Object.entries(tables[name].columns)) {
+      if (present.includes(column) || !definition.includes("NOT NULL") || definition.includes("DEFAULT")) continue
+      return yield* Effect.fail(new Error(`Its table ${name} has no column ${column}`))
+    }
+  }
+})
 
 /** Creates a table, or the columns that it lacks. */
 const complete = Effect.fnUntraced(function* (db: Database, name: TableName) {
@@ -69,11 +82,14 @@ const doneBefore = Effect.fnUntraced(function* (db: Database, found: ReadonlyArr
   const formerTable = found.find((name) => name.endsWith("migrations"))
   if (done.length > 0 || formerTable === undefined) return done
   const records = yield* db<{ name?: string | null; created_at?: number | null }>`SELECT * FROM ${db(formerTable)}`
+  if (records.some(({ name }) => name !== undefined)) return records.flatMap(({ name }) => name ?? [])
+
+  const times = records.flatMap(({ created_at: time }) => time ?? [])
   const secondOf = (time: number) => new Date(time).toISOString().replace(/\D/g, "").slice(0, 14)
-  return records.flatMap(({ name, created_at: time }) => {
-    if (name !== undefined) return name ?? []
-    return migrations.flatMap(({ id }) => (time && id.startsWith(`${secondOf(time)}_`) ? id : []))
-  })
+  const known = times.flatMap((time) => migrations.flatMap(({ id }) => (id.startsWith(`${secondOf(time)}_`) ? id : [])))
+  // Some unknown times are versions that are not listed here; nothing but unknown ones is another program's history.
+  if (known.length > 0 || times.length === 0) return known
+  return yield* Effect.fail(new Error(`Legacy migration timestamp ${times[0]} does not match any known migration`))
 })
 
 const countUsage = Effect.fnUntraced(function* (db: Database) {
@@ -97,6 +113,8 @@ const countUsage = Effect.fnUntraced(function* (db: Database) {
 
 /** What was derived from the former event log has no meaning under the present one. */
 const restartEventLog = Effect.fnUntraced(function* (db: Database) {
+  // The records of what was done may be lost or bear other names; the tables tell.
+  if ((yield* columnsOf(db, "session_input")).includes("admitted_seq")) return
   yield* complete(db, "session")
   yield* db`UPDATE session SET workspace_id = NULL`
   for (const table of ["session_input", "session_message", "event", "event_sequence", "workspace"]) {

@@ -24,6 +24,9 @@ const fileWith = (statements: string) => {
   return file
 }
 
+const sessionTable =
+  "CREATE TABLE session (id, project_id, slug, directory, title, version, time_created, time_updated, cost)"
+
 const opened = <A, E>(file: string, use: (db: Database["Service"]["db"]) => Effect.Effect<A, E>) =>
   Database.use(({ db }) => use(db)).pipe(Effect.provide(Database.at(file)))
 
@@ -40,6 +43,18 @@ describe("a new database", () => {
       const server = () => promisify(execFile)(process.execPath, ["--input-type=module", "-e", start, file])
       const outputs = yield* Effect.promise(() => Promise.all([server(), server(), server(), server()]))
       assert.strictEqual(new Set(outputs.map(({ stdout }) => stdout)).size, 1)
+    })
+  )
+
+  it.live("waits for somebody who is looking into the file", () =>
+    Effect.gen(function* () {
+      const file = newFile()
+      const reader = new DatabaseSync(file)
+      reader.exec("BEGIN; SELECT * FROM sqlite_master")
+      const opening = yield* Effect.forkChild(opened(file, (db) => db`SELECT id FROM session`))
+      yield* Effect.sleep("300 millis")
+      reader.close()
+      assert.deepStrictEqual(yield* Fiber.join(opening), [])
     })
   )
 
@@ -61,7 +76,21 @@ describe("a file that is not the server's own", () => {
   it.live.each([
     ["of another program", () => fileWith("CREATE TABLE notes (text)"), "no session table"],
     ["with a log", () => fileWith("PRAGMA journal_mode = WAL; CREATE TABLE notes (text)"), "no session table"],
-    ["with other sessions", () => fileWith("CREATE TABLE session (id); INSERT INTO session VALUES (1)"), "NOT NULL"],
+    ["with other sessions", () => fileWith("CREATE TABLE session (id, cookie)"), "session has no column project_id"],
+    [
+      "with another history",
+      () => fileWith(`${sessionTable}; CREATE TABLE old_migrations AS SELECT 1769552634000 AS created_at`),
+      "Legacy migration timestamp 1769552634000 does not match any known migration"
+    ],
+    // This shows only after most of the tables are made.
+    [
+      "with events that contradict each other",
+      () =>
+        fileWith(`${sessionTable}; CREATE TABLE session_input (id, admitted_seq);
+          CREATE TABLE event (id, aggregate_id, seq, type, data);
+          INSERT INTO event VALUES (1, 's', 0, '', ''), (2, 's', 0, '', '')`),
+      "UNIQUE constraint failed"
+    ],
     ["with text", () => fileOf("Chapter 1. ".repeat(500)), "not a database"]
   ] as const)("is refused and stays as it was: %s", ([, make, reason]) =>
     Effect.gen(function* () {

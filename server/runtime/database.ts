@@ -50,14 +50,14 @@ const open = Effect.fnUntraced(
     if (isFile) yield* Effect.try(() => makeFile(file))
     // The client would turn the write-ahead log on at once, also in a file that is then refused.
     const client = yield* SqliteClient.make({ filename: file, disableWAL: true, busyTimeout: "100 millis" })
-    const db = inCommitOrder(client)
-    yield* db`PRAGMA foreign_keys = ON`
-    yield* migrate(db)
-    yield* Effect.retry(db`PRAGMA journal_mode = WAL`, whileLocked)
+    yield* client`PRAGMA foreign_keys = ON`
+    // Until there is a write-ahead log, a mere reader holds up the commit.
+    yield* Effect.retry(migrate(client), whileLocked)
+    yield* Effect.retry(client`PRAGMA journal_mode = WAL`, whileLocked)
     // What is committed outlives the process; a power cut may take the last moments, never the file.
-    yield* db`PRAGMA synchronous = NORMAL`
+    yield* client`PRAGMA synchronous = NORMAL`
     if (isFile) yield* Effect.try(() => closeToOthers(file))
-    return db
+    return inCommitOrder(client)
   },
   (opening, file) =>
     Effect.mapError(

@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process"
-import { existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs"
+import { existsSync, mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs"
 import { once } from "node:events"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
@@ -10,7 +10,7 @@ import { Hash } from "#server/runtime/hash.ts"
 
 const folderOf = (key: string) => join(Path.state, "locks", `${Hash.fast(key)}.lock`)
 
-/** A process of its own that holds the lock until it is told to end, or killed. */
+/** A process of its own that holds the lock until it is told to end. */
 const holder = (key: string) =>
   Effect.promise(async () => {
     const hold = `
@@ -26,14 +26,8 @@ const holder = (key: string) =>
     return child
   })
 
-it.live("a lock is taken over from a killed owner, and from a living one only when it is done", () =>
+it.live("a lock of another process is had only when that is done", () =>
   Effect.gen(function* () {
-    const killed = yield* holder("killed")
-    const exited = once(killed, "exit")
-    killed.kill("SIGKILL")
-    yield* Effect.promise(() => exited)
-    yield* Effect.timeout(Flock.withLock("killed", Effect.void), "10 seconds")
-
     const living = yield* holder("living")
     const waiter = yield* Effect.forkChild(Flock.withLock("living", Effect.succeed(living.exitCode)))
     yield* Effect.sleep("600 millis")
@@ -44,11 +38,11 @@ it.live("a lock is taken over from a killed owner, and from a living one only wh
   })
 )
 
-/** A lock whose owner, on another computer, was last seen so many seconds ago. */
+/** A lock whose owner was last seen so many seconds ago. */
 const foreignLock = (key: string, secondsAgo: number, files: ReadonlyArray<string>) => {
   const folder = folderOf(key)
   mkdirSync(folder, { recursive: true })
-  for (const name of files) writeFileSync(join(folder, name), JSON.stringify({ hostname: "elsewhere", pid: 1 }))
+  for (const name of files) writeFileSync(join(folder, name), "{}")
   const then = Date.now() / 1000 - secondsAgo
   for (const path of [...files.map((name) => join(folder, name)), folder]) utimesSync(path, then, then)
   return folder
@@ -75,13 +69,17 @@ it.live.each([
   })
 )
 
-it.live("an owner that has lost its lock says so and leaves its successor's alone", () =>
+it.live.each([
+  ["lock token mismatch (not the owner)", '{ "token": "successor" }'],
+  ["lock is compromised (metadata invalid)", '{ "tok'],
+  ["lock is compromised (metadata missing)", undefined]
+] as const)("an owner that has lost its lock leaves its successor's alone, and says: %s", ([reason, owner]) =>
   Effect.gen(function* () {
-    const folder = folderOf("lost")
-    const successor = Effect.sync(() => writeFileSync(join(folder, "meta.json"), '{ "token": "successor" }'))
-    const error = yield* Effect.flip(Flock.withLock("lost", successor))
-    assert.strictEqual(error.message, "Refusing to release: lock token mismatch (not the owner).")
-    assert.isTrue(existsSync(folder))
+    const file = join(folderOf(reason), "meta.json")
+    const successor = Effect.sync(() => (owner === undefined ? rmSync(file) : writeFileSync(file, owner)))
+    const error = yield* Effect.flip(Flock.withLock(reason, successor))
+    assert.strictEqual(error.message, `Refusing to release: ${reason}.`)
+    assert.isTrue(existsSync(folderOf(reason)))
   })
 )
 

@@ -52,14 +52,13 @@ const acquire = Effect.fnUntraced(function* (
 ) {
   yield* attempt(() => mkdirSync(dirname(folder), { recursive: true, mode: 0o700 }))
   let looksAbandoned = false
-  let waitedMs = 0
-  for (let pauseMs = 100; waitedMs < timeoutMs; pauseMs = Math.min(pauseMs * 1.7, 2000)) {
+  const deadline = performance.now() + timeoutMs
+  for (let pauseMs = 100; performance.now() < deadline; pauseMs = Math.min(pauseMs * 1.7, 2000)) {
     const token = yield* attempt(() => claim(folder, looksAbandoned))
     if (token !== undefined) return token
     // It takes a second look to break a lock: after the computer has slept, its owner shows up a moment later.
     looksAbandoned = yield* attempt(() => isAbandoned(folder))
     yield* pause(pauseMs * (0.7 + 0.6 * (yield* Random.next)))
-    waitedMs += pauseMs
   }
   return yield* new FlockError({ message: `Timed out waiting for lock: ${key}` })
 })
@@ -79,9 +78,20 @@ const claim = (folder: string, breakIt: boolean) => {
   }
   const token = randomUUID()
   const owner = { token, pid: process.pid, hostname: hostname(), createdAt: new Date().toISOString() }
-  writeFileSync(join(folder, "heartbeat"), "", { flag: "wx" })
-  writeFileSync(join(folder, "meta.json"), JSON.stringify(owner, null, 2), { flag: "wx" })
+  createInLock(folder, "heartbeat", "")
+  createInLock(folder, "meta.json", JSON.stringify(owner, null, 2))
   return token
+}
+
+/** A lock that cannot be finished, as on a full disk, is taken back: else everybody would wait until it is stale. */
+const createInLock = (folder: string, name: string, text: string) => {
+  try {
+    writeFileSync(join(folder, name), text, { flag: "wx" })
+  } catch (cause) {
+    removeFolder(folder)
+    if (!hasCode(cause, "EEXIST")) throw cause
+    throw new Error(`Lock acquired but ${name} already existed (possible compromise).`, { cause })
+  }
 }
 
 /** One process at a time: a slower one would clear away the lock that the first one's successor has just taken. */
@@ -99,44 +109,43 @@ const clearAbandoned = (folder: string) => {
 }
 
 const release = (folder: string, token: string) => {
+  assertOwner(folder, token)
+  // Looked at again once nobody else can reach it, so that a successor's lock is never deleted.
   const aside = `${folder}.${token}`
-  if (ownerOf(folder)?.["token"] === token) {
-    // Looked at again once nobody else can reach it, so that a successor's lock is never deleted.
-    renameSync(folder, aside)
-    if (ownerOf(aside)?.["token"] === token) return removeFolder(aside)
+  renameSync(folder, aside)
+  try {
+    assertOwner(aside, token)
+  } catch (error) {
     renameSync(aside, folder)
+    throw error
   }
+  removeFolder(aside)
+}
+
+const assertOwner = (folder: string, token: string) => {
+  const owner = readOwner(folder)
+  if (isRecord(owner) && owner["token"] === token) return
   throw new Error("Refusing to release: lock token mismatch (not the owner).")
 }
 
-const isAbandoned = (folder: string) => {
-  const owner = ownerOf(folder)
-  if (owner?.["hostname"] === hostname() && !isRunning(Number(owner["pid"]))) return true
-  return isStale(join(folder, "heartbeat"), join(folder, "meta.json"), folder)
+const readOwner = (folder: string): unknown => {
+  try {
+    return JSON.parse(readFileSync(join(folder, "meta.json"), "utf8"))
+  } catch (cause) {
+    const isMissing = hasCode(cause, "ENOENT") || hasCode(cause, "ENOTDIR")
+    if (!isMissing && !(cause instanceof SyntaxError)) throw cause
+    throw new Error(`Refusing to release: lock is compromised (metadata ${isMissing ? "missing" : "invalid"}).`, {
+      cause
+    })
+  }
 }
+
+const isAbandoned = (folder: string) => isStale(join(folder, "heartbeat"), join(folder, "meta.json"), folder)
 
 /** Judged by the first of the files that is there. */
 const isStale = (...files: ReadonlyArray<string>) => {
   const file = files.map((path) => statSync(path, { throwIfNoEntry: false })).find((stat) => stat !== undefined)
   return file !== undefined && Date.now() - file.mtimeMs > staleMs
-}
-
-/** Nothing as long as the owner has not written its name, or when the lock is gone. */
-const ownerOf = (folder: string) => {
-  try {
-    const owner: unknown = JSON.parse(readFileSync(join(folder, "meta.json"), "utf8"))
-    return isRecord(owner) ? owner : undefined
-  } catch {
-    return undefined
-  }
-}
-
-const isRunning = (pid: number) => {
-  try {
-    return process.kill(pid, 0)
-  } catch (error) {
-    return !hasCode(error, "ESRCH")
-  }
 }
 
 const makeFolder = (folder: string) => {

@@ -127,7 +127,7 @@ describe("a listener", () => {
     }).pipe(Effect.provide(storage))
   )
 
-  it.effect("that fails keeps neither the publisher nor other listeners from going on, until it is removed", () =>
+  it.effect("that fails undoes no stored event and keeps it from nobody, but fails a live one", () =>
     Effect.gen(function* () {
       const events = yield* EventV2
       const calls: Array<string> = []
@@ -140,11 +140,11 @@ describe("a listener", () => {
         )
       const stop = yield* listen("broken", Effect.die(new Error("broken")))
       yield* listen("sound", Effect.void)
-      yield* events.publish(Event.FileEdited, { file: "a" })
+      assert.strictEqual((yield* Effect.exit(events.publish(Event.FileEdited, { file: "a" })))._tag, "Failure")
       yield* events.publish(Event.MessageRemoved, removed("m"))
       yield* stop
       yield* events.publish(Event.FileEdited, { file: "b" })
-      assert.deepStrictEqual(calls, ["broken", "sound", "broken", "sound", "sound"])
+      assert.deepStrictEqual(calls, ["broken", "broken", "sound", "sound"])
     }).pipe(Effect.provide(storage))
   )
 })

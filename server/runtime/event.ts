@@ -3,7 +3,6 @@
 import { Cause, Context, Effect, Layer, Schema } from "effect"
 import { type EventData, type EventDefinition, versionedType } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
-import { type JsonRecord } from "#common/json.ts"
 import { Database } from "#server/runtime/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
@@ -15,7 +14,6 @@ export interface EventLocation {
 
 export interface PublishedEvent<Data = unknown> {
   readonly id: string
-  readonly metadata?: JsonRecord
   readonly type: string
   readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
   readonly location?: EventLocation
@@ -23,8 +21,6 @@ export interface PublishedEvent<Data = unknown> {
 }
 
 export interface PublishOptions {
-  readonly id?: string
-  readonly metadata?: JsonRecord
   readonly location?: EventLocation
 }
 
@@ -49,6 +45,12 @@ export interface EventBus {
   readonly remove: (aggregateID: string) => Effect.Effect<void>
 }
 
+/** A defect: the event does not fit its definition. */
+class InvalidDurableEvent extends Schema.TaggedError<InvalidDurableEvent>()("EventV2.InvalidDurableEvent", {
+  type: Schema.String,
+  message: Schema.String
+}) {}
+
 type Listener = (event: PublishedEvent) => Effect.Effect<void>
 type Projector = (event: PublishedEvent<any>) => Effect.Effect<void>
 
@@ -60,14 +62,17 @@ export class EventV2 extends Context.Service<EventV2, EventBus>()("@kestrune/Eve
       const projectors = new Map<string, ReadonlyArray<Projector>>()
       let listeners: ReadonlyArray<Listener> = []
 
+      /** What is stored has happened, whatever a listener makes of it. A live event fails with its listener. */
       const tell = (event: PublishedEvent) => (listener: Listener) =>
-        Effect.catchCause(listener(event), (cause) =>
-          Effect.logError("Event listener failed", {
-            eventID: event.id,
-            eventType: event.type,
-            cause: Cause.pretty(cause)
-          })
-        )
+        event.durable === undefined
+          ? listener(event)
+          : Effect.catchCause(listener(event), (cause) =>
+              Effect.logError("Event listener failed", {
+                eventID: event.id,
+                eventType: event.type,
+                cause: Cause.pretty(cause)
+              })
+            )
       /** Outside of a transaction that is at once. */
       const announce = (event: PublishedEvent) =>
         db.afterCommit(Effect.suspend(() => Effect.forEach(listeners, tell(event), { discard: true })))
@@ -100,7 +105,8 @@ export class EventV2 extends Context.Service<EventV2, EventBus>()("@kestrune/Eve
             if (durable === undefined) return Effect.as(announce(event), event)
             const aggregateID = (data as Record<string, unknown>)[durable.aggregate]
             if (typeof aggregateID !== "string") {
-              return Effect.die(new Error(`Expected string aggregate field ${durable.aggregate}`))
+              const message = `Expected string aggregate field ${durable.aggregate}`
+              return Effect.die(new InvalidDurableEvent({ type, message }))
             }
             return Effect.orDie(store(event, aggregateID, durable.version, toJson(definition, data)))
           }).pipe(Effect.uninterruptible),

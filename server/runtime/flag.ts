@@ -12,6 +12,7 @@ export const Flag = {
   KESTRUNE_MODELS_URL: process.env["KESTRUNE_MODELS_URL"],
   KESTRUNE_SERVER_PASSWORD: process.env["KESTRUNE_SERVER_PASSWORD"],
   KESTRUNE_SERVER_USERNAME: process.env["KESTRUNE_SERVER_USERNAME"],
+  KESTRUNE_WORKSPACE_ID: process.env["KESTRUNE_WORKSPACE_ID"],
 
   // The rest is read on every access.
   get KESTRUNE_CONFIG_DIR() {

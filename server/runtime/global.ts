@@ -23,16 +23,14 @@ export const Path = {
   state: base("XDG_STATE_HOME", ".local", "state"),
   /** All users of a computer share the system's folder for temporary files. */
   tmp: join(tmpdir(), `${application}-${process.getuid?.() ?? "user"}`),
+  /** Programs that the server keeps for itself. */
+  bin: join(cache, "bin"),
   log: join(data, "log"),
   /** Tool outputs that were too long for the model. */
   toolOutput: join(data, "tool-output")
 }
 
 // The data folder holds conversations and credentials: nobody else looks into it.
-for (const directory of [Path.data, Path.state, Path.config, Path.cache, Path.tmp, Path.log]) {
-  try {
-    mkdirSync(directory, { recursive: true, mode: 0o700 })
-  } catch {
-    // Whoever needs the folder will say what is wrong with it; the server can do without some of them.
-  }
+for (const directory of [Path.data, Path.state, Path.config, Path.bin, Path.tmp, Path.log]) {
+  mkdirSync(directory, { recursive: true, mode: 0o700 })
 }

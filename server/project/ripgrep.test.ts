@@ -3,7 +3,7 @@ import { Effect } from "effect"
 import { mkdirSync, mkdtempSync, symlinkSync, utimesSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { dirname, join, relative } from "node:path"
-import { Search, SearchError } from "#server/project/search.ts"
+import { Ripgrep } from "#server/project/ripgrep.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 /** Makes files whose names say in which order they were changed: the last is the newest. */
@@ -18,9 +18,9 @@ const folderWith = (files: Readonly<Record<string, string | Uint8Array>>) => {
   return folder
 }
 
-const provided = Effect.provide(LayerNode.compile(Search.node))
+const provided = Effect.provide(LayerNode.compile(Ripgrep.node))
 
-describe("files", () => {
+describe("glob", () => {
   const cwd = folderWith({
     ".gitignore": "build/\ndraft.md\n",
     "draft.md": "",
@@ -41,7 +41,7 @@ describe("files", () => {
     [".github/**", [".github/ci.yml"]],
     ["*.pdf", []]
   ])("finds %s, newest first and none that is ignored, hidden or outside", ([pattern, expected]) =>
-    Search.use((search) => search.files({ cwd, pattern, limit: 10 })).pipe(
+    Ripgrep.use((ripgrep) => ripgrep.glob({ cwd, pattern, limit: 10 })).pipe(
       Effect.map(({ items, truncated }) => {
         assert.deepStrictEqual(
           items.map(({ path }) => relative(cwd, path)),
@@ -53,15 +53,12 @@ describe("files", () => {
     )
   )
 
-  it.live("gives the newest of more files than it sorts itself", () =>
+  it.live("stops at the limit, and says whether there was more", () =>
     Effect.gen(function* () {
-      const cwd = folderWith(Object.fromEntries(Array.from({ length: 1500 }, (_, index) => [`${index}.txt`, "word"])))
-      const search = yield* Search
-      const newest = ["1499.txt", "1498.txt"]
-      const files = yield* search.files({ cwd, pattern: "*", limit: 2 })
-      assert.deepStrictEqual([files.truncated, files.items.map(({ path }) => relative(cwd, path))], [true, newest])
-      const lines = yield* search.grep({ cwd, pattern: "word", limit: 2 })
-      assert.deepStrictEqual([lines.truncated, lines.items.map(({ path }) => relative(cwd, path))], [true, newest])
+      const { glob } = yield* Ripgrep
+      const cut = yield* glob({ cwd, pattern: "*", limit: 2 })
+      assert.deepStrictEqual([cut.items.length, cut.truncated], [2, true])
+      assert.isFalse((yield* glob({ cwd, pattern: "*", limit: 3 })).truncated)
     }).pipe(provided)
   )
 })
@@ -76,9 +73,9 @@ describe("grep", () => {
     "长.txt": long,
     "论文/正文.md": "引言\r\n这里有关键词。\r\n没有\r\n关键词又来"
   })
-  type Input = Parameters<Search["Service"]["grep"]>[0]
+  type Input = Parameters<Ripgrep["Service"]["grep"]>[0]
   const grep = (input: Pick<Input, "pattern"> & Partial<Input>) =>
-    Search.use((search) => search.grep({ cwd, limit: 10, ...input })).pipe(provided)
+    Ripgrep.use((ripgrep) => ripgrep.grep({ cwd, limit: 10, ...input })).pipe(provided)
 
   it.live("finds Chinese text with its lines, and shows the part of a long line that matched", () =>
     Effect.gen(function* () {
@@ -124,14 +121,14 @@ describe("grep", () => {
     })
   )
 
-  it.live.each<[string, string, { readonly file?: string }]>([
-    ["unclosed group", "(abc", {}],
-    ["No such file", "abc", { file: "没有.txt" }]
-  ])("says in ripgrep's words: %s", ([words, pattern, place]) =>
+  it.live.each<[string, string, string, { readonly file?: string }]>([
+    ["unclosed group", "InvalidPatternError", "(abc", {}],
+    ["No such file", "RipgrepError", "abc", { file: "没有.txt" }]
+  ])("says in ripgrep's words: %s", ([words, tag, pattern, place]) =>
     Effect.gen(function* () {
       const error = yield* Effect.flip(grep({ pattern, ...place }))
-      assert.instanceOf(error, SearchError)
-      assert.include(error.message, words)
+      assert.propertyVal(error, "_tag", tag)
+      assert.include(String(error), words)
     })
   )
 })

@@ -32,6 +32,7 @@ it.each([
   [model("@ai-sdk/openai", "gpt-5-pro"), openai],
   [model("@ai-sdk/openai", "gpt-5-chat-latest"), openai],
   [model(compatible, "gpt-5", "kestrune-x"), { reasoningEffort: "medium", promptCacheKey: "ses", ...summary }],
+  [model("@ai-sdk/github-copilot", "gpt-5.1"), { store: false, reasoningEffort: "medium", reasoningSummary: "auto" }],
   [model("@ai-sdk/anthropic", "claude-opus-5"), {}],
   [model("@ai-sdk/anthropic", "glm-5"), { toolStreaming: false }],
   [
@@ -56,6 +57,14 @@ it("leaves the cache key to the user", () => {
   assert.deepStrictEqual([keyOf("@ai-sdk/openai", false), keyOf(compatible, true)], [undefined, "ses"])
 })
 
+it.each([
+  ["gpt-5.4", { ...openai, reasoningEffort: "medium" }],
+  ["gpt-5.5", openai]
+])("asks %s at Azure's chat address for no more than it takes there", (id, expected) => {
+  const call = { model: model("@ai-sdk/azure", id), sessionID: "ses", providerOptions: { useCompletionUrls: true } }
+  assert.deepStrictEqual(options(call), expected)
+})
+
 const bound = { type: "adaptive", blockBinding: { prefixMismatchBehavior: "drop_block" } }
 
 it.each([
@@ -64,6 +73,7 @@ it.each([
   [model("@ai-sdk/openai", "gpt-4"), { store: false }, { openai: { store: false } }],
   [model("@ai-sdk/anthropic", "claude-opus-5-1"), {}, { anthropic: { thinking: bound } }],
   [model("@ai-sdk/anthropic", "claude-opus-5-2-mythos"), {}, { anthropic: { thinking: bound } }],
+  [model("@ai-sdk/amazon-bedrock", "us.anthropic.claude-opus-5-1"), {}, { bedrock: { reasoningConfig: bound } }],
   [model("@ai-sdk/anthropic", "claude-mythos-5-1"), {}, { anthropic: {} }],
   [model("@ai-sdk/anthropic", "claude-opus-5"), {}, { anthropic: {} }],
   [

@@ -4,32 +4,33 @@
 import type { JSONObject, SharedV4ProviderOptions } from "@ai-sdk/provider"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { type ProviderModel } from "#common/provider.ts"
-import { openaiCompatible } from "#server/provider/catalox-record.ts"
+import { mergeRecords } from "#server/llm/merge-records.ts"
+import { isServedBy, sdkKey } from "#server/provider/package.ts"
 
 type Rows = ReadonlyArray<readonly [test: RegExp, value: number | undefined]>
 
 /** Gemini 2.5, 3, 3.1 and 3.5 Flash, but not its lite edition. */
-const tunedGemini = /gemini-(2[.-]5|3-(flash|pro)|3[.-]1|3[.-]5-flash(?!-lite))([.-]|$)/
-const legacyGemini = /gemini-((flash|pro)-)?[12]([.-]|$)/i
+const GEMINI_MODELS_WITH_SAMPLING_DEFAULTS = /gemini-(2[.-]5|3-(flash|pro)|3[.-]1|3[.-]5-flash(?!-lite))([.-]|$)/
+const GEMINI_LEGACY_RE = /gemini-((flash|pro)-)?[12]([.-]|$)/i
 
 const temperatures: Rows = [
   [/north-mini-code/, 1],
   [/claude/, undefined],
-  [tunedGemini, 1],
+  [GEMINI_MODELS_WITH_SAMPLING_DEFAULTS, 1],
   [/gemini/, undefined],
   [/glm-4\.[67]|minimax-m2/, 1],
-  [/kimi-k2([.p]|-5|.*thinking)/, 1],
+  [/kimi-k2([.p]|-5|.*thinking)|thinking.*kimi-k2/, 1],
   [/kimi-k2/, 0.6]
 ]
 const topPs: Rows = [
-  [tunedGemini, 0.95],
+  [GEMINI_MODELS_WITH_SAMPLING_DEFAULTS, 0.95],
   [/gemini/, undefined],
   [/minimax-m2|kimi-k2[.p-]5|deepseek-v4-flash[-:]0731/, 0.95]
 ]
 const topKs: Rows = [
   [/minimax-m2(\.|5|1)/, 40],
   [/minimax-m2/, 20],
-  [tunedGemini, 64]
+  [GEMINI_MODELS_WITH_SAMPLING_DEFAULTS, 64]
 ]
 
 const pick = (rows: Rows, { api }: ProviderModel) => rows.find(([test]) => test.test(api.id.toLowerCase()))?.[1]
@@ -52,107 +53,134 @@ interface Call {
 export const options = (call: Call): JsonRecord =>
   Object.assign({}, ...rules.map(([applies, settings]) => applies(call) && settings(call)))
 
-const encryptedReasoning = { include: ["reasoning.encrypted_content"] }
+const INCLUDE_ENCRYPTED_REASONING = ["reasoning.encrypted_content"]
+const summarized = { reasoningSummary: "auto", include: INCLUDE_ENCRYPTED_REASONING }
 
 /** Every rule that applies adds its settings, over those of the rules before it. */
 const rules: ReadonlyArray<readonly [applies: (call: Call) => boolean, settings: (call: Call) => JsonRecord]> = [
-  [({ model }) => isAnthropic(model) && !model.api.id.includes("claude"), () => ({ toolStreaming: false })],
-  [({ model }) => isOpenAI(model) || model.providerID === "openai", () => ({ store: false })],
+  [({ model }) => isServedBy(model, "anthropic") && !model.api.id.includes("claude"), () => ({ toolStreaming: false })],
+  [
+    ({ model }) => isServedBy(model, "openai", "copilot", "azure") || model.providerID === "openai",
+    () => ({ store: false })
+  ],
+  [
+    ({ model }) => isServedBy(model, "openrouter"),
+    ({ model: { api } }) => ({
+      usage: { include: true },
+      ...(/gemini/i.test(api.id) && !isLegacyGemini(api.id) && { reasoning: { effort: "high" } })
+    })
+  ],
   [
     ({ model: { providerID, api } }) =>
       providerID === "baseten" || (providerID === "kestrune" && ["kimi-k2-thinking", "glm-4.6"].includes(api.id)),
     () => ({ chat_template_args: { enable_thinking: true } })
   ],
   [
-    ({ model }) => isCompatible(model) && /zai|zhipuai/.test(model.providerID),
+    ({ model }) => isServedBy(model, "compatible") && /zai|zhipuai/.test(model.providerID),
     () => ({ thinking: { type: "enabled", clear_thinking: false } })
   ],
+  [({ model }) => isServedBy(model, "openai") && model.providerID === "meta", () => summarized],
   [
-    ({ model }) => isOpenAI(model) && model.providerID === "meta",
-    () => ({ reasoningSummary: "auto", ...encryptedReasoning })
-  ],
-  [
-    ({ model }) => model.api.npm === "@ai-sdk/google" && model.capabilities.reasoning,
+    ({ model }) => isServedBy(model, "google") && model.capabilities.reasoning,
     ({ model }) => ({
-      thinkingConfig: { includeThoughts: true, ...(!legacyGemini.test(model.api.id) && { thinkingLevel: "high" }) }
+      thinkingConfig: { includeThoughts: true, ...(!isLegacyGemini(model.api.id) && { thinkingLevel: "high" }) }
     })
   ],
-  [({ model }) => isAnthropic(model) && /minimax-m3/i.test(model.api.id), () => ({ thinking: { type: "adaptive" } })],
   [
-    ({ model }) => isAnthropic(model) && isKimiFamily(model) && model.capabilities.reasoning,
+    ({ model }) => isServedBy(model, "anthropic") && /minimax-m3/i.test(model.api.id),
+    () => ({ thinking: { type: "adaptive" } })
+  ],
+  [
+    ({ model }) => isServedBy(model, "anthropic") && isKimiFamily(model) && model.capabilities.reasoning,
     () => ({ thinking: { type: "adaptive", display: "summarized" }, effort: "high" })
   ],
   [
     ({ model }) =>
-      isCompatible(model) &&
+      isServedBy(model, "compatible") &&
       model.providerID === "alibaba-cn" &&
       model.capabilities.reasoning &&
       !/kimi-k2-thinking/i.test(model.api.id),
     () => ({ enable_thinking: true })
   ],
   [
-    ({ model, providerOptions: { setCacheKey } }) => setCacheKey === true || (setCacheKey !== false && isOpenAI(model)),
+    ({ model, providerOptions: { setCacheKey } }) =>
+      setCacheKey === true || (setCacheKey !== false && isServedBy(model, "openai", "azure")),
     ({ sessionID }) => ({ promptCacheKey: sessionID })
   ],
-  [({ model }) => isGPT5(model) && !isPro(model), () => ({ reasoningEffort: "medium" })],
+  [(call) => isAzureChat(call) && !isGPT55OrNewer(call.model.api.id), () => ({ reasoningEffort: "medium" })],
   [
-    ({ model }) => isGPT5(model) && !isPro(model) && isOpenAI(model),
-    () => ({ reasoningSummary: "auto", ...encryptedReasoning })
+    (call) => hasGPT5Defaults(call) && !call.model.api.id.includes("gpt-5-pro"),
+    ({ model }) => ({
+      reasoningEffort: "medium",
+      ...(isServedBy(model, "azure", "copilot") && { reasoningSummary: "auto" }),
+      ...(isServedBy(model, "openai") && summarized)
+    })
   ],
   [
-    ({ model }) => isOpenAI(model) && model.api.id.includes("gpt-5.") && !/codex|-chat/.test(model.api.id),
+    ({ model }) => isServedBy(model, "openai") && model.api.id.includes("gpt-5.") && !/codex|-chat/.test(model.api.id),
     () => ({ textVerbosity: "low" })
   ],
   [
-    ({ model, providerOptions: { setCacheKey } }) =>
-      isGPT5(model) && model.providerID.startsWith("kestrune") && setCacheKey !== false,
-    ({ sessionID }) => ({ promptCacheKey: sessionID, reasoningSummary: "auto", ...encryptedReasoning })
+    (call) =>
+      hasGPT5Defaults(call) &&
+      call.model.providerID.startsWith("kestrune") &&
+      call.providerOptions["setCacheKey"] !== false,
+    ({ sessionID }) => ({ promptCacheKey: sessionID, ...summarized })
   ]
 ]
 
-const isOpenAI = ({ api }: ProviderModel) => api.npm === "@ai-sdk/openai"
-const isAnthropic = ({ api }: ProviderModel) => api.npm === "@ai-sdk/anthropic"
-const isCompatible = ({ api }: ProviderModel) => api.npm === openaiCompatible
-const isGPT5 = ({ api }: ProviderModel) => api.id.includes("gpt-5") && !api.id.includes("gpt-5-chat")
-const isPro = ({ api }: ProviderModel) => api.id.includes("gpt-5-pro")
-const isKimiFamily = ({ providerID, api }: ProviderModel) =>
-  /kimi|moonshot/i.test(`${providerID} ${api.id} ${URL.parse(api.url)?.hostname}`)
+const isLegacyGemini = (id: string) => GEMINI_LEGACY_RE.test(id)
 
-/** The settings of side work such as a title, which needs no deep thought. */
-export const smallOptions = ({ providerID, api }: ProviderModel): JsonRecord => {
-  if (providerID === "openai" || api.npm === "@ai-sdk/openai") return { store: false }
-  const isRouted = providerID === "openrouter" || providerID === "llmgateway"
-  return isRouted && api.id.includes("google") ? { reasoning: { enabled: false } } : {}
+const isKimiFamily = ({ providerID, api }: ProviderModel) =>
+  /kimi|moonshot/i.test(`${providerID} ${api.id}`) || /api\.(kimi\.com|moonshot\.(ai|cn)|moonshotai\.cn)/i.test(api.url)
+
+const isAzureChat = ({ model, providerOptions }: Call) =>
+  isServedBy(model, "azure") && Boolean(providerOptions["useCompletionUrls"])
+
+const isGPT55OrNewer = (id: string) => {
+  const [, major = 0, minor = 0] = /gpt-(\d+)\.(\d+)/.exec(id)?.map(Number) ?? []
+  return major > 5 || (major === 5 && minor >= 5)
 }
 
-const keys: Partial<Record<string, string>> = {
-  "@ai-sdk/openai": "openai",
-  "@ai-sdk/anthropic": "anthropic",
-  "@ai-sdk/google": "google"
+const hasGPT5Defaults = (call: Call) => /gpt-5(?!-chat)/.test(call.model.api.id) && !isAzureChat(call)
+
+/** The settings of side work such as a title, which needs no deep thought: the first variant is the lightest. */
+export const smallOptions = (model: ProviderModel): JsonRecord => {
+  const { providerID, api, variants } = model
+  const [lightest = {}] = Object.values(variants)
+  if (providerID === "openai" || isServedBy(model, "openai", "copilot")) return mergeRecords({ store: false }, lightest)
+  if (Object.keys(lightest).length > 0) return lightest
+  if (providerID === "venice") return { veniceParameters: { disableThinking: true } }
+  const isRouted = providerID === "openrouter" || providerID === "llmgateway"
+  return isRouted && api.id.includes("google") ? { reasoning: { enabled: false } } : {}
 }
 
 /** Files the settings under the key that the model's package reads. */
 export const providerOptions = (model: ProviderModel, settings: JsonRecord): SharedV4ProviderOptions => {
   const { api, capabilities, providerID } = model
   const thinks = capabilities.reasoning || "reasoningEffort" in settings || "reasoningSummary" in settings
-  const key = keys[api.npm] ?? providerID.split(".")[0] ?? providerID
-  if (isAnthropic(model)) return { [key]: anthropicBlockBinding(api.id, settings) as JSONObject }
-  return { [key]: { ...settings, ...(isOpenAI(model) && thinks && { forceReasoning: true }) } as JSONObject }
+  const isForced = thinks && isServedBy(model, "openai", "azure")
+  const filed = (
+    isForced ? { ...settings, forceReasoning: true } : anthropicBlockBinding(model, settings)
+  ) as JSONObject
+  if (isServedBy(model, "azure")) return { openai: filed, azure: filed }
+  const ownName = isServedBy(model, "compatible") ? providerID.replace(/\..*/s, "") : providerID
+  return { [sdkKey(api.npm) ?? ownName]: filed }
 }
 
+const ANTHROPIC_BLOCK_BINDING = { prefixMismatchBehavior: "drop_block" }
+
 /** Newer Claude models tie their thinking to what stood before it, and refuse it after a change unless told to drop it. */
-const anthropicBlockBinding = (id: string, settings: JsonRecord): JsonRecord => {
-  const thinking = isRecord(settings["thinking"]) ? settings["thinking"] : undefined
-  if (thinking?.["blockBinding"] === false) {
-    const { blockBinding: _, ...rest } = thinking
-    const { thinking: __, ...others } = settings
-    return Object.keys(rest).length > 0 ? { ...others, thinking: rest } : others
-  }
-  const { type, blockBinding } = thinking ?? { type: "adaptive" }
-  if (!anthropicBindsThinking(id) || blockBinding !== undefined || (type !== "adaptive" && type !== "enabled")) {
-    return settings
-  }
-  return { ...settings, thinking: { ...thinking, type, blockBinding: { prefixMismatchBehavior: "drop_block" } } }
+const anthropicBlockBinding = (model: ProviderModel, settings: JsonRecord): JsonRecord => {
+  if (!isServedBy(model, "anthropic", "bedrock")) return settings
+  const name = isServedBy(model, "bedrock") ? "reasoningConfig" : "thinking"
+  const { [name]: given, ...others } = settings
+  const { blockBinding, ...thinking } = isRecord(given) ? given : ({ type: "adaptive" } as JsonRecord)
+  if (blockBinding === false) return Object.keys(thinking).length > 0 ? { ...others, [name]: thinking } : others
+
+  const isOn = thinking["type"] === "adaptive" || thinking["type"] === "enabled"
+  if (!isOn || blockBinding !== undefined || !anthropicBindsThinking(model.api.id)) return settings
+  return { ...others, [name]: { ...thinking, blockBinding: ANTHROPIC_BLOCK_BINDING } }
 }
 
 const claudeVersion = /claude-(?:([a-z]+)-)?(\d+)(?:[.-](\d{1,2}))?(?:-([a-z]+))?(?:[.@-]|$)/i

@@ -3,13 +3,19 @@
 import { Option, Schema } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { type ProviderCost, type ProviderInfo, type ProviderModalities, type ProviderModel } from "#common/provider.ts"
+import { isServedBy, Package } from "#server/provider/package.ts"
 
 const text = Schema.String
 const number = Schema.Finite
 const flag = Schema.optionalKey(Schema.Boolean)
 const optional = Schema.optionalKey
 
-const prices = { input: number, output: number, cache_read: optional(number), cache_write: optional(number) }
+const prices = {
+  input: optional(number),
+  output: optional(number),
+  cache_read: optional(number),
+  cache_write: optional(number)
+}
 const FeedCost = Schema.Struct({
   ...prices,
   tiers: optional(
@@ -78,8 +84,6 @@ const collect = <A>(record: JsonRecord, read: (value: unknown) => Option.Option<
     Object.entries(record).flatMap(([key, value]) => Option.toArray(read(value)).map((known) => [key, known]))
   )
 
-export const openaiCompatible = "@ai-sdk/openai-compatible"
-
 export const fromCataloxProvider = (provider: FeedProvider): ProviderInfo => ({
   id: provider.id,
   name: provider.name,
@@ -102,12 +106,12 @@ export const fromCataloxModel = (provider: Omit<FeedProvider, "models">, model: 
   api: {
     id: model.id,
     url: model.provider?.api ?? provider.api ?? "",
-    npm: model.provider?.npm ?? provider.npm ?? openaiCompatible
+    npm: cloudflareGatewayNpm(provider.id, model.id) ?? model.provider?.npm ?? provider.npm ?? Package.compatible
   },
   status: model.status ?? "active",
   headers: {},
   options: {},
-  cost: costOf(model.cost),
+  cost: cost(model.cost),
   limit: model.limit,
   capabilities: {
     temperature: model.temperature ?? false,
@@ -122,45 +126,41 @@ export const fromCataloxModel = (provider: Omit<FeedProvider, "models">, model: 
   variants: {}
 })
 
+/** This gateway passes these makers' own protocols through. */
+const cloudflareGatewayNpm = (providerID: string, modelID: string) => {
+  if (providerID !== "cloudflare-ai-gateway") return undefined
+  if (modelID.startsWith("openai/")) return Package.openai
+  return modelID.startsWith("anthropic/") ? Package.anthropic : undefined
+}
+
 /** Each mode of a model, such as a faster one, is offered as a model of its own. */
 const modesOf = (base: ProviderModel, model: FeedModel): ReadonlyArray<ProviderModel> =>
-  Object.entries(model.experimental?.modes ?? {}).map(([name, { cost, provider }]) => ({
+  Object.entries(model.experimental?.modes ?? {}).map(([name, { cost: prices, provider }]) => ({
     ...base,
     id: `${model.id}-${name}`,
     name: `${model.name} ${name.charAt(0).toUpperCase()}${name.slice(1)}`,
-    cost: cost === undefined ? base.cost : { ...base.cost, ...costOf(cost) },
+    cost: prices === undefined ? base.cost : { ...base.cost, ...cost(prices) },
     headers: provider?.headers ?? base.headers,
     options: provider?.body === undefined ? base.options : modeOptions(base, provider.body)
   }))
 
 /** Request fields of a mode, under the names that the toolkit gives them. */
-const modeOptions = ({ api }: ProviderModel, body: JsonRecord): JsonRecord =>
+const modeOptions = (model: ProviderModel, body: JsonRecord): JsonRecord =>
   Object.fromEntries(
     Object.entries(body).map(([name, value]) => {
-      if (
-        api.npm === "@ai-sdk/openai" &&
-        name === "reasoning" &&
-        isRecord(value) &&
-        typeof value["mode"] === "string"
-      ) {
-        return ["reasoningMode", value["mode"]]
-      }
+      const mode = name === "reasoning" && isRecord(value) ? value["mode"] : undefined
+      if (typeof mode === "string" && isServedBy(model, "openai")) return ["reasoningMode", mode]
       return [name.replace(/_([a-z])/g, (_, letter: string) => letter.toUpperCase()), value]
     })
   )
 
-const costOf = (cost: FeedCost = { input: 0, output: 0 }): ProviderCost => ({
-  ...pricesOf(cost),
-  ...(cost.tiers !== undefined && { tiers: cost.tiers.map(({ tier, ...prices }) => ({ ...pricesOf(prices), tier })) }),
-  ...(cost.context_over_200k !== undefined && { experimentalOver200K: pricesOf(cost.context_over_200k) })
+const cost = ({ tiers, context_over_200k: over200K, ...base }: FeedCost = {}): ProviderCost => ({
+  ...pricesOf(base),
+  ...(tiers !== undefined && { tiers: tiers.map(({ tier, ...prices }) => ({ ...pricesOf(prices), tier })) }),
+  ...(over200K !== undefined && { experimentalOver200K: pricesOf(over200K) })
 })
 
-const pricesOf = ({
-  input,
-  output,
-  cache_read = 0,
-  cache_write = 0
-}: Omit<FeedCost, "tiers" | "context_over_200k">) => ({
+const pricesOf = ({ input = 0, output = 0, cache_read = 0, cache_write = 0 }: FeedCost) => ({
   input,
   output,
   cache: { read: cache_read, write: cache_write }

@@ -1,6 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
-import { readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs"
+import { existsSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs"
 import { createServer } from "node:http"
 import { type AddressInfo } from "node:net"
 import { tmpdir } from "node:os"
@@ -75,6 +75,23 @@ it.live("does without a catalogue that cannot be had, and asks again", () =>
       catalogue.status = 200
       assert.containsAllKeys(yield* get(), ["first"])
     }).pipe(Effect.provide(Layer.fresh(Catalox.layerWith({ url }))), Effect.provide(FSUtil.layer))
+  }).pipe(Effect.scoped)
+)
+
+it.live("throws a torn cache away, and does not insist where there is no catalogue", () =>
+  Effect.gen(function* () {
+    const catalogue = yield* startCatalogue
+    const { url } = catalogue
+    writeFileSync(cacheFile(url), '{"first":')
+    assert.deepStrictEqual(yield* known({ url, isOffline: true }), [])
+    assert.isFalse(existsSync(cacheFile(url)))
+
+    catalogue.status = 404
+    yield* Catalox.use(({ refresh }) => refresh()).pipe(
+      Effect.provide(Layer.fresh(Catalox.layerWith({ url, isOffline: true }))),
+      Effect.provide(FSUtil.layer)
+    )
+    assert.strictEqual(catalogue.requests, 1)
   }).pipe(Effect.scoped)
 )
 

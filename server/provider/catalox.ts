@@ -1,7 +1,7 @@
 // The public catalogue of models: fetched from the address that the user names, kept in a file, renewed every hour.
 
 import { join } from "node:path"
-import { Clock, Context, Effect, Layer, Schedule, Semaphore } from "effect"
+import { Clock, Context, Data, Effect, Layer, Schedule, Semaphore } from "effect"
 import { type Feed, readFeed } from "#server/provider/catalox-record.ts"
 import { send } from "#server/provider/http.ts"
 import { Flock } from "#server/runtime/directory-lock.ts"
@@ -55,17 +55,22 @@ export class Catalox extends Context.Service<
           return feed
         })
 
+        /** Only our own file is thrown away when it makes no sense. */
+        const readCache = (file: string) =>
+          Effect.flatMap(fs.readFileString(file), (text) =>
+            Effect.tapError(parse(text), () => Effect.ignore(fs.remove(file)))
+          )
+
         const load = Effect.gen(function* () {
-          for (const file of [path, cacheFile]) {
-            if (file === undefined) continue
-            const feed = yield* Effect.option(read(file))
-            if (feed._tag === "Some") return feed.value
-          }
+          const kept =
+            path !== undefined ? read(path) : cacheFile !== undefined ? readCache(cacheFile) : Effect.undefined
+          const feed = yield* Effect.orElseSucceed(kept, () => undefined)
+          if (feed !== undefined) return feed
           if (path !== undefined) yield* Effect.logWarning("the model catalogue cannot be read", { path })
           if (url === undefined || cacheFile === undefined || isOffline) return {}
           // Another process may have fetched it while this one waited.
           const fetched = Effect.catch(read(cacheFile), () => fetchAndWrite(url, cacheFile))
-          return yield* Effect.timeout(Flock.withLock(lockKey(cacheFile), fetched), "15 seconds")
+          return yield* Effect.timeout(Flock.withLock(lockKey(cacheFile), fetched), firstLoadMs)
         })
 
         const get = Effect.fn("Catalox.populate")(
@@ -80,10 +85,11 @@ export class Catalox extends Context.Service<
           if (url === undefined || cacheFile === undefined || (yield* isFresh(cacheFile))) return
           const renewed = Effect.gen(function* () {
             if (!(yield* isFresh(cacheFile))) yield* fetchAndWrite(url, cacheFile)
-            known = undefined
           })
-          yield* Effect.catch(Flock.withLock(lockKey(cacheFile), renewed), logFailure)
-        })
+          yield* Flock.withLock(lockKey(cacheFile), renewed)
+          // A load that is under way may have read the old file.
+          yield* loading.withPermit(Effect.sync(() => (known = undefined)))
+        }, Effect.catch(logFailure))
 
         if (url !== undefined && !isOffline) {
           yield* Effect.forkScoped(Effect.repeat(refresh(), Schedule.spaced("60 minutes")))
@@ -100,6 +106,8 @@ export class Catalox extends Context.Service<
 }
 
 const freshMs = 5 * 60_000
+/** The first prompt waits for it, and configured providers work without it. */
+const firstLoadMs = 15_000
 
 const lockKey = (file: string) => `catalox:${file}`
 
@@ -107,18 +115,26 @@ const parse = (text: string) => Effect.try({ try: () => readFeed(text), catch: (
 
 const logFailure = (error: unknown) => Effect.logError("Failed to fetch catalox", { error: errorMessage(error) })
 
+class FetchError extends Data.TaggedError("Catalox.FetchError")<{
+  readonly message: string
+  readonly status?: number
+}> {}
+
+const isTransient = ({ status }: FetchError) =>
+  status === undefined || status === 408 || status === 429 || status >= 500
+
 const fetchApi = Effect.fn("Catalox.fetchApi")(
   function* (address: string) {
-    return yield* Effect.tryPromise({
+    const headers = { "user-agent": `kestrune/${channel}/${version}/${Flag.KESTRUNE_CLIENT}` }
+    const { ok, status, text } = yield* Effect.tryPromise({
       try: async (signal) => {
-        const agent = `kestrune/${channel}/${version}/${Flag.KESTRUNE_CLIENT}`
-        const response = await send(`${address}/api.json`, { signal, headers: { "user-agent": agent } })
-        if (!response.ok) throw new Error(`${address} answered ${response.status}`)
-        return await response.text()
+        const response = await send(`${address}/api.json`, { signal, headers })
+        return { ok: response.ok, status: response.status, text: await response.text() }
       },
-      catch: (error) => error
+      catch: (error) => new FetchError({ message: errorMessage(error) })
     })
+    return ok ? text : yield* new FetchError({ message: `The catalogue answered ${status}`, status })
   },
-  Effect.retry({ times: 2, schedule: Schedule.jittered(Schedule.exponential("200 millis")) }),
+  Effect.retry({ times: 2, while: isTransient, schedule: Schedule.jittered(Schedule.exponential("200 millis")) }),
   Effect.timeout("10 seconds")
 )

@@ -11,9 +11,8 @@ export class ModelNotFoundError extends Schema.TaggedError<ModelNotFoundError>()
   cause: Schema.optionalKey(Schema.Defect())
 }) {
   override get message() {
-    const reason = this.cause instanceof Error ? ` ${this.cause.message}` : ""
     const hint = this.suggestions?.length ? ` Did you mean: ${this.suggestions.join(", ")}?` : ""
-    return `Model not found: ${this.providerID}/${this.modelID}.${reason}${hint}`
+    return `Model not found: ${this.providerID}/${this.modelID}.${hint}`
   }
 }
 

@@ -2,19 +2,25 @@
 
 import type { LanguageModelV4 } from "@ai-sdk/provider"
 import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
-import { openaiCompatible } from "#server/provider/catalox-record.ts"
 import { limitedFetch } from "#server/provider/http.ts"
+import { isServedBy, Package } from "#server/provider/package.ts"
+import { Hash } from "#server/runtime/hash.ts"
 
-type Factory = (settings: any) => { readonly languageModel: (id: string) => LanguageModelV4 }
-
-const factories: Partial<Record<string, () => Promise<Factory>>> = {
-  [openaiCompatible]: async () => (await import("@ai-sdk/openai-compatible")).createOpenAICompatible,
-  "@ai-sdk/openai": async () => (await import("@ai-sdk/openai")).createOpenAI,
-  "@ai-sdk/anthropic": async () => (await import("@ai-sdk/anthropic")).createAnthropic,
-  "@ai-sdk/google": async () => (await import("@ai-sdk/google")).createGoogle
+/** A provider's client, which makes the language models. */
+export interface SDK {
+  readonly languageModel: (id: string) => LanguageModelV4
+  readonly responses?: (id: string) => LanguageModelV4
 }
 
-export const isBuiltIn = (npm: string) => Object.hasOwn(factories, npm)
+const factories = new Map<string, () => Promise<(settings: any) => SDK>>([
+  [Package.compatible, async () => (await import("@ai-sdk/openai-compatible")).createOpenAICompatible],
+  [Package.openai, async () => (await import("@ai-sdk/openai")).createOpenAI],
+  [Package.anthropic, async () => (await import("@ai-sdk/anthropic")).createAnthropic],
+  [Package.google, async () => (await import("@ai-sdk/google")).createGoogle],
+  [Package.copilot, async () => (await import("#server/provider/compatible/sdk.ts")).createOpenaiCompatible]
+])
+
+export const isBuiltIn = (npm: string) => factories.has(npm)
 
 /** Where a model is found, and how we prove who we are. */
 export const accessTo = (
@@ -23,7 +29,7 @@ export const accessTo = (
   environment: NodeJS.ProcessEnv
 ) => {
   const baseURL = fillIn(`${options["baseURL"] || api.url}`, environment)
-  if (api.npm === openaiCompatible && baseURL === "") {
+  if (api.npm === Package.compatible && baseURL === "") {
     throw new Error(`"options.baseURL" of the provider "${id}" is missing`)
   }
   const apiKey = options["apiKey"] || key
@@ -34,28 +40,36 @@ export const accessTo = (
   }
 }
 
+/** Models with the same settings share one client, which is kept in `known`. */
 export const makeLanguageModel = async (
   provider: ProviderInfo,
   model: ProviderModel,
-  environment: NodeJS.ProcessEnv
+  environment: NodeJS.ProcessEnv,
+  known: Map<string, SDK>
 ): Promise<LanguageModelV4> => {
-  const { id, options } = provider
-  const { api } = model
-  const factory = factories[api.npm]
-  if (factory === undefined) {
-    const known = Object.keys(factories).join(", ")
-    throw new Error(`The package "${api.npm}" is not part of this program. There are: ${known}`)
+  const { npm } = model.api
+  const load = factories.get(npm)
+  if (load === undefined) {
+    throw new Error(`The package "${npm}" is not part of this program. There are: ${[...factories.keys()].join(", ")}`)
   }
-  const access = accessTo(provider, model, environment)
-  const create = await factory()
-  return create({
-    ...options,
-    ...access,
-    fetch: limitedFetch(options),
+  const options = {
     // The other packages have names of their own, under which they file what they want to see again.
-    ...(api.npm === openaiCompatible && { name: id, includeUsage: options["includeUsage"] !== false })
-  }).languageModel(api.id)
+    ...(isServedBy(model, "compatible", "copilot") && { name: provider.id, includeUsage: true }),
+    ...provider.options,
+    ...accessTo(provider, model, environment)
+  }
+  const key = Hash.fast(JSON.stringify({ providerID: provider.id, npm, options }))
+  const sdk = known.get(key) ?? (await load())({ ...options, fetch: limitedFetch(provider.options) })
+  known.set(key, sdk)
+  const responses = isServedBy(model, "copilot") && speaksResponses(model) ? sdk.responses : undefined
+  return responses?.(model.api.id) ?? sdk.languageModel(model.api.id)
 }
+
+/** Of the two protocols that one server offers, the newer GPT models are to be had in Responses only. */
+const speaksResponses = ({ api: { id, endpoint } }: ProviderModel) =>
+  endpoint === undefined
+    ? Number(/^gpt-(\d+)/.exec(id)?.[1]) >= 5 && !id.startsWith("gpt-5-mini")
+    : endpoint === "responses"
 
 /** Replaces "${NAME}" by the environment's value, where there is one. */
 const fillIn = (url: string, environment: NodeJS.ProcessEnv) =>

@@ -32,13 +32,13 @@ describe("what a model cannot read", () => {
     const output = { type: "text" as const, value: "\ud83e" }
     const told = message(
       [
-        { role: "user", content: [empty] },
+        { role: "user", content: [empty, { type: "image", image: "data:image/png;base64," }] },
         { role: "tool", content: [{ type: "tool-result", toolCallId: "c", toolName: "read", output }] }
       ],
       sees,
       {}
     )
-    assert.include(JSON.stringify(told[0]), "empty or corrupted")
+    assert.match(JSON.stringify(told[0]), /(empty or corrupted.*){2}/)
     assert.include(JSON.stringify(told[1]), "\ufffd")
   })
 })
@@ -87,6 +87,8 @@ it("sends no identifiers that the provider would not know", () => {
   const forgotten = { openai: { reasoningEncryptedContent: "x" } }
   assert.deepStrictEqual(told("@ai-sdk/openai", "gpt-5")[0].providerOptions, forgotten)
   assert.deepStrictEqual(told("@ai-sdk/openai", "gpt-5", { store: true })[0].providerOptions, { openai })
+  const [renamed] = message(said, model("@ai-sdk/azure", "gpt-5", "openai"), {})[0]!.content as Array<any>
+  assert.deepStrictEqual(renamed.providerOptions, { azure: forgotten.openai })
   assert.strictEqual(told("@ai-sdk/openai", "gpt-5")[1].toolCallId, "functions.read:0")
   assert.strictEqual(told("@ai-sdk/anthropic", "claude-5")[1].toolCallId, "functions_read_0")
 })

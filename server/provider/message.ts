@@ -1,48 +1,51 @@
 // Fits a conversation to the model that is about to read it.
 
 import type { SharedV4ProviderOptions } from "@ai-sdk/provider"
-import type { FilePart, ModelMessage, TextPart, ToolResultPart } from "ai"
+import type { FilePart, ImagePart, ModelMessage, TextPart, ToolResultPart } from "ai"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { type ProviderModalities, type ProviderModel } from "#common/provider.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
+import { isServedBy, sdkKey } from "#server/provider/package.ts"
 
-/** `options` are the call's own settings, before they are filed under the provider's key. */
-export const message = (messages: ReadonlyArray<ModelMessage>, model: ProviderModel, options: JsonRecord) => {
-  const readable = messages.map((message) => mapParts(message, (part) => fitPart(part, model, message.role)))
-  const marked = cachesPrompts(model, options) ? applyCaching(readable, model) : readable
-  // The provider keeps no responses that these could refer to.
-  const forgets = model.api.npm === "@ai-sdk/openai" && options["store"] !== true
-  return forgets ? marked.map((message) => mapProviderOptions(message, withoutItemID)) : marked
-}
-
+type Messages = ReadonlyArray<ModelMessage>
 type Part = Exclude<ModelMessage["content"], string>[number]
 
-/** Content that is a plain text counts as one part. */
-const mapParts = (message: ModelMessage, change: (part: Part) => Part): ModelMessage => {
-  const content =
-    typeof message.content === "string"
-      ? (change({ type: "text", text: message.content }) as TextPart).text
-      : message.content.map(change)
-  return { ...message, content } as ModelMessage
+/** `options` are the call's own settings, before they are filed under the provider's key. */
+export const message = (messages: Messages, model: ProviderModel, options: JsonRecord): Messages => {
+  let fitted = normalizeMessages(unsupportedParts(messages, model), model)
+  if (cachesPrompts(model, options)) fitted = applyCaching(fitted, model)
+
+  const key = sdkKey(model.api.npm)
+  if (key === undefined) return fitted
+  if (key !== model.providerID) fitted = mapProviderOptions(fitted, renamed(model.providerID, key))
+  // The provider keeps no responses that these could refer to.
+  const forgets = isServedBy(model, "openai", "azure", "copilot") && options["store"] !== true
+  return forgets ? mapProviderOptions(fitted, withoutItemID(key)) : fitted
 }
 
-const fitPart = (part: Part, model: ProviderModel, role: ModelMessage["role"]): Part => {
-  if (part.type === "file" && role === "user") return readableFile(part, model)
-  if (part.type === "text") return { ...part, text: part.text.toWellFormed() }
-  if (part.type === "tool-call") return { ...part, toolCallId: acceptedCallID(part.toolCallId, model) }
-  if (part.type !== "tool-result") return part
-  return { ...part, toolCallId: acceptedCallID(part.toolCallId, model), output: wellFormedOutput(part.output) }
-}
+/** Whether the model reads a marked beginning of the conversation from its cache. */
+export const cachesPrompts = (model: ProviderModel, options: JsonRecord) =>
+  isClaude(model) && !(isServedBy(model, "anthropic") && "cacheControl" in options)
+
+const isClaude = (model: ProviderModel) =>
+  isServedBy(model, "anthropic") ||
+  ["anthropic", "google-vertex-anthropic"].includes(model.providerID) ||
+  /anthropic|claude/.test(`${model.id} ${model.api.id}`)
 
 /** What the model can't read becomes a sentence that lets it tell the user so. */
-const readableFile = (part: FilePart, { capabilities }: ProviderModel): FilePart | TextPart => {
-  const { mediaType, filename } = part
-  const modality = mimeToModality(mediaType)
-  if (modality === "image" && isRecord(part.data) && part.data["data"] === "") {
+const unsupportedParts = (messages: Messages, model: ProviderModel): Messages =>
+  messages.map((message) => {
+    if (message.role !== "user" || typeof message.content === "string") return message
+    return { ...message, content: message.content.map((part) => (part.type === "text" ? part : readable(part, model))) }
+  })
+
+const readable = (part: FilePart | ImagePart, { capabilities }: ProviderModel): FilePart | ImagePart | TextPart => {
+  const modality = part.type === "image" ? "image" : mimeToModality(part.mediaType)
+  if (modality === "image" && isEmpty(part.type === "image" ? part.image : part.data)) {
     return { type: "text", text: "ERROR: Image file is empty or corrupted. Please provide a valid image." }
   }
   if (modality === undefined || capabilities.input[modality]) return part
-  const name = filename ? `"${filename}"` : modality
+  const name = part.type === "file" && part.filename ? `"${part.filename}"` : modality
   const text = `ERROR: Cannot read ${name} (this model does not support ${modality} input). Inform the user.`
   return { type: "text", text }
 }
@@ -53,62 +56,96 @@ const mimeToModality = (mime: string): keyof ProviderModalities | undefined => {
   return kind === "text" || kind === "image" || kind === "audio" || kind === "video" ? kind : undefined
 }
 
-/** A text that was cut inside a character makes some providers refuse the whole request. */
-const wellFormedOutput = (output: ToolResultPart["output"]): ToolResultPart["output"] => {
-  if (output.type === "text" || output.type === "error-text") return { ...output, value: output.value.toWellFormed() }
+const isEmpty = (data: unknown): boolean =>
+  typeof data === "string" ? /^(data:[^;]+;base64,)?$/.test(data) : isRecord(data) && isEmpty(data["data"])
+
+/** Mends the details over which providers refuse a whole request. */
+const normalizeMessages = (messages: Messages, model: ProviderModel): Messages => {
+  // Claude refuses identifiers that other models gave their calls earlier in the conversation.
+  const acceptedID = isClaude(model) ? (id: string) => id.replace(/[^\w-]/g, "_") : (id: string) => id
+  const normalize = (part: Part): Part => {
+    if (part.type === "text") return { ...part, text: sanitizeSurrogates(part.text) }
+    if (part.type === "tool-call") return { ...part, toolCallId: acceptedID(part.toolCallId) }
+    if (part.type !== "tool-result") return part
+    return { ...part, toolCallId: acceptedID(part.toolCallId), output: sanitizeToolResultOutput(part.output) }
+  }
+  return messages.map((message) =>
+    typeof message.content === "string"
+      ? ({ ...message, content: sanitizeSurrogates(message.content) } as ModelMessage)
+      : mapParts(message, normalize)
+  )
+}
+
+/** A text can have been cut inside a character. */
+const sanitizeSurrogates = (text: string) => text.toWellFormed()
+
+const sanitizeToolResultOutput = (output: ToolResultPart["output"]): ToolResultPart["output"] => {
+  if (output.type === "text" || output.type === "error-text")
+    return { ...output, value: sanitizeSurrogates(output.value) }
   if (output.type !== "content") return output
-  const value = output.value.map((item) => (item.type === "text" ? { ...item, text: item.text.toWellFormed() } : item))
-  return { ...output, value }
+  return {
+    ...output,
+    value: output.value.map((item) => (item.type === "text" ? { ...item, text: sanitizeSurrogates(item.text) } : item))
+  }
 }
 
-/** Claude refuses identifiers that other models gave their calls earlier in the conversation. */
-const acceptedCallID = (id: string, model: ProviderModel) => (isClaude(model) ? id.replace(/[^\w-]/g, "_") : id)
-
-const isClaude = ({ id, providerID, api }: ProviderModel) =>
-  api.npm === "@ai-sdk/anthropic" ||
-  providerID === "anthropic" ||
-  [id, api.id].some((name) => name.includes("anthropic") || name.includes("claude"))
-
-/** Whether the model reads a marked beginning of the conversation from its cache. */
-export const cachesPrompts = (model: ProviderModel, options: JsonRecord) =>
-  isClaude(model) && !(model.api.npm === "@ai-sdk/anthropic" && "cacheControl" in options)
-
-const cacheMark = {
-  anthropic: { cacheControl: { type: "ephemeral" } },
-  openaiCompatible: { cache_control: { type: "ephemeral" } }
-}
-
-/** Marks the first two system messages and the last two others. */
-const applyCaching = (messages: ReadonlyArray<ModelMessage>, { providerID }: ProviderModel) => {
+/** Marks the first two system messages and the last two others: providers take four marks at most. */
+const applyCaching = (messages: Messages, model: ProviderModel): Messages => {
   const system = messages.filter(({ role }) => role === "system").slice(0, 2)
   const others = messages.filter(({ role }) => role !== "system").slice(-2)
   const targets = new Set([...system, ...others])
+  const marksMessages = /^anthropic$|bedrock/.test(model.providerID) || isServedBy(model, "bedrock")
   return messages.map((message) => {
     if (!targets.has(message)) return message
     const last = typeof message.content === "string" ? undefined : message.content.at(-1)
-    if (providerID === "anthropic" || last === undefined) return mark(message)
+    if (marksMessages || last === undefined || isApproval(last)) return mark(message)
     return mapParts(message, (part) => (part === last ? mark(part) : part))
   })
 }
 
-const mark = <T extends object>(target: T): T => {
-  const known =
-    "providerOptions" in target ? (target.providerOptions as SharedV4ProviderOptions | undefined) : undefined
-  return { ...target, providerOptions: mergeRecords(known ?? {}, cacheMark) }
+const ephemeral = { type: "ephemeral" }
+/** In the words of every package at once. */
+const cacheMark = {
+  anthropic: { cacheControl: ephemeral },
+  openrouter: { cacheControl: ephemeral },
+  bedrock: { cachePoint: { type: "default" } },
+  openaiCompatible: { cache_control: ephemeral },
+  copilot: { copilot_cache_control: ephemeral },
+  alibaba: { cacheControl: ephemeral }
 }
 
-const withoutItemID = (options: SharedV4ProviderOptions) => {
-  const { itemId: _, ...openai } = options["openai"] ?? {}
-  return "openai" in options ? { ...options, openai } : options
+const mark = <T extends object>(target: T): T => ({
+  ...target,
+  providerOptions: mergeRecords(optionsOf(target) ?? {}, cacheMark)
+})
+
+type Transform = (options: SharedV4ProviderOptions) => SharedV4ProviderOptions
+
+const renamed =
+  (from: string, to: string): Transform =>
+  (options) => {
+    const { [from]: settings, ...others } = options
+    return settings === undefined ? options : { ...others, [to]: settings }
+  }
+
+const withoutItemID =
+  (key: string): Transform =>
+  (options) => {
+    const { itemId, ...settings } = options[key] ?? {}
+    return itemId === undefined ? options : { ...options, [key]: settings }
+  }
+
+const mapProviderOptions = (messages: Messages, transform: Transform): Messages => {
+  const changed = <T extends object>(target: T): T => {
+    const options = optionsOf(target)
+    return options === undefined ? target : { ...target, providerOptions: transform(options) }
+  }
+  return messages.map((message) => changed(mapParts(message, (part) => (isApproval(part) ? part : changed(part)))))
 }
 
-const mapProviderOptions = (
-  message: ModelMessage,
-  change: (options: SharedV4ProviderOptions) => SharedV4ProviderOptions
-): ModelMessage => {
-  const changed = <T extends object>(target: T): T =>
-    "providerOptions" in target && target.providerOptions !== undefined
-      ? { ...target, providerOptions: change(target.providerOptions as SharedV4ProviderOptions) }
-      : target
-  return changed(mapParts(message, changed))
-}
+const mapParts = (message: ModelMessage, change: (part: Part) => Part): ModelMessage =>
+  typeof message.content === "string" ? message : ({ ...message, content: message.content.map(change) } as ModelMessage)
+
+const optionsOf = (target: object) => (target as { readonly providerOptions?: SharedV4ProviderOptions }).providerOptions
+
+const isApproval = ({ type }: Part) => type === "tool-approval-request" || type === "tool-approval-response"

@@ -31,12 +31,30 @@ export const defaultModelIDs = (providers: Readonly<Record<string, ProviderInfo>
 const smallFamilies = "claude-haiku gemini-flash-lite gemini-flash gpt-nano gpt-mini glm-flash qwen-flash".split(" ")
 
 /** A provider's model for side work such as titles. */
-export const smallModel = ({ id, models }: ProviderInfo): ProviderModel | undefined => {
+export const smallModel = ({ id, models, options }: ProviderInfo): ProviderModel | undefined => {
+  // There, only the models that the customer has deployed can be called.
+  if (id === "azure" || id === "azure-cognitive-services") return undefined
   const newestFirst = Object.values(models).toSorted(
     (one, other) => descending(one.release_date, other.release_date) || descending(one.id, other.id)
   )
-  const families = id.startsWith("kestrune") ? ["gpt-nano"] : smallFamilies
-  return families.flatMap((family) => newestFirst.find((model) => model.family === family) ?? [])[0]
+  for (const family of smallFamiliesOf(id)) {
+    const members = newestFirst.filter((model) => model.family === family)
+    const chosen = id === "amazon-bedrock" ? reachableFrom(`${options["region"]}`, members) : members[0]
+    if (chosen !== undefined) return chosen
+  }
+  return undefined
+}
+
+const smallFamiliesOf = (providerID: string) => {
+  if (providerID.startsWith("kestrune")) return ["gpt-nano"]
+  return providerID.startsWith("github-copilot") ? ["gpt-mini", ...smallFamilies] : smallFamilies
+}
+
+/** The first word of a Bedrock model's id can say where it may be called from. */
+const reachableFrom = (region: string, models: ReadonlyArray<ProviderModel>) => {
+  const placeOf = ({ id }: ProviderModel) => /^(global|us|eu)\./.exec(id)?.[1]
+  const places = ["global", region.split("-")[0], undefined]
+  return places.flatMap((place) => models.filter((model) => placeOf(model) === place))[0]
 }
 
 /** At most three models that a misspelt name may stand for. */

@@ -12,11 +12,11 @@ import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
 import { openAI } from "#server/llm/facade/openai.ts"
 import { type LLMRequest, type Model } from "#server/llm/model.ts"
 import { Fetch } from "#server/llm/transport/transport.ts"
-import { openaiCompatible } from "#server/provider/catalox-record.ts"
 import { limitedFetch } from "#server/provider/http.ts"
 import { accessTo } from "#server/provider/language-model.ts"
 import { type ModelCall } from "#server/provider/model-call.ts"
 import { nativeMessage } from "#server/provider/native-message.ts"
+import { Package } from "#server/provider/package.ts"
 
 interface Access {
   readonly provider: string
@@ -26,7 +26,7 @@ interface Access {
 }
 
 const facades: Partial<Record<string, (id: string, access: Access) => Model>> = {
-  [openaiCompatible]: (id, access) => openAICompatible(id, { baseURL: "", ...access }),
+  [Package.compatible]: (id, access) => openAICompatible(id, { baseURL: "", ...access }),
   "@ai-sdk/anthropic": anthropic,
   "@ai-sdk/google": google,
   "@ai-sdk/openai": openAI.responses
@@ -53,7 +53,7 @@ export const nativeSupport = (
   if (strange !== undefined) return unsupported(`the option "${strange}" is for the package ${api.npm}`)
   const access = accessTo(provider, model, environment)
   // The packages look for a key in places of their own, and know how to say that there is none.
-  if (api.npm !== openaiCompatible && access.apiKey === undefined) return unsupported("API key is not configured")
+  if (api.npm !== Package.compatible && access.apiKey === undefined) return unsupported("API key is not configured")
   return { type: "supported", model: facade(api.id, { provider: providerID, ...access }) }
 }
 

@@ -15,7 +15,8 @@ describe("a built-in package", () => {
     ["@ai-sdk/openai-compatible", "authorization", "Bearer k-1"],
     ["@ai-sdk/openai", "authorization", "Bearer k-1"],
     ["@ai-sdk/anthropic", "x-api-key", "k-1"],
-    ["@ai-sdk/google", "x-goog-api-key", "k-1"]
+    ["@ai-sdk/google", "x-goog-api-key", "k-1"],
+    ["@ai-sdk/github-copilot", "authorization", "Bearer k-1"]
   ] as const
   it.live.each(cases)("reaches its provider: %s", ([npm, header, value]) =>
     Effect.gen(function* () {
@@ -49,6 +50,7 @@ it.live("says what is wrong with a provider that cannot be used", () =>
     assert.match((yield* failure("strange")).message, /"strange" cannot be used: The package "some-package" is not/)
     assert.match((yield* failure("homeless")).message, /"homeless" cannot be used: "options.baseURL"/)
     assert.strictEqual((yield* failure("homless")).message, "Model not found: homless/m1. Did you mean: homeless?")
+    assert.strictEqual((yield* failure("constructor")).message, "Model not found: constructor/m1.")
   }).pipe(
     withProvider({
       provider: { strange: { npm: "some-package", models: { m1: {} } }, homeless: { models: { m1: {} } } }
@@ -70,11 +72,8 @@ it.live("takes the model that the user named, used last, or has", () =>
     assert.strictEqual(yield* model({ provider: { empty: {} } }), "NoModelsError")
 
     mkdirSync(Path.state, { recursive: true })
-    const recent = [
-      { providerID: "gone", modelID: "m" },
-      { providerID: "a", modelID: "gpt-5" }
-    ]
+    const recent = [{ providerID: "gone", modelID: "m" }, { providerID: 7 }, { providerID: "a", modelID: "gpt-5" }]
     writeFileSync(join(Path.state, "model.json"), JSON.stringify({ recent }))
-    assert.deepStrictEqual(yield* model({ provider }), recent[1])
+    assert.deepStrictEqual(yield* model({ provider }), { providerID: "a", modelID: "gpt-5" })
   }).pipe(Effect.ensuring(Effect.sync(() => rmSync(join(Path.state, "model.json"), { force: true }))))
 )

@@ -8,12 +8,13 @@ import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
 import { Auth } from "#server/config/auth.ts"
 import { Config } from "#server/config/config.ts"
 import { parseModel } from "#server/config/model-ref.ts"
+import { Plugin } from "#server/config/plugin.ts"
 import { Catalox } from "#server/provider/catalox.ts"
 import { fromCataloxProvider } from "#server/provider/catalox-record.ts"
 import { InitError, ModelNotFoundError, NoModelsError, NoProvidersError } from "#server/provider/error.ts"
-import { makeLanguageModel } from "#server/provider/language-model.ts"
+import { makeLanguageModel, type SDK } from "#server/provider/language-model.ts"
 import { fuzzyMatches, modelSuggestions, smallModel, sort } from "#server/provider/model-choice.ts"
-import { usableProviders } from "#server/provider/registry.ts"
+import { toPublicInfo, usableProviders } from "#server/provider/registry.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 import { perInstance } from "#server/runtime/instance.ts"
@@ -41,6 +42,7 @@ export class Provider extends Context.Service<
       const config = yield* Config
       const catalox = yield* Catalox
       const fs = yield* FSUtil
+      const plugin = yield* Plugin
       const { enableExperimentalModels } = yield* RuntimeFlags
 
       const state = yield* perInstance(
@@ -56,26 +58,21 @@ export class Provider extends Context.Service<
           const catalog = Object.fromEntries(
             Object.entries(feed).map(([id, known]) => [id, fromCataloxProvider(known)])
           )
-          return { providers, catalog, languages: new Map<string, LanguageModelV4>() }
+          return { providers, catalog, models: new Map<string, LanguageModelV4>(), sdk: new Map<string, SDK>() }
         })
       )
 
       const getModel = Effect.fn("Provider.getModel")(function* (providerID: string, modelID: string) {
         const { providers, catalog } = yield* state
-        const provider = providers[providerID]
-        const known = catalog[providerID]
-        const model = provider?.models[modelID]
+        const provider = own(providers, providerID)
+        const known = own(catalog, providerID)
+        const model = own(provider?.models, modelID)
         if (model !== undefined) return model
 
         const missing = { providerID, modelID }
         if (provider === undefined && known === undefined) {
           const suggestions = fuzzyMatches(Object.keys({ ...catalog, ...providers }), providerID)
           return yield* new ModelNotFoundError({ ...missing, suggestions })
-        }
-        if (provider === undefined && known?.models[modelID] !== undefined) {
-          const hint = known.env.length > 0 ? `; it takes its key from ${known.env.join(" or ")}` : ""
-          const cause = new Error(`The provider "${providerID}" is not connected${hint}.`)
-          return yield* new ModelNotFoundError({ ...missing, cause })
         }
         const [suggestions = []] = [provider, known]
           .map((candidate) => modelSuggestions(candidate, modelID, enableExperimentalModels))
@@ -84,19 +81,19 @@ export class Provider extends Context.Service<
       })
 
       const getLanguage = Effect.fn("Provider.getLanguage")(function* (model: ProviderModel) {
-        const { providers, languages } = yield* state
+        const { providers, models, sdk } = yield* state
         const key = `${model.providerID}/${model.id}`
-        const made = languages.get(key)
+        const made = models.get(key)
         if (made !== undefined) return made
 
         const { providerID } = model
         const provider = providers[providerID]
         if (provider === undefined) return yield* new ModelNotFoundError({ providerID, modelID: model.id })
         const language = yield* Effect.tryPromise({
-          try: () => makeLanguageModel(provider, model, process.env),
+          try: () => makeLanguageModel(provider, model, process.env, sdk),
           catch: (cause) => new InitError({ providerID, cause })
         })
-        languages.set(key, language)
+        models.set(key, language)
         return language
       })
 
@@ -106,14 +103,21 @@ export class Provider extends Context.Service<
           const named = parseModel(small_model)
           return yield* Effect.orElseSucceed(getModel(named.providerID, named.modelID), () => undefined)
         }
-        const provider = (yield* state).providers[providerID]
-        return provider && smallModel(provider)
+        const provider = own((yield* state).providers, providerID)
+        if (provider === undefined) return undefined
+        const input = { provider: toPublicInfo(provider) }
+        const { model } = yield* plugin.trigger<{ model?: ProviderModel }>(
+          "experimental.provider.small_model",
+          input,
+          {}
+        )
+        return model ?? smallModel(provider)
       })
 
       /** What the user's other clients have used last. */
       const recentModels = fs.readFileString(join(Path.state, "model.json")).pipe(
         Effect.flatMap(decodeRecent),
-        Effect.map(({ recent }) => recent),
+        Effect.map(({ recent }) => recent.filter(isModelRef)),
         Effect.orElseSucceed(() => [])
       )
 
@@ -122,12 +126,12 @@ export class Provider extends Context.Service<
         if (model !== undefined) return parseModel(model)
 
         const { providers } = yield* state
-        const recent = (yield* recentModels).find(({ providerID, modelID }) => providers[providerID]?.models[modelID])
-        if (recent !== undefined) return recent
+        for (const { providerID, modelID } of yield* recentModels) {
+          if (own(own(providers, providerID)?.models, modelID) !== undefined) return { providerID, modelID }
+        }
 
         const named = Object.keys(configured)
-        const offered = Object.values(providers).filter(({ id }) => named.length === 0 || named.includes(id))
-        const provider = offered.find(({ models }) => Object.keys(models).length > 0) ?? offered[0]
+        const provider = Object.values(providers).find(({ id }) => named.length === 0 || named.includes(id))
         if (provider === undefined) return yield* new NoProvidersError()
         const [first] = sort(Object.values(provider.models))
         if (first === undefined) return yield* new NoModelsError({ providerID: provider.id })
@@ -135,9 +139,11 @@ export class Provider extends Context.Service<
       })
 
       return Provider.of({
-        list: () => Effect.map(state, ({ providers }) => providers),
+        list: Effect.fn("Provider.list")(() => Effect.map(state, ({ providers }) => providers)),
         catalog: () => Effect.map(state, ({ catalog }) => catalog),
-        getProvider: (providerID) => Effect.map(state, ({ providers }) => providers[providerID]),
+        getProvider: Effect.fn("Provider.getProvider")((providerID) =>
+          Effect.map(state, ({ providers }) => own(providers, providerID))
+        ),
         getModel,
         getLanguage,
         getSmallModel,
@@ -148,10 +154,15 @@ export class Provider extends Context.Service<
   static readonly node = LayerNode.make({
     service: Provider,
     layer: Provider.layer,
-    dependencies: [Auth.node, Config.node, Catalox.node, FSUtil.node, RuntimeFlags.node]
+    dependencies: [Auth.node, Config.node, Catalox.node, FSUtil.node, Plugin.node, RuntimeFlags.node]
   })
 }
 
 const decodeRecent = Schema.decodeUnknownEffect(
-  Schema.fromJsonString(Schema.Struct({ recent: Schema.Array(ModelRef) }))
+  Schema.fromJsonString(Schema.Struct({ recent: Schema.Array(Schema.Unknown) }))
 )
+const isModelRef = Schema.is(ModelRef)
+
+/** Names come from outside, and "constructor" is one. */
+const own = <A>(table: Readonly<Record<string, A>> | undefined, name: string) =>
+  table !== undefined && Object.hasOwn(table, name) ? table[name] : undefined

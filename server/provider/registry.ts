@@ -1,6 +1,7 @@
 // Which providers and models can be used: what the catalogue knows, laid under what the user has set.
 
-import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
+import { Schema } from "effect"
+import { type ProviderInfo, ProviderModel } from "#common/provider.ts"
 import { type AuthInfo } from "#server/config/auth.ts"
 import { type ConfigInfo } from "#server/config/schema.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
@@ -24,13 +25,16 @@ export interface Sources {
 
 /** What the user named herself comes first, then what she gave a key for, then what the environment happens to open. */
 const explicitness = ["config", "api", "env"]
+/** An entry without models, which only holds a key or an address, must not keep the others from being the default. */
+const rankOf = ({ source, models }: ProviderInfo) =>
+  Object.keys(models).length === 0 ? explicitness.length : explicitness.indexOf(source)
 
 export const usableProviders = (sources: Sources): Readonly<Record<string, ProviderInfo>> => {
   const { feed, config } = sources
   const providers = [...new Set([...Object.keys(config.provider ?? {}), ...Object.keys(feed)])]
     .filter((id) => config.enabled_providers?.includes(id) !== false && !config.disabled_providers?.includes(id))
     .flatMap((id) => usableProvider(id, sources) ?? [])
-    .toSorted((one, other) => explicitness.indexOf(one.source) - explicitness.indexOf(other.source))
+    .toSorted((one, other) => rankOf(one) - rankOf(other))
   return Object.fromEntries(providers.map((provider) => [provider.id, provider]))
 }
 
@@ -81,11 +85,15 @@ const unknownModel = (name: string, takesFiles: boolean): Omit<FeedModel, "id"> 
   modalities: { input: takesFiles ? ["text", "image"] : ["text"], output: ["text"] }
 })
 
-/** A copy that may leave the process. */
-export const toPublicInfo = (provider: ProviderInfo): ProviderInfo => {
-  const { key: _, ...open } = provider
-  const models = Object.entries(provider.models).map(([id, { options, headers, ...model }]) => {
-    return [id, { ...model, options: withoutSecrets(options), headers: withoutSecrets(headers) }] as const
-  })
-  return { ...open, options: withoutSecrets(provider.options), models: Object.fromEntries(models) }
+/** A copy that may leave the process: plain data, and no secret in it. */
+export const toPublicInfo = ({ key: _, options, models, ...provider }: ProviderInfo): ProviderInfo => {
+  const shown = Object.entries(models)
+    .filter(([, model]) => isModel(model))
+    .map(([id, model]) => [id, { ...model, options: publicCopy(model.options), headers: publicCopy(model.headers) }])
+  return { ...provider, options: publicCopy(options), models: Object.fromEntries(shown) }
 }
+
+const isModel = Schema.is(ProviderModel)
+
+const publicCopy = <T>(settings: T): T =>
+  withoutSecrets(JSON.parse(JSON.stringify(settings, (_, value) => (typeof value === "bigint" ? `${value}` : value))))

@@ -56,6 +56,7 @@ describe("Gemini", () => {
       { type: "array", items: { description: "x", ...texts } }
     ],
     [{ ...texts, properties: {}, required: [] }, texts],
+    [{ properties: { type: texts, required: texts } }, { properties: { type: texts, required: texts } }],
     [
       { type: "object", properties: { a: texts }, required: ["a", "b"] },
       { type: "object", properties: { a: texts }, required: ["a"] }

@@ -2,13 +2,14 @@
 
 import { isRecord } from "#common/json.ts"
 import { type ProviderModel } from "#common/provider.ts"
+import { isServedBy } from "#server/provider/package.ts"
 
 type Rewrite = (node: unknown) => unknown
 
 /** The schema of a tool's arguments as this model's provider takes it. */
 export const schema = ({ api, providerID }: ProviderModel, node: unknown): unknown => {
   const rewrites: ReadonlyArray<readonly [applies: boolean, rewrite: Rewrite]> = [
-    [api.npm === "@ai-sdk/openai", sanitizeOpenAISchema],
+    [isServedBy({ api }, "openai", "azure"), sanitizeOpenAISchema],
     [providerID === "moonshotai" || /kimi/i.test(api.id), moonshot],
     [providerID === "google" || api.id.includes("gemini"), gemini]
   ]
@@ -25,7 +26,7 @@ const hasComposition = (node: Readonly<Record<string, unknown>>) =>
   compositions.some((name) => Array.isArray(node[name]))
 
 /** A strict subset: whatever it has no word for is dropped, and every node says its type. */
-export const sanitizeOpenAISchema: Rewrite = (node) => {
+const sanitizeOpenAISchema: Rewrite = (node) => {
   if (typeof node === "boolean") return { type: "string" }
   if (Array.isArray(node)) return node.map(sanitizeOpenAISchema)
   if (!isRecord(node)) return node
@@ -100,7 +101,7 @@ const gemini: Rewrite = (node) => {
 
   const { type, properties, required } = result
   if (type === "object" && isRecord(properties) && Array.isArray(required)) {
-    result["required"] = required.filter((name) => name in properties)
+    result["required"] = required.filter((name) => Object.hasOwn(properties, name))
   }
   if (hasComposition(result)) return result
   if (type === "array") {
@@ -108,7 +109,8 @@ const gemini: Rewrite = (node) => {
     const saysNothing = isRecord(items) && !schemaWords.some((word) => word in items) && !hasComposition(items)
     result["items"] = saysNothing ? { ...items, type: "string" } : items
   }
-  if (type !== undefined && type !== "object") {
+  // Among a tool's arguments, "type" and "required" are names like any other.
+  if (typeof type === "string" && type !== "object") {
     delete result["properties"]
     delete result["required"]
   }

@@ -1,0 +1,100 @@
+// Chat Completions with two more fields: "reasoning_text", and "reasoning_opaque", by which the server knows its own
+// thinking again. All that is common to the protocol is left to the toolkit's model for it.
+
+import { OpenAICompatibleChatLanguageModel } from "@ai-sdk/openai-compatible"
+import type {
+  LanguageModelV4CallOptions,
+  LanguageModelV4Content,
+  LanguageModelV4StreamPart as Part
+} from "@ai-sdk/provider"
+import { chatMessages, chatTools } from "#server/provider/compatible/chat-request.ts"
+import { type Calls, type Endpoint, withMetadata } from "#server/provider/compatible/endpoint.ts"
+
+export const chatModel = (id: string, endpoint: Endpoint): Calls => ({
+  async doGenerate(options) {
+    const result = await commonModel(id, endpoint, options).doGenerate(commonOptions(options))
+    return { ...result, content: withThinking(result.content, thinkingIn(result.response?.body, "message")) }
+  },
+
+  async doStream(options) {
+    const result = await commonModel(id, endpoint, options).doStream(commonOptions(options))
+    return { ...result, stream: result.stream.pipeThrough(streamThinking()) }
+  }
+})
+
+/** Made for one call, whose conversation and tools it sends in our words. */
+const commonModel = (id: string, endpoint: Endpoint, options: LanguageModelV4CallOptions) =>
+  new OpenAICompatibleChatLanguageModel(id, {
+    ...endpoint,
+    provider: "copilot.chat",
+    includeUsage: true,
+    supportsStructuredOutputs: true,
+    transformRequestBody(body, callWarnings) {
+      const { warnings, ...tools } = chatTools(options)
+      callWarnings?.push(...warnings)
+      return { ...body, messages: chatMessages(options.prompt), ...tools }
+    }
+  })
+
+/** Unknown settings go to the server as they stand, so those of the Responses protocol have to stay behind. */
+const commonOptions = ({ providerOptions, ...options }: LanguageModelV4CallOptions): LanguageModelV4CallOptions => {
+  const settings = Object.entries(providerOptions?.["copilot"] ?? {}).filter(([name]) => !responsesOnly.has(name))
+  return { ...options, prompt: [], tools: [], providerOptions: { copilot: Object.fromEntries(settings) } }
+}
+
+const responsesOnly = new Set(["store", "include", "reasoningSummary", "promptCacheKey"])
+
+type Thinking = Partial<Record<"text" | "reasoningOpaque", string>>
+
+/** `reply` is as the server sent it: nothing in it has been checked. */
+const thinkingIn = (reply: any, member: "message" | "delta"): Thinking => {
+  const { reasoning_text: text, reasoning_opaque: reasoningOpaque } = reply?.choices?.[0]?.[member] ?? {}
+  return { ...(isText(text) && { text }), ...(isText(reasoningOpaque) && { reasoningOpaque }) }
+}
+
+const isText = (value: unknown): value is string => typeof value === "string" && value !== ""
+
+const withThinking = (said: ReadonlyArray<LanguageModelV4Content>, { text, reasoningOpaque }: Thinking) => {
+  const content: Array<LanguageModelV4Content> = text === undefined ? [...said] : [{ type: "reasoning", text }, ...said]
+  if (reasoningOpaque === undefined) return content
+  const [first = { type: "reasoning", text: "" }, ...rest] = content
+  return [withMetadata<LanguageModelV4Content>(first, { reasoningOpaque }), ...rest]
+}
+
+/** The token comes with the last thought, or with whatever follows it. It is filed with the first part that ends. */
+const streamThinking = () => {
+  const id = "reasoning-text"
+  let isThinking = false
+  let reasoningOpaque: string | undefined
+
+  const ending = (part: Extract<Part, { type: "reasoning-end" | "text-end" | "tool-call" }>) => {
+    const marked = reasoningOpaque === undefined ? part : withMetadata(part, { reasoningOpaque })
+    reasoningOpaque = undefined
+    return marked
+  }
+
+  return new TransformStream<Part, Part>({
+    transform(part, output) {
+      const think = () => {
+        if (!isThinking) output.enqueue({ type: "reasoning-start", id })
+        isThinking = true
+      }
+
+      if (part.type === "raw") {
+        const thinking = thinkingIn(part.rawValue, "delta")
+        reasoningOpaque = thinking.reasoningOpaque ?? reasoningOpaque
+        output.enqueue(part)
+        if (thinking.text === undefined) return
+        think()
+        return output.enqueue({ type: "reasoning-delta", id, delta: thinking.text })
+      }
+      // An answer of nothing but the token still needs a part to carry it.
+      if (part.type === "finish" && reasoningOpaque !== undefined) think()
+      if (isThinking && part.type !== "response-metadata") {
+        output.enqueue(ending({ type: "reasoning-end", id }))
+        isThinking = false
+      }
+      output.enqueue(part.type === "text-end" || part.type === "tool-call" ? ending(part) : part)
+    }
+  })
+}

@@ -1,0 +1,111 @@
+// A conversation and its tools in the words of Chat Completions, with the thinking that has to go back.
+
+import {
+  type LanguageModelV4CallOptions,
+  type LanguageModelV4FilePart,
+  type LanguageModelV4Message,
+  type LanguageModelV4Prompt,
+  type LanguageModelV4ToolChoice,
+  type LanguageModelV4ToolResultOutput,
+  type SharedV4ProviderOptions,
+  type SharedV4Warning,
+  UnsupportedFunctionalityError
+} from "@ai-sdk/provider"
+
+type Content<Role> = Extract<LanguageModelV4Message, { role: Role }>["content"]
+
+export const chatMessages = (prompt: LanguageModelV4Prompt): ReadonlyArray<object> =>
+  prompt.flatMap((message): ReadonlyArray<object> => {
+    const { role } = message
+    const extra = extraFields(message)
+    if (role === "system") return [{ role, content: message.content, ...extra }]
+    if (role === "user") return [{ role, ...extra, ...asked(message.content) }]
+    if (role === "assistant") return [{ role, ...answered(message.content), ...extra }]
+    if (role !== "tool") throw new Error(`Unsupported role: ${role}`)
+    const results = message.content.filter((part) => part.type === "tool-result")
+    return results.map((part, index) => ({
+      role,
+      tool_call_id: part.toolCallId,
+      content: resultText(part.output),
+      // The message's own fields stand once, at its end: a cache mark must not multiply.
+      ...(index === results.length - 1 && extra),
+      ...extraFields(part)
+    }))
+  })
+
+/** What was filed with an answer has places of its own, or none. */
+const extraFields = ({ providerOptions }: { readonly providerOptions?: SharedV4ProviderOptions }) => {
+  const { reasoningOpaque: _, thoughtSignature: _signature, ...fields } = providerOptions?.["copilot"] ?? {}
+  return fields
+}
+
+const asked = (parts: Content<"user">) => {
+  const [first] = parts
+  if (parts.length === 1 && first?.type === "text") return { content: first.text, ...extraFields(first) }
+  return {
+    content: parts.map((part) => ({
+      ...(part.type === "text"
+        ? { type: "text", text: part.text }
+        : { type: "image_url", image_url: { url: imageURL(part) } }),
+      ...extraFields(part)
+    }))
+  }
+}
+
+const imageURL = ({ mediaType, data: file }: LanguageModelV4FilePart) => {
+  if (!/^image(\/|$)/.test(mediaType)) throw unsupported(`file part media type ${mediaType}`)
+  if (file.type === "url") return file.url.href
+  if (file.type !== "data") throw unsupported(`file part data type ${file.type}`)
+  const base64 = typeof file.data === "string" ? file.data : Buffer.from(file.data).toString("base64")
+  return `data:${/^image(\/\*)?$/.test(mediaType) ? "image/jpeg" : mediaType};base64,${base64}`
+}
+
+const unsupported = (functionality: string) => new UnsupportedFunctionalityError({ functionality })
+
+const answered = (parts: Content<"assistant">) => {
+  const text = parts.map((part) => (part.type === "text" ? part.text : "")).join("")
+  const thought = parts.filter((part) => part.type === "reasoning").findLast(({ text }) => text !== "")
+  const opaque = parts.map((part) => part.providerOptions?.["copilot"]?.["reasoningOpaque"]).find(Boolean)
+  const calls = parts
+    .filter((part) => part.type === "tool-call")
+    .map((call) => ({
+      id: call.toolCallId,
+      type: "function",
+      function: { name: call.toolName, arguments: JSON.stringify(call.input) },
+      ...extraFields(call)
+    }))
+  return {
+    content: text === "" ? null : text,
+    ...(calls.length > 0 && { tool_calls: calls }),
+    // The server refuses thinking that it cannot verify.
+    ...(opaque !== undefined && { reasoning_text: thought?.text, reasoning_opaque: opaque })
+  }
+}
+
+const resultText = (output: LanguageModelV4ToolResultOutput) => {
+  if (output.type === "text" || output.type === "error-text") return output.value
+  return output.type === "execution-denied" ? (output.reason ?? "Tool execution denied.") : JSON.stringify(output.value)
+}
+
+export const chatTools = ({ tools = [], toolChoice }: Pick<LanguageModelV4CallOptions, "tools" | "toolChoice">) => {
+  const warnings = tools
+    .filter(({ type }) => type !== "function")
+    .map(({ type }): SharedV4Warning => ({ type: "unsupported", feature: `tool type: ${type}` }))
+  if (tools.length === 0) return { warnings }
+  return {
+    tools: tools
+      .filter((tool) => tool.type === "function")
+      .map(({ type, name, description, inputSchema }) => ({
+        type,
+        function: { name, description, parameters: inputSchema }
+      })),
+    tool_choice: toolChoice && choiceOf(toolChoice),
+    warnings
+  }
+}
+
+const choiceOf = (choice: LanguageModelV4ToolChoice) => {
+  if (choice.type === "tool") return { type: "function", function: { name: choice.toolName } }
+  if (!["auto", "none", "required"].includes(choice.type)) throw unsupported(`tool choice type: ${choice.type}`)
+  return choice.type
+}

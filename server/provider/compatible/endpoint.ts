@@ -1,0 +1,50 @@
+// What the chat model and the responses model have in common.
+
+import type { LanguageModelV4, LanguageModelV4StreamPart, SharedV4ProviderMetadata } from "@ai-sdk/provider"
+import { copilotTotalNanoAiu } from "#server/provider/usage.ts"
+
+export interface Endpoint {
+  readonly url: (request: { readonly path: string }) => string
+  readonly fetch: typeof fetch
+}
+
+export type Calls = Pick<LanguageModelV4, "doGenerate" | "doStream">
+
+/** Adds what the server says it bills. Its own words are always read, and passed on only to those who ask. */
+export const languageModel = (provider: string, modelId: string, calls: Calls): LanguageModelV4 => ({
+  specificationVersion: "v4",
+  provider,
+  modelId,
+  supportedUrls: { "image/*": [/^https?:\/\//] },
+
+  async doGenerate(options) {
+    const result = await calls.doGenerate(options)
+    return billed(result, copilotTotalNanoAiu(result.response?.body))
+  },
+
+  async doStream(options) {
+    const result = await calls.doStream({ ...options, includeRawChunks: true })
+    let total: number | undefined
+    const billing = new TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart>({
+      transform(part, output) {
+        if (part.type === "raw") total = copilotTotalNanoAiu(part.rawValue) ?? total
+        if (part.type === "finish") output.enqueue(billed(part, total))
+        else if (part.type !== "raw" || options.includeRawChunks === true) output.enqueue(part)
+      }
+    })
+    return { ...result, stream: result.stream.pipeThrough(billing) }
+  }
+})
+
+const billed = <T extends Marked>(end: T, totalNanoAiu: number | undefined) =>
+  totalNanoAiu === undefined ? end : withMetadata(end, { totalNanoAiu })
+
+interface Marked {
+  readonly providerMetadata?: SharedV4ProviderMetadata
+}
+
+/** Both models read their settings under "copilot", and file there what they want to see again. */
+export const withMetadata = <T extends Marked>(part: T, members: SharedV4ProviderMetadata[string]): T => ({
+  ...part,
+  providerMetadata: { ...part.providerMetadata, copilot: { ...part.providerMetadata?.["copilot"], ...members } }
+})

@@ -1,0 +1,91 @@
+// Responses, for any model that a server offers under OpenAI's names. The protocol and the tools that run at the
+// provider are left to the toolkit's model for them; what a model can do is decided here, by its id.
+
+import { OpenAIResponsesLanguageModel } from "@ai-sdk/openai/internal"
+import type {
+  LanguageModelV4CallOptions,
+  LanguageModelV4Message,
+  LanguageModelV4StreamPart,
+  SharedV4ProviderOptions,
+  SharedV4Warning
+} from "@ai-sdk/provider"
+import { type Calls, type Endpoint } from "#server/provider/compatible/endpoint.ts"
+
+export const responsesModel = (id: string, endpoint: Endpoint): Calls => ({
+  async doGenerate(options) {
+    const { model, call, warnings } = prepare(id, endpoint, options)
+    const result = await model.doGenerate(call)
+    return { ...asOurs(result), content: result.content.map(asOurs), warnings: [...result.warnings, ...warnings] }
+  },
+
+  async doStream(options) {
+    const { model, call, warnings } = prepare(id, endpoint, options)
+    const result = await model.doStream(call)
+    const refiling = new TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart>({
+      transform: (part, output) =>
+        output.enqueue(
+          part.type === "stream-start" ? { ...part, warnings: [...part.warnings, ...warnings] } : asOurs(part)
+        )
+    })
+    return { ...result, stream: result.stream.pipeThrough(refiling) }
+  }
+})
+
+export const getResponsesModelConfig = (id: string) => {
+  const isReasoningModel = /^(o|gpt-5(?!-chat)|codex-|computer-use)/.test(id)
+  return {
+    isReasoningModel,
+    systemMessageMode: /^o1-(mini|preview)/.test(id) ? "remove" : isReasoningModel ? "developer" : "system",
+    requiredAutoTruncation: false,
+    supportsFlexProcessing: /^(o3|o4-mini|gpt-5(?!-chat))/.test(id),
+    supportsPriorityProcessing: /^(gpt-4|o3|o4-mini|gpt-5(?!-nano|-chat))/.test(id)
+  }
+}
+
+const prepare = (id: string, endpoint: Endpoint, options: LanguageModelV4CallOptions) => {
+  const traits = getResponsesModelConfig(id)
+  const { serviceTier, ...given } = options.providerOptions?.["copilot"] ?? {}
+  const isRefused =
+    (serviceTier === "flex" && !traits.supportsFlexProcessing) ||
+    (serviceTier === "priority" && !traits.supportsPriorityProcessing)
+  const warnings: ReadonlyArray<SharedV4Warning> = isRefused
+    ? [{ type: "unsupported", feature: "serviceTier", details: `${id} has no ${serviceTier} processing` }]
+    : []
+  const settings = {
+    // Left open, the toolkit would ask for a summary of its own accord.
+    reasoningSummary: null,
+    ...(traits.requiredAutoTruncation && { truncation: "auto" }),
+    ...given,
+    forceReasoning: traits.isReasoningModel,
+    systemMessageMode: traits.systemMessageMode
+  }
+  const fetch = serviceTier === undefined || isRefused ? endpoint.fetch : withTier(endpoint.fetch, serviceTier)
+  return {
+    model: new OpenAIResponsesLanguageModel(id, { ...endpoint, fetch, provider: "openai.responses" }),
+    call: { ...options, prompt: options.prompt.map(asTheirs), providerOptions: { openai: settings } },
+    warnings
+  }
+}
+
+/** The toolkit would grant a tier only to the models of its own list. */
+const withTier =
+  (send: typeof fetch, tier: unknown): typeof fetch =>
+  (url, init) =>
+    send(url, { ...init, body: JSON.stringify({ ...JSON.parse(`${init?.body}`), service_tier: tier }) })
+
+/** What we file under "copilot", the toolkit's model files under "openai". */
+const asTheirs = ({ content, ...message }: LanguageModelV4Message) => {
+  const refiled = <T extends { readonly providerOptions?: SharedV4ProviderOptions }>(told: T): T => {
+    const openai = told.providerOptions?.["copilot"]
+    return openai === undefined ? told : { ...told, providerOptions: { openai } }
+  }
+  return {
+    ...refiled(message),
+    content: typeof content === "string" ? content : content.map(refiled)
+  } as LanguageModelV4Message
+}
+
+const asOurs = <T extends object>(said: T): T => {
+  const copilot = (said as { readonly providerMetadata?: SharedV4ProviderOptions }).providerMetadata?.["openai"]
+  return copilot === undefined ? said : { ...said, providerMetadata: { copilot } }
+}

@@ -1,0 +1,40 @@
+// Our own provider package for the toolkit: OpenAI's two protocols as servers speak them that hand out opaque thinking.
+
+import type { LanguageModelV4 } from "@ai-sdk/provider"
+import { chatModel } from "#server/provider/compatible/chat-model.ts"
+import { type Endpoint, languageModel } from "#server/provider/compatible/endpoint.ts"
+import { responsesModel } from "#server/provider/compatible/responses-model.ts"
+import { send } from "#server/provider/http.ts"
+import { version } from "#server/runtime/version.ts"
+
+export interface Settings {
+  readonly baseURL?: string
+  readonly apiKey?: string
+  /** They hold over the one made from the key. */
+  readonly headers?: Readonly<Record<string, string>>
+  readonly name?: string
+  readonly fetch?: typeof fetch
+}
+
+export const createOpenaiCompatible = (settings: Settings = {}) => {
+  const { name = "openai-compatible", baseURL = "https://api.openai.com/v1" } = settings
+  const address = baseURL.replace(/\/$/, "")
+  if (address === "") throw new Error("baseURL is required")
+  const endpoint: Endpoint = { url: ({ path }) => address + path, fetch: withHeaders(settings) }
+
+  const chat = (id: string): LanguageModelV4 => languageModel(`${name}.chat`, id, chatModel(id, endpoint))
+  const responses = (id: string): LanguageModelV4 =>
+    languageModel(`${name}.responses`, id, responsesModel(id, endpoint))
+  return Object.assign((id: string) => chat(id), { languageModel: chat, chat, responses })
+}
+
+/** Set last of all: the toolkit would write its own "User-Agent" over the one that the server wants to see. */
+const withHeaders =
+  ({ apiKey, headers: given = {}, fetch = send }: Settings): typeof globalThis.fetch =>
+  (url, init) => {
+    const headers = new Headers(init?.headers)
+    if (apiKey) headers.set("authorization", `Bearer ${apiKey}`)
+    for (const [name, value] of Object.entries(given)) headers.set(name, value)
+    headers.set("user-agent", `${headers.get("user-agent") ?? ""} kestrune-openai-compatible/${version}`)
+    return fetch(url, { ...init, headers: Object.fromEntries(headers) })
+  }

@@ -39,6 +39,10 @@ describe("glob", () => {
     ["./论文/*.{md,txt}", ["论文/第一章.md"]],
     [join(cwd, "论文/*"), ["论文/第一章.md"]],
     [".github/**", [".github/ci.yml"]],
+    ["{论文/*.md,*.txt}", ["论文/第一章.md"]],
+    ["!*.md", ["论文/图/说明 1.txt"]],
+    ["**/*.md", ["notes.md", "论文/第一章.md"]],
+    ["10:30*", []],
     ["*.pdf", []]
   ])("finds %s, newest first and none that is ignored, hidden or outside", ([pattern, expected]) =>
     Ripgrep.use((ripgrep) => ripgrep.glob({ cwd, pattern, limit: 10 })).pipe(

@@ -31,7 +31,7 @@ export class Ripgrep extends Context.Service<
   {
     /**
      * Files whose path matches, newest first; ignored files are left out, and hidden ones unless the pattern names them.
-     * A pattern without a slash matches names in every folder.
+     * A pattern without a slash matches names in every folder; one that begins with "!" matches the others.
      */
     readonly glob: (input: {
       readonly cwd: string
@@ -142,18 +142,25 @@ const lineFormat = [
 ]
 
 /** Ripgrep's own "--glob" would also bring back the ignored files that match, so it is not used. */
-const pathFilter = (cwd: string, pattern: string) => {
+const pathFilter = (
+  cwd: string,
+  pattern: string
+): { args: ReadonlyArray<string>; matches: (path: string) => boolean } => {
+  if (pattern.startsWith("!")) {
+    const { matches } = pathFilter(cwd, pattern.slice(1))
+    return { args: [], matches: (path) => !matches(path) }
+  }
   const below = isAbsolute(pattern) ? relative(cwd, pattern) : pattern.replace(/^(\.\/)+/, "")
-  const isName = !below.includes("/")
-  const glob = Glob.make(isName ? `**/${below}` : below)
+  const glob = Glob.make(below.includes("/") ? below : `**/${below}`)
   const namesHidden = /(^|[/{,])\./.test(below)
+  // A file type spares ripgrep the look into other files. It speaks of names only, and cannot hold a colon.
+  const [, name] = /^(?:[^{[]*\/)?([^/:]+)$/.exec(below) ?? []
   return {
     args: [
       ...(namesHidden ? ["--hidden"] : []),
-      // Spares ripgrep the look into other files.
-      ...(isName ? [`--type-add=wanted:${below}`, "--type=wanted"] : [])
+      ...(name === undefined || /^\**$/.test(name) ? [] : [`--type-add=wanted:${name}`, "--type=wanted"])
     ],
-    matches: (path: string) => Glob.match(glob, path)
+    matches: (path) => Glob.match(glob, path)
   }
 }
 

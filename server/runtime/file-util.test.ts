@@ -105,33 +105,6 @@ describe("writeWithDirs", () => {
   )
 })
 
-describe("glob", () => {
-  const folder = newFolder()
-  for (const name of ["agent/写作/审稿.md", "agent/说明.txt", "agents/b.md", "other/c.md", ".hidden/d.md"]) {
-    mkdirSync(join(folder, name, ".."), { recursive: true })
-    writeFileSync(join(folder, name), "")
-  }
-  symlinkSync("..", join(folder, "agent", "loop"))
-  symlinkSync("../other", join(folder, "agent", "shared"))
-
-  it.live.each<[string, { dot?: boolean; symlink?: boolean }, ReadonlyArray<string>]>([
-    ["{agent,agents}/**/*.md", {}, ["agent/写作/审稿.md", "agents/b.md"]],
-    ["{agent,agents}/**/*.md", { symlink: true }, ["agent/shared/c.md", "agent/写作/审稿.md", "agents/b.md"]],
-    ["*/*.md", { dot: true }, [".hidden/d.md", "agents/b.md", "other/c.md"]],
-    ["none/*", {}, []]
-  ])("finds %s with %o", ([pattern, options, expected]) =>
-    FSUtil.use((fs) => fs.glob(pattern, { cwd: folder, ...options })).pipe(
-      Effect.map((paths) =>
-        assert.deepStrictEqual(
-          paths.map((path) => relative(folder, path)),
-          expected
-        )
-      ),
-      provided
-    )
-  )
-})
-
 it.live("looks for names from a folder up to another, innermost first", () =>
   Effect.gen(function* () {
     const fs = yield* FSUtil

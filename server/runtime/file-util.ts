@@ -1,8 +1,8 @@
 // Files as the server's services use them.
 
 import { NodeFileSystem } from "@effect/platform-node"
-import { dirname, join, posix } from "node:path"
-import { Context, Effect, FileSystem, Layer, Option, PathFilter, PlatformError, Stream } from "effect"
+import { dirname, join } from "node:path"
+import { Context, Effect, FileSystem, Layer, Option, PlatformError, Stream } from "effect"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { replaceFile } from "#server/runtime/replace-file.ts"
 
@@ -44,14 +44,8 @@ export class FSUtil extends Context.Service<
       content: string | Uint8Array,
       options?: { readonly mode?: number }
     ) => FileEffect<void>
-    readonly ensureDir: (path: string) => FileEffect<void>
     /** A missing file is no failure. */
     readonly remove: (path: string) => FileEffect<void>
-    /** Files that match, as absolute paths. */
-    readonly glob: (
-      pattern: string,
-      options: { readonly cwd: string; readonly dot?: boolean; readonly symlink?: boolean }
-    ) => FileEffect<ReadonlyArray<string>>
     /** Every existing entry of one of the names, from `start` up to and including `stop`, innermost first. */
     readonly up: (input: {
       readonly targets: ReadonlyArray<string>
@@ -92,10 +86,7 @@ export class FSUtil extends Context.Service<
           ),
         writeWithDirs: (path, content, options) =>
           replaceFile(fs, path, typeof content === "string" ? Buffer.from(content) : content, options?.mode),
-        ensureDir: (path) => fs.makeDirectory(path, { recursive: true }),
         remove: (path) => fs.remove(path, { force: true }),
-        glob: (pattern, { cwd, dot = false, symlink = false }) =>
-          Effect.suspend(() => filesBelow(fs, cwd, PathFilter.include(pattern, { dot }).matcher, symlink)),
         up: ({ targets, start, stop }) =>
           Effect.filter(
             foldersUp(start, stop).flatMap((folder) => targets.map((target) => join(folder, target))),
@@ -121,43 +112,4 @@ const foldersUp = (start: string, stop: string | undefined) => {
     folders.push(dirname(folder))
   }
   return folders
-}
-
-const filesBelow = (
-  fs: FileSystem.FileSystem,
-  root: string,
-  { match, matchesBelow = () => true }: PathFilter.PathMatcher,
-  followLinks: boolean
-): FileEffect<ReadonlyArray<string>> => {
-  const missing = () => Effect.succeed([])
-
-  /** `above` holds the real paths of the folders that led here: a link back to one of them is not followed. */
-  const visit = (folder: string, above: ReadonlyArray<string>): FileEffect<ReadonlyArray<string>> =>
-    Effect.gen(function* () {
-      const real = yield* fs.realPath(join(root, folder))
-      if (above.includes(real)) return []
-      const entries = yield* fs.readDirectoryEntries(real)
-      const found = yield* Effect.forEach(
-        entries.toSorted((one, other) => (one.name < other.name ? -1 : 1)),
-        Effect.fnUntraced(
-          function* ({ name, type }) {
-            const path = posix.join(folder, name)
-            const isLink = type === "SymbolicLink"
-            const target = isLink ? (yield* fs.stat(join(root, path))).type : type
-            if (target === "File") return match(path, false) ? [join(root, path)] : []
-            if (target !== "Directory" || (isLink && !followLinks) || !matchesBelow(path)) return []
-            return yield* visit(path, [...above, real])
-          },
-          Effect.catchReason("PlatformError", "NotFound", missing)
-        )
-      )
-      return found.flat()
-    }).pipe(
-      Effect.catchReasons("PlatformError", {
-        NotFound: missing,
-        PermissionDenied: (reason) =>
-          Effect.as(Effect.logWarning("folder left out of a search", { error: reason.message }), [])
-      })
-    )
-  return visit("", [])
 }

@@ -4,12 +4,11 @@ import { Effect, Layer, References } from "effect"
 import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { dirname, join } from "node:path"
-import { Agent } from "#server/config/agent.ts"
 import { Config } from "#server/config/config.ts"
 import { Plugin } from "#server/config/plugin.ts"
 import { type ConfigInfo } from "#server/config/schema.ts"
 import { LSP } from "#server/lsp/lsp.ts"
-import { Search } from "#server/project/search.ts"
+import { Ripgrep } from "#server/project/ripgrep.ts"
 import { AppProcess } from "#server/runtime/child-process.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { InstanceRef } from "#server/runtime/instance.ts"
@@ -29,11 +28,10 @@ export const folderWith = (files: Readonly<Record<string, string | Uint8Array>> 
   return folder
 }
 
-const real = LayerNode.group([AppProcess.node, FSUtil.node, RuntimeFlags.node, Search.node, Truncate.node])
+const real = LayerNode.group([AppProcess.node, FSUtil.node, RuntimeFlags.node, Ripgrep.node, Truncate.node])
 
 const services = ({ config = {}, instructions = [] }: CallOptions) => {
   const mocks = Layer.mergeAll(
-    Layer.mock(Agent, { get: () => Effect.undefined }),
     Layer.mock(Instruction, { resolve: () => Effect.succeed(instructions) }),
     Layer.mock(LSP, { touchFile: () => Effect.void }),
     Layer.mock(Plugin, { trigger: (_hook, _input, output) => Effect.succeed(output) })

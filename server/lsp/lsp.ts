@@ -8,13 +8,16 @@ export interface Diagnostic {
   readonly message: string
 }
 
+/** By the path of their file. */
+export type Diagnostics = Readonly<Record<string, ReadonlyArray<Diagnostic>>>
+
 /** Language servers. There are none yet. */
 export class LSP extends Context.Service<
   LSP,
   {
     /** Opens or refreshes a file in the servers that know its kind; with "document" its diagnostics are read next. */
     readonly touchFile: (path: string, mode?: "document") => Effect.Effect<void>
-    readonly diagnostics: () => Effect.Effect<Readonly<Record<string, ReadonlyArray<Diagnostic>>>>
+    readonly diagnostics: () => Effect.Effect<Diagnostics>
   }
 >()("@kestrune/LSP") {
   static readonly layer = Layer.succeed(LSP, { touchFile: () => Effect.void, diagnostics: () => Effect.succeed({}) })

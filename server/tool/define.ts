@@ -1,7 +1,6 @@
 // What all tools have in common: their arguments are checked, each call is traced, and a long output is cut.
 
 import { Effect, Schema } from "effect"
-import { Agent } from "#server/config/agent.ts"
 import { fromSchema } from "#server/tool/schema.ts"
 import { InvalidArgumentsError, type Tool, type ToolContext, type ToolInfo } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
@@ -13,9 +12,8 @@ type Parameters = Schema.Top & { readonly DecodingServices: never }
 export const define = <P extends Parameters, R>(
   id: string,
   init: Effect.Effect<ToolInfo<P>, never, R>
-): Effect.Effect<Tool, never, R | Truncate | Agent> =>
+): Effect.Effect<Tool, never, R | Truncate> =>
   Effect.gen(function* () {
-    const agents = yield* Agent
     const truncate = yield* Truncate
     const info = yield* init
     const decode = Schema.decodeUnknownEffect(info.parameters, { errors: "all" })
@@ -30,7 +28,7 @@ export const define = <P extends Parameters, R>(
       const result = yield* info.execute(args, context)
       if ("truncated" in result.metadata) return result
 
-      const { content, ...outcome } = yield* truncate.output(result.output, {}, yield* agents.get(context.agent))
+      const { content, ...outcome } = yield* truncate.output(result.output)
       return { ...result, output: content, metadata: { ...result.metadata, ...outcome } }
     })
 

@@ -5,6 +5,7 @@ import { define } from "#server/tool/define.ts"
 import { projectPath } from "#server/tool/external-directory.ts"
 import { diffOf, FileMutation } from "#server/tool/file-mutation.ts"
 import { replace, ReplaceError } from "#server/tool/replace.ts"
+import { withPlainLineEnds } from "#server/tool/text-file.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
 const description = `Replaces a piece of text in a file.
@@ -34,20 +35,21 @@ export const EditTool = define(
         const { filePath, oldString, newString, replaceAll = false } = args
         const instance = yield* currentInstance
         const path = resolve(instance.directory, filePath)
-        const { changes, diagnostics } = yield* files.change(context, [path], (found, changedMeanwhile) => {
+        const { changes, diagnostics, errors } = yield* files.change(context, [path], (found, changedMeanwhile) => {
           const before = found.get(path)
           if (before === undefined) {
             return Result.fail(new ReplaceError({ message: `File not found: ${path}. Use write to create a file.` }))
           }
           // What the user agreed to was a change of the text that she was shown, not of one that is like it.
-          const options = { all: replaceAll, exact: changedMeanwhile }
-          return Result.map(replace(before.text, oldString, newString, options), (text) => [
+          const options = { all: replaceAll, wordForWord: changedMeanwhile }
+          const plain = (text: string) => withPlainLineEnds(text, before.format)
+          return Result.map(replace(before.text, plain(oldString), plain(newString), options), (text) => [
             { path, before, after: { ...before, text } }
           ])
         })
         return {
           title: projectPath(instance, path),
-          output: "Edit applied successfully.",
+          output: `Edit applied successfully.${errors}`,
           metadata: { filediff: changes.map(diffOf)[0], diagnostics }
         }
       })

@@ -33,7 +33,7 @@ export const assertExternalDirectoryEffect = Effect.fn("assertExternalDirectory"
  */
 export const outsidePattern = async (instance: Instance, path: string) => {
   const roots = [instance.directory, projectRoot(instance)]
-  const [place, ...realRoots] = await Promise.all([path, ...roots].map(landing))
+  const [place, ...realRoots] = await Promise.all([path, ...roots].map((one) => landing(one)))
   if (realRoots.some((root) => contains(root, place!))) return undefined
 
   // A link in the project that leads out is asked for by where it leads.
@@ -68,7 +68,7 @@ export const ruleNames = Effect.fnUntraced(function* (instance: Instance, path: 
 export const projectRoot = ({ directory, worktree }: Instance) => (contains(worktree, Path.home) ? directory : worktree)
 
 /** The real path of something that need not exist; a link whose target is missing is followed too. */
-const landing = async (path: string, links = 0): Promise<string> => {
+export const landing = async (path: string, links = 0): Promise<string> => {
   const known = await realpath(path).catch(() => undefined)
   const parent = dirname(path)
   if (known !== undefined || parent === path) return known ?? path

@@ -46,7 +46,6 @@ const isBinaryFile = (path: string, sample: Uint8Array) => {
   return sample.includes(0) || controls > sample.length * 0.3
 }
 
-/** Not ".dat" and ".obj": measurements and 3D models are often text. */
 const BINARY_EXTENSIONS = new Set(
-  ".zip .tar .gz .exe .dll .so .class .jar .war .7z .bin .o .a .lib .wasm .pyc .pyo".split(" ")
+  ".zip .tar .gz .exe .dll .so .class .jar .war .7z .bin .dat .obj .o .a .lib .wasm .pyc .pyo".split(" ")
 )

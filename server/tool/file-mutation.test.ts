@@ -14,12 +14,12 @@ import {
 import { join } from "node:path"
 import { PermissionRejectedError } from "#server/config/permission-error.ts"
 import { Formatters } from "#server/lsp/formatter.ts"
-import { LSP } from "#server/lsp/lsp.ts"
+import { type Diagnostics, LSP } from "#server/lsp/lsp.ts"
 import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { EditTool } from "#server/tool/edit.ts"
 import { FileMutation } from "#server/tool/file-mutation.ts"
-import { PatchTool } from "#server/tool/patch.ts"
+import { ApplyPatchTool } from "#server/tool/patch.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 import { WriteTool } from "#server/tool/write.ts"
 import { callTool, folderWith } from "#test/tool.ts"
@@ -29,7 +29,11 @@ type Asked = Parameters<ToolContext["ask"]>[0]
 /** A project folder, and the tools at work in it. */
 const project = (
   files: Readonly<Record<string, string | Uint8Array>>,
-  own: { readonly format?: (path: string) => boolean; readonly writable?: (path: string) => boolean } = {}
+  own: {
+    readonly format?: (path: string) => boolean
+    readonly writable?: (path: string) => boolean
+    readonly diagnostics?: () => Diagnostics
+  } = {}
 ) => {
   const directory = folderWith(files)
   const path = (name: string) => join(directory, name)
@@ -49,7 +53,10 @@ const project = (
     Layer.provide([
       disk,
       Layer.succeed(Formatters, { file: (file) => Effect.sync(() => own.format?.(file) ?? false) }),
-      Layer.succeed(LSP, { touchFile: () => Effect.void, diagnostics: () => Effect.succeed({}) }),
+      Layer.succeed(LSP, {
+        touchFile: () => Effect.void,
+        diagnostics: () => Effect.sync(() => own.diagnostics?.() ?? {})
+      }),
       Layer.mock(EventV2Bridge, {
         publish: (definition, data) =>
           Effect.sync(() => {
@@ -60,7 +67,7 @@ const project = (
     ])
   )
 
-  const tools = { edit: EditTool, write: WriteTool, patch: PatchTool }
+  const tools = { edit: EditTool, write: WriteTool, patch: ApplyPatchTool }
   const call = (name: keyof typeof tools, args: unknown, ask?: ToolContext["ask"]) =>
     callTool(Effect.provide(tools[name], mutation), args, { directory, context: { ...(ask && { ask }) } })
 
@@ -105,6 +112,37 @@ describe("a changed file", () => {
       const { metadata } = yield* call("write", { filePath: "a.txt", content: "三\n四\n" })
       assert.strictEqual(read("a.txt"), "\uFEFF三\r\n四\r\n")
       assert.strictEqual(metadata["exists"], true)
+    })
+  )
+
+  it.live("may be quoted with the line endings that it has", () =>
+    Effect.gen(function* () {
+      const { call, read } = project({ "a.txt": "甲，一\r\n二，乙\r\n" })
+      const { metadata } = yield* call("edit", { filePath: "a.txt", oldString: "一\r\n二", newString: "一\r\n贰" })
+      assert.strictEqual(read("a.txt"), "甲，一\r\n贰，乙\r\n")
+      assert.include(metadata["filediff"], { additions: 1, deletions: 1 })
+    })
+  )
+
+  it.live("comes back with its errors, and with those of five other files", () =>
+    Effect.gen(function* () {
+      const found = (severity: number) => ({ range: { start: { line: 0, character: 4 } }, severity, message: "no" })
+      const others = Object.fromEntries([..."123456"].map((name) => [name, [found(1)]]))
+      const diagnostics = (): Diagnostics => ({
+        ...others,
+        warned: [found(2)],
+        [path("a.tex")]: Array(22).fill(found(1))
+      })
+      const { call, path } = project({}, { diagnostics })
+      const { output } = yield* call("write", { filePath: "a.tex", content: "" })
+      const error = "ERROR [1:5] no\n"
+      assert.deepEqual(output.split("\n\n"), [
+        "Wrote file successfully.",
+        ...[..."12345"].map(
+          (name) => `LSP errors detected in other files:\n<diagnostics file="${name}">\n${error}</diagnostics>`
+        ),
+        `LSP errors detected in this file, please fix:\n<diagnostics file="${path("a.tex")}">\n${error.repeat(20)}... and 2 more\n</diagnostics>`
+      ])
     })
   )
 
@@ -317,6 +355,28 @@ describe("a patch over several files", () => {
       })
     )
   }
+
+  it.live("is refused when it changes one file under two names", () =>
+    Effect.gen(function* () {
+      const { call, path, read } = project({ "a.txt": "a\nb\n" })
+      symlinkSync("a.txt", path("link.txt"))
+      const twice = patchOf("*** Update File: a.txt\n@@\n-a\n+A", "*** Update File: link.txt\n@@\n-b\n+B")
+      assert.match(yield* messageOf(call("patch", twice)), /another name/)
+      assert.strictEqual(read("a.txt"), "a\nb\n")
+    })
+  )
+
+  it.live("shows the text of a file whose place another one takes", () =>
+    Effect.gen(function* () {
+      const { call, read } = project(files)
+      const { asks } = yield* call(
+        "patch",
+        patchOf("*** Delete File: b.txt", "*** Update File: a.txt\n*** Move to: b.txt")
+      )
+      assert.include(asks[0]?.metadata["diff"], "\n-b\n")
+      assert.strictEqual(read("b.txt"), "a\n")
+    })
+  )
 
   it.live("may name a file twice", () =>
     Effect.gen(function* () {

@@ -1,18 +1,18 @@
 // All tools that change files do it here: they ask first, and then change all of the files or none.
 
 import { Context, Effect, Layer, type PlatformError, Result } from "effect"
-import { basename, dirname, join } from "node:path"
 import { Event } from "#common/event.ts"
 import { isSettingsFile } from "#server/config/paths.ts"
 import { type PermissionError } from "#server/config/permission-error.ts"
 import { Formatters } from "#server/lsp/formatter.ts"
-import { type Diagnostic, LSP } from "#server/lsp/lsp.ts"
+import { type Diagnostics, LSP } from "#server/lsp/lsp.ts"
+import { report } from "#server/lsp/report.ts"
 import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { currentInstance } from "#server/runtime/instance.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { assertExternalDirectoryEffect, ruleNames } from "#server/tool/external-directory.ts"
+import { assertExternalDirectoryEffect, landing, ruleNames } from "#server/tool/external-directory.ts"
 import { fileDiff, trimDiff } from "#server/tool/file-diff.ts"
 import { decode, encode, type TextFile, TextFileError } from "#server/tool/text-file.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
@@ -38,7 +38,9 @@ export type Plan<E> = (files: Files, changedMeanwhile: boolean) => Result.Result
 
 export interface Changed {
   readonly changes: ReadonlyArray<FileChange>
-  readonly diagnostics: Readonly<Record<string, ReadonlyArray<Diagnostic>>>
+  readonly diagnostics: Diagnostics
+  /** What the model is told of them, behind the tool's own words. */
+  readonly errors: string
 }
 
 /** One holder for each real file of this process, whatever session or folder it comes from. */
@@ -69,7 +71,14 @@ export class FileMutation extends Context.Service<
         plan: Plan<E>
       ) {
         for (const path of paths) yield* assertExternalDirectoryEffect(context, path)
-        const places = yield* Effect.forEach(paths, realTarget)
+        const places = yield* placesOf(paths)
+        // The change under one name would be written over that under the other.
+        const twin = paths.find((_, at) => places.indexOf(places[at]!) < at)
+        if (twin !== undefined) {
+          return yield* new TextFileError({
+            message: `${twin} is another name of a file that is changed too. Use one name. Nothing was written.`
+          })
+        }
         const shown = yield* readAll(paths)
         const proposed = yield* Effect.fromResult(plan(yield* decodeAll(shown), false))
         yield* askToEdit(context, proposed)
@@ -77,7 +86,7 @@ export class FileMutation extends Context.Service<
         const { directory } = yield* currentInstance
         const changes = yield* Effect.gen(function* () {
           // Folders move, and links are changed, while the user is asked.
-          const present = yield* Effect.forEach(paths, realTarget)
+          const present = yield* placesOf(paths)
           const moved = (yield* fs.isDir(directory)) ? paths.find((_, at) => present[at] !== places[at]) : directory
           if (moved !== undefined) {
             return yield* new TextFileError({
@@ -95,8 +104,10 @@ export class FileMutation extends Context.Service<
           )
         }).pipe(holding(places))
 
-        for (const { path, after } of changes) if (after !== undefined) yield* lsp.touchFile(path, "document")
-        return { changes, diagnostics: yield* lsp.diagnostics() }
+        const written = changes.flatMap(({ path, after }) => (after === undefined ? [] : [path]))
+        for (const path of written) yield* lsp.touchFile(path, "document")
+        const diagnostics = yield* lsp.diagnostics()
+        return { changes, diagnostics, errors: describeErrors(diagnostics, written) }
       })
 
       const readAll = Effect.fnUntraced(function* (paths: ReadonlyArray<string>) {
@@ -167,13 +178,6 @@ export class FileMutation extends Context.Service<
         yield* events.publish(Event.FileChanged, { file: path, event: isNew ? "add" : "change" })
       })
 
-      const realTarget = (path: string): Effect.Effect<string> =>
-        Effect.catch(fs.realPath(path), () =>
-          dirname(path) === path
-            ? Effect.succeed(path)
-            : Effect.map(realTarget(dirname(path)), (folder) => join(folder, basename(path)))
-        )
-
       return FileMutation.of({ change })
     })
   )
@@ -189,6 +193,8 @@ interface StoredFile {
   readonly mode: number | undefined
 }
 type StoredFiles = ReadonlyMap<string, StoredFile>
+
+const placesOf = (paths: ReadonlyArray<string>) => Effect.promise(() => Promise.all(paths.map((path) => landing(path))))
 
 const decodeAll = Effect.fnUntraced(function* (stored: StoredFiles) {
   const files = new Map<string, TextFile>()
@@ -217,8 +223,22 @@ const askToEdit = Effect.fnUntraced(function* (context: ToolContext, changes: Re
   }
 })
 
+const MAX_PROJECT_DIAGNOSTICS_FILES = 5
+
+const describeErrors = (diagnostics: Diagnostics, written: ReadonlyArray<string>) => {
+  let text = ""
+  let others = 0
+  for (const [path, found] of Object.entries(diagnostics)) {
+    const block = report(path, found)
+    if (block === "") continue
+    if (written.includes(path)) text += `\n\nLSP errors detected in this file, please fix:\n${block}`
+    else if (others++ < MAX_PROJECT_DIAGNOSTICS_FILES) text += `\n\nLSP errors detected in other files:\n${block}`
+  }
+  return text
+}
+
 /** Everybody takes the locks in the same order, so that two who need the same files can't wait for each other. */
 const holding =
   (keys: ReadonlyArray<string>) =>
   <A, E, R>(operation: Effect.Effect<A, E, R>) =>
-    [...new Set(keys)].toSorted().reduceRight((held, key) => locks.withLock(key)(held), operation)
+    keys.toSorted().reduceRight((held, key) => locks.withLock(key)(held), operation)

@@ -6,7 +6,7 @@ import { callTool, folderWith } from "#test/tool.ts"
 
 it.live("gives whole paths, up to 100 of them", () =>
   Effect.gen(function* () {
-    const names = Array.from({ length: 101 }, (_, index) => [`图/${index}.png`, ""])
+    const names = Array.from({ length: 100 }, (_, index) => [`图/${index}.png`, ""])
     const directory = folderWith({ "a.tex": "", "章/b.tex": "", ...Object.fromEntries(names) })
     const glob = (args: object) => callTool(GlobTool, args, { directory })
 

@@ -2,7 +2,7 @@
 
 import { resolve } from "node:path"
 import { Effect, Schema } from "effect"
-import { Search } from "#server/project/search.ts"
+import { Ripgrep } from "#server/project/ripgrep.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { currentInstance } from "#server/runtime/instance.ts"
 import { define } from "#server/tool/define.ts"
@@ -30,7 +30,7 @@ export const GlobTool = define(
   "glob",
   Effect.gen(function* () {
     const fs = yield* FSUtil
-    const search = yield* Search
+    const ripgrep = yield* Ripgrep
     return {
       description,
       parameters,
@@ -42,7 +42,8 @@ export const GlobTool = define(
         yield* assertExternalDirectoryEffect(context, cwd)
         if (!(yield* fs.isDir(cwd))) return yield* new GlobError({ message: `glob path must be a directory: ${cwd}` })
 
-        const { items, truncated } = yield* search.files({ cwd, pattern, limit })
+        const { items } = yield* ripgrep.glob({ cwd, pattern, limit })
+        const truncated = items.length === limit
         const notice = `(Results are truncated: showing first ${limit} results. Consider using a more specific path or pattern.)`
         const found = items.length === 0 ? "No files found" : items.map((item) => item.path).join("\n")
         return {

@@ -2,14 +2,14 @@
 
 import { dirname, resolve } from "node:path"
 import { Effect, Schema } from "effect"
-import { Search } from "#server/project/search.ts"
+import { Ripgrep } from "#server/project/ripgrep.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { currentInstance } from "#server/runtime/instance.ts"
 import { define } from "#server/tool/define.ts"
 import { assertExternalDirectoryEffect, ruleNames } from "#server/tool/external-directory.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
-const description = `Searches in the contents of files, quickly in folders of any size. Takes regular expressions such as "\\\\cite\\{.*2024" or "样本(量|数)" and gives the matching lines with their files and line numbers. The include parameter leaves out all but some files: "*.tex", "*.{md,txt}".`
+const description = `Searches in the contents of files, quickly in folders of any size. Takes regular expressions such as "\\\\cite\\{.*2024" or "样本(量|数)" and gives the matching lines with their files and line numbers. The include parameter leaves out all but some files: "*.tex", "*.{md,txt}". You get 100 lines at most; to count matches, run rg in the shell where it is installed.`
 
 const parameters = Schema.Struct({
   pattern: Schema.String.annotate({ description: "The regex pattern to search for in file contents" }),
@@ -32,7 +32,7 @@ export const GrepTool = define(
   "grep",
   Effect.gen(function* () {
     const fs = yield* FSUtil
-    const search = yield* Search
+    const ripgrep = yield* Ripgrep
     return {
       description,
       parameters,
@@ -46,7 +46,8 @@ export const GrepTool = define(
 
         const place = (yield* fs.isDir(target)) ? { cwd: target } : { cwd: dirname(target), file: target }
         const filter = include !== undefined && { include }
-        const { items, truncated } = yield* search.grep({ ...place, pattern, ...filter, limit })
+        const { items } = yield* ripgrep.grep({ ...place, pattern, ...filter, limit })
+        const truncated = items.length === limit
         const metadata = { matches: items.length, truncated }
         if (items.length === 0) return { title: pattern, output: "No files found", metadata }
 

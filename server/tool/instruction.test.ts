@@ -8,12 +8,13 @@ import { dirname, join } from "node:path"
 import { type StoredMessage } from "#common/message.ts"
 import { Config } from "#server/config/config.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
+import { encodeGb18030 } from "#server/runtime/gb18030.ts"
 import { Path } from "#server/runtime/global.ts"
 import { InstanceRef } from "#server/runtime/instance.ts"
 import { Instruction } from "#server/tool/instruction.ts"
 
 /** A repository with the given texts, opened in its folder "paper". */
-const repository = (files: Readonly<Record<string, string>>, instructions: ReadonlyArray<string> = []) => {
+const repository = (files: Readonly<Record<string, string | Uint8Array>>, instructions: ReadonlyArray<string> = []) => {
   const worktree = mkdtempSync(join(tmpdir(), "repository-"))
   const path = (name: string) => join(worktree, name)
   for (const [name, content] of Object.entries(files)) {
@@ -53,7 +54,12 @@ it.live("gives every request the user's, the project's and the named texts", () 
     )
     const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
     const { path, within } = repository(
-      { "AGENTS.md": "root", "paper/AGENTS.md": "论文", "docs/style.md": "style", "paper/part/AGENTS.md": "part" },
+      {
+        "AGENTS.md": "root",
+        "paper/AGENTS.md": encodeGb18030("论文"),
+        "docs/style.md": "style",
+        "paper/part/AGENTS.md": "part"
+      },
       ["docs/style.md", `${address}/style`, `${address}/missing`, "nowhere.md"]
     )
     yield* within(

@@ -11,8 +11,9 @@ import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance, type Instance } from "#server/runtime/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { projectRoot } from "#server/tool/external-directory.ts"
 import { contains } from "#server/runtime/path.ts"
+import { projectRoot } from "#server/tool/external-directory.ts"
+import { readableText } from "#server/tool/text-file.ts"
 
 export interface InstructionFile {
   readonly path: string
@@ -68,8 +69,14 @@ export class Instruction extends Context.Service<
         return yield* known
       })
 
+      const load = (path: string) =>
+        fs.readFile(path).pipe(
+          Effect.map(readableText),
+          Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined)
+        )
+
       const read = Effect.fnUntraced(function* (path: string) {
-        const content = yield* isAddress(path) ? download(path) : orLeftOut(path, fs.readFileStringSafe(path))
+        const content = yield* isAddress(path) ? download(path) : orLeftOut(path, load(path))
         return content?.trim() ? [{ path, content }] : []
       })
       const readAll = (paths: ReadonlyArray<string>) =>

@@ -1,7 +1,8 @@
 // Some lines of a file of any size. Only they are kept while the file streams by.
 
 import { isAscii } from "node:buffer"
-import { type Encoding, makeSniffer } from "#server/tool/text-file.ts"
+import { TextDecoder } from "node:util"
+import { makeSniffer } from "#server/tool/text-file.ts"
 
 export const MAX_LINE_LENGTH = 2000
 const MAX_LINE_SUFFIX = `... (line truncated to ${MAX_LINE_LENGTH} chars)`
@@ -21,7 +22,7 @@ export interface LineWindow {
 export const readLines = (offset: number, limit: number) => {
   const raw: Array<string> = []
   const sniffer = makeSniffer()
-  let encoding: Encoding | undefined
+  let decoder: TextDecoder | undefined
   let count = 0
   let bytes = 0
   let cut = false
@@ -33,8 +34,8 @@ export const readLines = (offset: number, limit: number) => {
 
   const endLine = () => {
     if (isWanted()) {
-      if (!isAscii(open)) encoding ??= sniffer.encoding()
-      const line = shorten(new TextDecoder(encoding).decode(open, { stream: true }).replace(/\r$/, ""))
+      const text = isAscii(open) ? open.toString() : (decoder ??= new TextDecoder(sniffer.encoding())).decode(open)
+      const line = shorten(text.replace(/\r$/, ""))
       bytes += Buffer.byteLength(line) + (raw.length > 0 ? 1 : 0)
       if (bytes > MAX_BYTES) cut = true
       else raw.push(line)

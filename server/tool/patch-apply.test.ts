@@ -1,6 +1,6 @@
 import { assert, describe, it } from "@effect/vitest"
 import { Result } from "effect"
-import { applyChunks } from "#server/tool/patch-apply.ts"
+import { deriveNewContentsFromChunks } from "#server/tool/patch-apply.ts"
 import { parsePatch } from "#server/tool/patch-parser.ts"
 
 const wrap = (...lines: ReadonlyArray<string>) => ["*** Begin Patch", ...lines, "*** End Patch"].join("\n")
@@ -20,6 +20,11 @@ describe("a patch", () => {
       `apply_patch <<'EOF'\n${wrap("*** Add File: a", "+one")}\nEOF\n`.replaceAll("\n", "\r\n"),
       [add("a", "one")]
     ],
+    "may hold remarks where no text can stand": [
+      wrap("First the old one:", "*** Delete File: a", "That is all."),
+      [{ type: "delete", path: "a" }]
+    ],
+    "has no change outside of a section": [wrap("*** Delete File: a", "+one"), "Invalid patch line: +one"],
     "needs its end": ["*** Begin Patch\n*** Delete File: a", "Invalid patch format: missing Begin/End markers"],
     "loses no line that lacks its mark": [wrap("*** Add File: a", "+one", "two"), "Invalid add file line: two"],
     "loses no line of an update either": [
@@ -65,7 +70,8 @@ describe("an update", () => {
     it(name, () => {
       const [hunk] = Result.getOrThrow(parsePatch(wrap("*** Update File: f", ...chunks)))
       assert.strictEqual(hunk?.type, "update")
-      if (hunk?.type === "update") assert.strictEqual(outcomeOf(applyChunks(file, "f", hunk.chunks)), after)
+      if (hunk?.type === "update")
+        assert.strictEqual(outcomeOf(deriveNewContentsFromChunks("f", hunk.chunks, file)), after)
     })
   }
 })

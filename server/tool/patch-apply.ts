@@ -4,7 +4,7 @@ import { Result } from "effect"
 import { type PatchChunk, PatchError, type PatchLine } from "#server/tool/patch-parser.ts"
 
 /** The text with all chunks applied, which come in the order of the file. */
-export const applyChunks = (text: string, path: string, chunks: ReadonlyArray<PatchChunk>) => {
+export const deriveNewContentsFromChunks = (path: string, chunks: ReadonlyArray<PatchChunk>, text: string) => {
   const lines = text.split("\n")
   if (lines.at(-1) === "") lines.pop()
   return Result.map(computeReplacements(lines, path, chunks), (replacements) =>
@@ -24,7 +24,7 @@ const computeReplacements = (lines: ReadonlyArray<string>, path: string, chunks:
   Result.gen(function* () {
     const replacements: Array<Replacement> = []
     let cursor = 0
-    for (const { context, lines: patch, isEndOfFile } of chunks) {
+    for (const { change_context: context, lines: patch, is_end_of_file: isEndOfFile = false } of chunks) {
       if (context !== undefined) {
         const found = seekSequence(lines, [context], cursor)
         if (found === -1) return yield* fail(`Failed to find context '${context}' in ${path}`)

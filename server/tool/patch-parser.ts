@@ -11,9 +11,9 @@ export interface PatchLine {
 
 export interface PatchChunk {
   /** A line of the file after which the chunk is looked for. */
-  readonly context?: string
+  readonly change_context?: string
   readonly lines: ReadonlyArray<PatchLine>
-  readonly isEndOfFile: boolean
+  readonly is_end_of_file?: true
 }
 
 export type PatchHunk =
@@ -22,11 +22,11 @@ export type PatchHunk =
   | {
       readonly type: "update"
       readonly path: string
-      readonly movePath?: string
+      readonly move_path?: string
       readonly chunks: ReadonlyArray<PatchChunk>
     }
 
-/** A line that fits nowhere is refused: it may be one of the text that lost its mark. */
+/** A line that fits nowhere is refused if it may be a change, or a line of the text that lost its mark. */
 export const parsePatch = (patch: string) =>
   Result.gen(function* () {
     const lines = stripHeredoc(patch.trim()).split(/\r?\n/)
@@ -61,9 +61,13 @@ const toSections = (lines: ReadonlyArray<string>) =>
         section.movePath = path.trim()
       } else if (action !== undefined && action !== "Move to") {
         sections.push({ type: types[action]!, path: path.trim(), lines: [] })
-      } else if (section !== undefined && (!line.startsWith("***") || line.trimEnd() === endOfFile)) {
+      } else if (
+        section !== undefined &&
+        section.type !== "delete" &&
+        (!line.startsWith("***") || line.trimEnd() === endOfFile)
+      ) {
         section.lines.push(line)
-      } else if (line.trim() !== "") {
+      } else if (/^([-+]|@@|\*\*\*)/.test(line.trimStart())) {
         return yield* fail(`Invalid patch line: ${line}`)
       }
     }
@@ -85,12 +89,12 @@ const toHunk = ({ type, path, movePath, lines }: Section): Result.Result<PatchHu
       return Result.succeed({ type, path, contents: body.map((line) => line.slice(1)).join("\n") })
     }
     case "delete":
-      return body.length > 0 ? fail(`Invalid patch line: ${body[0]}`) : Result.succeed({ type, path })
+      return Result.succeed({ type, path })
     case "update":
       return Result.flatMap(toChunks(body), (chunks) =>
         movePath === undefined && chunks.every((chunk) => chunk.lines.length === 0)
           ? fail(`Invalid update hunk for ${path}: expected at least one @@ chunk`)
-          : Result.succeed({ type, path, ...(movePath !== undefined && { movePath }), chunks })
+          : Result.succeed({ type, path, ...(movePath !== undefined && { move_path: movePath }), chunks })
       )
   }
 }
@@ -98,15 +102,15 @@ const toHunk = ({ type, path, movePath, lines }: Section): Result.Result<PatchHu
 /** The first chunk may lack its "@@" line. */
 const toChunks = (lines: ReadonlyArray<string>) =>
   Result.gen(function* () {
-    const chunks: Array<{ context?: string; lines: Array<string>; isEndOfFile: boolean }> = []
+    const chunks: Array<{ change_context?: string; lines: Array<string>; is_end_of_file?: true }> = []
     for (const line of lines) {
       const context = line.startsWith("@@") ? line.slice(2).trim() : undefined
       if (context !== undefined || chunks.length === 0) {
-        chunks.push({ ...(context && { context }), lines: [], isEndOfFile: false })
+        chunks.push({ ...(context && { change_context: context }), lines: [] })
       }
       const chunk = chunks.at(-1)!
       if (context !== undefined) continue
-      if (line.trimEnd() === endOfFile) chunk.isEndOfFile = true
+      if (line.trimEnd() === endOfFile) chunk.is_end_of_file = true
       else chunk.lines.push(line)
     }
     const parsed: Array<PatchChunk> = []

@@ -4,7 +4,7 @@ import { currentInstance, type Instance } from "#server/runtime/instance.ts"
 import { define } from "#server/tool/define.ts"
 import { projectPath } from "#server/tool/external-directory.ts"
 import { diffOf, type FileChange, FileMutation, type Files } from "#server/tool/file-mutation.ts"
-import { applyChunks } from "#server/tool/patch-apply.ts"
+import { deriveNewContentsFromChunks } from "#server/tool/patch-apply.ts"
 import { parsePatch, PatchError, type PatchHunk } from "#server/tool/patch-parser.ts"
 import { newFile } from "#server/tool/text-file.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
@@ -34,7 +34,7 @@ const parameters = Schema.Struct({
   patchText: Schema.String.annotate({ description: "The whole patch, from *** Begin Patch to *** End Patch" })
 })
 
-export const PatchTool = define(
+export const ApplyPatchTool = define(
   "apply_patch",
   Effect.gen(function* () {
     const files = yield* FileMutation
@@ -46,11 +46,13 @@ export const PatchTool = define(
         const hunks = (yield* Effect.fromResult(parsePatch(patchText))).map((hunk) => absolute(instance, hunk))
         if (hunks.length === 0) return yield* new PatchError({ message: "The patch names no file to change." })
         const paths = [...new Set(hunks.flatMap(pathsOf))]
-        const { changes, diagnostics } = yield* files.change(context, paths, (found) => applyHunks(found, paths, hunks))
+        const { changes, diagnostics, errors } = yield* files.change(context, paths, (found) =>
+          applyHunks(found, paths, hunks)
+        )
         const entries = changes.map((change) => toEntry(instance, change))
         return {
           title: entries.length === 1 ? entries[0]!.relativePath : `${entries.length} files`,
-          output: `Patch applied successfully.\n${entries.map(summary).join("\n")}`,
+          output: `Patch applied successfully.\n${entries.map(summary).join("\n")}${errors}`,
           metadata: { files: entries, diagnostics }
         }
       })
@@ -60,13 +62,13 @@ export const PatchTool = define(
 
 const absolute = ({ directory }: Instance, hunk: PatchHunk): PatchHunk => {
   const path = resolve(directory, hunk.path)
-  return hunk.type === "update" && hunk.movePath !== undefined
-    ? { ...hunk, path, movePath: resolve(directory, hunk.movePath) }
+  return hunk.type === "update" && hunk.move_path !== undefined
+    ? { ...hunk, path, move_path: resolve(directory, hunk.move_path) }
     : { ...hunk, path }
 }
 
 const pathsOf = (hunk: PatchHunk) =>
-  hunk.type === "update" && hunk.movePath !== undefined ? [hunk.path, hunk.movePath] : [hunk.path]
+  hunk.type === "update" && hunk.move_path !== undefined ? [hunk.path, hunk.move_path] : [hunk.path]
 
 /** What the patch does to the files as a whole; each hunk sees what those before it have done. */
 const applyHunks = (found: Files, paths: ReadonlyArray<string>, hunks: ReadonlyArray<PatchHunk>) =>
@@ -87,8 +89,9 @@ const applyHunks = (found: Files, paths: ReadonlyArray<string>, hunks: ReadonlyA
         origins.delete(path)
         continue
       }
-      const text = hunk.chunks.length === 0 ? file.text : yield* applyChunks(file.text, path, hunk.chunks)
-      const target = hunk.movePath ?? path
+      const text =
+        hunk.chunks.length === 0 ? file.text : yield* deriveNewContentsFromChunks(path, hunk.chunks, file.text)
+      const target = hunk.move_path ?? path
       if (target !== path) {
         if (files.has(target)) return yield* fail(`Cannot move ${path} to ${target}: that file exists already.`)
         files.delete(path)
@@ -111,9 +114,12 @@ const toChange = (
   const movedFrom = origins.get(path)
   const before = found.get(movedFrom ?? path)
   const after = files.get(path)
-  const isMovedAway = after === undefined && [...origins.values()].includes(path)
-  if (before === after || isMovedAway) return []
+  const isMovedAway = [...origins.values()].includes(path)
+  if (before === after || (after === undefined && isMovedAway)) return []
+  // A file that was deleted to make room for another is shown as deleted.
+  const buried = movedFrom === undefined || isMovedAway ? undefined : found.get(path)
   return [
+    ...(buried === undefined ? [] : [{ path, before: buried }]),
     {
       path,
       ...(movedFrom !== undefined && { movedFrom }),

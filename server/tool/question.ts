@@ -46,14 +46,17 @@ export class Question extends Context.Service<
               for (const { answers } of waiting.values()) Deferred.doneUnsafe(answers, rejected)
               waiting.clear()
             })
-        )
+        ).pipe(Effect.withSpan("Question.state"))
       )
 
       /** Takes a question off the list; who comes second finds nothing. */
-      const take = Effect.fnUntraced(function* (requestID: string) {
+      const take = Effect.fnUntraced(function* (requestID: string, purpose: "reply" | "reject") {
         const waiting = yield* state
         const asked = waiting.get(requestID)
-        if (asked === undefined) return yield* new QuestionNotFoundError({ requestID })
+        if (asked === undefined) {
+          yield* Effect.logWarning(`${purpose} for unknown request`, { requestID })
+          return yield* new QuestionNotFoundError({ requestID })
+        }
         waiting.delete(requestID)
         return asked
       })
@@ -70,11 +73,12 @@ export class Question extends Context.Service<
           return yield* Effect.suspend(() => {
             waiting.set(id, asked)
             return Effect.andThen(events.publish(Event.QuestionAsked, asked.request), Deferred.await(asked.answers))
-          }).pipe(Effect.onInterrupt(() => (waiting.delete(id) ? announceRejection(asked) : Effect.void)))
+          }).pipe(Effect.onExit(() => (waiting.delete(id) ? announceRejection(asked) : Effect.void)))
         }),
 
         reply: Effect.fn("Question.reply")(function* ({ requestID, answers }) {
-          const asked = yield* take(requestID)
+          const asked = yield* take(requestID, "reply")
+          yield* Effect.logInfo("replied", { requestID, answers })
           const { sessionID } = asked.request
           yield* events
             .publish(Event.QuestionReplied, { sessionID, requestID, answers })
@@ -82,7 +86,8 @@ export class Question extends Context.Service<
         }, Effect.uninterruptible),
 
         reject: Effect.fn("Question.reject")(function* (requestID) {
-          const asked = yield* take(requestID)
+          const asked = yield* take(requestID, "reject")
+          yield* Effect.logInfo("rejected", { requestID })
           yield* announceRejection(asked).pipe(Effect.ensuring(Deferred.done(asked.answers, rejected)))
         }, Effect.uninterruptible),
 

@@ -28,6 +28,11 @@ describe("lines", () => {
     ["some in the middle", ["1\n2\n3\n4\n5\n", 2, 2], { raw: ["2", "3"], count: 5, cut: false, more: true }],
     ["the last ones", ["1\n2\n3\n", 2, 2], { raw: ["2", "3"], count: 3, cut: false, more: false }],
     ["none behind the end", ["1\n2\n", 5], { raw: [], count: 2, cut: false, more: false }],
+    [
+      "a character that is cut off",
+      [Buffer.from("论文论\n文").subarray(0, -1)],
+      { raw: ["论文论", "\uFFFD"], count: 2, cut: false, more: false }
+    ],
     ["none at all", [""], { raw: [], count: 0, cut: false, more: false }],
     [
       "characters that come in pieces",
@@ -91,7 +96,7 @@ it.live("pictures are attached as what they are; other files without text are no
       "figure.jpg": png,
       "scan.pdf": "%PDF-1.7",
       "draft.docx": "PK\u0003\u0004",
-      "data.dat": "1 2\n3 4\n",
+      "data.tsv": "1 2\n3 4\n",
       "model.bin": "",
       unknown: Buffer.from([65, 0, 66])
     })
@@ -100,7 +105,7 @@ it.live("pictures are attached as what they are; other files without text are no
     assert.deepStrictEqual(picture, { type: "file", mime: "image/png", url, filename: "figure.jpg" })
     assert.strictEqual((yield* read(directory, { filePath: "scan.pdf" })).attachments?.[0]?.mime, "application/pdf")
     assert.include((yield* read(directory, { filePath: "draft.docx" })).output, "Convert")
-    assert.include((yield* read(directory, { filePath: "data.dat" })).output, "1: 1 2\n2: 3 4")
+    assert.include((yield* read(directory, { filePath: "data.tsv" })).output, "1: 1 2\n2: 3 4")
     for (const filePath of ["model.bin", "unknown"]) {
       assert.include(yield* errorOf(read(directory, { filePath })), "Cannot read binary file")
     }

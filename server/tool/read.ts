@@ -18,9 +18,10 @@ const MAX_BYTES_LABEL = `${MAX_BYTES / 1024} KB`
 /** More than any model takes. */
 const maxMediaBytes = 20 * 1024 * 1024
 
-const description = `Reads a file or lists a folder. Use absolute paths.
+const description = `Reads a file or lists a folder, and fails when there is none at the path. Use absolute paths.
 
 - You get up to ${DEFAULT_READ_LIMIT} lines from the beginning, ${MAX_BYTES_LABEL} at most. For others use offset and limit; read large parts rather than many small ones.
+- Use grep to find a passage in a large file, and glob when you are not sure of a path.
 - Each line comes as its number, a colon, a blank and its text: "1: foo". Number, colon and blank are not in the file.
 - Lines longer than ${MAX_LINE_LENGTH} characters are cut. Grep finds what is in the rest of them.
 - Pictures (PNG, JPEG, GIF, WebP) and PDF files are shown to you. Office documents, e-books, archives, sound and video are not; convert them with a command to get at their text.
@@ -80,12 +81,23 @@ export const ReadTool = define(
     ) {
       const window = readLines(offset, limit)
       const encoding = guessEncoding(sample)
-      const bytes = fs.stream(path)
+      // Of a short file, the sample is all.
+      const bytes = sample.length < SAMPLE_BYTES ? Stream.succeed(sample) : fs.stream(path)
       const readable = encoding.startsWith("utf-16")
         ? bytes.pipe(Stream.decodeText({ encoding }), Stream.encodeText)
         : bytes
       yield* Stream.runForEachWhile(readable, (chunk) => Effect.sync(() => window.add(chunk)))
       return window.end()
+    })
+
+    /** Language servers get to know the file before it is changed. Nobody waits for them. */
+    const warm = Effect.fn("ReadTool.warm")(function* (path: string) {
+      const { scope } = yield* currentInstance
+      yield* lsp.touchFile(path).pipe(Effect.ignoreCause({ log: "Debug" }), Effect.forkIn(scope))
+    })
+
+    const readSample = Effect.fn("ReadTool.readSample")(function* (path: string) {
+      return Buffer.concat(yield* Stream.runCollect(fs.stream(path, { bytes: SAMPLE_BYTES })))
     })
 
     const readFolder = Effect.fnUntraced(function* (path: string, title: string) {
@@ -122,7 +134,7 @@ export const ReadTool = define(
           message: `Line ${offset} is beyond the end of ${path}, which has ${window.count} lines.`
         })
       }
-      yield* Effect.forkDetach(lsp.touchFile(path))
+      yield* warm(path)
       const { messageID, messages } = context
       const files = yield* instructions.resolve({ file: path, messageID, messages })
       const notes = files.map((file) => `Instructions from: ${file.path}\n${file.content}`)
@@ -157,7 +169,7 @@ export const ReadTool = define(
         if (type === "Directory") return yield* readFolder(path, title)
         // A pipe or a device may never end.
         if (type !== "File") return yield* new ReadError({ message: `${path} is neither a file nor a folder.` })
-        const sample = Buffer.concat(yield* Stream.runCollect(fs.stream(path, { bytes: SAMPLE_BYTES })))
+        const sample = yield* readSample(path)
         const kind = fileKind(path, sample)
         switch (kind.type) {
           case "media":

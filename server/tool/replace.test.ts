@@ -9,7 +9,7 @@ const tooLarge = /^Refusing replacement because the matched span is much larger/
 /** Name, file, old text, new text, and the file after it or the refusal. */
 type Case = readonly [name: string, file: string, old: string, new_: string, outcome: string | RegExp]
 
-const check = (cases: ReadonlyArray<Case>, options?: { readonly all?: boolean; readonly exact?: boolean }) => {
+const check = (cases: ReadonlyArray<Case>, options?: { readonly all?: boolean; readonly wordForWord?: boolean }) => {
   for (const [name, file, old, new_, outcome] of cases) {
     it(name, () => {
       const result = Result.match(replace(file, old, new_, options), {
@@ -50,6 +50,8 @@ describe("white space of an edit", () => {
   check([
     ["may differ between words", "see foo bar here\n", "foo  bar", "baz", "see baz here\n"],
     ["may differ between the words of whole lines", "a  b\nc   d\n", "a b\nc d", "x", "x\n"],
+    ["may break a line that the file has whole", "see foo bar here\n", "foo\nbar", "baz", "see baz here\n"],
+    ["does not join paragraphs", "a\n\nb\n", "a b", "x", notFound],
     ["does not join words", "ab\n", "a b", "x", notFound],
     ["may pad the text", "begin foo\nbar end\n", "  foo\nbar  ", "  X  ", "begin X end\n"]
   ])
@@ -57,7 +59,8 @@ describe("white space of an edit", () => {
 
 describe("escapes of an edit", () => {
   check([
-    ["are undone in both texts", "a\nb\n", "a\\nb", "a\\nc", "a\nc\n"],
+    ["are undone in the old text only", "a\nb\n", "a\\nb", "a \\times b", "a \\times b\n"],
+    ["may be missing", "x\ncosts \\$5\n", "costs $5", "costs \\$6", "x\ncosts \\$6\n"],
     ["may stand for three lines", "a\nb\nc\n", "a\\nb\\nc", "x", "x\n"],
     ["may not stand for four", "a\nb\nc\nd\n", "a\\nb\\nc\\nd", "x", tooLarge],
     ["stay when the file has them", "\\nu + \\tau\n", "\\nu", "\\mu", "\\mu + \\tau\n"]
@@ -95,6 +98,10 @@ describe("a block", () => {
       "C",
       notFound
     ],
+    ["is the best of several", "A\nabcdefXYij\nB\nA\nabcdefgYij\nB", "A\nabcdefghij\nB", "C", "A\nabcdefXYij\nB\nC"],
+    ["may be quoted with a line too many", "A\none\ntwo\nB\n", "A\none\ntwo\nthree\nB", "C", "C\n"],
+    ["may be quoted without an empty line", "A\none\ntwo\n\nB\n", "A\none\ntwo\nB", "C", "C\n"],
+    ["keeps a line that the quotation skips", "A\none\nkeep\nB\n", "A\none\nB", "A\n1\nB", "A\n1\nkeep\nB\n"],
     ["does not grow beyond what was quoted", "A\nkeep\nB\n", "A\nB\n", "C\n", notFound],
     ["does not grow by a line in its middle", "A\nb = 1\nkeep\nB\n", "A\nb = 2\nB", "C", notFound],
     ["is refused when two are as good", "A\nxxxx1\nB\nA\nxxxx2\nB\n", "A\nxxxx3\nB", "C", ambiguous],
@@ -114,8 +121,14 @@ describe("an edit of all places", () => {
   )
 })
 
-describe("an edit that must be exact", () => {
-  check([["reads nothing into the text", "a  b\n", "a b", "c", notFound]], { exact: true })
+describe("an edit that must be word for word", () => {
+  check(
+    [
+      ["allows for white space", "a  b\n", "a b", "c", "c\n"],
+      ["takes no similar block", "A\nvalue 1\nB\n", "A\nvalue 2\nB", "C", notFound]
+    ],
+    { wordForWord: true }
+  )
 })
 
 /** Slack for a busy machine is fine here: what is not bounded takes minutes. */

@@ -1,9 +1,8 @@
 // Replaces a piece of a text that a model names by quoting it.
 
 import { Result, Schema } from "effect"
+import { BlockAnchorReplacer, ContextAwareReplacer } from "#server/tool/replacer-block.ts"
 import {
-  BlockAnchorReplacer,
-  ContextAwareReplacer,
   EscapeNormalizedReplacer,
   IndentationFlexibleReplacer,
   LineTrimmedReplacer,
@@ -18,22 +17,21 @@ import {
 export class ReplaceError extends Schema.TaggedError<ReplaceError>()("ReplaceError", { message: Schema.String }) {}
 
 /** The first that finds anything decides: a looser reading never picks one of several places. */
-const replacers: ReadonlyArray<Replacer> = [
+const sameWords: ReadonlyArray<Replacer> = [
   SimpleReplacer,
   IndentationFlexibleReplacer,
   LineTrimmedReplacer,
   WhitespaceNormalizedReplacer,
   EscapeNormalizedReplacer,
-  TrimmedBoundaryReplacer,
-  BlockAnchorReplacer,
-  ContextAwareReplacer
+  TrimmedBoundaryReplacer
 ]
+const similarWords: ReadonlyArray<Replacer> = [BlockAnchorReplacer, ContextAwareReplacer]
 
 export const replace = (
   text: string,
   oldString: string,
   newString: string,
-  options: { readonly all?: boolean; readonly exact?: boolean } = {}
+  options: { readonly all?: boolean; readonly wordForWord?: boolean } = {}
 ): Result.Result<string, ReplaceError> => {
   if (oldString === newString) return fail("No changes to apply: oldString and newString are identical.")
   if (oldString === "") {
@@ -42,8 +40,8 @@ export const replace = (
     )
   }
   const file = toLines(text)
-  const exact = options.exact === true || oldString.trim() === ""
-  for (const replacer of exact ? [SimpleReplacer] : replacers) {
+  const replacers = options.wordForWord === true ? sameWords : [...sameWords, ...similarWords]
+  for (const replacer of oldString.trim() === "" ? [SimpleReplacer] : replacers) {
     const places = take(options.all === true ? Infinity : 2, replacer(file, { old: oldString, new: newString }))
     if (places.length === 0) continue
     if (places.some((place) => isDisproportionateMatch(text.slice(place.start, place.end), oldString))) {

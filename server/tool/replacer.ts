@@ -1,8 +1,5 @@
-// Models seldom repeat a text to the letter. Each replacer finds the places that the text of an edit may mean, from the
-// strictest reading to the loosest.
-
-import { TextDiff } from "effect"
-import { isSimilar } from "#server/tool/similarity.ts"
+// Models seldom repeat a text to the letter. Each replacer finds the places that the text of an edit may mean; these
+// allow for other white space and other escapes, but for no other word.
 
 export interface Edit {
   readonly old: string
@@ -43,7 +40,7 @@ export const SimpleReplacer: Replacer = function* (file, edit) {
 export const IndentationFlexibleReplacer: Replacer = function* (file, edit) {
   const old = searchLines(edit)
   const shiftOf = (line: number, index: number) => indentation(file.lines[line]!) - indentation(old[index]!)
-  for (const first of trimmedRuns(file, old)) {
+  for (const first of runs(file, old, trim)) {
     const shifts = old.flatMap((text, index) => (isBlank(text) ? [] : [shiftOf(first + index, index)]))
     if (shifts.every((shift) => shift === shifts[0])) yield linesAt(file, first, old.length, edit)
   }
@@ -52,7 +49,7 @@ export const IndentationFlexibleReplacer: Replacer = function* (file, edit) {
 /** Whole lines, whatever white space stands around each. */
 export const LineTrimmedReplacer: Replacer = function* (file, edit) {
   const old = searchLines(edit)
-  for (const first of trimmedRuns(file, old)) yield linesAt(file, first, old.length, edit)
+  for (const first of runs(file, old, trim)) yield linesAt(file, first, old.length, edit)
 }
 
 /** The same words in whole lines or within one, whatever white space stands between them. */
@@ -60,10 +57,11 @@ export const WhitespaceNormalizedReplacer: Replacer = function* (file, edit) {
   const wanted = collapse(edit.old)
   const lines = file.lines.map(collapse)
   yield* linesOfWords(file, lines, wanted, edit)
-  if (!edit.old.includes("\n")) yield* wordsWithinLines(file, lines, wanted, withoutPadding(edit))
+  yield* wordsWithinLines(file, lines, wanted, withoutPadding(edit))
 }
 
 const linesOfWords = function* (file: TextLines, lines: ReadonlyArray<string>, wanted: string, edit: Edit) {
+  const quoted = searchLines(edit).length
   let words = ""
   const starts = new Map<number, number>()
   const ends = new Map<number, number>()
@@ -77,7 +75,9 @@ const linesOfWords = function* (file: TextLines, lines: ReadonlyArray<string>, w
   for (const found of occurrences(words, wanted)) {
     const first = starts.get(found)
     const last = ends.get(found + wanted.length)
-    if (first !== undefined && last !== undefined) yield linesAt(file, first, last - first + 1, edit)
+    if (first === undefined || last === undefined) continue
+    // More lines than were quoted would be joined, and paragraphs with them.
+    if (last - first < quoted) yield linesAt(file, first, last - first + 1, edit)
   }
 }
 
@@ -92,10 +92,15 @@ const wordsWithinLines = function* (file: TextLines, lines: ReadonlyArray<string
   }
 }
 
-/** Some models escape line breaks and quotes once too often, and then in both texts. */
+/** Some models escape line breaks and quotes once too often, and some leave out the escapes that the file has. */
 export const EscapeNormalizedReplacer: Replacer = function* (file, edit) {
-  const old = unescape(edit.old)
-  if (old !== edit.old) yield* SimpleReplacer(file, { old, new: unescape(edit.new) })
+  // The new text stays as it is: "\times" holds no tab.
+  const plain = { ...edit, old: unescape(edit.old) }
+  if (file.text.includes(plain.old)) return yield* SimpleReplacer(file, plain)
+  const old = searchLines(edit)
+  // An escaped line break stays within its line.
+  const read = (line: string) => unescape(line).replaceAll("\n", "\\n")
+  for (const first of runs(file, old, read)) yield linesAt(file, first, old.length, edit)
 }
 
 /** The text without the white space at its ends. */
@@ -104,55 +109,11 @@ export const TrimmedBoundaryReplacer: Replacer = function* (file, edit) {
   if (trimmed.old !== edit.old) yield* SimpleReplacer(file, trimmed)
 }
 
-/** As many lines, of which the first and the last are the same and the others similar. */
-export const BlockAnchorReplacer: Replacer = (file, edit) => blocks(file, edit, (pairs) => pairs.every(areSimilar))
-
-/** As many lines, of which the first, the last and at least half of the others are the same. */
-export const ContextAwareReplacer: Replacer = (file, edit) =>
-  blocks(file, edit, (pairs) => 2 * pairs.filter(([actual, expected]) => actual === expected).length >= pairs.length)
-
-type Pair = readonly [actual: string, expected: string]
-const areSimilar = ([actual, expected]: Pair) => isSimilar(actual, expected)
-
-const blocks = function* (file: TextLines, edit: Edit, isMeant: (pairs: ReadonlyArray<Pair>) => boolean) {
-  const old = searchLines(edit)
-  const wanted = old.map((line) => line.trim())
-  const last = wanted.length - 1
-  if (last < 2 || wanted[0] === "" || wanted[last] === "") return
-  for (let first = 0; first + last < file.lines.length; first++) {
-    if (file.lines[first]!.trim() !== wanted[0] || file.lines[first + last]!.trim() !== wanted[last]) continue
-    const block = file.lines.slice(first, first + wanted.length)
-    const pairs = block.map((line, index): Pair => [line.trim(), wanted[index]!]).slice(1, last)
-    if (!isMeant(pairs.filter(([actual, expected]) => actual !== "" || expected !== ""))) continue
-    const text = rewrite(block, old, edit.new.split("\n"))
-    if (text !== undefined) yield linesAt(file, first, wanted.length, { ...edit, new: text })
-  }
-}
-
-/**
- * Does to the lines of a file what turns the old lines into the new ones. What the model leaves alone stays as the file
- * has it; nothing when a line would go that the model did not quote.
- */
-const rewrite = (block: ReadonlyArray<string>, old: ReadonlyArray<string>, changed: ReadonlyArray<string>) => {
-  const result: Array<string> = []
-  let line = 0
-  for (const run of TextDiff.diff(old, changed, { maxEdits: 1000 })) {
-    if (run._tag === "Insert") {
-      result.push(...run.items)
-      continue
-    }
-    const own = block.slice(line, (line += run.items.length))
-    if (run._tag === "Equal") result.push(...own)
-    else if (!own.every((actual, index) => isSimilar(actual.trim(), run.items[index]!.trim()))) return undefined
-  }
-  return result.join("\n")
-}
-
-/** Where the lines stand one after the other, apart from white space at their ends. */
-const trimmedRuns = function* (file: TextLines, old: ReadonlyArray<string>) {
-  const lines = file.lines.map((line) => line.trim())
+/** Where the lines stand one after the other, when both sides are read in the given way. */
+const runs = function* (file: TextLines, old: ReadonlyArray<string>, read: (line: string) => string) {
+  const lines = file.lines.map(read)
   const text = `\n${lines.join("\n")}\n`
-  const wanted = `\n${old.map((line) => line.trim()).join("\n")}\n`
+  const wanted = `\n${old.map(read).join("\n")}\n`
   let line = 0
   let start = 0
   for (const found of occurrences(text, wanted)) {
@@ -167,9 +128,9 @@ const occurrences = function* (text: string, wanted: string) {
 }
 
 /** A line feed at the end of the search text closes its last line and begins no other. */
-const searchLines = ({ old }: Edit) => (old.endsWith("\n") ? old.slice(0, -1) : old).split("\n")
+export const searchLines = ({ old }: Edit) => (old.endsWith("\n") ? old.slice(0, -1) : old).split("\n")
 
-const linesAt = (file: TextLines, first: number, count: number, edit: Edit): Place => {
+export const linesAt = (file: TextLines, first: number, count: number, edit: Edit): Place => {
   const last = first + count - 1
   const end = file.starts[last]! + file.lines[last]!.length
   const start = file.starts[first]!
@@ -178,6 +139,7 @@ const linesAt = (file: TextLines, first: number, count: number, edit: Edit): Pla
   return { start, end: file.lines[last]!.endsWith("\r") ? end - 1 : end, text: edit.new }
 }
 
+/** White space that is not looked for is not put in either, or it would stand there twice. */
 const withoutPadding = (edit: Edit): Edit => {
   const old = edit.old.trim()
   const before = edit.old.slice(0, edit.old.length - edit.old.trimStart().length)
@@ -194,4 +156,5 @@ const unescape = (text: string) =>
 
 const escapePattern = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&")
 const collapse = (text: string) => text.replace(/\s+/g, " ").trim()
+const trim = (text: string) => text.trim()
 const isBlank = (text: string) => text.trim() === ""

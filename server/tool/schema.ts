@@ -3,7 +3,15 @@
 import { Schema } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 
+const converted = new WeakMap<Schema.Constraint, JsonRecord>()
+
 export const fromSchema = (schema: Schema.Constraint): JsonRecord => {
+  const known = converted.get(schema) ?? convert(schema)
+  converted.set(schema, known)
+  return known
+}
+
+const convert = (schema: Schema.Constraint): JsonRecord => {
   const { schema: root, definitions } = Schema.toJsonSchemaDocument(schema)
   const document = {
     $schema: "https://json-schema.org/draft/2020-12/schema",

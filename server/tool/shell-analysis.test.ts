@@ -29,9 +29,11 @@ describe("commands as rules see them", () => {
     ["./cd x; PATH=. cd y", ["./cd x", "PATH=. cd y", "cd y"], ["./cd *", "PATH=. cd *", "cd *"]],
     ["ls x > /dev/null 2>&1 && { ls; } 2>&-", ["ls x", "ls"], ["ls *"]],
 
-    // What a prefix would not say, or a rule would read as more than it is.
-    ["python -c 'print(1)'", ["python -c 'print(1)'"], ["python -c 'print(1)'"]],
-    ["git -C x push *", ["git -C x push *"], []],
+    ["python -c 'print(1)'", ["python -c 'print(1)'"], ["python -c *"]],
+    ["CD src", ["CD src"], ["CD *"]],
+
+    // What a rule would read as more than it is.
+    ["git * push", ["git * push"], []],
     ["./*.sh a", ["./*.sh a"], []],
 
     // Ways around a rule about "rm".
@@ -57,7 +59,6 @@ describe("commands as rules see them", () => {
     ["x='a[$(rm b)]'; ls $((x))", ["ls $((x))", "$((x))"], ["ls *", "$((x))"]],
     ["[[ -v 'a[$(rm b)]' ]]; ls", ["[[ -v 'a[$(rm b)]' ]]", "ls"], ["[[ -v 'a[$(rm b)]' ]]", "ls *"]],
     ["x='$(rm b)'; ls ${x@P}", ["ls ${x@P}", "${x@P}"], ["ls *", "${x@P}"]],
-    ["ls ${x#$(rm b)}", ["ls ${x#$(rm b)}", "${x#$(rm b)}"], ["ls *", "${x#$(rm b)}"]],
     ["for OPTIND in 'a[$(rm b)]'; do ls; done", ["ls", "OPTIND"], ["ls *", "OPTIND"]],
     ["wc <<E\n`rm b` \\`c\\`\nE", ["wc", "rm b"], ["wc *", "rm b"]],
     ["wc <<'E'\n`rm b`\nE", ["wc"], ["wc *"]],
@@ -66,6 +67,10 @@ describe("commands as rules see them", () => {
     // What acts without being a command.
     ["> paper.tex", ["> paper.tex"], ["> paper.tex"]],
     ["PATH=/evil; ls", ["PATH=/evil", "ls"], ["PATH=/evil", "ls *"]],
+    ["for PATH in .; do ls; done", ["for PATH in .; do ls; done", "ls"], ["for PATH in .; do ls; done", "ls *"]],
+    ["for name in a b; do ls $name; done > list", ["> list", "ls $name"], ["> list", "ls *"]],
+    ["BASH_CMDS=(ls /bin/rm); ls a", ["BASH_CMDS=(ls /bin/rm)", "ls a"], ["BASH_CMDS=(ls /bin/rm)", "ls *"]],
+    ["cd src; x=1", ["cd src; x=1"], ["cd src; x=1"]],
     ["((x=1))", ["((x=1))"], ["((x=1))"]],
     ["echo a ) | rm b", ["echo a", "rm b", "echo a ) | rm b"], ["echo *", "rm *", "echo a ) | rm b", "echo a", "rm b"]]
   ])("%s", async (line, patterns, always) => {
@@ -73,6 +78,42 @@ describe("commands as rules see them", () => {
     assert.sameMembers([...found.patterns], [...patterns])
     assert.sameMembers([...found.always], [...always])
   })
+})
+
+describe("a command that the grammar overlooks is judged all the same", () => {
+  it.each([
+    "ls \\\r\nrm a",
+    "ls \\ #; rm a",
+    "ls \r#;rm a",
+    "ls b\\\n#;rm a",
+    'ls "$\\\n(rm a)"',
+    "ls b\n\\\nrm a",
+    "ls ==\nrm a",
+    "ls 1#`rm a`",
+    "ls ==$(rm a)]",
+    "ls <<<$\nrm a\n",
+    "ls `ls \\`rm a\\``",
+    "ls <<-E\n\t$(rm a)\n\tE",
+    "ls <<E\nb\n $(rm a)\nE",
+    "ls <<E\n\\\\`rm a`\nE",
+    "ls <<E'x'\nEx\nrm a\nE'x'",
+    "ls <<'E'\n E\nls '\nE\nrm a\n'",
+    "ls ${x:-<(rm a)}",
+    "ls ${x#$(rm a)}",
+    "[ b > a ]; ls",
+    "ls() { ls; } > a; ls"
+  ])("%j", async (line) => {
+    const unlike = (await scan(line)).patterns.filter((pattern) => !pattern.startsWith("ls"))
+    assert.match(unlike.join("\n"), /rm a|> a/)
+  })
+
+  it.each([
+    "ls a \\\n  b # 注释; rm a",
+    "ls my\\ notes",
+    "ls <<'EOF'\n  $(x) & 1 \\\\\nEOF",
+    "ls <<-END\n\t$name\n\tEND\n",
+    "ls 'a\\\nb' \"c\nd\""
+  ])("and nothing is seen in %j", async (line) => assert.deepEqual((await scan(line)).always, ["ls *"]))
 })
 
 describe("folders outside of the project", () => {
@@ -87,6 +128,8 @@ describe("folders outside of the project", () => {
     [`out=${at("other")}; mkdir -p $out/figures`, [at("other/*")]],
     [`tee ${at("other")}/$NAME.txt`, [at("other/*")]],
     ["cat link/b.tex", [at("other/*")]],
+    ["rm link/../x", [at("*")]],
+    ["cd link/../src", []],
     ["chmod +x ../other/run.sh", [at("other/*")]],
     ["cp --target-directory=../other a.tex", [at("other/*")]],
     ["sudo rm ../other/b.tex", [at("other/*")]],
@@ -109,6 +152,7 @@ describe("folders outside of the project", () => {
     ["cd; cat .ssh/id", [join(Path.home, ".ssh/*")]],
     ["eval 'cd src'; cat ../a.tex", []],
     ['cd "$(git rev-parse --show-toplevel)" && cat a.tex', []],
+    [`${Array.from({ length: 30 }, (_, index) => `cd new${index};`).join(" ")} rm ../x`, [at("*")]],
     ["cd > ../log", [at("*")]]
   ])("%s", async (line, outside) => {
     assert.deepStrictEqual((await scan(line)).outside, outside)
@@ -128,7 +172,8 @@ it.each<[string, ReadonlyArray<string>, ReadonlyArray<string>]>([
   ["[IO.File]::Delete('x')", ["[IO.File]::Delete('x')"], []],
   ["ls; (Get-Item x).Delete()", ["ls", "(Get-Item x).Delete()", "Get-Item x"], []],
   ["$env:PATH = 'x'; iex 'rm y'", ["$env:PATH = 'x'", "iex 'rm y'", "rm y"], []],
-  ["cd src && cat ../a.tex", ["cat ../a.tex"], []],
+  ["cat FileSystem::/nowhere/x env:PATH", ["cat FileSystem::/nowhere/x env:PATH"], ["/nowhere/*"]],
+  ["Set-Location src && cat ../a.tex", ["cat ../a.tex"], []],
   ["$x.Count", ["$x.Count"], []]
 ])("PowerShell: %s", async (line, patterns, outside) => {
   const found = await scan(line, "powershell")

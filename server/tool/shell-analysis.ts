@@ -3,7 +3,7 @@
 import { Effect } from "effect"
 import { dirname } from "node:path"
 import { type Instance } from "#server/runtime/instance.ts"
-import { statement } from "#server/tool/shell-command.ts"
+import { type ShellCommand, statement } from "#server/tool/shell-command.ts"
 import { foldersOutside, isMove } from "#server/tool/shell-folder.ts"
 import { parse, type ShellGrammar } from "#server/tool/shell-parser.ts"
 import { patternsOf } from "#server/tool/shell-pattern.ts"
@@ -25,14 +25,18 @@ export const collect = async (
   const steps = await parse(line, place.grammar)
   const commands = steps.filter((step) => typeof step !== "string")
   const judged = commands.filter((command) => !isMove(command))
-  // Where nothing is a command, the line itself is judged; a change of directory needs no more than its folder.
-  const found = (commands.length === 0 && line.trim() !== "" ? [statement(line.trim())] : judged).flatMap(patternsOf)
+  // A change of directory needs no more than its folder. Where the rest is no command, the line itself is judged.
+  const isUnread = judged.length === 0 && !holdsOnly(line, commands)
+  const found = (isUnread ? [statement(line.trim())] : judged).flatMap(patternsOf)
   return {
     outside: await foldersOutside(steps, place.cwd, place.instance),
     patterns: [...new Set(found.map(({ pattern }) => pattern))],
     always: [...new Set(found.flatMap(({ always }) => always ?? []))]
   }
 }
+
+const holdsOnly = (line: string, commands: ReadonlyArray<ShellCommand>) =>
+  /^[\s;&|]*$/.test(commands.reduce((rest, { text }) => rest.replace(text, ""), line))
 
 export const ask = Effect.fn("ShellTool.ask")(function* (
   context: Pick<ToolContext, "ask">,

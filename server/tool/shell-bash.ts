@@ -3,6 +3,7 @@
 import type { Node } from "web-tree-sitter"
 import { Path } from "#server/runtime/global.ts"
 import { isDevice, nameOf, type ShellStep, type ShellWord, statement, unknown } from "#server/tool/shell-command.ts"
+import { isQuoted, partOf } from "#server/tool/shell-misread.ts"
 
 export const readBash = (root: Node): ReadonlyArray<ShellStep> => {
   const steps: Array<ShellStep> = []
@@ -33,7 +34,10 @@ export const readBash = (root: Node): ReadonlyArray<ShellStep> => {
       add(node, node.children, redirects)
     } else if (node.type === "variable_assignment" && node.parent?.type !== "command") {
       assign(node)
-    } else if (node.type === "redirected_statement" || redirects.length > 0) {
+    } else if (node.type === "for_statement") {
+      set(node.childForFieldName("variable")?.text ?? "", unknown, node.text)
+      add(node, [], redirects)
+    } else if (redirected.has(node.type) || redirects.length > 0) {
       add(node, [], redirects)
     }
     for (const code of codeIn(node)) steps.push(statement(code))
@@ -77,9 +81,13 @@ export const readBash = (root: Node): ReadonlyArray<ShellStep> => {
     const name = node.childForFieldName("name")?.text ?? ""
     const value = node.childForFieldName("value")
     const before = node.text.startsWith(`${name}+=`) ? (variables.get(name) ?? unknown) : ""
-    variables.set(name, before + (value === null ? "" : word(value).value))
+    set(name, before + (value === null ? "" : word(value).value), node.text)
+  }
+
+  const set = (name: string, value: string, code: string) => {
+    variables.set(name, value)
     // Other programs see the change only of a variable that they get already; zsh has a second name for some.
-    if (name.toUpperCase() in process.env) steps.push(statement(node.text))
+    if (name.toUpperCase() in process.env) steps.push(statement(code))
   }
 
   const word = (node: Node): ShellWord => ({
@@ -101,6 +109,8 @@ export const readBash = (root: Node): ReadonlyArray<ShellStep> => {
   return steps
 }
 
+const redirected = new Set(["redirected_statement", "function_definition"])
+
 const subshells = new Set(["subshell", "command_substitution", "process_substitution", "function_definition"])
 
 /**
@@ -113,25 +123,25 @@ const plainForms: Readonly<Record<string, RegExp>> = {
   arithmetic_expansion: /^[^a-z_`]*$/i,
   c_style_for_statement: /^$/,
   compound_statement: /^(?!\(\()|^[^a-z_`]*$/i,
-  expansion: /^\$\{#?(\w+|[@*])(\[.*?\])?(:\s*-?\d+(:-?\d+)?|:?[-=+?#%/^,]((?!\$[({]|`).)*)?\}$/s,
+  expansion: /^\$\{#?(\w+|[@*])(\[.*?\])?(:\s*-?\d+(:-?\d+)?|:?[-=+?#%/^,]((?!\$[({[]|[<>]\(|`).)*)?\}$/s,
   subscript: /\[(-?\d+|[@*])\]$/,
-  test_command: /^(?!\[\[.*\s-(eq|ne|[gl][et])\s|.*\s-v\s)/s,
-  variable_assignment: /^(?!\w+\+?=\(.*\]=)/s,
+  // "[" is a program, and what looks like an operator in its arguments is the shell's.
+  test_command: /^(?!\[\[.*\s-(eq|ne|[gl][et])\s|.*\s-v\s|\[(?!\[).*[<>|&\n])/s,
+  // The shells' own tables say which program or code a name stands for.
+  variable_assignment: /^(?!\w+\+?=\(.*\]=|(BASH_\w+|g?aliases|commands|functions)\b)/s,
   variable_name: /^(?!(S?RANDOM|OPTIND|HISTCMD)$)/
 }
 
 /** Commands that the grammar passes over. */
 const codeIn = (node: Node): ReadonlyArray<string> => {
   if (node.type !== "heredoc_redirect") return plainForms[node.type]?.test(node.text) === false ? [node.text] : []
-  const [start, body] = ["heredoc_start", "heredoc_body"].map(
-    (type) => node.namedChildren.find((part) => part.type === type)?.text ?? ""
-  )
-  if (/['"\\]/.test(start!)) return []
-  return Array.from(body!.matchAll(/(?<!\\)`((?:\\.|[^`\\])*)`/gs), ([, code = ""]) => code)
+  if (isQuoted(node)) return []
+  const body = partOf(node, "heredoc_body")?.text ?? ""
+  return Array.from(body.matchAll(/\\.|`((?:\\.|[^`\\])*)`/gs)).flatMap(([, code]) => code ?? [])
 }
 
 /** What holds no commands and stands everywhere. */
-const plain = new Set(["word", "number", "raw_string", "simple_expansion", "string_content", "heredoc_content"])
+const plain = new Set(["word", "raw_string", "simple_expansion", "string_content", "heredoc_content"])
 
 const guards = (node: Node): boolean => {
   const { parent, nextSibling: next } = node

@@ -21,6 +21,8 @@ export interface ShellCommand {
   readonly words: ReadonlyArray<ShellWord>
   /** What the redirections read and write. */
   readonly files: ReadonlyArray<ShellWord>
+  /** Its shell takes "CD" for "cd". */
+  readonly ignoresCase?: boolean
   /** The text that it gets as input. */
   readonly input?: string
   /** The next command runs only if this one succeeded. */

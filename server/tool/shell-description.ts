@@ -1,11 +1,11 @@
 // Tells the model how to use the shell tool with the shell that runs here.
 
+import { Shell } from "#server/project/shell.ts"
 import { Path } from "#server/runtime/global.ts"
 import { type Limits } from "#server/tool/truncate.ts"
 
-export const describeShell = (name: string, os: string, limits: Limits, defaultTimeoutMs: number) => {
-  const isPowerShell = name === "pwsh" || name === "powershell"
-  const shell = isPowerShell ? powershell(name === "pwsh", os === "win32" ? "\\" : "/") : posixShell(name)
+export const render = (name: string, os: string, limits: Limits, defaultTimeoutMs: number) => {
+  const shell = profile(name, os)
   return `Runs a command with ${shell.title} on ${os} and returns its output. Every call starts a new shell: directories, variables and functions of earlier calls are gone. The command gets no input, so call programs in a way that makes them ask nothing.
 
 It runs in the project's directory. To run it elsewhere use the workdir parameter instead of changing the directory:
@@ -24,13 +24,19 @@ Commit, push or rewrite history with git only when the user asks for it. Look at
 ${shell.pullRequest}`
 }
 
+/** The texts that differ from shell to shell. */
+type ShellProfile = ReturnType<typeof posixShell>
+
+const profile = (name: string, os: string): ShellProfile =>
+  Shell.ps(name) ? powershell(name === "pwsh", os === "win32" ? "\\" : "/") : posixShell(name)
+
 const posixShell = (name: string) => ({
   title: name,
   notes: `
 What shall go on after the call, such as a server or a long calculation, belongs in the background, with its output in a file: python train.py > train.log 2>&1 &
 `,
   exists: "ls",
-  quoting: `mkdir "my notes", python "my notes/plot.py"`,
+  quoting: `mkdir "my notes" (not mkdir my notes), python "my notes/plot.py" (not python my notes/plot.py)`,
   paging: "head or tail",
   find: "find or ls",
   search: "grep or rg",
@@ -46,7 +52,7 @@ EOF
 )"`
 })
 
-const powershell = (isCurrent: boolean, separator: string): ReturnType<typeof posixShell> => ({
+const powershell = (isCurrent: boolean, separator: string): ShellProfile => ({
   title: isCurrent ? "PowerShell 7 or later" : "Windows PowerShell 5.1",
   notes: `
 - ${isCurrent ? `"&&" and "||" join commands.` : `There is no "&&": write cmd1; if ($?) { cmd2 } for commands that need each other.`}
@@ -56,7 +62,7 @@ const powershell = (isCurrent: boolean, separator: string): ReturnType<typeof po
 - Call a program whose path has spaces with "&".
 `,
   exists: "Test-Path -LiteralPath",
-  quoting: `New-Item -ItemType Directory "my notes", & "my notes${separator}plot.ps1"`,
+  quoting: `New-Item -ItemType Directory "my notes" (not New-Item -ItemType Directory my notes), & "my notes${separator}plot.ps1" (not my notes${separator}plot.ps1)`,
   paging: "Select-Object -First or -Last",
   find: "Get-ChildItem",
   search: "Select-String",

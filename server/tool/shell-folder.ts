@@ -1,6 +1,6 @@
 // Which folders outside of the project a command line touches.
 
-import { resolve } from "node:path"
+import { isAbsolute, resolve, sep } from "node:path"
 import { Path } from "#server/runtime/global.ts"
 import { type Instance } from "#server/runtime/instance.ts"
 import { isDirectory, outsidePattern } from "#server/tool/external-directory.ts"
@@ -31,8 +31,10 @@ export const foldersOutside = async (steps: ReadonlyArray<ShellStep>, cwd: strin
     if (step === "enter") left.push(places)
     else if (step === "leave") places = left.pop()!
     else {
-      for (const path of pathsOf(step)) for (const place of places) await touch(resolve(place, path))
-      if (isMove(step)) places = await move(step, places, [...visited])
+      // To `cd`, "link/.." is where the link stands; to all others it is the folder above the link's target.
+      const locate = isMove(step) ? resolve : asWritten
+      for (const path of pathsOf(step)) for (const place of places) await touch(locate(place, path))
+      if (isMove(step)) places = fewest(await move(step, places, [...visited]))
       for (const place of places) visited.add(place)
     }
   }
@@ -40,8 +42,16 @@ export const foldersOutside = async (steps: ReadonlyArray<ShellStep>, cwd: strin
 }
 
 /** Changes the directory and does nothing else. */
-export const isMove = ({ prefix, words, files }: ShellCommand) =>
-  CWD.has(words[0]?.value.toLowerCase() ?? "") && prefix === "" && files.length === 0
+export const isMove = ({ prefix, words, files, ignoresCase }: ShellCommand) => {
+  const name = words[0]?.value ?? ""
+  return CWD.has(ignoresCase ? name.toLowerCase() : name) && prefix === "" && files.length === 0
+}
+
+const asWritten = (folder: string, path: string) => (isAbsolute(path) ? path : folder + sep + path)
+
+/** Every `cd` that may fail doubles the places. Those nearest to the root are kept: from them a path leads out first. */
+const fewest = (places: ReadonlyArray<string>) =>
+  [...new Set(places)].toSorted((one, other) => one.split(sep).length - other.split(sep).length).slice(0, 32)
 
 const move = async (
   { words, guards }: ShellCommand,

@@ -31,11 +31,11 @@ export const collectOutput = (truncate: Truncate["Service"], limits: Limits) => 
     if (recent.length > 4 * limits.maxBytes) recent = recent.slice(-2 * limits.maxBytes)
   }, lock.withPermit)
 
-  const preview = () => recent.slice(-previewLength)
+  const preview = () => recent.slice(-previewLength).toWellFormed()
 
   const finish: Effect.Effect<FinishedOutput> = lock.withPermit(
     Effect.gen(function* () {
-      const text = endOf(recent, limits)
+      const text = tail(recent, limits)
       if (text.length < recent.length) outputPath ??= yield* truncate.write(recent)
       return { text, outputPath, preview: preview() }
     })
@@ -45,7 +45,7 @@ export const collectOutput = (truncate: Truncate["Service"], limits: Limits) => 
 }
 
 /** The last lines that fit; when not even one does, the end of it. */
-const endOf = (text: string, limits: Limits) => {
+const tail = (text: string, limits: Limits) => {
   const { kept, removed } = cutText(text, limits, "tail")
   if (removed === undefined || kept.trim() !== "") return kept
   const bytes = Buffer.from(text)

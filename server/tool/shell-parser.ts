@@ -4,6 +4,7 @@ import { createRequire } from "node:module"
 import type { Node, Parser } from "web-tree-sitter"
 import { readBash } from "#server/tool/shell-bash.ts"
 import { type ShellCommand, type ShellStep, statement } from "#server/tool/shell-command.ts"
+import { isMisread } from "#server/tool/shell-misread.ts"
 import { readPowerShell } from "#server/tool/shell-powershell.ts"
 import { unwrap } from "#server/tool/shell-wrapper.ts"
 
@@ -22,7 +23,8 @@ export const parse = async (line: string, grammar: ShellGrammar): Promise<Readon
     if (tree === null) throw new Error("Failed to parse command")
     try {
       const steps = readers[grammar](tree.rootNode).flatMap((step) => (typeof step === "string" ? step : open(step)))
-      return tree.rootNode.hasError ? [...steps, ...piecesOf(code).map(statement)] : steps
+      const isDoubtful = tree.rootNode.hasError || (grammar === "bash" && isMisread(tree.rootNode, code))
+      return isDoubtful ? [...steps, ...piecesOf(code).map(statement)] : steps
     } finally {
       tree.delete()
     }
@@ -38,7 +40,7 @@ export const parse = async (line: string, grammar: ShellGrammar): Promise<Readon
   return read(line)
 }
 
-/** A line that the grammar does not understand is judged as a whole and in all pieces that might be commands. */
+/** A line that the grammar does not understand, or misunderstands, is judged as a whole and in all pieces that might be commands. */
 const piecesOf = (code: string) =>
   [code, ...code.split(/[\n;&|(){}`]+/)].map((piece) => piece.trim()).filter((piece) => piece !== "")
 

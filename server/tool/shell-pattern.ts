@@ -18,8 +18,6 @@ export const patternsOf = ({ prefix, text, words }: ShellCommand): ReadonlyArray
   const args = rest.map((word) => word.text)
   const action = prefixOf([name, ...args]).slice(1)
   const judge = (start: string, pattern: string): CommandPattern => {
-    // "python -c" or "git -C" would say nothing about what is done.
-    if (action.some((word) => word.startsWith("-"))) return { pattern, always: literal(pattern) }
     const rule = literal([start, ...action].join(" "))
     return { pattern, always: rule === undefined ? undefined : `${rule} *` }
   }

@@ -27,6 +27,7 @@ export const readPowerShell = (root: Node): ReadonlyArray<ShellStep> => {
       prefix: "",
       text: text.trim(),
       words: words.map(word),
+      ignoresCase: true,
       files: parts
         .filter(({ type }) => type === "redirection")
         .flatMap((redirect) => redirect.descendantsOfType("redirected_file_name"))
@@ -51,8 +52,11 @@ const word = ({ text }: Node): ShellWord => {
   const plain = text.trim()
   const isVerbatim = plain.startsWith("'")
   const code = plain.replace(/^(['"])(.*)\1$/s, "$2")
-  return { text: plain, value: isVerbatim ? code : expand(code), code }
+  return { text: plain, value: provider(isVerbatim ? code : expand(code)), code }
 }
+
+/** A path may name its kind of store before it. */
+const provider = (text: string) => text.replace(/^FileSystem::/i, "")
 
 const expand = (text: string) =>
   text

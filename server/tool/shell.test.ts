@@ -1,6 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { Effect, Fiber } from "effect"
-import { existsSync, readFileSync, statSync } from "node:fs"
+import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { ShellTool } from "#server/tool/shell.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
@@ -72,10 +72,10 @@ it.live("keeps the whole output when it has many short lines", () =>
 it.live("returns while a background process goes on, whatever that prints", () =>
   Effect.gen(function* () {
     const directory = folderWith()
-    const command = "(sleep 0.5; seq 1 100000; echo done > done.txt) & echo started"
+    const command = "(until [ -e go ]; do sleep 0.05; done; seq 1 100000; echo done > done.txt) & echo started"
     const { output } = yield* run({ command }, {}, directory)
     assert.strictEqual(output, "started\n")
-    assert.isFalse(existsSync(join(directory, "done.txt")))
+    writeFileSync(join(directory, "go"), "")
     yield* until(() => existsSync(join(directory, "done.txt")))
   })
 )

@@ -13,12 +13,12 @@ import { currentInstance } from "#server/runtime/instance.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { define } from "#server/tool/define.ts"
 import { ask, collect } from "#server/tool/shell-analysis.ts"
-import { describeShell } from "#server/tool/shell-description.ts"
+import { render } from "#server/tool/shell-description.ts"
 import { collectOutput, type FinishedOutput } from "#server/tool/shell-output.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 
-const parameters = Schema.Struct({
+const parameterSchema = Schema.Struct({
   command: Schema.String.annotate({ description: "The command to execute" }),
   timeout: Schema.optionalKey(
     Schema.Int.check(Schema.isGreaterThan(0)).annotate({ description: "Optional timeout in milliseconds" })
@@ -56,13 +56,20 @@ export const ShellTool = define(
     const defaultTimeoutMs = flags.bashDefaultTimeoutMs ?? 120_000
     yield* Effect.logInfo("shell tool using shell", { shell })
 
+    const shellEnv = Effect.fn("ShellTool.shellEnv")(function* ({ sessionID, callID }: ToolContext, cwd: string) {
+      const { env } = yield* plugin.trigger("shell.env", { cwd, sessionID, callID }, { env: {} })
+      return { ...commandEnvironment(), ...env }
+    })
+
     const run = Effect.fn("ShellTool.run")(function* (input: ShellRunInput, context: ToolContext) {
       const { command, cwd, env, timeoutMs } = input
       const output = collectOutput(truncate, limits)
       const show = Effect.suspend(() => context.metadata({ metadata: { output: output.preview() } }))
       yield* show
 
-      const child = yield* spawn(ChildProcess.make(shell, Shell.args(shell, command), { cwd, env, stdin: "ignore" }))
+      const child = yield* spawn(
+        ChildProcess.make(shell, Shell.plainArgs(shell, command), { cwd, env, stdin: "ignore" })
+      )
       let isOver = false
       const stop = Effect.forkDetach(stopProcess(child), { startImmediately: true })
       yield* Effect.addFinalizer(() => (isOver ? Effect.void : stop))
@@ -77,21 +84,21 @@ export const ShellTool = define(
       const end = yield* Effect.raceAllFirst([
         Effect.map(child.exitStatus, exitCode),
         Effect.as(fired(context.abort), "User aborted the command"),
-        Effect.as(awakeFor(timeoutMs + 100), expired(timeoutMs)),
+        Effect.as(awakeFor(timeoutMs + 100, 1000), expired(timeoutMs)),
         // Only fails: an output that can't be saved is not thrown away in silence.
         Effect.andThen(Fiber.join(reading), Effect.never)
       ])
       if (typeof end === "string") yield* Effect.andThen(stop, child.exitStatus)
-      yield* Effect.timeoutOption(Fiber.join(reading), "250 millis")
+      yield* Effect.raceFirst(Fiber.join(reading), awakeFor(250, 10))
       isOver = true
       return resultOf(command, end, yield* output.finish)
     }, Effect.scoped)
 
     return {
-      description: describeShell(Shell.name(shell), platform(), limits, defaultTimeoutMs),
-      parameters,
+      description: render(Shell.name(shell), platform(), limits, defaultTimeoutMs),
+      parameters: parameterSchema,
       lingerMs: 4000,
-      execute: Effect.fnUntraced(function* (args: typeof parameters.Type, context: ToolContext) {
+      execute: Effect.fnUntraced(function* (args: typeof parameterSchema.Type, context: ToolContext) {
         const { command, timeout = defaultTimeoutMs, workdir = "" } = args
         const instance = yield* currentInstance
         const cwd = resolve(instance.directory, workdir)
@@ -99,9 +106,7 @@ export const ShellTool = define(
         const grammar = Shell.ps(shell) ? "powershell" : "bash"
         yield* ask(context, command, yield* Effect.promise(() => collect(command, { cwd, instance, grammar })))
 
-        const { sessionID, callID } = context
-        const { env } = yield* plugin.trigger("shell.env", { cwd, sessionID, callID }, { env: {} })
-        return yield* run({ command, cwd, env: { ...commandEnvironment(), ...env }, timeoutMs: timeout }, context)
+        return yield* run({ command, cwd, env: yield* shellEnv(context, cwd), timeoutMs: timeout }, context)
       })
     }
   })
@@ -135,9 +140,12 @@ const fired = (signal: AbortSignal) =>
     return Effect.sync(() => signal.removeEventListener("abort", listener))
   })
 
-/** Timers go on while the machine sleeps, and commands don't: a closed lid must not end a long one. */
-const awakeFor = Effect.fnUntraced(function* (ms: number) {
-  for (let left = ms; left > 0; left -= 1000) yield* Effect.sleep(Math.min(left, 1000))
+/**
+ * Counts time in steps, so that a pause counts as one step only: a closed lid must not end a long command, and a busy
+ * moment of the server must not cost the end of its output.
+ */
+const awakeFor = Effect.fnUntraced(function* (ms: number, stepMs: number) {
+  for (let left = ms; left > 0; left -= stepMs) yield* Effect.sleep(Math.min(left, stepMs))
 })
 
 const expired = (timeoutMs: number) =>

@@ -1,15 +1,21 @@
 // How much two lines differ, at a cost that long lines can't run up.
 
-/** Share of a line that must be the same for it to count as the line that was meant. */
-const threshold = 0.65
+/** Share of a text that must be the same for it to count as the one that was meant. */
+export const SIMILARITY_THRESHOLD = 0.65
 /** Steps that one comparison may take. A paragraph of 3,000 characters may still differ in 80 of them. */
 const affordableSteps = 500_000
 
-export const isSimilar = (one: string, other: string) => {
-  const [a, b] = withoutCommonEnds(one, other)
-  const allowed = Math.floor(Math.max(one.length, other.length) * (1 - threshold))
+export const isSimilar = (one: string, other: string) => similarity(one, other, SIMILARITY_THRESHOLD) > 0
+
+/** The share of two lines that is the same; 0 when it is below `least`, or too costly to find out. */
+export const similarity = (one: string, other: string, least: number) => {
+  const length = Math.max(one.length, other.length, 1)
+  const { start, end } = commonEnds(one, other)
+  const [a, b] = [one.slice(start, one.length - end), other.slice(start, other.length - end)]
+  const allowed = Math.floor(length * (1 - Math.max(least, 0)) + 1e-9)
   const limit = Math.min(allowed, Math.floor(affordableSteps / (2 * Math.max(a.length, b.length, 1))))
-  return levenshtein(a, b, limit) <= limit
+  const distance = levenshtein(a, b, limit)
+  return distance <= limit ? 1 - distance / length : 0
 }
 
 /**
@@ -41,11 +47,12 @@ export const levenshtein = (a: string, b: string, limit = Infinity) => {
 
 const unreachable = 2 ** 31
 
-const withoutCommonEnds = (a: string, b: string) => {
+/** For how many characters two texts begin alike, and for how many of the others they end alike. */
+export const commonEnds = (a: string, b: string) => {
   const shorter = Math.min(a.length, b.length)
   let start = 0
   while (start < shorter && a[start] === b[start]) start++
   let end = 0
   while (end < shorter - start && a.at(-1 - end) === b.at(-1 - end)) end++
-  return [a.slice(start, a.length - end), b.slice(start, b.length - end)] as const
+  return { start, end }
 }

@@ -49,20 +49,29 @@ export const encode = (text: string, format: TextFormat): Effect.Effect<Uint8Arr
   const { encoding } = format
   const plain = splitBom(text)
   const lines = format.lineEnding === "\r\n" ? plain.text.replace(/\r?\n/g, "\r\n") : plain.text
-  const whole = (format.bom || plain.bom ? "\uFEFF" : "") + lines
+  const whole = joinBom(lines, format.bom || plain.bom)
   const bytes = toBytes(whole, encoding)
   if (toText(bytes, encoding) === whole) return Effect.succeed(bytes)
-  const missing = [...whole].find((character) => toText(toBytes(character, encoding), encoding) !== character)
+  const missing = [...new Set(whole)].find((character) => toText(toBytes(character, encoding), encoding) !== character)
   return new TextFileError({
     message: `The file is ${encoding} text, which cannot hold the character ${JSON.stringify(missing)}. Nothing was written.`
   })
 }
+
+/** A text from outside with its line ends as `decode` gives those of a file of this format. */
+export const withPlainLineEnds = (text: string, { lineEnding }: TextFormat) =>
+  lineEnding === "\r\n" ? text.replaceAll("\r\n", "\n") : text
+
+/** The text of a file that is only read: what is damaged in it becomes U+FFFD. */
+export const readableText = (bytes: Uint8Array) => new TextDecoder(guessEncoding(bytes)).decode(bytes)
 
 /** All leading byte-order marks count as one. */
 export const splitBom = (text: string) => {
   const plain = text.replace(/^\uFEFF+/, "")
   return { bom: plain.length < text.length, text: plain }
 }
+
+const joinBom = (text: string, bom: boolean) => (bom ? "\uFEFF" : "") + splitBom(text).text
 
 /** A whole file or its beginning. */
 export const guessEncoding = (bytes: Uint8Array): Encoding => {

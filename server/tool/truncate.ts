@@ -2,7 +2,6 @@
 
 import { Clock, Context, Effect, Layer, Schedule } from "effect"
 import { join } from "node:path"
-import { type AgentInfo } from "#common/agent.ts"
 import { generateID, prefixes } from "#common/identifier.ts"
 import { Config } from "#server/config/config.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
@@ -26,8 +25,7 @@ export class Truncate extends Context.Service<
   {
     readonly output: (
       text: string,
-      options?: Partial<Limits> & { readonly direction?: "head" | "tail" },
-      agent?: AgentInfo
+      options?: Partial<Limits> & { readonly direction?: "head" | "tail" }
     ) => Effect.Effect<Truncated>
     /** Saves a text and gives its path. */
     readonly write: (text: string) => Effect.Effect<string>

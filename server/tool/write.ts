@@ -4,7 +4,7 @@ import { currentInstance } from "#server/runtime/instance.ts"
 import { define } from "#server/tool/define.ts"
 import { projectPath } from "#server/tool/external-directory.ts"
 import { FileMutation } from "#server/tool/file-mutation.ts"
-import { newFile, splitBom } from "#server/tool/text-file.ts"
+import { newFile, splitBom, withPlainLineEnds } from "#server/tool/text-file.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
 const description = `Creates a file, or replaces everything that a file holds.
@@ -24,7 +24,7 @@ class FileChangedError extends Schema.TaggedError<FileChangedError>()("FileChang
   path: Schema.String
 }) {
   override get message() {
-    return `${this.path} was changed by somebody else while the permission to write it was asked for. Nothing was written. Read the file again before you change it.`
+    return `${this.path} was changed by somebody else in the meantime. Nothing was written. Read the file again before you change it.`
   }
 }
 
@@ -39,16 +39,16 @@ export const WriteTool = define(
         const instance = yield* currentInstance
         const path = resolve(instance.directory, filePath)
         const { bom, text } = splitBom(content)
-        const { changes, diagnostics } = yield* files.change(context, [path], (found, changedMeanwhile) => {
+        const { changes, diagnostics, errors } = yield* files.change(context, [path], (found, changedMeanwhile) => {
           if (changedMeanwhile) return Result.fail(new FileChangedError({ path }))
           const before = found.get(path)
           const format = before?.format ?? newFile
-          const after = { text, format: { ...format, bom: format.bom || bom } }
+          const after = { text: withPlainLineEnds(text, format), format: { ...format, bom: format.bom || bom } }
           return Result.succeed([{ path, ...(before !== undefined && { before }), after }])
         })
         return {
           title: projectPath(instance, path),
-          output: "Wrote file successfully.",
+          output: `Wrote file successfully.${errors}`,
           metadata: { diagnostics, filepath: path, exists: changes[0]?.before !== undefined }
         }
       })

@@ -1,0 +1,63 @@
+// Where the grammar reports no error and still reads a line otherwise than bash does. Each case hid a command.
+
+import type { Node } from "web-tree-sitter"
+
+export const isMisread = (root: Node, line: string) =>
+  hasOddSpace(root, line) ||
+  root.descendantsOfType(Object.keys(misreadings)).some((node) => misreadings[node.type]!(node, line))
+
+/** To the grammar these part words; to bash they belong to a word, or join two. */
+const hasOddSpace = (root: Node, line: string) => {
+  const verbatim = root
+    .descendantsOfType(["raw_string", "heredoc_body"])
+    .filter((node) => node.type === "raw_string" || isQuoted(node.parent!))
+  return Array.from(line.matchAll(/[\r\v\f]|(?<![^\s\\][ \t]+)\\\n|(?<=^|\s)\\[ \t]/g)).some(
+    ({ index }) => !verbatim.some(({ startIndex, endIndex }) => startIndex <= index && index < endIndex)
+  )
+}
+
+const misreadings: Readonly<Record<string, (node: Node, line: string) => boolean>> = {
+  // Within a word "#" is a letter like any other.
+  comment: ({ startIndex }, line) =>
+    !/(^|(^|[^\\])[ \t\n;&|])$/.test(line.slice(Math.max(startIndex - 2, 0), startIndex)),
+  // A line break ends a command.
+  command: (node, line) => /(?<!\\)\n/.test(textAround(node, node.children, line)),
+  word: ({ text }) => /(?<!\\)\n/.test(text),
+  simple_expansion: ({ text }) => /\s/.test(text.trimStart()),
+  // Behind "==" and "=~" the grammar takes anything for a pattern.
+  regex: ({ text, parent }) => parent?.type === "command" || holdsCommand(text),
+  extglob_pattern: ({ text }) => holdsCommand(text),
+  // Between backticks, bash takes one layer of backslashes away before it reads.
+  command_substitution: ({ text }) => /^\s*\$?`/.test(text) && /\\[`$\\]/.test(text),
+  heredoc_redirect: (node, line) => !endsAsInBash(node, line) || hidesExpansion(node, line)
+}
+
+const holdsCommand = (text: string) => /[$<>]\(|`/.test(text)
+
+/** At the first line that holds the delimiter and nothing else. */
+const endsAsInBash = (heredoc: Node, line: string) => {
+  const [start, end] = [partOf(heredoc, "heredoc_start"), partOf(heredoc, "heredoc_end")]
+  const delimiter = /^(?:\\?|(['"]))([\p{L}\d_-]+)\1$/u.exec(start?.text ?? "")?.[2]
+  if (start === undefined || end === undefined || delimiter === undefined) return false
+  const indentation = heredoc.children.some(({ type }) => type === "<<-") ? "\\t*" : ""
+  const last = new RegExp(`\\n${indentation}${delimiter}(?=\\n|$)`).exec(line.slice(start.endIndex))
+  return last !== null && start.endIndex + last.index + last[0].length === end.endIndex
+}
+
+/** The grammar passes over those that follow the indentation of a line. */
+const hidesExpansion = (heredoc: Node, line: string) => {
+  const body = partOf(heredoc, "heredoc_body")
+  if (body === undefined || isQuoted(heredoc)) return false
+  const found = body.namedChildren.filter(({ type }) => type !== "heredoc_content")
+  return /\$[({[]/.test(textAround(body, found, line).replace(/\\./gs, ""))
+}
+
+/** Nothing is expanded in a here-document whose delimiter is quoted. */
+export const isQuoted = (heredoc: Node) => /['"\\]/.test(partOf(heredoc, "heredoc_start")?.text ?? "")
+
+export const partOf = (heredoc: Node, type: string) => heredoc.namedChildren.find((part) => part.type === type)
+
+const textAround = (node: Node, parts: ReadonlyArray<Node>, line: string) =>
+  [node.startIndex, ...parts.map(({ endIndex }) => endIndex)]
+    .map((start, index) => line.slice(start, parts[index]?.startIndex ?? node.endIndex))
+    .join(" ")

@@ -78,6 +78,18 @@ export const Session = Schema.Struct({
 }).annotate({ identifier: "Session" })
 export type Session = typeof Session.Type
 
+const ProjectSummary = Schema.Struct({
+  id: Schema.String,
+  name: Schema.optionalKey(Schema.String),
+  worktree: Schema.String
+}).annotate({ identifier: "ProjectSummary" })
+
+/** A session in a list that spans all projects. */
+export const GlobalSession = Schema.Struct({ ...Session.fields, project: Schema.NullOr(ProjectSummary) }).annotate({
+  identifier: "GlobalSession"
+})
+export type GlobalSession = typeof GlobalSession.Type
+
 export const SessionStatus = Schema.Union([
   Schema.Struct({ type: Schema.Literal("idle") }),
   Schema.Struct({ type: Schema.Literal("busy") }),

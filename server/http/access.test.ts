@@ -23,6 +23,7 @@ it.each([
   ["a part of the password", { authorization: `Basic ${encoded("kestrune:p")}` }, "", 401],
   ["another user name", { authorization: `Basic ${encoded("Kestrune:p:密码")}` }, "", 401],
   ["no base64", { authorization: "Basic ???" }, "", 401],
+  ["the right ones and more", { authorization: `Basic ${encoded("kestrune:p:密码")}?!` }, "", 401],
   ["another scheme", { authorization: `Bearer ${encoded("kestrune:p:密码")}` }, "", 401],
   ["the right ones in the query", {}, `?auth_token=${encodeURIComponent(encoded("kestrune:p:密码"))}`, undefined],
   ["wrong ones in the query", { authorization: `Basic ${encoded("kestrune:p:密码")}` }, "?auth_token=xx", 401],

@@ -1,6 +1,6 @@
 // Who may speak to the server. It reads files and runs commands, so a page that a browser shows by chance must not.
 
-import { timingSafeEqual } from "node:crypto"
+import { hash, timingSafeEqual } from "node:crypto"
 import { type HttpServerRequest, HttpServerResponse } from "effect/http"
 import { type CorsOptions, isAllowedCorsOrigin } from "#server/http/cors.ts"
 import { failure } from "#server/http/error.ts"
@@ -13,17 +13,24 @@ export interface AccessOptions extends CorsOptions {
   readonly password?: string | undefined
 }
 
+interface Credential {
+  readonly username: string
+  readonly password: string
+}
+
 type Request = Pick<HttpServerRequest.HttpServerRequest, "method" | "url" | "headers">
 
 /** Makes the test that gives the answer to a request which must not go on. */
 export const makeAccess = (options: AccessOptions) => {
   const { hostname, username, password } = options
-  const credential = password ? Buffer.from(`${username}:${password}`) : undefined
+  const expected = password ? digest({ username, password }) : undefined
   const isLocal = isLoopback(hostname)
 
   return (request: Request) => {
+    if (expected !== undefined) {
+      return timingSafeEqual(digest(credentialFromRequest(request)), expected) ? undefined : unauthorized
+    }
     if (!isOwnPage(request, options)) return foreignPage
-    if (credential !== undefined) return matches(credentialFromRequest(request), credential) ? undefined : unauthorized
     // A foreign name that leads to this machine is the way of a page that wants to pass for one of ours.
     return isLocal && !isLoopback(request.headers["host"]?.replace(/:\d+$/, "")) ? foreignName : undefined
   }
@@ -34,7 +41,7 @@ const unauthorized = HttpServerResponse.empty({
   headers: { "www-authenticate": 'Basic realm="kestrune"' }
 })
 const forbidden = (message: string) => failure(403, { name: "Forbidden", data: { message } })
-const foreignPage = forbidden("Pages of this origin may not change anything here.")
+const foreignPage = forbidden("Pages of this origin may not change anything here without a password.")
 const foreignName = forbidden(
   "Without a password the server answers only to localhost. Set KESTRUNE_SERVER_PASSWORD to reach it by another name."
 )
@@ -53,12 +60,18 @@ const isOwnPage = ({ method, headers }: Request, options: CorsOptions) => {
   )
 }
 
-/** "user:password" as the query or, where there is none, the header has it; the query is for clients without headers. */
+/** The query goes before the header; it is for clients that can set no headers. */
 const credentialFromRequest = ({ url, headers }: Request) => {
   const token = url.includes("auth_token=") && new URLSearchParams(url.slice(url.indexOf("?"))).get("auth_token")
-  const encoded = token || /^Basic\s+(.+)$/i.exec(headers["authorization"] ?? "")?.[1]
-  return Buffer.from(encoded ?? "", "base64")
+  return decodeCredential(token || /^Basic\s+(.+)$/i.exec(headers["authorization"] ?? "")?.[1])
 }
 
-const matches = (given: Buffer, expected: Buffer) =>
-  given.length === expected.length && timingSafeEqual(given, expected)
+/** Only the first colon ends the user's name. Node's decoder would pass over what is no base64. */
+const decodeCredential = (encoded = ""): Credential => {
+  const text = /^[A-Za-z\d+/]*={0,2}$/.test(encoded) ? Buffer.from(encoded, "base64").toString() : ""
+  const [, username = "", password = ""] = /^([^:]*):(.*)$/s.exec(text) ?? []
+  return { username, password }
+}
+
+/** All digests are equally long, so the time of a comparison does not even tell the length of the password. */
+const digest = ({ username, password }: Credential) => hash("sha256", JSON.stringify([username, password]), "buffer")

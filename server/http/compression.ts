@@ -21,9 +21,7 @@ export const compress = (
   request: HttpServerRequest.HttpServerRequest
 ): Effect.Effect<HttpServerResponse.HttpServerResponse> => {
   const { body, headers } = answer
-  const encoding = acceptedEncoding(request.headers["accept-encoding"])
   if (
-    encoding === undefined ||
     body._tag !== "Uint8Array" ||
     body.contentLength < minBytes ||
     !compressible.test(body.contentType) ||
@@ -34,6 +32,8 @@ export const compress = (
   ) {
     return Effect.succeed(answer)
   }
+  const encoding = acceptedEncoding(request.headers["accept-encoding"])
+  if (encoding === undefined) return Effect.succeed(answer)
   return Effect.map(
     Effect.promise(() => encoders[encoding](body.body, { level })),
     (bytes) =>
@@ -47,6 +47,8 @@ export const compress = (
 /** The first of ours that the client takes; "q=0" refuses one. */
 const acceptedEncoding = (header = "") => {
   const refused = /;\s*q=0(?:\.0*)?\s*$/
-  const names = header.split(",").flatMap((item) => (refused.test(item) ? [] : item.replace(/;.*/s, "").trim()))
+  const names = header
+    .split(",")
+    .flatMap((item) => (refused.test(item) ? [] : item.replace(/;.*/s, "").trim().toLowerCase()))
   return (["gzip", "deflate"] as const).find((encoding) => names.includes(encoding))
 }

@@ -32,8 +32,8 @@ it.live("keeps the keys of providers to itself", () =>
     const key = "k-123456"
     const options = { baseURL: "http://lab.test/v1", apiKey: key, headers: { authorization: `Bearer ${key}` } }
     const info: ConfigInfo = {
-      provider: { "secret-lab": { options } },
-      mcp: { files: { environment: { API_KEY: key } } }
+      provider: { "secret-lab": { options, models: { "secretary-7b": {} } } },
+      mcp: { files: { type: "local", command: ["files"], environment: { API_KEY: key } } }
     }
     const lab = { id: "secret-lab", name: "Lab", source: "config" as const, env: [], key, options, models: {} }
     const services = Layer.mergeAll(
@@ -48,6 +48,7 @@ it.live("keeps the keys of providers to itself", () =>
       assert.include(JSON.stringify(body), "secret-lab")
       assert.include(JSON.stringify(body), options.baseURL)
       assert.notInclude(JSON.stringify(body), key)
+      if (path.endsWith("config")) assert.include(JSON.stringify(body), "secretary-7b")
     }
   })
 )

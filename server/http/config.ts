@@ -3,16 +3,12 @@
 import { Effect, Record, Schema } from "effect"
 import { HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
-import { isRecord } from "#common/json.ts"
 import { ProviderInfo } from "#common/provider.ts"
 import { Config } from "#server/config/config.ts"
 import { ConfigInfo } from "#server/config/schema.ts"
-import {
-  InstanceContextMiddleware,
-  markInstanceForDisposal,
-  WorkspaceRoutingQuery
-} from "#server/http/instance-context.ts"
+import { InstanceContextMiddleware, markInstanceForDisposal } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
+import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
 import { withoutSecrets } from "#server/llm/sensitive-name.ts"
 import { defaultModelIDs } from "#server/provider/model-choice.ts"
 import { Provider } from "#server/provider/provider.ts"
@@ -41,29 +37,37 @@ export const ConfigGroup = HttpApiGroup.make("config")
     )
   )
   .middleware(InstanceContextMiddleware)
+  .middleware(WorkspaceRoutingMiddleware)
   .annotateMerge(OpenApi.annotations({ title: "config", description: "Experimental HttpApi config routes." }))
 
 export const ConfigHandlers = HttpApiBuilder.group(api.add(ConfigGroup), "config", (handlers) =>
   handlers.handleAll({
-    get: () => Config.use((config) => config.get()).pipe(Effect.map(withoutKeys)),
-    update: ({ payload, request }) =>
-      Config.use((config) => config.update(payload)).pipe(
-        Effect.orDie,
-        Effect.andThen(markInstanceForDisposal),
-        // What was asked for, and not what became of it together with the rest.
-        Effect.andThen(Effect.orDie(request.json)),
-        Effect.map((body) => HttpServerResponse.jsonUnsafe(body))
-      ),
-    providers: () =>
-      Provider.use((providers) => providers.list()).pipe(
-        Effect.map((list) => ({ providers: Object.values(list).map(toPublicInfo), default: defaultModelIDs(list) }))
-      )
+    get: Effect.fn("ConfigHttpApi.get")(function* () {
+      return withoutKeys(yield* Config.use((config) => config.get()))
+    }),
+    // A client that hangs up must not leave the file changed and the folder open with the old settings.
+    update: Effect.fn("ConfigHttpApi.update")(function* ({ payload, request }) {
+      yield* Effect.orDie(Config.use((config) => config.update(payload)))
+      yield* markInstanceForDisposal
+      // What was asked for, and not what became of it together with the rest.
+      return HttpServerResponse.jsonUnsafe(yield* Effect.orDie(request.json))
+    }, Effect.uninterruptible),
+    providers: Effect.fn("ConfigHttpApi.providers")(function* () {
+      const list = yield* Provider.use((providers) => providers.list())
+      return { providers: Object.values(list).map(toPublicInfo), default: defaultModelIDs(list) }
+    })
   })
 )
 
 /** Providers and outside tools have keys in their settings. They are for the server alone. */
 export const withoutKeys = ({ provider, mcp, ...config }: ConfigInfo): ConfigInfo => ({
   ...config,
-  ...(provider !== undefined && { provider: Record.map(provider, withoutSecrets) }),
-  ...(isRecord(mcp) && { mcp: Record.map(mcp as Record<string, Schema.Json>, withoutSecrets) })
+  ...(provider !== undefined && { provider: Record.map(provider, providerWithoutKeys) }),
+  ...(mcp !== undefined && { mcp: Record.map(mcp, withoutSecrets) })
+})
+
+/** The name of a model is no secret, whatever it sounds like. */
+const providerWithoutKeys = ({ models, ...settings }: NonNullable<ConfigInfo["provider"]>[string]) => ({
+  ...withoutSecrets(settings),
+  ...(models !== undefined && { models: Record.map(models, withoutSecrets) })
 })

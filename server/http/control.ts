@@ -4,12 +4,13 @@ import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { JsonRecord } from "#common/json.ts"
 import { Auth, AuthInfo } from "#server/config/auth.ts"
-import { WorkspaceRoutingQuery } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
+import { WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
 import { withoutSecrets } from "#server/llm/sensitive-name.ts"
 
 const text = Schema.String
-const params = { providerID: text }
+const AuthParams = { providerID: text }
+const LogQuery = WorkspaceRoutingQuery
 
 const logLevels = { debug: "Debug", info: "Info", warn: "Warn", error: "Error" } as const
 const LogInput = Schema.Struct({
@@ -22,16 +23,16 @@ const LogInput = Schema.Struct({
 export const ControlGroup = HttpApiGroup.make("control")
   .add(
     HttpApiEndpoint.put("authSet", "/auth/:providerID", {
-      params,
+      params: AuthParams,
       payload: AuthInfo,
       success: Schema.Boolean.annotate({ description: "Successfully set authentication credentials" })
     }).annotateMerge(operation("auth.set", "Set auth credentials")),
     HttpApiEndpoint.delete("authRemove", "/auth/:providerID", {
-      params,
+      params: AuthParams,
       success: Schema.Boolean.annotate({ description: "Successfully removed authentication credentials" })
     }).annotateMerge(operation("auth.remove", "Remove auth credentials")),
     HttpApiEndpoint.post("log", "/log", {
-      query: WorkspaceRoutingQuery,
+      query: LogQuery,
       payload: LogInput,
       success: Schema.Boolean.annotate({ description: "Log entry written successfully" })
     }).annotateMerge(operation("app.log", "Write log"))
@@ -40,10 +41,17 @@ export const ControlGroup = HttpApiGroup.make("control")
 
 export const ControlHandlers = HttpApiBuilder.group(api.add(ControlGroup), "control", (handlers) =>
   handlers.handleAll({
-    authSet: ({ params, payload }) =>
-      Auth.use((auth) => auth.set(params.providerID, payload)).pipe(Effect.orDie, Effect.as(true)),
-    authRemove: ({ params }) => Auth.use((auth) => auth.remove(params.providerID)).pipe(Effect.orDie, Effect.as(true)),
-    log: ({ payload: { service, level, message, extra } }) =>
-      Effect.as(Effect.logWithLevel(logLevels[level])(message, { ...withoutSecrets(extra), service }), true)
+    authSet: Effect.fn("ControlHttpApi.authSet")(function* ({ params, payload }) {
+      yield* Effect.orDie(Auth.use((auth) => auth.set(params.providerID, payload)))
+      return true
+    }),
+    authRemove: Effect.fn("ControlHttpApi.authRemove")(function* ({ params }) {
+      yield* Effect.orDie(Auth.use((auth) => auth.remove(params.providerID)))
+      return true
+    }),
+    log: Effect.fn("ControlHttpApi.log")(function* ({ payload: { service, level, message, extra } }) {
+      yield* Effect.logWithLevel(logLevels[level])(message, { ...withoutSecrets(extra), service })
+      return true
+    })
   })
 )

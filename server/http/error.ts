@@ -14,7 +14,13 @@ export class BadRequest extends NamedError.create("BadRequest", {
   kind: Schema.optionalKey(Schema.Literals(["Params", "Headers", "Query", "Payload"]))
 }) {}
 
-// The same two as routes declare them.
+export class InvalidRequestError extends Schema.TaggedError<InvalidRequestError>()(
+  "InvalidRequestError",
+  { message: text, kind: Schema.optionalKey(text), field: Schema.optionalKey(text) },
+  { httpApiStatus: 400 }
+) {}
+
+// Named errors as routes declare them.
 export const badRequest = BadRequest.Schema.pipe(HttpApiSchema.status(400))
 export const notFound = NotFoundError.pipe(
   Schema.encodeTo(
@@ -31,7 +37,6 @@ export const notFound = NotFoundError.pipe(
 
 /** Failures of the services below that a caller can do something about. Every other one is ours. */
 const statuses: Readonly<Record<string, number>> = {
-  BadRequest: 400,
   ConfigJsonError: 400,
   ConfigInvalidError: 400,
   ConfigFrontmatterError: 400,
@@ -63,7 +68,7 @@ export const failure = (status: number, { name, data }: NamedErrorObject) =>
 /** The folder has been closed under the request, or the server is about to end. */
 const interrupted = failure(
   503,
-  new NamedError.Unknown({ message: "The project was closed or reloaded while it answered. Try again." })
+  new NamedError.Unknown({ message: "The project was closed or reloaded while it answered." })
 )
 
 const explain = (error: unknown) => {
@@ -79,13 +84,8 @@ const explain = (error: unknown) => {
 
 const explainTransport = (reason: HttpServerError.HttpServerErrorReason) => {
   switch (reason._tag) {
-    case "RouteNotFound": {
-      const path = reason.request.url.replace(/\?.*/s, "")
-      return failure(404, {
-        name: "NotFoundError",
-        data: { message: `No such route: ${reason.request.method} ${path}` }
-      })
-    }
+    case "RouteNotFound":
+      return HttpServerResponse.empty({ status: 404 })
     case "RequestParseError":
       return reason.reason === "BodyTooLarge"
         ? failure(413, new BadRequest({ message: "The body is too large", kind: "Payload" }))

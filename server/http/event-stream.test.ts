@@ -42,6 +42,7 @@ it.live("sends a folder's events until it is closed, and all events to those who
       { directory: "/elsewhere", payload: payload("evt_2") },
       { directory, payload: { type: "sync" as const, syncEvent } },
       { payload: payload("evt_3") },
+      { directory, workspace: "wrk_1", payload: payload("evt_5") },
       { directory, payload: payload("evt_4") }
     ]
     for (const event of emitted) GlobalBus.emit(event)
@@ -53,9 +54,9 @@ it.live("sends a folder's events until it is closed, and all events to those who
     assert.deepStrictEqual([one, two], [payload("evt_1"), payload("evt_4")])
     assert.deepStrictEqual([last.type, others], [Event.InstanceDisposed.type, []])
 
-    yield* until(() => all.items.length === 7)
-    assert.deepStrictEqual(all.items.slice(1, 6), emitted)
-    assert.deepStrictEqual(all.items[6].payload, last)
+    yield* until(() => all.items.length === 8)
+    assert.deepStrictEqual(all.items.slice(1, 7), emitted)
+    assert.deepStrictEqual(all.items[7].payload, last)
   })
 )
 

@@ -19,13 +19,19 @@ const headers = {
   "x-content-type-options": "nosniff"
 }
 
+interface Place {
+  readonly directory: string
+  readonly workspaceID: string | undefined
+}
+
 /**
  * Answers with everything that the server announces, or with the events of one folder until that is closed. The stream
  * also ends when the client goes and when the server stops.
  */
-export const openStream = (directory?: string) => Effect.uninterruptible(open(directory))
+export const openStream = (place?: Place) => Effect.uninterruptible(open(place))
 
-const open = Effect.fnUntraced(function* (directory?: string) {
+const open = Effect.fnUntraced(function* (place?: Place) {
+  const directory = place?.directory
   const stopping = yield* ServerStopping
   const stream = new Readable({ read: () => {} })
 
@@ -36,6 +42,7 @@ const open = Effect.fnUntraced(function* (directory?: string) {
   const forward = (event: GlobalEvent) => {
     if (directory === undefined) return send(event)
     if (event.directory !== directory || event.payload.type === "sync") return
+    if (event.workspace !== undefined && event.workspace !== place?.workspaceID) return
     send(event.payload)
     if (event.payload.type === Event.InstanceDisposed.type) end()
   }

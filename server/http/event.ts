@@ -4,9 +4,10 @@ import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema } from "effect/http-api"
 import { Event, versionedType } from "#common/event.ts"
 import { openStream } from "#server/http/event-stream.ts"
-import { InstanceContextMiddleware, WorkspaceRoutingQuery } from "#server/http/instance-context.ts"
+import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
-import { currentInstance } from "#server/runtime/instance.ts"
+import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { currentInstance, WorkspaceRef } from "#server/runtime/instance.ts"
 
 const id = Schema.String
 const definitions = Object.values(Event)
@@ -23,7 +24,9 @@ const syncEvents = definitions.flatMap((definition) => {
   const { type, data, durable } = definition
   const name = Schema.Literal(versionedType(type, durable.version))
   const syncEvent = Schema.Struct({ id, type: name, seq: Schema.Natural, aggregateID: Schema.String, data })
-  return Schema.Struct({ type: Schema.Literal("sync"), syncEvent }).annotate({ identifier: `SyncEvent.${type}` })
+  return Schema.Struct({ type: Schema.Literal("sync"), id: Schema.optionalKey(id), syncEvent }).annotate({
+    identifier: `SyncEvent.${type}`
+  })
 })
 
 export const GlobalEventSchema = Schema.Struct({
@@ -39,9 +42,15 @@ export const EventGroup = HttpApiGroup.make("event").add(
     success: HttpApiSchema.StreamSse({ data: EventSchema })
   })
     .middleware(InstanceContextMiddleware)
+    .middleware(WorkspaceRoutingMiddleware)
     .annotateMerge(operation("event.subscribe", "Subscribe to events", "Get events"))
 )
 
 export const EventHandlers = HttpApiBuilder.group(api.add(EventGroup), "event", (handlers) =>
-  handlers.handle("subscribe", () => Effect.flatMap(currentInstance, ({ directory }) => openStream(directory)))
+  handlers.handleAll({
+    subscribe: Effect.fn("EventHttpApi.subscribe")(function* () {
+      const { directory } = yield* currentInstance
+      return yield* openStream({ directory, workspaceID: yield* WorkspaceRef })
+    })
+  })
 )

@@ -19,8 +19,8 @@ export const withFront = <E, R>(
         ? Effect.succeed(early)
         : received(request).pipe(
             Effect.andThen(routes),
-            Effect.catchCause(answerFailure),
-            Effect.flatMap((answer) => compress(answer, request))
+            Effect.flatMap((answer) => compress(answer, request)),
+            Effect.catchCause(answerFailure)
           )
     return Effect.map(answer, (answer) => withCorsHeaders(answer, request, options))
   })

@@ -39,16 +39,22 @@ export const GlobalGroup = HttpApiGroup.make("global")
 
 export const GlobalHandlers = HttpApiBuilder.group(api.add(GlobalGroup), "global", (handlers) =>
   handlers.handleAll({
-    health: () => Effect.succeed({ healthy: true, version }),
-    event: () => openStream(),
-    configGet: () => Config.use((config) => config.getGlobal()).pipe(Effect.map(withoutKeys)),
-    configUpdate: Effect.fnUntraced(function* ({ payload }) {
+    health: Effect.fn("GlobalHttpApi.health")(() => Effect.succeed({ healthy: true as const, version })),
+    event: Effect.fn("GlobalHttpApi.event")(() => openStream()),
+    configGet: Effect.fn("GlobalHttpApi.configGet")(function* () {
+      return withoutKeys(yield* Config.use((config) => config.getGlobal()))
+    }),
+    // A client that hangs up must not leave the file changed and the folders open with the old settings.
+    configUpdate: Effect.fn("GlobalHttpApi.configUpdate")(function* ({ payload }) {
       const config = yield* Config
       const store = yield* InstanceStore
       const { info, changed } = yield* Effect.orDie(config.updateGlobal(payload))
       if (changed) yield* Effect.forkDetach(store.disposeAll(), { startImmediately: true })
       return withoutKeys(info)
-    }),
-    dispose: () => InstanceStore.use((store) => store.disposeAll()).pipe(Effect.as(true))
+    }, Effect.uninterruptible),
+    dispose: Effect.fn("GlobalHttpApi.dispose")(function* () {
+      yield* InstanceStore.use((store) => store.disposeAll())
+      return true
+    }, Effect.uninterruptible)
   })
 )

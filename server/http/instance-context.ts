@@ -1,91 +1,72 @@
-// Finds the session and the folder that a request speaks of, and runs its route inside that folder's instance.
+// Runs a route inside the instance of the folder that its request speaks of.
 
 import { stat } from "node:fs/promises"
-import { Context, Effect, Layer, Option, Schema } from "effect"
-import { HttpRouter, HttpServerRequest } from "effect/http"
+import { Context, Effect, Layer, Scope } from "effect"
 import { HttpApiMiddleware } from "effect/http-api"
-import { type Session as SessionRecord } from "#common/session.ts"
-import { Session } from "#server/history/session.ts"
-import { BadRequest, badRequest, notFound } from "#server/http/error.ts"
+import { BadRequest, badRequest } from "#server/http/error.ts"
+import { WorkspaceRouteContext } from "#server/http/workspace-routing.ts"
 import { InstanceStore } from "#server/runtime/instance-store.ts"
-import { currentInstance, type Instance, InstanceRef } from "#server/runtime/instance.ts"
+import { currentInstance, type Instance, InstanceRef, WorkspaceRef } from "#server/runtime/instance.ts"
 
-/** The query of every route that works in a folder. */
-export const WorkspaceRoutingQuery = { directory: Schema.optionalKey(Schema.String) }
+/** A folder found a moment ago is not looked up on the disk again, which costs more than most answers. */
+const trustedForMs = 1000
 
-/** The session that a route names in its path. */
-export class CurrentSession extends Context.Service<CurrentSession, SessionRecord>()("@kestrune/http/CurrentSession") {}
-
-export class SessionContextMiddleware extends HttpApiMiddleware.Service<
-  SessionContextMiddleware,
-  { provides: CurrentSession }
->()("@kestrune/http/SessionContext", { error: notFound }) {
-  static readonly layer = Layer.effect(
-    SessionContextMiddleware,
-    Effect.map(
-      Session,
-      (sessions) => (route) =>
-        Effect.flatMap(HttpRouter.params, ({ sessionID = "" }) =>
-          Effect.flatMap(sessions.get(sessionID), (session) => Effect.provideService(route, CurrentSession, session))
-        )
-    )
-  )
-}
-
-export class InstanceContextMiddleware extends HttpApiMiddleware.Service<InstanceContextMiddleware>()(
-  "@kestrune/http/InstanceContext",
-  { error: badRequest }
-) {
+export class InstanceContextMiddleware extends HttpApiMiddleware.Service<
+  InstanceContextMiddleware,
+  { requires: WorkspaceRouteContext }
+>()("@kestrune/http/InstanceContext", { error: badRequest }) {
   static readonly layer = Layer.effect(
     InstanceContextMiddleware,
     Effect.map(InstanceStore, (store) => {
-      const recent = new Map<string, { readonly instance: Instance }>()
+      /** By the names under which they were asked for. */
+      const opened = new Map<string, { readonly instance: Instance; readonly foundAt: number }>()
 
-      /** A folder found a moment ago is not looked up on the disk again, which costs more than most answers. */
-      const open = Effect.fnUntraced(function* (directory: string) {
-        const known = recent.get(directory)?.instance
-        if (known !== undefined && known.scope.state._tag !== "Closed") return known
-        if (!(yield* isDirectory(directory))) {
-          return yield* Effect.fail(new BadRequest({ message: `No such folder: ${directory}` }))
-        }
-        const found = { instance: yield* Effect.orDie(store.load({ directory })) }
-        recent.set(directory, found)
-        setTimeout(() => recent.get(directory) === found && recent.delete(directory), 1000).unref()
-        return found.instance
+      const load = Effect.fnUntraced(function* (directory: string) {
+        const instance = yield* Effect.orDie(store.load({ directory }))
+        const isNew = opened.get(directory)?.instance !== instance
+        opened.set(directory, { instance, foundAt: performance.now() })
+        const forget = Effect.sync(() => opened.get(directory)?.instance === instance && opened.delete(directory))
+        if (isNew) yield* Scope.addFinalizer(instance.scope, forget)
+        return instance
       })
 
-      return (route) =>
-        Effect.flatMap(Effect.flatMap(requestedDirectory, open), (instance) =>
-          Effect.provideService(route, InstanceRef, instance)
-        )
+      const find = Effect.fnUntraced(function* ({ directory, session }: WorkspaceRouteContext["Service"]) {
+        const known = opened.get(directory)
+        const isOpen = known !== undefined && known.instance.scope.state._tag !== "Closed"
+        if (isOpen && performance.now() - known.foundAt < trustedForMs) return known.instance
+        if (yield* isDirectory(directory)) return yield* load(directory)
+
+        // The folder was moved, or its drive pulled. What still runs there can be answered and stopped.
+        if (isOpen) return known.instance
+        if (session === undefined) return yield* noSuchFolder(directory)
+        // Its conversations can be renamed and deleted. An instance that has seen none of its settings must not stay.
+        return yield* Effect.tap(Effect.orDie(store.load({ directory })), (instance) => disposeLater(store, instance))
+      })
+
+      return Effect.fnUntraced(function* (route) {
+        const place = yield* WorkspaceRouteContext
+        const references = Context.make(InstanceRef, yield* find(place))
+        return yield* Effect.provideContext(route, Context.add(references, WorkspaceRef, place.workspaceID))
+      })
     })
   )
 }
 
 /** Closes the instance once the answer is on its way; the next request opens a new one. */
 export const markInstanceForDisposal = Effect.gen(function* () {
-  const store = yield* InstanceStore
-  const instance = yield* currentInstance
-  yield* Effect.addFinalizer(() => Effect.forkDetach(store.dispose(instance), { startImmediately: true }))
+  yield* disposeLater(yield* InstanceStore, yield* currentInstance)
 })
 
-/** A session's work belongs to the folder that it was opened in, whatever else the request names. */
-const requestedDirectory = Effect.gen(function* () {
-  const session = yield* Effect.serviceOption(CurrentSession)
-  if (Option.isSome(session)) return session.value.directory
-  const { directory } = yield* HttpServerRequest.ParsedSearchParams
-  const { headers } = yield* HttpServerRequest.HttpServerRequest
-  return [directory].flat()[0] || decoded(headers["x-kestrune-directory"]) || process.cwd()
+/** For routes that begin work: it would make the folder anew, beside the one that was moved. */
+export const requireFolder = Effect.gen(function* () {
+  const { directory } = yield* currentInstance
+  if (!(yield* isDirectory(directory))) yield* noSuchFolder(directory)
 })
 
-/** Headers hold no Chinese, so this one comes percent-encoded; a folder may also be called "100%". */
-const decoded = (text: string | undefined) => {
-  try {
-    return text && decodeURIComponent(text)
-  } catch {
-    return text
-  }
-}
+const disposeLater = (store: InstanceStore["Service"], instance: Instance) =>
+  Effect.addFinalizer(() => Effect.forkDetach(store.dispose(instance), { startImmediately: true }))
+
+const noSuchFolder = (directory: string) => Effect.fail(new BadRequest({ message: `No such folder: ${directory}` }))
 
 const isDirectory = (path: string) =>
   Effect.promise(() =>

@@ -4,12 +4,9 @@ import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { AgentInfo } from "#common/agent.ts"
 import { Agent } from "#server/config/agent.ts"
-import {
-  InstanceContextMiddleware,
-  markInstanceForDisposal,
-  WorkspaceRoutingQuery
-} from "#server/http/instance-context.ts"
+import { InstanceContextMiddleware, markInstanceForDisposal } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
+import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance } from "#server/runtime/instance.ts"
 
@@ -30,16 +27,17 @@ export const InstanceGroup = HttpApiGroup.make("instance")
     )
   )
   .middleware(InstanceContextMiddleware)
+  .middleware(WorkspaceRoutingMiddleware)
   .annotateMerge(OpenApi.annotations({ title: "instance", description: "Routes about an open folder." }))
 
 export const InstanceHandlers = HttpApiBuilder.group(api.add(InstanceGroup), "instance", (handlers) =>
   handlers.handleAll({
-    dispose: () => Effect.as(markInstanceForDisposal, true),
-    path: () =>
-      Effect.map(currentInstance, ({ worktree, directory }) => {
-        const { home, state, config } = Path
-        return { home, state, config, worktree, directory }
-      }),
-    agent: () => Agent.use((agents) => agents.list())
+    dispose: Effect.fn("InstanceHttpApi.dispose")(() => Effect.as(markInstanceForDisposal, true)),
+    path: Effect.fn("InstanceHttpApi.path")(function* () {
+      const { worktree, directory } = yield* currentInstance
+      const { home, state, config } = Path
+      return { home, state, config, worktree, directory }
+    }),
+    agent: Effect.fn("InstanceHttpApi.agent")(() => Agent.use((agents) => agents.list()))
   })
 )

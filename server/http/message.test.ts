@@ -24,15 +24,13 @@ const turns = (store = Effect.succeed(question)) => {
   const gate = Latch.makeUnsafe()
   const begun = Latch.makeUnsafe()
   const folders: Array<string> = []
-  const layer = Layer.mock(SessionPrompt, {
-    store: () => store,
-    answer: Effect.fnUntraced(function* () {
-      begun.openUnsafe()
-      yield* gate.await
-      folders.push((yield* currentInstance).directory)
-      return answer
-    })
+  const loop = Effect.fnUntraced(function* () {
+    begun.openUnsafe()
+    yield* gate.await
+    folders.push((yield* currentInstance).directory)
+    return answer
   })
+  const layer = Layer.mock(SessionPrompt, { prompt: loop, createUserMessage: () => store, loop })
   return { gate, begun, folders, services: Layer.mergeAll(sessions, layer) }
 }
 
@@ -94,7 +92,7 @@ it.live("lets nobody wait for a turn when the server stops", () =>
 it.live("says by name why a prompt cannot be answered", () =>
   Effect.gen(function* () {
     const data = { providerID: "lab", modelID: "m2", suggestions: ["m1"] }
-    const prompts = Layer.mock(SessionPrompt, { store: () => Effect.fail(new ModelNotFoundError(data)) })
+    const prompts = Layer.mock(SessionPrompt, { prompt: () => Effect.fail(new ModelNotFoundError(data)) })
     const { url } = yield* listenWith(Layer.mergeAll(sessions, prompts))
     const { status, body: refusal } = yield* call(`${url}/session/ses_1/message`, { method: "POST", body })
     const message = "Model not found: lab/m2. Did you mean: m1?"

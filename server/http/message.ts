@@ -2,20 +2,17 @@
 
 import { Cause, Effect, Fiber, Schema } from "effect"
 import { type HttpServerRequest, HttpServerResponse } from "effect/http"
-import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiError, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
+import { prefixes } from "#common/identifier.ts"
 import { ModelRef, RequestPart, StoredMessage } from "#common/message.ts"
 import { decodeCursor } from "#server/history/cursor.ts"
 import { MessageV2, type PageInput } from "#server/history/message.ts"
-import { failure, notFound } from "#server/http/error.ts"
-import {
-  InstanceContextMiddleware,
-  SessionContextMiddleware,
-  WorkspaceRoutingQuery
-} from "#server/http/instance-context.ts"
+import { failure } from "#server/http/error.ts"
+import { InstanceContextMiddleware, requireFolder } from "#server/http/instance-context.ts"
 import { api, asStored, operation, ServerStopping } from "#server/http/route.ts"
+import { routedSession, WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
 import { currentInstance } from "#server/runtime/instance.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
-import { type PromptInput } from "#server/session/user-message.ts"
 
 const text = Schema.String
 const optional = Schema.optionalKey
@@ -23,15 +20,10 @@ const query = WorkspaceRoutingQuery
 const params = { sessionID: text }
 const one = "/session/:sessionID"
 
-const isCursor = Schema.makeFilter((before: string) => decodeCursor(before) !== undefined, { expected: "a cursor" })
-const Page = Schema.Struct({ ...query, limit: optional(Schema.Natural), before: optional(text.check(isCursor)) }).check(
-  Schema.makeFilter(({ limit, before }) => before === undefined || limit !== undefined, {
-    expected: "a limit beside the cursor"
-  })
-)
+const Page = { ...query, limit: optional(Schema.Natural), before: optional(text) }
 
 const Prompt = Schema.Struct({
-  messageID: optional(text),
+  messageID: optional(text.check(Schema.isStartingWith(prefixes.message))),
   model: optional(ModelRef),
   agent: optional(text),
   variant: optional(text),
@@ -66,60 +58,74 @@ export const MessageGroup = HttpApiGroup.make("message")
     }).annotateMerge(operation("session.summarize", "Replace the conversation so far by a summary"))
   )
   .middleware(InstanceContextMiddleware)
+  // Reading opens no folder.
   .add(
     HttpApiEndpoint.get("messages", `${one}/message`, {
       params,
       query: Page,
       success: Schema.Array(StoredMessage),
-      error: notFound
+      error: HttpApiError.BadRequestNoContent
     }).annotateMerge(operation("session.messages", "List messages", "Oldest first, page by page from the newest on.")),
     HttpApiEndpoint.get("message", `${one}/message/:messageID`, {
       params: { ...params, messageID: text },
       query,
-      success: StoredMessage,
-      error: notFound
+      success: StoredMessage
     }).annotateMerge(operation("session.message", "Get message"))
   )
-  .middleware(SessionContextMiddleware)
+  .middleware(WorkspaceRoutingMiddleware)
   .annotateMerge(OpenApi.annotations({ title: "session" }))
 
 export const MessageHandlers = HttpApiBuilder.group(api.add(MessageGroup), "message", (handlers) =>
   handlers.handleAll({
-    messages: ({ params, query: { limit = 0, before }, request }) =>
-      limit === 0
-        ? asStored(MessageV2.use((messages) => messages.all(params.sessionID)))
-        : page(request, { ...params, limit, ...(before !== undefined && { before }) }),
-    message: ({ params }) => asStored(MessageV2.use((messages) => messages.get(params))),
+    messages: Effect.fn("SessionHttpApi.messages")(function* ({ params, query: { limit, before }, request }) {
+      if (before !== undefined && (limit === undefined || decodeCursor(before) === undefined)) {
+        return yield* new HttpApiError.BadRequest({})
+      }
+      if (!limit) return yield* asStored(MessageV2.use((messages) => messages.all(params.sessionID)))
+      return yield* page(request, { ...params, limit, ...(before !== undefined && { before }) })
+    }),
+    message: Effect.fn("SessionHttpApi.message")(({ params }) =>
+      asStored(MessageV2.use((messages) => messages.get(params)))
+    ),
 
     // Whoever hangs up has sent the message all the same, even while the folder is still being opened.
     prompt: {
-      handler: ({ params, payload }) => asStored(Effect.flatten(prompt({ ...params, ...payload }))),
+      handler: Effect.fn("SessionHttpApi.prompt")(function* ({ params, payload }) {
+        const prompts = yield* promptsOf(params.sessionID)
+        return yield* asStored(answer(yield* inFolder(prompts.prompt({ ...params, ...payload }))))
+      }),
       options: { uninterruptible: true }
     },
     promptAsync: {
-      handler: ({ params, payload }) => Effect.asVoid(prompt({ ...params, ...payload })),
+      handler: Effect.fn("SessionHttpApi.promptAsync")(function* ({ params, payload }) {
+        const prompts = yield* promptsOf(params.sessionID)
+        // What is accepted is stored.
+        const { info } = yield* Effect.orDie(prompts.createUserMessage({ ...params, ...payload }))
+        if (payload.noReply !== true) yield* inFolder(prompts.loop(params.sessionID, info.id))
+      }),
       options: { uninterruptible: true }
     },
     summarize: {
-      handler: ({ params, payload }) =>
-        SessionPrompt.use((prompts) => inFolder(prompts.summarize({ ...params, model: payload }))).pipe(
-          Effect.flatMap(answer),
-          Effect.map(({ info }) => ("error" in info ? failure(502, info.error) : true))
-        ),
+      handler: Effect.fn("SessionHttpApi.summarize")(function* ({ params, payload: model }) {
+        const prompts = yield* promptsOf(params.sessionID)
+        const { info } = yield* answer(yield* inFolder(prompts.summarize({ ...params, model })))
+        return "error" in info ? failure(502, info.error) : true
+      }),
       options: { uninterruptible: true }
     },
-    abort: ({ params }) => SessionPrompt.use((prompts) => prompts.cancel(params.sessionID)).pipe(Effect.as(true))
+    abort: Effect.fn("SessionHttpApi.abort")(function* ({ params }) {
+      const { id } = yield* routedSession(params.sessionID)
+      yield* SessionPrompt.use((prompts) => prompts.cancel(id))
+      return true
+    })
   })
 )
 
-/** Returns once the message is stored, with the wait for its answer. */
-const prompt = Effect.fnUntraced(function* ({
-  noReply = false,
-  ...input
-}: PromptInput & { readonly noReply?: boolean }) {
-  const prompts = yield* SessionPrompt
-  const message = yield* Effect.orDie(prompts.store(input))
-  return noReply ? Effect.succeed(message) : answer(yield* inFolder(prompts.answer(message)))
+/** A turn needs a session, and a folder that is still there. */
+const promptsOf = Effect.fnUntraced(function* (sessionID: string) {
+  yield* routedSession(sessionID)
+  yield* requireFolder
+  return yield* SessionPrompt
 })
 
 /** A turn belongs to the open folder, not to the request that begins it. */

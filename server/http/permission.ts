@@ -3,13 +3,16 @@
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { PermissionReply, PermissionRequest } from "#common/permission.ts"
-import { InstanceContextMiddleware, WorkspaceRoutingQuery } from "#server/http/instance-context.ts"
+import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
+import { routedSession, WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
 import { Permission } from "#server/session/permission.ts"
 
 const query = WorkspaceRoutingQuery
 const text = Schema.String
 const answering = "Approve or deny a permission request from the AI assistant."
+
+const PermissionReplyBody = Schema.Struct({ reply: PermissionReply, message: Schema.optionalKey(text) })
 
 export class PermissionNotFoundError extends Schema.TaggedError<PermissionNotFoundError>()(
   "PermissionNotFoundError",
@@ -32,7 +35,7 @@ export const PermissionGroup = HttpApiGroup.make("permission")
     HttpApiEndpoint.post("reply", "/permission/:requestID/reply", {
       params: { requestID: text },
       query,
-      payload: Schema.Struct({ reply: PermissionReply, message: Schema.optionalKey(text) }),
+      payload: PermissionReplyBody,
       success: Schema.Boolean.annotate({ description: "Permission processed successfully" }),
       error: PermissionNotFoundError
     }).annotateMerge(operation("permission.reply", "Respond to permission request", answering)),
@@ -47,17 +50,21 @@ export const PermissionGroup = HttpApiGroup.make("permission")
       .annotate(OpenApi.Deprecated, true)
   )
   .middleware(InstanceContextMiddleware)
+  .middleware(WorkspaceRoutingMiddleware)
   .annotateMerge(OpenApi.annotations({ title: "permission", description: "Experimental HttpApi permission routes." }))
 
 export const PermissionHandlers = HttpApiBuilder.group(api.add(PermissionGroup), "permission", (handlers) =>
   handlers.handleAll({
-    list: () => Permission.use((permissions) => permissions.list()),
-    reply: ({ params, payload }) => reply({ ...params, ...payload }),
-    respond: ({ params, payload }) => reply({ requestID: params.permissionID, reply: payload.response })
+    list: Effect.fn("PermissionHttpApi.list")(() => Permission.use((permissions) => permissions.list())),
+    reply: Effect.fn("PermissionHttpApi.reply")(({ params, payload }) => reply({ ...params, ...payload })),
+    respond: Effect.fn("PermissionHttpApi.respond")(function* ({ params, payload }) {
+      yield* routedSession(params.sessionID)
+      return yield* reply({ requestID: params.permissionID, reply: payload.response })
+    })
   })
 )
 
-const reply = (input: { readonly requestID: string; readonly reply: PermissionReply; readonly message?: string }) =>
+const reply = (input: typeof PermissionReplyBody.Type & { readonly requestID: string }) =>
   Permission.use((permissions) => permissions.reply(input)).pipe(
     Effect.as(true),
     Effect.mapError(

@@ -5,8 +5,9 @@ import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/h
 import { ProviderInfo } from "#common/provider.ts"
 import { Auth } from "#server/config/auth.ts"
 import { Config } from "#server/config/config.ts"
-import { InstanceContextMiddleware, WorkspaceRoutingQuery } from "#server/http/instance-context.ts"
+import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
+import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
 import { defaultModelIDs } from "#server/provider/model-choice.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { toPublicInfo } from "#server/provider/registry.ts"
@@ -28,13 +29,14 @@ export const ProviderGroup = HttpApiGroup.make("provider")
     )
   )
   .middleware(InstanceContextMiddleware)
+  .middleware(WorkspaceRoutingMiddleware)
   .annotateMerge(OpenApi.annotations({ title: "provider", description: "Experimental HttpApi provider routes." }))
 
 export const ProviderHandlers = HttpApiBuilder.group(api.add(ProviderGroup), "provider", (handlers) =>
-  handlers.handle("list", () => list)
+  handlers.handle("list", list)
 )
 
-const list = Effect.gen(function* () {
+const list = Effect.fn("ProviderHttpApi.list")(function* () {
   const { disabled_providers: disabled = [], enabled_providers: enabled } = yield* Config.use((config) => config.get())
   const providers = yield* Provider
   const usable = yield* providers.list()

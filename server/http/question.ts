@@ -3,8 +3,9 @@
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { QuestionReply, QuestionRequest } from "#common/question.ts"
-import { InstanceContextMiddleware, WorkspaceRoutingQuery } from "#server/http/instance-context.ts"
+import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
+import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
 import { Question, type QuestionNotFoundError as ServiceError } from "#server/tool/question.ts"
 
 const query = WorkspaceRoutingQuery
@@ -47,14 +48,18 @@ export const QuestionGroup = HttpApiGroup.make("question")
     )
   )
   .middleware(InstanceContextMiddleware)
+  .middleware(WorkspaceRoutingMiddleware)
   .annotateMerge(OpenApi.annotations({ title: "question", description: "Question routes." }))
 
 export const QuestionHandlers = HttpApiBuilder.group(api.add(QuestionGroup), "question", (handlers) =>
   handlers.handleAll({
-    list: () => Question.use((questions) => questions.list()),
-    reply: ({ params: { requestID }, payload: { answers } }) =>
-      Question.use((questions) => settle(questions.reply({ requestID, answers }))),
-    reject: ({ params: { requestID } }) => Question.use((questions) => settle(questions.reject(requestID)))
+    list: Effect.fn("QuestionHttpApi.list")(() => Question.use((questions) => questions.list())),
+    reply: Effect.fn("QuestionHttpApi.reply")(({ params: { requestID }, payload: { answers } }) =>
+      Question.use((questions) => settle(questions.reply({ requestID, answers })))
+    ),
+    reject: Effect.fn("QuestionHttpApi.reject")(({ params: { requestID } }) =>
+      Question.use((questions) => settle(questions.reject(requestID)))
+    )
   })
 )
 

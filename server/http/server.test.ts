@@ -28,12 +28,22 @@ it.live("names what is wrong with a request", () =>
     const { url } = yield* listenWith(services)
     const bad = (kind: string) => ({ name: "BadRequest", data: { kind } })
     const cases = [
-      ["GET", "/nowhere?auth_token=secret", undefined, 404, { data: { message: "No such route: GET /nowhere" } }],
-      ["GET", "/session/ses_2", undefined, 404, { name: "NotFoundError", data: { message: "No session ses_2" } }],
+      ["GET", "/nowhere?auth_token=secret", undefined, 404, ""],
+      [
+        "GET",
+        "/session/ses_2",
+        undefined,
+        404,
+        { name: "NotFoundError", data: { message: "Session not found: ses_2" } }
+      ],
       ["POST", "/session/ses_2/abort", undefined, 404, { name: "NotFoundError" }],
       ["GET", "/session/ses_1/message?limit=two", undefined, 400, bad("Query")],
-      ["GET", "/session/ses_1/message?limit=2&before=nonsense", undefined, 400, bad("Query")],
-      ["GET", "/session/ses_1/message?before=e30", undefined, 400, bad("Query")],
+      ["GET", "/session/ses_1/message?limit=2&before=nonsense", undefined, 400, ""],
+      ["GET", "/session/ses_2/message?before=e30", undefined, 400, ""],
+      ["POST", "/session/ses_2/message", { parts: [] }, 404, { name: "NotFoundError" }],
+      ["POST", "/session/ses_1/message", { messageID: "", parts: [] }, 400, bad("Payload")],
+      ["GET", "/session?workspace=x", undefined, 400, { _tag: "InvalidRequestError", field: "workspace" }],
+      ["POST", "/session?workspace=wrk_1", undefined, 404, { data: { message: "Workspace not found: wrk_1" } }],
       ["POST", "/session/ses_1/message", { parts: 5 }, 400, bad("Payload")],
       ["POST", "/session", "{broken", 400, bad("Payload")],
       ["PUT", "/auth/lab", { type: "magic" }, 400, bad("Payload")],

@@ -2,11 +2,10 @@
 
 import { NodeHttpServer } from "@effect/platform-node"
 import { ByteSize, Effect, Exit, Latch, Schema, Scope } from "effect"
-import { HttpIncomingMessage, HttpMiddleware, HttpRouter } from "effect/http"
+import { HttpIncomingMessage, HttpMiddleware } from "effect/http"
 import { createServer, type Server as HttpServer } from "node:http"
 import { type AddressInfo } from "node:net"
-import { Routes } from "#server/http/api.ts"
-import { withFront } from "#server/http/front.ts"
+import { createRoutes } from "#server/http/api.ts"
 import { ServerStopping } from "#server/http/route.ts"
 import { Flag } from "#server/runtime/flag.ts"
 
@@ -51,23 +50,15 @@ const listen = Effect.fn("Server.listen")(function* (options: ListenOptions) {
   const stopping = Latch.makeUnsafe()
 
   return yield* Effect.gen(function* () {
-    const routes = yield* HttpRouter.toHttpEffect(Routes)
-    const front = withFront(routes, {
+    const routes = yield* createRoutes({
       ...options,
       username: options.username ?? Flag.KESTRUNE_SERVER_USERNAME ?? "kestrune",
       password: options.password ?? Flag.KESTRUNE_SERVER_PASSWORD
     })
-    const server = createServer(yield* NodeHttpServer.makeHandler(front, { scope }))
+    const server = createServer(yield* NodeHttpServer.makeHandler(routes, { scope }))
     const port = yield* bind(server, options)
     const url = `http://${hostname.includes(":") ? `[${hostname}]` : hostname}:${port}`
-
-    const shutDown = yield* Effect.cached(Effect.andThen(closeServer(server, stopping), Scope.close(scope, Exit.void)))
-    const stop = (close = false) =>
-      Effect.suspend(() => {
-        if (close) server.closeAllConnections()
-        return shutDown
-      })
-    return { hostname, port, url, stop } satisfies Listener
+    return { hostname, port, url, stop: yield* makeStop(server, stopping, scope) } satisfies Listener
   }).pipe(
     Effect.provideService(ServerStopping, stopping),
     Effect.provideService(HttpIncomingMessage.MaxBodySize, maxBodySize),
@@ -89,6 +80,16 @@ const bind = Effect.fnUntraced(function* (server: HttpServer, { hostname, port }
   const run = Effect.runForkWith(yield* Effect.context())
   server.removeAllListeners("error").on("error", (cause) => run(Effect.logError("the listener has failed", cause)))
   return (server.address() as AddressInfo).port
+})
+
+/** Closes once, however often it is called; a forced stop also cuts short a gentle one that has begun. */
+const makeStop = Effect.fnUntraced(function* (server: HttpServer, stopping: Latch.Latch, scope: Scope.Closeable) {
+  const shutDown = yield* Effect.cached(Effect.andThen(closeServer(server, stopping), Scope.close(scope, Exit.void)))
+  return (close = false) =>
+    Effect.suspend(() => {
+      if (close) server.closeAllConnections()
+      return shutDown
+    })
 })
 
 /** Waits for the requests that are being answered, but not for long. */

@@ -7,14 +7,14 @@ import { PermissionRuleset } from "#common/permission.ts"
 import { Session as SessionRecord, SessionModel, SessionStatus as Status, Todo } from "#common/session.ts"
 import { Session } from "#server/history/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
-import { notFound } from "#server/http/error.ts"
-import {
-  CurrentSession,
-  InstanceContextMiddleware,
-  SessionContextMiddleware,
-  WorkspaceRoutingQuery
-} from "#server/http/instance-context.ts"
+import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, asStored, operation } from "#server/http/route.ts"
+import {
+  routedSession,
+  WorkspaceRouteContext,
+  WorkspaceRoutingMiddleware,
+  WorkspaceRoutingQuery
+} from "#server/http/workspace-routing.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
 import { SessionStatus } from "#server/session/status.ts"
 
@@ -39,7 +39,7 @@ const UpdateInput = Schema.Struct({
   metadata: optional(JsonRecord),
   permission: optional(PermissionRuleset)
 })
-const Filter = {
+export const SessionQuery = {
   ...query,
   roots: optional(Schema.Boolean),
   start: optional(Schema.Finite),
@@ -49,26 +49,33 @@ const Filter = {
 
 export const SessionGroup = HttpApiGroup.make("session")
   .add(
-    HttpApiEndpoint.patch("update", one, {
-      params,
+    HttpApiEndpoint.get("list", "/session", {
+      query: SessionQuery,
+      success: Schema.Array(SessionRecord)
+    }).annotateMerge(operation("session.list", "List sessions", "The sessions of the folder, newest first.")),
+    HttpApiEndpoint.post("create", "/session", {
       query,
-      payload: UpdateInput,
-      success: SessionRecord,
-      error: notFound
-    }).annotateMerge(operation("session.update", "Update session")),
-    HttpApiEndpoint.delete("delete", one, { params, query, success: Schema.Boolean, error: notFound }).annotateMerge(
+      payload: [CreateInput, HttpApiSchema.NoContent],
+      success: SessionRecord
+    }).annotateMerge(operation("session.create", "Create session")),
+    HttpApiEndpoint.get("status", "/session/status", { query, success: Schema.Record(text, Status) }).annotateMerge(
+      operation("session.status", "Get the status of all sessions that are not idle")
+    ),
+    HttpApiEndpoint.patch("update", one, { params, query, payload: UpdateInput, success: SessionRecord }).annotateMerge(
+      operation("session.update", "Update session")
+    ),
+    HttpApiEndpoint.delete("delete", one, { params, query, success: Schema.Boolean }).annotateMerge(
       operation("session.delete", "Delete session")
     ),
     HttpApiEndpoint.post("fork", `${one}/fork`, {
       params,
       query,
       payload: [Schema.Struct({ messageID: optional(text) }), HttpApiSchema.NoContent],
-      success: SessionRecord,
-      error: notFound
+      success: SessionRecord
     }).annotateMerge(operation("session.fork", "Fork session"))
   )
   .middleware(InstanceContextMiddleware)
-  // What only reads a conversation needs no open folder: it is there when the folder is gone.
+  // What only reads a conversation opens no folder: it is there at once, even when the folder's settings are broken.
   .add(
     HttpApiEndpoint.get("get", one, { params, query, success: SessionRecord }).annotateMerge(
       operation("session.get", "Get session")
@@ -82,37 +89,36 @@ export const SessionGroup = HttpApiGroup.make("session")
       operation("session.todo", "Get the todo list of a session")
     )
   )
-  .middleware(SessionContextMiddleware)
-  .add(
-    HttpApiEndpoint.get("list", "/session", { query: Filter, success: Schema.Array(SessionRecord) })
-      .middleware(InstanceContextMiddleware)
-      .annotateMerge(operation("session.list", "List sessions", "The sessions of the folder, newest first.")),
-    HttpApiEndpoint.post("create", "/session", {
-      query,
-      payload: [CreateInput, HttpApiSchema.NoContent],
-      success: SessionRecord
-    })
-      .middleware(InstanceContextMiddleware)
-      .annotateMerge(operation("session.create", "Create session")),
-    HttpApiEndpoint.get("status", "/session/status", { query, success: Schema.Record(text, Status) })
-      .middleware(InstanceContextMiddleware)
-      .annotateMerge(operation("session.status", "Get the status of all sessions that are not idle"))
-  )
+  .middleware(WorkspaceRoutingMiddleware)
   .annotateMerge(OpenApi.annotations({ title: "session", description: "Conversations and their messages." }))
 
 export const SessionHandlers = HttpApiBuilder.group(api.add(SessionGroup), "session", (handlers) =>
   handlers.handleAll({
-    list: ({ query: { directory: _, ...filter } }) => asStored(Session.use((sessions) => sessions.list(filter))),
-    create: ({ payload }) => asStored(Session.use((sessions) => sessions.create(payload ?? {}))),
-    status: () => SessionStatus.use((status) => status.list()),
+    list: Effect.fn("SessionHttpApi.list")(({ query: { directory: _directory, workspace: _workspace, ...filter } }) =>
+      asStored(Session.use((sessions) => sessions.list(filter)))
+    ),
+    create: Effect.fn("SessionHttpApi.create")(function* ({ payload }) {
+      const { workspaceID } = yield* WorkspaceRouteContext
+      const input = { ...payload, ...(workspaceID !== undefined && { workspaceID }) }
+      return yield* asStored(Session.use((sessions) => sessions.create(input)))
+    }),
+    status: Effect.fn("SessionHttpApi.status")(() => SessionStatus.use((status) => status.list())),
 
-    get: () => asStored(CurrentSession),
-    children: ({ params }) => asStored(Session.use((sessions) => sessions.children(params.sessionID))),
-    todo: ({ params }) => SessionTodo.use((todo) => todo.get(params.sessionID)),
+    get: Effect.fn("SessionHttpApi.get")(({ params }) => asStored(routedSession(params.sessionID))),
+    children: Effect.fn("SessionHttpApi.children")(function* ({ params }) {
+      const { id } = yield* routedSession(params.sessionID)
+      return yield* asStored(Session.use((sessions) => sessions.children(id)))
+    }),
+    todo: Effect.fn("SessionHttpApi.todo")(function* ({ params }) {
+      const { id } = yield* routedSession(params.sessionID)
+      return yield* SessionTodo.use((todo) => todo.get(id))
+    }),
 
-    update: ({ params, payload }) => asStored(update(params.sessionID, payload)),
-    delete: ({ params }) => remove(params.sessionID).pipe(Effect.as(true)),
-    fork: ({ params, payload }) => asStored(Session.use((sessions) => sessions.fork({ ...params, ...payload })))
+    update: Effect.fn("SessionHttpApi.update")(({ params, payload }) => asStored(update(params.sessionID, payload))),
+    delete: Effect.fn("SessionHttpApi.delete")(({ params }) => Effect.as(remove(params.sessionID), true)),
+    fork: Effect.fn("SessionHttpApi.fork")(({ params, payload }) =>
+      asStored(Session.use((sessions) => sessions.fork({ ...params, ...payload })))
+    )
   })
 )
 
@@ -126,7 +132,7 @@ const update = Effect.fnUntraced(function* (sessionID: string, changes: typeof U
     yield* sessions.setArchived({ sessionID, ...(time.archived !== undefined && { time: time.archived }) })
   }
   return yield* sessions.get(sessionID)
-})
+}, Effect.uninterruptible)
 
 /** Whatever still works on the session or on one below it is stopped first. */
 const remove = Effect.fnUntraced(function* (sessionID: string) {
@@ -138,4 +144,4 @@ const remove = Effect.fnUntraced(function* (sessionID: string) {
   })
   yield* stop(sessionID)
   yield* sessions.remove(sessionID)
-})
+}, Effect.uninterruptible)

@@ -1,0 +1,101 @@
+import { assert, it } from "@effect/vitest"
+import { existsSync, renameSync, writeFileSync } from "node:fs"
+import { dirname, join } from "node:path"
+import { DatabaseSync } from "node:sqlite"
+import { setTimeout as sleep } from "node:timers/promises"
+import { Effect } from "effect"
+import { type PermissionRequest } from "#common/permission.ts"
+import { type GlobalSession, type Session } from "#common/session.ts"
+import { startServer, textOf } from "./server.ts"
+import { startModel } from "./stand-in/model.ts"
+
+const failureOf = (request: Promise<unknown>) => request.then(() => "none", String)
+
+it.live("changes and removes single parts, and never one that the path does not name", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url })
+    model.say("苍鹭", "好的")
+    yield* Effect.promise(async () => {
+      const session = await server.session()
+      await server.prompt(session, "说一种鸟")
+      const [question, answer] = (await server.messages(session)).map(({ parts }) => {
+        const part = parts.find(({ type }) => type === "text")!
+        return { part, path: `/session/${session.id}/message/${part.messageID}/part/${part.id}` }
+      })
+      const changed = { ...answer!.part, text: "白鹭" }
+      assert.include(await failureOf(server.request("PATCH", question!.path, changed)), ": 400")
+      assert.deepStrictEqual(await server.request("PATCH", answer!.path, changed), changed)
+      assert.isTrue(await server.request("DELETE", question!.path))
+      assert.include(await failureOf(server.request("DELETE", question!.path)), ": 404")
+      assert.include(await failureOf(server.request("PATCH", question!.path, question!.part)), ": 404")
+      assert.deepStrictEqual((await server.messages(session)).map(textOf), ["", "白鹭"])
+    })
+  })
+)
+
+it.live("pages through the sessions of all folders, also those changed in one millisecond", () =>
+  Effect.gen(function* () {
+    const server = yield* startServer({ model: (yield* startModel).url })
+    yield* Effect.promise(async () => {
+      const elsewhere = server.address("/session")
+      elsewhere.searchParams.set("directory", dirname(server.project))
+      await fetch(elsewhere, { method: "POST" })
+      for (const title of ["1", "2", "3", "4"]) await server.session({ title })
+      const archived = await server.session({ title: "archived" })
+      await server.request("PATCH", `/session/${archived.id}`, { time: { archived: 1 } })
+      using database = new DatabaseSync(join(server.data, "kestrune.db"), { timeout: 5000 })
+      database.exec("UPDATE session SET time_updated = 9 WHERE title IN ('2', '3', '4')")
+      database.exec("UPDATE session SET time_updated = 5 WHERE title = '1'")
+
+      const page = async (query: string) => {
+        const answer = await fetch(server.address(`/experimental/session?${query}`))
+        const sessions = (await answer.json()) as ReadonlyArray<GlobalSession>
+        for (const { project, projectID } of sessions) assert.strictEqual(project?.id, projectID)
+        return [sessions.map(({ title }) => title[0]).toSorted(), answer.headers.get("x-next-cursor")]
+      }
+      assert.deepStrictEqual(await page("limit=2"), [["2", "3", "4", "N"], "9"])
+      assert.deepStrictEqual(await page("limit=2&cursor=9"), [["1"], null])
+      assert.deepStrictEqual(await page("archived=true"), [["1", "2", "3", "4", "N", "a"], null])
+    })
+  })
+)
+
+it.live("keeps a conversation within reach when its folder is moved away, and does not make the folder anew", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url, config: { permission: { "*": "allow", bash: "ask" } } })
+    model.say({ call: "bash", with: { command: "ls" } })
+    yield* Effect.promise(async () => {
+      const session = await server.session()
+      const path = `/session/${session.id}`
+      const events = server.events()
+      await events.next()
+      const turn = server.prompt(session, "go")
+      for await (const { type } of events) if (type === "permission.asked") break
+      renameSync(server.project, `${server.project}-旧`)
+      // Until the server looks for the folder again.
+      await sleep(1100)
+
+      const [ask] = await server.request<ReadonlyArray<PermissionRequest>>("GET", "/permission")
+      const reply = await fetch(new URL(`${path}/permissions/${ask!.id}`, server.address("/")), {
+        method: "POST",
+        headers: { "content-type": "application/json" },
+        body: JSON.stringify({ response: "reject" })
+      })
+      assert.strictEqual(reply.status, 200)
+      await turn
+      assert.include(await failureOf(server.prompt(session, "and now?")), "No such folder")
+
+      await server.crash()
+      assert.lengthOf(await server.messages(session), 2)
+      assert.propertyVal(await server.request<Session>("PATCH", path, { title: "旧" }), "title", "旧")
+      assert.isTrue(await server.request("DELETE", path))
+      assert.isFalse(existsSync(server.project))
+
+      writeFileSync(join(`${server.project}-旧`, "kestrune.json"), '{"username": "安"}')
+      renameSync(`${server.project}-旧`, server.project)
+      assert.propertyVal(await server.request("GET", "/config"), "username", "安")
+    })
+  })
+)

@@ -54,3 +54,36 @@ it.live("rather says that a question is too long than to answer a part of it", (
     assert.include(JSON.stringify(model.requests[3]!.body.messages), paper)
   })
 )
+
+it.live("says that a summary was too long itself, and asks for the next one with less", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url, window: 8000 })
+    model.say("Four.", tooLong, "Summary.", "In spring.")
+    yield* Effect.promise(async () => {
+      const session = await server.session()
+      await server.prompt(session, "1,".repeat(8000))
+      const summary = server.request("POST", `/session/${session.id}/summarize`, {
+        providerID: "scripted",
+        modelID: "m1"
+      })
+      assert.match(String(await summary.catch((error) => error)), /ContextOverflowError/)
+      assert.strictEqual(textOf(await server.prompt(session, "When do they return?")), "In spring.")
+    })
+    const [, refused, taken] = model.requests.map(({ body }) => JSON.stringify(body).length)
+    assert.isBelow(taken!, refused! * 0.6)
+  })
+)
+
+it.live("gives up on a turn in which no summary makes room for more than one step", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url, window: 8000 })
+    const full = [{ call: "glob", with: { pattern: "*" } }, { usage: { input: 7000 } }]
+    model.say(full, "Summary.", full, "Summary.", full)
+    yield* Effect.promise(async () => {
+      assert.strictEqual(errorOf(await server.prompt(await server.session(), "Look")), "ContextOverflowError")
+    })
+    assert.lengthOf(model.requests, 5)
+  })
+)

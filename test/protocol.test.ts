@@ -3,7 +3,7 @@
 import { inspect } from "node:util"
 import { assert, describe, it } from "@effect/vitest"
 import { Cause, Effect, Exit, Fiber, Stream } from "effect"
-import { storedError } from "#server/history/stored-error.ts"
+import { fromError } from "#server/history/stored-error.ts"
 import { asCallError, fromProviderError } from "#server/llm/call-error.ts"
 import { LLMClient } from "#server/llm/client.ts"
 import { type LLMError } from "#server/llm/error.ts"
@@ -16,9 +16,9 @@ import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
 import { type Message } from "#server/llm/message.ts"
 import { type LLMRequest, type Model } from "#server/llm/model.ts"
 import { Fetch } from "#server/llm/transport/transport.ts"
-import { SocketPatience } from "#server/llm/transport/web-socket.ts"
+import { SocketPatience } from "#server/llm/transport/web-socket-executor.ts"
 import { limitedFetch } from "#server/provider/http.ts"
-import { nextAttempt } from "#server/session/retry.ts"
+import { retryable } from "#server/session/retry.ts"
 import { type Reply, type Said, type ScriptedModel, startModel } from "#test/stand-in/model.ts"
 
 const apiKey = "sk-4711-geheim"
@@ -31,17 +31,24 @@ const protocols: ReadonlyArray<{
   /** Its events are messages, which nobody cuts. */
   readonly isWhole?: true
 }> = [
-  { name: "Chat Completions", model: (baseURL) => openAICompatible("m1", { provider: "scripted", baseURL, apiKey }) },
-  { name: "OpenAI Responses", signs: true, model: (baseURL) => openAI.responses("m1", { baseURL, apiKey }) },
+  {
+    name: "Chat Completions",
+    model: (baseURL) => openAICompatible.configure({ provider: "scripted", baseURL, apiKey }).model("m1")
+  },
+  { name: "OpenAI Responses", signs: true, model: (baseURL) => openAI.configure({ baseURL, apiKey }).responses("m1") },
   {
     name: "OpenAI Responses over a WebSocket",
     signs: true,
     isWhole: true,
-    model: (baseURL) => openAI.responsesWebSocket("m1", { baseURL, apiKey })
+    model: (baseURL) => openAI.configure({ baseURL, apiKey }).responsesWebSocket("m1")
   },
-  { name: "Anthropic Messages", signs: true, model: (baseURL) => anthropic("m1", { baseURL, apiKey }) },
-  { name: "Google Gemini", model: (baseURL) => google("m1", { baseURL, apiKey }) },
-  { name: "Bedrock Converse", signs: true, model: (baseURL) => amazonBedrock("anthropic.m1-v1:0", { baseURL, apiKey }) }
+  { name: "Anthropic Messages", signs: true, model: (baseURL) => anthropic.configure({ baseURL, apiKey }).model("m1") },
+  { name: "Google Gemini", model: (baseURL) => google.configure({ baseURL, apiKey }).model("m1") },
+  {
+    name: "Bedrock Converse",
+    signs: true,
+    model: (baseURL) => amazonBedrock.configure({ baseURL, apiKey }).model("anthropic.m1-v1:0")
+  }
 ]
 
 const user = (text: string): Message => ({ role: "user", content: [{ type: "text", text }] })
@@ -148,7 +155,7 @@ describe.each(protocols)("$name", ({ model: modelAt, signs = false, isWhole = fa
           const part = yield* Effect.exit(Effect.provideService(hear, Fetch, replay(pieces.slice(0, 1))))
           // The count of the tokens may be missing.
           if (Exit.isSuccess(part)) assert.deepStrictEqual(part.value.map(withoutUsage), whole.map(withoutUsage))
-          else assert.isDefined(nextAttempt(errorOf(Cause.squash(part.cause)), 1), `ended at ${cut}`)
+          else assert.isDefined(retryable(errorOf(Cause.squash(part.cause))), `ended at ${cut}`)
         }
       })
     )
@@ -186,7 +193,7 @@ describe.each(protocols)("$name", ({ model: modelAt, signs = false, isWhole = fa
           const exit = yield* Effect.exit(Stream.runCollect(client.stream(ask(modelAt(server.url)))))
           const failure = Exit.isSuccess(exit) ? exit.value.at(-1) : Cause.squash(exit.cause)
           if (reason !== undefined) assert.deepInclude((failure as LLMError).reason, reason)
-          assert.strictEqual(nextAttempt(errorOf(failure), 1) !== undefined, again)
+          assert.strictEqual(retryable(errorOf(failure)) !== undefined, again)
           assert.notInclude(inspect([failure, errorOf(failure)], { depth: 9 }), apiKey)
           assert.lengthOf(server.requests, 1)
         }),
@@ -214,7 +221,7 @@ describe.each(protocols)("$name", ({ model: modelAt, signs = false, isWhole = fa
 const errorOf = (failure: unknown) => {
   const event = failure as LLMEvent
   const thrown = event.type === "provider-error" ? fromProviderError(event) : asCallError(failure)
-  return storedError(thrown, { providerID: "scripted" })
+  return fromError(thrown, { providerID: "scripted" })
 }
 
 const withoutUsage = (event: LLMEvent) => ({ ...event, usage: undefined })

@@ -39,6 +39,13 @@ describe("what a model still reads of a conversation", () => {
   }
 })
 
+it("keeps a summary before its tail when the one after it has failed", () => {
+  const earlier = conversation("BbCSDd", { tail: "B" })
+  const request = stored(question("K", "s", 7), { type: "compaction", auto: true, tail_start_id: "D" })
+  const failed = stored(answer("F", "K", { created: 8, summary: true }))
+  assert.strictEqual(names(summaryFirst([...earlier, request, failed])), "KFCSBbDd")
+})
+
 describe("the newest messages", () => {
   it("are told by their time, not by their place", () => {
     const [a, b, c, s] = conversation("AaCS", { tail: "A" }) as [

@@ -30,7 +30,7 @@ export const summaryFirst = (messages: ReadonlyArray<StoredMessage>): ReadonlyAr
   const [from, at] = [messages.indexOf(tail), messages.indexOf(request)] as const
   if (from >= at || messages.indexOf(summary) < at) return messages
   // A summary that failed speaks for nothing, so all that was before it stays.
-  const kept = messages.slice(isSummary(summary.info) ? from : 0, at)
+  const kept = isSummary(summary.info) ? messages.slice(from, at) : summaryFirst(messages.slice(0, at))
   // Questions may have come before a second attempt at the summary: they are newer than what was kept.
   return [request, summary, ...kept, ...messages.slice(at + 1).filter((message) => message !== summary)]
 }

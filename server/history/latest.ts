@@ -1,4 +1,4 @@
-// What the turn loop acts on: the newest question, the newest finished answer, and the tasks that wait after it.
+// What the turn loop acts on: the newest question, the newest answers, and the tasks that wait after them.
 
 import {
   type AssistantMessage,
@@ -12,6 +12,7 @@ import {
 
 export interface Latest {
   readonly user: UserMessage | undefined
+  readonly assistant: AssistantMessage | undefined
   readonly finished: AssistantMessage | undefined
   readonly tasks: ReadonlyArray<CompactionPart | SubtaskPart>
 }
@@ -19,14 +20,18 @@ export interface Latest {
 /** The messages may be in any order: a summary stands before the messages that it left as they were. */
 export const latest = (messages: ReadonlyArray<StoredMessage>): Latest => {
   let user: UserMessage | undefined
+  let assistant: AssistantMessage | undefined
   let finished: AssistantMessage | undefined
   for (const { info, parts } of messages) {
     if (info.role === "user") {
       if (isNewer(info, user) && !isInterjection(parts)) user = info
-    } else if (info.finish !== undefined && isNewer(info, finished)) finished = info
+      continue
+    }
+    if (isNewer(info, assistant)) assistant = info
+    if (info.finish !== undefined && isNewer(info, finished)) finished = info
   }
   const tasks = messages.filter(({ info }) => isNewer(info, finished)).flatMap(({ parts }) => parts.filter(isTask))
-  return { user, finished, tasks }
+  return { user, assistant, finished, tasks }
 }
 
 /** Identifiers alone don't tell: clients make them by their own clocks, and their time starts anew every two years. */

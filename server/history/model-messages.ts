@@ -55,11 +55,10 @@ const answersInPlace = (history: ReadonlyArray<StoredMessage>) => {
   for (const message of history) {
     const { info } = message
     const question = info.role === "user" ? -1 : ordered.findLastIndex((other) => other.info.id === info.parentID)
-    const unseen = ordered.findIndex(
-      (other, index) =>
-        question >= 0 && index > question && other.info.role === "user" && isNewer(other.info, ordered[question]?.info)
-    )
-    ordered.splice(unseen < 0 ? ordered.length : unseen, 0, message)
+    const asked = ordered[question]?.info
+    const since = asked === undefined ? [] : ordered.slice(question + 1)
+    const unseen = since.findIndex((other) => other.info.role === "user" && isNewer(other.info, asked))
+    ordered.splice(unseen < 0 ? ordered.length : question + 1 + unseen, 0, message)
   }
   return ordered
 }

@@ -4,7 +4,7 @@ import { Clock, Effect } from "effect"
 import { type Statement } from "effect/sql"
 import { Event } from "#common/event.ts"
 import { messageToRow, partToRow } from "#server/history/message-row.ts"
-import { sessionToRow } from "#server/history/session-row.ts"
+import { toRow } from "#server/history/session-row.ts"
 import { Database } from "#server/runtime/database.ts"
 import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
 
@@ -14,10 +14,10 @@ export const registerProjectors = Effect.gen(function* () {
   const run = (statement: Statement.Statement<object>) => Effect.orDie(Effect.asVoid(statement))
 
   yield* events.project(Event.SessionCreated, ({ data }) =>
-    run(db`INSERT INTO session ${db.insert({ ...sessionToRow(data.info) })}`)
+    run(db`INSERT INTO session ${db.insert({ ...toRow(data.info) })}`)
   )
   yield* events.project(Event.SessionUpdated, ({ data }) =>
-    run(db`UPDATE session SET ${db.update({ ...sessionToRow(data.info) }, ["id"])} WHERE id = ${data.sessionID}`)
+    run(db`UPDATE session SET ${db.update({ ...toRow(data.info) }, ["id"])} WHERE id = ${data.sessionID}`)
   )
   yield* events.project(Event.SessionDeleted, ({ data }) => run(db`DELETE FROM session WHERE id = ${data.sessionID}`))
 

@@ -10,7 +10,7 @@ import { isContextOverflow } from "#server/llm/context-overflow.ts"
 /** A request that failed. */
 export const parseAPICallError = (error: APICallError) => {
   const { statusCode, url, responseHeaders = {} } = error
-  const text = textOf(error)
+  const text = textOf(error).trim()
   const message = redact(text)
   const responseBody = error.responseBody && redact(error.responseBody)
   const told = { message, ...(responseBody && { responseBody }) }
@@ -49,7 +49,11 @@ export const parseStreamError = (value: unknown) => {
   if (code === "invalid_prompt") {
     return new APIError({ message: said ?? "Invalid prompt.", isRetryable: false, responseBody })
   }
-  return new APIError({ message: said ?? "Server error.", isRetryable: code !== "usage_not_included", responseBody })
+  if (code === "usage_not_included") {
+    const text = "To use Codex with your ChatGPT plan, upgrade to Plus: https://chatgpt.com/explore/plus"
+    return new APIError({ message: text, isRetryable: false, responseBody })
+  }
+  return new APIError({ message: said ?? "Server error.", isRetryable: true, responseBody })
 }
 
 /** What the retry policy reads, and what a provider's support asks for. */
@@ -59,7 +63,7 @@ const keptHeaders = /^retry-after|ratelimit|request-id$/i
 const textOf = ({ message, statusCode = 0, responseBody }: APICallError) => {
   const reason = STATUS_CODES[statusCode]
   if (message.trim() === "") return responseBody || reason || "Unknown error"
-  if (!responseBody || message !== reason) return message.trim()
+  if (!responseBody || message !== reason) return message
 
   const body = recordOf(responseBody)
   const detail = [body?.["message"], body?.["error"], errorIn(body)["message"]].find(

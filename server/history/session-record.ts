@@ -3,7 +3,7 @@
 import { Effect } from "effect"
 import { Event } from "#common/event.ts"
 import { type Session } from "#common/session.ts"
-import { sessionFromRow, type SessionRow } from "#server/history/session-row.ts"
+import { fromRow, type SessionRow } from "#server/history/session-row.ts"
 import { Database } from "#server/runtime/database.ts"
 import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
 import { NotFoundError } from "#server/runtime/not-found-error.ts"
@@ -18,7 +18,7 @@ export const makeSessionRecords = Effect.gen(function* () {
     function* (sessionID: string) {
       const [row] = yield* db<SessionRow>`SELECT * FROM session WHERE id = ${sessionID}`
       if (row === undefined) return yield* new NotFoundError({ message: `Session not found: ${sessionID}` })
-      return sessionFromRow(row)
+      return fromRow(row)
     },
     Effect.catchTag("SqlError", Effect.die)
   )

@@ -39,7 +39,7 @@ export interface SessionRow {
   readonly time_archived: Nullable<number>
 }
 
-export const sessionToRow = (session: Session): SessionRow => {
+export const toRow = (session: Session): SessionRow => {
   const { summary, tokens = EmptyTokens, time } = session
   return {
     id: session.id,
@@ -74,7 +74,7 @@ export const sessionToRow = (session: Session): SessionRow => {
   }
 }
 
-export const sessionFromRow = (row: SessionRow): Session => ({
+export const fromRow = (row: SessionRow): Session => ({
   id: row.id,
   slug: row.slug,
   projectID: row.project_id,

@@ -40,6 +40,24 @@ const text = (id: string, { id: messageID, sessionID }: UserMessage | AssistantM
 })
 
 describe("a conversation", () => {
+  it.effect("never holds a new message without its parts", () =>
+    inFolder((heard) =>
+      Effect.gen(function* () {
+        const sessions = yield* Session
+        const { id } = yield* sessions.create()
+        const [first, second] = [question("a", id), question("b", id)]
+        yield* sessions.addMessage({ info: first, parts: [text("taken", first)] })
+        const told = heard.length
+        const added = yield* Effect.exit(sessions.addMessage({ info: second, parts: [text("taken", second)] }))
+        assert.isTrue(Exit.isFailure(added))
+        assert.deepStrictEqual(yield* sessions.messages({ sessionID: id }), [
+          { info: first, parts: [text("taken", first)] }
+        ])
+        assert.lengthOf(heard, told)
+      })
+    )
+  )
+
   it.effect("keeps the order in which its messages came, whatever clocks and identifiers say", () =>
     inFolder(() =>
       Effect.gen(function* () {

@@ -7,13 +7,14 @@ import { generateID } from "#common/identifier.ts"
 import { type JsonRecord } from "#common/json.ts"
 import { type Message, type Part, type ReasoningPart, type StoredMessage, type TextPart } from "#common/message.ts"
 import { type PermissionRuleset } from "#common/permission.ts"
-import { EmptyTokens, type Session as SessionRecord, type SessionModel } from "#common/session.ts"
+import { EmptyTokens, type GlobalSession, type Session as SessionRecord, type SessionModel } from "#common/session.ts"
 import { copyConversation } from "#server/history/copy-conversation.ts"
+import { type GlobalFilter, makeGlobalList } from "#server/history/global-list.ts"
 import { MessageV2 } from "#server/history/message.ts"
 import { makeMessageWriter } from "#server/history/message-writer.ts"
 import { registerProjectors } from "#server/history/projector.ts"
 import { makeSessionRecords } from "#server/history/session-record.ts"
-import { sessionFromRow, type SessionRow } from "#server/history/session-row.ts"
+import { fromRow, type SessionRow } from "#server/history/session-row.ts"
 import { Slug } from "#server/history/slug.ts"
 import { defaultTitle, forkedTitle, isDefaultTitle } from "#server/history/title.ts"
 import { Database } from "#server/runtime/database.ts"
@@ -52,6 +53,8 @@ export class Session extends Context.Service<
     readonly get: (sessionID: string) => Found<SessionRecord>
     /** The sessions of the current instance's directory, newest first. */
     readonly list: (filter?: SessionFilter) => Effect.Effect<ReadonlyArray<SessionRecord>>
+    /** The sessions of all projects, newest first. */
+    readonly listGlobal: (filter: GlobalFilter) => Effect.Effect<ReadonlyArray<GlobalSession>>
     readonly children: (sessionID: string) => Effect.Effect<ReadonlyArray<SessionRecord>>
     /** Removes the session with its messages and all sessions below it. */
     readonly remove: (sessionID: string) => Found<void>
@@ -71,6 +74,8 @@ export class Session extends Context.Service<
      * transaction. A part whose message is gone is not stored.
      */
     readonly updatePart: <A extends Part>(part: A) => Effect.Effect<A>
+    /** Stores a new message with its parts. Nobody, and no crash, finds the one without the others. */
+    readonly addMessage: <A extends Message>(message: StoredMessage<A>) => Effect.Effect<StoredMessage<A>>
     /** Announces text that was appended to a part, which is given with it. Readers get it at once; nothing is stored. */
     readonly appendText: (part: TextPart | ReasoningPart, delta: string) => Effect.Effect<void>
     /** Keeps a part that still grows over a crash, as it stands. Nobody is told, and no event is stored. */
@@ -142,6 +147,7 @@ export class Session extends Context.Service<
       return Session.of({
         ...writer,
         get: records.get,
+        listGlobal: yield* makeGlobalList,
         create: Effect.fn("Session.create")((input = {}) => insert(input)),
         fork: Effect.fn("Session.fork")(function* ({ sessionID, messageID }) {
           const { title, workspaceID, metadata } = yield* records.get(sessionID)
@@ -165,12 +171,12 @@ export class Session extends Context.Service<
           if (search !== undefined) where.push(db`title LIKE ${`%${search}%`}`)
           const rows = yield* db<SessionRow>`
             SELECT * FROM session WHERE ${db.and(where)} ORDER BY time_updated DESC, id LIMIT ${limit}`
-          return rows.map(sessionFromRow)
+          return rows.map(fromRow)
         }, Effect.orDie),
         children: Effect.fn("Session.children")(function* (sessionID) {
           const rows = yield* db<SessionRow>`
             SELECT * FROM session WHERE parent_id = ${sessionID} ORDER BY time_created, id DESC`
-          return rows.map(sessionFromRow)
+          return rows.map(fromRow)
         }, Effect.orDie),
         remove: Effect.fn("Session.remove")(
           function* (sessionID) {
@@ -179,7 +185,7 @@ export class Session extends Context.Service<
                 SELECT ${sessionID} UNION SELECT session.id FROM session JOIN tree ON session.parent_id = tree.id
               ) SELECT session.* FROM session JOIN tree USING (id)`
             if (rows.length === 0) return yield* new NotFoundError({ message: `Session not found: ${sessionID}` })
-            for (const info of rows.map(sessionFromRow)) {
+            for (const info of rows.map(fromRow)) {
               yield* events.publish(Event.SessionDeleted, { sessionID: info.id, info })
               yield* events.remove(info.id)
             }
@@ -188,6 +194,11 @@ export class Session extends Context.Service<
           Effect.catchTag("SqlError", Effect.die)
         ),
 
+        addMessage: ({ info, parts }) =>
+          Effect.all({ info: writer.updateMessage(info), parts: Effect.forEach(parts, writer.updatePart) }).pipe(
+            db.withTransaction,
+            Effect.orDie
+          ),
         messages: ({ sessionID, limit }) =>
           limit ? Effect.map(messages.page({ sessionID, limit }), ({ items }) => items) : messages.all(sessionID),
 

@@ -1,6 +1,6 @@
 import { APICallError, LoadAPIKeyError } from "@ai-sdk/provider"
 import { assert, describe, it } from "@effect/vitest"
-import { storedError } from "#server/history/stored-error.ts"
+import { fromError } from "#server/history/stored-error.ts"
 import { HeaderTimeoutError, InitError } from "#server/provider/error.ts"
 
 type Details = Partial<ConstructorParameters<typeof APICallError>[0]>
@@ -86,22 +86,23 @@ const cases: ReadonlyArray<{ name: string; thrown: unknown; kept: object }> = [
     }
   },
   { name: "anything else", thrown: new Error("odd"), kept: { name: "UnknownError", data: { message: "odd" } } },
-  { name: "a mere text", thrown: "odd", kept: { name: "UnknownError", data: { message: "odd" } } }
+  { name: "a mere value", thrown: { odd: 1 }, kept: { name: "UnknownError", data: { message: '{"odd":1}' } } },
+  { name: "a value without JSON", thrown: 1n, kept: { name: "UnknownError", data: { message: "1" } } }
 ]
 
 describe("what is kept of a failure", () => {
   for (const { name, thrown, kept } of cases) {
-    it(name, () => assert.deepStrictEqual(storedError(thrown, { providerID: "p" }), kept))
+    it(name, () => assert.deepStrictEqual(fromError(thrown, { providerID: "p" }), kept))
   }
 
   it("tells no retry of a used-up quota, though it comes as a rate limit", () => {
     const thrown = refused({ statusCode: 429, responseBody: '{"error":{"code":"insufficient_quota"}}' })
-    assert.propertyVal(storedError(thrown, { providerID: "p" }).data, "isRetryable", false)
+    assert.propertyVal(fromError(thrown, { providerID: "p" }).data, "isRetryable", false)
   })
 
   it("explains a gateway's page instead of showing it", () => {
     const page = (statusCode: number, message: string) =>
-      storedError(refused({ statusCode, message, responseBody: " <!DOCTYPE html><p>no" }), { providerID: "p" }).data
+      fromError(refused({ statusCode, message, responseBody: " <!DOCTYPE html><p>no" }), { providerID: "p" }).data
     assert.propertyVal(page(502, "Bad Gateway"), "message", "Bad Gateway")
     assert.match((page(401, "Unauthorized") as { message: string }).message, /blocked by a gateway or proxy/)
   })
@@ -115,12 +116,12 @@ describe("what is kept of a failure", () => {
     ]
     for (const text of texts) {
       const kept = JSON.stringify([
-        storedError(new Error(text), { providerID: "p" }),
-        storedError(refused({ statusCode: 401, message: text, responseBody: text }), { providerID: "p" })
+        fromError(new Error(text), { providerID: "p" }),
+        fromError(refused({ statusCode: 401, message: text, responseBody: text }), { providerID: "p" })
       ])
       assert.notInclude(kept, "k-123456")
     }
     const harmless = "The model claude-sonnet-4-5 has a limit of 8192 tokens, token 9000 is too much (request req_1a2b)"
-    assert.propertyVal(storedError(new Error(harmless), { providerID: "p" }).data, "message", harmless)
+    assert.propertyVal(fromError(new Error(harmless), { providerID: "p" }).data, "message", harmless)
   })
 })

@@ -22,18 +22,18 @@ interface Context {
   readonly aborted?: boolean
 }
 
-export const storedError = (thrown: unknown, context: Context): StoredError => {
+export const fromError = (thrown: unknown, context: Context): StoredError => {
   const message = redact(errorMessage(thrown))
   if (NamedError.hasName(thrown, "AbortError")) return new MessageAbortedError({ message }).toObject()
   if (MessageOutputLengthError.isInstance(thrown)) return new MessageOutputLengthError({}).toObject()
   if (isToolkitError<LoadAPIKeyError>(thrown, "AI_LoadAPIKeyError")) {
     return new ProviderAuthError({ providerID: context.providerID, message }).toObject()
   }
-  if (thrown instanceof InitError && thrown.cause !== undefined) return storedError(thrown.cause, context)
+  if (thrown instanceof InitError && thrown.cause !== undefined) return fromError(thrown.cause, context)
 
   const failure = systemFailure(thrown)
   if (failure?.code === "ECONNRESET") return passing("Connection reset by server", failure)
-  if (failure?.code.startsWith("Z_")) {
+  if (failure !== undefined && /^(Z_|ZlibError$)/.test(failure.code)) {
     return context.aborted === true
       ? new MessageAbortedError({ message }).toObject()
       : passing("Response decompression failed", failure)
@@ -42,8 +42,13 @@ export const storedError = (thrown: unknown, context: Context): StoredError => {
   if (thrown instanceof ResponseStreamError) return passing(message, { code: thrown.name })
   if (isToolkitError<APICallError>(thrown, "AI_APICallError")) return parseAPICallError(thrown).toObject()
 
-  const told = thrown instanceof Error ? undefined : parseStreamError(thrown)
-  return (told ?? new NamedError.Unknown({ message })).toObject()
+  if (thrown instanceof Error) return new NamedError.Unknown({ message }).toObject()
+  try {
+    return (parseStreamError(thrown) ?? new NamedError.Unknown({ message: redact(JSON.stringify(thrown)) })).toObject()
+  } catch {
+    // Not every value has a JSON text.
+    return new NamedError.Unknown({ message }).toObject()
+  }
 }
 
 /** A failure that may be over at the next attempt. */

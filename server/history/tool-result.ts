@@ -13,11 +13,13 @@ export interface ToldResult {
   readonly media: ReadonlyArray<Media>
 }
 
+export const clearedOutput = "[Old tool result content cleared]"
+
 export const resultOf = ({ state }: ToolPart, model: ProviderModel): ToldResult => {
   // After a crash, a call may look as if it still ran.
   if (state.status === "pending" || state.status === "running") return failed("Tool execution aborted")
   if (state.status === "error") return failed(state.error)
-  if (state.time.compacted !== undefined) return plain("[Old tool result content cleared]")
+  if (state.time.compacted !== undefined) return { output: toModelOutput(clearedOutput), media: [] }
 
   const media: Array<Media> = []
   let text = state.output + exitNote(state.metadata["exit"])
@@ -26,24 +28,39 @@ export const resultOf = ({ state }: ToolPart, model: ProviderModel): ToldResult 
     if (part?.data.data) media.push(part)
     else text += `\n[Attached ${file.mime}: ${file.filename ?? "file"}]`
   }
-  if (media.length === 0 || !takesMediaFromTools(model)) return plain(text, media)
+  const isTaken = ({ mediaType }: Media) => supportsMediaInToolResult(model, mediaType)
+  return { output: toModelOutput(text, media.filter(isTaken)), media: media.filter((part) => !isTaken(part)) }
+}
+
+const toModelOutput = (text: string, media: ReadonlyArray<Media> = []): ToldResult["output"] => {
+  if (media.length === 0) return { type: "text", value: text }
   const words = text.trim() === "" ? [] : [{ type: "text" as const, text }]
-  return { output: { type: "content", value: [...words, ...media] }, media: [] }
+  return { type: "content", value: [...words, ...media] }
 }
 
 /** Many commands fail without a word. */
 const exitNote = (code: unknown) => (typeof code === "number" && code !== 0 ? `\n\n(exit code ${code})` : "")
 
 const failed = (value: string): ToldResult => ({ output: { type: "error-text", value }, media: [] })
-const plain = (value: string, media: ToldResult["media"] = []): ToldResult => ({
-  output: { type: "text", value },
-  media
-})
 
-const takesMediaFromTools = ({ api }: ProviderModel) => {
-  if (api.npm === "@ai-sdk/anthropic") return true
-  if (api.npm === "@ai-sdk/openai") return api.endpoint !== "chat"
-  return api.npm === "@ai-sdk/google" && /gemini-3/i.test(api.id) && !/gemini-2/i.test(api.id)
+const supportsMediaInToolResult = ({ api }: ProviderModel, mime: string) => {
+  switch (api.npm) {
+    case "@ai-sdk/anthropic":
+    case "@ai-sdk/amazon-bedrock/mantle":
+    case "@ai-sdk/google-vertex/anthropic":
+      return true
+    case "@ai-sdk/openai":
+      // In the older of its two protocols a tool's result is text.
+      return api.endpoint !== "chat"
+    case "@ai-sdk/amazon-bedrock":
+      return mime.startsWith("image/") && /anthropic\.|nova|llama-?4/i.test(api.id)
+    case "@ai-sdk/xai":
+      return mime.startsWith("image/")
+    case "@ai-sdk/google":
+      return /gemini-3/i.test(api.id) && !/gemini-2/i.test(api.id)
+    default:
+      return false
+  }
 }
 
 /** Nothing for other files: their text was read when they were attached. */

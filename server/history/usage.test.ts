@@ -1,6 +1,7 @@
 import { assert, describe, it } from "@effect/vitest"
 import { type ProviderModel } from "#common/provider.ts"
 import { getUsage } from "#server/history/usage.ts"
+import { type ProviderMetadata } from "#server/llm/tool-output.ts"
 
 const base = { input: 3, output: 15, cache: { read: 0.3, write: 3.75 } }
 const at = (size: number, input: number) => ({ ...base, input, tier: { type: "context" as const, size } })
@@ -37,6 +38,12 @@ describe("the price of an answer", () => {
     })
     assert.strictEqual(cost, 0.00984)
     assert.deepStrictEqual(tokens, { input: 500, output: 400, reasoning: 100, cache: { read: 300, write: 200 } })
+  })
+
+  it("finds what a provider tells in a place of its own", () => {
+    const told = (metadata: ProviderMetadata) => getUsage({ usage: {}, metadata, model: { cost: base } })
+    assert.strictEqual(told({ bedrock: { usage: { cacheWriteInputTokens: 7 } } }).tokens.cache.write, 7)
+    assert.strictEqual(told({ copilot: { totalNanoAiu: 2e9 } }).cost, 0.02)
   })
 
   it("survives nonsense", () => {

@@ -1,6 +1,7 @@
 // What an answer has used and cost. Sums are made in decimals: they are money.
 
 import { BigDecimal } from "effect"
+import { isRecord } from "#common/json.ts"
 import { type ProviderModel } from "#common/provider.ts"
 import { EmptyTokens, type TokenUsage } from "#common/session.ts"
 import { type Usage } from "#server/llm/event.ts"
@@ -13,7 +14,7 @@ export interface StepUsage {
 
 export const getUsage = ({
   usage,
-  metadata,
+  metadata = {},
   model
 }: {
   readonly usage: Usage
@@ -24,7 +25,7 @@ export const getUsage = ({
   const reasoning = count(usage.reasoningTokens)
   const cache = {
     read: count(usage.cacheReadInputTokens),
-    write: count(usage.cacheWriteInputTokens ?? metadata?.["anthropic"]?.["cacheCreationInputTokens"])
+    write: count(usage.cacheWriteInputTokens ?? cacheWritesIn(metadata))
   }
   const tokens: TokenUsage = {
     ...(usage.totalTokens !== undefined && { total: usage.totalTokens }),
@@ -33,6 +34,10 @@ export const getUsage = ({
     reasoning,
     cache
   }
+  // This provider says itself what it charges.
+  const charged = metadata["copilot"]?.["totalNanoAiu"]
+  if (typeof charged === "number" && Number.isFinite(charged) && charged >= 0) return { cost: charged / 1e11, tokens }
+
   const price = priceFor(model.cost, input)
   const cost = BigDecimal.sumAll([
     amount(tokens.input, price.input),
@@ -40,7 +45,7 @@ export const getUsage = ({
     amount(cache.read, price.cache.read),
     amount(cache.write, price.cache.write)
   ])
-  return { cost: Math.max(BigDecimal.toNumberUnsafe(cost), 0), tokens }
+  return { cost: BigDecimal.toNumberUnsafe(cost), tokens }
 }
 
 /** The sums of a session after one more step. */
@@ -59,6 +64,15 @@ export const addUsage = ({ cost = 0, tokens = EmptyTokens }: Partial<StepUsage>,
   }
 })
 
+/** Some providers tell apart from the other counts how much they have put into their cache. */
+const cacheWritesIn = ({ anthropic, vertex, bedrock, venice }: ProviderMetadata) =>
+  anthropic?.["cacheCreationInputTokens"] ??
+  vertex?.["cacheCreationInputTokens"] ??
+  memberOf(bedrock?.["usage"], "cacheWriteInputTokens") ??
+  memberOf(venice?.["usage"], "cacheCreationInputTokens")
+
+const memberOf = (value: unknown, name: string) => (isRecord(value) ? value[name] : undefined)
+
 /** Providers leave counts out, or send nonsense. */
 const count = (value: unknown) => {
   const number = Number(value ?? 0)
@@ -74,4 +88,4 @@ const priceFor = ({ tiers = [], experimentalOver200K, ...base }: ProviderModel["
 const perMillion = BigDecimal.make(1n, 6)
 
 const amount = (tokens: number, price: number) =>
-  BigDecimal.multiplyAll([BigDecimal.fromNumberUnsafe(tokens), BigDecimal.fromNumberUnsafe(price), perMillion])
+  BigDecimal.multiplyAll([BigDecimal.fromNumberUnsafe(tokens), BigDecimal.fromNumberUnsafe(count(price)), perMillion])

@@ -11,7 +11,7 @@ interface Turn {
 export interface Selection {
   readonly head: ReadonlyArray<StoredMessage>
   /** The first message that is kept as it is. */
-  readonly tailStartID?: string
+  readonly tail_start_id?: string
 }
 
 /** Chinese text has a token for every one or two characters, which are three bytes each. */
@@ -20,7 +20,8 @@ export const estimateTokens = (text: string) => Math.ceil(Buffer.byteLength(text
 /** What providers charge for an attached picture or page, more or less. */
 const attachmentTokens = 1500
 
-export const messageTokens = ({ parts }: StoredMessage) => parts.reduce((sum, part) => sum + partTokens(part), 0)
+/** Part by part: as text, a picture would count a hundred times what it costs. */
+const estimate = ({ parts }: StoredMessage) => parts.reduce((sum, part) => sum + partTokens(part), 0)
 
 const partTokens = (part: Part) => {
   if (part.type === "text") return part.ignored ? 0 : estimateTokens(part.text)
@@ -34,7 +35,7 @@ const partTokens = (part: Part) => {
   return call + estimateTokens(state.output) + attachmentTokens * (state.attachments?.length ?? 0)
 }
 
-export const turns = (messages: ReadonlyArray<StoredMessage>): ReadonlyArray<Turn> => {
+const turns = (messages: ReadonlyArray<StoredMessage>): ReadonlyArray<Turn> => {
   const starts = messages.flatMap(({ info, parts }, index) =>
     info.role === "user" && !parts.some(({ type }) => type === "compaction") ? [index] : []
   )
@@ -49,15 +50,14 @@ export const select = (
   messages: ReadonlyArray<StoredMessage>,
   { budget, tailTurns }: { budget: number; tailTurns?: number }
 ): Selection => {
-  const sizes = messages.map(messageTokens)
-  const size = (start: number, end: number) => sizes.slice(start, end).reduce((sum, next) => sum + next, 0)
+  const sizes = messages.map(estimate)
   const all = turns(messages)
   const candidates = all.slice(Math.max(all.length - (tailTurns ?? all.length), 0))
 
   let kept = messages.length
   let left = budget
   for (const { start, end } of candidates.toReversed()) {
-    const turn = size(start, end)
+    const turn = sizes.slice(start, end).reduce((sum, size) => sum + size, 0)
     // An answer that the model refused to begin is there, but says nothing.
     const isOpenQuestion =
       end === messages.length && messages.every(({ info }, at) => at < start || info.role === "user" || sizes[at] === 0)
@@ -66,14 +66,20 @@ export const select = (
       left = Math.max(left - turn, 0)
       continue
     }
-    let part = end
-    while (part - 1 > start && size(part - 1, end) <= left) part--
-    if (part < end) kept = part
+    kept = splitTurn(sizes, { start, end }, left)
     break
   }
 
   const first = messages[kept]
   return first === undefined || kept === 0
     ? { head: messages }
-    : { head: messages.slice(0, kept), tailStartID: first.info.id }
+    : { head: messages.slice(0, kept), tail_start_id: first.info.id }
+}
+
+/** Where the last steps of a turn begin that fit into the budget; its end when none does. Its question is never one. */
+const splitTurn = (sizes: ReadonlyArray<number>, { start, end }: Turn, budget: number) => {
+  let first = end
+  let left = budget
+  while (left > 0 && first - 1 > start && sizes[first - 1]! <= left) left -= sizes[--first]!
+  return first
 }

@@ -1,15 +1,34 @@
 // The conversation as the writer of its summary reads it.
 
 import { type FilePart, type Part, type StoredMessage } from "#common/message.ts"
+import { isSummary } from "#server/history/compacted.ts"
+import { clearedOutput } from "#server/history/tool-result.ts"
 
-/** How much of one text or one tool result the summary is made from, in characters. */
+/** How much of each the summary is made from, in characters. */
 interface Lengths {
   readonly text: number
+  /** Thinking, and the arguments of a call. */
+  readonly aside: number
   readonly result: number
 }
-const usual: Lengths = { text: 20_000, result: 4000 }
+const whole: Lengths = { text: Infinity, aside: Infinity, result: 4000 }
 
-export const summaryRequest = (conversation: string) => `Here is a conversation between a user and an agent.
+/** What a model is asked, in about `maxBytes` at most. An earlier summary is all that is left of its time, and stays whole. */
+export const summaryRequest = (messages: ReadonlyArray<StoredMessage>, maxBytes: number) => {
+  const earlier = completedCompactions(messages).at(-1)
+  const start = earlier === undefined ? "" : `[Summary of what came before]: ${earlier}\n\n`
+  const said = messages.filter(({ info }) => info.role === "user" || info.summary !== true)
+  return request(start + fitted(said, Math.max(maxBytes - Buffer.byteLength(start), maxBytes / 4)))
+}
+
+/** The texts of the summaries that were written to their end, oldest first. */
+const completedCompactions = (messages: ReadonlyArray<StoredMessage>) =>
+  messages
+    .filter(({ info }) => isSummary(info))
+    .toSorted((a, b) => a.info.time.created - b.info.time.created)
+    .map(({ parts }) => textOf(parts))
+
+const request = (conversation: string) => `Here is a conversation between a user and an agent.
 
 <conversation>
 ${conversation}
@@ -35,11 +54,10 @@ The files that matter, with their full paths and what was done to each.
 Write in the language of the conversation.`
 
 /** Every message is there, but in a conversation that is longer than the model's window each is told more briefly. */
-export const serialize = (messages: ReadonlyArray<StoredMessage>, maxBytes: number) => {
-  for (let share = 1; ; share /= 2) {
-    const lengths = { text: usual.text * share, result: usual.result * share }
+const fitted = (messages: ReadonlyArray<StoredMessage>, maxBytes: number) => {
+  for (let lengths = whole; ; lengths = shorter(lengths)) {
     const text = messages
-      .map((message) => serializeMessage(message, lengths))
+      .map((message) => serialize(message, lengths))
       .filter((line) => line !== "")
       .join("\n\n")
     if (Buffer.byteLength(text) <= maxBytes) return text
@@ -47,29 +65,30 @@ export const serialize = (messages: ReadonlyArray<StoredMessage>, maxBytes: numb
   }
 }
 
-export const serializeMessage = ({ info, parts }: StoredMessage, lengths = usual) => {
-  if (info.role === "assistant") {
-    return parts.flatMap((part) => answerLines(part, info.summary === true, lengths)).join("\n")
-  }
-  const text = parts
-    .flatMap((part) => (part.type === "text" && part.ignored !== true && part.text !== "" ? [part.text] : []))
-    .join("\n")
+const shorter = ({ result }: Lengths): Lengths => ({ text: result * 5, aside: result / 2, result: result / 2 })
+
+export const serialize = ({ info, parts }: StoredMessage, lengths = whole) => {
+  if (info.role === "assistant") return parts.flatMap((part) => answerLines(part, lengths)).join("\n")
+  const text = textOf(parts)
   return [
     ...(text === "" ? [] : [`[User]: ${shorten(text, lengths.text)}`]),
     ...parts.flatMap((part) => (part.type === "file" ? [attached(part)] : []))
   ].join("\n")
 }
 
-const answerLines = (part: Part, isSummary: boolean, lengths: Lengths): ReadonlyArray<string> => {
-  if (part.type === "text" && part.text !== "") {
-    return [`${isSummary ? "[Summary of what came before]" : "[Assistant]"}: ${shorten(part.text, lengths.text)}`]
-  }
+const textOf = (parts: ReadonlyArray<Part>) =>
+  parts
+    .flatMap((part) => (part.type === "text" && part.ignored !== true && part.text !== "" ? [part.text] : []))
+    .join("\n")
+
+const answerLines = (part: Part, lengths: Lengths): ReadonlyArray<string> => {
+  if (part.type === "text" && textOf([part]) !== "") return [`[Assistant]: ${shorten(part.text, lengths.text)}`]
   if (part.type === "reasoning" && part.text !== "") {
-    return [`[Assistant reasoning]: ${shorten(part.text, lengths.result)}`]
+    return [`[Assistant reasoning]: ${shorten(part.text, lengths.aside)}`]
   }
   if (part.type !== "tool") return []
   const { state } = part
-  const call = `[Assistant tool call]: ${part.tool}(${shorten(JSON.stringify(state.input), lengths.result)})`
+  const call = `[Assistant tool call]: ${part.tool}(${shorten(JSON.stringify(state.input), lengths.aside)})`
   if (state.status === "error") return [call, `[Tool error]: ${shorten(state.error, lengths.result)}`]
   if (state.status !== "completed") return [call]
   const output =
@@ -78,8 +97,6 @@ const answerLines = (part: Part, isSummary: boolean, lengths: Lengths): Readonly
       : shorten([state.output, ...(state.attachments ?? []).map(attached)].join("\n"), lengths.result)
   return [call, `[Tool result]: ${output}`]
 }
-
-const clearedOutput = "[Old tool result content cleared]"
 
 const attached = ({ mime, filename }: FilePart) => `[Attached ${mime}: ${filename ?? "file"}]`
 

@@ -2,13 +2,13 @@ import { assert, describe, it } from "@effect/vitest"
 import { ConfigProvider, Effect, Fiber, Stream } from "effect"
 import { type AgentInfo } from "#common/agent.ts"
 import { type UserMessage } from "#common/message.ts"
-import { storedError } from "#server/history/stored-error.ts"
+import { fromError } from "#server/history/stored-error.ts"
 import { type LLMEvent } from "#server/llm/event.ts"
 import { type LocalTool, type LocalTools } from "#server/llm/tool-runtime.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { SessionLLM, type StreamInput } from "#server/session/llm.ts"
-import { nextAttempt } from "#server/session/retry.ts"
+import { retryable } from "#server/session/retry.ts"
 import { configured } from "#test/configured.ts"
 import { type Reply, type Said, type ScriptedModel, startModel } from "#test/stand-in/model.ts"
 
@@ -119,9 +119,9 @@ describe.each([
           Effect.gen(function* () {
             server.say(reply)
             const thrown = yield* Effect.flip(Stream.runDrain(ask()))
-            const error = storedError(thrown, { providerID: "scripted" })
+            const error = fromError(thrown, { providerID: "scripted" })
             assert.match(`${error.name} ${(error.data as any).message}`, expected)
-            assert.strictEqual(nextAttempt(error, 1) !== undefined, again)
+            assert.strictEqual(retryable(error) !== undefined, again)
             assert.lengthOf(server.requests, 1)
           }),
         options
@@ -132,9 +132,9 @@ describe.each([
       withModel(
         () =>
           Effect.gen(function* () {
-            const error = storedError(yield* Effect.flip(Stream.runDrain(ask())), { providerID: "scripted" })
+            const error = fromError(yield* Effect.flip(Stream.runDrain(ask())), { providerID: "scripted" })
             assert.match((error.data as any).message, /ECONNREFUSED/)
-            assert.isDefined(nextAttempt(error, 1))
+            assert.isDefined(retryable(error))
           }),
         { baseURL: "http://127.0.0.1:47/v1" }
       )
@@ -210,12 +210,12 @@ describe.each([
 
   describe("the calls of a model that makes mistakes", () => {
     const call = (call: string, args: unknown) => ({ call, with: args, id: "c" })
-    const cases: ReadonlyArray<readonly [what: string, reply: ReadonlyArray<Said>, name: string, outcome: unknown]> = [
+    const cases: ReadonlyArray<readonly [what: string, reply: ReadonlyArray<Said>, name: string, outcome: object]> = [
       ["a name in capitals", [call("Read", { a: 1 })], "read", { a: 1 }],
       ["an unknown tool", [call("nope", { a: 1 })], "invalid", { tool: "nope", error: /no tool "nope"/ }],
       ["broken arguments", [call("bash", '{"command": "echo')], "invalid", { tool: "bash", error: /^Unterminated/ }],
       ["no arguments", [call("read", "")], "read", {}],
-      ["an answer cut short", [call("read", { a: 1 }), { finish: "length" }], "read", /was not run.*length/]
+      ["an answer cut short", [call("read", '{"a": '), { finish: "length" }], "invalid", { tool: "read" }]
     ]
     it.live.each(cases)("each get a result: %s", ([, reply, name, outcome]) =>
       withModel((server) =>
@@ -227,9 +227,8 @@ describe.each([
           )
           assert.strictEqual((sign as any).name, (reply[0] as any).call)
           assert.deepInclude(call, { type: "tool-call", id: "c", name })
-          if (result?.type === "tool-error") return assert.match(result.message, outcome as RegExp)
           const { value } = (result as any).result
-          for (const [key, expected] of Object.entries(outcome as object)) {
+          for (const [key, expected] of Object.entries(outcome)) {
             if (expected instanceof RegExp) assert.match(value[key], expected)
             else assert.strictEqual(value[key], expected)
           }
@@ -258,13 +257,7 @@ describe.each([
         yield* Stream.runDrain(ask({ user: { ...user, tools: { bash: false } }, tools: tools(() => "") }))
         const [first, second] = server.requests.map(({ body }) => body)
         const names = (body: any) => body.tools.map((tool: any) => tool.function.name).toSorted()
-        assert.deepStrictEqual(
-          [names(first), names(second)],
-          [
-            ["invalid", "read"],
-            ["invalid", "read"]
-          ]
-        )
+        assert.deepStrictEqual([names(first), names(second)], [["read"], ["read"]])
         assert.deepStrictEqual(first.messages, [
           { role: "system", content: "You find papers.\n\nToday is Monday.\n\nBe short." },
           { role: "user", content: "你好" }
@@ -280,6 +273,19 @@ describe.each([
         server.say("I would rather talk")
         const events = yield* Stream.runCollect(ask({ tools: tools(() => ""), toolChoice: "required" }))
         assert.deepInclude(events.at(-1), { type: "finish", reason: "stop" })
+      })
+    )
+  )
+
+  it.live("asks again for side work, as often as told and while nothing has been said", () =>
+    withModel((server) =>
+      Effect.gen(function* () {
+        const busy = { status: 503, headers: { "retry-after-ms": "1" } }
+        server.say(busy, busy, "白鹭", busy, busy, ["白", { end: "cut" }])
+        assert.strictEqual(textOf(yield* Stream.runCollect(ask({ retries: 2 }))), "白鹭")
+        yield* Effect.flip(Stream.runDrain(ask({ retries: 1 })))
+        yield* Effect.flip(Stream.runDrain(ask({ retries: 2 })))
+        assert.lengthOf(server.requests, 6)
       })
     )
   )

@@ -2,19 +2,20 @@
 
 import type { ModelMessage, SystemModelMessage, UserContent } from "ai"
 import { basename } from "node:path"
-import { Context, Effect, Layer, Stream } from "effect"
+import { Context, Effect, Layer, Schedule, Stream } from "effect"
 import { type AgentInfo } from "#common/agent.ts"
 import { type JsonRecord } from "#common/json.ts"
 import { type UserMessage } from "#common/message.ts"
 import { type PermissionRuleset } from "#common/permission.ts"
 import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
 import { disabled, merge } from "#server/config/permission-rule.ts"
-import { PROMPT_BASE } from "#server/config/prompt-text.ts"
+import { basePrompt } from "#server/config/prompt-text.ts"
 import { redact } from "#server/history/redact.ts"
+import { fromError } from "#server/history/stored-error.ts"
 import { LLMClient } from "#server/llm/client.ts"
 import { type LLMEvent } from "#server/llm/event.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
-import { type LocalTools, ToolRuntime } from "#server/llm/tool-runtime.ts"
+import { type LocalTools, nativeTools, ToolRuntime } from "#server/llm/tool-runtime.ts"
 import { options, providerOptions, smallOptions, temperature, topK, topP } from "#server/provider/call-options.ts"
 import { cachesPrompts, message } from "#server/provider/message.ts"
 import { type ModelCall } from "#server/provider/model-call.ts"
@@ -25,6 +26,7 @@ import { toolkitAnswer } from "#server/provider/toolkit-call.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import { policy } from "#server/session/retry.ts"
 import { withToolResults } from "#server/session/tool-results.ts"
 import { maxOutputTokens } from "#server/session/usable.ts"
 
@@ -39,6 +41,8 @@ export interface StreamInput {
   readonly model: ProviderModel
   readonly sessionID: string
   readonly parentSessionID?: string
+  /** How often a call that fails before its first event is made again. A step gives none: it has its own policy. */
+  readonly retries?: number
   readonly messages: ReadonlyArray<ModelMessage>
   readonly permission?: PermissionRuleset
   readonly toolChoice?: "required"
@@ -48,7 +52,7 @@ export class SessionLLM extends Context.Service<
   SessionLLM,
   {
     /**
-     * Fails with whatever the provider's client threw, and nobody below tries again. Ending the stream closes the
+     * Fails with whatever the provider's client threw; no client tries again by itself. Ending the stream closes the
      * connection and aborts the tools.
      */
     readonly stream: (input: StreamInput) => Stream.Stream<LLMEvent, unknown>
@@ -77,7 +81,8 @@ export class SessionLLM extends Context.Service<
         const defaults = small
           ? smallOptions(model)
           : options({ model, sessionID, providerOptions: provider?.options ?? {} })
-        const settings = mergeRecords(defaults, model.options, agent.options)
+        const variant = small ? undefined : model.variants[input.user.model.variant ?? "default"]
+        const settings = mergeRecords(defaults, model.options, agent.options, variant ?? {})
         const isCached = cachesPrompts(model, settings)
         const said = small ? titleMessages(input.messages) : input.messages
         const tools = offeredTools(input)
@@ -85,7 +90,8 @@ export class SessionLLM extends Context.Service<
         const events = yield* ask(provider, {
           model,
           messages: message([...systemMessages(input, isCached), ...said], model, settings),
-          tools: ToolRuntime.toDefinitions(tools),
+          // "invalid" is where we send a call, and nothing for the model to choose.
+          tools: ToolRuntime.toDefinitions(nativeTools(tools)).filter(({ name }) => name !== "invalid"),
           ...(input.toolChoice !== undefined && { toolChoice: input.toolChoice }),
           generation: given({
             temperature: model.capabilities.temperature ? (agent.temperature ?? temperature(model)) : undefined,
@@ -96,18 +102,18 @@ export class SessionLLM extends Context.Service<
           providerOptions: providerOptions(model, settings),
           isCached
         })
-        return withToolResults(events, tools)
+        return withToolResults(events, tools, { callsComeLast: speaksChat(model) })
       })
 
       return SessionLLM.of({
         stream: (input) =>
-          Stream.unwrap(answer(input)).pipe(
+          retrying(input, Stream.unwrap(answer(input))).pipe(
             Stream.tapError((error) =>
               Effect.logError("stream error", {
                 "session.id": input.sessionID,
                 providerID: input.model.providerID,
                 modelID: input.model.id,
-                small: input.small ?? false,
+                small: String(input.small ?? false),
                 agent: input.agent.name,
                 mode: input.agent.mode,
                 error: redact(errorMessage(error))
@@ -124,9 +130,28 @@ export class SessionLLM extends Context.Service<
   })
 }
 
+/** What has been told can't be taken back, so only an answer that has said nothing yet is asked for again. */
+const retrying = ({ retries = 0, model }: StreamInput, answer: Stream.Stream<LLMEvent, unknown>) => {
+  if (retries === 0) return answer
+  return Stream.suspend(() => {
+    let hasSpoken = false
+    const schedule = policy({ parse: (failure) => fromError(failure, model), retries })
+    return answer.pipe(
+      Stream.onFirst(() => Effect.sync(() => (hasSpoken = true))),
+      Stream.retry(Schedule.while(schedule, () => !hasSpoken))
+    )
+  })
+}
+
+/** In this protocol only the end of the answer says that a call is whole. The toolkit takes a closed line for that end. */
+const speaksChat = ({ api }: ProviderModel) => api.npm === "@ai-sdk/openai-compatible" || api.endpoint === "chat"
+
 /** What changes least stands first, so that providers find the beginning in their caches. */
-const systemMessages = ({ agent, system, user, small }: StreamInput, isCached: boolean): Array<SystemModelMessage> => {
-  const own = agent.prompt ?? PROMPT_BASE
+const systemMessages = (
+  { agent, model, system, user, small }: StreamInput,
+  isCached: boolean
+): Array<SystemModelMessage> => {
+  const own = agent.prompt ?? basePrompt(model.api.id)
   const surroundings = [...system, ...(user.system !== undefined && !small ? [user.system] : [])].join("\n\n")
   const texts = surroundings === "" ? [own] : [own, surroundings]
   // Several system messages are more than many local models' templates know.
@@ -140,6 +165,7 @@ export const titleMessages = (messages: ReadonlyArray<ModelMessage>) =>
     if (message.role !== "user") return []
     if (typeof message.content === "string") return [message]
     const content: UserContent = message.content.map((part) => {
+      if (part.type === "image") return { type: "text", text: "[Attached image]" }
       if (part.type !== "file") return part
       return { type: "text", text: `[Attached ${part.mediaType}: ${basename(part.filename || "file")}]` }
     })

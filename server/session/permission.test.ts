@@ -113,13 +113,13 @@ describe("a tool call", () => {
         const { list } = yield* Permission
         const { fibers, ids } = yield* waitingAsks(edit("s", "a.txt"), edit("s", "b.txt"))
         yield* Fiber.interrupt(fibers[0]!)
-        assert.deepInclude(heard.at(-1), { type: "permission.replied" })
         assert.deepStrictEqual(
           (yield* list()).map(({ id }) => id),
           [ids[1]!]
         )
         yield* close
         assert.strictEqual(yield* endOf(fibers[1]!), "PermissionRejectedError")
+        assert.isFalse(heard.some(({ type }) => type === "permission.replied"))
       })
     )
   )

@@ -16,6 +16,7 @@ import {
   PermissionRejectedError
 } from "#server/config/permission-error.ts"
 import { about, evaluate } from "#server/config/permission-rule.ts"
+import { redact } from "#server/history/redact.ts"
 import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
 import { perInstance } from "#server/runtime/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -65,22 +66,23 @@ export class Permission extends Context.Service<
         ask: Effect.fn("Permission.ask")(function* ({ ruleset, id = generateID("permission"), ...asked }) {
           const { waiting, approved } = yield* state
           const { permission, patterns } = asked
-          // The rules come first: an approval speaks for what was asked about, and lifts no prohibition.
-          const actions = patterns.map((pattern) => evaluate(permission, pattern, ruleset).action)
-          if (actions.includes("deny")) {
-            return yield* new PermissionDeniedError({ ruleset: about(permission, ruleset) })
+          let needsAsk = false
+          for (const pattern of patterns) {
+            // The rules come first: an approval speaks for what was asked about, and lifts no prohibition.
+            const given = evaluate(permission, pattern, ruleset)
+            const rule = given.action === "ask" ? evaluate(permission, pattern, [given, ...approved]) : given
+            yield* Effect.logInfo("evaluated", { permission, pattern: redact(pattern), rule })
+            if (rule.action === "deny") return yield* new PermissionDeniedError({ ruleset: about(permission, ruleset) })
+            needsAsk ||= rule.action === "ask"
           }
-          const open = patterns.filter(
-            (pattern, index) => actions[index] === "ask" && !isApproved(approved, permission, pattern)
-          )
-          if (open.length === 0) return
+          if (!needsAsk) return
 
-          const ask: Ask = { request: { id, ...asked }, open, answer: Deferred.makeUnsafe() }
-          yield* Effect.logInfo("asking", { id, permission })
+          const ask: Ask = { request: { id, ...asked }, answer: Deferred.makeUnsafe() }
+          yield* Effect.logInfo("asking", { id, permission, patterns: patterns.map(redact) })
           yield* Effect.suspend(() => {
             waiting.set(id, ask)
             return Effect.andThen(events.publish(Event.PermissionAsked, ask.request), Deferred.await(ask.answer))
-          }).pipe(Effect.onInterrupt(() => (waiting.delete(id) ? settle(ask, "reject", rejected) : Effect.void)))
+          }).pipe(Effect.ensuring(Effect.sync(() => waiting.delete(id))))
         }),
 
         reply: Effect.fn("Permission.reply")(function* ({ requestID, reply, message }) {
@@ -93,10 +95,9 @@ export class Permission extends Context.Service<
           }
           waiting.delete(requestID)
           const others = [...waiting.values()].filter(
-            ({ request, open }) =>
+            ({ request }) =>
               request.sessionID === sessionID &&
-              (reply === "reject" ||
-                (reply === "always" && open.every((pattern) => isApproved(approved, request.permission, pattern))))
+              (reply === "reject" || (reply === "always" && isApproved(approved, request)))
           )
           for (const { request } of others) waiting.delete(request.id)
 
@@ -122,12 +123,10 @@ type Answer = Exit.Exit<void, PermissionError>
 
 interface Ask {
   readonly request: PermissionRequest
-  /** Those of its patterns that no rule has decided. */
-  readonly open: ReadonlyArray<string>
   readonly answer: Deferred.Deferred<void, PermissionError>
 }
 
 const rejected: Answer = Exit.fail(new PermissionRejectedError())
 
-const isApproved = (approved: PermissionRuleset, permission: string, pattern: string) =>
-  evaluate(permission, pattern, approved).action === "allow"
+const isApproved = (approved: PermissionRuleset, { permission, patterns }: PermissionRequest) =>
+  patterns.every((pattern) => evaluate(permission, pattern, approved).action === "allow")

@@ -21,7 +21,7 @@ export const makePartResolver = Effect.gen(function* () {
   const registry = yield* ToolRegistry
 
   /** The user chose the file herself, so it is read without asking, wherever it lies. */
-  const read = Effect.fnUntraced(function* (args: JsonRecord, place: Place) {
+  const execRead = Effect.fnUntraced(function* (args: JsonRecord, place: Place) {
     const tool = yield* registry.read()
     const context: ToolContext = {
       ...place,
@@ -39,7 +39,7 @@ export const makePartResolver = Effect.gen(function* () {
     if (!part.url.startsWith("file:"))
       return [note(`The attachment ${nameOf(part)} (${part.url}) cannot be read.`), part]
     const args = readArguments(part.url)
-    const result = yield* read(args, place)
+    const result = yield* execRead(args, place)
     return [...textOfRead(args, result), ...picturesOf(part, result)]
   })
 

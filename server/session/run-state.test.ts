@@ -25,11 +25,9 @@ it.effect("a run ends with one word that the session is idle, also when its fold
     const scope = yield* Scope.make()
     const instance = { directory: "/d", worktree: "/d", project: { id: "p", worktree: "/d" }, scope }
     const prompt = (sessionID: string) =>
-      runs.ensureRunning({
-        sessionID,
+      runs.ensureRunning(sessionID, Effect.succeed("stopped"), {
         messageID: "m",
-        work: () => Effect.andThen(status.set(sessionID, { type: "busy" }), Effect.never),
-        onInterrupt: Effect.succeed("stopped")
+        work: () => Effect.andThen(status.set(sessionID, { type: "busy" }), Effect.never)
       })
 
     yield* Effect.gen(function* () {

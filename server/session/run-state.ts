@@ -17,11 +17,13 @@ export class SessionRunState extends Context.Service<
   {
     /**
      * Starts the work as the session's run, or joins the one that is going; returns the result of the run that has seen
-     * `messageID`. Runs belong to the directory instance, not to the caller. Every waiter of a cancelled run gets the
+     * the job's message. Runs belong to the directory instance, not to the caller. Every waiter of a cancelled run gets the
      * result of its own `onInterrupt`.
      */
     readonly ensureRunning: <A, E>(
-      input: Job<A, E> & { readonly sessionID: string; readonly onInterrupt: Effect.Effect<A, E> }
+      sessionID: string,
+      onInterrupt: Effect.Effect<A, E>,
+      job: Job<A, E>
     ) => Effect.Effect<A, E>
     /** Ends when the run and its clean-up have ended. */
     readonly cancel: (sessionID: string) => Effect.Effect<void>
@@ -41,10 +43,12 @@ export class SessionRunState extends Context.Service<
 
       return SessionRunState.of({
         ensureRunning: Effect.fn("SessionRunState.ensureRunning")(function* <A, E>(
-          input: Job<A, E> & { readonly sessionID: string; readonly onInterrupt: Effect.Effect<A, E> }
+          sessionID: string,
+          onInterrupt: Effect.Effect<A, E>,
+          job: Job<A, E>
         ) {
-          const exit: Exit.Exit<A, E> | undefined = yield* (yield* runners).join(input.sessionID, input)
-          return yield* exit ?? input.onInterrupt
+          const exit: Exit.Exit<A, E> | undefined = yield* (yield* runners).join(sessionID, job)
+          return yield* exit ?? onInterrupt
         }),
         cancel: Effect.fn("SessionRunState.cancel")(function* (sessionID) {
           yield* (yield* runners).cancel(sessionID)

@@ -9,7 +9,6 @@ import { Session } from "#server/history/session.ts"
 import { isDefaultTitle } from "#server/history/title.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { SessionLLM } from "#server/session/llm.ts"
-import { withRetries } from "#server/session/retry.ts"
 
 export const makeTitle = Effect.gen(function* () {
   const agents = yield* Agent
@@ -40,17 +39,18 @@ export const makeTitle = Effect.gen(function* () {
       tools: {},
       model,
       sessionID: session.id,
+      retries: 2,
       messages: [
         { role: "user", content: "Generate a title for this conversation:\n" },
         ...toModelMessages(context, model)
       ]
     })
-    const text = Stream.runFold(
+    const text = yield* Stream.runFold(
       answer,
       () => "",
       (text, event) => (event.type === "text-delta" ? text + event.text : text)
     )
-    const title = titleFrom(yield* withRetries(text, { providerID: model.providerID, retries: 2 }))
+    const title = titleFrom(text)
     if (title !== undefined) yield* sessions.setGeneratedTitle({ sessionID: session.id, title })
   })
 })

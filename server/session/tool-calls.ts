@@ -8,7 +8,7 @@ import { type Session } from "#server/history/session.ts"
 import { aborted } from "#server/history/unfinished-parts.ts"
 import { type ProviderMetadata } from "#server/llm/tool-output.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
-import { type ToolResult } from "#server/tool/tool.ts"
+import { type Attachment, type ToolResult } from "#server/tool/tool.ts"
 
 /** How long a cancelled answer waits for its tools to say how they ended. */
 const graceMs = 250
@@ -114,7 +114,7 @@ export const toolCalls = (
     const time = { start: startOf(call.part.state) ?? end, end }
     if (Exit.isSuccess(exit)) {
       const { title, output, metadata, attachments } = exit.value
-      const files = attachments?.map((file): FilePart => ({ ...file, id: generateID("part"), sessionID, messageID }))
+      const files = attachments?.map((file) => attachedTo({ sessionID, messageID }, file))
       set(call, {
         status: "completed",
         input,
@@ -172,6 +172,13 @@ export const toolCalls = (
 }
 
 export type ToolCalls = ReturnType<typeof toolCalls>
+
+/** An attachment that has no identifier yet gets one. */
+export const attachedTo = (place: Pick<FilePart, "sessionID" | "messageID">, file: Attachment): FilePart => ({
+  id: generateID("part"),
+  ...file,
+  ...place
+})
 
 const executed = { providerExecuted: true }
 

@@ -1,51 +1,89 @@
 // What a model says, and then the results of the tools that it calls.
 
-import { Stream } from "effect"
+import { Effect, Exit, Fiber, Stream } from "effect"
 import { isRecord } from "#common/json.ts"
 import { fromProviderError } from "#server/llm/call-error.ts"
 import { type LLMEvent } from "#server/llm/event.ts"
-import { type LocalTools, ToolRuntime } from "#server/llm/tool-runtime.ts"
+import { type LocalTools, nativeTools, type Settlement, ToolRuntime } from "#server/llm/tool-runtime.ts"
 
 type Call = Extract<LLMEvent, { readonly type: "tool-call" }>
-type End = Extract<LLMEvent, { readonly type: "step-finish" | "finish" | "provider-error" }>
-const isEnd = (event: LLMEvent): event is End =>
-  event.type === "step-finish" || event.type === "finish" || event.type === "provider-error"
 
 /**
- * No tool begins before the answer is whole: an answer that breaks off is asked for again, and one that was cut short
- * may lack the call that makes the others right. The end is told last, when all that belongs to the step has happened.
+ * A tool begins as soon as the reader has heard of its call, while the model goes on. Tools that have begun come to their
+ * end also when the answer breaks off. The answer's own end is told last, when all that belongs to it has happened.
  */
-export const withToolResults = <E, R>(answer: Stream.Stream<LLMEvent, E, R>, tools: LocalTools) =>
-  Stream.suspend(() => {
-    const calls: Array<Call> = []
-    const ends: Array<End> = []
-    const words = Stream.filter(answer, (event) => {
-      if (event.type === "tool-call" && event.providerExecuted !== true) calls.push(acceptable(event, tools))
-      else if (isEnd(event)) ends.push(event)
-      else return true
-      return false
-    })
-    const rest = Stream.suspend(() => {
-      const [end] = ends
-      if (end?.type === "provider-error") return Stream.fail(fromProviderError(end))
-      const isWhole = end?.reason === "stop" || end?.reason === "tool-calls"
-      const results = isWhole ? run(calls, tools) : Stream.fromIterable(calls.map(notRun(`${end?.reason}`)))
-      return Stream.fromArray<LLMEvent>(calls).pipe(Stream.concat(results), Stream.concat(Stream.fromArray(ends)))
-    })
-    return Stream.concat(words, rest)
-  })
+export const withToolResults = <E, R>(
+  answer: Stream.Stream<LLMEvent, E, R>,
+  tools: LocalTools,
+  { callsComeLast }: { readonly callsComeLast: boolean }
+) =>
+  Stream.unwrap(
+    Effect.map(Effect.scope, (scope) => {
+      const callIDs = new Set<string>()
+      const told: Array<Call> = []
+      const doubtful: Array<Call> = []
+      const running: Array<Fiber.Fiber<Settlement>> = []
+      const ends: Array<LLMEvent> = []
+      let end: Exit.Exit<void, unknown> = Exit.void
 
-const run = (calls: ReadonlyArray<Call>, tools: LocalTools) =>
-  Stream.fromArray(calls).pipe(
-    Stream.mapEffect((call) => ToolRuntime.dispatch(tools, call), { concurrency: "unbounded", unordered: true }),
-    Stream.flattenIterable
+      /** What is told of an event now. */
+      const sort = (event: LLMEvent): ReadonlyArray<LLMEvent> => {
+        if (event.type === "tool-call" && event.providerExecuted !== true) return sortCall(event)
+        if (event.type === "step-finish" || event.type === "finish") ends.push(event)
+        else if (event.type === "provider-error") end = Exit.fail(fromProviderError(event))
+        else return [event]
+        return []
+      }
+
+      /** Arguments that are missing or unreadable may only be where the answer broke off: such a call waits for its end. */
+      const sortCall = (event: Call) => {
+        const call = acceptable({ ...event, id: unused(event.id, callIDs) }, tools)
+        if (callsComeLast || !isRecord(event.input) || Object.keys(event.input).length === 0) {
+          doubtful.push(call)
+          return []
+        }
+        told.push(call)
+        return [call]
+      }
+
+      const beginTold = Effect.suspend(() => {
+        if (told.length === 0) return Effect.void
+        return Effect.forEach(told.splice(0), (call) =>
+          Effect.forkIn(ToolRuntime.dispatch(nativeTools(tools), call), scope, { startImmediately: true }).pipe(
+            Effect.map((fiber) => running.push(fiber))
+          )
+        )
+      })
+
+      const sorted = Stream.flattenIterable(Stream.map(answer, sort))
+      // The reader asks for more when it has dealt with all that it was told.
+      const said = Stream.transformPull(sorted, (pull) => Effect.succeed(Effect.andThen(beginTold, pull))).pipe(
+        Stream.catch((error) => {
+          end = Exit.fail(error)
+          return Stream.empty
+        })
+      )
+      const lastCalls = Stream.suspend(() => {
+        const calls = Exit.isSuccess(end) ? doubtful : []
+        told.push(...calls)
+        return Stream.fromArray(calls)
+      })
+      const results = Stream.fromIterableEffect(
+        Effect.andThen(beginTold, () =>
+          Effect.map(Fiber.joinAll(running), (settled) => settled.flatMap(({ events }) => events))
+        )
+      )
+      const last = Stream.fromIterableEffect(Effect.suspend(() => Effect.as(end, ends)))
+      return said.pipe(Stream.concat(lastCalls), Stream.concat(results), Stream.concat(last))
+    })
   )
 
-const notRun =
-  (reason: string) =>
-  ({ id, name }: Call): LLMEvent => {
-    return { type: "tool-error", id, name, message: `The call was not run, because the answer ended early: ${reason}` }
-  }
+/** Some servers give all calls of an answer one identifier. Each of them runs, so each has to be seen. */
+const unused = (id: string, used: Set<string>) => {
+  const free = used.has(id) ? `${id}_${used.size}` : id
+  used.add(free)
+  return free
+}
 
 /** A call that can't be taken as it stands goes to the tool "invalid", which tells the model what is wrong with it. */
 const acceptable = (call: Call, tools: LocalTools): Call => {

@@ -12,6 +12,7 @@ import { type LocalTool } from "#server/llm/tool-runtime.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { Permission } from "#server/session/permission.ts"
 import { type StepProcessor } from "#server/session/processor.ts"
+import { attachedTo } from "#server/session/tool-calls.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
 import { type Tool, type ToolContext } from "#server/tool/tool.ts"
 
@@ -32,7 +33,7 @@ export const makeToolSet = Effect.gen(function* () {
   return Effect.fn("SessionPrompt.resolveTools")(function* (input: ToolSetInput) {
     const { agent, session, model, processor } = input
     const sessionID = session.id
-    const messageID = processor.message().id
+    const messageID = processor.message.id
     const ruleset = merge(agent.permission, session.permission ?? [])
     // The calls come from tasks of their own, and see what this step sees.
     const run = Effect.runPromiseWith(yield* Effect.context())
@@ -46,22 +47,24 @@ export const makeToolSet = Effect.gen(function* () {
         abort: processor.signal,
         extra: { model },
         messages: input.messages,
-        metadata: (update) => processor.calls.progress(callID, update),
+        metadata: (update) => processor.updateToolCall(callID, update),
         ask: (request) => {
           const asked = permission.ask({ ...request, sessionID, tool: { messageID, callID }, ruleset })
           return Effect.raceFirst(asked, interruptAfter(processor.signal, 0))
         }
       }
       const about = { tool: tool.id, sessionID, callID }
-      const result = Effect.gen(function* () {
+      const work = Effect.gen(function* () {
         const given = yield* plugins.trigger("tool.execute.before", about, { args })
-        const output = yield* tool.execute(given.args, context)
+        const result = yield* tool.execute(given.args, context)
+        const attachments = result.attachments?.map((file) => attachedTo({ sessionID, messageID }, file))
+        const output = { ...result, ...(attachments !== undefined && { attachments }) }
         return yield* plugins.trigger("tool.execute.after", { ...about, args: given.args }, output)
       })
-      return result.pipe(
+      return work.pipe(
         Effect.raceFirst(interruptAfter(processor.signal, tool.lingerMs ?? 0)),
         Effect.exit,
-        Effect.flatMap((exit) => processor.calls.settle(callID, exit))
+        Effect.flatMap((exit) => processor.completeToolCall(callID, exit))
       )
     }
 

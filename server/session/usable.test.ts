@@ -1,12 +1,35 @@
+import type { ModelMessage } from "ai"
 import { assert, it } from "vitest"
-import { usable } from "#server/session/usable.ts"
+import { type ProviderModel } from "#common/provider.ts"
+import { modelForMessages, usable } from "#server/session/usable.ts"
 
 it.each([
   [{ context: 200_000, output: 32_000 }, {}, 168_000],
   [{ context: 200_000, input: 180_000, output: 32_000 }, { reserved: 20_000 }, 160_000],
   [{ context: 200_000, input: 180_000, output: 8_000 }, {}, 172_000],
   [{ context: 128_000, output: 0 }, {}, 96_000],
+  [{ context: 32_768, output: 32_768 }, {}, 16_384],
+  [{ context: 8192, output: 0 }, {}, 4096],
   [{ context: 0, output: 8_000 }, {}, 0]
 ])("leaves room in %j", (limit, compaction, expected) => {
   assert.strictEqual(usable({ cfg: { compaction }, model: { limit }, outputTokenMax: undefined }), expected)
+})
+
+it("takes the smaller window of our own provider for a request with a picture", () => {
+  const limit = { context: 200_000, input: 180_000, output: 32_000 }
+  const visionLimit = { context: 64_000, output: 8000 }
+  const limitOf = (providerID: string, mediaType: string) => {
+    const model = {
+      providerID,
+      limit,
+      capabilities: { input: { image: true } },
+      options: { quorvelPlan: { visionLimit } }
+    }
+    const message: ModelMessage = { role: "user", content: [{ type: "file", mediaType, data: "AAAA" }] }
+    return modelForMessages(model as unknown as ProviderModel, [message]).limit
+  }
+  assert.deepStrictEqual(
+    [limitOf("quorvel", "image/png"), limitOf("quorvel", "application/pdf"), limitOf("other", "image/png")],
+    [visionLimit, limit, limit]
+  )
 })

@@ -1,29 +1,51 @@
 // How much of a model's window a conversation may fill.
 
+import type { ModelMessage } from "ai"
+import { isRecord } from "#common/json.ts"
 import { type ProviderModel } from "#common/provider.ts"
+import { type TokenUsage } from "#common/session.ts"
 import { type ConfigInfo } from "#server/config/schema.ts"
 
 const defaultOutputMax = 32_000
 /** Room for the request that asks for a summary. */
 const compactionBuffer = 20_000
 
-/** The longest answer to ask for. */
-export const maxOutputTokens = ({ limit }: Pick<ProviderModel, "limit">, outputTokenMax = defaultOutputMax) =>
-  Math.min(limit.output || Infinity, outputTokenMax)
-
-/** In tokens; 0 for a model whose window is not known. */
-export const usable = ({
-  cfg,
-  model,
-  outputTokenMax
-}: {
+interface Window {
   readonly cfg: Pick<ConfigInfo, "compaction">
   readonly model: Pick<ProviderModel, "limit">
   readonly outputTokenMax: number | undefined
-}) => {
+}
+
+/** Whether what a step has used up leaves no room for the next one. */
+export const isOverflow = ({ tokens, ...window }: Window & { readonly tokens: TokenUsage }) => {
+  if (window.cfg.compaction?.auto === false || window.model.limit.context === 0) return false
+  const { input, output, reasoning, cache } = tokens
+  return input + output + reasoning + cache.read + cache.write >= usable(window)
+}
+
+/** In tokens; 0 for a model whose window is not known. */
+export const usable = ({ cfg, model, outputTokenMax }: Window) => {
   const { context, input } = model.limit
   if (context === 0) return 0
   const output = maxOutputTokens(model, outputTokenMax)
   if (input === undefined) return Math.max(0, context - output)
   return Math.max(0, input - (cfg.compaction?.reserved ?? Math.min(compactionBuffer, output)))
 }
+
+/** The longest answer to ask for. Many small models claim that it may fill their whole window, which leaves no question. */
+export const maxOutputTokens = ({ limit }: Pick<ProviderModel, "limit">, outputTokenMax = defaultOutputMax) =>
+  Math.min(limit.output || Infinity, outputTokenMax, Math.floor(limit.context / 2) || Infinity)
+
+/** The models of our own provider have a smaller window for requests with pictures. */
+export const modelForMessages = (model: ProviderModel, messages: ReadonlyArray<ModelMessage>): ProviderModel => {
+  if (model.providerID !== "quorvel" || !model.capabilities.input.image) return model
+  const plan = model.options["quorvelPlan"]
+  const { context, output } = isRecord(plan) && isRecord(plan["visionLimit"]) ? plan["visionLimit"] : {}
+  if (typeof context !== "number" || typeof output !== "number" || !messages.some(showsPicture)) return model
+  return { ...model, limit: { context, output } }
+}
+
+const showsPicture = ({ role, content }: ModelMessage) =>
+  role === "user" &&
+  Array.isArray(content) &&
+  content.some((part) => part.type === "image" || (part.type === "file" && part.mediaType.startsWith("image/")))

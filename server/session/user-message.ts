@@ -1,8 +1,8 @@
 // Every prompt first becomes a stored message of the user.
 
-import { Clock, Effect } from "effect"
+import { Clock, Effect, Result, Schema, Struct } from "effect"
 import { generateID } from "#common/identifier.ts"
-import { type ModelRef, type Part, type RequestPart, type UserMessage } from "#common/message.ts"
+import { type ModelRef, Part, type RequestPart, type StoredMessage, UserMessage } from "#common/message.ts"
 import { NamedError } from "#common/named-error.ts"
 import { type Session as SessionRecord } from "#common/session.ts"
 import { Agent } from "#server/config/agent.ts"
@@ -11,6 +11,7 @@ import { Session } from "#server/history/session.ts"
 import { Image } from "#server/project/image.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { makePartResolver } from "#server/session/prompt-part.ts"
+import { Instruction } from "#server/tool/instruction.ts"
 
 export interface PromptInput {
   readonly sessionID: string
@@ -21,6 +22,8 @@ export interface PromptInput {
   readonly variant?: string
   readonly tools?: Readonly<Record<string, boolean>>
   readonly system?: string
+  /** The message is only stored. */
+  readonly noReply?: boolean
   readonly parts: ReadonlyArray<RequestPart>
 }
 
@@ -39,6 +42,7 @@ export const makeAgentLookup = Effect.gen(function* () {
 
 export const makeUserMessage = Effect.gen(function* () {
   const images = yield* Image
+  const instructions = yield* Instruction
   const lookUpAgent = yield* makeAgentLookup
   const plugins = yield* Plugin
   const providers = yield* Provider
@@ -78,21 +82,7 @@ export const makeUserMessage = Effect.gen(function* () {
       ...(input.system !== undefined && { system: input.system })
     }
 
-    const place = { sessionID, messageID: message.id }
-    const resolved = yield* Effect.forEach(input.parts, (part) => resolvePart(part, { ...place, agent: agent.name }), {
-      concurrency: "unbounded"
-    })
-    const named = resolved.flat().map((part): Part => ({ ...part, ...place, id: part.id ?? generateID("part") }))
-    const changed = yield* plugins.trigger("chat.message", { ...input, parts: undefined }, { message, parts: named })
-    const parts = yield* Effect.forEach(changed.parts, (part) =>
-      part.type === "file" && part.mime.startsWith("image/")
-        ? Effect.catchTag(images.normalize(part), "ResizerUnavailableError", () => Effect.succeed(part))
-        : Effect.succeed(part)
-    )
-
-    yield* sessions.updateMessage(changed.message)
-    yield* Effect.forEach(parts, sessions.updatePart)
-    if (isNews(session, changed.message)) {
+    if (isNews(session, message)) {
       yield* sessions.setAgentModel({
         sessionID,
         agent: agent.name,
@@ -100,9 +90,48 @@ export const makeUserMessage = Effect.gen(function* () {
         time: message.time.created
       })
     }
-    return { info: changed.message, parts }
+
+    const place = { sessionID, messageID: message.id }
+    const resolved = yield* Effect.forEach(input.parts, (part) => resolvePart(part, { ...place, agent: agent.name }), {
+      concurrency: "unbounded"
+    }).pipe(Effect.ensuring(instructions.clear(message.id)))
+    const named = resolved.flat().map((part): Part => ({ ...part, ...place, id: part.id ?? generateID("part") }))
+    const given = Struct.pick(input, ["sessionID", "agent", "model", "messageID", "variant"])
+    const changed = yield* plugins.trigger("chat.message", given, { message, parts: named })
+    const parts = yield* Effect.forEach(changed.parts, (part) =>
+      part.type === "file" && part.mime.startsWith("image/")
+        ? Effect.catchTag(images.normalize(part), "ResizerUnavailableError", () => Effect.succeed(part))
+        : Effect.succeed(part)
+    )
+
+    yield* logIssues({ info: changed.message, parts })
+    return yield* sessions.addMessage({ info: changed.message, parts })
   })
 })
+
+/** What the user wrote is stored, whatever is wrong with it. */
+const logIssues = Effect.fnUntraced(function* ({ info, parts }: StoredMessage<UserMessage>) {
+  const about = { "session.id": info.sessionID, messageID: info.id }
+  const issues = issuesOf(UserMessage, info)
+  if (issues !== undefined) {
+    yield* Effect.logError("invalid user message before save", {
+      ...about,
+      agent: info.agent,
+      model: info.model,
+      issues
+    })
+  }
+  for (const [index, part] of parts.entries()) {
+    const issues = issuesOf(Part, part)
+    if (issues === undefined) continue
+    yield* Effect.logError("invalid user part before save", { ...about, index, issues, part })
+  }
+})
+
+const issuesOf = (schema: typeof UserMessage | typeof Part, value: unknown) => {
+  const result = Schema.decodeUnknownResult(schema)(value, { errors: "all" })
+  return Result.isFailure(result) ? result.failure.message : undefined
+}
 
 const isNews = (session: SessionRecord, { agent, model }: UserMessage) =>
   session.agent !== agent ||

@@ -1,0 +1,158 @@
+// The events of one answer, written into the parts of its message.
+
+import { Clock, Effect, Exit, type Scope } from "effect"
+import { generateID } from "#common/identifier.ts"
+import { isRecord } from "#common/json.ts"
+import { type AssistantMessage } from "#common/message.ts"
+import { type ProviderModel } from "#common/provider.ts"
+import { type Session } from "#server/history/session.ts"
+import { getUsage, type StepUsage } from "#server/history/usage.ts"
+import { type LLMEvent } from "#server/llm/event.ts"
+import { type Snapshot } from "#server/project/snapshot.ts"
+import { growingPart, type GrowingPart } from "#server/session/growing-part.ts"
+import { toolCalls } from "#server/session/tool-calls.ts"
+import { type Attachment, type ToolResult } from "#server/tool/tool.ts"
+
+type EventOf<Type extends LLMEvent["type"]> = Extract<LLMEvent, { readonly type: Type }>
+type Kind = "text" | "reasoning"
+
+interface Surroundings {
+  readonly sessions: Session["Service"]
+  readonly snapshots: Snapshot["Service"]
+  readonly scope: Scope.Scope
+}
+
+export const answerParts = (
+  { sessions, snapshots, scope }: Surroundings,
+  { sessionID, id: messageID }: AssistantMessage,
+  model: ProviderModel
+) => {
+  const place = { sessionID, messageID }
+  const calls = toolCalls(sessions, scope, place)
+  const open = { text: new Map<string, GrowingPart>(), reasoning: new Map<string, GrowingPart>() }
+  /** All texts of this attempt, open or not. */
+  const said: Array<GrowingPart> = []
+  let firstSnapshot: { readonly snapshot?: string } = {}
+  let hasStarted = false
+  let hasWords = false
+  let end: (StepUsage & { readonly finish: string }) | undefined
+
+  const track = Effect.map(
+    Effect.suspend(() => snapshots.track()),
+    (snapshot) => (snapshot === undefined ? {} : { snapshot })
+  )
+
+  /** Before the model is asked, since its first event may be a call that changes files. */
+  const begin = Effect.map(track, (tracked) => {
+    if (!hasStarted) firstSnapshot = tracked
+  })
+
+  const write = (event: LLMEvent): Effect.Effect<unknown> => {
+    if (!hasStarted) return Effect.andThen(startStep(), () => write(event))
+    switch (event.type) {
+      case "text-start":
+      case "reasoning-start":
+        return growing(kindOf(event.type), event.id)
+      case "text-delta":
+        hasWords ||= event.text.trim() !== ""
+        return append("text", event)
+      case "reasoning-delta":
+        return append("reasoning", event)
+      case "text-end":
+      case "reasoning-end":
+        return Effect.flatMap(growing(kindOf(event.type), event.id), (part) =>
+          Effect.map(part.finish(event.providerMetadata), () => open[kindOf(event.type)].delete(event.id))
+        )
+      case "tool-input-start":
+        return calls.open(event)
+      case "tool-call":
+        return calls.run(event)
+      // Our own tools have told their end themselves. This is for those that never ran, or ran at the provider.
+      case "tool-result": {
+        const result = toolResultOutput(event)
+        return calls.settle(event.id, event.result.type === "error" ? Exit.fail(result.output) : Exit.succeed(result))
+      }
+      case "tool-error":
+        return calls.settle(event.id, Exit.fail(event.error ?? event.message))
+      case "step-finish":
+        return finishStep(event)
+      default:
+        return Effect.void
+    }
+  }
+
+  const startStep = () => {
+    hasStarted = true
+    return sessions.updatePart({ ...place, id: generateID("part"), type: "step-start", ...firstSnapshot })
+  }
+
+  const append = (type: Kind, { id, text }: { readonly id: string; readonly text: string }) =>
+    open[type].get(id)?.append(text) ?? Effect.flatMap(growing(type, id), (part) => part.append(text))
+
+  /** The text or thinking that an event speaks of. */
+  const growing = (type: Kind, id: string) =>
+    Effect.map(Clock.currentTimeMillis, (start) => {
+      const known = open[type].get(id)
+      if (known !== undefined) return known
+      const part = growingPart(sessions, scope, { ...place, id: generateID("part"), type, text: "", time: { start } })
+      open[type].set(id, part)
+      said.push(part)
+      return part
+    })
+
+  const finishStep = Effect.fnUntraced(function* ({ reason, usage = {}, providerMetadata }: EventOf<"step-finish">) {
+    const used = getUsage({ usage, model, ...(providerMetadata !== undefined && { metadata: providerMetadata }) })
+    const part = { ...place, id: generateID("part"), type: "step-finish", reason } as const
+    yield* sessions.updatePart({ ...part, ...(yield* track), ...used })
+    end = { ...used, finish: reason }
+  })
+
+  const takeOpen = () => {
+    const parts = [...open.reasoning.values(), ...open.text.values()]
+    open.reasoning.clear()
+    open.text.clear()
+    return parts
+  }
+
+  return {
+    calls,
+    begin,
+    write,
+    /** Leaves nothing open. */
+    finish: Effect.gen(function* () {
+      for (const part of takeOpen()) yield* part.finish()
+      yield* calls.finish
+    }).pipe(Effect.uninterruptible),
+    /** The answer will be told anew. */
+    abandon: Effect.gen(function* () {
+      takeOpen()
+      hasWords = false
+      for (const part of said.splice(0)) yield* part.abandon
+      yield* calls.abandon
+    }).pipe(Effect.uninterruptible),
+    hasWords: () => hasWords,
+    /** Why the answer ended and what it has used, once the model has said so. */
+    end: () => end
+  }
+}
+
+const kindOf = (type: `${Kind}-${string}`): Kind => (type.startsWith("text") ? "text" : "reasoning")
+
+/** Whatever a tool has given, as our own tools would say it. */
+export const toolResultOutput = ({ name, result }: Pick<EventOf<"tool-result">, "name" | "result">): ToolResult => {
+  const value: unknown = result.value
+  if (!isRecord(value) || typeof value["output"] !== "string") {
+    const output = typeof value === "string" ? value : (JSON.stringify(value) ?? "")
+    return { title: name, metadata: result.type === "json" && isRecord(value) ? value : {}, output }
+  }
+  const { title, metadata, output, attachments } = value
+  return {
+    title: typeof title === "string" ? title : name,
+    metadata: isRecord(metadata) ? metadata : {},
+    output,
+    ...(Array.isArray(attachments) && { attachments: attachments.filter(isAttachment) })
+  }
+}
+
+const isAttachment = (value: unknown): value is Attachment =>
+  isRecord(value) && value["type"] === "file" && typeof value["mime"] === "string" && typeof value["url"] === "string"

@@ -1,0 +1,28 @@
+import { Clock, Effect } from "effect"
+import { type AgentInfo } from "#common/agent.ts"
+import { generateID } from "#common/identifier.ts"
+import { type AssistantMessage, type UserMessage } from "#common/message.ts"
+import { type ProviderModel } from "#common/provider.ts"
+import { EmptyTokens } from "#common/session.ts"
+import { currentInstance } from "#server/runtime/instance.ts"
+
+/** The message into which a model is about to write. */
+export const emptyAnswer = Effect.fnUntraced(function* (user: UserMessage, agent: AgentInfo, model: ProviderModel) {
+  const { directory, worktree } = yield* currentInstance
+  const message: AssistantMessage = {
+    id: generateID("message"),
+    sessionID: user.sessionID,
+    role: "assistant",
+    parentID: user.id,
+    mode: agent.name,
+    agent: agent.name,
+    ...(user.model.variant !== undefined && { variant: user.model.variant }),
+    path: { cwd: directory, root: worktree },
+    cost: 0,
+    tokens: EmptyTokens,
+    modelID: model.id,
+    providerID: model.providerID,
+    time: { created: yield* Clock.currentTimeMillis }
+  }
+  return message
+})

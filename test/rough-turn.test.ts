@@ -1,0 +1,92 @@
+// Turns with a model that breaks off, never ends, or makes no sense.
+
+import { assert, it } from "@effect/vitest"
+import { existsSync, readFileSync } from "node:fs"
+import { join } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
+import { Effect } from "effect"
+import { type AssistantMessage, type StoredMessage } from "#common/message.ts"
+import { startServer, textOf } from "./server.ts"
+import { type Reply, startModel } from "./stand-in/model.ts"
+
+const endOf = ({ info }: StoredMessage) => [(info as AssistantMessage).finish, (info as AssistantMessage).error?.name]
+const callsIn = (messages: ReadonlyArray<StoredMessage>) =>
+  messages.flatMap(({ parts }) => parts.filter((part) => part.type === "tool"))
+
+it.live.each([{}, { KESTRUNE_EXPERIMENTAL_NATIVE_LLM: "1" }])(
+  "begins a tool while the model goes on, and does not run it again when the answer breaks off: %j",
+  (environment) =>
+    Effect.gen(function* () {
+      const model = yield* startModel
+      const scripted = { npm: "@ai-sdk/anthropic", options: { baseURL: model.url, apiKey: "k" }, models: { m1: {} } }
+      const server = yield* startServer({ model: model.url, environment, config: { provider: { scripted } } })
+      const log = join(server.project, "记录")
+      const begun = async () => {
+        while (!existsSync(log)) await sleep(5, undefined, { ref: false })
+      }
+      const command = "echo begun >> 记录; sleep 0.2; echo ended | tee -a 记录"
+      model.say([{ call: "bash", with: { command } }, "然后", { wait: begun() }, { end: "cut" }], "好了")
+      yield* Effect.promise(async () => {
+        const session = await server.session()
+        assert.strictEqual(textOf(await server.prompt(session, "记一笔")), "好了")
+        assert.strictEqual(readFileSync(log, "utf8"), "begun\nended\n")
+        const [, brokenOff] = await server.messages(session)
+        assert.deepStrictEqual([textOf(brokenOff!), endOf(brokenOff!)], ["然后", [undefined, undefined]])
+      })
+      assert.match(JSON.stringify(model.requests[1]!.body.messages.at(-1)), /tool_result.*ended/)
+    })
+)
+
+it.live("comes to an end, and says which", () =>
+  Effect.gen(function* () {
+    const tooLong = { status: 400, body: { error: { message: "too long", code: "context_length_exceeded" } } }
+    const thrice = (reply: Reply) => [reply, reply, reply]
+    const cases: ReadonlyArray<readonly [replies: ReadonlyArray<Reply>, finish: string, error?: string]> = [
+      [[[]], "stop"],
+      [[["不", { finish: "content_filter" }]], "content-filter", "ContentFilterError"],
+      [thrice({ finish: "who knows" }), "unknown", "UnknownError"],
+      [thrice({ finish: "tool_calls" }), "tool-calls", "UnknownError"],
+      [[tooLong], "error", "ContextOverflowError"]
+    ]
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url, config: { compaction: { auto: false } } })
+    yield* Effect.promise(async () => {
+      for (const [replies, finish, error] of cases) {
+        model.say(...replies)
+        assert.deepStrictEqual(endOf(await server.prompt(await server.session(), "你好")), [finish, error])
+      }
+    })
+    assert.lengthOf(model.requests, cases.flatMap(([replies]) => replies).length)
+  })
+)
+
+it.live("shows every call that runs, also under one identifier, and tells an agent when its steps are used up", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const config = { agent: { build: { steps: 2 } } }
+    const server = yield* startServer({ model: model.url, config, files: { "甲.md": "甲", "乙.md": "乙" } })
+    model.say(
+      ["甲.md", "乙.md"].map((filePath) => ({ call: "read", with: { filePath }, id: "call" })),
+      "读完了"
+    )
+    yield* Effect.promise(async () => {
+      const session = await server.session()
+      const { parts } = await server.prompt(session, "读")
+      assert.deepStrictEqual(
+        parts.map(({ type }) => type),
+        ["step-start", "text", "step-finish"]
+      )
+      assert.deepStrictEqual(
+        callsIn(await server.messages(session)).map(({ state }) => [state.input["filePath"], state.status]),
+        [
+          ["甲.md", "completed"],
+          ["乙.md", "completed"]
+        ]
+      )
+    })
+    assert.deepStrictEqual(
+      model.requests.map(({ body }) => body.messages.at(-1).role),
+      ["user", "assistant"]
+    )
+  })
+)

@@ -87,3 +87,22 @@ it.live("gives up on a turn in which no summary makes room for more than one ste
     assert.lengthOf(model.requests, 5)
   })
 )
+
+it.live("goes on after a summary with the agent that the user has chosen meanwhile", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url, window: 8000 })
+    const sent = Promise.withResolvers<void>()
+    const full = [{ wait: sent.promise }, { call: "glob", with: { pattern: "*" } }, { usage: { input: 7000 } }]
+    model.say(full, "Summary.", "A plan.")
+    const session = yield* Effect.promise(() => server.session())
+    const turn = server.prompt(session, "Rewrite it")
+    yield* model.request(0)
+    yield* Effect.promise(async () => {
+      const parts = [{ type: "text", text: "Change nothing yet" }]
+      await server.request("POST", `/session/${session.id}/prompt_async`, { agent: "plan", parts })
+      sent.resolve()
+      assert.strictEqual((await turn).info.agent, "plan")
+    })
+  })
+)

@@ -13,7 +13,7 @@ interface Lengths {
 }
 const whole: Lengths = { text: Infinity, aside: Infinity, result: 4000 }
 
-/** What a model is asked, in about `maxBytes` at most. An earlier summary is all that is left of its time, and stays whole. */
+/** What a model is asked, in about `maxBytes`. An earlier summary is all that is left of its time, and stays whole. */
 export const summaryRequest = (messages: ReadonlyArray<StoredMessage>, maxBytes: number) => {
   const earlier = completedCompactions(messages).at(-1)
   const start = earlier === undefined ? "" : `[Summary of what came before]: ${earlier}\n\n`

@@ -86,7 +86,8 @@ export const growingPart = (
         const wait = sentAt + joinMs - now
         return wait <= 0 ? send : Effect.forkIn(Effect.delay(send, wait), scope)
       }),
-    finish: (metadata) => finish(metadata === undefined ? {} : { metadata }),
+    // Whoever follows only the deltas gets the last words too.
+    finish: (metadata) => Effect.andThen(send, finish(metadata === undefined ? {} : { metadata })),
     abandon: finish(empty.type === "text" ? { ignored: true } : {})
   }
 }

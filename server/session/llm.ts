@@ -143,7 +143,7 @@ const retrying = ({ retries = 0, model }: StreamInput, answer: Stream.Stream<LLM
   })
 }
 
-/** In this protocol only the end of the answer says that a call is whole. The toolkit takes a closed line for that end. */
+/** Here only the answer's end says that a call is whole, and the toolkit takes a closed line for that end. */
 const speaksChat = ({ api }: ProviderModel) => api.npm === "@ai-sdk/openai-compatible" || api.endpoint === "chat"
 
 /** What changes least stands first, so that providers find the beginning in their caches. */

@@ -98,7 +98,7 @@ export class SessionProcessor extends Context.Service<
           Effect.ensuring(Effect.suspend(() => close))
         )
 
-        /** An answer whose tools have begun is not asked for again, or they would run twice: the next step goes on from it. */
+        /** Once a tool has begun, another attempt would run it twice: after the wait, the next step goes on from it. */
         const ask = (request: StreamInput) =>
           Effect.retry(
             Effect.suspend(() => (calls.hasStarted() ? Effect.void : attempt(request))),

@@ -149,15 +149,17 @@ export class SessionPrompt extends Context.Service<
           if (outcome === "stop") break
 
           if (outcome === "compact") {
-            // Summaries cost money. One that did not make the model take the conversation, or two that each made room for
-            // a single step, show that more of them will not help.
+            // One summary that did not make the model take the conversation, or two that each made room for a single
+            // step, show that more of them would only cost money.
             const overflow = message.finish === undefined
             if (summariesInARow >= (overflow ? 1 : 2)) {
               yield* giveUp(message, tooLong)
               break
             }
             summariesInARow++
-            yield* compaction.create({ ...user, auto: true, overflow })
+            // The turn goes on as the request says, and a prompt may have chosen another agent during the step.
+            const newest = latest(yield* messages.filterCompacted(sessionID)).user ?? user
+            yield* compaction.create({ ...newest, auto: true, overflow })
             continue
           }
           summariesInARow = 0
@@ -209,7 +211,7 @@ export class SessionPrompt extends Context.Service<
         yield* events.publish(Event.SessionError, { sessionID: message.sessionID, error })
       })
 
-      /** The newest answer of a session, which is nearly always its newest message; where there is none yet, the question. */
+      /** The newest answer, which is nearly always the newest message; where there is none yet, the question. */
       const lastAssistant = Effect.fnUntraced(function* (sessionID: string) {
         const [newest] = yield* sessions.messages({ sessionID, limit: 1 })
         if (newest === undefined) return yield* new NotFoundError({ message: `Session has no messages: ${sessionID}` })

@@ -17,8 +17,8 @@ export class SessionRunState extends Context.Service<
   {
     /**
      * Starts the work as the session's run, or joins the one that is going; returns the result of the run that has seen
-     * the job's message. Runs belong to the directory instance, not to the caller. Every waiter of a cancelled run gets the
-     * result of its own `onInterrupt`.
+     * the job's message. Runs belong to the directory instance, not to the caller. Every waiter of a cancelled run
+     * gets the result of its own `onInterrupt`.
      */
     readonly ensureRunning: <A, E>(
       sessionID: string,

@@ -9,8 +9,8 @@ import { type LocalTools, nativeTools, type Settlement, ToolRuntime } from "#ser
 type Call = Extract<LLMEvent, { readonly type: "tool-call" }>
 
 /**
- * A tool begins as soon as the reader has heard of its call, while the model goes on. Tools that have begun come to their
- * end also when the answer breaks off. The answer's own end is told last, when all that belongs to it has happened.
+ * A tool begins as soon as the reader has heard of its call, while the model goes on. Tools that have begun come to
+ * their end also when the answer breaks off. Its own end is told last, when all that belongs to it has happened.
  */
 export const withToolResults = <E, R>(
   answer: Stream.Stream<LLMEvent, E, R>,
@@ -35,7 +35,7 @@ export const withToolResults = <E, R>(
         return []
       }
 
-      /** Arguments that are missing or unreadable may only be where the answer broke off: such a call waits for its end. */
+      /** Missing or unreadable arguments may only be where the answer broke off: such a call waits for its end. */
       const sortCall = (event: Call) => {
         const call = acceptable({ ...event, id: unused(event.id, callIDs) }, tools)
         if (callsComeLast || !isRecord(event.input) || Object.keys(event.input).length === 0) {

@@ -32,7 +32,7 @@ export const usable = ({ cfg, model, outputTokenMax }: Window) => {
   return Math.max(0, input - (cfg.compaction?.reserved ?? Math.min(compactionBuffer, output)))
 }
 
-/** The longest answer to ask for. Many small models claim that it may fill their whole window, which leaves no question. */
+/** The longest answer to ask for. Many small models claim their whole window for it, which leaves no question. */
 export const maxOutputTokens = ({ limit }: Pick<ProviderModel, "limit">, outputTokenMax = defaultOutputMax) =>
   Math.min(limit.output || Infinity, outputTokenMax, Math.floor(limit.context / 2) || Infinity)
 

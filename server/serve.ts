@@ -29,7 +29,7 @@ export const serve = async ({ log, ...options }: ServeOptions) => {
     await Promise.race([closed, new Promise((late) => setTimeout(late, 1800))])
     process.exit(0)
   }
-  for (const signal of ["SIGINT", "SIGTERM"] as const) process.once(signal, end)
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.once(signal, end)
 
   console.log(`kestrune server listening on ${url}`)
   if (options.welcome) console.error(`\n${await runtime.runPromise(welcome(url))}`)

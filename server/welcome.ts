@@ -1,13 +1,19 @@
 // What somebody who has just started the server by hand wants to know next.
 
 import { join } from "node:path"
-import { Effect } from "effect"
+import { Cause, Effect } from "effect"
 import { Auth } from "#server/config/auth.ts"
 import { Config } from "#server/config/config.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
 import { Path } from "#server/runtime/global.ts"
 
-/** Tells how to talk to the server, and how to connect a model when there is none. */
-export const welcome = Effect.fn("welcome")(function* (url: string) {
+/** Tells how to talk to the server, how to connect a model when there is none, or what is wrong with the settings. */
+export const welcome = (url: string) =>
+  Effect.catchCause(advice(url), (cause) =>
+    Effect.succeed(`The settings cannot be read. ${errorMessage(Cause.squash(cause))}`)
+  )
+
+const advice = Effect.fnUntraced(function* (url: string) {
   const { provider = {} } = yield* (yield* Config).getGlobal()
   const keys = yield* (yield* Auth).all()
   const hasModel = Object.keys({ ...provider, ...keys }).length > 0

@@ -61,6 +61,21 @@ it.live("pages through the sessions of all folders, also those changed in one mi
   })
 )
 
+it.live("works in the workspace that it was started for, whichever a request names", () =>
+  Effect.gen(function* () {
+    const environment = { KESTRUNE_WORKSPACE_ID: "wrk_own" }
+    const server = yield* startServer({ model: (yield* startModel).url, environment })
+    yield* Effect.promise(async () => {
+      const events = server.events()
+      await events.next()
+      const session = await server.request<Session>("POST", "/session?workspace=wrk_other")
+      assert.strictEqual(session.workspaceID, "wrk_own")
+      for await (const { type } of events) if (type === "session.created") break
+      assert.deepStrictEqual(await server.request("GET", "/session"), [session])
+    })
+  })
+)
+
 it.live("keeps a conversation within reach when its folder is moved away, and does not make the folder anew", () =>
   Effect.gen(function* () {
     const model = yield* startModel

@@ -26,7 +26,19 @@ export interface ServerOptions {
   readonly program?: string
 }
 
-const sources = fileURLToPath(new URL("../server/main.ts", import.meta.url))
+export const sources = fileURLToPath(new URL("../server/main.ts", import.meta.url))
+
+/** Makes a server keep all its things in the given folder. */
+export const environmentIn = (root: string) => ({
+  ...process.env,
+  HOME: root,
+  KESTRUNE_TEST_HOME: root,
+  KESTRUNE_TEST_MANAGED_CONFIG_DIR: join(root, "managed"),
+  XDG_DATA_HOME: join(root, "data"),
+  XDG_CACHE_HOME: join(root, "cache"),
+  XDG_CONFIG_HOME: join(root, "config"),
+  XDG_STATE_HOME: join(root, "state")
+})
 
 const launch = async (
   root: string,
@@ -46,18 +58,7 @@ const launch = async (
   }
   const child = spawn(process.execPath, [program, "--port", "0"], {
     stdio: ["ignore", "pipe", "inherit"],
-    env: {
-      ...process.env,
-      HOME: root,
-      KESTRUNE_TEST_HOME: root,
-      KESTRUNE_TEST_MANAGED_CONFIG_DIR: join(root, "managed"),
-      XDG_DATA_HOME: join(root, "data"),
-      XDG_CACHE_HOME: join(root, "cache"),
-      XDG_CONFIG_HOME: join(root, "config"),
-      XDG_STATE_HOME: join(root, "state"),
-      KESTRUNE_CONFIG_CONTENT: JSON.stringify(inline),
-      ...environment
-    }
+    env: { ...environmentIn(root), KESTRUNE_CONFIG_CONTENT: JSON.stringify(inline), ...environment }
   })
   for await (const line of createInterface(child.stdout)) {
     const url = /http:\S+/.exec(line)?.[0]

@@ -14,7 +14,7 @@ it.live("works on the project's files and tells every word at once", () =>
     model.say(
       { call: "read", with: { filePath } },
       { call: "edit", with: { filePath, oldString: "第二段", newString: "结论" } },
-      ["改", { wait: 50 }, "好了"]
+      ["改", { wait: 50 }, "好", "了"]
     )
     yield* Effect.promise(async () => {
       const session = await server.session()
@@ -22,11 +22,13 @@ it.live("works on the project's files and tells every word at once", () =>
       await events.next()
       const answer = server.prompt(session, "把第二段改成结论")
       const order: Array<string> = []
-      for await (const { type } of events) {
+      let heard = ""
+      for await (const { type, properties } of events) {
         order.push(type)
+        if (type === "message.part.delta") heard += (properties as { readonly delta: string }).delta
         if (type === "session.idle") break
       }
-      assert.strictEqual(textOf(await answer), "改好了")
+      assert.deepStrictEqual([heard, textOf(await answer)], ["改好了", "改好了"])
       assert.strictEqual(readFileSync(filePath, "utf8"), "第一段\n结论\n")
       assert.isBelow(order.indexOf("session.status"), order.indexOf("message.part.delta"))
       assert.strictEqual(order.filter((type) => type === "session.idle").length, 1)

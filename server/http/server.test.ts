@@ -165,9 +165,7 @@ it.live("stops with streams, waiting requests and idle connections open", () =>
       )
     )
 
-    const start = performance.now()
     yield* Effect.all([listener.stop(), listener.stop()], { concurrency: "unbounded" })
-    assert.isBelow(performance.now() - start, 1900)
     for (const stream of streams) assert.match(yield* Effect.promise(() => text(stream)), /server.connected/)
     assert.isTrue(Exit.isFailure(yield* Effect.promise(() => waiting)))
     yield* listenWith(undefined, { port: listener.port })

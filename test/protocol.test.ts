@@ -1,8 +1,11 @@
 // One story, told in every protocol: whatever the provider, the same things are heard, and said again.
 
+import { once } from "node:events"
+import { type AddressInfo, connect, createServer } from "node:net"
+import { setImmediate as breathe } from "node:timers/promises"
 import { inspect } from "node:util"
 import { assert, describe, it } from "@effect/vitest"
-import { Cause, Effect, Exit, Fiber, Stream } from "effect"
+import { Cause, Effect, Exit, Fiber, type Scope, Stream } from "effect"
 import { fromError } from "#server/history/stored-error.ts"
 import { asCallError, fromProviderError } from "#server/llm/call-error.ts"
 import { LLMClient } from "#server/llm/client.ts"
@@ -13,7 +16,8 @@ import { anthropic } from "#server/llm/facade/anthropic.ts"
 import { google } from "#server/llm/facade/google.ts"
 import { openAI } from "#server/llm/facade/openai.ts"
 import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
-import { type Message } from "#server/llm/message.ts"
+import { LLM } from "#server/llm/llm.ts"
+import { Message } from "#server/llm/message.ts"
 import { type LLMRequest, type Model } from "#server/llm/model.ts"
 import { Fetch } from "#server/llm/transport/transport.ts"
 import { SocketPatience } from "#server/llm/transport/web-socket-executor.ts"
@@ -28,8 +32,8 @@ const protocols: ReadonlyArray<{
   readonly model: (baseURL: string) => Model
   /** Its thinking has a signature, which has to go back. */
   readonly signs?: true
-  /** Its events are messages, which nobody cuts. */
-  readonly isWhole?: true
+  /** Its bytes don't pass `Fetch`. */
+  readonly isSocket?: true
 }> = [
   {
     name: "Chat Completions",
@@ -39,7 +43,7 @@ const protocols: ReadonlyArray<{
   {
     name: "OpenAI Responses over a WebSocket",
     signs: true,
-    isWhole: true,
+    isSocket: true,
     model: (baseURL) => openAI.configure({ baseURL, apiKey }).responsesWebSocket("m1")
   },
   { name: "Anthropic Messages", signs: true, model: (baseURL) => anthropic.configure({ baseURL, apiKey }).model("m1") },
@@ -51,18 +55,18 @@ const protocols: ReadonlyArray<{
   }
 ]
 
-const user = (text: string): Message => ({ role: "user", content: [{ type: "text", text }] })
-const question = user("白鹭吃什么？")
+const question = Message.user("白鹭吃什么？")
 const tools = ["read", "grep"].map((name) => {
   const inputSchema = { type: "object", properties: { path: { type: "string" } }, required: ["path"] }
   return { name, description: `The tool ${name}`, inputSchema }
 })
 const ask = (model: Model, ...messages: ReadonlyArray<Message>): LLMRequest => {
-  return { model, system: [{ type: "text", text: "You know birds." }], messages: [question, ...messages], tools }
+  const providerOptions = { openai: { store: false } }
+  return LLM.request({ model, system: "You know birds.", messages: [question, ...messages], tools, providerOptions })
 }
 
 const run = <A, E>(
-  test: (server: ScriptedModel, client: LLMClient["Service"]) => Effect.Effect<A, E, Fetch>,
+  test: (server: ScriptedModel, client: LLMClient["Service"]) => Effect.Effect<A, E, Fetch | Scope.Scope>,
   patienceMs = 300_000
 ) =>
   Effect.gen(function* () {
@@ -83,7 +87,7 @@ const step: ReadonlyArray<Said> = [
   { usage: { input: 1000, cached: 800, output: 50 } }
 ]
 
-describe.each(protocols)("$name", ({ model: modelAt, signs = false, isWhole = false }) => {
+describe.each(protocols)("$name", ({ model: modelAt, signs = false, isSocket = false }) => {
   it.live("thinks, calls two tools, refuses, and answers in the end", () =>
     run((server, client) =>
       Effect.gen(function* () {
@@ -124,42 +128,53 @@ describe.each(protocols)("$name", ({ model: modelAt, signs = false, isWhole = fa
         )
         assert.isTrue(places.every((place) => told.includes(place)))
 
-        const answer = yield* client.generate(ask(model, refused.message, user("Bitte.")))
+        const answer = yield* client.generate(ask(model, refused.message, Message.user("Bitte.")))
         assert.deepInclude(answer.message.content.at(-1), { type: "text", text: "它们吃鱼。" })
         assert.strictEqual(answer.finishReason, "stop")
       })
     )
   )
 
-  it.live.skipIf(isWhole)("hears the same wherever the bytes are cut, and never takes a part for the whole", () => {
-    let recorded = new Uint8Array()
-    const record: typeof fetch = async (url, init) => {
-      const response = await fetch(url, init)
-      recorded = new Uint8Array(await response.arrayBuffer())
-      return new Response(recorded, response)
-    }
-    const replay =
-      (pieces: ReadonlyArray<Uint8Array>): typeof fetch =>
-      async () =>
-        new Response(ReadableStream.from(pieces))
-    return run((server, client) =>
+  it.live("hears the same when the bytes arrive one by one", () =>
+    run((server, client) =>
       Effect.gen(function* () {
-        server.say(step)
-        const hear = Stream.runCollect(client.stream(ask(modelAt(server.url))))
-        const whole = yield* Effect.provideService(hear, Fetch, record)
-        assert.strictEqual(whole.at(-1)?.type, "finish")
-        for (let cut = 1; cut < recorded.length; cut++) {
-          const pieces = [recorded.subarray(0, cut), recorded.subarray(cut)]
-          assert.deepStrictEqual(yield* Effect.provideService(hear, Fetch, replay(pieces)), whole, `cut at ${cut}`)
-
-          const part = yield* Effect.exit(Effect.provideService(hear, Fetch, replay(pieces.slice(0, 1))))
-          // The count of the tokens may be missing.
-          if (Exit.isSuccess(part)) assert.deepStrictEqual(part.value.map(withoutUsage), whole.map(withoutUsage))
-          else assert.isDefined(retryable(errorOf(Cause.squash(part.cause))), `ended at ${cut}`)
-        }
+        server.say(step, step)
+        const hear = (url: string) => Effect.map(client.generate(ask(modelAt(url))), ({ message }) => message)
+        assert.deepStrictEqual(yield* hear(yield* trickling(server.url)), yield* hear(server.url))
       })
     )
-  })
+  )
+
+  if (!isSocket)
+    it.live("hears the same wherever the bytes are cut, and never takes a part for the whole", () => {
+      let recorded = new Uint8Array()
+      const record: typeof fetch = async (url, init) => {
+        const response = await fetch(url, init)
+        recorded = new Uint8Array(await response.arrayBuffer())
+        return new Response(recorded, response)
+      }
+      const replay =
+        (pieces: ReadonlyArray<Uint8Array>): typeof fetch =>
+        async () =>
+          new Response(ReadableStream.from(pieces))
+      return run((server, client) =>
+        Effect.gen(function* () {
+          server.say(step)
+          const hear = Stream.runCollect(client.stream(ask(modelAt(server.url))))
+          const whole = yield* Effect.provideService(hear, Fetch, record)
+          assert.strictEqual(whole.at(-1)?.type, "finish")
+          for (let cut = 1; cut < recorded.length; cut++) {
+            const pieces = [recorded.subarray(0, cut), recorded.subarray(cut)]
+            assert.deepStrictEqual(yield* Effect.provideService(hear, Fetch, replay(pieces)), whole, `cut at ${cut}`)
+
+            const part = yield* Effect.exit(Effect.provideService(hear, Fetch, replay(pieces.slice(0, 1))))
+            // The count of the tokens may be missing.
+            if (Exit.isSuccess(part)) assert.deepStrictEqual(part.value.map(withoutUsage), whole.map(withoutUsage))
+            else assert.isDefined(retryable(errorOf(Cause.squash(part.cause))), `ended at ${cut}`)
+          }
+        })
+      )
+    })
 
   const overflow = "This model's maximum context length is 1000 tokens. Please reduce the length of the messages."
   const body = (message: string) => ({ error: { message } })
@@ -178,7 +193,7 @@ describe.each(protocols)("$name", ({ model: modelAt, signs = false, isWhole = fa
     ["500", { status: 500 }, { _tag: "ProviderInternalReason" }, true],
     ["503", { status: 503, headers: { "retry-after": "1" } }, { retryAfterMs: 1000 }, true],
     ["529", { status: 529 }, { _tag: "ProviderInternalReason" }, true],
-    ["an error in the stream", ["Hel", { error: "We are full" }], undefined, true],
+    ["an error in the stream", ["Hel", { error: `We are full, ${apiKey}` }], undefined, true],
     ["an overflow in the stream", [{ error: overflow }], undefined, false],
     ["a broken connection", ["Hel", { end: "cut" }], { _tag: "TransportReason" }, true],
     ["an early end", ["Hel", { end: "early" }], { _tag: "TransportReason" }, true],
@@ -215,6 +230,23 @@ describe.each(protocols)("$name", ({ model: modelAt, signs = false, isWhole = fa
       })
     )
   )
+})
+
+/** The address of a line to the same server, on which each byte of an answer is a packet. */
+const trickling = Effect.fnUntraced(function* (url: string) {
+  const { port } = new URL(url)
+  const relay = createServer({ noDelay: true }, (near) => {
+    const far = connect(Number(port), "127.0.0.1")
+    near.on("error", () => far.destroy()).pipe(far)
+    const trickle = async () => {
+      for await (const bytes of far) for (const byte of bytes) await breathe(near.write(Buffer.of(byte)))
+      near.end()
+    }
+    trickle().catch(() => near.destroy())
+  })
+  yield* Effect.promise(() => once(relay.listen(0, "127.0.0.1"), "listening"))
+  yield* Effect.addFinalizer(() => Effect.sync(() => relay.close()))
+  return url.replace(`:${port}`, `:${(relay.address() as AddressInfo).port}`)
 })
 
 /** What is kept of a failure, and decides about another attempt. */

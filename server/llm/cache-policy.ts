@@ -1,23 +1,58 @@
 // What a provider keeps of a conversation is cheap to read again. The marks say up to where.
 
-import { type LLMRequest } from "#server/llm/model.ts"
+import { type CacheHint, type ContentPart, type Message } from "#server/llm/message.ts"
+import { LLMRequest } from "#server/llm/model.ts"
+import { type CacheMarks } from "#server/llm/request.ts"
 
-/** The first two system texts change least, and the last two messages are where the next request goes on. */
-export const applyCachePolicy = (request: LLMRequest): LLMRequest => {
-  if (request.cache !== "auto") return request
-  const { system, messages } = request
-  return {
-    ...request,
-    system: system.map((part, index) => (index < 2 ? mark(part) : part)),
-    messages: messages.map((message, index) => (index < messages.length - 2 ? message : markEnd(message)))
-  }
+const policies: Readonly<Record<"auto" | "none", CacheMarks>> = {
+  // The last two messages are where the last request ended, and where the next one goes on.
+  auto: { tools: true, system: true, messages: { tail: 2 } },
+  none: {}
 }
 
-const mark = <Part extends object>(part: Part) => ({ ...part, cache: true as const })
-
-/** Thinking can't carry a mark. */
-const markEnd = <M extends LLMRequest["messages"][number]>(message: M): M => {
-  const parts: ReadonlyArray<M["content"][number]> = message.content
-  const last = parts.findLast(({ type }) => type !== "reasoning")
-  return { ...message, content: parts.map((part) => (part === last ? mark(part) : part)) }
+/** A part that has a mark keeps its own. */
+export const applyCachePolicy = <Request extends LLMRequest>(request: Request): Request => {
+  const { model, cache = "none", tools, system, messages } = request
+  const marks = typeof cache === "string" ? policies[cache] : cache
+  if (model.route.breakpointCap === undefined || !(marks.tools || marks.system || marks.messages)) return request
+  const hint: CacheHint = { type: "ephemeral", ...(marks.ttlSeconds !== undefined && { ttlSeconds: marks.ttlSeconds }) }
+  return LLMRequest.update(request, {
+    tools: marks.tools ? markAt(tools, tools.length - 1, hint) : tools,
+    system: marks.system ? markAt(system, system.length - 1, hint) : system,
+    messages: marks.messages ? markMessages(messages, marks.messages, hint) : messages
+  })
 }
+
+/** Providers refuse a request with too many marks. The last ones go. */
+export const capBreakpoints = <Request extends LLMRequest>(request: Request, cap: number) => {
+  let count = 0
+  const within = <Part extends Markable>(parts: ReadonlyArray<Part>) =>
+    parts.map((part) => (part.cache === undefined || ++count <= cap ? part : { ...part, cache: undefined }))
+  const tools = within(request.tools)
+  const system = within(request.system)
+  const messages = request.messages.map((message) => ({ ...message, content: within<ContentPart>(message.content) }))
+  const dropped = Math.max(count - cap, 0)
+  return { capped: dropped === 0 ? request : { ...request, tools, system, messages }, dropped }
+}
+
+const markMessages = (messages: ReadonlyArray<Message>, which: CacheMarks["messages"] & {}, hint: CacheHint) => {
+  const latest = messages.findLastIndex(({ role }) => role === (which === "latest-assistant" ? "assistant" : "user"))
+  const isMarked = (index: number) =>
+    typeof which === "string" ? index === latest : index >= messages.length - which.tail
+  return messages.map((message, index) => (isMarked(index) ? markEnd(message, hint) : message))
+}
+
+const markEnd = (message: Message, hint: CacheHint) => {
+  const parts: ReadonlyArray<ContentPart> = message.content
+  const text = parts.findLastIndex(({ type }) => type === "text")
+  // Thinking can't carry a mark.
+  const place = text >= 0 ? text : parts.findLastIndex(({ type }) => type !== "reasoning")
+  return { ...message, content: markAt(parts, place, hint) } as Message
+}
+
+interface Markable {
+  readonly cache?: CacheHint
+}
+
+const markAt = <Part extends Markable>(parts: ReadonlyArray<Part>, place: number, cache: CacheHint) =>
+  parts.map((part, index) => (index === place ? { cache, ...part } : part))

@@ -16,6 +16,14 @@ export const endedInError = (reason = "error") => callError(`The provider ended 
 export const webPage = (url: string) =>
   callError("The provider's address leads to a web page. Check its baseURL.", { url, isRetryable: false })
 
+/** Some gateways refuse with status 200, in words of their own. */
+export const noStream = (url: string, responseBody: string) =>
+  callError(`The provider sent this in place of an answer: ${responseBody.slice(0, 300)}`, {
+    url,
+    responseBody,
+    isRetryable: false
+  })
+
 export const tookTooLong = (limitMs: number) => callError(`The answer was not complete within ${limitMs} ms`)
 
 /** What a stream failed with, made a call error where it is one in substance. */
@@ -33,9 +41,10 @@ export const asCallError = (error: unknown): unknown => {
 }
 
 const fromLLMError = (error: LLMError) => {
-  const { message, reason, http, cause } = error
-  if (http !== undefined) {
-    const { url, status: statusCode, headers, body: responseBody } = http
+  const { message, reason, cause } = error
+  if (reason.http?.response !== undefined) {
+    const { url } = reason.http.request
+    const { status: statusCode, headers, body: responseBody } = reason.http.response
     const wait = "retryAfterMs" in reason && { "retry-after-ms": `${reason.retryAfterMs}` }
     const responseHeaders = { ...headers, ...wait }
     const isRetryable = statusCode >= 500 || [408, 409, 429].includes(statusCode)

@@ -6,6 +6,14 @@ it.each([
   ["This model's maximum context length is 131072 tokens. However, you requested 140000 tokens", true],
   ["The input token count (1200000) exceeds the maximum number of tokens allowed (1048576).", true],
   ["Range of input length should be [1, 129024]", true],
+  ["Input is too long for requested model.", true],
+  ["Your input exceeds the context window of this model.", true],
+  ["This model's maximum prompt length is 131072 but the request contains 140000 tokens.", true],
+  ["the request exceeds the available context size, try increasing it", true],
+  ["Invalid request: Your request exceeded model token limit: 262144", true],
+  ["invalid params, context window exceeds limit", true],
+  ["Prompt contains 40000 tokens, too large for model with 32768 maximum context length", true],
+  ["Throttling error: Too many tokens, please wait before trying again.", false],
   ["Rate limit reached: too many tokens per minute", false],
   ["invalid api key", false]
 ])("%s: %s", (text, expected) => assert.strictEqual(isContextOverflow(text), expected))

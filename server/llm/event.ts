@@ -1,6 +1,6 @@
 // What a model's answer consists of, whichever provider gives it.
 
-import { type ProviderMetadata, type ToolResultValue } from "#server/llm/tool-output.ts"
+import { type ProviderMetadata, type ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
 
 export type FinishReason = "stop" | "length" | "tool-calls" | "content-filter" | "error" | "unknown"
 
@@ -13,8 +13,12 @@ export interface Usage {
   readonly cacheWriteInputTokens?: number
   readonly reasoningTokens?: number
   readonly totalTokens?: number
+  /** The counts as the provider told them. */
   readonly providerMetadata?: ProviderMetadata
 }
+
+export const visibleOutputTokens = ({ outputTokens = 0, reasoningTokens = 0 }: Usage) =>
+  Math.max(outputTokens - reasoningTokens, 0)
 
 interface Marked {
   readonly id: string
@@ -22,6 +26,11 @@ interface Marked {
 }
 interface Call extends Marked {
   readonly name: string
+}
+interface Settled {
+  readonly result: ToolResultValue
+  /** Of a tool that has run here. */
+  readonly output?: ToolOutput
 }
 interface Finished {
   readonly reason: FinishReason
@@ -36,7 +45,7 @@ export type LLMEvent =
   | ({ readonly type: "tool-input-start" | "tool-input-end"; readonly providerExecuted?: boolean } & Call)
   | ({ readonly type: "tool-input-delta"; readonly text: string } & Call)
   | ({ readonly type: "tool-call"; readonly input: unknown; readonly providerExecuted?: boolean } & Call)
-  | ({ readonly type: "tool-result"; readonly result: ToolResultValue; readonly providerExecuted?: boolean } & Call)
+  | ({ readonly type: "tool-result"; readonly providerExecuted?: boolean } & Call & Settled)
   | ({ readonly type: "tool-error"; readonly message: string; readonly error?: unknown } & Call)
   | ({ readonly type: "step-finish"; readonly index: number } & Finished)
   | ({ readonly type: "finish" } & Finished)
@@ -46,3 +55,35 @@ export type LLMEvent =
       readonly classification?: "context-overflow"
       readonly retryable?: boolean
     }
+
+const types = {
+  textStart: "text-start",
+  textDelta: "text-delta",
+  textEnd: "text-end",
+  reasoningStart: "reasoning-start",
+  reasoningDelta: "reasoning-delta",
+  reasoningEnd: "reasoning-end",
+  toolInputStart: "tool-input-start",
+  toolInputDelta: "tool-input-delta",
+  toolInputEnd: "tool-input-end",
+  toolCall: "tool-call",
+  toolResult: "tool-result",
+  toolError: "tool-error",
+  stepFinish: "step-finish",
+  finish: "finish",
+  providerError: "provider-error"
+} as const
+
+type Name = keyof typeof types
+type Named<N extends Name> = LLMEvent & { readonly type: (typeof types)[N] }
+type Constructors = { readonly [N in Name]: (fields: Omit<Named<N>, "type">) => Named<N> }
+type Guards = { readonly [N in Name]: (event: LLMEvent) => event is Named<N> }
+
+const forEachType = (make: (type: LLMEvent["type"]) => unknown) =>
+  Object.fromEntries(Object.entries(types).map(([name, type]) => [name, make(type)]))
+
+/** For each type a constructor, and under `is` a guard: `LLMEvent.textDelta`, `LLMEvent.is.textDelta`. */
+export const LLMEvent = {
+  ...(forEachType((type) => (fields: object) => ({ ...fields, type })) as Constructors),
+  is: forEachType((type) => (event: LLMEvent) => event.type === type) as Guards
+}

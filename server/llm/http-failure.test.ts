@@ -1,5 +1,6 @@
 import { assert, it } from "vitest"
 import { refusalError, retryAfterMs } from "#server/llm/http-failure.ts"
+import { maskSecrets } from "#server/llm/secret-text.ts"
 
 const now = Date.parse("2026-01-01T00:00:00Z")
 
@@ -25,5 +26,34 @@ it("repeats nothing secret, wherever the provider puts it", () => {
   const kept = JSON.stringify(error) + error.message
   assert.notMatch(kept, /token-1|google-2|amazon-3|query.{1,3}secret|abcd4|five|six/)
   assert.strictEqual(error.message, "Bad key ***. Sent: ***, ***, ***; again ?key=***&sig=***")
-  assert.deepInclude(error.http, { url: "https://api.test/v1/chat", status: 400, headers: { "x-request-id": "r7" } })
+  const { request, response } = error.reason.http!
+  assert.strictEqual(request.url, "https://api.test/v1/chat?key=***&alt=sse")
+  assert.deepInclude(response, { status: 400, headers: { "set-cookie": "***", "x-request-id": "r7" } })
+})
+
+it.each([
+  ["a key that was copied with its line end", "Who is sk-4711?", "Who is ***?"],
+  ["the password in an address", "http://ann:hunter2@lab.test", "http://ann:***@lab.test"],
+  ["a key in the value of another pair", "url=https://a.test/?api_key=xyz&n=1", "url=https://a.test/?api_key=***&n=1"],
+  ["no short value, and no count of tokens", "abc max_tokens=5", "abc max_tokens=5"]
+])("masks %s", (_, text, expected) => {
+  const call = { url: "http://ann:hunter2@lab.test", headers: { "x-api-key": "sk-4711\n", "api-key": "abc" } }
+  assert.strictEqual(maskSecrets(text, call), expected)
+})
+
+const refusal = (status: number, body = "", headers = {}) =>
+  refusalError({ url: "https://api.test", headers: {} }, { status, headers, body }).reason
+
+it.each<[status: number, body: string, reason: object]>([
+  [500, "blocked for safety", { _tag: "ContentPolicyReason" }],
+  [408, "", { _tag: "ProviderInternalReason", status: 408 }],
+  [418, "", { _tag: "UnknownProviderReason", status: 418 }],
+  [422, "prompt is too long", { _tag: "InvalidRequestReason", classification: "context-overflow" }]
+])("understands %s %s", (status, body, reason) => assert.deepInclude(refusal(status, body), reason))
+
+it("tells what the provider says of its limits", () => {
+  const headers = { "x-ratelimit-remaining-requests": "0", "anthropic-ratelimit-input-tokens-reset": "soon" }
+  const rateLimit = { retryAfterMs: 2000, remaining: { requests: "0" }, reset: { "input-tokens": "soon" } }
+  assert.deepInclude(refusal(429, "", { ...headers, "retry-after": "2" }), { rateLimit })
+  assert.notProperty(refusal(429), "rateLimit")
 })

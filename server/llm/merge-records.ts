@@ -1,10 +1,11 @@
 import { isRecord, type JsonRecord } from "#common/json.ts"
 
-/** Later values win; records inside are merged, everything else is replaced. */
+/** Later values win, unless they are undefined; records inside are merged, everything else is replaced. */
 export const mergeRecords = (...records: ReadonlyArray<JsonRecord>): JsonRecord => {
   const merged: Record<string, unknown> = {}
   for (const record of records) {
     for (const [name, value] of Object.entries(record)) {
+      if (value === undefined) continue
       const known = merged[name]
       merged[name] = isRecord(known) && isRecord(value) ? mergeRecords(known, value) : value
     }

@@ -1,12 +1,18 @@
-// A conversation as every protocol is told it. What a role can't say has no type, so no protocol has to refuse it.
+// A conversation as every protocol is told it.
 
+import { type JsonRecord } from "#common/json.ts"
 import { type ProviderMetadata, type ToolResultValue } from "#server/llm/tool-output.ts"
+
+/** The provider should keep everything up to here in its cache. */
+export interface CacheHint {
+  readonly type: "ephemeral" | "persistent"
+  readonly ttlSeconds?: number
+}
 
 interface Marked {
   /** What the provider gave with this part, and wants to see again. */
   readonly providerMetadata?: ProviderMetadata
-  /** The provider should keep everything up to here in its cache. */
-  readonly cache?: true
+  readonly cache?: CacheHint
 }
 
 export interface TextPart extends Marked {
@@ -23,6 +29,8 @@ export interface MediaPart extends Marked {
 export interface ReasoningPart extends Marked {
   readonly type: "reasoning"
   readonly text: string
+  /** Its signature, where that is not in the metadata. */
+  readonly encrypted?: string
 }
 export interface ToolCallPart extends Marked {
   readonly type: "tool-call"
@@ -39,19 +47,82 @@ export interface ToolResultPart extends Marked {
   readonly result: ToolResultValue
   readonly providerExecuted?: boolean
 }
+export type ContentPart = TextPart | MediaPart | ReasoningPart | ToolCallPart | ToolResultPart
+export type SystemPart = TextPart
 
-export interface UserMessage {
+/** The caller's own: no protocol sends any of it. */
+interface Noted {
+  readonly id?: string
+  readonly metadata?: JsonRecord
+  readonly native?: { readonly providerOptions: JsonRecord }
+}
+
+/** News from the system in the middle of a conversation. */
+export interface SystemMessage extends Noted {
+  readonly role: "system"
+  readonly content: ReadonlyArray<TextPart>
+}
+export interface UserMessage extends Noted {
   readonly role: "user"
   readonly content: ReadonlyArray<TextPart | MediaPart>
 }
-export interface AssistantMessage {
+export interface AssistantMessage extends Noted {
   readonly role: "assistant"
   /** The results are those of tools that the provider ran. */
   readonly content: ReadonlyArray<TextPart | ReasoningPart | ToolCallPart | ToolResultPart>
 }
 /** The results of the calls in the answer before it. */
-export interface ToolMessage {
+export interface ToolMessage extends Noted {
   readonly role: "tool"
   readonly content: ReadonlyArray<ToolResultPart>
 }
-export type Message = UserMessage | AssistantMessage | ToolMessage
+export type Message = SystemMessage | UserMessage | AssistantMessage | ToolMessage
+
+/** What its role can't say is refused when the request is compiled. */
+export interface MessageInput extends Noted {
+  readonly role: Message["role"]
+  readonly content: string | ReadonlyArray<ContentPart>
+}
+
+const textPart = (text: string): TextPart => ({ type: "text", text })
+
+export const Message = {
+  make: ({ content, ...message }: MessageInput) =>
+    ({ ...message, content: typeof content === "string" ? [textPart(content)] : content }) as Message,
+  user: (text: string): Message => ({ role: "user", content: [textPart(text)] }),
+  system: (text: string): Message => ({ role: "system", content: [textPart(text)] }),
+  tool: (result: ToolResultPart): Message => ({ role: "tool", content: [result] })
+}
+
+export const SystemPart = {
+  make: textPart,
+  content: (system: string | ReadonlyArray<SystemPart> = []) =>
+    typeof system === "string" ? [textPart(system)] : system
+}
+
+type Called = Omit<ToolCallPart, "type" | "input" | "cache">
+
+const called = ({ id, name, providerExecuted, providerMetadata }: Called): Called => ({
+  id,
+  name,
+  ...(providerExecuted !== undefined && { providerExecuted }),
+  ...(providerMetadata !== undefined && { providerMetadata })
+})
+
+export const ToolCallPart = {
+  make: (call: Called & { readonly input: unknown }): ToolCallPart => {
+    return { type: "tool-call", ...called(call), input: call.input }
+  }
+}
+
+type Given =
+  | { readonly result: ToolResultValue; readonly resultType?: undefined }
+  | { readonly result: string; readonly resultType: "text" }
+  | { readonly result: unknown; readonly resultType: "json" | "error" }
+
+export const ToolResultPart = {
+  make({ result: value, resultType: type, ...call }: Called & Given): ToolResultPart {
+    const result = (type === undefined ? value : { type, value }) as ToolResultValue
+    return { type: "tool-result", ...called(call), result }
+  }
+}

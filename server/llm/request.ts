@@ -1,7 +1,7 @@
 // What is asked of a model, whichever protocol carries it.
 
 import { type JsonRecord } from "#common/json.ts"
-import { type Message, type TextPart } from "#server/llm/message.ts"
+import { type CacheHint, type Message, type SystemPart } from "#server/llm/message.ts"
 
 export interface GenerationOptions {
   readonly maxTokens?: number
@@ -17,37 +17,58 @@ export interface GenerationOptions {
 /** By provider family ("openai", "anthropic"); each protocol reads its own. */
 export type ProviderOptions = Readonly<Record<string, JsonRecord>>
 
+export type StringRecord = Readonly<Record<string, string>>
+
 /** Goes over what the protocol has written. */
 export interface HttpOptions {
-  readonly body?: JsonRecord
-  readonly headers?: Readonly<Record<string, string>>
-  readonly query?: Readonly<Record<string, string>>
+  readonly body?: JsonRecord | undefined
+  readonly headers?: StringRecord | undefined
+  readonly query?: StringRecord | undefined
 }
 
+/** A route has these, a model and a request; the later one holds. */
 export interface CallOptions {
-  readonly generation?: GenerationOptions
-  readonly providerOptions?: ProviderOptions
-  readonly http?: HttpOptions
+  readonly generation?: GenerationOptions | undefined
+  readonly providerOptions?: ProviderOptions | undefined
+  readonly http?: HttpOptions | undefined
 }
 
 export interface ToolDefinition {
   readonly name: string
   readonly description: string
-  /** A JSON Schema. */
+  /** A JSON Schema, as is the next. */
   readonly inputSchema: JsonRecord
+  readonly outputSchema?: JsonRecord
+  readonly cache?: CacheHint
+}
+
+type ToolMode = "auto" | "none" | "required"
+export type ToolChoice = { readonly type: ToolMode } | { readonly type: "tool"; readonly name: string }
+/** Also as the toolkit writes it. */
+export type ToolChoiceInput = ToolChoice | ToolMode | { readonly type: "tool"; readonly toolName: string }
+
+export const ToolChoice = {
+  /** The model has to call this tool. */
+  named: (name: string): ToolChoice => ({ type: "tool", name }),
+  make(choice: ToolChoiceInput): ToolChoice {
+    if (typeof choice === "string") return { type: choice }
+    return "toolName" in choice ? ToolChoice.named(choice.toolName) : choice
+  }
 }
 
 export interface Conversation {
-  readonly system: ReadonlyArray<TextPart>
+  readonly system: ReadonlyArray<SystemPart>
   readonly messages: ReadonlyArray<Message>
   readonly tools: ReadonlyArray<ToolDefinition>
-  /** The model has to call a tool, or this one. */
-  readonly toolChoice?: "required" | { readonly name: string }
+  readonly toolChoice?: ToolChoice | undefined
 }
 
-/** What a protocol puts into its own words: the options are merged, the tools fit the model. */
-export interface ProtocolRequest extends Conversation {
-  readonly model: { readonly id: string; readonly provider: string }
-  readonly generation: GenerationOptions
-  readonly providerOptions: ProviderOptions
+/** Which parts of a request are marked for the provider's cache. */
+export interface CacheMarks {
+  /** The last one, as with `system`. */
+  readonly tools?: boolean
+  readonly system?: boolean
+  readonly messages?: "latest-user-message" | "latest-assistant" | { readonly tail: number }
+  readonly ttlSeconds?: number
 }
+export type CachePolicy = "auto" | "none" | CacheMarks

@@ -1,60 +1,118 @@
 // A whole answer, folded from its events.
 
-import { type FinishReason, type LLMEvent, type Usage } from "#server/llm/event.ts"
-import { type AssistantMessage } from "#server/llm/message.ts"
+import { type FinishReason, LLMEvent, type Usage } from "#server/llm/event.ts"
+import { type AssistantMessage, ToolCallPart, ToolResultPart } from "#server/llm/message.ts"
+import { type ProviderMetadata } from "#server/llm/tool-output.ts"
 
 export interface LLMResponse {
   /** As the next request repeats it: each block one part, in the order in which they began. */
   readonly message: AssistantMessage
+  readonly events: ReadonlyArray<LLMEvent>
+  readonly usage: Usage | undefined
+  readonly finishReason: FinishReason
+  readonly text: string
+  readonly reasoning: string
+  readonly toolCalls: ReadonlyArray<LLMEvent & { readonly type: "tool-call" }>
+}
+
+interface Written {
+  readonly text: string
+  readonly providerMetadata?: ProviderMetadata
+}
+type ByID<Value> = Readonly<Record<string, Value>>
+
+export interface ResponseState {
+  readonly events: ReadonlyArray<LLMEvent>
+  readonly message: AssistantMessage
+  /** The open blocks. An id that opens again is another block, with a signature of its own. */
+  readonly textParts: ByID<Written & { readonly contentIndex: number }>
+  readonly reasoningParts: ResponseState["textParts"]
+  readonly toolInputs: ByID<Written & { readonly name: string }>
+  readonly usage?: Usage | undefined
   readonly finishReason?: FinishReason
-  readonly usage?: Usage
 }
 
-export interface ResponseState extends LLMResponse {
-  /** Where in the message the open blocks stand. */
-  readonly open: Readonly<Record<string, number>>
+export const emptyResponse: ResponseState = {
+  events: [],
+  message: { role: "assistant", content: [] },
+  textParts: {},
+  reasoningParts: {},
+  toolInputs: {}
 }
 
-export const emptyResponse: ResponseState = { message: { role: "assistant", content: [] }, open: {} }
+export const reduceResponseState = (state: ResponseState, event: LLMEvent): ResponseState => ({
+  ...fold(state, event),
+  events: [...state.events, event]
+})
 
-export const reduceResponseState = (state: ResponseState, event: LLMEvent): ResponseState => {
+/** The same for all events at once, without a copy of the list for each of them. */
+export const responseOf = (events: ReadonlyArray<LLMEvent>): LLMResponse => {
+  const { message, usage, finishReason = "unknown" } = events.reduce(fold, emptyResponse)
+  const joined = (deltas: ReadonlyArray<Written>) => deltas.map(({ text }) => text).join("")
+  return {
+    message,
+    events,
+    usage,
+    finishReason,
+    text: joined(events.filter(LLMEvent.is.textDelta)),
+    reasoning: joined(events.filter(LLMEvent.is.reasoningDelta)),
+    toolCalls: events.filter(LLMEvent.is.toolCall)
+  }
+}
+
+const fold = (state: ResponseState, event: LLMEvent): ResponseState => {
   const { content } = state.message
-  const withContent = (content: AssistantMessage["content"]) => ({ ...state, message: { ...state.message, content } })
-
   switch (event.type) {
     case "text-start":
-    case "reasoning-start": {
-      const type = kindOf(event.type)
-      const open = { ...state.open, [`${type}:${event.id}`]: content.length }
-      return { ...withContent([...content, { type, text: "" }]), open }
-    }
     case "text-delta":
-    case "reasoning-delta":
     case "text-end":
-    case "reasoning-end": {
-      const place = state.open[`${kindOf(event.type)}:${event.id}`]
-      return withContent(
-        content.map((part, index) => {
-          if (index !== place || (part.type !== "text" && part.type !== "reasoning")) return part
-          const { providerMetadata } = event
-          return {
-            ...part,
-            text: part.text + ("text" in event ? event.text : ""),
-            ...(providerMetadata && { providerMetadata })
-          }
-        })
-      )
+      return writeBlock(state, "text", event)
+    case "reasoning-start":
+    case "reasoning-delta":
+    case "reasoning-end":
+      return writeBlock(state, "reasoning", event)
+    case "tool-input-start":
+    case "tool-input-delta":
+    case "tool-input-end": {
+      const input = { ...grown(state.toolInputs[event.id], event), name: event.name }
+      return { ...state, toolInputs: { ...state.toolInputs, [event.id]: input } }
     }
     case "tool-call":
+      return withContent(state, [...content, ToolCallPart.make(event)])
     case "tool-result":
-      return withContent([...content, event])
+      return withContent(state, [...content, ToolResultPart.make(event)])
+    case "step-finish":
+      return { ...state, usage: event.usage ?? state.usage }
     case "finish":
-      return { ...state, finishReason: event.reason, ...(event.usage && { usage: event.usage }) }
+      return { ...state, usage: event.usage ?? state.usage, finishReason: event.reason }
     case "provider-error":
       return { ...state, finishReason: state.finishReason ?? "error" }
-    default:
+    case "tool-error":
       return state
   }
 }
 
-const kindOf = (type: `${"text" | "reasoning"}-${string}`) => (type.startsWith("text") ? "text" : "reasoning")
+type Piece = Partial<Written> & { readonly type: string; readonly id: string }
+
+const writeBlock = (state: ResponseState, type: "text" | "reasoning", event: Piece): ResponseState => {
+  const { [event.id]: known, ...others } = state[`${type}Parts`]
+  const isEnd = event.type.endsWith("-end")
+  if (isEnd && known === undefined) return state
+  const { content } = state.message
+  const contentIndex = known?.contentIndex ?? content.length
+  const written = grown(known, event)
+  return {
+    ...withContent(state, content.toSpliced(contentIndex, 1, { type, ...written })),
+    [`${type}Parts`]: isEnd ? others : { ...others, [event.id]: { ...written, contentIndex } }
+  }
+}
+
+const grown = (known: Written | undefined, { text = "", providerMetadata = known?.providerMetadata }: Piece) => ({
+  text: (known?.text ?? "") + text,
+  ...(providerMetadata && { providerMetadata })
+})
+
+const withContent = (state: ResponseState, content: AssistantMessage["content"]) => ({
+  ...state,
+  message: { ...state.message, content }
+})

@@ -1,6 +1,6 @@
 // The result of a tool call, as the model is told.
 
-import { type JsonRecord } from "#common/json.ts"
+import { isRecord, type JsonRecord } from "#common/json.ts"
 
 /** By provider family ("anthropic", "openai", "google", "bedrock"): what that provider wants to see again. */
 export type ProviderMetadata = Readonly<Record<string, JsonRecord>>
@@ -14,3 +14,25 @@ export type ToolResultValue =
   | { readonly type: "text"; readonly value: string }
   | { readonly type: "content"; readonly value: ReadonlyArray<ToolContent> }
   | { readonly type: "error"; readonly value: unknown }
+
+/** What a tool of ours has given: data for programs, and what the model is shown. */
+export interface ToolOutput {
+  readonly structured: JsonRecord
+  readonly content: ReadonlyArray<ToolContent>
+}
+
+export const ToolOutput = {
+  /** The model gets the data only when there is nothing else to show. */
+  toResultValue({ structured, content }: ToolOutput): ToolResultValue {
+    const [first] = content
+    if (first === undefined) return { type: "json", value: structured }
+    const isText = content.length === 1 && first.type === "text"
+    return isText ? { type: "text", value: first.text } : { type: "content", value: content }
+  },
+
+  fromResultValue({ type, value }: ToolResultValue): ToolOutput | undefined {
+    if (type === "error") return undefined
+    if (type === "json") return { structured: isRecord(value) ? value : { value }, content: [] }
+    return { structured: {}, content: type === "text" ? [{ type, text: value }] : value }
+  }
+}

@@ -1,12 +1,124 @@
 // Runs the calls that a model leaves to us.
 
-import { Effect } from "effect"
-import { type JsonRecord } from "#common/json.ts"
+import { Data, Effect, Schema } from "effect"
+import { isRecord, type JsonRecord } from "#common/json.ts"
 import { type LLMEvent } from "#server/llm/event.ts"
 import { type ToolCall } from "#server/llm/protocol/stream-lifecycle.ts"
 import { type ToolDefinition } from "#server/llm/request.ts"
+import { type ToolContent, ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 
+/** A failure that the model is told of. Any other one is a defect, and ends the answer. */
+export class ToolFailure extends Data.TaggedError("LLM.ToolFailure")<{
+  readonly message: string
+  readonly error?: unknown
+}> {}
+
+type Outcome<A> = Effect.Effect<A, ToolFailure>
+
+export interface Tool<Input = any, Output = any> {
+  /** It gets its name from the set that it is in. */
+  readonly definition: Omit<ToolDefinition, "name">
+  readonly decode: (input: unknown) => Outcome<Input>
+  readonly execute: ((input: Input, call: { readonly id: string }) => Outcome<Output>) | undefined
+  readonly encode: (output: Output) => Outcome<unknown>
+  readonly project: (parameters: Input, callID: string, output: unknown) => Omit<Settlement, "events">
+}
+
+export type Tools = Readonly<Record<string, Tool>>
+
+export interface Settlement {
+  readonly result: ToolResultValue
+  readonly output?: ToolOutput
+  readonly events: ReadonlyArray<LLMEvent>
+}
+
+/** The two projections see the output as it is encoded. */
+interface Behaviour<Input, Output, Encoded> {
+  readonly description: string
+  readonly execute?: Tool<Input, Output>["execute"]
+  readonly toModelOutput?: (call: {
+    readonly parameters: Input
+    readonly callID: string
+    readonly output: Encoded
+  }) => ReadonlyArray<ToolContent>
+  readonly toStructuredOutput?: (output: Encoded) => JsonRecord
+}
+interface Typed<Input, Output, Encoded> extends Behaviour<Input, Output, Encoded> {
+  readonly parameters: Schema.Codec<Input, unknown>
+  readonly success: Schema.Codec<Output, Encoded>
+}
+/** Nothing is checked. */
+interface Untyped extends Behaviour<unknown, unknown, unknown> {
+  readonly jsonSchema: JsonRecord
+  readonly outputSchema?: JsonRecord
+}
+
+function make<Input, Output, Encoded>(tool: Typed<Input, Output, Encoded>): Tool<Input, Output>
+function make(tool: Untyped): Tool<unknown, unknown>
+function make(tool: Typed<unknown, unknown, unknown> | Untyped): Tool {
+  const { description, execute, toModelOutput, toStructuredOutput } = tool
+  const isBare = "jsonSchema" in tool && toModelOutput === undefined && toStructuredOutput === undefined
+  const project: Tool["project"] = (parameters, callID, value) => {
+    const isText = typeof value === "string"
+    if (isBare) return { result: isText ? { type: "text", value } : { type: "json", value } }
+    const output: ToolOutput = {
+      structured: toStructuredOutput?.(value) ?? (isRecord(value) ? value : { value }),
+      content: toModelOutput?.({ parameters, callID, output: value }) ?? (isText ? [{ type: "text", text: value }] : [])
+    }
+    return { result: ToolOutput.toResultValue(output), output }
+  }
+
+  if ("jsonSchema" in tool) {
+    const { jsonSchema: inputSchema, outputSchema } = tool
+    const definition = { description, inputSchema, ...(outputSchema && { outputSchema }) }
+    return { definition, decode: Effect.succeed, execute, encode: Effect.succeed, project }
+  }
+  const { parameters, success } = tool
+  const asFailure = Effect.mapError((error: Schema.SchemaError) => new ToolFailure({ message: error.message, error }))
+  return {
+    definition: { description, inputSchema: jsonSchemaOf(parameters), outputSchema: jsonSchemaOf(success) },
+    decode: (input) => asFailure(Schema.decodeUnknownEffect(Schema.toCodecJson(parameters))(input)),
+    execute,
+    encode: (output) => asFailure(Schema.encodeEffect(success)(output)),
+    project
+  }
+}
+
+/** Providers want the object itself at the top, not a reference to it. */
+const jsonSchemaOf = (codec: Schema.Top): JsonRecord => {
+  const { schema, definitions } = Schema.toJsonSchemaDocument(codec)
+  const root = definitions[`${schema["$ref"]}`.replace("#/$defs/", "")] ?? schema
+  return JSON.stringify(root).includes('"$ref"') ? { ...root, $defs: definitions } : root
+}
+
+const toDefinitions = (tools: Tools): ReadonlyArray<ToolDefinition> =>
+  Object.entries(tools).map(([name, { definition }]) => ({ name, ...definition }))
+
+/** However the call ends, the model is told. */
+const dispatch = (tools: Tools, call: ToolCall): Effect.Effect<Settlement> => {
+  const { id, name } = call
+  return Effect.match(run(tools, call), {
+    onSuccess: (settled) => ({ ...settled, events: [{ type: "tool-result", id, name, ...settled }] }),
+    onFailure: ({ message, error }): Settlement => {
+      const result = { type: "error" as const, value: message }
+      const failed = { type: "tool-error" as const, id, name, message, ...(error !== undefined && { error }) }
+      return { result, events: [failed, { type: "tool-result", id, name, result }] }
+    }
+  })
+}
+
+const run = Effect.fnUntraced(function* (tools: Tools, { id, name, input }: ToolCall) {
+  if (!Object.hasOwn(tools, name)) return yield* new ToolFailure({ message: `Unknown tool: ${name}` })
+  const { decode, execute, encode, project } = tools[name]!
+  if (execute === undefined) return yield* new ToolFailure({ message: `Tool has no execute handler: ${name}` })
+  const parameters = yield* decode(input)
+  return project(parameters, id, yield* encode(yield* execute(parameters, { id })))
+})
+
+export const ToolRuntime = { make, toDefinitions, dispatch }
+
+/** A tool as sessions have it. */
 export interface LocalTool {
   readonly description: string
   readonly inputSchema: JsonRecord
@@ -15,28 +127,17 @@ export interface LocalTool {
 
 export type LocalTools = Readonly<Record<string, LocalTool>>
 
-const toDefinitions = (tools: LocalTools): ReadonlyArray<ToolDefinition> =>
-  Object.entries(tools).map(([name, { description, inputSchema }]) => ({ name, description, inputSchema }))
-
-/** However the call ends, the model is told. Interruption aborts the tool. */
-const dispatch = (tools: LocalTools, { id, name, input }: ToolCall): Effect.Effect<ReadonlyArray<LLMEvent>> => {
-  const failed = (message: string, error?: unknown): ReadonlyArray<LLMEvent> => [
-    { type: "tool-error", id, name, message, ...(error !== undefined && { error }) },
-    { type: "tool-result", id, name, result: { type: "error", value: message } }
-  ]
-  if (!Object.hasOwn(tools, name)) return Effect.succeed(failed(`Unknown tool: ${name}`))
-  return Effect.tryPromise({
-    try: (signal) => tools[name]!.execute(input, { id, signal }),
-    catch: (error) => error
-  }).pipe(
-    Effect.match({
-      onFailure: (error) => failed(errorMessage(error), error),
-      onSuccess: (value) => {
-        const result = typeof value === "string" ? { type: "text" as const, value } : { type: "json" as const, value }
-        return [{ type: "tool-result" as const, id, name, result }]
-      }
+/** Whatever they throw is told to the model. Interruption aborts them. */
+export const nativeTools = (tools: LocalTools): Tools => {
+  const wrap = ({ description, inputSchema, execute }: LocalTool) =>
+    make({
+      description,
+      jsonSchema: inputSchema,
+      execute: (input, { id }) =>
+        Effect.tryPromise({
+          try: (signal) => execute(input, { id, signal }),
+          catch: (error) => new ToolFailure({ message: errorMessage(error), error })
+        })
     })
-  )
+  return Object.fromEntries(Object.entries(tools).map(([name, tool]) => [name, wrap(tool)]))
 }
-
-export const ToolRuntime = { toDefinitions, dispatch }

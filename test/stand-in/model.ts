@@ -15,7 +15,7 @@ import { Effect } from "effect"
 import { type WebSocket, WebSocketServer } from "ws"
 import { chat } from "./form/chat.ts"
 import { converse } from "./form/converse.ts"
-import { type Counts, type Form } from "./form/form.ts"
+import { type Counts, type Form, serverSentEvent } from "./form/form.ts"
 import { gemini } from "./form/gemini.ts"
 import { messages } from "./form/messages.ts"
 import { responses } from "./form/responses.ts"
@@ -192,9 +192,6 @@ const answerOver = (socket: WebSocket, request: ModelRequest, reply: Reply, end:
 }
 
 const formOf = ({ url }: ModelRequest) => forms.find(({ path }) => path.test(url.split("?")[0]!)) ?? chat
-
-const serverSentEvent = (event: unknown): Uint8Array =>
-  Buffer.from(`data: ${typeof event === "string" ? event : JSON.stringify(event)}\n\n`)
 
 interface Line {
   readonly isClosed: () => boolean

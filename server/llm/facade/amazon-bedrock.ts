@@ -1,25 +1,26 @@
 // The models of many makers, served by Amazon Bedrock.
 
-import { accessOf, type FacadeSettings } from "#server/llm/facade/settings.ts"
-import { type Model } from "#server/llm/model.ts"
+import { facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
 import { bedrockConverse } from "#server/llm/protocol/bedrock-converse.ts"
-import { bearer } from "#server/llm/transport/auth.ts"
+import { Route } from "#server/llm/route.ts"
+import { Auth } from "#server/llm/transport/auth.ts"
 import { type AwsCredentials, awsSignature } from "#server/llm/transport/aws-signature.ts"
+import { eventStream } from "#server/llm/transport/event-stream.ts"
 
 interface Settings extends FacadeSettings {
-  readonly region?: string
+  readonly region?: string | undefined
   /** In place of an API key. */
-  readonly credentials?: AwsCredentials & { readonly region?: string }
+  readonly credentials?: (AwsCredentials & { readonly region?: string }) | undefined
 }
 
-export const amazonBedrock = (id: string, { credentials, ...settings }: Settings): Model => {
-  const region = settings.region ?? credentials?.region ?? "us-east-1"
-  return {
-    id,
-    provider: "amazon-bedrock",
-    baseURL: settings.baseURL ?? `https://bedrock-runtime.${region}.amazonaws.com`,
+export const amazonBedrock = facade("amazon-bedrock", ({ credentials, region: given, ...settings }: Settings) => {
+  const region = given ?? credentials?.region ?? "us-east-1"
+  const route = Route.make({
+    id: "bedrock-converse",
     protocol: bedrockConverse,
-    ...(credentials && { auth: awsSignature(credentials, region) }),
-    ...accessOf(settings, bearer)
-  }
-}
+    endpoint: { baseURL: `https://bedrock-runtime.${region}.amazonaws.com` },
+    auth: awsSignature(credentials, region),
+    framing: eventStream
+  }).with(patchOf(settings, Auth.bearer))
+  return { model: (id: string) => route.model({ id }) }
+})

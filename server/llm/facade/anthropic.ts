@@ -1,21 +1,20 @@
 // Claude, and whatever else speaks Messages.
 
-import { accessOf, type FacadeSettings } from "#server/llm/facade/settings.ts"
-import { type Model } from "#server/llm/model.ts"
+import { facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
 import { anthropicMessages } from "#server/llm/protocol/anthropic-messages.ts"
-import { header } from "#server/llm/transport/auth.ts"
+import { Route } from "#server/llm/route.ts"
+import { Auth } from "#server/llm/transport/auth.ts"
+import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
 
-interface Settings extends FacadeSettings {
-  readonly provider?: string
-}
-
-export const anthropic = (
-  id: string,
-  { provider = "anthropic", baseURL = "https://api.anthropic.com/v1", ...settings }: Settings
-): Model => ({
-  id,
-  provider,
-  baseURL,
+const messagesRoute = Route.make({
+  id: "anthropic-messages",
   protocol: anthropicMessages,
-  ...accessOf(settings, (key) => header("x-api-key", key))
+  endpoint: { baseURL: "https://api.anthropic.com/v1" },
+  headers: { "anthropic-version": "2023-06-01" },
+  framing: serverSentEvents
+})
+
+export const anthropic = facade("anthropic", (settings: FacadeSettings) => {
+  const route = messagesRoute.with(patchOf(settings, (key) => Auth.header("x-api-key", key)))
+  return { model: (id: string) => route.model({ id }) }
 })

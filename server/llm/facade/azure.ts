@@ -1,31 +1,31 @@
 // OpenAI's models, served by Azure.
 
-import { accessOf, type FacadeSettings } from "#server/llm/facade/settings.ts"
-import { type Model } from "#server/llm/model.ts"
+import { modelsOn } from "#server/llm/facade/openai.ts"
+import { facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
 import { openAIOwnChat } from "#server/llm/protocol/openai-own-chat.ts"
 import { openAIResponses } from "#server/llm/protocol/openai-responses.ts"
-import { type Protocol } from "#server/llm/protocol/protocol.ts"
-import { header } from "#server/llm/transport/auth.ts"
+import { type StringRecord } from "#server/llm/request.ts"
+import { Route } from "#server/llm/route.ts"
+import { Auth } from "#server/llm/transport/auth.ts"
+import { serverSentEvents as framing } from "#server/llm/transport/server-sent-events.ts"
 
 interface Settings extends FacadeSettings {
   /** Names the customer's own server, where there is no `baseURL`. */
-  readonly resourceName?: string
-  readonly apiVersion?: string
+  readonly resourceName?: string | undefined
+  readonly apiVersion?: string | undefined
+  readonly queryParams?: StringRecord | undefined
+  /** Models are asked in Chat Completions. */
+  readonly useCompletionUrls?: boolean | undefined
 }
 
-const over =
-  (protocol: Protocol) =>
-  (id: string, { resourceName, apiVersion, baseURL, ...settings }: Settings): Model => {
-    const { defaults, ...access } = accessOf(settings, (key) => header("api-key", key))
-    const query = apiVersion !== undefined && { query: { "api-version": apiVersion } }
-    return {
-      id,
-      provider: "azure",
-      baseURL: baseURL ?? `https://${resourceName}.openai.azure.com/openai/v1`,
-      protocol,
-      ...access,
-      defaults: { http: { ...defaults?.http, ...query } }
-    }
+export const azure = facade("azure", (given: Settings) => {
+  const { resourceName, apiVersion, queryParams, useCompletionUrls, ...settings } = given
+  const endpoint = {
+    ...(resourceName && { baseURL: `https://${resourceName}.openai.azure.com/openai/v1` }),
+    query: { ...(apiVersion && { "api-version": apiVersion }), ...queryParams }
   }
-
-export const azure = { responses: over(openAIResponses), chat: over(openAIOwnChat) }
+  const patch = patchOf(settings, (key) => Auth.header("api-key", key))
+  const responses = modelsOn(Route.make({ id: "azure-responses", protocol: openAIResponses, endpoint, framing }), patch)
+  const chat = modelsOn(Route.make({ id: "azure-chat", protocol: openAIOwnChat, endpoint, framing }), patch)
+  return { model: useCompletionUrls === true ? chat : responses, responses, chat }
+})

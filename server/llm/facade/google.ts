@@ -1,18 +1,19 @@
-// Gemini, as Google serves it to holders of an API key.
+// Gemini, as Google serves it to holders of an API key. On Vertex AI it takes a `baseURL`, and a token as `auth`.
 
-import { accessOf, type FacadeSettings } from "#server/llm/facade/settings.ts"
-import { type Model } from "#server/llm/model.ts"
+import { facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
 import { googleGemini } from "#server/llm/protocol/google-gemini.ts"
-import { header } from "#server/llm/transport/auth.ts"
+import { Route } from "#server/llm/route.ts"
+import { Auth } from "#server/llm/transport/auth.ts"
+import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
 
-export const google = (
-  id: string,
-  { baseURL = "https://generativelanguage.googleapis.com/v1beta", ...settings }: FacadeSettings
-): Model => ({
-  id,
-  provider: "google",
-  baseURL,
+const geminiRoute = Route.make({
+  id: "gemini",
   protocol: googleGemini,
-  toolSchema: "gemini",
-  ...accessOf(settings, (key) => header("x-goog-api-key", key))
+  endpoint: { baseURL: "https://generativelanguage.googleapis.com/v1beta" },
+  framing: serverSentEvents
+})
+
+export const google = facade("google", (settings: FacadeSettings) => {
+  const route = geminiRoute.with(patchOf(settings, (key) => Auth.header("x-goog-api-key", key)))
+  return { model: (id: string) => route.model({ id, compatibility: { toolSchema: "gemini" } }) }
 })

@@ -1,19 +1,19 @@
 // Every server that speaks Chat Completions.
 
-import { accessOf, type FacadeSettings } from "#server/llm/facade/settings.ts"
-import { type Model } from "#server/llm/model.ts"
+import { facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
 import { openAIChat } from "#server/llm/protocol/openai-chat.ts"
-import { bearer } from "#server/llm/transport/auth.ts"
+import { Route } from "#server/llm/route.ts"
+import { Auth } from "#server/llm/transport/auth.ts"
+import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
 
-interface Settings extends FacadeSettings {
-  readonly baseURL: string
-  readonly provider: string
-}
-
-export const openAICompatible = (id: string, { provider, baseURL, ...settings }: Settings): Model => ({
-  id,
-  provider,
-  baseURL,
+export const compatibleChatRoute = Route.make({
+  id: "openai-compatible-chat",
   protocol: openAIChat,
-  ...accessOf(settings, bearer)
+  endpoint: {},
+  framing: serverSentEvents
+})
+
+export const openAICompatible = facade("openai-compatible", (settings: FacadeSettings) => {
+  const route = compatibleChatRoute.with(patchOf(settings, Auth.bearer))
+  return { model: (id: string) => route.model({ id }) }
 })

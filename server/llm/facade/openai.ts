@@ -1,28 +1,50 @@
 // OpenAI, in each of the ways in which it can be asked.
 
-import { accessOf, type FacadeSettings } from "#server/llm/facade/settings.ts"
-import { type Model } from "#server/llm/model.ts"
+import { facade, type FacadeSettings, type MakeModel, patchOf } from "#server/llm/facade/settings.ts"
+import { openAIProviderOptions } from "#server/llm/protocol/openai-options.ts"
 import { openAIOwnChat } from "#server/llm/protocol/openai-own-chat.ts"
 import { openAIResponses, openAIResponsesWebSocket } from "#server/llm/protocol/openai-responses.ts"
-import { type Protocol } from "#server/llm/protocol/protocol.ts"
-import { bearer } from "#server/llm/transport/auth.ts"
+import { Route, type RoutePatch } from "#server/llm/route.ts"
+import { Auth } from "#server/llm/transport/auth.ts"
+import { serverSentEvents as framing } from "#server/llm/transport/server-sent-events.ts"
+import { webSocketJson } from "#server/llm/transport/web-socket.ts"
 
-interface Settings extends FacadeSettings {
-  readonly provider?: string
+const endpoint = { baseURL: "https://api.openai.com/v1" }
+const responsesRoute = Route.make({ id: "openai-responses", protocol: openAIResponses, endpoint, framing })
+const chatRoute = Route.make({ id: "openai-chat", protocol: openAIOwnChat, endpoint, framing })
+const socketRoute = Route.make({
+  id: "openai-responses-websocket",
+  protocol: openAIResponsesWebSocket,
+  endpoint,
+  transport: webSocketJson
+})
+
+export const openAI = facade("openai", (settings: FacadeSettings) => {
+  const patch = patchOf(settings, Auth.bearer)
+  const responses = modelsOn(responsesRoute, patch, { isTerse: true })
+  return {
+    model: responses,
+    responses,
+    responsesWebSocket: modelsOn(socketRoute, patch, { isTerse: true }),
+    chat: modelsOn(chatRoute, patch)
+  }
+})
+
+/** OpenAI's models, whoever serves them. What the settings say holds over what a model gets by default. */
+export function modelsOn(route: Route, patch: RoutePatch, { isTerse = false } = {}): MakeModel {
+  return (id) =>
+    route
+      .with({ providerOptions: gpt5Defaults(id.toLowerCase(), isTerse) })
+      .with(patch)
+      .model({ id })
 }
 
-const over =
-  (protocol: Protocol) =>
-  (id: string, { provider = "openai", baseURL = "https://api.openai.com/v1", ...settings }: Settings): Model => ({
-    id,
-    provider,
-    baseURL,
-    protocol,
-    ...accessOf(settings, bearer)
+const gpt5Defaults = (id: string, isTerse: boolean) => {
+  if (!id.includes("gpt-5") || /gpt-5-(chat|pro)/.test(id)) return undefined
+  return openAIProviderOptions({
+    reasoningEffort: "medium",
+    reasoningSummary: "auto",
+    include: ["reasoning.encrypted_content"],
+    ...(isTerse && id.includes("gpt-5.") && !/codex|-chat/.test(id) && { textVerbosity: "low" })
   })
-
-export const openAI = {
-  responses: over(openAIResponses),
-  responsesWebSocket: over(openAIResponsesWebSocket),
-  chat: over(openAIOwnChat)
 }

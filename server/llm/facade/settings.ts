@@ -1,16 +1,45 @@
 // What a provider's configuration says of the way to its models.
 
 import { type Model } from "#server/llm/model.ts"
+import { type RouteDefaults, type RoutePatch } from "#server/llm/route.ts"
 import { type Auth } from "#server/llm/transport/auth.ts"
 
-export interface FacadeSettings {
-  readonly apiKey?: string
-  readonly baseURL?: string
-  readonly headers?: Readonly<Record<string, string>>
+export interface FacadeSettings extends RouteDefaults {
+  /** Where a provider speaks another's protocol under its own name. */
+  readonly provider?: string | undefined
+  readonly baseURL?: string | undefined
+  readonly apiKey?: string | undefined
+  /** In place of the key. */
+  readonly auth?: Auth | undefined
+}
+
+export type MakeModel = (id: string) => Model
+
+/** The models of one provider. `Routes` are its further ways to make them. */
+export type Facade<Settings, Routes> = Routes & {
+  readonly id: string
+  readonly model: MakeModel
+  readonly configure: (settings: Settings) => Facade<Settings, Routes>
+}
+
+/** Without settings, until it is configured. */
+export const facade = <Settings extends FacadeSettings, Routes extends { readonly model: MakeModel }>(
+  id: string,
+  routes: (settings: Settings) => Routes
+) => {
+  const configure = (settings: Settings): Facade<Settings, Routes> => {
+    const provider = settings.provider ?? id
+    return { ...routes({ ...settings, provider }), id: provider, configure }
+  }
+  return configure({} as Settings)
 }
 
 /** `prove` says how the provider wants to see the key. Servers on the own computer often want none. */
-export const accessOf = (
-  { apiKey, headers = {} }: FacadeSettings,
+export const patchOf = (
+  { baseURL, apiKey, auth, ...rest }: FacadeSettings,
   prove: (key: string) => Auth
-): Pick<Model, "auth" | "defaults"> => ({ ...(apiKey && { auth: prove(apiKey) }), defaults: { http: { headers } } })
+): RoutePatch => ({
+  ...rest,
+  endpoint: { baseURL },
+  auth: auth ?? (apiKey ? prove(apiKey) : undefined)
+})

@@ -1,19 +1,18 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { prepare } from "#server/llm/client.ts"
+import { compile } from "#server/llm/client.ts"
 import { type FinishReason, type LLMEvent } from "#server/llm/event.ts"
 import { anthropic } from "#server/llm/facade/anthropic.ts"
 import { type Message } from "#server/llm/message.ts"
-import { type LLMRequest } from "#server/llm/model.ts"
+import { type LLMRequest, type ProtocolRequest } from "#server/llm/model.ts"
 import { anthropicMessages } from "#server/llm/protocol/anthropic-messages.ts"
 import { StreamLifecycle } from "#server/llm/protocol/stream-lifecycle.ts"
-import { type ProtocolRequest } from "#server/llm/request.ts"
 import { emptyResponse, reduceResponseState } from "#server/llm/response.ts"
 
-const model = anthropic("claude-opus-5-1", { headers: { "Anthropic-Beta": "mine" }, apiKey: "k1" })
+const model = anthropic.configure({ headers: { "Anthropic-Beta": "mine" }, apiKey: "k1" }).model("claude-opus-5-1")
 
 const write = (request: Partial<LLMRequest>) =>
-  Effect.map(prepare({ model, system: [], messages: [], tools: [], ...request }), ({ call }) => ({
+  Effect.map(compile({ model, system: [], messages: [], tools: [], ...request }), ({ call }) => ({
     ...call,
     body: JSON.parse(call.body)
   }))
@@ -51,7 +50,7 @@ it.effect("writes a whole conversation", () =>
         }
       ],
       tools: [{ name: "read", description: "Reads", inputSchema: { properties: {} } }],
-      toolChoice: "required",
+      toolChoice: { type: "required" },
       generation: { temperature: 0.5, topP: 0.9, stop: ["END"] },
       providerOptions: {
         anthropic: {
@@ -68,10 +67,7 @@ it.effect("writes a whole conversation", () =>
     })
     assert.deepStrictEqual(body, {
       model: "claude-opus-5-1",
-      system: [
-        { ...text("You know birds."), ...mark },
-        { ...text("It is Monday."), ...mark }
-      ],
+      system: [text("You know birds."), { ...text("It is Monday."), ...mark }],
       messages: [
         {
           role: "user",
@@ -111,7 +107,8 @@ it.effect("writes a whole conversation", () =>
           name: "read",
           description: "Reads",
           input_schema: { type: "object", properties: {} },
-          eager_input_streaming: true
+          eager_input_streaming: true,
+          ...mark
         }
       ],
       tool_choice: { type: "any" },

@@ -1,27 +1,34 @@
 // Anthropic Messages: Claude's language, which some other model servers speak as well.
 
-import { isRecord, type JsonRecord } from "#common/json.ts"
+import { isRecord } from "#common/json.ts"
+import { invalidRequest } from "#server/llm/error.ts"
 import { type FinishReason } from "#server/llm/event.ts"
-import { type MediaPart, type Message, type ReasoningPart, type ToolResultPart } from "#server/llm/message.ts"
-import { contentOf, imageTypes, mediaOf } from "#server/llm/protocol/lowering.ts"
+import {
+  type CacheHint,
+  type ContentPart,
+  type MediaPart,
+  type Message,
+  type ReasoningPart,
+  type ToolResultPart
+} from "#server/llm/message.ts"
+import { type ProtocolRequest } from "#server/llm/model.ts"
 import { type Protocol } from "#server/llm/protocol/protocol.ts"
+import { contentOf, IMAGE_MIMES, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
 import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
 import { sumIn, textIn, usageIn } from "#server/llm/protocol/wire.ts"
-import { type ProtocolRequest } from "#server/llm/request.ts"
-import { http } from "#server/llm/transport/http.ts"
-import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
 
 const name = "Anthropic Messages"
+const ANTHROPIC_BREAKPOINT_CAP = 4
 
 export const anthropicMessages: Protocol = {
-  name,
+  id: name,
   path: "/messages",
-  transport: http(serverSentEvents),
+  breakpointCap: ANTHROPIC_BREAKPOINT_CAP,
 
   headers(request, given) {
     const features = [given["anthropic-beta"], optionsOf(request).thinking?.blockBinding && blockBindingFeature]
     const asked = features.filter((feature) => feature).join(",")
-    return { "anthropic-version": "2023-06-01", ...given, ...(asked !== "" && { "anthropic-beta": asked }) }
+    return { ...given, ...(asked !== "" && { "anthropic-beta": asked }) }
   },
 
   body(request) {
@@ -30,9 +37,8 @@ export const anthropicMessages: Protocol = {
     return {
       model: model.id,
       system: system.length > 0 ? system.flatMap(blocksOf) : undefined,
-      // An answer can be refused before its first word.
-      messages: messages.map(toWire).filter(({ content }) => content.length > 0),
-      max_tokens: outputLimit(generation.maxTokens, thinking?.budgetTokens),
+      messages: toWire(messages),
+      max_tokens: outputLimit(request, thinking?.budgetTokens),
       stop_sequences: generation.stop,
       ...samplingOf(request),
       thinking: thinking && {
@@ -45,12 +51,13 @@ export const anthropicMessages: Protocol = {
       },
       output_config: effort === undefined ? undefined : { effort },
       ...(tools.length > 0 && {
-        tools: tools.map(({ name, description, inputSchema }) => ({
+        tools: tools.map(({ name, description, inputSchema, cache }) => ({
           name,
           description,
           input_schema: { type: "object", ...inputSchema },
           // Arguments arrive while they are written. Not every server knows the word.
-          eager_input_streaming: toolStreaming === false ? undefined : true
+          eager_input_streaming: toolStreaming === false ? undefined : true,
+          cache_control: cacheControl(cache)
         })),
         // Thinking within a budget rules out a forced call.
         tool_choice: thinking?.type === "enabled" ? undefined : toWireChoice(toolChoice)
@@ -60,9 +67,8 @@ export const anthropicMessages: Protocol = {
   },
 
   read(answer) {
-    const tools = new ToolStream(answer)
+    const tools = new ToolStream(name, answer)
     const usage: Counts = {}
-    let stopReason: string | undefined
 
     const begin = (index: number, block: Block) => {
       if (block.type === "tool_use" || block.type === "server_tool_use") {
@@ -88,10 +94,10 @@ export const anthropicMessages: Protocol = {
         tools.appendExisting(index, input as string, `${name} tool argument delta is missing its tool call`)
       }
     }
-    const finish = () => {
-      if (stopReason === undefined) return
+    const finish = (stopReason: string, stopSequence: string | undefined) => {
       tools.finishAll()
-      answer.finish({ reason: finishReasons[stopReason] ?? "unknown", usage: usageOf(usage) })
+      const providerMetadata = stopSequence === undefined ? undefined : { anthropic: { stopSequence } }
+      answer.finish({ reason: finishReasons[stopReason] ?? "unknown", usage: usageOf(usage), providerMetadata })
     }
 
     return {
@@ -107,12 +113,12 @@ export const anthropicMessages: Protocol = {
           answer.reasoningEnd(`reasoning-${index}`)
           tools.finish(index)
         }
-        stopReason = textIn(delta?.stop_reason) ?? stopReason
         // Told at the start and at the end, where some of it may be missing.
-        for (const [name, count] of Object.entries(message?.usage ?? counted ?? {})) usage[name] = count ?? usage[name]
-        if (type === "message_stop") finish()
-      },
-      end: finish
+        const counts = message?.usage ?? counted
+        if (counts) for (const [name, count] of Object.entries(counts)) usage[name] = count ?? usage[name] ?? null
+        const stopReason = textIn(delta?.stop_reason)
+        if (stopReason !== undefined) finish(stopReason, textIn(delta?.stop_sequence))
+      }
     }
   }
 }
@@ -123,7 +129,7 @@ interface Event {
   /** Of the block that begins, grows or ends. */
   readonly index?: number
   readonly content_block?: Block
-  readonly delta?: Piece & { readonly stop_reason?: unknown }
+  readonly delta?: Piece & { readonly stop_reason?: unknown; readonly stop_sequence?: unknown }
   readonly message?: { readonly usage?: Counts }
   readonly usage?: Counts
   readonly error?: { readonly type?: unknown; readonly message?: unknown }
@@ -160,32 +166,31 @@ const finishReasons: Partial<Record<string, FinishReason>> = {
 }
 
 /** The count of the input leaves out what the cache has read or written. */
-const usageOf = ({
-  input_tokens: uncached,
-  cache_read_input_tokens: cacheRead,
-  cache_creation_input_tokens: cacheWrite,
-  output_tokens: output,
-  output_tokens_details: details
-}: Counts) =>
-  usageIn({
-    input: sumIn(uncached, cacheRead, cacheWrite),
-    output,
+const usageOf = (usage: Counts) => {
+  const { cache_read_input_tokens: cacheRead, cache_creation_input_tokens: cacheWrite } = usage
+  const details = usage["output_tokens_details"]
+  return usageIn({
+    input: sumIn(usage["input_tokens"], cacheRead, cacheWrite),
+    output: usage["output_tokens"],
     cacheRead,
     cacheWrite,
-    reasoning: isRecord(details) ? details["thinking_tokens"] : undefined
+    reasoning: isRecord(details) ? details["thinking_tokens"] : undefined,
+    providerMetadata: { anthropic: usage }
   })
+}
 
 const executed = { providerExecuted: true }
 const resultSuffix = "_tool_result"
 
 const resultIn = ({ type, tool_use_id: id, content: value }: Block) => {
-  const hasFailed = isRecord(value) && `${value["type"]}`.endsWith("_error")
+  const hasFailed = isRecord(value) && `${value["type"]}`.endsWith(`${resultSuffix}_error`)
   return {
     type: "tool-result" as const,
-    id: `${id}`,
+    id: textIn(id) ?? "",
     name: type.slice(0, -resultSuffix.length),
     result: { type: hasFailed ? ("error" as const) : ("json" as const), value },
-    ...executed
+    ...executed,
+    providerMetadata: { anthropic: { blockType: type } }
   }
 }
 
@@ -206,8 +211,11 @@ const optionsOf = ({ providerOptions: { anthropic = {} } }: ProtocolRequest): Op
 const blockBindingFeature = "thinking-binding-controls-2026-08-01"
 
 /** Thinking counts as output, and has to leave room for an answer. */
-const outputLimit = (maxTokens = 4096, thinkingTokens = 0) =>
-  maxTokens > thinkingTokens ? maxTokens : maxTokens + thinkingTokens
+const outputLimit = ({ generation, model: { defaults, route } }: ProtocolRequest, thinkingTokens = 0) => {
+  // A limit of 0 is one that nobody knows.
+  const maxTokens = generation.maxTokens ?? (defaults?.limits?.output || route.defaults.limits?.output || 4096)
+  return maxTokens > thinkingTokens ? maxTokens : maxTokens + thinkingTokens
+}
 
 /** Thinking rules out all three, and Claude takes only one of the first two. */
 const samplingOf = (request: ProtocolRequest) => {
@@ -218,21 +226,39 @@ const samplingOf = (request: ProtocolRequest) => {
   return { temperature, top_p: isSettled ? undefined : topP, top_k: topK }
 }
 
-const toWireChoice = (choice: ProtocolRequest["toolChoice"]) =>
-  typeof choice === "object" ? { type: "tool", name: choice.name } : choice && { type: "any" }
+const toWireChoice = (choice: ProtocolRequest["toolChoice"]) => (choice?.type === "required" ? { type: "any" } : choice)
 
-type Part = Message["content"][number]
-
-/** What tools have given is said by the user. */
-const toWire = ({ role, content }: Message) => {
-  const parts: ReadonlyArray<Part> = content
-  return { role: role === "assistant" ? role : "user", content: parts.flatMap(blocksOf) }
+/** What tools have given is said by the user, and so are the news of the system. */
+const toWire = (messages: ReadonlyArray<Message>) => {
+  const told: Array<{ readonly role: "user" | "assistant"; readonly content: Array<object> }> = []
+  const unanswered = new Set<string>()
+  for (const message of messages) {
+    const isUpdate = message.role === "system"
+    if (isUpdate && unanswered.size > 0) {
+      throw invalidRequest(`${name} system updates cannot split a local tool call from its tool result`)
+    }
+    const parts: ReadonlyArray<ContentPart> = isUpdate ? [wrappedSystemUpdate(message)] : message.content
+    for (const part of parts) {
+      if (part.type === "tool-call" && part.providerExecuted !== true) unanswered.add(part.id)
+      if (part.type === "tool-result") unanswered.delete(part.id)
+    }
+    const content = parts.flatMap(blocksOf)
+    const last = told.at(-1)
+    if (isUpdate && last?.role === "user") last.content.push(...content)
+    // An answer can be refused before its first word.
+    else if (content.length > 0) told.push({ role: message.role === "assistant" ? "assistant" : "user", content })
+  }
+  return told
 }
 
-const blocksOf = (part: Part): ReadonlyArray<object> =>
-  part.cache ? blocks(part).map((block) => ({ ...block, cache_control: { type: "ephemeral" } })) : blocks(part)
+const blocksOf = (part: ContentPart): ReadonlyArray<object> =>
+  part.cache ? blocks(part).map((block) => ({ ...block, cache_control: cacheControl(part.cache) })) : blocks(part)
 
-const blocks = (part: Part): ReadonlyArray<object> => {
+/** The cache keeps things for five minutes, or for an hour. */
+const cacheControl = (hint: CacheHint | undefined) =>
+  hint && { type: "ephemeral", ...((hint.ttlSeconds ?? 0) >= 3600 && { ttl: "1h" }) }
+
+const blocks = (part: ContentPart): ReadonlyArray<object> => {
   switch (part.type) {
     case "text":
       return textBlocks(part.text)
@@ -254,14 +280,15 @@ const blocks = (part: Part): ReadonlyArray<object> => {
 const textBlocks = (text: string) => (text.trim() === "" ? [] : [{ type: "text", text }])
 
 const mediaBlock = (part: Pick<MediaPart, "mediaType" | "data" | "filename">) => {
-  const { mime, base64 } = mediaOf(part, [...imageTypes, "application/pdf"], name)
+  const { mime, base64 } = validateMedia(name, part, [...IMAGE_MIMES, "application/pdf"])
   const source = { type: "base64", media_type: mime, data: base64 }
   return mime === "application/pdf" ? { type: "document", source, title: part.filename } : { type: "image", source }
 }
 
 /** Thinking is taken back only as it was given. It has no signature when the answer broke off in the middle of it. */
-const thinkingBlocks = ({ text, providerMetadata }: ReasoningPart) => {
-  const { signature, redactedData }: JsonRecord = providerMetadata?.["anthropic"] ?? {}
+const thinkingBlocks = ({ text, encrypted, providerMetadata }: ReasoningPart) => {
+  const { signature: noted, redactedData } = providerMetadata?.["anthropic"] ?? {}
+  const signature = encrypted ?? noted
   if (redactedData !== undefined) return [{ type: "redacted_thinking", data: redactedData }]
   return signature === undefined ? [] : [{ type: "thinking", thinking: text, signature }]
 }

@@ -1,18 +1,18 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { prepare } from "#server/llm/client.ts"
+import { compile } from "#server/llm/client.ts"
 import { type LLMEvent } from "#server/llm/event.ts"
 import { amazonBedrock } from "#server/llm/facade/amazon-bedrock.ts"
-import { type LLMRequest } from "#server/llm/model.ts"
+import { type LLMRequest, type ProtocolRequest } from "#server/llm/model.ts"
 import { bedrockConverse } from "#server/llm/protocol/bedrock-converse.ts"
 import { StreamLifecycle } from "#server/llm/protocol/stream-lifecycle.ts"
-import { type ProtocolRequest } from "#server/llm/request.ts"
 import { emptyResponse, reduceResponseState } from "#server/llm/response.ts"
 
-const model = amazonBedrock("anthropic.claude-v1:0", { region: "eu-west-1" })
+const bedrock = amazonBedrock.configure({ region: "eu-west-1", apiKey: "k" })
+const model = bedrock.model("anthropic.claude-v1:0")
 
 const bodyOf = (request: Partial<LLMRequest>) =>
-  Effect.map(prepare({ model, system: [], messages: [], tools: [], ...request }), ({ call }) => JSON.parse(call.body))
+  Effect.map(compile({ model, system: [], messages: [], tools: [], ...request }), ({ call }) => JSON.parse(call.body))
 
 it.effect("writes a whole conversation", () =>
   Effect.gen(function* () {
@@ -26,7 +26,7 @@ it.effect("writes a whole conversation", () =>
           role: "user",
           content: [
             { type: "text", text: "What is this?" },
-            { type: "media", mediaType: "image/JPG", data: "data:image/jpeg;base64,AAAA" },
+            { type: "media", mediaType: "image/JPG", data: "data:image/jpg;base64,AAAA" },
             { type: "media", mediaType: "application/pdf", data: "BBBB", filename: "白鹭.pdf" }
           ]
         },
@@ -58,17 +58,18 @@ it.effect("writes a whole conversation", () =>
         { role: "user", content: [{ type: "text", text: "And?" }] }
       ],
       tools: [{ name: "read", description: "", inputSchema: { type: "object" } }],
-      toolChoice: { name: "read" },
+      toolChoice: { type: "tool", name: "read" },
       generation: { maxTokens: 100, topK: 5 },
       providerOptions: { bedrock: { serviceTier: { type: "flex" } } }
     }
-    const { call } = yield* prepare(request)
+    const { call } = yield* compile(request)
     const mark = { cachePoint: { type: "default" } }
     assert.strictEqual(
       call.url,
       "https://bedrock-runtime.eu-west-1.amazonaws.com/model/anthropic.claude-v1%3A0/converse-stream"
     )
     assert.deepStrictEqual(JSON.parse(call.body), {
+      modelId: model.id,
       system: [{ text: "You know birds." }, mark],
       messages: [
         {
@@ -106,14 +107,14 @@ it.effect("writes a whole conversation", () =>
       additionalModelRequestFields: { top_k: 5 },
       serviceTier: { type: "flex" },
       toolConfig: {
-        tools: [{ toolSpec: { name: "read", inputSchema: { json: { type: "object" } } } }],
+        tools: [{ toolSpec: { name: "read", inputSchema: { json: { type: "object" } } } }, mark],
         toolChoice: { tool: { name: "read" } }
       }
     })
 
     const { toolConfig } = yield* bodyOf({ messages: request.messages })
     assert.deepInclude(toolConfig.tools[0].toolSpec, { name: "read" })
-    assert.deepStrictEqual(yield* bodyOf({}), { messages: [] })
+    assert.deepStrictEqual(yield* bodyOf({}), { modelId: model.id, messages: [] })
   })
 )
 
@@ -133,7 +134,7 @@ it.effect.each<[modelID: string, fields: object, generation: object]>([
   Effect.gen(function* () {
     const reasoningConfig = { type: "enabled", budgetTokens: 50, maxReasoningEffort: "low" }
     const body = yield* bodyOf({
-      model: { ...model, id },
+      model: bedrock.model(id),
       generation: { maxTokens: 100, temperature: 0 },
       providerOptions: { bedrock: { reasoningConfig } }
     })
@@ -150,10 +151,10 @@ const hear = (...events: ReadonlyArray<object>): ReadonlyArray<LLMEvent> => {
   return answer.take()
 }
 const thought = (contentBlockIndex: number, reasoningContent: object) => [
-  { type: "contentBlockDelta", contentBlockIndex, delta: { reasoningContent } },
-  { type: "contentBlockStop", contentBlockIndex }
+  { contentBlockDelta: { contentBlockIndex, delta: { reasoningContent } } },
+  { contentBlockStop: { contentBlockIndex } }
 ]
-const stop = { type: "messageStop", stopReason: "end_turn" }
+const stop = { messageStop: { stopReason: "end_turn" } }
 
 it.effect("gives back thinking that has no words", () =>
   Effect.gen(function* () {
@@ -169,7 +170,7 @@ it.effect("gives back thinking that has no words", () =>
 
 it("counts what the cache has read as input, and needs a reason to finish", () => {
   const usage = { inputTokens: 100, outputTokens: 50, totalTokens: 1050 }
-  const metadata = { type: "metadata", usage: { ...usage, cacheReadInputTokens: 800, cacheWriteInputTokens: 100 } }
+  const metadata = { metadata: { usage: { ...usage, cacheReadInputTokens: 800, cacheWriteInputTokens: 100 } } }
   const counts = { inputTokens: 1000, nonCachedInputTokens: 100, cacheReadInputTokens: 800, cacheWriteInputTokens: 100 }
   for (const events of [
     [stop, metadata],
@@ -188,5 +189,5 @@ it.each([
   ["validationException", "Malformed input", { retryable: false }],
   ["validationException", "Input is too long for requested model.", { classification: "context-overflow" }]
 ])("takes a %s for what it is: %s", (type, message, expected) => {
-  assert.deepInclude(hear({ type, message }, stop)[0] as object, { type: "provider-error", message, ...expected })
+  assert.deepInclude(hear({ [type]: { message } }, stop)[0] as object, { type: "provider-error", message, ...expected })
 })

@@ -1,34 +1,42 @@
 // Amazon Bedrock Converse: one language for the models of many makers.
 
 import { isRecord, type JsonRecord } from "#common/json.ts"
+import { invalidRequest } from "#server/llm/error.ts"
 import { type FinishReason } from "#server/llm/event.ts"
-import { type MediaPart, type Message, type ReasoningPart, type ToolResultPart } from "#server/llm/message.ts"
-import { contentOf, mediaOf } from "#server/llm/protocol/lowering.ts"
+import {
+  type CacheHint,
+  type ContentPart,
+  type MediaPart,
+  type Message,
+  type ReasoningPart,
+  type ToolResultPart
+} from "#server/llm/message.ts"
 import { type Protocol } from "#server/llm/protocol/protocol.ts"
+import { contentOf, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
 import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
 import { textIn, usageIn } from "#server/llm/protocol/wire.ts"
-import { type ToolDefinition } from "#server/llm/request.ts"
-import { eventStream } from "#server/llm/transport/event-stream.ts"
+import { type ToolChoice, type ToolDefinition } from "#server/llm/request.ts"
 
 const name = "Bedrock Converse"
+const BEDROCK_BREAKPOINT_CAP = 4
 
 export const bedrockConverse: Protocol = {
-  name,
+  id: name,
   path: (modelID) => `/model/${encodeURIComponent(modelID)}/converse-stream`,
-  transport: eventStream,
+  breakpointCap: BEDROCK_BREAKPOINT_CAP,
 
   body({ model, system, messages, tools, toolChoice, generation, providerOptions }) {
     const { reasoningConfig, additionalModelRequestFields, ...others }: Options = providerOptions["bedrock"] ?? {}
     // While Claude thinks, nobody tells it how to choose its words or tools.
     const isFree = model.id.includes("anthropic") && /enabled|adaptive/.test(`${reasoningConfig?.type}`)
-    const { maxTokens, stop: stopSequences, ...sampling } = generation
+    const { maxTokens, stop = [], ...sampling } = generation
     const { temperature, topP, topK } = isFree ? {} : sampling
-    const choice = isFree ? undefined : toolChoice
     const known = tools.length > 0 ? tools : toolsCalledIn(messages)
     return {
+      modelId: model.id,
       system: system.length > 0 ? system.flatMap((part) => blocksOf(part, "system")) : undefined,
       messages: toWire(messages),
-      inferenceConfig: orNothing({ maxTokens, temperature, topP, stopSequences }),
+      inferenceConfig: orNothing({ maxTokens, temperature, topP, stopSequences: stop.length > 0 ? stop : undefined }),
       additionalModelRequestFields: orNothing({
         top_k: topK,
         ...(reasoningConfig && thinkingOf(model.id, reasoningConfig)),
@@ -37,20 +45,21 @@ export const bedrockConverse: Protocol = {
       ...others,
       ...(known.length > 0 && {
         toolConfig: {
-          tools: known.map(({ name, description, inputSchema }) => ({
+          tools: known.flatMap(({ name, description, inputSchema, cache }) => [
             // An empty description is refused.
-            toolSpec: { name, description: description || undefined, inputSchema: { json: inputSchema } }
-          })),
-          toolChoice: typeof choice === "object" ? { tool: choice } : choice && { any: {} }
+            { toolSpec: { name, description: description || undefined, inputSchema: { json: inputSchema } } },
+            ...cachePoints(cache)
+          ]),
+          toolChoice: isFree || tools.length === 0 ? undefined : toWireChoice(toolChoice)
         }
       })
     }
   },
 
   read(answer) {
-    const tools = new ToolStream(answer)
+    const tools = new ToolStream(name, answer)
     const missing = `${name} tool delta is missing its tool call`
-    let usage: Event["usage"]
+    let usage: Counts | undefined
     let stopReason: string | undefined
 
     const grow = (index: number, { text, toolUse, reasoningContent }: Delta) => {
@@ -69,24 +78,35 @@ export const bedrockConverse: Protocol = {
     }
 
     return {
-      step({ type, message, contentBlockIndex: index = 0, start, delta, stopReason: told, usage: counted }: Event) {
-        if (type.endsWith("Exception")) {
-          return answer.providerError({ message, code: type, retryable: type !== "validationException" })
+      step(event: Event) {
+        const {
+          contentBlockStart: begun,
+          contentBlockDelta: grown,
+          contentBlockStop: ended,
+          messageStop,
+          metadata
+        } = event
+        if (grown) return grow(grown.contentBlockIndex ?? 0, grown.delta ?? {})
+        if (begun?.start?.toolUse) {
+          const { toolUseId, name } = begun.start.toolUse
+          const call = { id: textIn(toolUseId), name: textIn(name), text: "" }
+          tools.appendOrStart(begun.contentBlockIndex ?? 0, call, missing)
         }
-        if (start?.toolUse) {
-          const { toolUseId, name } = start.toolUse
-          tools.appendOrStart(index, { id: textIn(toolUseId), name: textIn(name), text: "" }, missing)
-        }
-        if (delta) grow(index, delta)
-        if (type === "contentBlockStop") {
+        if (ended) {
+          const index = ended.contentBlockIndex ?? 0
           answer.textEnd(`text-${index}`)
           answer.reasoningEnd(`reasoning-${index}`)
           tools.finish(index)
         }
-        stopReason = textIn(told) ?? stopReason
-        usage = counted ?? usage
+        stopReason = textIn(messageStop?.stopReason) ?? stopReason
+        usage = metadata?.usage ?? usage
         // The count comes last.
-        if (counted) finish()
+        if (metadata) finish()
+        const code = Object.keys(event).find((type): type is Exception => type.endsWith("Exception"))
+        if (code === undefined) return
+        const isOfRequest = code === "validationException" || code === "throttlingException"
+        const message = textIn(event[code]?.message) ?? (isOfRequest ? `${name} error` : `${name} stream error`)
+        answer.providerError({ message, code, retryable: code !== "validationException" })
       },
       end: finish
     }
@@ -107,21 +127,20 @@ interface Thinking {
 
 /** What is read of an event. Any of it can be missing, null, or something else. */
 interface Event {
-  /** The name of an exception, too. */
-  readonly type: string
-  readonly message?: unknown
-  readonly contentBlockIndex?: number
-  readonly start?: { readonly toolUse?: { readonly toolUseId?: unknown; readonly name?: unknown } }
-  readonly delta?: Delta
-  readonly stopReason?: unknown
-  readonly usage?: {
-    readonly inputTokens?: unknown
-    readonly outputTokens?: unknown
-    readonly totalTokens?: unknown
-    readonly cacheReadInputTokens?: unknown
-    readonly cacheWriteInputTokens?: unknown
+  readonly contentBlockStart?: Placed & {
+    readonly start?: { readonly toolUse?: { readonly toolUseId?: unknown; readonly name?: unknown } }
   }
+  readonly contentBlockDelta?: Placed & { readonly delta?: Delta }
+  readonly contentBlockStop?: Placed
+  readonly messageStop?: { readonly stopReason?: unknown }
+  readonly metadata?: { readonly usage?: Counts }
+  readonly [exception: Exception]: { readonly message?: unknown } | undefined
 }
+type Exception = `${string}Exception`
+interface Placed {
+  readonly contentBlockIndex?: number
+}
+type Counts = JsonRecord
 interface Delta {
   readonly text?: unknown
   readonly toolUse?: { readonly input?: unknown }
@@ -146,7 +165,7 @@ const finishReasons: Partial<Record<string, FinishReason>> = {
 }
 
 /** The count of the input can leave out what the cache has read or written; the total never does. */
-const usageOf = (usage: Event["usage"]) => {
+const usageOf = (usage: Counts | undefined) => {
   if (!usage) return undefined
   const { inputTokens, outputTokens, totalTokens, cacheReadInputTokens, cacheWriteInputTokens } = usage
   const input = Number(totalTokens) - Number(outputTokens)
@@ -155,7 +174,8 @@ const usageOf = (usage: Event["usage"]) => {
     output: outputTokens,
     total: totalTokens,
     cacheRead: cacheReadInputTokens,
-    cacheWrite: cacheWriteInputTokens
+    cacheWrite: cacheWriteInputTokens,
+    providerMetadata: { bedrock: usage }
   })
 }
 
@@ -170,19 +190,25 @@ const thinkingOf = (modelID: string, { type, budgetTokens, display, maxReasoning
   return { thinking: { type, budget_tokens: budgetTokens, display }, output_config: orNothing({ effort }) }
 }
 
+const toWireChoice = (choice: ToolChoice | undefined) => {
+  if (choice?.type === "tool") return { tool: { name: choice.name } }
+  return choice && (choice.type === "required" ? { any: {} } : { auto: {} })
+}
+
 /** A conversation with calls in it is refused when no tools are declared. */
 const toolsCalledIn = (messages: ReadonlyArray<Message>): ReadonlyArray<ToolDefinition> => {
-  const parts = messages.flatMap(({ content }): ReadonlyArray<Part> => content)
+  const parts = messages.flatMap(({ content }): ReadonlyArray<ContentPart> => content)
   const names = new Set(parts.flatMap((part) => (part.type === "tool-call" ? part.name : [])))
   return [...names].map((name) => ({ name, description: "Not available now", inputSchema: { type: "object" } }))
 }
 
-/** The two sides take turns, and what tools have given is said by the user. */
+/** The two sides take turns, and what tools or the system have to tell is said by the user. */
 const toWire = (messages: ReadonlyArray<Message>) => {
   const told: Array<{ readonly role: "user" | "assistant"; readonly content: Array<object> }> = []
   for (const [index, message] of messages.entries()) {
     const role = message.role === "assistant" ? "assistant" : "user"
-    const blocks = message.content.flatMap((part, place) => blocksOf(part, `${index}-${place}`))
+    const parts = message.role === "system" ? [wrappedSystemUpdate(message)] : message.content
+    const blocks = parts.flatMap((part, place) => blocksOf(part, `${index}-${place}`))
     const last = told.at(-1)
     if (last?.role === role) last.content.push(...blocks)
     else if (blocks.length > 0) told.push({ role, content: blocks })
@@ -190,15 +216,17 @@ const toWire = (messages: ReadonlyArray<Message>) => {
   return told
 }
 
-type Part = Message["content"][number]
-
 /** `place` is different for every part. */
-const blocksOf = (part: Part, place: string): ReadonlyArray<object> => {
+const blocksOf = (part: ContentPart, place: string): ReadonlyArray<object> => {
   const blocks = contentBlocks(part, place)
-  return part.cache && blocks.length > 0 ? [...blocks, { cachePoint: { type: "default" } }] : blocks
+  return blocks.length > 0 ? [...blocks, ...cachePoints(part.cache)] : blocks
 }
 
-const contentBlocks = (part: Part, place: string): ReadonlyArray<object> => {
+/** The cache keeps things for five minutes, or for an hour. */
+const cachePoints = (hint: CacheHint | undefined) =>
+  hint ? [{ cachePoint: { type: "default", ...((hint.ttlSeconds ?? 0) >= 3600 && { ttl: "1h" }) } }] : []
+
+const contentBlocks = (part: ContentPart, place: string): ReadonlyArray<object> => {
   if (part.type === "text") return part.text.trim() === "" ? [] : [{ text: part.text }]
   if (part.type === "media") return mediaBlocks(part, place)
   if (part.type === "reasoning") return reasoningBlocks(part)
@@ -210,8 +238,8 @@ const contentBlocks = (part: Part, place: string): ReadonlyArray<object> => {
 }
 
 /** Thinking is only taken back as it was given: with its signature, or in cipher. */
-const reasoningBlocks = ({ text, providerMetadata }: ReasoningPart) => {
-  const { signature, redactedData } = providerMetadata?.["bedrock"] ?? {}
+const reasoningBlocks = ({ text, encrypted, providerMetadata }: ReasoningPart) => {
+  const { signature = encrypted, redactedData } = providerMetadata?.["bedrock"] ?? {}
   if (redactedData !== undefined) return [{ reasoningContent: { redactedContent: redactedData } }]
   return signature === undefined ? [] : [{ reasoningContent: { reasoningText: { text, signature } } }]
 }
@@ -246,7 +274,11 @@ const mediaBlocks = (
   part: Pick<MediaPart, "mediaType" | "data" | "filename">,
   place: string
 ): ReadonlyArray<object> => {
-  const { mime, base64: bytes } = mediaOf(part, Object.keys(formats), name)
+  const type = part.mediaType.toLowerCase()
+  if (type.startsWith("image/") && !(type in formats)) {
+    throw invalidRequest(`${name} does not support image media type ${part.mediaType}`)
+  }
+  const { mime, base64: bytes } = validateMedia(name, part, Object.keys(formats))
   const format = formats[mime]
   if (mime.startsWith("image/")) return [{ image: { format, source: { bytes } } }]
   // No document without a text, and no two of one name, which can't be a Chinese one.

@@ -1,20 +1,20 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { prepare } from "#server/llm/client.ts"
+import { compile } from "#server/llm/client.ts"
 import { type LLMEvent } from "#server/llm/event.ts"
 import { google } from "#server/llm/facade/google.ts"
 import { type Message } from "#server/llm/message.ts"
 import { googleGemini } from "#server/llm/protocol/google-gemini.ts"
 import { StreamLifecycle } from "#server/llm/protocol/stream-lifecycle.ts"
-import { type ProtocolRequest } from "#server/llm/request.ts"
+import { type ProtocolRequest } from "#server/llm/model.ts"
 import { emptyResponse, reduceResponseState } from "#server/llm/response.ts"
 
-const model = google("gemini-3-pro", { apiKey: "k1" })
+const model = google.configure({ apiKey: "k1" }).model("gemini-3-pro")
 const text = (text: string) => ({ type: "text" as const, text })
 
 it.effect("writes a whole conversation", () =>
   Effect.gen(function* () {
-    const { call } = yield* prepare({
+    const { call } = yield* compile({
       model,
       system: [text("You know birds.")],
       messages: [
@@ -42,7 +42,7 @@ it.effect("writes a whole conversation", () =>
       tools: [
         { name: "read", description: "Reads", inputSchema: { type: "object", properties: { n: { enum: [1] } } } }
       ],
-      toolChoice: { name: "read" },
+      toolChoice: { type: "tool", name: "read" },
       generation: { maxTokens: 100, temperature: 0, stop: ["END"] },
       providerOptions: { google: { thinkingConfig: { includeThoughts: true, thinkingLevel: "high" } } }
     })
@@ -99,7 +99,7 @@ it.effect("writes a whole conversation", () =>
 
 const hear = (...chunks: ReadonlyArray<object>): ReadonlyArray<LLMEvent> => {
   const answer = new StreamLifecycle()
-  const { step, end } = googleGemini.read(answer, { model } as unknown as ProtocolRequest)
+  const { step, end } = googleGemini.read(answer, { messages: [] } as unknown as ProtocolRequest)
   for (const chunk of chunks) step(chunk)
   if (!answer.isOver) end?.()
   return answer.take()
@@ -125,7 +125,7 @@ it.effect("repeats an answer as it was given, each signature in its place", () =
     assert.deepInclude(usage, { inputTokens: 1000, nonCachedInputTokens: 200, outputTokens: 20, reasoningTokens: 20 })
 
     const refused: Message = { role: "assistant", content: [] }
-    const { call: written } = yield* prepare({ model, system: [], messages: [refused, message], tools: [] })
+    const { call: written } = yield* compile({ model, system: [], messages: [refused, message], tools: [] })
     assert.deepStrictEqual(JSON.parse(written.body).contents, [
       {
         role: "model",

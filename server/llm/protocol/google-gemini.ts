@@ -2,19 +2,16 @@
 
 import { isRecord } from "#common/json.ts"
 import { type FinishReason } from "#server/llm/event.ts"
-import { type MediaPart, type Message, type ToolResultPart } from "#server/llm/message.ts"
-import { contentOf, imageTypes, mediaOf } from "#server/llm/protocol/lowering.ts"
+import { type ContentPart, type MediaPart, type Message, type ToolResultPart } from "#server/llm/message.ts"
 import { type Protocol } from "#server/llm/protocol/protocol.ts"
+import { contentOf, MEDIA_MIMES, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
 import { sumIn, textIn, usageIn } from "#server/llm/protocol/wire.ts"
-import { http } from "#server/llm/transport/http.ts"
-import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
 
 const name = "Google Gemini"
 
 export const googleGemini: Protocol = {
-  name,
+  id: name,
   path: (modelID) => `/${modelID.includes("/") ? modelID : `models/${modelID}`}:streamGenerateContent?alt=sse`,
-  transport: http(serverSentEvents),
 
   body({ model, system, messages, tools, toolChoice, generation, providerOptions }) {
     const { maxTokens, stop, ...sampling } = generation
@@ -26,7 +23,7 @@ export const googleGemini: Protocol = {
         maxOutputTokens: maxTokens,
         stopSequences: stop,
         ...sampling,
-        thinkingConfig: providerOptions["google"]?.["thinkingConfig"]
+        thinkingConfig: thinkingOf(providerOptions["google"]?.["thinkingConfig"])
       },
       ...(tools.length > 0 && {
         tools: [
@@ -40,15 +37,17 @@ export const googleGemini: Protocol = {
         ],
         toolConfig: toolChoice && {
           functionCallingConfig: {
-            mode: "ANY",
-            allowedFunctionNames: typeof toolChoice === "object" ? [toolChoice.name] : undefined
+            mode: toolChoice.type === "auto" ? "AUTO" : "ANY",
+            allowedFunctionNames: toolChoice.type === "tool" ? [toolChoice.name] : undefined
           }
         }
       })
     }
   },
 
-  read(answer) {
+  read(answer, { messages }) {
+    // Calls that come without an id are counted through the whole conversation.
+    let nextToolCallId = messages.flatMap((message) => (message.role === "tool" ? message.content : [])).length
     let usage: Chunk["usageMetadata"]
     let finishReason: string | undefined
 
@@ -57,7 +56,7 @@ export const googleGemini: Protocol = {
       if (call) {
         answer.reasoningEnd("reasoning-0")
         answer.textEnd("text-0")
-        const id = textIn(call.id) ?? `call_${crypto.randomUUID()}`
+        const id = textIn(call.id) ?? `tool_${nextToolCallId++}`
         const called = { id, name: textIn(call.name) ?? "", input: call.args ?? {} }
         return answer.toolCall({ ...called, ...(marks && { providerMetadata: marks }) })
       }
@@ -139,17 +138,27 @@ const usageOf = (usage: Chunk["usageMetadata"]) =>
     output: sumIn(usage.candidatesTokenCount, usage.thoughtsTokenCount),
     total: usage.totalTokenCount,
     cacheRead: usage.cachedContentTokenCount,
-    reasoning: usage.thoughtsTokenCount
+    reasoning: usage.thoughtsTokenCount,
+    providerMetadata: { google: usage }
   })
 
-type Part = Message["content"][number]
+/** What is not of the right kind would make the provider refuse the request. */
+const thinkingOf = (config: unknown) => {
+  const { thinkingBudget, thinkingLevel, includeThoughts } = isRecord(config) ? config : {}
+  const known = {
+    ...(typeof thinkingBudget === "number" && { thinkingBudget }),
+    ...(typeof thinkingLevel === "string" && { thinkingLevel }),
+    ...(typeof includeThoughts === "boolean" && { includeThoughts })
+  }
+  return Object.keys(known).length > 0 ? known : undefined
+}
 
-/** What tools have given is said by the user. */
-const toWire = ({ role, content }: Message, modelID: string) => {
-  const parts: ReadonlyArray<Part> = content
+/** What tools have given is said by the user, and so are the news of the system. */
+const toWire = (message: Message, modelID: string) => {
+  const parts: ReadonlyArray<ContentPart> = message.role === "system" ? [wrappedSystemUpdate(message)] : message.content
   const firstCall = parts.find(({ type }) => type === "tool-call")
   return {
-    role: role === "assistant" ? "model" : "user",
+    role: message.role === "assistant" ? "model" : "user",
     parts: parts.flatMap((part) => {
       const { thoughtSignature = part === firstCall ? missingSignature(modelID) : undefined } =
         part.providerMetadata?.["google"] ?? {}
@@ -162,7 +171,7 @@ const toWire = ({ role, content }: Message, modelID: string) => {
 const missingSignature = (modelID: string) =>
   /gemini-(?![12]\b)/.test(modelID) ? "skip_thought_signature_validator" : undefined
 
-const pieces = (part: Part, thoughtSignature: unknown): ReadonlyArray<object> => {
+const pieces = (part: ContentPart, thoughtSignature: unknown): ReadonlyArray<object> => {
   switch (part.type) {
     case "text":
     case "reasoning": {
@@ -182,7 +191,7 @@ const pieces = (part: Part, thoughtSignature: unknown): ReadonlyArray<object> =>
 }
 
 const inlineData = (part: Pick<MediaPart, "mediaType" | "data">) => {
-  const { mime, base64 } = mediaOf(part, [...imageTypes, "application/pdf"], name)
+  const { mime, base64 } = validateMedia(name, part, [...MEDIA_MIMES, "application/pdf"])
   return { inlineData: { mimeType: mime, data: base64 } }
 }
 

@@ -1,17 +1,17 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { prepare } from "#server/llm/client.ts"
+import { compile } from "#server/llm/client.ts"
 import { type LLMEvent } from "#server/llm/event.ts"
 import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
 import { openAIChat } from "#server/llm/protocol/openai-chat.ts"
 import { StreamLifecycle } from "#server/llm/protocol/stream-lifecycle.ts"
-import { type ProtocolRequest } from "#server/llm/request.ts"
+import { type ProtocolRequest } from "#server/llm/model.ts"
 
-const model = openAICompatible("m1", { provider: "lab.one", baseURL: "http://lab.test/v1/" })
+const model = openAICompatible.configure({ provider: "lab.one", baseURL: "http://lab.test/v1/" }).model("m1")
 
 it.effect("writes a whole conversation", () =>
   Effect.gen(function* () {
-    const { call } = yield* prepare({
+    const { call } = yield* compile({
       model,
       cache: "auto",
       system: [
@@ -58,7 +58,7 @@ it.effect("writes a whole conversation", () =>
         }
       ],
       tools: [{ name: "read", description: "Reads", inputSchema: { properties: { path: { type: "string" } } } }],
-      toolChoice: { name: "read" },
+      toolChoice: { type: "tool", name: "read" },
       generation: { maxTokens: 100, temperature: 0 },
       providerOptions: { lab: { reasoningEffort: "high", enable_thinking: true } }
     })
@@ -72,7 +72,7 @@ it.effect("writes a whole conversation", () =>
         {
           role: "system",
           content: [
-            { type: "text", text: "You know birds.", ...mark },
+            { type: "text", text: "You know birds." },
             { type: "text", text: "It is Monday.", ...mark }
           ]
         },

@@ -4,28 +4,28 @@ import { type FinishReason } from "#server/llm/event.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
 import {
   type AssistantMessage,
+  type CacheHint,
   type MediaPart,
   type Message,
   type TextPart,
   type ToolCallPart,
-  type ToolMessage,
+  type ToolResultPart,
   type UserMessage
 } from "#server/llm/message.ts"
-import { contentOf, imageTypes, mediaOf } from "#server/llm/protocol/lowering.ts"
+import { type ProtocolRequest } from "#server/llm/model.ts"
 import { type Protocol } from "#server/llm/protocol/protocol.ts"
+import { contentOf, IMAGE_MIMES, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
 import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
 import { textIn, usageIn } from "#server/llm/protocol/wire.ts"
-import { type ProtocolRequest } from "#server/llm/request.ts"
 import { ToolSchemaProjection } from "#server/llm/tool-schema-projection.ts"
-import { http } from "#server/llm/transport/http.ts"
-import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
 
 const name = "OpenAI Chat"
 
 export const openAIChat: Protocol = {
-  name,
+  id: name,
   path: "/chat/completions",
-  transport: http(serverSentEvents),
+  // Gateways hand the marks on to Claude, which keeps nothing without them.
+  breakpointCap: 4,
 
   body(request) {
     const { model, system, messages, tools, toolChoice, generation } = request
@@ -34,7 +34,7 @@ export const openAIChat: Protocol = {
       model: model.id,
       messages: [
         ...(system.length > 0 ? [{ role: "system", content: textsOf(system, "\n\n") }] : []),
-        ...messages.flatMap(toWire)
+        ...toWire(messages)
       ],
       max_tokens: generation.maxTokens,
       temperature: generation.temperature,
@@ -52,7 +52,8 @@ export const openAIChat: Protocol = {
           type: "function",
           function: { name, description, parameters: ToolSchemaProjection.openAI(inputSchema) }
         })),
-        tool_choice: typeof toolChoice === "object" ? { type: "function", function: toolChoice } : toolChoice
+        tool_choice:
+          toolChoice?.type === "tool" ? { type: "function", function: { name: toolChoice.name } } : toolChoice?.type
       }),
       stream: true,
       // Some servers refuse the question.
@@ -61,7 +62,7 @@ export const openAIChat: Protocol = {
   },
 
   read(answer, request) {
-    const tools = new ToolStream(answer)
+    const tools = new ToolStream(name, answer)
     const family = familyOf(request)
     let usage: Chunk["usage"]
     let finishReason: string | undefined
@@ -100,7 +101,8 @@ export const openAIChat: Protocol = {
         } else say(delta.content)
         hasRefused ||= textIn(delta.refusal) !== undefined
         say(delta.refusal)
-        for (const { index, id, function: called, extra_content: extra } of delta.tool_calls ?? []) {
+        if (!delta.tool_calls) return
+        for (const { index, id, function: called, extra_content: extra } of delta.tool_calls) {
           answer.reasoningEnd("reasoning-0")
           const thoughtSignature = textIn(extra?.google?.thought_signature)
           const marks = thoughtSignature !== undefined && { providerMetadata: { [family]: { thoughtSignature } } }
@@ -166,7 +168,8 @@ const usageOf = (usage: Chunk["usage"]) =>
     total: usage.total_tokens,
     cacheRead: usage.prompt_tokens_details?.cached_tokens,
     cacheWrite: usage.prompt_tokens_details?.cache_write_tokens,
-    reasoning: usage.completion_tokens_details?.reasoning_tokens
+    reasoning: usage.completion_tokens_details?.reasoning_tokens,
+    providerMetadata: { openai: usage }
   })
 
 /** A provider's options and metadata stand under the first word of its name. */
@@ -177,9 +180,32 @@ const optionsOf = (request: ProtocolRequest) => {
   return mergeRecords(openaiCompatible, own)
 }
 
-const toWire = (message: Message): ReadonlyArray<object> => {
-  if (message.role === "user") return [{ role: "user", content: contentOfUser(message) }]
-  return message.role === "assistant" ? [answer(message)] : toolResults(message)
+const toWire = (messages: ReadonlyArray<Message>) => {
+  const told: Array<{ readonly role: string; content: string | ReadonlyArray<object> | null }> = []
+  /** Only texts can be results. What tools have shown follows the last result, as if the user had shown it. */
+  const shown: Array<object> = []
+  const show = () => shown.length > 0 && told.push({ role: "user", content: shown.splice(0) })
+
+  const bringNews = (news: TextPart) => {
+    const last = told.at(-1)
+    const part = { type: "text", text: news.text }
+    if (last?.role !== "user") told.push({ role: "user", content: news.text })
+    else last.content = Array.isArray(last.content) ? [...last.content, part] : `${last.content}\n${news.text}`
+  }
+
+  for (const message of messages) {
+    if (message.role === "tool") {
+      told.push(...message.content.map(toolResult))
+      shown.push(...message.content.flatMap(filesIn))
+      continue
+    }
+    show()
+    if (message.role === "system") bringNews(wrappedSystemUpdate(message))
+    else
+      told.push(message.role === "user" ? { role: "user", content: contentOfUser(message.content) } : answer(message))
+  }
+  show()
+  return told
 }
 
 /** Texts are one text, unless there are marks: many servers know nothing else. */
@@ -188,9 +214,9 @@ const textsOf = (parts: ReadonlyArray<TextPart>, separator: string) =>
     ? parts.map(({ text, cache }) => ({ type: "text", text, ...markOf(cache) }))
     : parts.map(({ text }) => text).join(separator)
 
-const markOf = (cache: true | undefined) => cache && { cache_control: { type: "ephemeral" } }
+const markOf = (cache: CacheHint | undefined) => cache && { cache_control: { type: "ephemeral" } }
 
-const contentOfUser = ({ content }: UserMessage) => {
+const contentOfUser = (content: UserMessage["content"]) => {
   const texts = content.filter((part) => part.type === "text")
   if (texts.length === content.length) return textsOf(texts, "\n\n")
   return content.map((part) => ({
@@ -200,7 +226,7 @@ const contentOfUser = ({ content }: UserMessage) => {
 }
 
 const mediaPart = (part: Pick<MediaPart, "mediaType" | "data" | "filename">) => {
-  const { mime, dataUrl } = mediaOf(part, [...imageTypes, "application/pdf"], name)
+  const { mime, dataUrl } = validateMedia(name, part, [...IMAGE_MIMES, "application/pdf"])
   return mime === "application/pdf"
     ? { type: "file", file: { filename: part.filename ?? "document.pdf", file_data: dataUrl } }
     : { type: "image_url", image_url: { url: dataUrl } }
@@ -232,19 +258,12 @@ const toolCall = ({ id, name, input, cache, providerMetadata = {} }: ToolCallPar
   }
 }
 
-/** Only texts can be results. What a tool has shown follows as if the user had shown it. */
-const toolResults = ({ content }: ToolMessage) => {
-  const results = content.map(({ id, result, cache }) => ({ id, cache, items: contentOf(result) }))
-  const files = results.flatMap(({ items }) => items.filter((item) => item.type === "file"))
-  return [
-    ...results.map(({ id, cache, items }) => ({
-      role: "tool",
-      tool_call_id: id,
-      content: items.map((item) => (item.type === "text" ? item.text : `[${item.mime}]`)).join("\n"),
-      ...markOf(cache)
-    })),
-    ...(files.length > 0
-      ? [{ role: "user", content: files.map(({ uri, mime }) => mediaPart({ mediaType: mime, data: uri })) }]
-      : [])
-  ]
+const toolResult = ({ id, result, cache }: ToolResultPart) => {
+  const texts = contentOf(result).map((item) => (item.type === "text" ? item.text : `[${item.mime}]`))
+  return { role: "tool", tool_call_id: id, content: texts.join("\n"), ...markOf(cache) }
 }
+
+const filesIn = ({ result }: ToolResultPart) =>
+  (result.type === "content" ? result.value : []).flatMap((item) =>
+    item.type === "file" ? [mediaPart({ mediaType: item.mime, data: item.uri })] : []
+  )

@@ -1,6 +1,26 @@
 // What OpenAI's models are told beside the conversation, in either of its protocols.
 
-import { type ProtocolRequest } from "#server/llm/request.ts"
+import { mergeProviderOptions } from "#server/llm/merge-options.ts"
+import { type ProtocolRequest } from "#server/llm/model.ts"
+
+export interface OpenAIOptions {
+  /** Whether the provider keeps the answer. When it does not, thinking comes back to it in cipher. */
+  readonly store?: boolean
+  readonly promptCacheKey?: string
+  readonly reasoningEffort?: "none" | "minimal" | "low" | "medium" | "high" | "xhigh"
+  readonly reasoningSummary?: string
+  /** What the answer holds only on request, such as "reasoning.encrypted_content". */
+  readonly include?: ReadonlyArray<string>
+  readonly textVerbosity?: "low" | "medium" | "high"
+  readonly serviceTier?: "auto" | "default" | "flex" | "priority"
+}
+
+export const openAIProviderOptions = (options: OpenAIOptions) => {
+  const { store, promptCacheKey, reasoningEffort, reasoningSummary, include, textVerbosity, serviceTier } = options
+  return mergeProviderOptions({
+    openai: { store, promptCacheKey, reasoningEffort, reasoningSummary, include, textVerbosity, serviceTier }
+  })
+}
 
 export const openAIOptions = ({ generation, providerOptions }: ProtocolRequest) => {
   const options = providerOptions["openai"] ?? {}

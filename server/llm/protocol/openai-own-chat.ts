@@ -1,12 +1,14 @@
 // Chat Completions as OpenAI itself speaks it: it refuses what other servers have added to it.
 
-import { type Message } from "#server/llm/message.ts"
+import { type ContentPart, type Message } from "#server/llm/message.ts"
 import { openAIChat } from "#server/llm/protocol/openai-chat.ts"
 import { openAIOptions } from "#server/llm/protocol/openai-options.ts"
 import { type Protocol } from "#server/llm/protocol/protocol.ts"
 
+const { breakpointCap: _, ...unmarked } = openAIChat
+
 export const openAIOwnChat: Protocol = {
-  ...openAIChat,
+  ...unmarked,
 
   body(request) {
     const { options, shared } = openAIOptions(request)
@@ -14,7 +16,9 @@ export const openAIOwnChat: Protocol = {
       ...openAIChat.body({
         ...request,
         system: plain(request.system),
-        messages: request.messages.map((message) => ({ ...message, content: plain<Part>(message.content) }) as Message),
+        messages: request.messages.map(
+          (message) => ({ ...message, content: plain<ContentPart>(message.content) }) as Message
+        ),
         providerOptions: {}
       }),
       ...shared,
@@ -26,8 +30,6 @@ export const openAIOwnChat: Protocol = {
   }
 }
 
-type Part = Message["content"][number]
-
 /** Without thoughts, and without marks for a cache that needs none. */
-const plain = <P extends Part>(parts: ReadonlyArray<P>): ReadonlyArray<P> =>
+const plain = <P extends ContentPart>(parts: ReadonlyArray<P>): ReadonlyArray<P> =>
   parts.filter(({ type }) => type !== "reasoning").map(({ cache: _, ...part }) => part as P)

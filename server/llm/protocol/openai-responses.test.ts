@@ -1,13 +1,12 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { prepare } from "#server/llm/client.ts"
+import { compile } from "#server/llm/client.ts"
 import { type LLMEvent } from "#server/llm/event.ts"
 import { azure } from "#server/llm/facade/azure.ts"
 import { openAI } from "#server/llm/facade/openai.ts"
-import { type LLMRequest } from "#server/llm/model.ts"
+import { type LLMRequest, type ProtocolRequest } from "#server/llm/model.ts"
 import { openAIResponses } from "#server/llm/protocol/openai-responses.ts"
 import { StreamLifecycle } from "#server/llm/protocol/stream-lifecycle.ts"
-import { type ProtocolRequest } from "#server/llm/request.ts"
 import { emptyResponse, reduceResponseState } from "#server/llm/response.ts"
 
 const image = { type: "media" as const, mediaType: "image/png", data: "AAAA" }
@@ -46,7 +45,7 @@ const conversation: Omit<LLMRequest, "model"> = {
     }
   ],
   tools: [{ name: "read", description: "Reads", inputSchema: { properties: { path: { type: "string" } } } }],
-  toolChoice: { name: "read" },
+  toolChoice: { type: "tool", name: "read" },
   generation: { maxTokens: 100, temperature: 0 },
   providerOptions: {
     openai: { store: false, forceReasoning: true, reasoningEffort: "high", textVerbosity: "low", promptCacheKey: "s1" }
@@ -57,7 +56,7 @@ const args = JSON.stringify({ path: "白鹭.md" })
 
 it.effect("writes a whole conversation", () =>
   Effect.gen(function* () {
-    const { call } = yield* prepare({ ...conversation, model: openAI.responses("gpt-5", { apiKey: "k" }) })
+    const { call } = yield* compile({ ...conversation, model: openAI.configure({ apiKey: "k" }).responses("gpt-5") })
     assert.strictEqual(call.url, "https://api.openai.com/v1/responses")
     const body = {
       model: "gpt-5",
@@ -85,22 +84,22 @@ it.effect("writes a whole conversation", () =>
       max_output_tokens: 100,
       store: false,
       prompt_cache_key: "s1",
-      reasoning: { effort: "high" },
+      reasoning: { effort: "high", summary: "auto" },
       text: { verbosity: "low" },
       include: ["reasoning.encrypted_content"],
       tools: [{ type: "function", name: "read", description: "Reads", parameters, strict: false }],
       tool_choice: { type: "function", name: "read" }
     }
     assert.deepStrictEqual(JSON.parse(call.body), { ...body, stream: true })
-    const overSocket = yield* prepare({ ...conversation, model: openAI.responsesWebSocket("gpt-5", {}) })
+    const overSocket = yield* compile({ ...conversation, model: openAI.configure({}).responsesWebSocket("gpt-5") })
     assert.deepStrictEqual(JSON.parse(overSocket.call.body), { type: "response.create", ...body })
   })
 )
 
 it.effect("leaves out of Chat Completions what only other servers know", () =>
   Effect.gen(function* () {
-    const model = azure.chat("gpt-5", { resourceName: "lab", apiVersion: "preview", apiKey: "k" })
-    const { call } = yield* prepare({ ...conversation, model })
+    const model = azure.configure({ resourceName: "lab", apiVersion: "preview", apiKey: "k" }).chat("gpt-5")
+    const { call } = yield* compile({ ...conversation, model })
     assert.strictEqual(call.url, "https://lab.openai.azure.com/openai/v1/chat/completions?api-version=preview")
     assert.strictEqual(call.headers["api-key"], "k")
     const picture = (data: string) => ({ type: "image_url", image_url: { url: `data:image/png;base64,${data}` } })
@@ -130,12 +129,15 @@ it.effect("leaves out of Chat Completions what only other servers know", () =>
   })
 )
 
-const hear = (...events: ReadonlyArray<object>): ReadonlyArray<LLMEvent> => {
+const hearStored = (store: boolean, events: ReadonlyArray<object>): ReadonlyArray<LLMEvent> => {
   const answer = new StreamLifecycle()
-  const { step } = openAIResponses.read(answer, {} as ProtocolRequest)
+  const { step } = openAIResponses.read(answer, {
+    providerOptions: { openai: { store } }
+  } as unknown as ProtocolRequest)
   for (const event of events) step(event)
   return answer.take()
 }
+const hear = (...events: ReadonlyArray<object>) => hearStored(false, events)
 const item = (when: "added" | "done", type: string, members: object, output_index = 0) => {
   return { type: `response.output_item.${when}`, output_index, item: { type, ...members } }
 }
@@ -161,19 +163,13 @@ const summary = [
 
 it.each<[what: string, store: boolean, heard: ReadonlyArray<object>, expected: ReadonlyArray<object>]>([
   ["a thought whole", false, thought("e1"), [{ type: "reasoning", summary, encrypted_content: "e1" }]],
-  [
-    "a thought whole, though it is stored",
-    true,
-    thought("e1"),
-    [{ type: "reasoning", summary, encrypted_content: "e1" }]
-  ],
-  ["a stored thought by its name", true, thought(null), [{ type: "item_reference", id: "rs_1" }]],
+  ["a stored thought by its name", true, thought(null), [{ type: "item_reference", id: "rs_0" }]],
   ["nothing of a thought that nobody has kept", false, thought(null), []],
-  ["nothing of a thought that was cut short", true, thought("e1").slice(0, -1), []],
+  ["nothing of a thought that was cut short", false, thought("e1").slice(0, -1), []],
   ["a stored search by its name", true, [search], [{ type: "item_reference", id: "ws_1" }]],
   ["nothing of a search that was not stored", false, [search], []]
 ])("tells the provider again: %s", (_, store, heard, expected) => {
-  const { message } = hear(...heard).reduce(reduceResponseState, emptyResponse)
+  const { message } = hearStored(store, heard).reduce(reduceResponseState, emptyResponse)
   const told = {
     model: {},
     system: [],
@@ -184,6 +180,14 @@ it.each<[what: string, store: boolean, heard: ReadonlyArray<object>, expected: R
   }
   const { input } = openAIResponses.body(told as unknown as ProtocolRequest) as { readonly input: unknown }
   assert.deepStrictEqual(input, expected)
+})
+
+it("ends a stored paragraph when it is done, and another one when the next begins", () => {
+  const untilDone = thought("e1").slice(0, 4)
+  assert.deepInclude(hearStored(true, untilDone).at(-1), { type: "reasoning-end", id: "rs_0:0" })
+  assert.deepInclude(hearStored(false, untilDone).at(-1), { type: "reasoning-delta", id: "rs_0:0" })
+  const providerMetadata = { openai: { itemId: "rs_0", reasoningEncryptedContent: "e1" } }
+  assert.deepStrictEqual(hear(...thought("e1")).at(-1), { type: "reasoning-end", id: "rs_0:1", providerMetadata })
 })
 
 it("tells what ran at the provider as a call and its result", () => {

@@ -2,23 +2,20 @@
 
 import { type JsonRecord } from "#common/json.ts"
 import { type FinishReason } from "#server/llm/event.ts"
+import { mergeProviderOptions } from "#server/llm/merge-options.ts"
 import { type AssistantMessage, type MediaPart, type Message, type ToolResultPart } from "#server/llm/message.ts"
-import { contentOf, imageTypes, mediaOf } from "#server/llm/protocol/lowering.ts"
 import { openAIOptions } from "#server/llm/protocol/openai-options.ts"
 import { type Protocol } from "#server/llm/protocol/protocol.ts"
+import { contentOf, IMAGE_MIMES, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
 import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
 import { textIn, usageIn } from "#server/llm/protocol/wire.ts"
 import { ToolSchemaProjection } from "#server/llm/tool-schema-projection.ts"
-import { http } from "#server/llm/transport/http.ts"
-import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
-import { webSocket } from "#server/llm/transport/web-socket.ts"
 
 const name = "OpenAI Responses"
 
 export const openAIResponses: Protocol = {
-  name,
+  id: name,
   path: "/responses",
-  transport: http(serverSentEvents),
 
   body(request) {
     const { model, system, messages, tools, toolChoice, generation } = request
@@ -31,7 +28,7 @@ export const openAIResponses: Protocol = {
       model: model.id,
       input: [
         ...(system.length > 0 ? [{ role: "system", content: system.map(({ text }) => text).join("\n\n") }] : []),
-        ...messages.flatMap((message) => toItems(message, store !== false))
+        ...toItems(messages, store !== false)
       ],
       max_output_tokens: generation.maxTokens,
       ...shared,
@@ -47,27 +44,29 @@ export const openAIResponses: Protocol = {
           // Otherwise every argument would be required.
           strict: false
         })),
-        tool_choice: typeof toolChoice === "object" ? { type: "function", ...toolChoice } : toolChoice
+        tool_choice: toolChoice?.type === "tool" ? { type: "function", name: toolChoice.name } : toolChoice?.type
       }),
       stream: true
     }
   },
 
-  read(answer) {
-    const tools = new ToolStream(answer)
+  read(answer, request) {
+    const isStored = request.providerOptions["openai"]?.["store"] !== false
+    const tools = new ToolStream(name, answer)
     const missing = `${name} tool argument delta is missing its tool call`
-    /** The last paragraph of each thought. It stays open until the thought ends, to carry what has to go back. */
-    const paragraphs = new Map<Key, string>()
+    /** Unless a thought is stored, its last paragraph stays open until it ends, to carry what has to go back. */
+    const thoughts = new Map<Key, { readonly id: string; readonly paragraph: string }>()
     let hasRefused = false
 
     const openParagraph = (key: Key, index: unknown, itemId: unknown) => {
-      const id = `${key}:${index ?? 0}`
-      const last = paragraphs.get(key)
-      if (last === id) return id
-      if (last !== undefined) answer.reasoningEnd(last)
-      paragraphs.set(key, id)
-      answer.reasoningStart(id, { openai: { itemId } })
-      return id
+      const known = thoughts.get(key)
+      const id = known?.id ?? textIn(itemId) ?? "reasoning-0"
+      const paragraph = `${id}:${index ?? 0}`
+      if (known?.paragraph === paragraph) return paragraph
+      if (known !== undefined) answer.reasoningEnd(known.paragraph)
+      thoughts.set(key, { id, paragraph })
+      answer.reasoningStart(paragraph, { openai: { itemId: id } })
+      return paragraph
     }
     const openCall = (key: Key, { id: itemId, call_id: id, name }: Item) =>
       tools.appendOrStart(
@@ -84,8 +83,10 @@ export const openAIResponses: Protocol = {
       const { type, id: itemId, phase, encrypted_content: encrypted } = item
       if (type === "message") answer.textEnd(`${key}`, { openai: { itemId, ...(textIn(phase) && { phase }) } })
       else if (type === "reasoning") {
-        const last = paragraphs.get(key) ?? openParagraph(key, 0, itemId)
-        answer.reasoningEnd(last, { openai: { itemId, reasoningEncryptedContent: encrypted ?? null } })
+        const last = thoughts.get(key)?.paragraph ?? openParagraph(key, 0, itemId)
+        answer.reasoningEnd(last, {
+          openai: { itemId: thoughts.get(key)?.id, reasoningEncryptedContent: encrypted ?? null }
+        })
       } else if (type === "function_call") {
         openCall(key, item)
         tools.finish(key, textIn(item.arguments))
@@ -102,7 +103,7 @@ export const openAIResponses: Protocol = {
       step(event: Event) {
         const { type, item, item_id: itemId, delta, response, error } = event
         // Some servers give an item another id in each event.
-        const key = event.output_index ?? itemId ?? 0
+        const key = event.output_index ?? itemId ?? textIn(item?.["id"]) ?? 0
         switch (type) {
           case "response.output_text.delta":
           case "response.refusal.delta":
@@ -112,6 +113,10 @@ export const openAIResponses: Protocol = {
           case "response.reasoning_summary.delta":
           case "response.reasoning_text.delta":
             return answer.reasoningDelta(openParagraph(key, event.summary_index, itemId), textIn(delta) ?? "")
+          case "response.reasoning_summary_part.added":
+            return void openParagraph(key, event.summary_index, itemId)
+          case "response.reasoning_summary_part.done":
+            return isStored ? answer.reasoningEnd(openParagraph(key, event.summary_index, itemId)) : undefined
           case "response.function_call_arguments.delta":
             return tools.appendExisting(key, textIn(delta) ?? "", missing)
           case "response.output_item.added":
@@ -124,7 +129,10 @@ export const openAIResponses: Protocol = {
             const reason = finishReasons[`${response?.incomplete_details?.reason ?? type}`] ?? "unknown"
             return answer.finish({
               reason: hasRefused && reason === "stop" ? "content-filter" : reason,
-              usage: usageOf(response?.usage)
+              usage: usageOf(response?.usage),
+              providerMetadata: mergeProviderOptions({
+                openai: { responseId: textIn(response?.id), serviceTier: textIn(response?.service_tier) }
+              })
             })
           }
         }
@@ -140,7 +148,6 @@ export const openAIResponses: Protocol = {
 /** The same words over a WebSocket, where the request is an event too. */
 export const openAIResponsesWebSocket: Protocol = {
   ...openAIResponses,
-  transport: webSocket,
   body: (request) => ({ type: "response.create", ...openAIResponses.body(request), stream: undefined })
 }
 
@@ -155,6 +162,8 @@ interface Event {
   readonly delta?: unknown
   readonly item?: Item
   readonly response?: {
+    readonly id?: unknown
+    readonly service_tier?: unknown
     readonly error?: Failure
     readonly incomplete_details?: { readonly reason?: unknown }
     readonly usage?: {
@@ -193,7 +202,8 @@ const usageOf = (usage: NonNullable<Event["response"]>["usage"]) =>
     total: usage.total_tokens,
     cacheRead: usage.input_tokens_details?.cached_tokens,
     cacheWrite: usage.input_tokens_details?.cache_write_tokens,
-    reasoning: usage.output_tokens_details?.reasoning_tokens
+    reasoning: usage.output_tokens_details?.reasoning_tokens,
+    providerMetadata: { openai: usage }
   })
 
 /** Tools that run at the provider, by their items: the members that the model writes. The rest is the result. */
@@ -216,57 +226,62 @@ const hostedCall = ({ type, id: itemId, ...members }: Item) => {
       providerMetadata: { openai: { itemId } }
     },
     input: pick(true),
-    result: { type: "json" as const, value: pick(false) }
+    result: { type: members["status"] === "failed" ? ("error" as const) : ("json" as const), value: pick(false) }
   }
 }
 
-const toItems = (message: Message, isStored: boolean): ReadonlyArray<object> => {
-  if (message.role === "user") return [{ role: "user", content: message.content.map(inputPart) }]
-  return message.role === "assistant" ? answerItems(message, isStored) : message.content.map(toolOutput)
+const toItems = (messages: ReadonlyArray<Message>, isStored: boolean) => {
+  const items: Array<JsonRecord> = []
+  for (const message of messages) {
+    if (message.role === "assistant") items.push(...answerItems(message, isStored))
+    else if (message.role === "tool") items.push(...message.content.map(toolOutput))
+    else if (message.role === "user") items.push({ role: "user", content: message.content.map(inputPart) })
+    else join(items, { role: "user" }, inputPart(wrappedSystemUpdate(message)))
+  }
+  return items
+}
+
+/** The part goes on with the last message, if that is of the same kind. */
+const join = (items: Array<JsonRecord>, kind: { readonly role: string; readonly phase?: unknown }, part: object) => {
+  const { role, phase, content } = items.at(-1) ?? {}
+  if (role === kind.role && phase === kind.phase && Array.isArray(content)) content.push(part)
+  else items.push({ ...kind, content: [part] })
 }
 
 const inputPart = (part: { readonly type: "text"; readonly text: string } | MediaPart) => {
   if (part.type === "text") return { type: "input_text", text: part.text }
-  const { mime, dataUrl } = mediaOf(part, [...imageTypes, "application/pdf"], name)
+  const { mime, dataUrl } = validateMedia(name, part, [...IMAGE_MIMES, "application/pdf"])
   return mime === "application/pdf"
     ? { type: "input_file", filename: part.filename ?? "document.pdf", file_data: dataUrl }
     : { type: "input_image", image_url: dataUrl }
 }
 
-/**
- * The provider can be referred to what it has stored, but forgets it after a month. So what can be told again is told,
- * and without its identifier, which would make the provider look for it.
- */
+/** The provider is referred to what it has stored. The rest is told again, without the id that would make it look. */
 const answerItems = ({ content }: AssistantMessage, isStored: boolean) => {
-  const items: Array<object> = []
+  const items: Array<JsonRecord> = []
   const referred = new Set<unknown>()
+  /** The paragraphs so far of a thought. Its last one has the cipher, or says that there is none. */
   let summary: ReadonlyArray<object> = []
   const refer = (id: unknown) => {
-    if (!isStored || id === undefined || referred.has(id)) return
+    if (!isStored || id === undefined) return false
+    if (!referred.has(id)) items.push({ type: "item_reference", id })
     referred.add(id)
-    items.push({ type: "item_reference", id })
+    return true
   }
 
   for (const part of content) {
     const marks = part.providerMetadata?.["openai"]
     switch (part.type) {
       case "text":
-        items.push({
-          role: "assistant",
-          content: [{ type: "output_text", text: part.text }],
-          phase: marks?.["phase"]
-        })
+        join(items, { role: "assistant", phase: marks?.["phase"] }, { type: "output_text", text: part.text })
         break
       case "reasoning": {
-        // It was cut short, or is another provider's.
-        if (marks === undefined) break
+        // Without marks it was cut short, or is another provider's.
+        if (marks === undefined || refer(marks["itemId"])) break
         if (part.text !== "") summary = [...summary, { type: "summary_text", text: part.text }]
         const encrypted = marks["reasoningEncryptedContent"]
-        // Only the last paragraph has it, or says that there is none.
-        if (encrypted === undefined) break
-        if (encrypted === null) refer(marks["itemId"])
-        else items.push({ type: "reasoning", summary, encrypted_content: encrypted })
-        summary = []
+        if (typeof encrypted === "string") items.push({ type: "reasoning", summary, encrypted_content: encrypted })
+        if (encrypted !== undefined) summary = []
         break
       }
       case "tool-call":

@@ -34,6 +34,12 @@ export class StreamLifecycle {
   readonly #reasonings = new Map<string, Metadata>()
   #hasText = false
   #hasCalls = false
+  readonly #mask: (text: string) => string
+
+  /** `mask` takes the secrets out of what the provider says of a failure. */
+  constructor(mask = (text: string) => text) {
+    this.#mask = mask
+  }
 
   /** What has happened since this was last asked. */
   take(): ReadonlyArray<LLMEvent> {
@@ -104,7 +110,7 @@ export class StreamLifecycle {
     const isOverflow = code.includes("context_length_exceeded") || isContextOverflow(told)
     this.emit({
       type: "provider-error",
-      message: told,
+      message: this.#mask(told),
       retryable: retryable && !isOverflow,
       ...(isOverflow && { classification: "context-overflow" })
     })

@@ -1,6 +1,6 @@
 // Tool calls whose arguments arrive in pieces. A key tells the calls of one answer apart: an index, or an item's id.
 
-import { invalidOutput } from "#server/llm/error.ts"
+import { eventError } from "#server/llm/error.ts"
 import { type StreamLifecycle, type ToolCall } from "#server/llm/protocol/stream-lifecycle.ts"
 import { type ProviderMetadata } from "#server/llm/tool-output.ts"
 
@@ -16,10 +16,12 @@ interface FirstPiece {
 }
 
 export class ToolStream {
+  readonly #protocol: string
   readonly #answer: StreamLifecycle
   readonly #pending = new Map<Key, { readonly call: NewCall; input: string }>()
 
-  constructor(answer: StreamLifecycle) {
+  constructor(protocol: string, answer: StreamLifecycle) {
+    this.#protocol = protocol
     this.#answer = answer
   }
 
@@ -37,7 +39,7 @@ export class ToolStream {
     const isOther = known !== undefined && id !== undefined && id !== known.id && name !== undefined
     if (isOther) this.finish(key)
     if (known === undefined || isOther) {
-      if (name === undefined) throw invalidOutput(missing)
+      if (name === undefined) throw eventError(this.#protocol, missing)
       this.start(key, { id: id ?? `call_${crypto.randomUUID()}`, name, ...marks })
     }
     this.appendExisting(key, text, missing)
@@ -45,22 +47,21 @@ export class ToolStream {
 
   appendExisting(key: Key, text: string, missing: string) {
     const pending = this.#pending.get(key)
-    if (pending === undefined) throw invalidOutput(missing)
+    if (pending === undefined) throw eventError(this.#protocol, missing)
     if (text === "") return
     pending.input += text
     const { id, name } = pending.call
     this.#answer.emit({ type: "tool-input-delta", id, name, text })
   }
 
-  /** The call is complete; `input` is its whole text, where the provider repeats it. False for a key without a call. */
+  /** The call is complete; `input` is its whole text, where the provider repeats it. */
   finish(key: Key, input?: string) {
     const pending = this.#pending.get(key)
-    if (pending === undefined) return false
+    if (pending === undefined) return
     this.#pending.delete(key)
     const { call } = pending
     this.#answer.emit({ type: "tool-input-end", id: call.id, name: call.name })
     this.#answer.toolCall({ ...call, input: parsed(input ?? pending.input) })
-    return true
   }
 
   finishAll() {

@@ -1,6 +1,7 @@
 // Checks of what a provider has sent, made where it is used. Whatever is not as it should be counts as not sent.
 
 import { type Usage } from "#server/llm/event.ts"
+import { type ProviderMetadata } from "#server/llm/tool-output.ts"
 
 /** A text that says something. */
 export const textIn = (value: unknown): string | undefined =>
@@ -22,6 +23,7 @@ export const usageIn = (told: {
   readonly cacheWrite?: unknown
   readonly reasoning?: unknown
   readonly total?: unknown
+  readonly providerMetadata: ProviderMetadata
 }): Usage => {
   const inputTokens = countIn(told.input)
   const outputTokens = countIn(told.output)
@@ -37,7 +39,8 @@ export const usageIn = (told: {
     reasoningTokens: countIn(told.reasoning),
     totalTokens:
       countIn(told.total) ??
-      (inputTokens !== undefined && outputTokens !== undefined ? inputTokens + outputTokens : undefined)
+      (inputTokens !== undefined && outputTokens !== undefined ? inputTokens + outputTokens : undefined),
+    providerMetadata: told.providerMetadata
   }
   return Object.fromEntries(Object.entries(counts).filter(([, count]) => count !== undefined))
 }

@@ -1,15 +1,58 @@
 // How a request proves who sends it. Headers that the user has set hold over these.
 
-import { Effect } from "effect"
-import { type LLMError } from "#server/llm/error.ts"
+import { type Config, Data, Effect } from "effect"
+import { LLMError } from "#server/llm/error.ts"
+import { type StringRecord } from "#server/llm/request.ts"
 import { type HttpCall } from "#server/llm/transport/transport.ts"
 
-/** Gives the headers to send. */
-export type Auth = (call: HttpCall) => Effect.Effect<HttpCall["headers"], LLMError>
+export class MissingCredentialError extends Data.TaggedError("LLM.MissingCredential")<{ readonly message: string }> {}
 
-export const header =
-  (name: string, secret: string): Auth =>
-  ({ headers }) =>
-    Effect.succeed({ [name]: secret, ...headers })
+type CredentialFailure = MissingCredentialError | Config.ConfigError
 
-export const bearer = (secret: string) => header("authorization", `Bearer ${secret}`)
+export interface Auth {
+  /** Gives the headers to send. */
+  readonly apply: (call: HttpCall) => Effect.Effect<StringRecord, CredentialFailure | LLMError>
+  readonly andThen: (next: Auth) => Auth
+  readonly orElse: (other: Auth) => Auth
+}
+
+/** A secret that is looked up anew for each request. */
+export interface Credential {
+  readonly load: Effect.Effect<string, CredentialFailure>
+  readonly orElse: (other: Credential) => Credential
+  readonly bearer: () => Auth
+  readonly header: (name: string) => Auth
+}
+
+const auth = (apply: Auth["apply"]): Auth => ({
+  apply,
+  andThen: (next) => auth((call) => Effect.flatMap(apply(call), (headers) => next.apply({ ...call, headers }))),
+  orElse: (other) => auth((call) => Effect.catch(apply(call), () => other.apply(call)))
+})
+
+const header = (name: string, secret: string) =>
+  auth(({ headers }) => Effect.succeed({ [name.toLowerCase()]: secret, ...headers }))
+
+const bearer = (secret: string) => header("authorization", `Bearer ${secret}`)
+
+const credential = (load: Credential["load"]): Credential => {
+  const shownAs = (show: (secret: string) => Auth) =>
+    auth((call) => Effect.flatMap(load, (secret) => show(secret).apply(call)))
+  return {
+    load,
+    orElse: (other) => credential(Effect.catch(load, () => other.load)),
+    bearer: () => shownAs(bearer),
+    header: (name) => shownAs((secret) => header(name, secret))
+  }
+}
+
+export const Auth = { none: auth(({ headers }) => Effect.succeed(headers)), auth, header, bearer, credential }
+
+export const toLLMError = (error: CredentialFailure | LLMError): LLMError => {
+  if (error instanceof LLMError) return error
+  const reason =
+    error instanceof MissingCredentialError
+      ? ({ _tag: "AuthenticationReason", kind: "missing", message: error.message } as const)
+      : ({ _tag: "InvalidRequestReason", message: `Failed to resolve auth config: ${error.message}` } as const)
+  return new LLMError({ module: "Auth", method: "apply", reason })
+}

@@ -35,12 +35,14 @@ it.live("signs what is sent, and keeps it out of errors", () =>
         body: { Message: `The signature does not match. ${headers.authorization} ${told.join("\n")}` }
       }
     }
-    const model = amazonBedrock(modelID, {
-      baseURL: server.url,
-      region: "eu-west-1",
-      credentials: { ...credentials, region: "us-west-2" },
-      headers: { "X-Team": "birds" }
-    })
+    const model = amazonBedrock
+      .configure({
+        baseURL: server.url,
+        region: "eu-west-1",
+        credentials: { ...credentials, region: "us-west-2" },
+        headers: { "X-Team": "birds" }
+      })
+      .model(modelID)
     const question = { role: "user" as const, content: [{ type: "text" as const, text: "白鹭吃什么？" }] }
     const request = { model, system: [], messages: [question], tools: [] }
     const error = yield* Effect.flip(Stream.runDrain(client.stream(request)))
@@ -57,7 +59,9 @@ it.live("signs what is sent, and keeps it out of errors", () =>
 
 it.effect("does not repeat a token that cannot be sent", () =>
   Effect.gen(function* () {
-    const model = amazonBedrock(modelID, { credentials: { ...credentials, sessionToken: "sitzung\n2" } })
+    const model = amazonBedrock
+      .configure({ credentials: { ...credentials, sessionToken: "sitzung\n2" } })
+      .model(modelID)
     const client = yield* LLMClient
     const error = yield* Effect.flip(client.generate({ model, system: [], messages: [], tools: [] }))
     assert.strictEqual(error.reason._tag, "InvalidRequestReason")

@@ -2,7 +2,7 @@
 
 import { Effect } from "effect"
 import { invalidRequest } from "#server/llm/error.ts"
-import { type Auth } from "#server/llm/transport/auth.ts"
+import { Auth, MissingCredentialError } from "#server/llm/transport/auth.ts"
 
 export interface AwsCredentials {
   readonly accessKeyId: string
@@ -11,14 +11,19 @@ export interface AwsCredentials {
   readonly sessionToken?: string
 }
 
-export const awsSignature = (credentials: AwsCredentials, region: string): Auth =>
-  Effect.fnUntraced(function* (call) {
-    const { AwsV4Signer } = yield* Effect.promise(() => import("aws4fetch"))
-    const request = { ...credentials, ...call, method: "POST", service: "bedrock", region }
-    const { headers } = yield* Effect.tryPromise({
-      try: async () => new AwsV4Signer(request).sign(),
-      // The reason would repeat the value, which can be the session's token.
-      catch: () => invalidRequest("The AWS credentials or one of the headers hold characters that cannot be sent")
+export const awsSignature = (credentials: AwsCredentials | undefined, region: string): Auth =>
+  Auth.auth(
+    Effect.fnUntraced(function* (call) {
+      if (credentials === undefined) {
+        return yield* new MissingCredentialError({ message: "Amazon Bedrock needs an API key or AWS credentials" })
+      }
+      const { AwsV4Signer } = yield* Effect.promise(() => import("aws4fetch"))
+      const request = { ...credentials, ...call, method: "POST", service: "bedrock", region }
+      const { headers } = yield* Effect.tryPromise({
+        try: async () => new AwsV4Signer(request).sign(),
+        // The reason would repeat the value, which can be the session's token.
+        catch: () => invalidRequest("The AWS credentials or one of the headers hold characters that cannot be sent")
+      })
+      return { ...Object.fromEntries(headers), ...call.headers }
     })
-    return { ...Object.fromEntries(headers), ...call.headers }
-  })
+  )

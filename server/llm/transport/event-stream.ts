@@ -1,42 +1,56 @@
 // The frames of AWS: binary, each with its length, headers and checksums.
 
-import { type EventStreamCodec } from "@smithy/eventstream-codec"
-import { Effect } from "effect"
-import { type Framing, http } from "#server/llm/transport/http.ts"
-import { type Transport } from "#server/llm/transport/transport.ts"
+import { errorText, eventError } from "#server/llm/error.ts"
+import { type Framer } from "#server/llm/transport/http.ts"
 
-/** An event's `type` is the name in its frame's headers. */
-export const eventStream: Transport = Effect.fnUntraced(function* (call, onEvent) {
-  const { EventStreamCodec } = yield* Effect.promise(() => import("@smithy/eventstream-codec"))
-  return yield* http(framesOf(new EventStreamCodec(textOf, Buffer.from)))(call, onEvent)
-})
-
-const textOf = (bytes: Uint8Array | string) => Buffer.from(bytes as Uint8Array).toString()
+const name = "Bedrock Converse"
 const lengthBytes = 4
 
-const framesOf =
-  (codec: EventStreamCodec): Framing =>
-  (onEvent) => {
-    /** The beginning of a frame whose end has not arrived. */
-    let begun: Uint8Array = new Uint8Array()
+/** An event has one member, which is named in its frame's headers. */
+export const eventStream = async (onFrame: (event: object) => void): Promise<Framer> => {
+  const { EventStreamCodec } = await import("@smithy/eventstream-codec")
+  const codec = new EventStreamCodec(textOf, Buffer.from)
+  /** The beginning of a frame whose end has not arrived. */
+  let begun: Uint8Array = new Uint8Array()
 
-    const takeFrame = (frame: Uint8Array) => {
-      const { headers, body } = codec.decode(frame)
-      const name = (headers[":event-type"] ?? headers[":exception-type"])?.value
-      if (name !== undefined && body.length > 0) onEvent({ ...JSON.parse(textOf(body)), type: name })
+  const decode = (frame: Uint8Array) => {
+    try {
+      return codec.decode(frame)
+    } catch (error) {
+      throw eventError(name, `Failed to decode ${name} event-stream frame: ${errorText(error)}`)
     }
-
-    const push = (arrived: Uint8Array) => {
-      const bytes = Buffer.concat([begun, arrived])
-      let start = 0
-      while (start + lengthBytes <= bytes.length) {
-        const end = start + bytes.readUInt32BE(start)
-        if (end > bytes.length) break
-        takeFrame(bytes.subarray(start, end))
-        start = end
-      }
-      begun = bytes.subarray(start)
-      return true
-    }
-    return { push }
   }
+
+  const takeFrame = (frame: Uint8Array) => {
+    const { headers, body } = decode(frame)
+    const kind = headers[":message-type"]?.value
+    const type = kind === "event" || kind === "exception" ? headers[`:${kind}-type`]?.value : undefined
+    if (typeof type === "string" && body.length > 0) onFrame({ [type]: payloadOf(body) })
+  }
+
+  const push = (arrived: Uint8Array) => {
+    const bytes = Buffer.concat([begun, arrived])
+    let start = 0
+    while (start + lengthBytes <= bytes.length) {
+      const end = start + bytes.readUInt32BE(start)
+      if (end > bytes.length) break
+      takeFrame(bytes.subarray(start, end))
+      start = end
+    }
+    begun = bytes.subarray(start)
+    return true
+  }
+  return { push }
+}
+
+const textOf = (bytes: Uint8Array | string) => Buffer.from(bytes as Uint8Array).toString()
+
+const payloadOf = (body: Uint8Array): object => {
+  try {
+    // "p" only pads.
+    const { p: _, ...payload } = JSON.parse(textOf(body))
+    return payload
+  } catch {
+    throw eventError(name, `Failed to parse ${name} event-stream payload`)
+  }
+}

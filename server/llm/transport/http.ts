@@ -1,69 +1,42 @@
 // The answer is the body of an HTTP response.
 
 import { Effect } from "effect"
-import { transportError } from "#server/llm/error.ts"
-import { type Refusal, refusalError } from "#server/llm/http-failure.ts"
-import { Fetch, type HttpCall, type Transport } from "#server/llm/transport/transport.ts"
+import { type Frame, type Transport } from "#server/llm/transport/transport.ts"
 
-/** Cuts bytes into events, however they arrive. Says whether more can follow. */
-export type Framing = (onEvent: (event: unknown) => void) => {
+/** Cuts bytes into frames, however they arrive. */
+export type Framing = (onFrame: (frame: Frame) => void) => Framer | Promise<Framer>
+
+export interface Framer {
+  /** Says whether more can follow. */
   readonly push: (bytes: Uint8Array) => boolean
   /** Nothing more will come. */
   readonly end?: () => void
 }
 
-/** What a server may take to close an exchange that is over. */
+/** What a server may take to close an exchange that is over. Nobody waits for it. */
 const closingMs = 250
 
-export const http = (framing: Framing): Transport =>
-  Effect.fnUntraced(function* (call, onEvent) {
-    const controller = yield* Effect.acquireRelease(
-      Effect.sync(() => new AbortController()),
-      (controller) => Effect.sync(() => controller.abort())
-    )
-    const response = yield* execute(call, controller.signal)
-    const reader = response.body?.getReader()
-    const frames = framing(onEvent)
+export const httpJson = (framing: Framing): Transport => ({
+  id: "http-json",
+  frames: Effect.fnUntraced(function* (call, { http }, onFrame) {
+    const controller = new AbortController()
+    let isReleased = false
+    yield* Effect.addFinalizer(() => Effect.sync(() => isReleased || controller.abort()))
+    const { push, end } = yield* Effect.promise(async () => framing(onFrame))
+    const { body } = yield* http.execute(call, controller.signal)
+    const reader = (body ?? new Blob([]).stream()).getReader()
 
-    const read = async () => {
-      const next = await reader?.read().catch((cause) => {
-        throw brokenOff(cause)
-      })
-      if (next?.value !== undefined) return frames.push(next.value)
-      frames.end?.()
+    const take = ({ value }: { readonly value?: Uint8Array | undefined }) => {
+      if (value !== undefined) return push(value)
+      end?.()
       return false
     }
-    const finish = async () => {
-      const late = setTimeout(() => controller.abort(), closingMs)
-      while ((await reader?.read().catch(() => undefined))?.done === false);
+    const release = async () => {
+      isReleased = true
+      const late = setTimeout(() => controller.abort(), closingMs).unref()
+      while ((await reader.read().catch(() => undefined))?.done === false);
       clearTimeout(late)
     }
-    return { read, finish }
+    return { read: () => reader.read().then(take), release }
   })
-
-/** Nobody tries again here: that is for the caller to decide. */
-const execute = Effect.fnUntraced(function* (call: HttpCall, signal: AbortSignal) {
-  const { url, headers, body } = call
-  const send = yield* Fetch
-  const response = yield* Effect.tryPromise({
-    try: () => send(url, { method: "POST", headers, body, signal }),
-    catch: brokenOff
-  })
-  if (response.ok) return response
-  const { status, headers: told } = response
-  return yield* refused(call, { status, headers: Object.fromEntries(told) }, () => response.text())
 })
-
-/** A refusal says why, unless it takes too long over it. */
-export const refused = Effect.fnUntraced(function* (
-  call: HttpCall,
-  head: Omit<Refusal, "body">,
-  read: () => Promise<string>
-) {
-  const body = yield* Effect.promise(() => read().catch(() => "")).pipe(
-    Effect.timeoutOrElse({ duration: "5 seconds", orElse: () => Effect.succeed("") })
-  )
-  return yield* refusalError(call, { ...head, body })
-})
-
-const brokenOff = (cause: unknown) => transportError(cause instanceof Error ? cause.message : String(cause), cause)

@@ -14,7 +14,7 @@ it.each<[what: string, text: string, events: ReadonlyArray<unknown>]>([
 ])("reads %s", (_, text, expected) => {
   for (const size of [1, 2, 1000]) {
     const events: Array<unknown> = []
-    const { push, end } = serverSentEvents((event) => events.push(event))
+    const { push, end } = serverSentEvents((frame) => events.push(JSON.parse(frame)))
     const bytes = Buffer.from(text)
     let canFollow = true
     for (let start = 0; start < bytes.length && canFollow; start += size)

@@ -1,12 +1,12 @@
 // The frames of most providers: lines that begin with "data:", and an empty line after each event.
 
-import { type Framing } from "#server/llm/transport/http.ts"
+import { type Framer } from "#server/llm/transport/http.ts"
 
 const lineFeed = 10
 const carriageReturn = 13
 
-/** Each event is JSON. Lines are cut as bytes, so that no character is ever read in halves. */
-export const serverSentEvents: Framing = (onEvent) => {
+/** Lines are cut as bytes, so that no character is ever read in halves. */
+export const serverSentEvents = (onFrame: (frame: string) => void): Framer => {
   /** The beginning of a line whose end has not arrived. */
   let begun: Array<Uint8Array> = []
   let data = ""
@@ -14,9 +14,9 @@ export const serverSentEvents: Framing = (onEvent) => {
 
   const takeLine = (line: string) => {
     if (line === "") {
-      const event = data
+      const frame = data
       data = ""
-      if (event !== "") onEvent(JSON.parse(event))
+      if (frame !== "") onFrame(frame)
     } else if (line.startsWith("data:")) {
       const value = line.slice(line[5] === " " ? 6 : 5)
       // Many servers say so, and some close much later.

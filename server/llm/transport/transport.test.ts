@@ -6,10 +6,12 @@ import { assert, it } from "@effect/vitest"
 import { Effect, Fiber, type Scope } from "effect"
 import { type WebSocket, WebSocketServer } from "ws"
 import { type LLMError } from "#server/llm/error.ts"
-import { http } from "#server/llm/transport/http.ts"
+import { httpJson } from "#server/llm/transport/http.ts"
+import { RequestExecutor } from "#server/llm/transport/request-executor.ts"
 import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
 import { Fetch, type Transport } from "#server/llm/transport/transport.ts"
-import { SocketPatience, webSocket } from "#server/llm/transport/web-socket.ts"
+import { SocketPatience, WebSocketExecutor } from "#server/llm/transport/web-socket-executor.ts"
+import { webSocketJson as webSocket } from "#server/llm/transport/web-socket.ts"
 
 const key = "sk-4711-geheim"
 
@@ -25,12 +27,13 @@ const listening = (server: Server) =>
 const open = (transport: Transport, url: string, { body = "{}", authorization = `Bearer ${key}` } = {}) =>
   Effect.gen(function* () {
     const events: Array<unknown> = []
-    const incoming = yield* transport({ url, headers: { authorization }, body }, (event) => events.push(event))
-    const { read, finish } = incoming
+    const runtime = { http: yield* RequestExecutor, webSocket: yield* WebSocketExecutor }
+    const call = { url, headers: { authorization }, body }
+    const { read, release } = yield* transport.frames(call, runtime, (frame) => events.push(JSON.parse(`${frame}`)))
     const hear = Effect.tryPromise({
       try: async () => {
         while (await read());
-        await finish?.()
+        release?.()
         return events
       },
       catch: (error) => error as LLMError
@@ -41,21 +44,29 @@ const open = (transport: Transport, url: string, { body = "{}", authorization = 
 /** Reads an answer to its end. */
 const exchange = (...call: Parameters<typeof open>) => Effect.scoped(Effect.flatMap(open(...call), ({ hear }) => hear))
 
-const run = <A, E>(test: Effect.Effect<A, E, Fetch | Scope.Scope>) =>
-  test.pipe(Effect.scoped, Effect.provideService(Fetch, fetch))
+const run = <A, E>(test: Effect.Effect<A, E, Fetch | Scope.Scope | RequestExecutor | WebSocketExecutor>) =>
+  test.pipe(
+    Effect.scoped,
+    Effect.provide([RequestExecutor.layer, WebSocketExecutor.layer]),
+    Effect.provideService(Fetch, fetch)
+  )
 
-it.live("leaves a connection to the next request, unless the server keeps it busy", () =>
+it.live("does not wait for the end of an exchange that is over, and cuts only one that goes on", () =>
   Effect.gen(function* () {
-    let connections = 0
-    const server = createServer(({ url }, response) => {
-      response.writeHead(200, { "content-type": "text/event-stream" }).write('data: {"a":1}\n\ndata: [DONE]\n\n')
-      if (url !== "/busy") setTimeout(() => response.end(), 10)
-    }).on("connection", () => connections++)
-    const url = yield* listening(server)
-    for (const path of ["", "busy", ""]) {
-      assert.deepStrictEqual(yield* exchange(http(serverSentEvents), url + path), [{ a: 1 }])
+    const signals: Array<AbortSignal> = []
+    const bodies: Array<ReadableStreamDefaultController> = []
+    const answer: typeof fetch = async (_, init) => {
+      signals.push(init!.signal!)
+      const body = new ReadableStream({ start: (body) => void bodies.push(body) })
+      bodies.at(-1)!.enqueue(Buffer.from('data: {"a":1}\n\ndata: [DONE]\n\n'))
+      return new Response(body)
     }
-    assert.strictEqual(connections, 2)
+    const hear = Effect.provideService(exchange(httpJson(serverSentEvents), "http://model.test"), Fetch, answer)
+    assert.deepStrictEqual(yield* hear, [{ a: 1 }])
+    bodies[0]!.close()
+    assert.deepStrictEqual(yield* hear, [{ a: 1 }])
+    yield* Effect.promise(() => once(signals[1]!, "abort"))
+    assert.isFalse(signals[0]!.aborted)
   }).pipe(run)
 )
 
@@ -119,7 +130,10 @@ it.live.each<[what: string, path: string, body: string, message: string, reason:
 it.live("takes a sign of life for an answer, and a key as it was copied", () =>
   run(
     Effect.gen(function* () {
-      const url = yield* serve((socket) => socket.ping())
+      const url = yield* serve((socket) => {
+        const pings = setInterval(() => socket.ping(), 10)
+        socket.once("close", () => clearInterval(pings))
+      })
       const { read } = yield* open(webSocket, url, { authorization: `Bearer ${key}\n` })
       assert.isTrue(yield* Effect.promise(read))
     })

@@ -1,5 +1,7 @@
 // How one provider's protocol says what the script says. A form is data: events as they really go out.
 
+import { isRecord } from "#common/json.ts"
+
 export interface Form {
   /** How the addresses of its requests end. */
   readonly path: RegExp
@@ -7,6 +9,13 @@ export interface Form {
   /** The bytes of one event; without it, a server-sent event. */
   readonly frame?: (event: unknown) => Uint8Array
   readonly answer: (request: any, usage: Counts | undefined) => Speaker
+}
+
+/** A server-sent event, with its type on a line of its own where it has one. */
+export const serverSentEvent = (event: unknown): Uint8Array => {
+  if (typeof event === "string") return Buffer.from(`data: ${event}\n\n`)
+  const name = isRecord(event) && "type" in event ? `event: ${event["type"]}\n` : ""
+  return Buffer.from(`${name}data: ${JSON.stringify(event)}\n\n`)
 }
 
 /** In tokens; cached ones are part of the input, thinking is part of the output. */

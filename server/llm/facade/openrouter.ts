@@ -1,0 +1,35 @@
+// The models of many makers, served by OpenRouter in Chat Completions with a few words of its own.
+
+import { isRecord } from "#common/json.ts"
+import { facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
+import { openAIChat } from "#server/llm/protocol/openai-chat.ts"
+import { type Protocol } from "#server/llm/protocol/protocol.ts"
+import { Route } from "#server/llm/route.ts"
+import { Auth } from "#server/llm/transport/auth.ts"
+import { serverSentEvents } from "#server/llm/transport/server-sent-events.ts"
+
+const protocol: Protocol = {
+  ...openAIChat,
+  body(request) {
+    const { usage, reasoning, promptCacheKey } = request.providerOptions["openrouter"] ?? {}
+    return {
+      ...openAIChat.body({ ...request, providerOptions: {} }),
+      ...(usage === true && { usage: { include: true } }),
+      ...(isRecord(usage) && { usage }),
+      ...(isRecord(reasoning) && { reasoning }),
+      ...(typeof promptCacheKey === "string" && { prompt_cache_key: promptCacheKey })
+    }
+  }
+}
+
+const chatRoute = Route.make({
+  id: "openrouter-chat",
+  protocol,
+  endpoint: { baseURL: "https://openrouter.ai/api/v1" },
+  framing: serverSentEvents
+})
+
+export const openRouter = facade("openrouter", (settings: FacadeSettings) => {
+  const route = chatRoute.with(patchOf(settings, Auth.bearer))
+  return { model: (id: string) => route.model({ id }) }
+})

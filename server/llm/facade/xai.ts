@@ -1,0 +1,17 @@
+// Grok, which speaks both of OpenAI's protocols.
+
+import { compatibleChatRoute } from "#server/llm/facade/openai-compatible.ts"
+import { facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
+import { openAIResponses } from "#server/llm/protocol/openai-responses.ts"
+import { Route } from "#server/llm/route.ts"
+import { Auth } from "#server/llm/transport/auth.ts"
+import { serverSentEvents as framing } from "#server/llm/transport/server-sent-events.ts"
+
+const endpoint = { baseURL: "https://api.x.ai/v1" }
+const responsesRoute = Route.make({ id: "xai-responses", protocol: openAIResponses, endpoint, framing })
+const chatRoute = compatibleChatRoute.with({ id: "xai-chat", endpoint })
+
+export const xAI = facade("xai", (settings: FacadeSettings) => {
+  const modelsOn = (route: Route) => (id: string) => route.with(patchOf(settings, Auth.bearer)).model({ id })
+  return { model: modelsOn(responsesRoute), responses: modelsOn(responsesRoute), chat: modelsOn(chatRoute) }
+})

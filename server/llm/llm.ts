@@ -1,0 +1,60 @@
+// The short way to ask a model: for words, or for an object.
+
+import { Effect } from "effect"
+import { LLMClient } from "#server/llm/client.ts"
+import { LLMError } from "#server/llm/error.ts"
+import { Message, type MessageInput, SystemPart } from "#server/llm/message.ts"
+import { LLMRequest, Model } from "#server/llm/model.ts"
+import { ToolChoice, type ToolChoiceInput, type ToolDefinition } from "#server/llm/request.ts"
+import { type LLMResponse } from "#server/llm/response.ts"
+import { type Tool, ToolRuntime } from "#server/llm/tool-runtime.ts"
+
+export interface RequestInput extends Omit<LLMRequest, "system" | "messages" | "tools" | "toolChoice"> {
+  readonly system?: string | ReadonlyArray<SystemPart> | undefined
+  readonly messages?: ReadonlyArray<MessageInput> | undefined
+  /** What the user says after the messages. */
+  readonly prompt?: string | undefined
+  readonly tools?: ReadonlyArray<ToolDefinition> | undefined
+  readonly toolChoice?: ToolChoiceInput | undefined
+}
+
+export interface GenerateObjectResponse<Wanted> {
+  readonly object: Wanted
+  readonly response: LLMResponse
+}
+
+const request = ({ system, messages = [], prompt, tools = [], toolChoice, ...rest }: RequestInput): LLMRequest => {
+  if (!(rest.model instanceof Model)) throw new Error("Expected LLM.Model for the model of a request")
+  return {
+    ...rest,
+    system: SystemPart.content(system),
+    messages: [...messages.map(Message.make), ...(prompt === undefined ? [] : [Message.user(prompt)])],
+    tools,
+    toolChoice: toolChoice && ToolChoice.make(toolChoice)
+  }
+}
+
+const forcedName = "generate_object"
+
+/** The object is the input of a tool that the model has to call. Every protocol has words for that. */
+const generateObject = Effect.fn("LLM.generateObject")(function* <Wanted>(input: RequestInput, tool: Tool<Wanted>) {
+  const forced = { tools: ToolRuntime.toDefinitions({ [forcedName]: tool }), toolChoice: ToolChoice.named(forcedName) }
+  const response = yield* LLMClient.generate(LLMRequest.update(request(input), forced))
+  const call = response.toolCalls.find(({ name }) => name === forcedName)
+  if (call === undefined) return yield* unusable(`model did not call the forced \`${forcedName}\` tool`, response)
+  const object = yield* Effect.mapError(tool.decode(call.input), ({ message }) =>
+    unusable(`tool input failed schema decode: ${message}`, response)
+  )
+  return { object, response } satisfies GenerateObjectResponse<Wanted>
+})
+
+/** When the provider has said why the answer is none, that is the cause. */
+const unusable = (what: string, { events }: LLMResponse) =>
+  new LLMError({
+    module: "LLM",
+    method: "generateObject",
+    reason: { _tag: "InvalidProviderOutputReason", message: `generateObject: ${what}` },
+    cause: events.find(({ type }) => type === "provider-error")
+  })
+
+export const LLM = { request, stream: LLMClient.stream, generate: LLMClient.generate, generateObject }

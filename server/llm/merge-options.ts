@@ -1,0 +1,53 @@
+// Options come in layers, of which the later one holds. Where no layer says anything, there is nothing.
+
+import { type JsonRecord } from "#common/json.ts"
+import { mergeRecords } from "#server/llm/merge-records.ts"
+import { type LLMRequest, type ProtocolRequest } from "#server/llm/model.ts"
+import {
+  type CallOptions,
+  type GenerationOptions,
+  type HttpOptions,
+  type ProviderOptions,
+  type StringRecord
+} from "#server/llm/request.ts"
+
+type Layers<Options> = ReadonlyArray<Options | undefined>
+
+export const resolveRequestOptions = (request: LLMRequest): ProtocolRequest => {
+  const { route, defaults } = request.model
+  const { generation = {}, providerOptions = {}, http } = mergeCallOptions(route.defaults, defaults, request)
+  return { ...request, generation, providerOptions, http }
+}
+
+export const mergeCallOptions = (...layers: Layers<CallOptions>): CallOptions => ({
+  generation: mergeGenerationOptions(...layers.map((layer) => layer?.generation)),
+  providerOptions: mergeProviderOptions(...layers.map((layer) => layer?.providerOptions)),
+  http: mergeHttpOptions(...layers.map((layer) => layer?.http))
+})
+
+export const mergeJsonRecords = (...layers: Layers<JsonRecord>): JsonRecord | undefined => {
+  const given = layers.filter((layer) => layer !== undefined)
+  const merged = mergeRecords(...given)
+  const size = Object.keys(merged).length
+  if (size === 0) return undefined
+  return given.length === 1 && Object.keys(given[0]!).length === size ? given[0] : merged
+}
+
+export const mergeStringRecords = (...layers: Layers<StringRecord>) =>
+  mergeJsonRecords(...layers) as StringRecord | undefined
+
+export const mergeGenerationOptions = (...layers: Layers<GenerationOptions>): GenerationOptions | undefined =>
+  mergeJsonRecords(...layers.map((layer) => ({ ...layer })))
+
+export const mergeProviderOptions = (...layers: Layers<ProviderOptions>) => {
+  const families = layers.flatMap((layer) => Object.keys(layer ?? {}))
+  const merged = families.map((family) => [family, mergeJsonRecords(...layers.map((layer) => layer?.[family]))])
+  return mergeJsonRecords(Object.fromEntries(merged)) as ProviderOptions | undefined
+}
+
+export const mergeHttpOptions = (...layers: Layers<HttpOptions>): HttpOptions | undefined =>
+  mergeJsonRecords({
+    body: mergeJsonRecords(...layers.map((layer) => layer?.body)),
+    headers: mergeStringRecords(...layers.map((layer) => layer?.headers)),
+    query: mergeStringRecords(...layers.map((layer) => layer?.query))
+  })

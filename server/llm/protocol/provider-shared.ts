@@ -1,0 +1,85 @@
+// What every protocol needs to know of a conversation's parts before it writes them in its own words. `protocol` is
+// always a name for people.
+
+import { invalidRequest, unsupportedContent } from "#server/llm/error.ts"
+import {
+  type ContentPart,
+  type MediaPart,
+  type Message,
+  type SystemMessage,
+  type TextPart
+} from "#server/llm/message.ts"
+import { type ToolContent, type ToolResultValue } from "#server/llm/tool-output.ts"
+
+const kindsOf: Readonly<Record<Message["role"], ReadonlyArray<ContentPart["type"]>>> = {
+  system: ["text"],
+  user: ["text", "media"],
+  assistant: ["text", "reasoning", "tool-call"],
+  tool: ["tool-result"]
+}
+
+/** Refuses what a role can't say, so that no protocol has to. */
+export const checkContent = (protocol: string, messages: ReadonlyArray<Message>) => {
+  for (const { role, content } of messages) {
+    const fits = (part: ContentPart) =>
+      kindsOf[role].includes(part.type) ||
+      (role === "assistant" && part.type === "tool-result" && part.providerExecuted)
+    if (!content.every(fits)) throw unsupportedContent(protocol, role, kindsOf[role])
+  }
+}
+
+/** Few models take news from the system after the conversation has begun, so the user brings them. */
+export const wrappedSystemUpdate = ({ content }: SystemMessage): TextPart => {
+  const text = content.map(({ text }) => text.replaceAll("</system-update", "&lt;/system-update")).join("\n")
+  const cache = content.at(-1)?.cache
+  return { type: "text", text: `<system-update>\n${text}\n</system-update>`, ...(cache && { cache }) }
+}
+
+export const IMAGE_MIMES = ["image/png", "image/jpeg", "image/gif", "image/webp"]
+export const VIDEO_MIMES = ["video/mp4", "video/webm", "video/quicktime"]
+export const AUDIO_MIMES = ["audio/wav", "audio/mp3", "audio/aiff", "audio/aac", "audio/ogg", "audio/flac"]
+export const MEDIA_MIMES = [...IMAGE_MIMES, ...VIDEO_MIMES, ...AUDIO_MIMES]
+export const MAX_MEDIA_ENCODED_BYTES = 28 * 1024 * 1024
+export const MAX_MEDIA_DECODED_BYTES = 20 * 1024 * 1024
+
+/** A picture or a document as providers take it. */
+export const validateMedia = (
+  protocol: string,
+  { mediaType, data }: Pick<MediaPart, "mediaType" | "data">,
+  accepted: ReadonlyArray<string>
+) => {
+  const refusal = (what: string) => invalidRequest(`${protocol} ${what}`)
+  const tooLarge = () => refusal(`media exceeds the ${MAX_MEDIA_DECODED_BYTES} byte decoded limit`)
+  const mime = mediaType.toLowerCase()
+  if (!accepted.includes(mime)) throw refusal(`does not support media type ${mediaType}`)
+  if (typeof data !== "string" && data.length > MAX_MEDIA_DECODED_BYTES) throw tooLarge()
+
+  let base64 = typeof data === "string" ? data : Buffer.from(data).toString("base64")
+  if (base64.startsWith("data:")) {
+    const [head = "", type] = /^data:([^;,]+);base64,/.exec(base64) ?? []
+    base64 = base64.slice(head.length)
+    if (type === undefined || !isBase64(base64)) throw refusal("media data URL must contain valid base64")
+    if (type.toLowerCase() !== mime) throw refusal(`media type ${mediaType} does not match data URL type ${type}`)
+  }
+  if (base64.length > MAX_MEDIA_ENCODED_BYTES) {
+    throw refusal(`media exceeds the ${MAX_MEDIA_ENCODED_BYTES} byte encoded limit`)
+  }
+  if (base64 === "" || base64.length % 4 !== 0 || !isBase64(base64)) throw refusal("media must contain valid base64")
+  const bytes = Buffer.from(base64, "base64")
+  if (bytes.length > MAX_MEDIA_DECODED_BYTES) throw tooLarge()
+  if (bytes.toString("base64") !== base64) throw refusal("media must contain canonical base64")
+  return { mime, base64, dataUrl: `data:${mime};base64,${base64}`, bytes }
+}
+
+/** It looks for what is wrong: to match megabytes that are right overflows the stack. */
+const isBase64 = (text: string) =>
+  !/[^A-Za-z0-9+/]/.test(text.slice(0, -2)) && /^[A-Za-z0-9+/]*=*$/.test(text.slice(-2))
+
+export const toolResultText = ({ type, value }: ToolResultValue): string => {
+  const isPlain = type === "text" || (type === "error" && (typeof value !== "object" || value instanceof Error))
+  return isPlain ? String(value) : JSON.stringify(value ?? null)
+}
+
+/** What a tool has given, as the texts and files in it. */
+export const contentOf = (result: ToolResultValue): ReadonlyArray<ToolContent> =>
+  result.type === "content" ? result.value : [{ type: "text", text: toolResultText(result) }]

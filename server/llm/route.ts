@@ -1,0 +1,158 @@
+// Everything that it takes to reach the models of one provider in one protocol.
+
+import { Effect, type Stream } from "effect"
+import { readAnswer } from "#server/llm/answer-stream.ts"
+import { errorText, invalidRequest, LLMError } from "#server/llm/error.ts"
+import { type LLMEvent } from "#server/llm/event.ts"
+import { mergeCallOptions, mergeStringRecords } from "#server/llm/merge-options.ts"
+import { mergeRecords } from "#server/llm/merge-records.ts"
+import { Model, type ModelDefaults, type ModelInput, type ProtocolRequest } from "#server/llm/model.ts"
+import { checkContent } from "#server/llm/protocol/provider-shared.ts"
+import { type Protocol } from "#server/llm/protocol/protocol.ts"
+import { type StringRecord } from "#server/llm/request.ts"
+import { Auth, toLLMError } from "#server/llm/transport/auth.ts"
+import { type Framing, httpJson } from "#server/llm/transport/http.ts"
+import { type Fetch, type HttpCall, type Runtime, type Transport } from "#server/llm/transport/transport.ts"
+
+export interface Endpoint {
+  readonly baseURL?: string | undefined
+  readonly query?: StringRecord | undefined
+}
+
+export interface RouteDefaults extends ModelDefaults {
+  readonly headers?: StringRecord | undefined
+}
+
+export interface RoutePatch extends RouteDefaults {
+  readonly id?: string | undefined
+  readonly provider?: string | undefined
+  readonly endpoint?: Endpoint | undefined
+  readonly auth?: Auth | undefined
+  readonly transport?: Transport | undefined
+}
+
+export interface Route {
+  readonly id: string
+  readonly provider: string | undefined
+  /** The protocol's id. */
+  readonly protocol: string
+  readonly endpoint: Endpoint
+  readonly auth: Auth
+  readonly transport: Transport
+  readonly defaults: RouteDefaults
+  /** How many marks for the cache a request can carry; nothing where the protocol has none. */
+  readonly breakpointCap: number | undefined
+  readonly body: (request: ProtocolRequest) => Effect.Effect<object, LLMError>
+  /** Another route, which is this one wherever the patch says nothing. */
+  readonly with: (patch: RoutePatch) => Route
+  readonly model: (input: Omit<ModelInput, "route" | "provider"> & { readonly provider?: string }) => Model
+  readonly prepareTransport: (body: object, request: ProtocolRequest) => Effect.Effect<HttpCall, LLMError>
+  readonly streamPrepared: (
+    call: HttpCall,
+    request: ProtocolRequest,
+    runtime: Runtime
+  ) => Stream.Stream<LLMEvent, LLMError, Fetch>
+}
+
+type RouteInput = {
+  readonly id: string
+  readonly provider?: string | undefined
+  readonly protocol: Protocol
+  readonly endpoint: Endpoint
+  readonly auth?: Auth
+  /** The route's own, below those of every request. */
+  readonly headers?: StringRecord
+  readonly defaults?: RouteDefaults
+} & ({ readonly transport: Transport } | { readonly framing: Framing })
+
+const make = (input: RouteInput): Route => {
+  const { id, provider, protocol, endpoint, auth = Auth.none } = input
+  const transport = "transport" in input ? input.transport : httpJson(input.framing)
+  const defaults = mergeRouteDefaults(undefined, input.defaults ?? {})
+
+  /** What is thrown while a request is written says what is wrong with it. */
+  const write = <A>(words: () => A) =>
+    Effect.try({
+      try: words,
+      catch: (error) => (error instanceof LLMError ? error : invalidRequest(`${protocol.id}: ${errorText(error)}`))
+    })
+
+  const route: Route = {
+    id,
+    provider,
+    protocol: protocol.id,
+    endpoint,
+    auth,
+    transport,
+    defaults,
+    breakpointCap: protocol.breakpointCap,
+
+    with: ({ id = route.id, provider = route.provider, auth = route.auth, transport = route.transport, ...patch }) => {
+      const { endpoint: moved, ...more } = patch
+      const merged = {
+        endpoint: mergeRecords({ ...endpoint }, { ...moved }),
+        defaults: mergeRouteDefaults(defaults, more)
+      }
+      return make({ ...input, id, provider, auth, transport, ...merged })
+    },
+
+    model(model) {
+      const owner = provider ?? model.provider
+      if (owner === undefined) throw new Error(`Route.model(${id}) requires a provider`)
+      if (endpoint.baseURL === undefined) {
+        throw new Error(`Route.model(${id}) requires an endpoint baseURL — configure it on the route first`)
+      }
+      return Model.make({ ...model, provider: owner, route })
+    },
+
+    body: (request) =>
+      write(() => {
+        checkContent(protocol.id, request.messages)
+        return protocol.body(request)
+      }),
+
+    prepareTransport: Effect.fnUntraced(function* (body, request) {
+      const { http = {}, retries } = request
+      const given = inLowerCase({ "content-type": "application/json", ...input.headers, ...http.headers })
+      const unsigned = yield* write(() => ({
+        url: addressOf(endpoint, protocol, request),
+        headers: protocol.headers?.(request, given) ?? given,
+        body: JSON.stringify(mergeRecords({ ...body }, http.body ?? {}))
+      }))
+      const headers = yield* Effect.mapError(auth.apply(unsigned), toLLMError)
+      // The reason would repeat the value, which can be the key.
+      yield* Effect.try({ try: () => new Headers(headers), catch: () => invalidRequest(unsendable) })
+      return { ...unsigned, headers, retries }
+    }),
+
+    streamPrepared: (call, request, runtime) =>
+      readAnswer(protocol, request, call, (onFrame) => transport.frames(call, runtime, onFrame))
+  }
+  return route
+}
+
+export const Route = { make }
+
+/** Headers that are given as defaults travel with every request. Limits are replaced whole. */
+export const mergeRouteDefaults = (base: RouteDefaults | undefined, patch: RouteDefaults): RouteDefaults => {
+  const headers = mergeStringRecords(base?.headers, patch.headers)
+  const limits = patch.limits ?? base?.limits
+  return { ...base, ...patch, headers, limits, ...mergeCallOptions(base, patch, { http: { headers } }) }
+}
+
+const unsendable = "The provider's key or one of its headers holds characters that cannot be sent"
+
+/** A base URL can have a query of its own, and so can the protocol's path. */
+const addressOf = ({ baseURL = "", query }: Endpoint, { path }: Protocol, { model, http }: ProtocolRequest) => {
+  const url = URL.parse(baseURL)
+  if (url === null) throw invalidRequest("The provider's baseURL is not an address")
+  const [below = "", asked] = (typeof path === "string" ? path : path(model.id)).split("?")
+  url.pathname = url.pathname.replace(/\/+$/, "") + below
+  const parameters = { ...Object.fromEntries(new URLSearchParams(asked)), ...query, ...http?.query }
+  for (const [name, value] of Object.entries(parameters)) url.searchParams.set(name, value)
+  return url.href
+}
+
+/** The names of headers know no capitals; the later one holds. */
+const inLowerCase = (headers: StringRecord): StringRecord =>
+  Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]))

@@ -1,0 +1,26 @@
+// Vertex AI takes no key, but a token that expires. Google's library finds the account, and renews the token.
+
+import { Effect } from "effect"
+import type { GoogleAuthOptions } from "google-auth-library"
+import { errorText } from "#server/llm/error.ts"
+import { Auth, type Credential, MissingCredentialError } from "#server/llm/transport/auth.ts"
+
+const scopes = ["https://www.googleapis.com/auth/cloud-platform"]
+
+/** Without options, of the account that this computer is signed in to. */
+export const googleToken = (options: GoogleAuthOptions = {}): Credential => {
+  const open = async () => new (await import("google-auth-library")).GoogleAuth({ scopes, ...options })
+  let account: ReturnType<typeof open> | undefined
+  const load = async () => {
+    const token = await (await (account ??= open())).getAccessToken()
+    if (!token) throw new Error("The account has none")
+    return token
+  }
+  return Auth.credential(
+    Effect.tryPromise({
+      try: load,
+      // The library's errors hold the whole request, with the account's secret.
+      catch: (error) => new MissingCredentialError({ message: `No Google access token: ${errorText(error)}` })
+    })
+  )
+}

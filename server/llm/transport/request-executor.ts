@@ -1,0 +1,61 @@
+// Every HTTP exchange with a provider begins here, and ends here when it is refused.
+
+import { Context, Effect, Layer } from "effect"
+import { errorText, LLMError } from "#server/llm/error.ts"
+import { refused } from "#server/llm/http-failure.ts"
+import { maskSecrets, requestDetails } from "#server/llm/secret-text.ts"
+import { Fetch, type HttpCall } from "#server/llm/transport/transport.ts"
+
+export class RequestExecutor extends Context.Service<
+  RequestExecutor,
+  {
+    /** The response, when its status is a success. The signal ends the exchange, also in the middle of the body. */
+    readonly execute: (call: HttpCall, signal: AbortSignal) => Effect.Effect<Response, LLMError, Fetch>
+  }
+>()("@kestrune/LLM/RequestExecutor") {
+  static readonly layer = Layer.sync(RequestExecutor, () => RequestExecutor.of({ execute }))
+}
+
+const firstWaitMs = 500
+/** Who is told to wait longer than this had better know. */
+const longestWaitMs = 10_000
+
+const execute = Effect.fnUntraced(function* (call: HttpCall, signal: AbortSignal) {
+  for (let attempt = 0; attempt < (call.retries ?? 0); attempt++) {
+    const sent = yield* Effect.result(send(call, signal))
+    if (sent._tag === "Success") return sent.success
+    const { reason } = sent.failure
+    if (reason._tag !== "RateLimitReason" && reason._tag !== "ProviderInternalReason") return yield* sent.failure
+    const waitMs = reason.retryAfterMs ?? Math.min(firstWaitMs * 2 ** attempt, longestWaitMs)
+    if (waitMs > longestWaitMs) return yield* sent.failure
+    yield* Effect.sleep(waitMs)
+  }
+  return yield* send(call, signal)
+})
+
+const send = Effect.fnUntraced(function* (call: HttpCall, signal: AbortSignal) {
+  const { url, headers, body } = call
+  const fetch = yield* Fetch
+  const response = yield* Effect.tryPromise({
+    try: () => fetch(url, { method: "POST", headers, body, signal }),
+    catch: (cause) => unsent(call, cause)
+  })
+  if (response.ok) return response
+  const head = { status: response.status, headers: Object.fromEntries(response.headers) }
+  return yield* refused(call, head, () => response.text())
+})
+
+const unsent = (call: HttpCall, cause: unknown) => {
+  const said = cause instanceof Error ? errorText(cause) : ""
+  const message = maskSecrets(said, call) || "HTTP transport failed"
+  const request = requestDetails(call)
+  const isLate = cause instanceof Error && cause.name.includes("Timeout")
+  const details = isLate ? { kind: "Timeout" } : { kind: "TransportError", url: request.url, http: { request } }
+  return new LLMError({
+    module: "RequestExecutor",
+    method: "execute",
+    reason: { _tag: "TransportReason", message, ...details },
+    // What had to be masked in the message stands in the cause as well.
+    cause: said === "" || said === message ? cause : undefined
+  })
+}

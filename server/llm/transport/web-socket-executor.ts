@@ -1,0 +1,154 @@
+// Opens a WebSocket to a provider, and keeps its messages until they are read.
+
+import { type IncomingMessage } from "node:http"
+import { Context, Effect, Layer, type Scope } from "effect"
+import { type WebSocket } from "ws"
+import { errorText, invalidRequest, LLMError } from "#server/llm/error.ts"
+import { refusalError, refused } from "#server/llm/http-failure.ts"
+import { maskSecrets } from "#server/llm/secret-text.ts"
+import { type HttpCall } from "#server/llm/transport/transport.ts"
+
+type Address = Pick<HttpCall, "url" | "headers">
+
+export interface Connection {
+  readonly sendText: (text: string) => Effect.Effect<void, LLMError>
+  /** Waits for a sign of life and gives what has arrived, in order; nothing after a normal end. */
+  readonly messages: () => Promise<ReadonlyArray<string> | undefined>
+  readonly close: () => void
+}
+
+export class WebSocketExecutor extends Context.Service<
+  WebSocketExecutor,
+  {
+    /** The socket is closed with the scope. */
+    readonly open: (address: Address) => Effect.Effect<Connection, LLMError, Scope.Scope>
+  }
+>()("@kestrune/LLM/WebSocketExecutor") {
+  static readonly layer = Layer.sync(WebSocketExecutor, () => WebSocketExecutor.of({ open }))
+}
+
+/** How long a server may say nothing, in milliseconds: as long as over HTTP, where `Fetch` keeps the limits. */
+export const SocketPatience = Context.Reference<number>("@kestrune/LLM/SocketPatience", {
+  defaultValue: () => 300_000
+})
+
+export const webSocketUrl = (address: string) => {
+  const { protocol, href } = new URL(address)
+  if (!/^https?:$/.test(protocol)) throw new Error(`Unsupported WebSocket URL protocol ${protocol}`)
+  return href.replace(/^http/, "ws")
+}
+
+/** The operation in which each kind of failure happens. */
+const methods = { open: "open", message: "message", close: "message", write: "sendText", websocket: "json" }
+type Kind = keyof typeof methods
+
+export const socketError = (address: Address, kind: Kind, said: string, cause?: unknown) => {
+  const [message, url] = [maskSecrets(said, address), maskSecrets(address.url, address)]
+  const reason = { _tag: "TransportReason" as const, message, kind, url }
+  return new LLMError({ module: "WebSocketExecutor", method: methods[kind], reason, cause })
+}
+
+/** So many unread messages hold the server back. */
+const maxWaiting = 128
+/** What a server may take to say goodbye. Until then it goes on answering, and counting. */
+const closingMs = 25
+
+const open = Effect.fnUntraced(function* (address: Address) {
+  const patienceMs = yield* SocketPatience
+  const silence = (kind: Kind) => socketError(address, kind, `The provider said nothing for ${patienceMs} ms`)
+  const patiently = (kind: Kind) =>
+    Effect.timeoutOrElse({ duration: patienceMs, orElse: () => Effect.fail(silence(kind)) })
+  const close = (socket: WebSocket) => socket.removeAllListeners("message").close(1000)
+  const socket = yield* Effect.acquireRelease(connect(address), (socket) => Effect.sync(() => close(socket)))
+
+  const waiting: Array<string> = []
+  let isClosed = false
+  let failure: LLMError | undefined
+  let wake: (() => void) | undefined
+  socket.on("message", (message) => {
+    waiting.push(String(message))
+    if (waiting.length >= maxWaiting) socket.pause()
+    wake?.()
+  })
+  // A model that thinks for long has nothing else to say.
+  socket.on("ping", () => wake?.())
+  socket.on("error", ({ message }) => {
+    failure ??= socketError(address, "message", `WebSocket error: ${message}`)
+  })
+  socket.on("close", (code, reason) => {
+    isClosed = true
+    failure ??= closeFailure(address, code, String(reason))
+    wake?.()
+  })
+
+  yield* opened(socket, address).pipe(patiently("open"))
+
+  const sendText = (text: string) =>
+    Effect.callback<void, LLMError>((resume) =>
+      socket.send(text, (error) => {
+        // A server that has closed the socket meanwhile tells the reader why.
+        if (!error || socket.readyState !== socket.OPEN) return resume(Effect.void)
+        resume(Effect.fail(socketError(address, "write", error.message || "Failed to send WebSocket message")))
+      })
+    ).pipe(patiently("write"))
+
+  const messages = async () => {
+    if (waiting.length === 0 && !isClosed) {
+      const news = Promise.withResolvers<void>()
+      const late = setTimeout(() => news.reject(silence("message")), patienceMs)
+      wake = news.resolve
+      await news.promise.finally(() => clearTimeout(late))
+    }
+    if (waiting.length > 0 || !isClosed) {
+      socket.resume()
+      return waiting.splice(0)
+    }
+    if (failure !== undefined) throw failure
+    return undefined
+  }
+  return { sendText, messages, close: () => close(socket) }
+})
+
+const connect = Effect.fnUntraced(function* (address: Address) {
+  const [{ WebSocket }, { Agent }] = yield* Effect.promise(() => Promise.all([import("ws"), import("node:https")]))
+  return yield* Effect.try({
+    try: () => {
+      const url = webSocketUrl(address.url)
+      const options = {
+        // Without the line end that a copied key often has, as over HTTP.
+        headers: Object.fromEntries(new Headers(address.headers)),
+        closeTimeout: closingMs,
+        // It costs more than it saves on messages of a few words.
+        perMessageDeflate: false,
+        ...(url.startsWith("wss:") && { agent: new Agent({ proxyEnv: process.env }) })
+      }
+      // An error that nobody listens to would end the whole process.
+      return new WebSocket(url, options).on("error", () => {})
+    },
+    catch: (error) => invalidRequest(maskSecrets(errorText(error), address))
+  })
+})
+
+const opened = (socket: WebSocket, address: Address) =>
+  Effect.callback<void, LLMError>((resume) => {
+    const fail = (message: string, cause?: unknown) => resume(Effect.fail(socketError(address, "open", message, cause)))
+    socket.once("open", () => resume(Effect.void))
+    socket.once("error", (cause) => fail(`Failed to open WebSocket: ${cause.message}`, cause))
+    socket.once("close", (code) => fail(`WebSocket closed before opening with code ${code}`))
+    socket.once("unexpected-response", (_, response: IncomingMessage) => {
+      const { statusCode: status = 0, headers } = response
+      if (status < 400) return resume(Effect.fail(invalidRequest(notSpoken)))
+      const told = Object.fromEntries(Object.entries(headers).map(([name, value]) => [name, `${value}`]))
+      resume(refused(address, { status, headers: told }, async () => `${Buffer.concat(await response.toArray())}`))
+    })
+  })
+
+const notSpoken = "The provider's address takes no WebSocket. Check its baseURL."
+
+/** Nothing after a normal end. */
+const closeFailure = (address: Address, code: number, reason: string) => {
+  if (code === 1000 || code === 1005) return undefined
+  // What status 413 is over HTTP: the request was too large.
+  if (code === 1009) return refusalError(address, { status: 413, headers: {}, body: reason })
+  return socketError(address, "close", `WebSocket closed with code ${code}${reason && `: ${reason}`}`)
+}

@@ -18,8 +18,9 @@ it.live.each([{}, { KESTRUNE_EXPERIMENTAL_NATIVE_LLM: "1" }])(
   (environment) =>
     Effect.gen(function* () {
       const model = yield* startModel
-      const scripted = { npm: "@ai-sdk/anthropic", options: { baseURL: model.url, apiKey: "k" }, models: { m1: {} } }
-      const server = yield* startServer({ model: model.url, environment, config: { provider: { scripted } } })
+      const anthropic = { npm: "@ai-sdk/anthropic", options: { baseURL: model.url, apiKey: "k" }, models: { m1: {} } }
+      const config = { model: "anthropic/m1", provider: { anthropic } }
+      const server = yield* startServer({ model: model.url, environment, config })
       const log = join(server.project, "记录")
       const begun = async () => {
         while (!existsSync(log)) await sleep(5, undefined, { ref: false })

@@ -1,10 +1,59 @@
 // The same conversations through the toolkit and through our own client: what is stored does not tell them apart.
 
+import { readdirSync, readFileSync } from "node:fs"
+import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { startServer } from "./server.ts"
 import { type Reply, startModel } from "./stand-in/model.ts"
 
+interface Protocol {
+  readonly npm: string
+  /** The provider's word for an answer that was cut short. */
+  readonly tooLong: string
+  /** What the request after two calls has to say again, in this order. */
+  readonly repeats: ReadonlyArray<string>
+  readonly cacheMark?: string
+  /** Our client speaks it, but the server does not hand it such calls. */
+  readonly isHeldBack?: true
+  readonly isUnknownToToolkit?: true
+}
+
+const results = ["它们吃鱼", "nowhere.md"]
+const protocols: ReadonlyArray<Protocol> = [
+  {
+    npm: "@ai-sdk/openai-compatible",
+    tooLong: "length",
+    repeats: ['"reasoning_content":"先看看"', '"tool_call_id":"c1"', results[0]!, '"tool_call_id":"c2"', results[1]!]
+  },
+  {
+    npm: "@ai-sdk/openai",
+    tooLong: "max_output_tokens",
+    repeats: ['"encrypted_content":"sig-1"', "function_call_output", results[0]!, "function_call_output", results[1]!]
+  },
+  {
+    npm: "@ai-sdk/anthropic",
+    tooLong: "max_tokens",
+    repeats: ['"signature":"sig-1"', '"tool_use_id":"c1"', results[0]!, '"tool_use_id":"c2"', results[1]!],
+    cacheMark: '"cache_control"'
+  },
+  {
+    npm: "@ai-sdk/google",
+    tooLong: "MAX_TOKENS",
+    repeats: ['"thoughtSignature":"sig-1"', "functionResponse", results[0]!, "functionResponse", results[1]!],
+    isHeldBack: true
+  },
+  {
+    npm: "@ai-sdk/amazon-bedrock",
+    tooLong: "max_tokens",
+    repeats: ['"signature":"sig-1"', "toolResult", results[0]!, "toolResult", results[1]!],
+    cacheMark: '"cachePoint"',
+    isHeldBack: true,
+    isUnknownToToolkit: true
+  }
+]
+
+const key = "heron-opens-all-doors"
 const read = (id: string, filePath = "白鹭.md") => ({ call: "read", with: { filePath }, id })
 const usage = { input: 1000, cached: 800, output: 50, thinking: 20 }
 
@@ -14,86 +63,152 @@ const refused = (status: number, message: string, headers = {}): Reply => {
   return { status, headers: { "x-request-id": "r1", ...headers }, body: { type: "error", error } }
 }
 
-/** What the user says, and the answers that follow. `tooLong` is the provider's word for an answer that was cut short. */
-const conversations = (tooLong: string): Readonly<Record<string, ReadonlyArray<Reply>>> => ({
+/** What the user says, the answers that follow, and how the last one ends. */
+const conversations = (tooLong: string): Readonly<Record<string, readonly [end: string, ...Array<Reply>]>> => ({
   "two calls in one step": [
+    "stop",
     [{ thinking: "先看看", signature: "sig-1" }, "我查", "一下🪶", read("c1"), read("c2", "nowhere.md"), { usage }],
-    ["它们吃鱼。", { usage }]
+    ["吃鱼。", { usage }]
   ],
-  "a refusal": [{ refusal: "这个我不能说。" }],
+  "a refusal": ["content-filter", { refusal: "这个我不能说。" }],
   "a name in capitals, and a tool that is not there": [
+    "stop",
     [
       { ...read("c3"), call: "Read" },
       { call: "fly", id: "c4" }
     ],
     "好。"
   ],
-  "an answer cut short": [[read("c5"), { finish: tooLong }], "好。"],
-  "a busy provider": [refused(503, "Later", { "retry-after-ms": "1" }), "好。"],
-  "an answer that breaks off": [[{ thinking: "嗯", signature: "s" }, "先", read("c6"), { end: "early" }], "好。"],
-  "a failure in place of the rest": [["先", { error: "Overloaded" }], "好。"],
-  "a bad request": [refused(400, "bad field")],
-  "a wrong key": [refused(401, "Who are you?")]
+  "an answer cut short": ["stop", [read("c5"), { finish: tooLong }], "好。"],
+  "a busy provider": [
+    "stop",
+    refused(503, "Later", { "retry-after-ms": "1" }),
+    refused(429, "Slowly", { "retry-after": "1" }),
+    "好。"
+  ],
+  "an answer that breaks off": [
+    "stop",
+    [{ thinking: "嗯", signature: "s" }, "先", read("c6"), { end: "early" }],
+    "好。"
+  ],
+  "a failure in place of the rest": ["stop", ["先", { error: "Overloaded" }], "好。"],
+  "more than the window holds": [
+    "stop",
+    read("c7"),
+    refused(400, "prompt is too long"),
+    "Summary: more than the window holds",
+    "好。"
+  ],
+  "a bad request": ["APIError", refused(400, "bad field")],
+  "a wrong key": ["APIError", refused(401, `Who is ${key}?`)]
 })
 
 const cost = { input: 3, output: 15, cache_read: 0.3, cache_write: 3.75 }
 
-const converse = Effect.fnUntraced(function* (npm: string, tooLong: string, environment: Record<string, string>) {
+/** Has all conversations with one server, checks what holds for either client, and gives what was stored. */
+const converse = Effect.fnUntraced(function* (protocol: Protocol, environment: Record<string, string>) {
   const model = yield* startModel
-  const script = conversations(tooLong)
-  const prompts = Object.keys(script)
-  const answers = new Map(Object.entries(script).map(([prompt, replies]) => [prompt, replies.values()]))
-  model.otherwise = ({ body }) => {
-    const prompt = prompts.find((prompt) => JSON.stringify(body).includes(prompt))!
-    return answers.get(prompt)!.next().value!
+  const script = Object.entries(conversations(protocol.tooLong)).map(([prompt, [end, ...replies]]) => {
+    return { prompt, end, replies, bodies: [] as Array<string> }
+  })
+  model.otherwise = (request) => {
+    const body = JSON.stringify(request.body)
+    const { replies, bodies } = script.find(({ prompt }) => body.includes(prompt))!
+    return replies[bodies.push(body) - 1] ?? refused(400, "one request too many")
   }
-  const provider = { npm, options: { baseURL: model.url, apiKey: "k-1" }, models: { m1: { cost, reasoning: true } } }
-  const config = { model: "scripted/m1", provider: { scripted: provider } }
+  const m1 = { cost, reasoning: true, ...(protocol.cacheMark && { id: "claude-m1" }) }
+  const provider = { npm: protocol.npm, options: { baseURL: model.url, apiKey: key }, models: { m1 } }
+  const config = { model: "kestrune-lab/m1", provider: { "kestrune-lab": provider } }
   const server = yield* startServer({ model: model.url, environment, config, files: { "白鹭.md": "它们吃鱼。\n" } })
-  const stored = yield* Effect.promise(() =>
-    Promise.all(
-      prompts.map(async (prompt) => {
-        const session = await server.session()
-        await server.prompt(session, prompt)
-        const { cost, tokens } = await server.request<typeof session>("GET", `/session/${session.id}`)
-        return { cost, tokens, messages: await server.messages(session) }
-      })
-    )
-  )
-  const text = JSON.stringify(stored, (name, value) => (differing.test(name) ? undefined : value))
-  return {
-    stored: JSON.parse(text.replaceAll(server.project, "").replaceAll(model.url, "")),
-    hasSeenSignature: model.requests.some(({ body }) => JSON.stringify(body).includes("sig-1"))
+
+  const talk = async ({ prompt, end, replies, bodies }: (typeof script)[number]) => {
+    const session = await server.session()
+    const info: any = (await server.prompt(session, prompt)).info
+    assert.deepStrictEqual([info.finish === end ? end : info.error?.name, bodies.length], [end, replies.length], prompt)
+    const { cost, tokens } = await server.request<typeof session>("GET", `/session/${session.id}`)
+    return { cost, tokens, messages: await server.messages(session) }
   }
+  const stored = yield* Effect.promise(() => Promise.all(script.map(talk)))
+
+  const { cost: paid, tokens, messages } = stored[0]!
+  const told = messages.flatMap(({ parts }) => parts.map((part: any) => part.text ?? part.state?.status ?? part.reason))
+  assert.deepStrictEqual(told.filter(Boolean).slice(1), [
+    "先看看",
+    "我查一下🪶",
+    "completed",
+    "error",
+    "tool-calls",
+    "吃鱼。",
+    "stop"
+  ])
+  assert.deepStrictEqual(
+    [paid, tokens!.input, tokens!.cache.read, tokens!.output + tokens!.reasoning],
+    [0.00318, 400, 1600, 100]
+  )
+  assert.match(script[0]!.bodies[1]!, new RegExp(protocol.repeats.join(".*")))
+  for (const body of script.flatMap(({ bodies }) => (protocol.cacheMark ? bodies : []))) {
+    assert.oneOf(body.split(protocol.cacheMark!).length - 1, [1, 2, 3, 4])
+  }
+  for (const file of readdirSync(server.data, { recursive: true, withFileTypes: true })) {
+    if (file.isFile()) assert.isFalse(readFileSync(join(file.parentPath, file.name)).includes(key), file.name)
+  }
+
+  const text = JSON.stringify(stored, (name, value) => (differing.test(name) ? undefined : value))
+  return JSON.parse(text.replaceAll(server.project, "").replaceAll(model.url, ""))
 }, Effect.scoped)
 
 /** Names of what is different in any two conversations. */
-const differing = /^(id|sessionID|messageID|parentID|time|path)$/
+const differing = /^(id|sessionID|messageID|parentID|tail_start_id|time|path)$/
 
-/** Whoever loads the toolkit in this process fails. */
-const withoutToolkit = `import { registerHooks } from "node:module"
-registerHooks({
-  resolve(name, context, next) {
-    if (/^(ai|@ai-sdk\\/(?!provider$).*)$/.test(name)) throw new Error("the toolkit was loaded: " + name)
-    return next(name, context)
-  }
-})`
-const native = {
-  KESTRUNE_EXPERIMENTAL_NATIVE_LLM: "1",
-  NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(withoutToolkit)}`
+const moduleOf = (source: string) => `data:text/javascript,${encodeURIComponent(source)}`
+
+/** Whoever loads the toolkit in such a server fails. For a protocol that is held back, it hands our client every call. */
+const native = ({ isHeldBack }: Protocol) => {
+  const takesAll = moduleOf(
+    `export const statusWithFetch = ({ provider }) => ({ type: "supported", ...provider.options })`
+  )
+  const hooks = `import { registerHooks } from "node:module"
+    registerHooks({
+      resolve(name, context, next) {
+        if (/^(ai|@ai-sdk\\/(?!provider$).*)$/.test(name)) throw new Error("the toolkit was loaded: " + name)
+        return next(${isHeldBack} && name.endsWith("/native-support.ts") ? "${takesAll}" : name, context)
+      }
+    })`
+  return { KESTRUNE_EXPERIMENTAL_NATIVE_LLM: "1", NODE_OPTIONS: `--import=${moduleOf(hooks)}` }
 }
 
-it.live.each<readonly [npm: string, tooLong: string, signs: boolean]>([
-  ["@ai-sdk/openai-compatible", "length", false],
-  ["@ai-sdk/anthropic", "max_tokens", true],
-  ["@ai-sdk/google", "MAX_TOKENS", true],
-  ["@ai-sdk/openai", "max_output_tokens", true]
-])("stores the same through both clients: %s", ([npm, tooLong, signs]) =>
+it.live.each(protocols)("stores the same through both clients: $npm", (protocol) =>
   Effect.gen(function* () {
-    const [toolkit, own] = yield* Effect.all([converse(npm, tooLong, {}), converse(npm, tooLong, native)], {
-      concurrency: 2
+    const roads = protocol.isUnknownToToolkit ? [native(protocol)] : [native(protocol), {}]
+    const [own, ...others] = yield* Effect.forEach(roads, (road) => converse(protocol, road), { concurrency: 2 })
+    for (const toolkit of others) assert.deepStrictEqual(own, toolkit)
+  })
+)
+
+it.live.each([
+  [
+    "gpt-4.1",
+    { event: { choices: [{ delta: { reasoning_text: "嗯", reasoning_opaque: "sig-1" } }] } },
+    '"reasoning_text":"嗯","reasoning_opaque":"sig-1"'
+  ],
+  ["gpt-5", { thinking: "嗯", signature: "sig-1" }, '"encrypted_content":"sig-1"']
+] as const)("leaves our package to the toolkit, which hands the thinking of %s back", ([id, thought, repeated]) =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    model.say([thought, read("c1")], "好。")
+    const kestrune = {
+      npm: "@ai-sdk/github-copilot",
+      options: { baseURL: model.url, apiKey: key },
+      models: { [id]: {} }
+    }
+    const config = { model: `kestrune/${id}`, provider: { kestrune } }
+    const server = yield* startServer({
+      model: model.url,
+      config,
+      environment: { KESTRUNE_EXPERIMENTAL_NATIVE_LLM: "1" }
     })
-    assert.deepStrictEqual(own, toolkit)
-    assert.strictEqual(own.hasSeenSignature, signs)
+    const { info } = yield* Effect.promise(async () => server.prompt(await server.session(), "你好"))
+    assert.deepInclude(info, { finish: "stop" })
+    assert.include(JSON.stringify(model.requests[1]?.body), repeated)
   })
 )

@@ -1,7 +1,8 @@
 // How requests leave for model providers and the catalogue, and how long they may take.
 
 import type { RequestInit as UndiciInit } from "undici"
-import { tookTooLong, webPage } from "#server/llm/call-error.ts"
+import { noStream, tookTooLong, webPage } from "#server/llm/call-error.ts"
+import { maskSecrets } from "#server/llm/secret-text.ts"
 import { HeaderTimeoutError, ResponseStreamError } from "#server/provider/error.ts"
 
 /** In milliseconds; false means as long as it takes. */
@@ -13,13 +14,21 @@ export interface TimeLimits {
   readonly chunkTimeout?: number | false
 }
 
+interface Sending extends TimeLimits {
+  readonly fetch?: unknown
+}
+
+/** A provider's own way of sending, where its options have one. */
+export const fetchOverride = (options: Sending) =>
+  typeof options.fetch === "function" ? (options.fetch as typeof fetch) : undefined
+
 const patienceMs = 300_000
 /** Timers with a longer delay fire at once. */
 const longestDelayMs = 2 ** 31 - 1
 
 /** A fetch function that keeps the limits. */
 export const limitedFetch =
-  ({ timeout, headerTimeout = patienceMs, chunkTimeout = patienceMs }: TimeLimits): typeof fetch =>
+  ({ timeout, headerTimeout = patienceMs, chunkTimeout = patienceMs, ...options }: Sending): typeof fetch =>
   async (input, init) => {
     const own = new AbortController()
     /** Ends the request after a time; what it returns calls that off. */
@@ -38,12 +47,21 @@ export const limitedFetch =
     limit(timeout, tookTooLong)
     const hasAnswered = limit(headerTimeout, (ms) => new HeaderTimeoutError(ms))
     const signal = init?.signal ? AbortSignal.any([init.signal, own.signal]) : own.signal
-    const response = await send(input, { ...init, signal }).finally(hasAnswered)
+    const response = await (fetchOverride(options) ?? send)(input, { ...init, signal }).finally(hasAnswered)
 
     const type = response.headers.get("content-type") ?? ""
     if (response.ok && type.includes("text/html")) {
       own.abort()
       throw webPage(String(input))
+    }
+    if (response.ok && type.includes("application/json") && /"stream":true/.test(String(init?.body))) {
+      // Others only give their stream the wrong name.
+      const start = await firstChunk(response)
+      if (start.trimStart().startsWith("{")) {
+        own.abort()
+        const headers = Object.fromEntries(new Headers(init?.headers))
+        throw noStream(String(input), maskSecrets(start, { url: String(input), headers }))
+      }
     }
     if (response.body === null || !/event-?stream/.test(type)) return response
     const reader = response.body.getReader()
@@ -58,6 +76,15 @@ export const limitedFetch =
     })
     return new Response(body, response)
   }
+
+/** Leaves the body as it is. */
+const firstChunk = async (response: Response) => {
+  const reader = response.clone().body?.getReader()
+  const chunk = await reader?.read()
+  // This settles only with the other reader, who also hears of every failure.
+  reader?.cancel().catch(() => {})
+  return new TextDecoder().decode(chunk?.value)
+}
 
 /** Sends a request that may take for ever: Node's own fetch gives up after five minutes of silence. */
 export const send: typeof fetch = async (input, init) => {

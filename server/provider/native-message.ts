@@ -1,22 +1,22 @@
 // A conversation in the toolkit's form, told in that of our own client.
 
-import type { FilePart, ModelMessage, SystemModelMessage, ToolResultPart } from "ai"
+import type { FilePart, ModelMessage, ToolResultPart } from "ai"
 import { isRecord } from "#common/json.ts"
-import { type Message } from "#server/llm/message.ts"
+import { type ContentPart, Message } from "#server/llm/message.ts"
 import { type ProviderMetadata, type ToolContent, type ToolResultValue } from "#server/llm/tool-output.ts"
 
-type Told = Exclude<ModelMessage, SystemModelMessage>
-type Part = Exclude<Told["content"], string>[number]
+type Part = Exclude<ModelMessage["content"], string>[number]
+type Output = ToolResultPart["output"]
 
-export const nativeMessage = ({ role, content }: Told): Message => {
-  const parts = typeof content === "string" ? [{ type: "text" as const, text: content }] : content
-  // Each role has the same parts in both forms.
-  return { role, content: parts.map(nativePart) } as Message
-}
+export const nativeMessage = ({ role, content, providerOptions }: ModelMessage): Message =>
+  Message.make({
+    role,
+    content: typeof content === "string" ? content : content.map(nativePart),
+    ...(providerOptions !== undefined && { native: { providerOptions } })
+  })
 
-type NativePart = Message["content"][number]
-
-const nativePart = (part: Part): NativePart => {
+const nativePart = (part: Part): ContentPart => {
+  if (typeof part !== "object" || part === null) throw refusal("only supports object content parts")
   switch (part.type) {
     case "text":
     case "reasoning":
@@ -26,43 +26,51 @@ const nativePart = (part: Part): NativePart => {
     case "tool-call":
       return { type: part.type, id: part.toolCallId, name: part.toolName, input: part.input, ...marksOf(part) }
     case "tool-result":
-      return { type: part.type, id: part.toolCallId, name: part.toolName, result: resultOf(part.output) }
+      return {
+        type: part.type,
+        id: part.toolCallId,
+        name: part.toolName,
+        result: resultOf(part.output),
+        ...marksOf(part)
+      }
     default:
-      throw unknown(part.type)
+      throw refusal(`does not support ${part.type} content parts`)
   }
 }
 
-const unknown = (type: string) => new Error(`No protocol has words for content of the type "${type}"`)
+const refusal = (why: string) => new Error(`Native LLM request adapter ${why}`)
 
-/** What the provider wants to see again. */
-const marksOf = ({ providerOptions }: { readonly providerOptions?: ProviderMetadata | undefined }) =>
-  providerOptions !== undefined && { providerMetadata: providerOptions }
-
-const mediaOf = ({ mediaType, data }: Pick<FilePart, "mediaType" | "data">) => {
-  const content = isRecord(data) && "data" in data ? data["data"] : data
-  if (typeof content !== "string") throw unknown("link")
-  return { mediaType, data: content }
+interface Marks {
+  /** What the provider wants to see again. */
+  readonly providerOptions?: ProviderMetadata | undefined
+  readonly providerExecuted?: boolean | undefined
 }
 
-const resultOf = (output: ToolResultPart["output"]): ToolResultValue => {
-  switch (output.type) {
-    case "text":
-      return { type: "text", value: output.value }
-    case "json":
-      return { type: "json", value: output.value }
-    case "error-text":
-    case "error-json":
-      return { type: "error", value: output.value }
-    case "content":
-      return { type: "content", value: output.value.map(shown) }
-    default:
-      throw unknown(output.type)
-  }
+const marksOf = ({ providerOptions, providerExecuted }: Marks) => ({
+  ...(providerOptions !== undefined && { providerMetadata: providerOptions }),
+  ...(providerExecuted !== undefined && { providerExecuted })
+})
+
+const mediaOf = ({ mediaType = "application/octet-stream", data: given }: Pick<FilePart, "mediaType" | "data">) => {
+  const data = isRecord(given) && given["type"] === "data" ? given["data"] : given
+  if (typeof data === "string" || data instanceof Uint8Array) return { mediaType, data }
+  throw refusal("only supports file parts with string or Uint8Array data")
 }
 
-const shown = (item: Extract<ToolResultPart["output"], { type: "content" }>["value"][number]): ToolContent => {
+const resultOf = (output: Output): ToolResultValue => {
+  if (typeof output !== "object" || output === null) return { type: "json", value: output }
+  if (output.type === "text") return { type: "text", value: output.value }
+  if (output.type === "error-text") return { type: "error", value: output.value }
+  // As JSON, a picture would reach the model as a million letters that it cannot look at.
+  if (output.type === "content") return { type: "content", value: output.value.map(shown) }
+  return { type: "json", value: "value" in output ? output.value : output }
+}
+
+const shown = (item: Extract<Output, { type: "content" }>["value"][number]): ToolContent => {
   if (item.type === "text") return { type: "text", text: item.text }
-  if (item.type !== "file") throw unknown(item.type)
+  if (item.type !== "file") throw refusal(`does not support ${item.type} content parts`)
   const { mediaType, data } = mediaOf(item)
-  return { type: "file", mime: mediaType, uri: `data:${mediaType};base64,${data}` }
+  const base64 = typeof data === "string" ? data : Buffer.from(data).toString("base64")
+  const name = item.filename !== undefined && { name: item.filename }
+  return { type: "file", mime: mediaType, uri: `data:${mediaType};base64,${base64}`, ...name }
 }

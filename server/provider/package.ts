@@ -16,6 +16,13 @@ export const Package = {
 export const isServedBy = ({ api }: Pick<ProviderModel, "api">, ...names: ReadonlyArray<keyof typeof Package>) =>
   names.some((name) => Package[name] === api.npm)
 
+/** Of the two protocols that Copilot offers, the newer GPT models are to be had in Responses only. */
+export const speaksChat = ({ api }: ProviderModel) => {
+  if (api.npm !== Package.copilot) return api.npm === Package.compatible
+  if (api.endpoint !== undefined) return api.endpoint === "chat"
+  return !(Number(/^gpt-(\d+)/.exec(api.id)?.[1]) >= 5) || api.id.startsWith("gpt-5-mini")
+}
+
 /** The key under which a package reads its settings. The OpenAI-compatible one goes by its provider's name instead. */
 export const sdkKey = (npm: string) => keys.get(npm)
 

@@ -3,17 +3,18 @@
 import type { LanguageModelV4 } from "@ai-sdk/provider"
 import type { SystemModelMessage } from "ai"
 import { Effect, Stream } from "effect"
-import { toEvents } from "#server/llm/toolkit-events.ts"
+import { withoutKey } from "#server/llm/call-error.ts"
 import { type ModelCall } from "#server/provider/model-call.ts"
+import { toEvents } from "#server/provider/toolkit-events.ts"
 
 /** Ending the stream closes the connection. The toolkit only hears of the tools; it runs none. */
-export const toolkitAnswer = (language: LanguageModelV4, call: ModelCall) =>
+export const toolkitAnswer = (language: LanguageModelV4, call: ModelCall, apiKey?: unknown) =>
   Stream.unwrap(
     Effect.gen(function* () {
       const { jsonSchema, streamText } = yield* Effect.promise(() => import("ai"))
       const { maxTokens, ...sampling } = call.generation
-      const tools = call.tools.map(({ name, inputSchema, ...tool }) => {
-        return [name, { ...tool, inputSchema: jsonSchema(inputSchema) }] as const
+      const tools = call.tools.map(({ name, description, inputSchema }) => {
+        return [name, { description, inputSchema: jsonSchema(inputSchema) }] as const
       })
       const log = Effect.runForkWith(yield* Effect.context())
 
@@ -32,6 +33,6 @@ export const toolkitAnswer = (language: LanguageModelV4, call: ModelCall) =>
         onError: () => {},
         onWarning: ({ warnings }) => void log(Effect.logDebug("model call", { warnings }))
       })
-      return Stream.fromAsyncIterable(toEvents(stream.getReader()), (error) => error)
+      return Stream.fromAsyncIterable(toEvents(stream.getReader()), (error) => withoutKey(error, apiKey))
     })
   )

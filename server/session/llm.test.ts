@@ -19,14 +19,14 @@ const user: UserMessage = {
   role: "user",
   time: { created: 0 },
   agent: "build",
-  model: { providerID: "scripted", modelID: "m1" }
+  model: { providerID: "kestrune", modelID: "m1" }
 }
 
 /** Streams one answer, with everything that a test does not name at its plainest. */
 const ask = (input: Partial<StreamInput> = {}) =>
   Stream.unwrap(
     Effect.gen(function* () {
-      const model = yield* (yield* Provider).getModel("scripted", "m1")
+      const model = yield* (yield* Provider).getModel("kestrune", "m1")
       const messages = [{ role: "user" as const, content: "你好" }]
       const plain = { agent, user, system: [], tools: {}, model, sessionID: "ses_1", messages }
       return (yield* SessionLLM).stream({ ...plain, ...input })
@@ -54,7 +54,7 @@ describe.each([
       const server = yield* startModel
       const provider = { options: { baseURL: server.url, apiKey: "k-1", ...options }, models: { m1: {} } }
       const services = LayerNode.group([SessionLLM.node, Provider.node])
-      return yield* configured(services, { provider: { scripted: provider } })(test(server))
+      return yield* configured(services, { provider: { kestrune: provider } })(test(server))
     }).pipe(Effect.scoped, Effect.provideService(ConfigProvider.ConfigProvider, ConfigProvider.fromEnv({ env })))
 
   it.live("tells an answer as it comes: thinking, words, a call and its result", () =>
@@ -120,7 +120,7 @@ describe.each([
           Effect.gen(function* () {
             server.say(reply)
             const thrown = yield* Effect.flip(Stream.runDrain(ask()))
-            const error = fromError(thrown, { providerID: "scripted" })
+            const error = fromError(thrown, { providerID: "kestrune" })
             assert.match(`${error.name} ${(error.data as any).message}`, expected)
             assert.strictEqual(retryable(error) !== undefined, again)
             assert.lengthOf(server.requests, 1)
@@ -133,7 +133,7 @@ describe.each([
       withModel(
         () =>
           Effect.gen(function* () {
-            const error = fromError(yield* Effect.flip(Stream.runDrain(ask())), { providerID: "scripted" })
+            const error = fromError(yield* Effect.flip(Stream.runDrain(ask())), { providerID: "kestrune" })
             assert.match((error.data as any).message, /ECONNREFUSED/)
             assert.isDefined(retryable(error))
           }),

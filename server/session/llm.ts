@@ -8,6 +8,7 @@ import { type JsonRecord } from "#common/json.ts"
 import { type UserMessage } from "#common/message.ts"
 import { type PermissionRuleset } from "#common/permission.ts"
 import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
+import { Auth } from "#server/config/auth.ts"
 import { disabled, merge } from "#server/config/permission-rule.ts"
 import { basePrompt } from "#server/config/prompt-text.ts"
 import { redact } from "#server/history/redact.ts"
@@ -19,7 +20,7 @@ import { type LocalTools, nativeTools, ToolRuntime } from "#server/llm/tool-runt
 import { options, providerOptions, smallOptions, temperature, topK, topP } from "#server/provider/call-options.ts"
 import { cachesPrompts, message } from "#server/provider/message.ts"
 import { type ModelCall } from "#server/provider/model-call.ts"
-import { nativeAnswer, nativeSupport } from "#server/provider/native-call.ts"
+import { speaksChat } from "#server/provider/package.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { schema } from "#server/provider/tool-schema.ts"
 import { toolkitAnswer } from "#server/provider/toolkit-call.ts"
@@ -62,17 +63,23 @@ export class SessionLLM extends Context.Service<
     SessionLLM,
     Effect.gen(function* () {
       const providers = yield* Provider
-      const client = yield* LLMClient
+      const credentials = yield* Auth
+      const llmClient = yield* LLMClient
       const { outputTokenMax, experimentalNativeLlm } = yield* RuntimeFlags
 
       /** The one place where the client is chosen. Nobody can tell from the answer which one it was. */
       const ask = Effect.fnUntraced(function* (provider: ProviderInfo | undefined, call: ModelCall) {
         if (experimentalNativeLlm && provider !== undefined) {
-          const native = nativeSupport(provider, call.model, process.env)
-          if (native.type === "supported") return nativeAnswer(client, native.model, provider, call)
+          const { stream } = yield* Effect.promise(() => import("#server/provider/native-call.ts"))
+          const native = stream({ ...call, provider, auth: yield* credentials.get(provider.id), llmClient })
+          if (native.type === "supported") return native.stream
           yield* Effect.logDebug("native model call", native)
         }
-        return toolkitAnswer(yield* providers.getLanguage(call.model), call)
+        return toolkitAnswer(
+          yield* providers.getLanguage(call.model),
+          call,
+          provider?.options["apiKey"] || provider?.key
+        )
       })
 
       const answer = Effect.fn("SessionLLM.stream")(function* (input: StreamInput) {
@@ -102,6 +109,7 @@ export class SessionLLM extends Context.Service<
           providerOptions: providerOptions(model, settings),
           isCached
         })
+        // In Chat Completions only the answer's end says that a call is whole, and the toolkit takes a closed line for it.
         return withToolResults(events, tools, { callsComeLast: speaksChat(model) })
       })
 
@@ -126,7 +134,7 @@ export class SessionLLM extends Context.Service<
   static readonly node = LayerNode.make({
     service: SessionLLM,
     layer: SessionLLM.layer,
-    dependencies: [LLMClient.node, Provider.node, RuntimeFlags.node]
+    dependencies: [Auth.node, LLMClient.node, Provider.node, RuntimeFlags.node]
   })
 }
 
@@ -142,9 +150,6 @@ const retrying = ({ retries = 0, model }: StreamInput, answer: Stream.Stream<LLM
     )
   })
 }
-
-/** Here only the answer's end says that a call is whole, and the toolkit takes a closed line for that end. */
-const speaksChat = ({ api }: ProviderModel) => api.npm === "@ai-sdk/openai-compatible" || api.endpoint === "chat"
 
 /** What changes least stands first, so that providers find the beginning in their caches. */
 const systemMessages = (

@@ -5,7 +5,7 @@ import { asCallError, brokenOff, endedInError } from "#server/llm/call-error.ts"
 import { type FinishReason, type LLMEvent } from "#server/llm/event.ts"
 import { reasonInSubstance } from "#server/llm/protocol/stream-lifecycle.ts"
 import { type ProviderMetadata } from "#server/llm/tool-output.ts"
-import { readUsage } from "#server/llm/usage.ts"
+import { usage } from "#server/provider/usage.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 
 type Part = TextStreamPart<ToolSet>
@@ -85,8 +85,8 @@ export async function* toEvents(parts: Pick<ReadableStreamDefaultReader<Part>, "
         if (end === "error") throw endedInError(part.rawFinishReason)
         if (end === "other" && part.rawFinishReason === undefined) throw brokenOff()
         const reason = reasonInSubstance(reasons[end] ?? "unknown", { hasText, hasCalls })
-        const usage = readUsage(part.usage)
-        const finished = { reason, ...(usage !== undefined && { usage }), ...marksOf(part) }
+        const counts = usage(part.usage)
+        const finished = { reason, ...(counts !== undefined && { usage: counts }), ...marksOf(part) }
         yield { type: "step-finish", index: 0, ...finished }
         yield { type: "finish", ...finished }
         break

@@ -8,6 +8,7 @@ import { join } from "node:path"
 import { fileURLToPath } from "node:url"
 import { parseArgs } from "node:util"
 import { Effect } from "effect"
+import { throughClient, throughSplitter, throughToolkit } from "./client.ts"
 import { eventToLast } from "./clients.ts"
 import { listSessions, newestMessages, promptAfter } from "./conversation.ts"
 import { ripgrep } from "./search.ts"
@@ -31,6 +32,13 @@ const rows: ReadonlyArray<Row> = [
   { work: "cold turn: start to first request", unit: "ms", ours: coldTurn(server), beside: coldTurn(bare) },
   { work: "tool step: reply to next request", unit: "ms", ours: toolStep(server), beside: toolStep(bare) },
   { work: "one of 20,000 deltas: CPU", unit: "µs", ours: delta(server), beside: delta(bare) },
+  ...(["burst", "trickle"] as const).flatMap((pace) => {
+    const row = { work: `client, delta of a ${pace}: CPU`, unit: "µs", ours: throughClient(pace) }
+    return [
+      { ...row, beside: throughToolkit(pace), name: "toolkit" },
+      { ...row, beside: throughSplitter(pace), name: "line splitter" }
+    ]
+  }),
   { work: "memory at rest", unit: "MiB", ours: memoryAtRest(server), beside: memoryAtRest(bare) },
   { work: "memory: peak of a cold turn", unit: "MiB", ours: memoryOfColdTurn(server), beside: memoryOfColdTurn(bare) },
   { work: "GET /session, 50 sessions", unit: "/s", ours: listSessions(server), beside: listSessions(bare) },

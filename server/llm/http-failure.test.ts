@@ -51,6 +51,11 @@ it.each<[status: number, body: string, reason: object]>([
   [422, "prompt is too long", { _tag: "InvalidRequestReason", classification: "context-overflow" }]
 ])("understands %s %s", (status, body, reason) => assert.deepInclude(refusal(status, body), reason))
 
+it("bears a refusal that repeats a large picture", () => {
+  const body = JSON.stringify({ message: "Unknown field", input: "A".repeat(25_000_000) })
+  assert.strictEqual(refusal(422, body).message, "Unknown field")
+})
+
 it("tells what the provider says of its limits", () => {
   const headers = { "x-ratelimit-remaining-requests": "0", "anthropic-ratelimit-input-tokens-reset": "soon" }
   const rateLimit = { retryAfterMs: 2000, remaining: { requests: "0" }, reset: { "input-tokens": "soon" } }

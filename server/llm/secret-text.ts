@@ -49,13 +49,15 @@ export const secretValues = ({ url, headers }: Sent) => {
 }
 
 const mask = "***"
-const jsonMember = /"([^"\\]+)"\s*:\s*"(?:[^"\\]|\\.)*"/g
+/** Some servers repeat the whole request, pictures and all: a choice at each character would overflow the stack. */
+const jsonMember = /"([^"\\]{1,100})"\s*:\s*"[^"\\]*(?:\\.[^"\\]*)*"/g
 const isSecret = (name: string) => isSensitiveName(name) || /key|^sig$/i.test(name)
 const isSecretHeader = (name: string) => isSensitiveName(name) || /key$/i.test(name)
 
 /** The value of a harmless pair can be an address with pairs of its own. */
 const maskPairs = (text: string) =>
   text.replace(/[^&\s"]+/g, (word) => {
+    if (!word.includes("=")) return word
     const secret = [...word.matchAll(/(?<![\w.-])([\w.-]+)=(?=.)/g)].find(([, name = ""]) => isSecret(name))
     return secret === undefined ? word : word.slice(0, secret.index) + secret[0] + mask
   })

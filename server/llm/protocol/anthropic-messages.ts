@@ -97,7 +97,7 @@ export const anthropicMessages: Protocol = {
     const finish = (stopReason: string, stopSequence: string | undefined) => {
       tools.finishAll()
       const providerMetadata = stopSequence === undefined ? undefined : { anthropic: { stopSequence } }
-      answer.finish({ reason: finishReasons[stopReason] ?? "unknown", usage: usageOf(usage), providerMetadata })
+      answer.finish({ reason: finishReasons[stopReason] ?? "unknown", usage: mapUsage(usage), providerMetadata })
     }
 
     return {
@@ -166,7 +166,7 @@ const finishReasons: Partial<Record<string, FinishReason>> = {
 }
 
 /** The count of the input leaves out what the cache has read or written. */
-const usageOf = (usage: Counts) => {
+const mapUsage = (usage: Counts) => {
   const { cache_read_input_tokens: cacheRead, cache_creation_input_tokens: cacheWrite } = usage
   const details = usage["output_tokens_details"]
   return usageIn({

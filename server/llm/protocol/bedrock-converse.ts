@@ -74,7 +74,7 @@ export const bedrockConverse: Protocol = {
     const finish = () => {
       if (stopReason === undefined) return
       tools.finishAll()
-      answer.finish({ reason: finishReasons[stopReason] ?? "unknown", usage: usageOf(usage) })
+      answer.finish({ reason: finishReasons[stopReason] ?? "unknown", usage: mapUsage(usage) })
     }
 
     return {
@@ -165,7 +165,7 @@ const finishReasons: Partial<Record<string, FinishReason>> = {
 }
 
 /** The count of the input can leave out what the cache has read or written; the total never does. */
-const usageOf = (usage: Counts | undefined) => {
+const mapUsage = (usage: Counts | undefined) => {
   if (!usage) return undefined
   const { inputTokens, outputTokens, totalTokens, cacheReadInputTokens, cacheWriteInputTokens } = usage
   const input = Number(totalTokens) - Number(outputTokens)

@@ -88,7 +88,7 @@ export const googleGemini: Protocol = {
 
       end() {
         if (finishReason === undefined) return
-        answer.finish({ reason: finishReasons[finishReason] ?? "unknown", usage: usageOf(usage) })
+        answer.finish({ reason: finishReasons[finishReason] ?? "unknown", usage: mapUsage(usage) })
       }
     }
   }
@@ -131,7 +131,7 @@ const finishReasons: Partial<Record<string, FinishReason>> = {
   MALFORMED_FUNCTION_CALL: "error"
 }
 
-const usageOf = (usage: Chunk["usageMetadata"]) =>
+const mapUsage = (usage: Chunk["usageMetadata"]) =>
   usage &&
   usageIn({
     input: sumIn(usage.promptTokenCount, usage.toolUsePromptTokenCount),

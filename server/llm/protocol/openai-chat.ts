@@ -115,7 +115,7 @@ export const openAIChat: Protocol = {
         if (finishReason === undefined) return
         tools.finishAll()
         const reason = finishReasons[finishReason] ?? "unknown"
-        answer.finish({ reason: hasRefused && reason === "stop" ? "content-filter" : reason, usage: usageOf(usage) })
+        answer.finish({ reason: hasRefused && reason === "stop" ? "content-filter" : reason, usage: mapUsage(usage) })
       }
     }
   }
@@ -160,7 +160,7 @@ const finishReasons: Partial<Record<string, FinishReason>> = {
   insufficient_system_resource: "error"
 }
 
-const usageOf = (usage: Chunk["usage"]) =>
+const mapUsage = (usage: Chunk["usage"]) =>
   usage &&
   usageIn({
     input: usage.prompt_tokens,

@@ -89,7 +89,7 @@ export const openAIResponses: Protocol = {
         })
       } else if (type === "function_call") {
         openCall(key, item)
-        tools.finish(key, textIn(item.arguments))
+        tools.finishWithInput(key, textIn(item.arguments))
         // The answer goes on with what the tool says.
         hasRefused = false
       } else if (type in hostedTools) {
@@ -129,7 +129,7 @@ export const openAIResponses: Protocol = {
             const reason = finishReasons[`${response?.incomplete_details?.reason ?? type}`] ?? "unknown"
             return answer.finish({
               reason: hasRefused && reason === "stop" ? "content-filter" : reason,
-              usage: usageOf(response?.usage),
+              usage: mapUsage(response?.usage),
               providerMetadata: mergeProviderOptions({
                 openai: { responseId: textIn(response?.id), serviceTier: textIn(response?.service_tier) }
               })
@@ -194,7 +194,7 @@ const finishReasons: Partial<Record<string, FinishReason>> = {
   content_filter: "content-filter"
 }
 
-const usageOf = (usage: NonNullable<Event["response"]>["usage"]) =>
+const mapUsage = (usage: NonNullable<Event["response"]>["usage"]) =>
   usage &&
   usageIn({
     input: usage.input_tokens,

@@ -91,10 +91,14 @@ export class StreamLifecycle {
     this.emit({ type: "tool-call", ...call })
   }
 
-  finish({ reason, usage, providerMetadata }: Finished) {
-    if (reason === "error") return this.providerError({ message: "The provider ended the answer in an error" })
+  closeOpenBlocks() {
     for (const id of this.#reasonings.keys()) this.reasoningEnd(id)
     for (const id of this.#texts.keys()) this.textEnd(id)
+  }
+
+  finish({ reason, usage, providerMetadata }: Finished) {
+    if (reason === "error") return this.providerError({ message: "The provider ended the answer in an error" })
+    this.closeOpenBlocks()
     const finished = {
       reason: reasonInSubstance(reason, { hasText: this.#hasText, hasCalls: this.#hasCalls }),
       ...(usage !== undefined && { usage }),

@@ -54,14 +54,21 @@ export class ToolStream {
     this.#answer.emit({ type: "tool-input-delta", id, name, text })
   }
 
-  /** The call is complete; `input` is its whole text, where the provider repeats it. */
-  finish(key: Key, input?: string) {
+  /** For providers that repeat the whole input at the end. */
+  finishWithInput(key: Key, input: string | undefined) {
+    const pending = this.#pending.get(key)
+    if (pending !== undefined && input !== undefined) pending.input = input
+    this.finish(key)
+  }
+
+  /** Does nothing for a key without a call. */
+  finish(key: Key) {
     const pending = this.#pending.get(key)
     if (pending === undefined) return
     this.#pending.delete(key)
     const { call } = pending
     this.#answer.emit({ type: "tool-input-end", id: call.id, name: call.name })
-    this.#answer.toolCall({ ...call, input: parsed(input ?? pending.input) })
+    this.#answer.toolCall({ ...call, input: parsed(pending.input) })
   }
 
   finishAll() {

@@ -16,7 +16,7 @@ it("passes over frames that say nothing, and refuses damaged ones", async () => 
   const frames = [
     event("ping", ""),
     frame({ ":message-type": "error", ":event-type": "messageStop" }, "{}"),
-    frame({ ":message-type": "exception", ":exception-type": "throttlingException" }, '{"message":"慢一点","p":"abc"}'),
+    frame({ ":message-type": "exception", ":exception-type": "throttlingException" }, '{"message":"慢一点","p":"a"}'),
     damaged
   ]
   const events: Array<unknown> = []

@@ -1,14 +1,13 @@
 // The frames of most providers: lines that begin with "data:", and an empty line after each event.
 
+import { StringDecoder } from "node:string_decoder"
 import { type Framer } from "#server/llm/transport/http.ts"
 
-const lineFeed = 10
-const carriageReturn = 13
-
-/** Lines are cut as bytes, so that no character is ever read in halves. */
 export const serverSentEvents = (onFrame: (frame: string) => void): Framer => {
+  /** It holds back a character that has arrived in part. */
+  const decoder = new StringDecoder()
   /** The beginning of a line whose end has not arrived. */
-  let begun: Array<Uint8Array> = []
+  let begun = ""
   let data = ""
   let isOver = false
 
@@ -29,21 +28,15 @@ export const serverSentEvents = (onFrame: (frame: string) => void): Framer => {
   }
 
   const push = (arrived: Uint8Array) => {
-    const isWhole = begun.length === 0
-    const isCut = !arrived.includes(lineFeed)
-    if (isCut) {
-      begun.push(arrived)
-      return true
-    }
-    const bytes = isWhole
-      ? Buffer.from(arrived.buffer, arrived.byteOffset, arrived.length)
-      : Buffer.concat([...begun, arrived])
+    const text = decoder.write(arrived)
     let start = 0
-    for (let end = bytes.indexOf(lineFeed); end >= 0 && !isOver; end = bytes.indexOf(lineFeed, start)) {
-      takeLine(bytes.toString("utf8", start, bytes[end - 1] === carriageReturn ? end - 1 : end))
+    for (let end = text.indexOf("\n"); end >= 0 && !isOver; end = text.indexOf("\n", start)) {
+      const line = begun + text.slice(start, end)
+      begun = ""
       start = end + 1
+      takeLine(line.endsWith("\r") ? line.slice(0, -1) : line)
     }
-    begun = start < bytes.length ? [bytes.subarray(start)] : []
+    begun += text.slice(start)
     return !isOver
   }
 

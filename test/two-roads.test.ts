@@ -91,7 +91,7 @@ const conversations = (tooLong: string): Readonly<Record<string, readonly [end: 
     [{ thinking: "嗯", signature: "s" }, "先", read("c6"), { end: "early" }],
     "好。"
   ],
-  "a failure in place of the rest": ["stop", ["先", { error: "Overloaded" }], "好。"],
+  "a failure in place of the rest": ["stop", ["先", { error: `Overloaded, ${key}` }], "好。"],
   "more than the window holds": [
     "stop",
     read("c7"),

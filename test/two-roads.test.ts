@@ -100,7 +100,7 @@ const conversations = (tooLong: string): Readonly<Record<string, readonly [end: 
     "好。"
   ],
   "a bad request": ["APIError", refused(400, "bad field")],
-  "a wrong key": ["APIError", refused(401, `Who is ${key}?`)]
+  "a wrong key": ["APIError", refused(401, `Who is ${key}, or ${key.toUpperCase()}?`)]
 })
 
 const cost = { input: 3, output: 15, cache_read: 0.3, cache_write: 3.75 }
@@ -116,8 +116,9 @@ const converse = Effect.fnUntraced(function* (protocol: Protocol, environment: R
     const { replies, bodies } = script.find(({ prompt }) => body.includes(prompt))!
     return replies[bodies.push(body) - 1] ?? refused(400, "one request too many")
   }
+  const options = { baseURL: model.url, apiKey: key, headers: { "X-Gateway-Token": key.toUpperCase() } }
   const m1 = { cost, reasoning: true, ...(protocol.cacheMark && { id: "claude-m1" }) }
-  const provider = { npm: protocol.npm, options: { baseURL: model.url, apiKey: key }, models: { m1 } }
+  const provider = { npm: protocol.npm, options, models: { m1 } }
   const config = { model: "kestrune-lab/m1", provider: { "kestrune-lab": provider } }
   const server = yield* startServer({ model: model.url, environment, config, files: { "白鹭.md": "它们吃鱼。\n" } })
 
@@ -150,7 +151,8 @@ const converse = Effect.fnUntraced(function* (protocol: Protocol, environment: R
     assert.oneOf(body.split(protocol.cacheMark!).length - 1, [1, 2, 3, 4])
   }
   for (const file of readdirSync(server.data, { recursive: true, withFileTypes: true })) {
-    if (file.isFile()) assert.isFalse(readFileSync(join(file.parentPath, file.name)).includes(key), file.name)
+    if (file.isFile())
+      assert.isFalse(readFileSync(join(file.parentPath, file.name), "latin1").toLowerCase().includes(key), file.name)
   }
 
   const text = JSON.stringify(stored, (name, value) => (differing.test(name) ? undefined : value))

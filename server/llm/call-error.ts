@@ -4,7 +4,6 @@ import { AISDKError, APICallError } from "@ai-sdk/provider"
 import { isRecord } from "#common/json.ts"
 import { isHopeless, LLMError } from "#server/llm/error.ts"
 import { type LLMEvent } from "#server/llm/event.ts"
-import { maskSecrets } from "#server/llm/secret-text.ts"
 
 const callError = (message: string, details?: Partial<ConstructorParameters<typeof APICallError>[0]>) =>
   new APICallError({ message, url: "", requestBodyValues: undefined, isRetryable: true, ...details })
@@ -39,14 +38,6 @@ export const asCallError = (error: unknown): unknown => {
   }
   const code = networkCode(error)
   return code === undefined ? error : callError(`The connection to the provider broke off (${code})`, { cause: error })
-}
-
-/** The toolkit keeps the provider's words about an answer that failed as they stand, with the key in them. */
-export const withoutKey = (error: unknown, key: unknown): unknown => {
-  if (!APICallError.isInstance(error) || typeof key !== "string") return error
-  const mask = (text: string) => maskSecrets(text, { url: error.url, headers: { authorization: key } })
-  const responseBody = error.responseBody && mask(error.responseBody)
-  return Object.assign(error, { message: mask(error.message), responseBody })
 }
 
 const fromLLMError = (error: LLMError) => {

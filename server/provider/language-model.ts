@@ -2,7 +2,6 @@
 
 import type { LanguageModelV4 } from "@ai-sdk/provider"
 import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
-import { maskSecrets } from "#server/llm/secret-text.ts"
 import { limitedFetch } from "#server/provider/http.ts"
 import { isServedBy, Package, speaksChat } from "#server/provider/package.ts"
 import { Hash } from "#server/runtime/hash.ts"
@@ -60,21 +59,11 @@ export const makeLanguageModel = async (
     ...accessTo(provider, model, environment)
   }
   const key = Hash.fast(JSON.stringify({ providerID: provider.id, npm, options }))
-  const sdk = known.get(key) ?? (await load())({ ...options, fetch: masking(limitedFetch(provider.options)) })
+  const sdk = known.get(key) ?? (await load())({ ...options, fetch: limitedFetch(provider.options) })
   known.set(key, sdk)
   const responses = isServedBy(model, "copilot") && !speaksChat(model) ? sdk.responses : undefined
   return responses?.(model.api.id) ?? sdk.languageModel(model.api.id)
 }
-
-/** Providers repeat the key that they refuse, and the toolkit would put their words into its error as they stand. */
-const masking =
-  (send: typeof fetch): typeof fetch =>
-  async (url, init) => {
-    const response = await send(url, init)
-    if (response.ok || response.body === null) return response
-    const headers = Object.fromEntries(new Headers(init?.headers))
-    return new Response(maskSecrets(await response.text(), { url: String(url), headers }), response)
-  }
 
 /** Replaces "${NAME}" by the environment's value, where there is one. */
 const fillIn = (url: string, environment: NodeJS.ProcessEnv) =>

@@ -75,11 +75,7 @@ export class SessionLLM extends Context.Service<
           if (native.type === "supported") return native.stream
           yield* Effect.logDebug("native model call", native)
         }
-        return toolkitAnswer(
-          yield* providers.getLanguage(call.model),
-          call,
-          provider?.options["apiKey"] || provider?.key
-        )
+        return toolkitAnswer(yield* providers.getLanguage(call.model), call, provider)
       })
 
       const answer = Effect.fn("SessionLLM.stream")(function* (input: StreamInput) {

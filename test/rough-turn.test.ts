@@ -47,6 +47,11 @@ it.live("comes to an end, and says which", () =>
       [[["不", { finish: "content_filter" }]], "content-filter", "ContentFilterError"],
       [thrice({ finish: "who knows" }), "unknown", "UnknownError"],
       [thrice({ finish: "tool_calls" }), "tool-calls", "UnknownError"],
+      [
+        Array.from({ length: 20 }, (_, step) => ({ call: step % 2 ? "read" : "no such tool", with: {} })),
+        "tool-calls",
+        "UnknownError"
+      ],
       [[tooLong], "error", "ContextOverflowError"]
     ]
     const model = yield* startModel

@@ -3,6 +3,7 @@ import { type ModelMessage, modelMessageSchema } from "ai"
 import { type StoredMessage, type ToolState } from "#common/message.ts"
 import { type ProviderModel } from "#common/provider.ts"
 import { toModelMessages } from "#server/history/model-messages.ts"
+import { mediaIn } from "#server/history/tool-result.ts"
 import { answer, question, stored } from "#server/history/sample.ts"
 
 const model = (fields: Partial<ProviderModel["api"]> = {}) =>
@@ -174,4 +175,9 @@ describe("a model is told", () => {
     ])
     assert.deepStrictEqual(content("other"), [text, read])
   })
+})
+
+it("calls a picture what it is, whatever its name says", () => {
+  const photo = { ...attached[0]!, url: "data:image/png;base64,/9j/4AAQ" }
+  assert.strictEqual(mediaIn(photo)?.mediaType, "image/jpeg")
 })

@@ -68,6 +68,16 @@ export const mediaIn = ({ mime, url, filename }: FilePart) => {
   const [head, data] = url.split(";base64,", 2)
   if (data === undefined || !head?.startsWith("data:")) return undefined
   if (!mime.startsWith("image/") && mime !== "application/pdf") return undefined
+  // Providers refuse a picture that is not what its name says.
+  const mediaType = pictureBeginnings.find(([beginning]) => data.startsWith(beginning))?.[1] ?? mime
   const content = { type: "data" as const, data }
-  return { type: "file" as const, mediaType: mime, data: content, ...(filename !== undefined && { filename }) }
+  return { type: "file" as const, mediaType, data: content, ...(filename !== undefined && { filename }) }
 }
+
+/** In base 64. */
+const pictureBeginnings = [
+  ["iVBORw0K", "image/png"],
+  ["/9j/", "image/jpeg"],
+  ["R0lGOD", "image/gif"],
+  ["UklGR", "image/webp"]
+] as const

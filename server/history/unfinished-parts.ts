@@ -16,7 +16,14 @@ export const begin = (part: Part) => {
 }
 
 /** To be called when a part has been stored. */
-export const stored = (part: Part) => Effect.sync(() => growing.delete(part.id))
+export const stored = (part: Part) =>
+  Effect.sync(() => {
+    growing.delete(part.id)
+    // A reader may still hold the row from before the call's end.
+    if (part.type === "tool" && !isOpen(part.state)) setTimeout(forget, 60_000, part.id).unref()
+  })
+
+const forget = (partID: string) => ownCalls.delete(partID)
 
 /**
  * Makes what was read of a part what it is. To be called before the reading: a text that grows meanwhile may be stored

@@ -39,7 +39,6 @@ export const notFound = NotFoundError.pipe(
 const statuses: Readonly<Record<string, number>> = {
   ConfigJsonError: 400,
   ConfigInvalidError: 400,
-  ConfigFrontmatterError: 400,
   ProviderModelNotFoundError: 400,
   ProviderInitError: 400,
   NoProvidersError: 400,

@@ -298,12 +298,16 @@ describe.each([
         const file = { type: "file" as const, mediaType: "application/pdf", filename: "稿/论文.pdf", data: "AAAA" }
         const messages = [
           { role: "user" as const, content: [file] },
-          { role: "assistant" as const, content: "Nice paper." }
+          { role: "assistant" as const, content: "Nice paper." },
+          { role: "user" as const, content: [{ type: "text" as const, text: "鹭".repeat(100_000) }] }
         ]
         const events = yield* Stream.runCollect(ask({ small: true, messages }))
         assert.strictEqual(textOf(events), "白鹭")
         const told = { role: "user", content: "[Attached application/pdf: 论文.pdf]" }
-        assert.deepStrictEqual(server.requests[0]?.body.messages.slice(1), [told])
+        assert.deepStrictEqual(server.requests[0]?.body.messages.slice(1), [
+          told,
+          { role: "user", content: "鹭".repeat(8000) }
+        ])
       })
     )
   )

@@ -159,7 +159,9 @@ const systemMessages = (
   return (isCached ? texts : [texts.join("\n\n")]).map((content) => ({ role: "system", content }))
 }
 
-/** Side work gets to know of attachments, but does not read them. */
+const titleTextLength = 8000
+
+/** Side work gets to know of attachments, but does not read them, nor all of a paper that was pasted in. */
 export const titleMessages = (messages: ReadonlyArray<ModelMessage>) =>
   messages.flatMap((message): Array<ModelMessage> => {
     if (message.role === "system") return [message]
@@ -167,7 +169,7 @@ export const titleMessages = (messages: ReadonlyArray<ModelMessage>) =>
     if (typeof message.content === "string") return [message]
     const content: UserContent = message.content.map((part) => {
       if (part.type === "image") return { type: "text", text: "[Attached image]" }
-      if (part.type !== "file") return part
+      if (part.type === "text") return { ...part, text: part.text.slice(0, titleTextLength) }
       return { type: "text", text: `[Attached ${part.mediaType}: ${basename(part.filename || "file")}]` }
     })
     return [{ ...message, content }]

@@ -35,7 +35,7 @@ export interface StepProcessor {
   readonly signal: AbortSignal
   /** Streams one answer into the message. However that ends, no part of it stays open. */
   readonly process: (input: StreamInput) => Effect.Effect<Outcome>
-  readonly hasCalledTools: () => boolean
+  readonly calls: ToolCalls["outcome"]
   /** Shows a running call's news. */
   readonly updateToolCall: ToolCalls["progress"]
   /** Stores how a call has ended, also when the answer was stopped before. */
@@ -142,7 +142,7 @@ export class SessionProcessor extends Context.Service<
           },
           signal: abort.signal,
           process,
-          hasCalledTools: calls.hasStarted,
+          calls: calls.outcome,
           updateToolCall: calls.progress,
           completeToolCall: calls.settle
         }

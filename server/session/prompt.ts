@@ -101,6 +101,7 @@ export class SessionPrompt extends Context.Service<
         const session = yield* Effect.orDie(sessions.get(sessionID))
         let summariesInARow = 0
         let stepsWithoutEnd = 0
+        let failedSteps = 0
 
         for (let step = 1; ; step++) {
           yield* status.set(sessionID, { type: "busy" })
@@ -134,7 +135,7 @@ export class SessionPrompt extends Context.Service<
 
           const agent = yield* lookUpAgent(user.agent)
           if (step === 1) yield* inBackground("summarize changes", summary.summarize({ sessionID, messageID: user.id }))
-          const { outcome, message, hasCalledTools } = yield* takeStep({
+          const { outcome, message, calls } = yield* takeStep({
             session,
             user,
             agent,
@@ -165,9 +166,15 @@ export class SessionPrompt extends Context.Service<
           summariesInARow = 0
 
           // Some servers never say why an answer ended. Asking on would never end either.
-          stepsWithoutEnd = isFinal(message.finish) || hasCalledTools ? 0 : stepsWithoutEnd + 1
+          stepsWithoutEnd = isFinal(message.finish) || calls !== "none" ? 0 : stepsWithoutEnd + 1
           if (stepsWithoutEnd === 3) {
             yield* giveUp(message, withoutReason)
+            break
+          }
+          // Nor would it with a model that learns nothing from the errors of its calls.
+          failedSteps = calls === "all failed" ? failedSteps + 1 : 0
+          if (failedSteps === 20) {
+            yield* giveUp(message, onlyFailures)
             break
           }
         }
@@ -271,4 +278,7 @@ const filtered = new ContentFilterError({
 }).toObject()
 const withoutReason = new NamedError.Unknown({
   message: "The model ended three answers in a row without saying why."
+}).toObject()
+const onlyFailures = new NamedError.Unknown({
+  message: "The model's tool calls failed in twenty steps in a row. Tell it how to go on, or choose another model."
 }).toObject()

@@ -58,7 +58,7 @@ export const makeStep = Effect.gen(function* () {
       ...(parentID !== undefined && { parentSessionID: parentID }),
       ...(permission !== undefined && { permission })
     })
-    return { outcome, message: processor.message, hasCalledTools: processor.hasCalledTools() }
+    return { outcome, message: processor.message, calls: processor.calls() }
   }, Effect.scoped)
 })
 

@@ -166,6 +166,12 @@ export const toolCalls = (
     abandon,
     /** A tool of ours has begun: repeating the model's answer would run it again. */
     hasStarted: () => started,
+    /** What has come of the calls of our own tools. */
+    outcome: () => {
+      if (!started) return "none"
+      const hasFailed = ({ part }: Call) => part.tool === "invalid" || part.state.status === "error"
+      return [...calls.values()].every(hasFailed) ? "all failed" : "some succeeded"
+    },
     /** The user said no, and nothing that the model could act on. */
     isRefused: () => rejected && !corrected
   }

@@ -27,6 +27,7 @@ const isBeating = (directory: string) => {
 it.live.each<[string, string, number]>([
   ["printf 论文; exit 3", "论文", 3],
   ["cat; echo no input", "no input\n", 0],
+  ["git init -q . 2> /dev/null; touch 论文; git ls-files --others", "论文\n", 0],
   ["true", "(no output)", 0],
   ["kill -9 $$", "(no output)", 137]
 ])("runs %s", ([command, output, exit]) =>

@@ -58,7 +58,7 @@ export const ShellTool = define(
 
     const shellEnv = Effect.fn("ShellTool.shellEnv")(function* ({ sessionID, callID }: ToolContext, cwd: string) {
       const { env } = yield* plugin.trigger("shell.env", { cwd, sessionID, callID }, { env: {} })
-      return { ...commandEnvironment(), ...env }
+      return { ...readableGit, ...commandEnvironment(), ...env }
     })
 
     const run = Effect.fn("ShellTool.run")(function* (input: ShellRunInput, context: ToolContext) {
@@ -150,3 +150,6 @@ const awakeFor = Effect.fnUntraced(function* (ms: number, stepMs: number) {
 
 const expired = (timeoutMs: number) =>
   `shell tool terminated command after exceeding timeout ${timeoutMs} ms. If this command is expected to take longer and is not waiting for interactive input, retry with a larger timeout value in milliseconds.`
+
+/** By itself, git writes Chinese file names as octal numbers. */
+const readableGit = { GIT_CONFIG_PARAMETERS: "'core.quotepath=false'" }

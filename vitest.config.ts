@@ -5,6 +5,7 @@ export default defineConfig({
     include: ["{common,server,test}/**/*.test.ts"],
     setupFiles: ["test/home.ts"],
     isolate: false,
+    silent: "passed-only",
     testTimeout: 30_000,
     hookTimeout: 30_000
   }

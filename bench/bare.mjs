@@ -78,10 +78,23 @@ const prompt = async (session, { parts }) => {
   return {}
 }
 
+/** As much as the server tells of one, so that both send about the same bytes. */
+const newSession = () => ({
+  id: randomUUID().slice(0, 30),
+  slug: "brave-heron",
+  projectID: "global",
+  directory: process.env.XDG_DATA_HOME,
+  path: process.env.XDG_DATA_HOME,
+  version: "0.1.0",
+  cost: 0,
+  tokens: { input: 0, output: 0, reasoning: 0, cache: { read: 0, write: 0 } },
+  time: { created: Date.now(), updated: Date.now() }
+})
+
 const routes = {
   "GET /session": () => allSessions.all().map(({ data }) => JSON.parse(data)),
   "POST /session": (_, given) => {
-    const session = { id: randomUUID(), ...given }
+    const session = { ...newSession(), ...given }
     saveSession.run(session.id, JSON.stringify(session))
     return session
   },

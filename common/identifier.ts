@@ -36,8 +36,20 @@ export const create = (descending: boolean, timestamp = Date.now()) => {
   const value = (BigInt(timestamp) * 4096n + BigInt(counter)) & allBits
   const time = (descending ? value ^ allBits : value).toString(16).padStart(12, "0")
   let tail = ""
-  for (const byte of crypto.getRandomValues(new Uint8Array(14))) tail += alphabet[byte % 62]
+  for (const byte of randomBytes(14)) tail += alphabet[byte % 62]
   return time + tail
+}
+
+const pool = new Uint8Array(4096)
+let drawn = pool.length
+
+/** Asking the system costs as much for a few bytes as for many. */
+const randomBytes = (count: number) => {
+  if (drawn + count > pool.length) {
+    crypto.getRandomValues(pool)
+    drawn = 0
+  }
+  return pool.subarray(drawn, (drawn += count))
 }
 
 /** A new identifier. Sessions sort newest first, everything else oldest first. */

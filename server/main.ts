@@ -54,7 +54,8 @@ if (!isLoopback && !Flag.KESTRUNE_SERVER_PASSWORD) {
   fail("Whoever reaches the server can run commands here. Set KESTRUNE_SERVER_PASSWORD to listen beyond this computer.")
 }
 
-// What an earlier start has compiled halves the time of this one.
-enableCompileCache(join(import.meta.dirname, "../node_modules/.cache/quorvel"))
-const { serve } = await import("#server/serve.ts")
-await serve({ hostname, port, log: { level, print }, welcome: options.welcome === true })
+// What an earlier start has compiled halves the time of this one. A release has a cache of its own.
+if (import.meta.main) enableCompileCache(join(import.meta.dirname, "../node_modules/.cache/quorvel"))
+import("#server/serve.ts")
+  .then(({ serve }) => serve({ hostname, port, log: { level, print }, welcome: options.welcome === true }))
+  .catch((error: Error) => fail(`The server could not start. ${error.message}`))

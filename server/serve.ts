@@ -1,6 +1,5 @@
 // Opens the door, and closes it when the program is told to end.
 
-import "effect/schema/SchemaJITCompiler/enable"
 import { Cause, Exit } from "effect"
 import { makeAppRuntime } from "#server/app.ts"
 import { type ListenOptions, Server } from "#server/http/server.ts"
@@ -17,10 +16,7 @@ export interface ServeOptions extends ListenOptions {
 export const serve = async ({ log, ...options }: ServeOptions) => {
   const runtime = makeAppRuntime(log)
   const started = await runtime.runPromiseExit(Server.listen(options))
-  if (Exit.isFailure(started)) {
-    console.error(`The server could not start. ${errorMessage(Cause.squash(started.cause))}`)
-    process.exit(1)
-  }
+  if (Exit.isFailure(started)) throw new Error(errorMessage(Cause.squash(started.cause)))
   const { url, stop } = started.value
 
   // Work that ignores the end is cut off: whoever stops the server waits for two seconds at most.

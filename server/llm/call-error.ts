@@ -32,8 +32,7 @@ export const asCallError = (error: unknown): unknown => {
   // A request that went well, and yet failed: what is inside tells why.
   if (APICallError.isInstance(error)) return error.statusCode === 200 && error.cause ? asCallError(error.cause) : error
   if (AISDKError.isInstance(error)) {
-    if (error.name === "AI_StreamProviderError") return providerError(error)
-    const isCutShort = /^AI_(NoOutputGenerated|JSONParse)Error$/.test(error.name)
+    const isCutShort = error.name === "AI_JSONParseError"
     return isCutShort || error.message.endsWith("without a finish reason.") ? brokenOff() : error
   }
   const code = networkCode(error)
@@ -47,7 +46,7 @@ const fromLLMError = (error: LLMError) => {
     const { status: statusCode, headers, body: responseBody } = reason.http.response
     const wait = "retryAfterMs" in reason && { "retry-after-ms": `${reason.retryAfterMs}` }
     const responseHeaders = { ...headers, ...wait }
-    const isRetryable = statusCode >= 500 || [408, 409, 429].includes(statusCode)
+    const isRetryable = mayPass(statusCode)
     return callError(message, { url, statusCode, responseHeaders, responseBody, isRetryable })
   }
   if (reason._tag === "TransportReason" && cause !== undefined) return asCallError(cause)
@@ -63,17 +62,21 @@ export const fromProviderError = (event: Extract<LLMEvent, { readonly type: "pro
   return callError(message, { isRetryable: retryable, responseBody: JSON.stringify({ error: { message, code } }) })
 }
 
-/** An error that the provider sent in place of more text. */
-const providerError = (
-  error: AISDKError & Partial<Record<"type" | "code" | "statusCode" | "isRetryable", unknown>>
-) => {
-  const { message, type, code, statusCode } = error
-  return callError(message, {
-    ...(typeof statusCode === "number" && { statusCode }),
-    isRetryable: typeof statusCode === "number" ? error.isRetryable === true : !isHopeless(`${type} ${code}`),
+/** What a package of the toolkit tells in place of more text: a failure of its own, or the provider's words. */
+export const streamError = (told: unknown) => {
+  if (told instanceof Error) return asCallError(told)
+  const outer = isRecord(told) ? told : { message: told }
+  const inner = [isRecord(outer["response"]) && outer["response"]["error"], outer["error"]].find(isRecord)
+  const { message, type, code, status, statusCode: given } = { ...outer, ...inner }
+  const statusCode = [given, status, code].map(Number).find((number) => number >= 400 && number < 600)
+  return callError(typeof message === "string" ? message : JSON.stringify(told), {
+    ...(statusCode !== undefined && { statusCode }),
+    isRetryable: statusCode === undefined ? !isHopeless(`${type} ${code}`) : mayPass(statusCode),
     responseBody: JSON.stringify({ error: { message, type, code } })
   })
 }
+
+const mayPass = (status: number) => status >= 500 || [408, 409, 429].includes(status)
 
 const networkCodes = /^(UND_ERR_.*|ECONN.*|EPIPE|ETIMEDOUT|ENET.*|EHOST.*|EAI_AGAIN)$/
 

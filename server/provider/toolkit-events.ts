@@ -1,31 +1,38 @@
 // The model toolkit's stream of one answer, told as our own events.
 
-import type { TextStreamPart, ToolSet } from "ai"
-import { asCallError, brokenOff, endedInError } from "#server/llm/call-error.ts"
+import type { LanguageModelV4StreamPart, SharedV4Warning } from "@ai-sdk/provider"
+import { asCallError, brokenOff, endedInError, streamError } from "#server/llm/call-error.ts"
 import { type FinishReason, type LLMEvent } from "#server/llm/event.ts"
 import { reasonInSubstance } from "#server/llm/protocol/stream-lifecycle.ts"
 import { type ProviderMetadata } from "#server/llm/tool-output.ts"
 import { usage } from "#server/provider/usage.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 
-type Part = TextStreamPart<ToolSet>
-
 /** Throws what the answer failed with. The toolkit runs none of our tools; the results are those of the provider's. */
-export async function* toEvents(parts: Pick<ReadableStreamDefaultReader<Part>, "read">): AsyncGenerator<LLMEvent> {
+export async function* toEvents(
+  parts: Pick<ReadableStreamDefaultReader<LanguageModelV4StreamPart>, "read">,
+  warn: (warnings: ReadonlyArray<SharedV4Warning>) => void
+): AsyncGenerator<LLMEvent> {
   const toolNames = new Map<string, string>()
   /** The last metadata that was told of a block stands on its end: a signature comes as a piece without words. */
   const marks = new Map<string, ProviderMetadata | undefined>()
   let hasText = false
   let hasCalls = false
-  let endOfWords: string | undefined
+  let isFinished = false
 
   while (true) {
     const { done, value: part } = await parts.read().catch((error) => {
       throw asCallError(error)
     })
-    if (done) return
+    // A connection that is read to its end serves the next step too.
+    if (done && isFinished) return
+    if (done) throw brokenOff()
 
     switch (part.type) {
+      case "stream-start":
+        if (part.warnings.length > 0) warn(part.warnings)
+        break
+
       case "text-start":
       case "reasoning-start":
         marks.set(part.id, part.providerMetadata)
@@ -34,8 +41,8 @@ export async function* toEvents(parts: Pick<ReadableStreamDefaultReader<Part>, "
       case "text-delta":
       case "reasoning-delta":
         if (part.providerMetadata !== undefined) marks.set(part.id, part.providerMetadata)
-        hasText ||= part.type === "text-delta" && part.text !== ""
-        if (part.text !== "") yield { type: part.type, id: part.id, text: part.text }
+        hasText ||= part.type === "text-delta" && part.delta !== ""
+        if (part.delta !== "") yield { type: part.type, id: part.id, text: part.delta }
         break
       case "text-end":
       case "reasoning-end":
@@ -58,37 +65,31 @@ export async function* toEvents(parts: Pick<ReadableStreamDefaultReader<Part>, "
         break
       case "tool-call":
         hasCalls ||= part.providerExecuted !== true
-        // Of a tool that it doesn't know, the toolkit tells the arguments as they were written.
-        yield { type: part.type, ...callOf(part), input: part.input === "" ? {} : part.input }
+        yield { type: part.type, ...callOf(part), input: argumentsOf(part.input) }
         break
       case "tool-result": {
         if (part.preliminary === true) break
-        const value: unknown = part.output
-        const result = typeof value === "string" ? { type: "text" as const, value } : { type: "json" as const, value }
-        yield { type: part.type, ...callOf(part), result }
+        const { result: value, isError } = part
+        const call = { ...callOf(part), providerExecuted: true }
+        if (isError === true) yield { type: "tool-error", ...call, message: errorMessage(value), error: value }
+        else if (typeof value === "string") yield { type: part.type, ...call, result: { type: "text", value } }
+        else yield { type: part.type, ...call, result: { type: "json", value } }
         break
       }
-      case "tool-error":
-        if (part.providerExecuted !== true) break
-        yield { type: part.type, ...callOf(part), message: errorMessage(part.error), error: part.error }
-        break
 
       case "error":
-        // The model did not call a tool although it had to. What it said instead is still an answer.
-        if (!isToolChoiceViolation(part.error)) throw asCallError(part.error)
-        endOfWords = part.error.finishReason
-        break
+        throw streamError(part.error)
 
-      case "finish-step": {
-        const end = endOfWords ?? part.finishReason
-        if (end === "interrupted") throw brokenOff()
-        if (end === "error") throw endedInError(part.rawFinishReason)
-        if (end === "other" && part.rawFinishReason === undefined) throw brokenOff()
+      case "finish": {
+        const { unified: end, raw } = part.finishReason
+        if (end === "interrupted" || (end === "other" && raw === undefined)) throw brokenOff()
+        if (end === "error") throw endedInError(raw)
         const reason = reasonInSubstance(reasons[end] ?? "unknown", { hasText, hasCalls })
         const counts = usage(part.usage)
         const finished = { reason, ...(counts !== undefined && { usage: counts }), ...marksOf(part) }
         yield { type: "step-finish", index: 0, ...finished }
         yield { type: "finish", ...finished }
+        isFinished = true
         break
       }
     }
@@ -118,5 +119,11 @@ const callOf = (part: Marks & { readonly toolCallId: string; readonly toolName: 
   ...marksOf(part)
 })
 
-const isToolChoiceViolation = (error: unknown): error is Error & { readonly finishReason: string } =>
-  error instanceof Error && error.name === "AI_ToolChoiceViolationError"
+/** Arguments that are no JSON stay text, and the model is told what is wrong with them. */
+const argumentsOf = (text: string): unknown => {
+  try {
+    return text.trim() === "" ? {} : JSON.parse(text)
+  } catch {
+    return text
+  }
+}

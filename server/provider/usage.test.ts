@@ -1,18 +1,19 @@
 import { assert, it } from "vitest"
 import { copilotTotalNanoAiu, usage } from "#server/provider/usage.ts"
 
+const input = { total: undefined, noCache: undefined, cacheRead: undefined, cacheWrite: undefined }
+const output = { total: undefined, text: undefined, reasoning: undefined }
+
 it.each([
-  [
-    { inputTokens: 10, inputTokenDetails: { cacheReadTokens: 4 } },
-    { inputTokens: 10, cacheReadInputTokens: 4 }
-  ],
-  [
-    { reasoningTokens: 1, outputTokenDetails: { reasoningTokens: 0 }, cachedInputTokens: 3 },
-    { reasoningTokens: 0, cacheReadInputTokens: 3 }
-  ],
-  [{ inputTokens: undefined }, undefined],
-  [null, undefined]
-])("counts %j", (told, expected) => assert.deepStrictEqual(usage(told), expected))
+  [{ total: 10, cacheRead: 4 }, {}, { inputTokens: 10, totalTokens: 10, cacheReadInputTokens: 4 }],
+  [{ total: 1 }, { total: 2, reasoning: 0 }, { inputTokens: 1, outputTokens: 2, totalTokens: 3, reasoningTokens: 0 }],
+  [{}, {}, undefined]
+])("counts %j and %j", (read, written, expected) =>
+  assert.deepStrictEqual(
+    usage({ inputTokens: { ...input, ...read }, outputTokens: { ...output, ...written } }),
+    expected
+  )
+)
 
 const bill = (total_nano_aiu: unknown) => ({ copilot_usage: { total_nano_aiu } })
 

@@ -1,19 +1,18 @@
 // What a call has used, as the toolkit and the providers report it.
 
+import type { LanguageModelV4Usage } from "@ai-sdk/provider"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { type Usage } from "#server/llm/event.ts"
 
 /** The token counts in a usage record of the toolkit; nothing when the provider told no numbers. */
-export const usage = (value: unknown): Usage | undefined => {
-  const counted = recordOf(value)
-  const input = recordOf(counted["inputTokenDetails"])
+export const usage = ({ inputTokens: input, outputTokens: output }: LanguageModelV4Usage): Usage | undefined => {
   const counts = {
-    inputTokens: counted["inputTokens"],
-    outputTokens: counted["outputTokens"],
-    totalTokens: counted["totalTokens"],
-    reasoningTokens: recordOf(counted["outputTokenDetails"])["reasoningTokens"] ?? counted["reasoningTokens"],
-    cacheReadInputTokens: input["cacheReadTokens"] ?? counted["cachedInputTokens"],
-    cacheWriteInputTokens: input["cacheWriteTokens"]
+    inputTokens: input.total,
+    outputTokens: output.total,
+    totalTokens: (input.total ?? output.total) === undefined ? undefined : (input.total ?? 0) + (output.total ?? 0),
+    reasoningTokens: output.reasoning,
+    cacheReadInputTokens: input.cacheRead,
+    cacheWriteInputTokens: input.cacheWrite
   }
   const told = Object.entries(counts).filter(([, count]) => typeof count === "number")
   return told.length > 0 ? Object.fromEntries(told) : undefined

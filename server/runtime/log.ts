@@ -18,7 +18,9 @@ export interface LogOptions {
 
 /** Lines are handed to the system in the background; nobody who logs waits for a disk or a terminal. */
 export const logging = ({ level, print }: LogOptions): Layer.Layer<never> =>
-  Layer.merge(
+  Layer.mergeAll(
+    // Nobody collects spans. Their names still stand in the stack of a failure.
+    Layer.succeed(References.TracerEnabled, false),
     Layer.succeed(References.MinimumLogLevel, logLevels[level]),
     Logger.layer(print ? [fileLogger, terminalLogger] : [fileLogger])
   )

@@ -3,6 +3,7 @@
 import { fork } from "node:child_process"
 import { once } from "node:events"
 import { type IncomingMessage, request } from "node:http"
+import { createOpenAICompatible } from "@ai-sdk/openai-compatible"
 import { Effect, Stream } from "effect"
 import { LLMClient } from "#server/llm/client.ts"
 import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
@@ -50,14 +51,12 @@ export const throughClient = heard((baseURL, pace) =>
   )
 )
 
+/** The provider's package alone, as the server calls it. */
 export const throughToolkit = heard(async (baseURL, pace) => {
-  const [{ streamText }, { createOpenAICompatible }] = await Promise.all([
-    import("ai"),
-    import("@ai-sdk/openai-compatible")
-  ])
   const model = createOpenAICompatible({ name: "scripted", baseURL, fetch: limitedFetch({}) })(pace)
+  const { stream } = await model.doStream({ prompt: [{ role: "user", content: [{ type: "text", text: "Go on." }] }] })
   let count = 0
-  for await (const { type } of streamText({ model, prompt: "Go on." }).stream) if (type === "text-delta") count++
+  for await (const { type } of stream) if (type === "text-delta") count++
   return count
 })
 

@@ -1,0 +1,52 @@
+// Makes a release: one bundled file that runs beside the packages that carry binaries.
+//
+//   npm run build -- [FOLDER]
+
+import { copyFileSync, writeFileSync } from "node:fs"
+import { join, resolve } from "node:path"
+import { Effect } from "effect"
+import { build } from "rolldown"
+import { startServer } from "#test/server.ts"
+import { startModel } from "#test/stand-in/model.ts"
+
+const root = join(import.meta.dirname, "..")
+const folder = resolve(process.argv[2] ?? join(root, "dist"))
+const program = join(folder, "main.js")
+
+const { output } = await build({
+  cwd: root,
+  input: "server/main.ts",
+  platform: "node",
+  external: ["@vscode/ripgrep", "tree-sitter-bash", "tree-sitter-powershell", "web-tree-sitter"],
+  // The other build of jsonc-parser finds its own files by a trick that no bundler sees through.
+  resolve: { mainFields: ["module", "main"] },
+  transform: { define: { "import.meta.main": "false", "import.meta.env": "undefined" } },
+  // Else every module would be compiled at the start, also those that nobody needs.
+  optimization: { pifeForModuleWrappers: false },
+  output: {
+    dir: folder,
+    cleanDir: true,
+    entryFileNames: "server-[hash].js",
+    // What is imported late is also run late within one file.
+    codeSplitting: false,
+    format: "cjs",
+    dynamicImportInCjs: false,
+    postBanner: "(function (require, __filename, __dirname) {",
+    postFooter: "})",
+    minify: true,
+    // A single other character would double the memory that the text takes.
+    charset: "ascii",
+    sourcemap: true
+  }
+})
+copyFileSync(join(import.meta.dirname, "release-main.cjs"), program)
+writeFileSync(join(folder, "package.json"), JSON.stringify({ type: "commonjs", bundle: output[0].fileName }))
+
+// One turn shows that the release works, and leaves compiled what every start needs.
+await Effect.gen(function* () {
+  const model = yield* startModel
+  const server = yield* startServer({ program, model: model.url, files: { "a.txt": "a" } })
+  model.say({ call: "read", with: { filePath: "a.txt" } }, "Done.")
+  const { info } = yield* Effect.promise(async () => server.prompt(await server.session(), "Read it."))
+  if (info.role !== "assistant" || info.finish !== "stop") throw new Error("The release does not answer.")
+}).pipe(Effect.scoped, Effect.runPromise)

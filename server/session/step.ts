@@ -1,6 +1,6 @@
 // One step of a turn: the model sees the conversation, and writes or calls tools.
 
-import { Effect } from "effect"
+import { Effect, Fiber } from "effect"
 import { type AgentInfo } from "#common/agent.ts"
 import { type StoredMessage, type UserMessage } from "#common/message.ts"
 import { type ProviderModel } from "#common/provider.ts"
@@ -32,6 +32,8 @@ export const makeStep = Effect.gen(function* () {
 
   return Effect.fn("SessionPrompt.step")(function* ({ session, user, agent, model, history, isLast }: StepInput) {
     const { id: sessionID, parentID, permission } = session
+    // The disk looks for them while the database works.
+    const instructed = yield* Effect.forkScoped(instructions.system(), { startImmediately: true })
     const assistantMessage = yield* emptyAnswer(user, agent, model)
     const processor = yield* processors.create({ assistantMessage, sessionID, model })
     yield* Effect.addFinalizer(() => instructions.clear(assistantMessage.id))
@@ -43,7 +45,7 @@ export const makeStep = Effect.gen(function* () {
     const servers = yield* systemPrompt.mcp(agent, permission)
     const system = [
       ...(yield* systemPrompt.environment(model)),
-      ...(yield* instructions.system()),
+      ...(yield* Fiber.join(instructed)),
       ...(servers === undefined ? [] : [servers])
     ]
 

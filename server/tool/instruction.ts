@@ -92,8 +92,9 @@ export class Instruction extends Context.Service<
         if (!contains(projectRoot(instance), input.file)) return []
         const given = handedOut.get(input.messageID) ?? new Set()
         handedOut.set(input.messageID, given)
-        const known = [input.file, ...(yield* systemSources(instance)), ...loadedPaths(input.messages)]
         const found = yield* projectFiles(dirname(input.file), instance)
+        if (found.length === 0) return []
+        const known = [input.file, ...(yield* systemSources(instance)), ...loadedPaths(input.messages)]
         const missing = found.filter((path) => !known.includes(path) && !given.has(path))
         for (const path of missing) given.add(path)
         return yield* readAll(missing)

@@ -1,14 +1,20 @@
 // A model and the way to it, and a request to it.
 
+import { type Effect, type Stream } from "effect"
 import { type JsonRecord } from "#common/json.ts"
+import { type LLMError } from "#server/llm/error.ts"
+import { type LLMEvent } from "#server/llm/event.ts"
 import {
   type CachePolicy,
   type CallOptions,
   type Conversation,
   type GenerationOptions,
-  type ProviderOptions
+  type ProviderOptions,
+  type StringRecord
 } from "#server/llm/request.ts"
-import { type Route } from "#server/llm/route.ts"
+import { type Auth } from "#server/llm/transport/auth.ts"
+import { type Fetch, type HttpCall } from "#server/llm/transport/call.ts"
+import { type Runtime, type Transport } from "#server/llm/transport/transport.ts"
 
 /** In tokens. */
 export interface ModelLimits {
@@ -30,7 +36,7 @@ export interface ModelInput {
   /** As the provider names it. */
   readonly id: string
   readonly provider: string
-  readonly route: Route
+  readonly route: ModelRoute
   readonly defaults?: ModelDefaults | undefined
   readonly compatibility?: ModelCompatibility | undefined
 }
@@ -39,7 +45,7 @@ export interface ModelInput {
 export class Model {
   readonly id: string
   readonly provider: string
-  readonly route: Route
+  readonly route: ModelRoute
   readonly defaults: ModelDefaults | undefined
   readonly compatibility: ModelCompatibility | undefined
 
@@ -63,6 +69,47 @@ export class Model {
   static update(model: Model, patch: Partial<ModelInput>) {
     return Object.keys(patch).length === 0 ? model : Model.make({ ...Model.input(model), ...patch })
   }
+}
+
+export interface Endpoint {
+  readonly baseURL?: string | undefined
+  readonly query?: StringRecord | undefined
+}
+
+export interface RouteDefaults extends ModelDefaults {
+  readonly headers?: StringRecord | undefined
+}
+
+export interface RoutePatch extends RouteDefaults {
+  readonly id?: string | undefined
+  readonly provider?: string | undefined
+  readonly endpoint?: Endpoint | undefined
+  readonly auth?: Auth | undefined
+  readonly transport?: Transport | undefined
+}
+
+/** Everything that it takes to reach the models of one provider in one protocol. */
+export interface ModelRoute {
+  readonly id: string
+  readonly provider: string | undefined
+  /** The protocol's id. */
+  readonly protocol: string
+  readonly endpoint: Endpoint
+  readonly auth: Auth
+  readonly transport: Transport
+  readonly defaults: RouteDefaults
+  /** How many marks for the cache a request can carry; nothing where the protocol has none. */
+  readonly breakpointCap: number | undefined
+  readonly body: (request: ProtocolRequest) => Effect.Effect<object, LLMError>
+  /** Another route, which is this one wherever the patch says nothing. */
+  readonly with: (patch: RoutePatch) => ModelRoute
+  readonly model: (input: Omit<ModelInput, "route" | "provider"> & { readonly provider?: string }) => Model
+  readonly prepareTransport: (body: object, request: ProtocolRequest) => Effect.Effect<HttpCall, LLMError>
+  readonly streamPrepared: (
+    call: HttpCall,
+    request: ProtocolRequest,
+    runtime: Runtime
+  ) => Stream.Stream<LLMEvent, LLMError, Fetch>
 }
 
 export interface LLMRequest extends Conversation, CallOptions {

@@ -1,58 +1,17 @@
-// Everything that it takes to reach the models of one provider in one protocol.
+// Makes a route from a protocol, an address, a login and a transport.
 
-import { Effect, type Stream } from "effect"
+import { Effect } from "effect"
 import { readAnswer } from "#server/llm/answer-stream.ts"
 import { errorText, invalidRequest, LLMError } from "#server/llm/error.ts"
-import { type LLMEvent } from "#server/llm/event.ts"
 import { mergeCallOptions, mergeStringRecords } from "#server/llm/merge-options.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
-import { Model, type ModelDefaults, type ModelInput, type ProtocolRequest } from "#server/llm/model.ts"
+import { type Endpoint, Model, type ModelRoute, type ProtocolRequest, type RouteDefaults } from "#server/llm/model.ts"
 import { checkContent } from "#server/llm/protocol/provider-shared.ts"
 import { type Protocol } from "#server/llm/protocol/protocol.ts"
 import { type StringRecord } from "#server/llm/request.ts"
 import { Auth, toLLMError } from "#server/llm/transport/auth.ts"
 import { type Framing, httpJson } from "#server/llm/transport/http.ts"
-import { type Fetch, type HttpCall, type Runtime, type Transport } from "#server/llm/transport/transport.ts"
-
-export interface Endpoint {
-  readonly baseURL?: string | undefined
-  readonly query?: StringRecord | undefined
-}
-
-export interface RouteDefaults extends ModelDefaults {
-  readonly headers?: StringRecord | undefined
-}
-
-export interface RoutePatch extends RouteDefaults {
-  readonly id?: string | undefined
-  readonly provider?: string | undefined
-  readonly endpoint?: Endpoint | undefined
-  readonly auth?: Auth | undefined
-  readonly transport?: Transport | undefined
-}
-
-export interface Route {
-  readonly id: string
-  readonly provider: string | undefined
-  /** The protocol's id. */
-  readonly protocol: string
-  readonly endpoint: Endpoint
-  readonly auth: Auth
-  readonly transport: Transport
-  readonly defaults: RouteDefaults
-  /** How many marks for the cache a request can carry; nothing where the protocol has none. */
-  readonly breakpointCap: number | undefined
-  readonly body: (request: ProtocolRequest) => Effect.Effect<object, LLMError>
-  /** Another route, which is this one wherever the patch says nothing. */
-  readonly with: (patch: RoutePatch) => Route
-  readonly model: (input: Omit<ModelInput, "route" | "provider"> & { readonly provider?: string }) => Model
-  readonly prepareTransport: (body: object, request: ProtocolRequest) => Effect.Effect<HttpCall, LLMError>
-  readonly streamPrepared: (
-    call: HttpCall,
-    request: ProtocolRequest,
-    runtime: Runtime
-  ) => Stream.Stream<LLMEvent, LLMError, Fetch>
-}
+import { type Transport } from "#server/llm/transport/transport.ts"
 
 type RouteInput = {
   readonly id: string
@@ -65,7 +24,7 @@ type RouteInput = {
   readonly defaults?: RouteDefaults
 } & ({ readonly transport: Transport } | { readonly framing: Framing })
 
-const make = (input: RouteInput): Route => {
+const make = (input: RouteInput): ModelRoute => {
   const { id, provider, protocol, endpoint, auth = Auth.none } = input
   const transport = "transport" in input ? input.transport : httpJson(input.framing)
   const defaults = mergeRouteDefaults(undefined, input.defaults ?? {})
@@ -77,7 +36,7 @@ const make = (input: RouteInput): Route => {
       catch: (error) => (error instanceof LLMError ? error : invalidRequest(`${protocol.id}: ${errorText(error)}`))
     })
 
-  const route: Route = {
+  const route: ModelRoute = {
     id,
     provider,
     protocol: protocol.id,

@@ -3,7 +3,7 @@
 import { type HttpContext } from "#server/llm/error.ts"
 import { type StringRecord } from "#server/llm/request.ts"
 import { isSensitiveName } from "#server/llm/sensitive-name.ts"
-import { type HttpCall } from "#server/llm/transport/transport.ts"
+import { type HttpCall } from "#server/llm/transport/call.ts"
 
 type Sent = Pick<HttpCall, "url" | "headers">
 

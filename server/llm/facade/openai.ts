@@ -1,10 +1,11 @@
 // OpenAI, in each of the ways in which it can be asked.
 
 import { facade, type FacadeSettings, type MakeModel, patchOf } from "#server/llm/facade/settings.ts"
+import { type ModelRoute, type RoutePatch } from "#server/llm/model.ts"
 import { openAIProviderOptions } from "#server/llm/protocol/openai-options.ts"
 import { openAIOwnChat } from "#server/llm/protocol/openai-own-chat.ts"
 import { openAIResponses, openAIResponsesWebSocket } from "#server/llm/protocol/openai-responses.ts"
-import { Route, type RoutePatch } from "#server/llm/route.ts"
+import { Route } from "#server/llm/route.ts"
 import { Auth } from "#server/llm/transport/auth.ts"
 import { serverSentEvents as framing } from "#server/llm/transport/server-sent-events.ts"
 import { webSocketJson } from "#server/llm/transport/web-socket.ts"
@@ -31,7 +32,7 @@ export const openAI = facade("openai", (settings: FacadeSettings) => {
 })
 
 /** OpenAI's models, whoever serves them. What the settings say holds over what a model gets by default. */
-export function modelsOn(route: Route, patch: RoutePatch, { isTerse = false } = {}): MakeModel {
+export function modelsOn(route: ModelRoute, patch: RoutePatch, { isTerse = false } = {}): MakeModel {
   return (id) =>
     route
       .with({ providerOptions: gpt5Defaults(id.toLowerCase(), isTerse) })

@@ -1,7 +1,6 @@
 // What a provider's configuration says of the way to its models.
 
-import { type Model } from "#server/llm/model.ts"
-import { type RouteDefaults, type RoutePatch } from "#server/llm/route.ts"
+import { type Model, type RouteDefaults, type RoutePatch } from "#server/llm/model.ts"
 import { type Auth } from "#server/llm/transport/auth.ts"
 
 export interface FacadeSettings extends RouteDefaults {

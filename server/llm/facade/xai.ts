@@ -2,6 +2,7 @@
 
 import { compatibleChatRoute } from "#server/llm/facade/openai-compatible.ts"
 import { facade, type FacadeSettings, patchOf } from "#server/llm/facade/settings.ts"
+import { type ModelRoute } from "#server/llm/model.ts"
 import { openAIResponses } from "#server/llm/protocol/openai-responses.ts"
 import { Route } from "#server/llm/route.ts"
 import { Auth } from "#server/llm/transport/auth.ts"
@@ -12,6 +13,6 @@ const responsesRoute = Route.make({ id: "xai-responses", protocol: openAIRespons
 const chatRoute = compatibleChatRoute.with({ id: "xai-chat", endpoint })
 
 export const xAI = facade("xai", (settings: FacadeSettings) => {
-  const modelsOn = (route: Route) => (id: string) => route.with(patchOf(settings, Auth.bearer)).model({ id })
+  const modelsOn = (route: ModelRoute) => (id: string) => route.with(patchOf(settings, Auth.bearer)).model({ id })
   return { model: modelsOn(responsesRoute), responses: modelsOn(responsesRoute), chat: modelsOn(chatRoute) }
 })

@@ -4,7 +4,7 @@ import { assert, it } from "@effect/vitest"
 import { Effect, Stream } from "effect"
 import { LLMClient } from "#server/llm/client.ts"
 import { amazonBedrock } from "#server/llm/facade/amazon-bedrock.ts"
-import { Fetch } from "#server/llm/transport/transport.ts"
+import { Fetch } from "#server/llm/transport/call.ts"
 import { type ModelRequest, startModel } from "#test/stand-in/model.ts"
 
 const credentials = { accessKeyId: "AKIA4711", secretAccessKey: "geheim/1", sessionToken: "sitzung/2+3==" }

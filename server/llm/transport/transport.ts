@@ -1,21 +1,10 @@
 // How a request travels, and how the answer comes back.
 
-import { Context, type Effect, type Scope } from "effect"
+import { type Effect, type Scope } from "effect"
 import { type LLMError } from "#server/llm/error.ts"
-import { type StringRecord } from "#server/llm/request.ts"
+import { type Fetch, type HttpCall } from "#server/llm/transport/call.ts"
 import { type RequestExecutor } from "#server/llm/transport/request-executor.ts"
 import { type WebSocketExecutor } from "#server/llm/transport/web-socket-executor.ts"
-
-export interface HttpCall {
-  readonly url: string
-  /** Names are in lower case. */
-  readonly headers: StringRecord
-  readonly body: string
-  readonly retries?: number | undefined
-}
-
-/** Sends what goes over HTTP, and keeps the time limits: there are no others. */
-export class Fetch extends Context.Service<Fetch, typeof fetch>()("@kestrune/LLM/Fetch") {}
 
 export interface Runtime {
   readonly http: RequestExecutor["Service"]

@@ -6,7 +6,7 @@ import { type WebSocket } from "ws"
 import { errorText, invalidRequest, LLMError } from "#server/llm/error.ts"
 import { refusalError, refused } from "#server/llm/http-failure.ts"
 import { maskSecrets } from "#server/llm/secret-text.ts"
-import { type HttpCall } from "#server/llm/transport/transport.ts"
+import { type HttpCall } from "#server/llm/transport/call.ts"
 
 type Address = Pick<HttpCall, "url" | "headers">
 

@@ -70,17 +70,18 @@ const rows: ReadonlyArray<Row> = [
     name: "among 100"
   },
   {
+    // One hit, so that both sides look at every file: the tools stop at the hundredth.
     work: "glob among 100,000 files",
     unit: "ms",
-    ours: toolStep(server, { call: "glob", with: { pattern: "*.csv" } }, 100_000),
-    beside: ripgrep(100_000, "--files", "--glob=*.csv"),
+    ours: toolStep(server, { call: "glob", with: { pattern: "50000.*" } }, 100_000),
+    beside: ripgrep(100_000, "--files", "--glob=50000.*"),
     name: "ripgrep"
   },
   {
     work: "grep among 100,000 files",
     unit: "ms",
-    ours: toolStep(server, { call: "grep", with: { pattern: "苍鹭" } }, 100_000),
-    beside: ripgrep(100_000, "--line-number", "苍鹭", "."),
+    ours: toolStep(server, { call: "grep", with: { pattern: "苍鹭,50000" } }, 100_000),
+    beside: ripgrep(100_000, "--line-number", "苍鹭,50000", "."),
     name: "ripgrep"
   }
 ]

@@ -19,7 +19,7 @@ export const projectOf = (count: number) =>
       for (let index = 0; index < count; index++) {
         const folder = join(root, `${Math.floor(index / 100)}`)
         if (index % 100 === 0) mkdirSync(folder)
-        const [ending, text] = index % 100 === 0 ? ["csv", "苍鹭,4\n"] : ["txt", "观察记录\n第二行\n"]
+        const [ending, text] = index % 100 === 0 ? ["csv", `苍鹭,${index}\n`] : ["txt", "观察记录\n第二行\n"]
         writeFileSync(join(folder, `${index}.${ending}`), text)
       }
       return root

@@ -9,9 +9,7 @@ import { messageToRow, partToRow } from "#server/history/message-row.ts"
 import { answer, question, stored } from "#server/history/sample.ts"
 import { startServer, type TestServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
-import { type Side } from "./side.ts"
-
-const median = (figures: ReadonlyArray<number>) => figures.toSorted((one, other) => one - other)[figures.length >> 1]!
+import { median, type Side } from "./side.ts"
 
 /** A server with a conversation of so many messages, the last hundred of which stand behind a summary. */
 const withConversation = Effect.fnUntraced(function* (program: string, count: number) {

@@ -12,7 +12,7 @@ import { throughClient, throughSplitter, throughToolkit } from "./model-client.t
 import { eventToLast } from "./event.ts"
 import { listSessions, newestMessages, promptAfter } from "./conversation.ts"
 import { ripgrep } from "./search.ts"
-import { type Side } from "./side.ts"
+import { median, type Side } from "./side.ts"
 import { coldTurn, delta, memoryAtRest, memoryOfColdTurn, toolStep } from "./turn.ts"
 
 const root = fileURLToPath(new URL("..", import.meta.url))
@@ -95,10 +95,11 @@ const measure = Effect.fnUntraced(function* ({ ours, beside }: Row, runs: number
 
 type Summary = ReturnType<typeof summary>
 
-const summary = (figures: ReadonlyArray<number>) => {
-  const sorted = figures.toSorted((one, other) => one - other)
-  return { median: sorted[sorted.length >> 1]!, least: sorted[0]!, most: sorted.at(-1)! }
-}
+const summary = (figures: ReadonlyArray<number>) => ({
+  median: median(figures),
+  least: Math.min(...figures),
+  most: Math.max(...figures)
+})
 
 const digits = (figure: number) => figure.toFixed(figure < 10 ? 2 : figure < 100 ? 1 : 0)
 const tell = ({ median, least, most }: Summary) =>

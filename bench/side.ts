@@ -27,6 +27,9 @@ export const projectOf = (count: number) =>
     (root) => Effect.sync(() => rmSync(root, { recursive: true, force: true }))
   )
 
+export const median = (figures: ReadonlyArray<number>) =>
+  figures.toSorted((one, other) => one - other)[figures.length >> 1]!
+
 type Running = Pick<TestServer, "process">
 
 /** In MiB: what the process holds in memory, or has held at most. */

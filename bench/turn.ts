@@ -5,7 +5,7 @@ import { setTimeout as sleep } from "node:timers/promises"
 import { Effect } from "effect"
 import { startServer } from "#test/server.ts"
 import { type Said, startModel } from "#test/stand-in/model.ts"
-import { cpuTimeOf, memoryOf, projectOf, type Side } from "./side.ts"
+import { cpuTimeOf, median, memoryOf, projectOf, type Side } from "./side.ts"
 
 /** From the start of the process to the first request at the model, with a prompt as soon as the server is there. */
 const cold = Effect.fnUntraced(function* (program: string, project: string) {
@@ -53,7 +53,7 @@ export const toolStep = (program: string, call?: Said, files = 1): Side =>
         times.push((yield* model.request(step + 1)).at - end)
       }
       yield* Effect.promise(() => turn)
-      return times.toSorted((one, other) => one - other)[steps / 2]!
+      return median(times)
     })
   })
 

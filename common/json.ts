@@ -13,3 +13,18 @@ export const JsonRecord = Schema.declare(isRecord, {
     })
 })
 export type JsonRecord = Readonly<Record<string, unknown>>
+
+/** Nothing when the text is no JSON. */
+export const parseJson = (text: string): unknown => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+/** The same members, without those that are undefined. */
+export const withoutAbsent = <T extends object>(members: T) =>
+  Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined)) as {
+    [Name in keyof T]?: Exclude<T[Name], undefined>
+  }

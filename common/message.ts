@@ -95,16 +95,16 @@ const partFields = { id: PartID, sessionID: SessionID, messageID: MessageID }
 const openTime = Schema.Struct({ start: Time, end: Schema.optionalKey(Time) })
 const span = { start: Time, end: Time }
 
-/** `metadata` of texts, thinking and calls holds what the provider wants to see again, under its own key. */
-export const TextPart = Schema.Struct({
-  ...partFields,
+const textFields = {
   type: Schema.Literal("text"),
   text,
   synthetic: Schema.optionalKey(Schema.Boolean),
   ignored: Schema.optionalKey(Schema.Boolean),
   time: Schema.optionalKey(openTime),
   metadata: Schema.optionalKey(JsonRecord)
-}).annotate({ identifier: "TextPart" })
+}
+/** `metadata` of texts, thinking and calls holds what the provider wants to see again, under its own key. */
+export const TextPart = Schema.Struct({ ...partFields, ...textFields }).annotate({ identifier: "TextPart" })
 export type TextPart = typeof TextPart.Type
 
 export const ReasoningPart = Schema.Struct({
@@ -237,18 +237,7 @@ export type Part = typeof Part.Type
 /** What a client sends: a part that may lack its identifier and belongs to no message yet. */
 const requested = <const Fields extends Schema.Struct.Fields>(fields: Fields) =>
   Schema.Struct({ id: Schema.optionalKey(PartID), ...fields })
-export const RequestPart = Schema.Union([
-  requested({
-    type: Schema.Literal("text"),
-    text,
-    synthetic: Schema.optionalKey(Schema.Boolean),
-    ignored: Schema.optionalKey(Schema.Boolean),
-    time: Schema.optionalKey(openTime),
-    metadata: Schema.optionalKey(JsonRecord)
-  }),
-  requested(fileFields),
-  requested(agentFields)
-])
+export const RequestPart = Schema.Union([requested(textFields), requested(fileFields), requested(agentFields)])
 export type RequestPart = typeof RequestPart.Type
 
 export const StoredMessage = Schema.Struct({ info: Message, parts: Schema.Array(Part) })

@@ -1,16 +1,14 @@
 // Makes a release: one bundled file that runs beside the packages that carry binaries.
-//
-//   npm run build -- [FOLDER]
 
 import { copyFileSync, writeFileSync } from "node:fs"
-import { join, resolve } from "node:path"
+import { join } from "node:path"
 import { Effect } from "effect"
 import { build } from "rolldown"
 import { startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 
 const root = join(import.meta.dirname, "..")
-const folder = resolve(process.argv[2] ?? join(root, "dist"))
+const folder = join(root, "dist")
 const program = join(folder, "main.js")
 
 const { output } = await build({

@@ -1,5 +1,5 @@
 import { assert, it } from "@effect/vitest"
-import { spawn } from "node:child_process"
+import { spawn, spawnSync } from "node:child_process"
 import { once } from "node:events"
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
@@ -31,6 +31,13 @@ it.for([
   child.kill("SIGINT")
   assert.match(await said, /^kestrune server listening on http:\/\/127\.0\.0\.1:\d+\n$/)
   assert.deepStrictEqual(await exit, [0, null])
+})
+
+it("wants a password for a name that only begins like an address of this computer", () => {
+  const env = { ...process.env, KESTRUNE_SERVER_PASSWORD: "" }
+  const { status, stderr } = spawnSync(process.execPath, [sources, "--hostname", "127.invalid"], { env })
+  assert.strictEqual(status, 1)
+  assert.include(String(stderr), "Set KESTRUNE_SERVER_PASSWORD")
 })
 
 it.live.each(["SIGTERM", "SIGHUP"] as const)("ends in good order at %s, in the middle of an answer", (signal) =>

@@ -2,7 +2,7 @@
 
 import { join } from "node:path"
 import { Context, Effect, Layer, Record, Schema } from "effect"
-import { isRecord, type JsonRecord } from "#common/json.ts"
+import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
 import { Flock } from "#server/runtime/directory-lock.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -99,10 +99,6 @@ const withoutSlashes = (key: string) => key.replace(/\/+$/, "")
 
 /** Nothing when the text is no JSON object. The parser's own complaint would quote a key. */
 const parse = (text: string): JsonRecord | undefined => {
-  try {
-    const value: unknown = JSON.parse(text)
-    return isRecord(value) ? value : undefined
-  } catch {
-    return undefined
-  }
+  const value = parseJson(text)
+  return isRecord(value) ? value : undefined
 }

@@ -10,7 +10,7 @@ import {
   printParseErrorCode,
   type ParseError
 } from "jsonc-parser"
-import { isRecord, type JsonRecord } from "#common/json.ts"
+import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
 import { ConfigJsonError } from "#server/config/error.ts"
 import { type ConfigText } from "#server/config/placeholder.ts"
 
@@ -53,17 +53,8 @@ const hideSecrets = (text: string) =>
 /** `patchJsonc` for a whole file. Plain JSON is laid out anew unless its layout has to stay. */
 export const patchText = (text: string, patch: JsonRecord, keepLayout: boolean) => {
   const patched = patchJsonc(text, patch)
-  if (keepLayout || !isJson(text)) return patched
+  if (keepLayout || parseJson(text) === undefined) return patched
   return JSON.stringify(JSON.parse(patched), null, 2) + (text.endsWith("\n") ? "\n" : "")
-}
-
-const isJson = (text: string) => {
-  try {
-    JSON.parse(text)
-    return true
-  } catch {
-    return false
-  }
 }
 
 /**

@@ -2,6 +2,7 @@
 
 import { resolve } from "node:path"
 import { Effect } from "effect"
+import { parseJson } from "#common/json.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -37,17 +38,11 @@ export const substitute = Effect.fn("Config.substitute")(function* (written: str
 const fillPiece = (piece: string, source: ConfigSource) => {
   if (piece.startsWith("/") || !/\{(env|file):/.test(piece)) return Effect.succeed(piece)
   if (!piece.startsWith('"')) return fill(piece, source)
-  const value = parseString(piece)
-  return value === undefined ? Effect.succeed(piece) : Effect.map(fill(value, source), (text) => JSON.stringify(text))
-}
-
-/** Nothing for a string that is no JSON; whoever parses the text will say where it goes wrong. */
-const parseString = (piece: string): string | undefined => {
-  try {
-    return JSON.parse(piece)
-  } catch {
-    return undefined
-  }
+  const value = parseJson(piece)
+  // Of a string that is no JSON, whoever parses the text will say where it goes wrong.
+  return typeof value !== "string"
+    ? Effect.succeed(piece)
+    : Effect.map(fill(value, source), (text) => JSON.stringify(text))
 }
 
 const fill = (text: string, source: ConfigSource) =>

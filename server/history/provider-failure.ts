@@ -2,7 +2,7 @@
 
 import type { APICallError } from "@ai-sdk/provider"
 import { STATUS_CODES } from "node:http"
-import { isRecord } from "#common/json.ts"
+import { isRecord, parseJson } from "#common/json.ts"
 import { APIError, ContextOverflowError } from "#common/message.ts"
 import { redact } from "#server/history/redact.ts"
 import { isContextOverflow } from "#server/llm/context-overflow.ts"
@@ -80,13 +80,8 @@ const gateways: Readonly<Record<number, string>> = {
 }
 
 const recordOf = (value: unknown) => {
-  if (typeof value !== "string") return isRecord(value) ? value : undefined
-  try {
-    const parsed: unknown = JSON.parse(value)
-    return isRecord(parsed) ? parsed : undefined
-  } catch {
-    return undefined
-  }
+  const parsed = typeof value === "string" ? parseJson(value) : value
+  return isRecord(parsed) ? parsed : undefined
 }
 
 const errorIn = (body: unknown) => {

@@ -4,6 +4,7 @@ import { hash, timingSafeEqual } from "node:crypto"
 import { type HttpServerRequest, HttpServerResponse } from "effect/http"
 import { type CorsOptions, isAllowedCorsOrigin } from "#server/http/cors.ts"
 import { failure } from "#server/http/error.ts"
+import { isLoopback } from "#server/runtime/loopback.ts"
 
 export interface AccessOptions extends CorsOptions {
   /** The address that the server listens on. */
@@ -45,9 +46,6 @@ const foreignPage = forbidden("Pages of this origin may not change anything here
 const foreignName = forbidden(
   "Without a password the server answers only to localhost. Set KESTRUNE_SERVER_PASSWORD to reach it by another name."
 )
-
-/** Names and addresses that can mean no other machine. */
-const isLoopback = (host = "") => /^(?:(?:.+\.)?localhost|127(?:\.\d{1,3}){3}|\[?::1\]?)$/i.test(host)
 
 /** Browsers hide an answer from a foreign page, but they do send its request. Reading ones do no harm. */
 const isOwnPage = ({ method, headers }: Request, options: CorsOptions) => {

@@ -7,12 +7,12 @@ import { Auth, AuthInfo } from "#server/config/auth.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
 import { withoutSecrets } from "#server/llm/sensitive-name.ts"
+import { logLevels } from "#server/runtime/log.ts"
 
 const text = Schema.String
 const AuthParams = { providerID: text }
 const LogQuery = WorkspaceRoutingQuery
 
-const logLevels = { debug: "Debug", info: "Info", warn: "Warn", error: "Error" } as const
 const LogInput = Schema.Struct({
   service: text.annotate({ description: "Service name for the log entry" }),
   level: Schema.Literals(["debug", "info", "error", "warn"]).annotate({ description: "Log level" }),

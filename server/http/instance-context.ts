@@ -1,10 +1,10 @@
 // Runs a route inside the instance of the folder that its request speaks of.
 
-import { stat } from "node:fs/promises"
 import { Context, Effect, Layer, Scope } from "effect"
 import { HttpApiMiddleware } from "effect/http-api"
 import { BadRequest, badRequest } from "#server/http/error.ts"
 import { WorkspaceRouteContext } from "#server/http/workspace-routing.ts"
+import { isDirectory } from "#server/runtime/file-util.ts"
 import { InstanceStore } from "#server/runtime/instance-store.ts"
 import { currentInstance, type Instance, InstanceRef, WorkspaceRef } from "#server/runtime/instance.ts"
 
@@ -34,7 +34,7 @@ export class InstanceContextMiddleware extends HttpApiMiddleware.Service<
         const known = opened.get(directory)
         const isOpen = known !== undefined && known.instance.scope.state._tag !== "Closed"
         if (isOpen && performance.now() - known.foundAt < trustedForMs) return known.instance
-        if (yield* isDirectory(directory)) return yield* load(directory)
+        if (yield* Effect.promise(() => isDirectory(directory))) return yield* load(directory)
 
         // The folder was moved, or its drive pulled. What still runs there can be answered and stopped.
         if (isOpen) return known.instance
@@ -60,18 +60,10 @@ export const markInstanceForDisposal = Effect.gen(function* () {
 /** For routes that begin work: it would make the folder anew, beside the one that was moved. */
 export const requireFolder = Effect.gen(function* () {
   const { directory } = yield* currentInstance
-  if (!(yield* isDirectory(directory))) yield* noSuchFolder(directory)
+  if (!(yield* Effect.promise(() => isDirectory(directory)))) yield* noSuchFolder(directory)
 })
 
 const disposeLater = (store: InstanceStore["Service"], instance: Instance) =>
   Effect.addFinalizer(() => Effect.forkDetach(store.dispose(instance), { startImmediately: true }))
 
 const noSuchFolder = (directory: string) => Effect.fail(new BadRequest({ message: `No such folder: ${directory}` }))
-
-const isDirectory = (path: string) =>
-  Effect.promise(() =>
-    stat(path).then(
-      (found) => found.isDirectory(),
-      () => false
-    )
-  )

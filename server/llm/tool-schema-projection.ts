@@ -1,11 +1,9 @@
 // A tool's schema in the dialect of a protocol or of a family of models. What a dialect has no word for is left out.
 
-import { isRecord, type JsonRecord } from "#common/json.ts"
+import { Record } from "effect"
+import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
 
 type Node = Record<string, unknown>
-
-const mapMembers = (node: JsonRecord, change: (value: unknown, name: string) => unknown): Node =>
-  Object.fromEntries(Object.entries(node).map(([name, value]) => [name, change(value, name)]))
 
 const combiners = ["anyOf", "oneOf", "allOf"]
 const isCombined = (node: JsonRecord) => combiners.some((name) => Array.isArray(node[name]))
@@ -20,7 +18,7 @@ const saysNothing = (node: JsonRecord) => !isCombined(node) && !schemaWords.some
 const sanitizeNode = (node: unknown): unknown => {
   if (Array.isArray(node)) return node.map(sanitizeNode)
   if (!isRecord(node)) return node
-  const result = mapMembers(node, (value, name) =>
+  const result = Record.map(node, (value, name) =>
     name === "enum" && Array.isArray(value) ? value.map(String) : sanitizeNode(value)
   )
   const { properties, required } = result
@@ -55,7 +53,7 @@ const projectNode = (node: unknown): JsonRecord | undefined => {
     type: Array.isArray(type) ? type.find((name) => name !== "null") : type,
     nullable: (Array.isArray(type) && type.includes("null")) || undefined,
     enum: "const" in node ? [node["const"]] : node["enum"],
-    properties: isRecord(properties) ? withoutAbsent(mapMembers(properties, projectNode)) : undefined,
+    properties: isRecord(properties) ? withoutAbsent(Record.map(properties, projectNode)) : undefined,
     items: projectAll(items) ?? projectNode(items),
     allOf: projectAll(node["allOf"]),
     anyOf: projectAll(node["anyOf"]),
@@ -65,16 +63,13 @@ const projectNode = (node: unknown): JsonRecord | undefined => {
   return withoutAbsent(result)
 }
 
-const withoutAbsent = (node: JsonRecord) =>
-  Object.fromEntries(Object.entries(node).filter(([, value]) => value !== undefined))
-
 /** A choice between something and null is that something. */
 const removeNullSchemas = (node: unknown): unknown => {
   if (Array.isArray(node)) return node.map(removeNullSchemas)
   if (!isRecord(node)) return node
   const { anyOf, ...rest } = node
-  if (!Array.isArray(anyOf)) return mapMembers(node, removeNullSchemas)
-  const result = mapMembers(rest, removeNullSchemas)
+  if (!Array.isArray(anyOf)) return Record.map(node, removeNullSchemas)
+  const result = Record.map(rest, removeNullSchemas)
   const variants = anyOf.filter((variant) => !isRecord(variant) || variant["type"] !== "null").map(removeNullSchemas)
   const [only] = variants
   return variants.length === 1 && isRecord(only) ? { ...result, ...only } : { ...result, anyOf: variants }
@@ -86,7 +81,7 @@ const moonshotNode = (node: unknown): unknown => {
   if (!isRecord(node)) return node
   if (typeof node["$ref"] === "string") return { $ref: node["$ref"] }
   const { prefixItems, unevaluatedItems: _, ...rest } = node
-  const result = mapMembers(rest, moonshotNode)
+  const result = Record.map(rest, moonshotNode)
   const tuple = Array.isArray(node["items"]) ? node["items"] : "items" in node ? undefined : prefixItems
   return Array.isArray(tuple) ? { ...result, items: moonshotNode(tuple[0] ?? {}) } : result
 }

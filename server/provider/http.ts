@@ -4,6 +4,7 @@ import type { RequestInit as UndiciInit } from "undici"
 import { noStream, tookTooLong, webPage } from "#server/llm/call-error.ts"
 import { maskSecrets } from "#server/llm/secret-text.ts"
 import { HeaderTimeoutError, ResponseStreamError } from "#server/provider/error.ts"
+import { isLoopback } from "#server/runtime/loopback.ts"
 
 /** In milliseconds; false means as long as it takes. */
 export interface TimeLimits {
@@ -107,7 +108,6 @@ export const openTransport = async () => {
   const direct = patient(new Agent(options))
   const outside = patient(new EnvHttpProxyAgent(options))
 
-  return (url: string, init?: UndiciInit) => fetch(url, { ...init, dispatcher: isLoopback(url) ? direct : outside })
+  return (url: string, init?: UndiciInit) =>
+    fetch(url, { ...init, dispatcher: isLoopback(new URL(url).hostname) ? direct : outside })
 }
-
-const isLoopback = (url: string) => /^(localhost|.*\.localhost|127\.[\d.]+|\[::1\])$/.test(new URL(url).hostname)

@@ -1,6 +1,7 @@
 // A call in the toolkit's form, made a request of our own client.
 
 import type { ModelMessage } from "ai"
+import { withoutAbsent } from "#common/json.ts"
 import { type ProviderModel } from "#common/provider.ts"
 import { amazonBedrock } from "#server/llm/facade/amazon-bedrock.ts"
 import { anthropic } from "#server/llm/facade/anthropic.ts"
@@ -34,7 +35,6 @@ export interface NativeRequestInput extends Sampling, Pick<RequestInput, "tools"
 export const request = (input: NativeRequestInput): LLMRequest => {
   const { system = [], messages, tools, toolChoice, providerOptions } = input
   const { temperature, topP, topK, maxOutputTokens: maxTokens } = input
-  const generation = Object.entries({ temperature, topP, topK, maxTokens }).filter(([, value]) => value !== undefined)
   const instructions = messages.filter((message) => message.role === "system").map(({ content }) => content)
   return LLM.request({
     model: nativeModel(input),
@@ -42,7 +42,7 @@ export const request = (input: NativeRequestInput): LLMRequest => {
     messages: messages.filter((message) => message.role !== "system").map(nativeMessage),
     tools,
     toolChoice,
-    generation: Object.fromEntries(generation),
+    generation: withoutAbsent({ temperature, topP, topK, maxTokens }),
     providerOptions
   })
 }

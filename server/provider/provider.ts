@@ -2,7 +2,7 @@
 
 import type { LanguageModelV4 } from "@ai-sdk/provider"
 import { join } from "node:path"
-import { Context, Effect, Layer, Schema } from "effect"
+import { Context, Effect, Layer, Record, Schema } from "effect"
 import { ModelRef } from "#common/message.ts"
 import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
 import { Auth } from "#server/config/auth.ts"
@@ -55,20 +55,21 @@ export class Provider extends Context.Service<
             environment: process.env,
             enableExperimentalModels
           })
-          const catalog = Object.fromEntries(
-            Object.entries(feed).map(([id, known]) => [id, fromCataloxProvider(known)])
-          )
-          return { providers, catalog, models: new Map<string, LanguageModelV4>(), sdk: new Map<string, SDK>() }
+          return { providers, feed, models: new Map<string, LanguageModelV4>(), sdk: new Map<string, SDK>() }
         })
       )
 
+      /** Thousands of models, which a turn has no use for. */
+      const wholeCatalog = yield* perInstance(Effect.map(state, ({ feed }) => Record.map(feed, fromCataloxProvider)))
+
       const getModel = Effect.fn("Provider.getModel")(function* (providerID: string, modelID: string) {
-        const { providers, catalog } = yield* state
+        const { providers } = yield* state
         const provider = own(providers, providerID)
-        const known = own(catalog, providerID)
         const model = own(provider?.models, modelID)
         if (model !== undefined) return model
 
+        const catalog = yield* wholeCatalog
+        const known = own(catalog, providerID)
         const missing = { providerID, modelID }
         if (provider === undefined && known === undefined) {
           const suggestions = fuzzyMatches(Object.keys({ ...catalog, ...providers }), providerID)
@@ -140,7 +141,7 @@ export class Provider extends Context.Service<
 
       return Provider.of({
         list: Effect.fn("Provider.list")(() => Effect.map(state, ({ providers }) => providers)),
-        catalog: () => Effect.map(state, ({ catalog }) => catalog),
+        catalog: () => wholeCatalog,
         getProvider: Effect.fn("Provider.getProvider")((providerID) =>
           Effect.map(state, ({ providers }) => own(providers, providerID))
         ),

@@ -41,13 +41,15 @@ export const usableProviders = (sources: Sources): Readonly<Record<string, Provi
 const usableProvider = (id: string, sources: Sources): ProviderInfo | undefined => {
   const entry = sources.config.provider?.[id]
   const known = sources.feed[id] ?? { id, name: id, models: {} }
-  const provider = entry === undefined ? fromCataloxProvider(known) : configuredProvider(known, entry)
 
   const credential = sources.credentials[id]
   const stored = credential?.type === "api" ? credential.key : undefined
-  const variable = provider.env.find((name) => isSensitiveName(name) && sources.environment[name])
+  const variable = (entry?.env ?? sources.feed[id]?.env)?.find(
+    (name) => isSensitiveName(name) && sources.environment[name]
+  )
   const key = stored ?? (variable && sources.environment[variable])
   if (entry === undefined && key === undefined) return undefined
+  const provider = entry === undefined ? fromCataloxProvider(known) : configuredProvider(known, entry)
 
   const isOffered = ({ id: modelID, api, status }: ProviderModel) => {
     if (entry?.whitelist?.includes(modelID) === false || entry?.blacklist?.includes(modelID)) return false

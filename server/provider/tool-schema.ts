@@ -1,5 +1,6 @@
 // Providers accept different parts of JSON Schema for a tool's arguments.
 
+import { Record } from "effect"
 import { isRecord } from "#common/json.ts"
 import { type ProviderModel } from "#common/provider.ts"
 import { isServedBy } from "#server/provider/package.ts"
@@ -19,9 +20,6 @@ export const schema = ({ api, providerID }: ProviderModel, node: unknown): unkno
 const typeNames = ["string", "number", "boolean", "integer", "object", "array", "null"]
 const compositions = ["anyOf", "oneOf", "allOf"]
 
-const mapValues = (record: Readonly<Record<string, unknown>>, change: Rewrite) =>
-  Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(value)]))
-
 const hasComposition = (node: Readonly<Record<string, unknown>>) =>
   compositions.some((name) => Array.isArray(node[name]))
 
@@ -35,7 +33,7 @@ const sanitizeOpenAISchema: Rewrite = (node) => {
   for (const name of ["$ref", "description"]) if (typeof node[name] === "string") result[name] = node[name]
   if ("const" in node) result["enum"] = [node["const"]]
   else if (Array.isArray(node["enum"])) result["enum"] = node["enum"]
-  if (isRecord(node["properties"])) result["properties"] = mapValues(node["properties"], sanitizeOpenAISchema)
+  if (isRecord(node["properties"])) result["properties"] = Record.map(node["properties"], sanitizeOpenAISchema)
   if (Array.isArray(node["required"])) result["required"] = node["required"].filter((name) => typeof name === "string")
   if (node["items"] !== undefined) result["items"] = sanitizeOpenAISchema(node["items"])
   const additional = node["additionalProperties"]
@@ -44,7 +42,7 @@ const sanitizeOpenAISchema: Rewrite = (node) => {
   }
   for (const name of compositions) if (Array.isArray(node[name])) result[name] = sanitizeOpenAISchema(node[name])
   for (const name of ["$defs", "definitions"]) {
-    if (isRecord(node[name])) result[name] = mapValues(node[name], sanitizeOpenAISchema)
+    if (isRecord(node[name])) result[name] = Record.map(node[name], sanitizeOpenAISchema)
   }
 
   const declared = [node["type"]].flat().filter((type) => typeNames.includes(type as string))
@@ -70,7 +68,7 @@ const moonshot: Rewrite = (node) => {
   if (Array.isArray(node)) return node.map(moonshot)
   if (!isRecord(node)) return node
   if (typeof node["$ref"] === "string") return { $ref: node["$ref"] }
-  const result = mapValues(node, moonshot)
+  const result = Record.map(node, moonshot)
   return Array.isArray(result["items"]) ? { ...result, items: result["items"][0] ?? {} } : result
 }
 
@@ -84,7 +82,7 @@ const gemini: Rewrite = (node) => {
   if (Array.isArray(node)) return node.map(gemini)
   if (!isRecord(node)) return node
 
-  const result: Record<string, unknown> = mapValues(node, gemini)
+  const result: Record<string, unknown> = Record.map(node, gemini)
   if (Array.isArray(node["enum"])) {
     result["enum"] = node["enum"].map(String)
     if (result["type"] === "integer" || result["type"] === "number") result["type"] = "string"

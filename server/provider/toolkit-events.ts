@@ -4,6 +4,7 @@ import type { LanguageModelV4StreamPart, SharedV4Warning } from "@ai-sdk/provide
 import { asCallError, brokenOff, endedInError, streamError } from "#server/llm/call-error.ts"
 import { type FinishReason, type LLMEvent } from "#server/llm/event.ts"
 import { reasonInSubstance } from "#server/llm/protocol/stream-lifecycle.ts"
+import { argumentsOf } from "#server/llm/protocol/tool-stream.ts"
 import { type ProviderMetadata } from "#server/llm/tool-output.ts"
 import { usage } from "#server/provider/usage.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
@@ -118,12 +119,3 @@ const callOf = (part: Marks & { readonly toolCallId: string; readonly toolName: 
   name: part.toolName,
   ...marksOf(part)
 })
-
-/** Arguments that are no JSON stay text, and the model is told what is wrong with them. */
-const argumentsOf = (text: string): unknown => {
-  try {
-    return text.trim() === "" ? {} : JSON.parse(text)
-  } catch {
-    return text
-  }
-}

@@ -35,11 +35,8 @@ export class Database extends Context.Service<Database, { readonly db: SqlClient
       Effect.map(open(file), (db) => Database.of({ db }))
     ).pipe(Layer.provide(Reactivity.layer))
 
-  static readonly layer = Layer.unwrap(
-    Effect.sync(() => {
-      const isShared = ["1", "true"].includes(process.env["KESTRUNE_DISABLE_CHANNEL_DB"] ?? "")
-      return Database.at(databasePath(Path.data, channel, isShared, Flag.KESTRUNE_DB))
-    })
+  static readonly layer = Layer.suspend(() =>
+    Database.at(databasePath(Path.data, channel, Flag.KESTRUNE_DISABLE_CHANNEL_DB, Flag.KESTRUNE_DB))
   )
   static readonly node = LayerNode.make({ service: Database, layer: Database.layer })
 }

@@ -6,6 +6,7 @@ import { hostname } from "node:os"
 import { dirname, join } from "node:path"
 import { Effect, Random, Schema } from "effect"
 import { isRecord } from "#common/json.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
@@ -66,7 +67,7 @@ const acquire = Effect.fnUntraced(function* (
 const attempt = <A>(work: () => A) =>
   Effect.try({
     try: work,
-    catch: (cause) => new FlockError({ message: cause instanceof Error ? cause.message : String(cause), cause })
+    catch: (cause) => new FlockError({ message: errorMessage(cause), cause })
   })
 
 /** The token of the new owner; nothing when somebody else has the lock. */

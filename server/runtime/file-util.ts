@@ -1,5 +1,6 @@
 // Files as the server's services use them.
 
+import { stat } from "node:fs/promises"
 import { NodeFileSystem } from "@effect/platform-node"
 import { dirname, join } from "node:path"
 import { Context, Effect, FileSystem, Layer, Option, PlatformError, Stream } from "effect"
@@ -71,8 +72,7 @@ export class FSUtil extends Context.Service<
             modifiedMs: Option.match(mtime, { onNone: () => 0, onSome: (time) => time.getTime() }),
             mode
           })),
-        isDir: (path) =>
-          Effect.match(fs.stat(path), { onFailure: () => false, onSuccess: ({ type }) => type === "Directory" }),
+        isDir: (path) => Effect.promise(() => isDirectory(path)),
         existsSafe,
         realPath: fs.realPath,
         readFile: fs.readFile,
@@ -99,6 +99,13 @@ export class FSUtil extends Context.Service<
 
   static readonly node = LayerNode.make({ service: FSUtil, layer: FSUtil.layer })
 }
+
+/** For code that has no services at hand. */
+export const isDirectory = (path: string) =>
+  stat(path).then(
+    (found) => found.isDirectory(),
+    () => false
+  )
 
 const entryTypes: Partial<Record<FileSystem.File.Type, "file" | "directory" | "symlink">> = {
   File: "file",

@@ -3,10 +3,7 @@
 import { Config, Context, Effect, Layer, Option, Schema } from "effect"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-const on = (...names: ReadonlyArray<string>) =>
-  Config.all(names.map((name) => Config.withDefault(Config.Boolean(name), false))).pipe(
-    Config.map((values) => values.some(Boolean))
-  )
+const on = (name: string) => Config.withDefault(Config.Boolean(name), false)
 const positive = (name: string) =>
   Config.option(Config.schema(Schema.NumberFromString.check(Schema.isInt(), Schema.isGreaterThan(0)), name)).pipe(
     Config.map(Option.getOrUndefined)

@@ -4,7 +4,7 @@ import type { ModelMessage, SystemModelMessage, UserContent } from "ai"
 import { basename } from "node:path"
 import { Context, Effect, Layer, Schedule, Stream } from "effect"
 import { type AgentInfo } from "#common/agent.ts"
-import { type JsonRecord } from "#common/json.ts"
+import { type JsonRecord, withoutAbsent } from "#common/json.ts"
 import { type UserMessage } from "#common/message.ts"
 import { type PermissionRuleset } from "#common/permission.ts"
 import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
@@ -41,7 +41,6 @@ export interface StreamInput {
   readonly tools: LocalTools
   readonly model: ProviderModel
   readonly sessionID: string
-  readonly parentSessionID?: string
   /** How often a call that fails before its first event is made again. A step gives none: it has its own policy. */
   readonly retries?: number
   readonly messages: ReadonlyArray<ModelMessage>
@@ -96,7 +95,7 @@ export class SessionLLM extends Context.Service<
           // "invalid" is where we send a call, and nothing for the model to choose.
           tools: ToolRuntime.toDefinitions(nativeTools(tools)).filter(({ name }) => name !== "invalid"),
           ...(input.toolChoice !== undefined && { toolChoice: input.toolChoice }),
-          generation: given({
+          generation: withoutAbsent({
             temperature: model.capabilities.temperature ? (agent.temperature ?? temperature(model)) : undefined,
             topP: agent.topP ?? topP(model),
             topK: topK(model),
@@ -186,8 +185,3 @@ const offeredTools = ({ tools, user, agent, permission = [], model }: StreamInpu
     offered.map(([name, tool]) => [name, { ...tool, inputSchema: schema(model, tool.inputSchema) as JsonRecord }])
   )
 }
-
-const given = <T extends object>(members: T) =>
-  Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined)) as {
-    [Name in keyof T]?: Exclude<T[Name], undefined>
-  }

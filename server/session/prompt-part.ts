@@ -6,7 +6,7 @@ import { type JsonRecord } from "#common/json.ts"
 import { type RequestPart } from "#common/message.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
-import { guessEncoding } from "#server/tool/text-file.ts"
+import { readableText } from "#server/tool/text-file.ts"
 import { type ToolContext, type ToolResult } from "#server/tool/tool.ts"
 
 type FileRequest = Extract<RequestPart, { readonly type: "file" }>
@@ -97,8 +97,7 @@ export const decodeDataUrl = (url: string) => {
   if (comma < 0) return ""
   const data = url.slice(comma + 1)
   if (!url.slice(0, comma).includes(";base64")) return decodeURIComponent(data)
-  const bytes = Buffer.from(data, "base64")
-  return new TextDecoder(guessEncoding(bytes)).decode(bytes)
+  return readableText(Buffer.from(data, "base64"))
 }
 
 const nameOf = ({ filename }: FileRequest) => filename ?? "a file"

@@ -31,7 +31,7 @@ export const makeStep = Effect.gen(function* () {
   const systemPrompt = yield* SystemPrompt
 
   return Effect.fn("SessionPrompt.step")(function* ({ session, user, agent, model, history, isLast }: StepInput) {
-    const { id: sessionID, parentID, permission } = session
+    const { id: sessionID, permission } = session
     // The disk looks for them while the database works.
     const instructed = yield* Effect.forkScoped(instructions.system(), { startImmediately: true })
     const assistantMessage = yield* emptyAnswer(user, agent, model)
@@ -57,7 +57,6 @@ export const makeStep = Effect.gen(function* () {
       model,
       sessionID,
       messages,
-      ...(parentID !== undefined && { parentSessionID: parentID }),
       ...(permission !== undefined && { permission })
     })
     return { outcome, message: processor.message, calls: processor.calls() }

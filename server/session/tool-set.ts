@@ -14,7 +14,7 @@ import { Permission } from "#server/session/permission.ts"
 import { type StepProcessor } from "#server/session/processor.ts"
 import { attachedTo } from "#server/session/tool-calls.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
-import { type Tool, type ToolContext } from "#server/tool/tool.ts"
+import { fired, type Tool, type ToolContext } from "#server/tool/tool.ts"
 
 export interface ToolSetInput {
   readonly agent: AgentInfo
@@ -82,9 +82,4 @@ export const makeToolSet = Effect.gen(function* () {
 
 /** Ends whatever it races with, some time after the signal. */
 const interruptAfter = (signal: AbortSignal, lingerMs: number) =>
-  Effect.callback<void>((resume) => {
-    const end = () => resume(Effect.void)
-    if (signal.aborted) return end()
-    signal.addEventListener("abort", end, { once: true })
-    return Effect.sync(() => signal.removeEventListener("abort", end))
-  }).pipe(Effect.andThen(Effect.sleep(lingerMs)), Effect.andThen(Effect.interrupt))
+  fired(signal).pipe(Effect.andThen(Effect.sleep(lingerMs)), Effect.andThen(Effect.interrupt))

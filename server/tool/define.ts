@@ -20,10 +20,7 @@ export const define = <P extends Parameters, R>(
 
     const execute = Effect.fnUntraced(function* (input: unknown, context: ToolContext) {
       const args = yield* decode(input).pipe(
-        Effect.mapError((error) => {
-          const detail = info.formatValidationError?.(error) ?? error.message
-          return new InvalidArgumentsError({ tool: id, detail })
-        })
+        Effect.mapError(({ message }) => new InvalidArgumentsError({ tool: id, detail: message }))
       )
       const result = yield* info.execute(args, context)
       if ("truncated" in result.metadata) return result

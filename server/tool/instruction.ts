@@ -5,6 +5,7 @@ import { dirname, isAbsolute, join } from "node:path"
 import { type StoredMessage } from "#common/message.ts"
 import { Config } from "#server/config/config.ts"
 import { expand } from "#server/config/permission-rule.ts"
+import { send } from "#server/provider/http.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
@@ -84,7 +85,7 @@ export class Instruction extends Context.Service<
 
       const system = Effect.fn("Instruction.system")(function* () {
         const files = yield* readAll(yield* systemSources(yield* currentInstance))
-        return files.map(({ path, content }) => `Instructions from: ${path}\n${content}`)
+        return files.map(instructionText)
       })
 
       const resolve: Instruction["Service"]["resolve"] = Effect.fn("Instruction.resolve")(function* (input) {
@@ -114,12 +115,15 @@ export class Instruction extends Context.Service<
   })
 }
 
+/** As the model reads it. */
+export const instructionText = ({ path, content }: InstructionFile) => `Instructions from: ${path}\n${content}`
+
 const isAddress = (source: string) => /^https?:\/\//.test(source)
 
 const fetchText = (address: string) =>
   Effect.tryPromise({
     try: async (signal) => {
-      const response = await fetch(address, { signal })
+      const response = await send(address, { signal })
       if (!response.ok) throw new Error(`the server answered ${response.status}`)
       return response.text()
     },

@@ -8,7 +8,7 @@ import { currentInstance } from "#server/runtime/instance.ts"
 import { define } from "#server/tool/define.ts"
 import { assertExternalDirectoryEffect, projectPath, ruleNames } from "#server/tool/external-directory.ts"
 import { fileKind, SAMPLE_BYTES } from "#server/tool/file-kind.ts"
-import { Instruction } from "#server/tool/instruction.ts"
+import { Instruction, instructionText } from "#server/tool/instruction.ts"
 import { type LineWindow, MAX_BYTES, MAX_LINE_LENGTH, readLines } from "#server/tool/line-window.ts"
 import { guessEncoding } from "#server/tool/text-file.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
@@ -137,10 +137,9 @@ export const ReadTool = define(
       yield* warm(path)
       const { messageID, messages } = context
       const files = yield* instructions.resolve({ file: path, messageID, messages })
-      const notes = files.map((file) => `Instructions from: ${file.path}\n${file.content}`)
       return {
         title,
-        output: [...numbered(window, offset), ...notes].join("\n\n"),
+        output: [...numbered(window, offset), ...files.map(instructionText)].join("\n\n"),
         metadata: {
           truncated: window.more,
           loaded: files.map((file) => file.path),

@@ -67,13 +67,10 @@ export class ToolRegistry extends Context.Service<
       const tools = Effect.fn("ToolRegistry.tools")(function* ({ modelID }: { readonly modelID: string }) {
         const hidden = usesPatch(modelID) ? ["edit", "write"] : ["apply_patch"]
         const offered = (yield* state).builtin.filter(({ id }) => !hidden.includes(id))
-        return yield* Effect.forEach(
-          offered,
-          ({ description, jsonSchema, ...tool }) =>
-            plugin
-              .trigger("tool.definition", { toolID: tool.id }, { description, jsonSchema })
-              .pipe(Effect.map((definition) => ({ ...tool, ...definition }))),
-          { concurrency: "unbounded" }
+        return yield* Effect.forEach(offered, ({ description, jsonSchema, ...tool }) =>
+          plugin
+            .trigger("tool.definition", { toolID: tool.id }, { description, jsonSchema })
+            .pipe(Effect.map((definition) => ({ ...tool, ...definition })))
         )
       })
 

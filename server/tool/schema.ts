@@ -1,6 +1,6 @@
 // The JSON Schema of a tool's arguments, in the plain form that every model provider accepts.
 
-import { Schema } from "effect"
+import { Record, Schema } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 
 const converted = new WeakMap<Schema.Constraint, JsonRecord>()
@@ -27,9 +27,9 @@ export const normalize = (value: unknown, stripNull = false): unknown => {
   if (!isRecord(value)) return value
 
   const required = Array.isArray(value["required"]) ? value["required"] : []
-  const node = mapMembers(value, (member, key) => {
+  const node = Record.map(value, (member, key) => {
     if (key !== "properties" || !isRecord(member)) return normalize(member)
-    return mapMembers(member, (property, name) => normalize(property, !required.includes(name)))
+    return Record.map(member, (property, name) => normalize(property, !required.includes(name)))
   })
   if (node["additionalProperties"] === true) delete node["additionalProperties"]
   return simplifyUnion(node, stripNull) ?? flattenIntersection(node) ?? boundInteger(node)
@@ -86,7 +86,7 @@ export const inlineLocalReferences = (
     const definition = known[name] === true ? {} : known[name]
     if (isRecord(definition)) return inlineLocalReferences({ ...definition, ...siblings }, known, [...open, name])
   }
-  return mapMembers(value, (member) => inlineLocalReferences(member, known, open))
+  return Record.map(value, (member) => inlineLocalReferences(member, known, open))
 }
 
 const dropDefinitionsIfResolved = (schema: JsonRecord): JsonRecord => {
@@ -103,6 +103,3 @@ const hasLocalReference = (value: unknown): boolean => {
 
 const localReference = (reference: unknown) =>
   typeof reference === "string" ? /^#\/(?:\$defs|definitions)\/(.*)$/s.exec(reference)?.[1] : undefined
-
-const mapMembers = (record: JsonRecord, change: (member: unknown, key: string) => unknown): Record<string, unknown> =>
-  Object.fromEntries(Object.entries(record).map(([key, member]) => [key, change(member, key)]))

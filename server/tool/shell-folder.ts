@@ -1,9 +1,10 @@
 // Which folders outside of the project a command line touches.
 
 import { isAbsolute, resolve, sep } from "node:path"
+import { isDirectory } from "#server/runtime/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 import { type Instance } from "#server/runtime/instance.ts"
-import { isDirectory, outsidePattern } from "#server/tool/external-directory.ts"
+import { outsidePattern } from "#server/tool/external-directory.ts"
 import { isDevice, type ShellCommand, type ShellStep, type ShellWord, unknown } from "#server/tool/shell-command.ts"
 
 const CWD = new Set(["cd", "chdir", "popd", "pushd", "push-location", "set-location"])

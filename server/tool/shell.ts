@@ -15,7 +15,7 @@ import { define } from "#server/tool/define.ts"
 import { ask, collect } from "#server/tool/shell-analysis.ts"
 import { render } from "#server/tool/shell-description.ts"
 import { collectOutput, type FinishedOutput } from "#server/tool/shell-output.ts"
-import { type ToolContext } from "#server/tool/tool.ts"
+import { fired, type ToolContext } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 
 const parameterSchema = Schema.Struct({
@@ -131,14 +131,6 @@ const resultOf = (command: string, end: number | string, { text, outputPath, pre
 /** As shells count: a command that a signal ended has 128 and the number of the signal. */
 const exitCode = (status: ChildProcessSpawner.ExitStatus) =>
   status._tag === "Exited" ? status.code : 128 + (constants.signals[status.signal as NodeJS.Signals] ?? 0)
-
-const fired = (signal: AbortSignal) =>
-  Effect.callback<void>((resume) => {
-    const listener = () => resume(Effect.void)
-    if (signal.aborted) return listener()
-    signal.addEventListener("abort", listener, { once: true })
-    return Effect.sync(() => signal.removeEventListener("abort", listener))
-  })
 
 /**
  * Counts time in steps, so that a pause counts as one step only: a closed lid must not end a long command, and a busy

@@ -1,6 +1,6 @@
 // What a tool is: to the model a name, a description and a schema; to the server a function of a call.
 
-import { type Effect, Schema } from "effect"
+import { Effect, Schema } from "effect"
 import { type JsonRecord } from "#common/json.ts"
 import { type FilePart, type StoredMessage } from "#common/message.ts"
 import { type PermissionRequest } from "#common/permission.ts"
@@ -42,7 +42,6 @@ export interface ToolInfo<Parameters extends Schema.Top = Schema.Top> {
   /** Advertised in place of what follows from `parameters`. */
   readonly jsonSchema?: JsonRecord
   readonly execute: (args: Parameters["Type"], context: ToolContext) => Effect.Effect<ToolResult, unknown>
-  readonly formatValidationError?: (error: Schema.SchemaError) => string
   /** How long a call may go on after `abort`, to end what it started and tell how far it came. */
   readonly lingerMs?: number
 }
@@ -63,3 +62,12 @@ export class InvalidArgumentsError extends Schema.TaggedError<InvalidArgumentsEr
     return `The ${this.tool} tool was called with invalid arguments: ${this.detail}.\nPlease rewrite the input so it satisfies the expected schema.`
   }
 }
+
+/** Waits for a signal, such as the `abort` of a call. */
+export const fired = (signal: AbortSignal) =>
+  Effect.callback<void>((resume) => {
+    const listener = () => resume(Effect.void)
+    if (signal.aborted) return listener()
+    signal.addEventListener("abort", listener, { once: true })
+    return Effect.sync(() => signal.removeEventListener("abort", listener))
+  })

@@ -68,7 +68,7 @@ export class ToolStream {
     this.#pending.delete(key)
     const { call } = pending
     this.#answer.emit({ type: "tool-input-end", id: call.id, name: call.name })
-    this.#answer.toolCall({ ...call, input: parsed(pending.input) })
+    this.#answer.toolCall({ ...call, input: argumentsOf(pending.input) })
   }
 
   finishAll() {
@@ -77,7 +77,7 @@ export class ToolStream {
 }
 
 /** A model can write arguments that are no JSON. They stay text, so that it can be told. */
-const parsed = (input: string): unknown => {
+export const argumentsOf = (input: string): unknown => {
   if (input.trim() === "") return {}
   try {
     return JSON.parse(input)

@@ -1,5 +1,6 @@
 // Checks of what a provider has sent, made where it is used. Whatever is not as it should be counts as not sent.
 
+import { withoutAbsent } from "#common/json.ts"
 import { type Usage } from "#server/llm/event.ts"
 import { type ProviderMetadata } from "#server/llm/tool-output.ts"
 
@@ -42,5 +43,5 @@ export const usageIn = (told: {
       (inputTokens !== undefined && outputTokens !== undefined ? inputTokens + outputTokens : undefined),
     providerMetadata: told.providerMetadata
   }
-  return Object.fromEntries(Object.entries(counts).filter(([, count]) => count !== undefined))
+  return withoutAbsent(counts)
 }

@@ -1,23 +1,23 @@
 // The roof: the one place that knows every service and joins them.
 
 import { Effect, Layer, ManagedRuntime } from "effect"
-import { Agent } from "#server/config/agent.ts"
+import { Agent } from "#server/config/agent/agent.ts"
 import { Auth } from "#server/config/auth.ts"
 import { Config } from "#server/config/config.ts"
-import { MessageV2 } from "#server/history/message.ts"
-import { Session } from "#server/history/session.ts"
+import { MessageV2 } from "#server/history/message/message.ts"
+import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
 import { Project } from "#server/project/project.ts"
 import { Provider } from "#server/provider/provider.ts"
-import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
-import { InstanceBootstrap, InstanceStore } from "#server/runtime/instance-store.ts"
-import { currentInstance } from "#server/runtime/instance.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { InstanceBootstrap, InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { logging, type LogOptions } from "#server/runtime/log.ts"
 import { Permission } from "#server/session/permission.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
 import { SessionStatus } from "#server/session/status.ts"
-import { Question } from "#server/tool/question.ts"
+import { Question } from "#server/tool/question/question.ts"
 
 /** How a folder is opened: its project is found, and a configuration that cannot be read stops it here. */
 const bootstrap = LayerNode.make({

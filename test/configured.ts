@@ -1,7 +1,7 @@
 import { Effect, Layer } from "effect"
 import { Config } from "#server/config/config.ts"
-import { type ConfigInfo } from "#server/config/schema.ts"
-import { InstanceRef } from "#server/runtime/instance.ts"
+import { type ConfigInfo } from "#server/config/schema/schema.ts"
+import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 /** Runs an operation with a service, in an open folder that has this configuration. */

@@ -1,9 +1,9 @@
 // Turns with a model that breaks off, never ends, or makes no sense.
 
-import { assert, it } from "@effect/vitest"
 import { existsSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
+import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { type AssistantMessage, type StoredMessage } from "#common/message.ts"
 import { startServer, textOf } from "./server.ts"

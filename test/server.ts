@@ -11,7 +11,7 @@ import { Effect } from "effect"
 import { type GlobalEvent } from "#common/event.ts"
 import { type StoredMessage } from "#common/message.ts"
 import { type Session } from "#common/session.ts"
-import { type ConfigInfo } from "#server/config/schema.ts"
+import { type ConfigInfo } from "#server/config/schema/schema.ts"
 
 export interface ServerOptions {
   /** Address of the model's server. */

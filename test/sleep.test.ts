@@ -1,7 +1,7 @@
-import { assert, it } from "@effect/vitest"
 import { writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
+import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { startServer, textOf } from "./server.ts"
 import { startModel } from "./stand-in/model.ts"

@@ -1,6 +1,6 @@
-import { assert, it } from "@effect/vitest"
 import { existsSync, readFileSync } from "node:fs"
 import { join } from "node:path"
+import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { type PermissionRequest } from "#common/permission.ts"
 import { startServer, textOf } from "./server.ts"

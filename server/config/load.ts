@@ -8,12 +8,12 @@ import { salvage } from "#server/config/jsonc.ts"
 import { merge } from "#server/config/merge.ts"
 import { filesOf, homeFolder, mainFile, managedConfigDir, projectFiles, projectFolders } from "#server/config/paths.ts"
 import { substitute } from "#server/config/placeholder.ts"
-import { ConfigInfo } from "#server/config/schema.ts"
+import { ConfigInfo } from "#server/config/schema/schema.ts"
 import { decodeConfig, loadFile, loadText, readConfigFile } from "#server/config/source.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
-import { type Instance } from "#server/runtime/instance.ts"
+import { type Instance } from "#server/runtime/instance/instance.ts"
 
 /**
  * The user's own settings come first, then the project's from the outside in, then what this server was started with,

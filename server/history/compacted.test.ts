@@ -2,7 +2,7 @@ import { assert, describe, it } from "@effect/vitest"
 import { type StoredMessage } from "#common/message.ts"
 import { countNeeded, summaryFirst } from "#server/history/compacted.ts"
 import { latest } from "#server/history/latest.ts"
-import { answer, question, stored } from "#server/history/sample.ts"
+import { answer, question, stored } from "#test/sample.ts"
 
 /** "A" asks, "a" answers it, "C" asks for a summary and "S" is that; a tail and the summary's end are given. */
 const conversation = (letters: string, { tail, failed = false }: { tail?: string; failed?: boolean } = {}) =>

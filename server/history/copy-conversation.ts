@@ -3,7 +3,7 @@ import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
 import { type StoredMessage } from "#common/message.ts"
 import { cutOff } from "#server/history/unfinished-parts.ts"
-import { type EventBus } from "#server/runtime/event.ts"
+import { type EventBus } from "#server/runtime/event/event.ts"
 
 /** Writes messages into another session, under new identifiers. What they cost has been paid for already. */
 export const copyConversation = Effect.fnUntraced(function* (

@@ -4,7 +4,7 @@ import { type StoredMessage, type ToolState } from "#common/message.ts"
 import { type ProviderModel } from "#common/provider.ts"
 import { toModelMessages } from "#server/history/model-messages.ts"
 import { mediaIn } from "#server/history/tool-result.ts"
-import { answer, question, stored } from "#server/history/sample.ts"
+import { answer, question, stored } from "#test/sample.ts"
 
 const model = (fields: Partial<ProviderModel["api"]> = {}) =>
   ({

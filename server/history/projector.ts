@@ -3,10 +3,10 @@
 import { Clock, Effect } from "effect"
 import { type Statement } from "effect/sql"
 import { Event } from "#common/event.ts"
-import { messageToRow, partToRow } from "#server/history/message-row.ts"
-import { toRow } from "#server/history/session-row.ts"
-import { Database } from "#server/runtime/database.ts"
-import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
+import { messageToRow, partToRow } from "#server/history/message/row.ts"
+import { toRow } from "#server/history/session/row.ts"
+import { Database } from "#server/runtime/database/database.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 
 export const registerProjectors = Effect.gen(function* () {
   const { db } = yield* Database

@@ -1,7 +1,7 @@
 // What a provider's refusal means, in words for the user and with what the retry policy needs.
 
-import type { APICallError } from "@ai-sdk/provider"
 import { STATUS_CODES } from "node:http"
+import type { APICallError } from "@ai-sdk/provider"
 import { isRecord, parseJson } from "#common/json.ts"
 import { APIError, ContextOverflowError } from "#common/message.ts"
 import { redact } from "#server/history/redact.ts"

@@ -1,8 +1,8 @@
 import { Clock, Context, Effect, Layer } from "effect"
 import { Event } from "#common/event.ts"
 import { type Todo } from "#common/session.ts"
-import { Database } from "#server/runtime/database.ts"
-import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
+import { Database } from "#server/runtime/database/database.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 /** The todo list that the agent keeps for a session. */

@@ -1,11 +1,11 @@
-import { assert, it } from "@effect/vitest"
-import { Effect } from "effect"
 import { mkdtempSync, realpathSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
+import { assert, it } from "@effect/vitest"
+import { Effect } from "effect"
 import { Event } from "#common/event.ts"
-import { call, listenWith, open } from "#server/http/test-listener.ts"
-import { GlobalBus } from "#server/runtime/global-bus.ts"
+import { GlobalBus } from "#server/runtime/event/global-bus.ts"
+import { call, listenWith, open } from "#test/listener.ts"
 
 const directory = realpathSync(mkdtempSync(join(tmpdir(), "论文 ")))
 const inFolder = `?${new URLSearchParams({ directory })}`

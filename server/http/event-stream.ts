@@ -6,7 +6,7 @@ import { HttpServerResponse } from "effect/http"
 import { Event, type GlobalEvent } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
 import { ServerStopping } from "#server/http/route.ts"
-import { GlobalBus } from "#server/runtime/global-bus.ts"
+import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 
 const heartbeatMs = 10_000
 /** What a client may leave unread. After that it has to connect again, and reloads what it shows anyway. */

@@ -5,8 +5,8 @@ import { HttpApiMiddleware } from "effect/http-api"
 import { BadRequest, badRequest } from "#server/http/error.ts"
 import { WorkspaceRouteContext } from "#server/http/workspace-routing.ts"
 import { isDirectory } from "#server/runtime/file-util.ts"
-import { InstanceStore } from "#server/runtime/instance-store.ts"
-import { currentInstance, type Instance, InstanceRef, WorkspaceRef } from "#server/runtime/instance.ts"
+import { currentInstance, type Instance, InstanceRef, WorkspaceRef } from "#server/runtime/instance/instance.ts"
+import { InstanceStore } from "#server/runtime/instance/store.ts"
 
 /** A folder found a moment ago is not looked up on the disk again, which costs more than most answers. */
 const trustedForMs = 1000

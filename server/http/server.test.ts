@@ -1,18 +1,18 @@
-import { assert, it } from "@effect/vitest"
-import { Cause, Effect, Exit, Layer, Logger } from "effect"
-import { mkdirSync, mkdtempSync, realpathSync } from "node:fs"
 import { once } from "node:events"
+import { mkdirSync, mkdtempSync, realpathSync } from "node:fs"
 import { connect } from "node:net"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { buffer, text } from "node:stream/consumers"
 import { gunzipSync } from "node:zlib"
+import { assert, it } from "@effect/vitest"
+import { Cause, Effect, Exit, Layer, Logger } from "effect"
 import { Config } from "#server/config/config.ts"
 import { ConfigJsonError } from "#server/config/error.ts"
-import { Session } from "#server/history/session.ts"
+import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
-import { call, listenWith, open, sessionIn, sessionsWith } from "#server/http/test-listener.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
+import { call, listenWith, open, sessionIn, sessionsWith } from "#test/listener.ts"
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), "http-")))
 

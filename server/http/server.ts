@@ -1,10 +1,10 @@
 // The listener: the server's only door, from the moment it opens until the last connection is closed.
 
+import { createServer, type Server as HttpServer } from "node:http"
+import { type AddressInfo } from "node:net"
 import { NodeHttpServer } from "@effect/platform-node"
 import { ByteSize, Effect, Exit, Latch, Schema, Scope } from "effect"
 import { HttpIncomingMessage, HttpMiddleware } from "effect/http"
-import { createServer, type Server as HttpServer } from "node:http"
-import { type AddressInfo } from "node:net"
 import { createRoutes } from "#server/http/api.ts"
 import { ServerStopping } from "#server/http/route.ts"
 import { Flag } from "#server/runtime/flag.ts"

@@ -1,11 +1,11 @@
-import { assert, it } from "@effect/vitest"
-import { Effect } from "effect"
 import { execFileSync } from "node:child_process"
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
+import { assert, it } from "@effect/vitest"
+import { Effect } from "effect"
 import { Project } from "#server/project/project.ts"
-import { Database } from "#server/runtime/database.ts"
+import { Database } from "#server/runtime/database/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 const newFolder = () => realpathSync(mkdtempSync(join(tmpdir(), "项目 ")))

@@ -1,6 +1,6 @@
 import { assert, it } from "vitest"
 import { options, providerOptions, smallOptions, temperature, topK, topP } from "#server/provider/call-options.ts"
-import { fromCataloxModel } from "#server/provider/catalox-record.ts"
+import { fromCataloxModel } from "#server/provider/catalox/record.ts"
 
 const compatible = "@ai-sdk/openai-compatible"
 const model = (npm: string, id: string, providerID = "p", reasoning = false) =>

@@ -1,6 +1,6 @@
 import type { ModelMessage } from "ai"
 import { assert, describe, it } from "vitest"
-import { fromCataloxModel } from "#server/provider/catalox-record.ts"
+import { fromCataloxModel } from "#server/provider/catalox/record.ts"
 import { message } from "#server/provider/message.ts"
 
 const model = (npm: string, id: string, providerID = "p") =>

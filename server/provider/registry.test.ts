@@ -1,6 +1,6 @@
 import { assert, describe, it } from "vitest"
-import { type ConfigInfo } from "#server/config/schema.ts"
-import { readFeed } from "#server/provider/catalox-record.ts"
+import { type ConfigInfo } from "#server/config/schema/schema.ts"
+import { readFeed } from "#server/provider/catalox/record.ts"
 import { type Sources, toPublicInfo, usableProviders } from "#server/provider/registry.ts"
 
 const model = (id: string, more: object = {}) => ({

@@ -3,7 +3,7 @@
 import { Schema } from "effect"
 import { type ProviderInfo, ProviderModel } from "#common/provider.ts"
 import { type AuthInfo } from "#server/config/auth.ts"
-import { type ConfigInfo } from "#server/config/schema.ts"
+import { type ConfigInfo } from "#server/config/schema/schema.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
 import { isSensitiveName, withoutSecrets } from "#server/llm/sensitive-name.ts"
 import {
@@ -12,7 +12,7 @@ import {
   type FeedProvider,
   fromCataloxModel,
   fromCataloxProvider
-} from "#server/provider/catalox-record.ts"
+} from "#server/provider/catalox/record.ts"
 import { isBuiltIn } from "#server/provider/language-model.ts"
 
 export interface Sources {

@@ -1,5 +1,5 @@
 import { assert, describe, it } from "vitest"
-import { fromCataloxModel } from "#server/provider/catalox-record.ts"
+import { fromCataloxModel } from "#server/provider/catalox/record.ts"
 import { schema } from "#server/provider/tool-schema.ts"
 
 const model = (npm: string, id: string) =>

@@ -1,5 +1,3 @@
-import { assert, describe, it } from "@effect/vitest"
-import { Effect } from "effect"
 import { spawnSync } from "node:child_process"
 import { randomUUID } from "node:crypto"
 import {
@@ -17,6 +15,8 @@ import {
 } from "node:fs"
 import { tmpdir } from "node:os"
 import { join, relative } from "node:path"
+import { assert, describe, it } from "@effect/vitest"
+import { Effect } from "effect"
 import { FSUtil } from "#server/runtime/file-util.ts"
 
 const newFolder = () => mkdtempSync(join(tmpdir(), "文件 "))

@@ -1,8 +1,8 @@
 // Files as the server's services use them.
 
 import { stat } from "node:fs/promises"
-import { NodeFileSystem } from "@effect/platform-node"
 import { dirname, join } from "node:path"
+import { NodeFileSystem } from "@effect/platform-node"
 import { Context, Effect, FileSystem, Layer, Option, PlatformError, Stream } from "effect"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { replaceFile } from "#server/runtime/replace-file.ts"

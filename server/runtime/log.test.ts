@@ -1,7 +1,7 @@
-import { assert, it } from "@effect/vitest"
-import { Effect } from "effect"
 import { readdirSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
+import { assert, it } from "@effect/vitest"
+import { Effect } from "effect"
 import { Path } from "#server/runtime/global.ts"
 import { logging } from "#server/runtime/log.ts"
 

@@ -4,7 +4,7 @@ import { generateID } from "#common/identifier.ts"
 import { type AssistantMessage, type UserMessage } from "#common/message.ts"
 import { type ProviderModel } from "#common/provider.ts"
 import { EmptyTokens } from "#common/session.ts"
-import { currentInstance } from "#server/runtime/instance.ts"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
 
 /** The message into which a model is about to write. */
 export const emptyAnswer = Effect.fnUntraced(function* (user: UserMessage, agent: AgentInfo, model: ProviderModel) {

@@ -4,7 +4,7 @@
 import { Clock, Effect, type Scope, Semaphore } from "effect"
 import { type JsonRecord } from "#common/json.ts"
 import { type ReasoningPart, type TextPart } from "#common/message.ts"
-import { type Session } from "#server/history/session.ts"
+import { type Session } from "#server/history/session/session.ts"
 
 /** Words that come closer together than this travel together. */
 const joinMs = 20

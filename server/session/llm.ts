@@ -1,7 +1,7 @@
 // The one door from a session to a language model.
 
-import type { ModelMessage, SystemModelMessage, UserContent } from "ai"
 import { basename } from "node:path"
+import type { ModelMessage, SystemModelMessage, UserContent } from "ai"
 import { Context, Effect, Layer, Schedule, Stream } from "effect"
 import { type AgentInfo } from "#common/agent.ts"
 import { type JsonRecord, withoutAbsent } from "#common/json.ts"
@@ -9,7 +9,7 @@ import { type UserMessage } from "#common/message.ts"
 import { type PermissionRuleset } from "#common/permission.ts"
 import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
 import { Auth } from "#server/config/auth.ts"
-import { disabled, merge } from "#server/config/permission-rule.ts"
+import { disabled, merge } from "#server/config/permission/rule.ts"
 import { basePrompt } from "#server/config/prompt-text.ts"
 import { redact } from "#server/history/redact.ts"
 import { fromError } from "#server/history/stored-error.ts"
@@ -23,12 +23,12 @@ import { type ModelCall } from "#server/provider/model-call.ts"
 import { speaksChat } from "#server/provider/package.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { schema } from "#server/provider/tool-schema.ts"
-import { toolkitAnswer } from "#server/provider/toolkit-call.ts"
+import { toolkitAnswer } from "#server/provider/toolkit/call.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { policy } from "#server/session/retry.ts"
-import { withToolResults } from "#server/session/tool-results.ts"
+import { withToolResults } from "#server/session/tool/results.ts"
 import { maxOutputTokens } from "#server/session/usable.ts"
 
 export interface StreamInput {
@@ -69,7 +69,7 @@ export class SessionLLM extends Context.Service<
       /** The one place where the client is chosen. Nobody can tell from the answer which one it was. */
       const ask = Effect.fnUntraced(function* (provider: ProviderInfo | undefined, call: ModelCall) {
         if (experimentalNativeLlm && provider !== undefined) {
-          const { stream } = yield* Effect.promise(() => import("#server/provider/native-call.ts"))
+          const { stream } = yield* Effect.promise(() => import("#server/provider/native/call.ts"))
           const native = stream({ ...call, provider, auth: yield* credentials.get(provider.id), llmClient })
           if (native.type === "supported") return native.stream
           yield* Effect.logDebug("native model call", native)

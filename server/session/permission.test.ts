@@ -1,10 +1,10 @@
 import { assert, describe, it } from "@effect/vitest"
 import { Effect, Exit, Fiber, Layer, Scope } from "effect"
 import { type PermissionRuleset } from "#common/permission.ts"
-import { Database } from "#server/runtime/database.ts"
-import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
-import { EventV2, type PublishedEvent } from "#server/runtime/event.ts"
-import { InstanceRef } from "#server/runtime/instance.ts"
+import { Database } from "#server/runtime/database/database.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { EventV2, type PublishedEvent } from "#server/runtime/event/event.ts"
+import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { Permission } from "#server/session/permission.ts"
 
 const services = Permission.layer.pipe(

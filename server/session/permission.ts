@@ -14,11 +14,11 @@ import {
   PermissionDeniedError,
   type PermissionError,
   PermissionRejectedError
-} from "#server/config/permission-error.ts"
-import { about, evaluate } from "#server/config/permission-rule.ts"
+} from "#server/config/permission/error.ts"
+import { about, evaluate } from "#server/config/permission/rule.ts"
 import { redact } from "#server/history/redact.ts"
-import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
-import { perInstance } from "#server/runtime/instance.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 export class PermissionNotFoundError extends Schema.TaggedError<PermissionNotFoundError>()("Permission.NotFoundError", {

@@ -5,8 +5,8 @@ import { Cause, Effect } from "effect"
 import { type JsonRecord } from "#common/json.ts"
 import { type RequestPart } from "#common/message.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
+import { readableText } from "#server/tool/file/text.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
-import { readableText } from "#server/tool/text-file.ts"
 import { type ToolContext, type ToolResult } from "#server/tool/tool.ts"
 
 type FileRequest = Extract<RequestPart, { readonly type: "file" }>

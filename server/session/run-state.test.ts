@@ -1,9 +1,9 @@
 import { assert, it } from "@effect/vitest"
 import { Effect, Exit, Fiber, Layer, Scope } from "effect"
-import { Database } from "#server/runtime/database.ts"
-import { EventV2Bridge } from "#server/runtime/event-bridge.ts"
-import { EventV2 } from "#server/runtime/event.ts"
-import { InstanceRef } from "#server/runtime/instance.ts"
+import { Database } from "#server/runtime/database/database.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { EventV2 } from "#server/runtime/event/event.ts"
+import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { SessionRunState } from "#server/session/run-state.ts"
 import { SessionStatus } from "#server/session/status.ts"
 

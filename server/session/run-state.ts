@@ -1,7 +1,7 @@
 // One runner for each session: a prompt starts it or joins it, and nothing falls between.
 
 import { Context, Effect, type Exit, Layer, Schema } from "effect"
-import { perInstance } from "#server/runtime/instance.ts"
+import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { type Job, makeRunners } from "#server/session/runner.ts"
 import { SessionStatus } from "#server/session/status.ts"

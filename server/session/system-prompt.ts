@@ -5,9 +5,9 @@ import { Context, Effect, Layer } from "effect"
 import { type AgentInfo } from "#common/agent.ts"
 import { type PermissionRuleset } from "#common/permission.ts"
 import { type ProviderModel } from "#common/provider.ts"
-import { disabled, merge } from "#server/config/permission-rule.ts"
+import { disabled, merge } from "#server/config/permission/rule.ts"
 import { MCP, type ServerInstructions } from "#server/mcp/mcp.ts"
-import { currentInstance, type Instance } from "#server/runtime/instance.ts"
+import { currentInstance, type Instance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 export class SystemPrompt extends Context.Service<

@@ -4,7 +4,7 @@ import type { ModelMessage } from "ai"
 import { isRecord } from "#common/json.ts"
 import { type ProviderModel } from "#common/provider.ts"
 import { type TokenUsage } from "#common/session.ts"
-import { type ConfigInfo } from "#server/config/schema.ts"
+import { type ConfigInfo } from "#server/config/schema/schema.ts"
 
 const defaultOutputMax = 32_000
 /** Room for the request that asks for a summary. */

@@ -1,6 +1,6 @@
+import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { join } from "node:path"
 import { GlobTool } from "#server/tool/glob.ts"
 import { callTool, folderWith } from "#test/tool.ts"
 

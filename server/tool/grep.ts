@@ -2,9 +2,9 @@
 
 import { dirname, resolve } from "node:path"
 import { Effect, Schema } from "effect"
-import { Ripgrep } from "#server/project/ripgrep.ts"
+import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
-import { currentInstance } from "#server/runtime/instance.ts"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
 import { assertExternalDirectoryEffect, ruleNames } from "#server/tool/external-directory.ts"
 import { type ToolContext } from "#server/tool/tool.ts"

@@ -1,20 +1,20 @@
 // Instruction files (AGENTS.md): the user's own, the project's, and those of the folders in which the agent reads.
 
-import { Context, Effect, Layer } from "effect"
 import { dirname, isAbsolute, join } from "node:path"
+import { Context, Effect, Layer } from "effect"
 import { type StoredMessage } from "#common/message.ts"
 import { Config } from "#server/config/config.ts"
-import { expand } from "#server/config/permission-rule.ts"
+import { expand } from "#server/config/permission/rule.ts"
 import { send } from "#server/provider/http.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
-import { currentInstance, type Instance } from "#server/runtime/instance.ts"
+import { currentInstance, type Instance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { contains } from "#server/runtime/path.ts"
 import { projectRoot } from "#server/tool/external-directory.ts"
-import { readableText } from "#server/tool/text-file.ts"
+import { readableText } from "#server/tool/file/text.ts"
 
 export interface InstructionFile {
   readonly path: string

@@ -4,7 +4,7 @@ import { Effect, Schema } from "effect"
 import { type JsonRecord } from "#common/json.ts"
 import { type FilePart, type StoredMessage } from "#common/message.ts"
 import { type PermissionRequest } from "#common/permission.ts"
-import { type PermissionError } from "#server/config/permission-error.ts"
+import { type PermissionError } from "#server/config/permission/error.ts"
 
 export type Attachment = Pick<FilePart, "type" | "mime" | "url" | "filename">
 

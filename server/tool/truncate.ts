@@ -1,7 +1,7 @@
 // Outputs that are too long for the model are kept in a file, of which it reads a part.
 
-import { Clock, Context, Effect, Layer, Schedule } from "effect"
 import { join } from "node:path"
+import { Clock, Context, Effect, Layer, Schedule } from "effect"
 import { generateID, prefixes } from "#common/identifier.ts"
 import { Config } from "#server/config/config.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"

@@ -1,10 +1,10 @@
-import { Effect, Result, Schema } from "effect"
 import { resolve } from "node:path"
-import { currentInstance } from "#server/runtime/instance.ts"
+import { Effect, Result, Schema } from "effect"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
 import { projectPath } from "#server/tool/external-directory.ts"
-import { FileMutation } from "#server/tool/file-mutation.ts"
-import { newFile, splitBom, withPlainLineEnds } from "#server/tool/text-file.ts"
+import { FileMutation } from "#server/tool/file/mutation.ts"
+import { newFile, splitBom, withPlainLineEnds } from "#server/tool/file/text.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
 const description = `Creates a file, or replaces everything that a file holds.

@@ -4,9 +4,9 @@ import { compile } from "#server/llm/client.ts"
 import { type LLMEvent } from "#server/llm/event.ts"
 import { google } from "#server/llm/facade/google.ts"
 import { type Message } from "#server/llm/message.ts"
+import { type ProtocolRequest } from "#server/llm/model.ts"
 import { googleGemini } from "#server/llm/protocol/google-gemini.ts"
 import { StreamLifecycle } from "#server/llm/protocol/stream-lifecycle.ts"
-import { type ProtocolRequest } from "#server/llm/model.ts"
 import { emptyResponse, reduceResponseState } from "#server/llm/response.ts"
 
 const model = google.configure({ apiKey: "k1" }).model("gemini-3-pro")

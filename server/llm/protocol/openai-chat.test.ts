@@ -3,9 +3,9 @@ import { Effect } from "effect"
 import { compile } from "#server/llm/client.ts"
 import { type LLMEvent } from "#server/llm/event.ts"
 import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
+import { type ProtocolRequest } from "#server/llm/model.ts"
 import { openAIChat } from "#server/llm/protocol/openai-chat.ts"
 import { StreamLifecycle } from "#server/llm/protocol/stream-lifecycle.ts"
-import { type ProtocolRequest } from "#server/llm/model.ts"
 
 const model = openAICompatible.configure({ provider: "lab.one", baseURL: "http://lab.test/v1/" }).model("m1")
 

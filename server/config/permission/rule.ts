@@ -1,0 +1,57 @@
+// Rules decide whether a tool call passes, is refused, or has to wait for the user. The last rule that matches holds.
+
+import { type PermissionRule, type PermissionRuleset } from "#common/permission.ts"
+import { Wildcard } from "#server/config/permission/wildcard.ts"
+import { type PermissionConfig } from "#server/config/schema/schema.ts"
+import { Path } from "#server/runtime/global.ts"
+
+export const fromConfig = (permission: PermissionConfig): PermissionRuleset =>
+  Object.entries(permission).flatMap(([name, rule]) =>
+    typeof rule === "string"
+      ? [{ permission: name, pattern: "*", action: rule }]
+      : Object.entries(rule).map(([pattern, action]) => ({ permission: name, pattern: expand(pattern), action }))
+  )
+
+/** Replaces a leading "~", "~/" or "$HOME" by the home directory. */
+export const expand = (pattern: string) => {
+  if (pattern === "~" || pattern.startsWith("~/")) return Path.home + pattern.slice(1)
+  if (pattern.startsWith("$HOME")) return Path.home + pattern.slice("$HOME".length)
+  return pattern
+}
+
+export const evaluate = (
+  permission: string,
+  pattern: string,
+  ...rulesets: ReadonlyArray<PermissionRuleset>
+): PermissionRule =>
+  rulesets
+    .flat()
+    .findLast((rule) => Wildcard.match(permission, rule.permission) && Wildcard.match(pattern, rule.pattern)) ?? {
+    permission,
+    pattern: "*",
+    action: "ask"
+  }
+
+export const merge = (...rulesets: ReadonlyArray<PermissionRuleset>): PermissionRuleset => rulesets.flat()
+
+/** The rules that speak of a permission at all. */
+export const about = (permission: string, ruleset: PermissionRuleset) =>
+  ruleset.filter((rule) => Wildcard.match(permission, rule.permission))
+
+/** The tools that a ruleset switches off as a whole. */
+export const disabled = (tools: ReadonlyArray<string>, ruleset: PermissionRuleset): ReadonlySet<string> =>
+  new Set(
+    tools.filter((tool) => {
+      const rule = about(permissionOf(tool), ruleset).at(-1)
+      return rule?.pattern === "*" && rule.action === "deny"
+    })
+  )
+
+const judgedAs: Readonly<Record<string, string>> = {
+  write: "edit",
+  apply_patch: "edit",
+  list_mcp_resources: "read",
+  list_mcp_resource_templates: "read",
+  read_mcp_resource: "read"
+}
+const permissionOf = (tool: string) => judgedAs[tool] ?? tool

@@ -1,0 +1,132 @@
+// The configuration document, as files hold it and as the services read it.
+
+import { Schema, SchemaTransformation } from "effect"
+import { JsonRecord } from "#common/json.ts"
+import { PermissionAction } from "#common/permission.ts"
+import { ProviderConfig } from "#server/config/schema/provider.ts"
+import { LspConfig, McpConfig } from "#server/config/schema/server.ts"
+import { open, optional, positive, text, texts } from "#server/config/schema/value.ts"
+
+const PermissionRuleConfig = Schema.Union([
+  PermissionAction.annotate({ identifier: "PermissionActionConfig" }),
+  Schema.Record(text, PermissionAction).annotate({ identifier: "PermissionObjectConfig" })
+]).annotate({ identifier: "PermissionRuleConfig" })
+
+const judgedAsAWhole = ["todowrite", "question", "webfetch", "websearch", "doom_loop"]
+
+/** The order of the entries counts: the last one that fits a call decides. */
+const PermissionRules = Schema.Record(text, PermissionRuleConfig).check(
+  Schema.makeFilter(
+    (rules) =>
+      judgedAsAWhole
+        .filter((name) => typeof rules[name] === "object")
+        .map((name) => ({ path: [name], issue: `"${name}" takes one action and no patterns` })),
+    { expected: "permission rules" }
+  )
+)
+
+/** A file may also give one action for everything. */
+export const PermissionConfig = Schema.Union([PermissionAction, PermissionRules])
+  .pipe(
+    Schema.decodeTo(
+      Schema.toType(PermissionRules),
+      SchemaTransformation.transform({
+        decode: (written) => (typeof written === "string" ? { "*": written } : written),
+        encode: (rules) => rules
+      })
+    )
+  )
+  .annotate({ identifier: "PermissionConfig" })
+export type PermissionConfig = typeof PermissionConfig.Type
+
+const ToolSwitches = Schema.Record(text, Schema.Boolean)
+
+const color = /^(#[0-9a-fA-F]{6}|primary|secondary|accent|success|warning|error|info)$/
+
+export const AgentConfig = open({
+  model: optional(text),
+  variant: optional(
+    text,
+    "Default model variant for this agent (applies only when using the agent's configured model)."
+  ),
+  temperature: optional(Schema.Finite),
+  top_p: optional(Schema.Finite),
+  prompt: optional(text),
+  tools: optional(ToolSwitches, "@deprecated Use 'permission' field instead"),
+  disable: optional(Schema.Boolean),
+  description: optional(text, "Description of when to use the agent"),
+  mode: optional(Schema.Literals(["subagent", "primary", "all"])),
+  hidden: optional(
+    Schema.Boolean,
+    "Hide this subagent from the @ autocomplete menu (default: false, only applies to mode: subagent)"
+  ),
+  options: optional(JsonRecord),
+  color: optional(
+    text.check(Schema.isPattern(color, { expected: "#RRGGBB or the name of a theme colour" })),
+    "Hex color code (e.g., #FF5733) or theme color (e.g., primary)"
+  ),
+  steps: optional(positive, "Maximum number of agentic iterations before forcing text-only response"),
+  maxSteps: optional(positive, "@deprecated Use 'steps' field instead."),
+  permission: optional(PermissionConfig)
+}).annotate({ identifier: "AgentConfig" })
+export type AgentConfig = typeof AgentConfig.Type
+
+const CommandConfig = Schema.Struct({
+  template: text,
+  description: optional(text),
+  agent: optional(text),
+  model: optional(text),
+  subtask: optional(Schema.Boolean)
+})
+
+/** Kept as it is written; what reads it judges it. */
+const anything = optional(Schema.Json)
+
+export const ConfigInfo = Schema.Struct({
+  $schema: optional(text),
+  shell: optional(text),
+  model: optional(text),
+  small_model: optional(text),
+  default_agent: optional(text),
+  share: optional(Schema.Literals(["manual", "auto", "disabled"])),
+  username: optional(text),
+  permission: optional(PermissionConfig),
+  tools: optional(ToolSwitches),
+  agent: optional(Schema.Record(text, AgentConfig)),
+  mode: optional(Schema.Record(text, AgentConfig)),
+  tool_output: optional(Schema.Struct({ max_lines: optional(Schema.Int), max_bytes: optional(Schema.Int) })),
+  compaction: optional(
+    Schema.Struct({
+      auto: optional(Schema.Boolean),
+      prune: optional(Schema.Boolean),
+      tail_turns: optional(Schema.Int),
+      preserve_recent_tokens: optional(Schema.Int),
+      reserved: optional(Schema.Int)
+    })
+  ),
+  instructions: optional(texts),
+  experimental: optional(open({ continue_loop_on_deny: optional(Schema.Boolean) })),
+  provider: optional(Schema.Record(text, ProviderConfig)),
+  disabled_providers: optional(texts),
+  enabled_providers: optional(texts),
+  autoshare: optional(Schema.Boolean),
+  snapshot: optional(Schema.Boolean),
+  subagent_depth: optional(Schema.Natural),
+  lsp: optional(LspConfig),
+  mcp: optional(Schema.Record(text, McpConfig)),
+  command: optional(Schema.Record(text, CommandConfig)),
+  skills: optional(Schema.Union([texts, Schema.Struct({ paths: optional(texts), urls: optional(texts) })])),
+  plugin: optional(Schema.Array(Schema.Union([text, Schema.Tuple([text, JsonRecord])]))),
+
+  attachment: anything,
+  autoupdate: anything,
+  enterprise: anything,
+  formatter: anything,
+  layout: anything,
+  logLevel: anything,
+  reference: anything,
+  references: anything,
+  server: anything,
+  watcher: anything
+}).annotate({ identifier: "Config" })
+export type ConfigInfo = typeof ConfigInfo.Type

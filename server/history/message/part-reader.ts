@@ -1,0 +1,60 @@
+// Reads parts. Pictures and the changes to a long paper are as large as they are, and every step of a turn reads them
+// again: they are kept in memory for as long as their rows stay the same.
+
+import { Effect } from "effect"
+import { type SqlClient } from "effect/sql"
+import { type Part } from "#common/message.ts"
+import { partFromRow, type PartRow } from "#server/history/message/row.ts"
+
+/** In bytes, as stored. */
+const largeSize = 64 * 1024
+const maxKept = 64 * 1024 * 1024
+
+interface Row extends Omit<PartRow, "data"> {
+  readonly size: number
+  readonly time_updated: number
+  /** Left out when it is large. */
+  readonly data: string | null
+}
+
+export const makePartReader = (db: SqlClient.SqlClient) => {
+  const kept = new Map<string, { readonly state: string; readonly size: number; readonly part: Part }>()
+  let keptSize = 0
+
+  const keep = (row: Row, part: Part) => {
+    forget(row.id)
+    kept.set(row.id, { state: stateOf(row), size: row.size, part })
+    keptSize += row.size
+    for (const id of kept.keys()) if (keptSize > maxKept) forget(id)
+  }
+  const forget = (id: string) => {
+    keptSize -= kept.get(id)?.size ?? 0
+    kept.delete(id)
+  }
+
+  const readLarge = Effect.fnUntraced(function* (row: Row) {
+    const known = kept.get(row.id)
+    if (known?.state === stateOf(row)) return known.part
+    const [found] = yield* db<PartRow>`SELECT id, message_id, session_id, data FROM part WHERE id = ${row.id}`
+    if (found === undefined) return undefined
+    const part = partFromRow(found)
+    keep(row, part)
+    return part
+  })
+
+  /** The parts of these messages, in the order in which they were stored. One query does, unless there are large ones. */
+  return Effect.fnUntraced(function* (messageIDs: ReadonlyArray<string>) {
+    const rows = yield* db<Row>`
+      SELECT id, message_id, session_id, time_updated, octet_length(data) AS size,
+        CASE WHEN octet_length(data) < ${largeSize} THEN data END AS data
+      FROM part WHERE message_id IN (SELECT value FROM json_each(${JSON.stringify(messageIDs)})) ORDER BY rowid`
+    const parts: Array<Part> = []
+    for (const { data, ...row } of rows) {
+      const part = data === null ? yield* readLarge({ ...row, data }) : partFromRow({ ...row, data })
+      if (part !== undefined) parts.push(part)
+    }
+    return parts
+  })
+}
+
+const stateOf = ({ time_updated, size }: Row) => `${time_updated} ${size}`

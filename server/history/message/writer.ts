@@ -1,0 +1,95 @@
+// The only way in which messages and parts are written.
+
+import { Effect } from "effect"
+import { Event, type EventData } from "#common/event.ts"
+import { type Message, type Part, type ReasoningPart, type TextPart } from "#common/message.ts"
+import { partToRow } from "#server/history/message/row.ts"
+import { type SessionRecords } from "#server/history/session/record.ts"
+import { begin, grow, stored } from "#server/history/unfinished-parts.ts"
+import { addUsage } from "#server/history/usage.ts"
+import { Database } from "#server/runtime/database/database.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+
+export const makeMessageWriter = Effect.fnUntraced(function* (sessions: SessionRecords) {
+  const { db } = yield* Database
+  const events = yield* EventV2Bridge
+
+  const updateMessage = Effect.fn("Session.updateMessage")(
+    function* <A extends Message>(message: A) {
+      const { id, sessionID } = message
+      const [place] = yield* db<{ known: string | null; created: number | null; newest: number | null }>`
+        SELECT message.session_id AS known, message.time_created AS created,
+          (SELECT max(time_created) FROM message WHERE session_id = session.id) AS newest
+        FROM session LEFT JOIN message ON message.id = ${id} WHERE session.id = ${sessionID}`
+      if (place === undefined) return yield* Effect.as(gone("message", message), message)
+      if (place.known !== null && place.known !== sessionID) {
+        return yield* Effect.die(new Error(`message ${id} belongs to another session`))
+      }
+
+      // A message comes after all that were there before it, also when a clock was set back or two prompts raced.
+      const created = place.created ?? Math.max(message.time.created, (place.newest ?? -1) + 1)
+      const info: A = created === message.time.created ? message : { ...message, time: { ...message.time, created } }
+      yield* events.publish(Event.MessageUpdated, { sessionID, info })
+      if (info.role === "user") {
+        yield* sessions.change(sessionID, (session) =>
+          session.time.updated < created ? { ...session, time: { ...session.time, updated: created } } : session
+        )
+      }
+      return info
+    },
+    db.withTransaction,
+    Effect.orDie
+  )
+
+  const updatePart = Effect.fn("Session.updatePart")(
+    function* <A extends Part>(part: A) {
+      const { id, sessionID, messageID } = part
+      const [place] = yield* db<{ known: string | null }>`
+        SELECT part.message_id AS known FROM message LEFT JOIN part ON part.id = ${id}
+        WHERE message.id = ${messageID} AND message.session_id = ${sessionID}`
+      if (place === undefined) return yield* Effect.as(gone("part", part), part)
+      if (place.known !== null && place.known !== messageID) {
+        return yield* Effect.die(new Error(`part ${id} belongs to another message`))
+      }
+
+      begin(part)
+      yield* events.publish(Event.PartUpdated, { sessionID, part })
+      if (part.type === "step-finish" && place.known === null) {
+        yield* sessions.change(sessionID, (session) => ({ ...session, ...addUsage(session, part) }))
+      }
+      return part
+    },
+    db.withTransaction,
+    Effect.orDie,
+    (update, part) => Effect.tap(update, () => stored(part))
+  )
+
+  const appendText = (part: TextPart | ReasoningPart, delta: string) =>
+    Effect.suspend(() => {
+      grow(part)
+      const { id: partID, sessionID, messageID } = part
+      return Effect.asVoid(events.publish(Event.PartDelta, { sessionID, messageID, partID, field: "text", delta }))
+    })
+
+  const keepPart = Effect.fn("Session.keepPart")(
+    function* (part: Part) {
+      yield* db`UPDATE part SET data = ${partToRow(part).data} WHERE id = ${part.id}`
+    },
+    db.withTransaction,
+    Effect.orDie
+  )
+
+  return {
+    updateMessage,
+    updatePart,
+    appendText,
+    keepPart,
+    removeMessage: (message: EventData<typeof Event.MessageRemoved>) =>
+      Effect.asVoid(events.publish(Event.MessageRemoved, message)),
+    removePart: (part: EventData<typeof Event.PartRemoved>) => Effect.asVoid(events.publish(Event.PartRemoved, part))
+  }
+})
+
+/** What still works for a removed conversation must not bring it back. */
+const gone = (what: string, { id, sessionID }: Message | Part) =>
+  Effect.logDebug(`a late ${what} was not stored`, { id, "session.id": sessionID })

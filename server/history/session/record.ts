@@ -1,0 +1,35 @@
+// One session's record: read as a whole, changed as a whole, and told as a whole to everybody who shows it.
+
+import { Effect } from "effect"
+import { Event } from "#common/event.ts"
+import { type Session } from "#common/session.ts"
+import { fromRow, type SessionRow } from "#server/history/session/row.ts"
+import { Database } from "#server/runtime/database/database.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { NotFoundError } from "#server/runtime/not-found-error.ts"
+
+export type SessionRecords = Effect.Success<typeof makeSessionRecords>
+
+export const makeSessionRecords = Effect.gen(function* () {
+  const { db } = yield* Database
+  const events = yield* EventV2Bridge
+
+  const get = Effect.fn("Session.get")(
+    function* (sessionID: string) {
+      const [row] = yield* db<SessionRow>`SELECT * FROM session WHERE id = ${sessionID}`
+      if (row === undefined) return yield* new NotFoundError({ message: `Session not found: ${sessionID}` })
+      return fromRow(row)
+    },
+    Effect.catchTag("SqlError", Effect.die)
+  )
+
+  /** Nobody hears of a change that gives back the same record. */
+  const change = (sessionID: string, next: (session: Session) => Session) =>
+    Effect.gen(function* () {
+      const session = yield* get(sessionID)
+      const info = next(session)
+      if (info !== session) yield* events.publish(Event.SessionUpdated, { sessionID, info })
+    }).pipe(db.withTransaction, Effect.catchTag("SqlError", Effect.die))
+
+  return { get, change }
+})

@@ -1,0 +1,121 @@
+// A session's record and its row in the table "session".
+
+import { type JsonRecord } from "#common/json.ts"
+import { type PermissionRuleset } from "#common/permission.ts"
+import { EmptyTokens, type FileDiff, type Session, type SessionModel, type SessionRevert } from "#common/session.ts"
+
+type Nullable<Value> = Value | null
+
+/** Objects and lists are JSON texts here. */
+export interface SessionRow {
+  readonly id: string
+  readonly project_id: string
+  readonly workspace_id: Nullable<string>
+  readonly parent_id: Nullable<string>
+  readonly slug: string
+  readonly directory: string
+  readonly path: Nullable<string>
+  readonly title: string
+  readonly version: string
+  readonly share_url: Nullable<string>
+  readonly summary_additions: Nullable<number>
+  readonly summary_deletions: Nullable<number>
+  readonly summary_files: Nullable<number>
+  readonly summary_diffs: Nullable<string>
+  readonly metadata: Nullable<string>
+  readonly cost: number
+  readonly tokens_input: number
+  readonly tokens_output: number
+  readonly tokens_reasoning: number
+  readonly tokens_cache_read: number
+  readonly tokens_cache_write: number
+  readonly revert: Nullable<string>
+  readonly permission: Nullable<string>
+  readonly agent: Nullable<string>
+  readonly model: Nullable<string>
+  readonly time_created: number
+  readonly time_updated: number
+  readonly time_compacting: Nullable<number>
+  readonly time_archived: Nullable<number>
+}
+
+export const toRow = (session: Session): SessionRow => {
+  const { summary, tokens = EmptyTokens, time } = session
+  return {
+    id: session.id,
+    project_id: session.projectID,
+    workspace_id: session.workspaceID ?? null,
+    parent_id: session.parentID ?? null,
+    slug: session.slug,
+    directory: session.directory,
+    path: session.path ?? null,
+    title: session.title,
+    version: session.version,
+    share_url: session.share?.url ?? null,
+    summary_additions: summary?.additions ?? null,
+    summary_deletions: summary?.deletions ?? null,
+    summary_files: summary?.files ?? null,
+    summary_diffs: toText(summary?.diffs),
+    metadata: toText(session.metadata),
+    cost: session.cost ?? 0,
+    tokens_input: tokens.input,
+    tokens_output: tokens.output,
+    tokens_reasoning: tokens.reasoning,
+    tokens_cache_read: tokens.cache.read,
+    tokens_cache_write: tokens.cache.write,
+    revert: toText(session.revert),
+    permission: toText(session.permission),
+    agent: session.agent ?? null,
+    model: toText(session.model),
+    time_created: time.created,
+    time_updated: time.updated,
+    time_compacting: time.compacting ?? null,
+    time_archived: time.archived ?? null
+  }
+}
+
+export const fromRow = (row: SessionRow): Session => ({
+  id: row.id,
+  slug: row.slug,
+  projectID: row.project_id,
+  ...present("workspaceID", row.workspace_id),
+  directory: row.directory,
+  ...present("path", row.path),
+  ...present("parentID", row.parent_id),
+  title: row.title,
+  ...present("agent", row.agent),
+  ...present("model", fromText<SessionModel>(row.model)),
+  version: row.version,
+  ...present("summary", summaryOf(row)),
+  cost: row.cost,
+  tokens: {
+    input: row.tokens_input,
+    output: row.tokens_output,
+    reasoning: row.tokens_reasoning,
+    cache: { read: row.tokens_cache_read, write: row.tokens_cache_write }
+  },
+  ...present("share", row.share_url ? { url: row.share_url } : null),
+  ...present("metadata", fromText<JsonRecord>(row.metadata)),
+  time: {
+    created: row.time_created,
+    updated: row.time_updated,
+    ...present("compacting", row.time_compacting),
+    ...present("archived", row.time_archived)
+  },
+  ...present("permission", fromText<PermissionRuleset>(row.permission)),
+  ...present("revert", fromText<SessionRevert>(row.revert))
+})
+
+const summaryOf = (row: SessionRow) => {
+  const { summary_additions: additions, summary_deletions: deletions, summary_files: files } = row
+  if (additions === null && deletions === null && files === null) return null
+  const diffs = fromText<ReadonlyArray<FileDiff>>(row.summary_diffs)
+  return { additions: additions ?? 0, deletions: deletions ?? 0, files: files ?? 0, ...present("diffs", diffs) }
+}
+
+const toText = (value: unknown) => (value === undefined ? null : JSON.stringify(value))
+const fromText = <Value>(text: string | null) => (text === null ? null : (JSON.parse(text) as Value))
+
+/** A member of a record, or none at all. */
+const present = <const Name extends string, Value>(name: Name, value: Value | null) =>
+  (value === null ? {} : { [name]: value }) as { readonly [_ in Name]?: Value }

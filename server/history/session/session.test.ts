@@ -1,0 +1,279 @@
+import { assert, describe, it } from "@effect/vitest"
+import { Effect, Exit, Scope } from "effect"
+import { type AssistantMessage, type Part, type StoredMessage, type UserMessage } from "#common/message.ts"
+import { EmptyTokens } from "#common/session.ts"
+import { MessageV2 } from "#server/history/message/message.ts"
+import { Session, type SessionFilter } from "#server/history/session/session.ts"
+import { SessionTodo } from "#server/history/todo.ts"
+import { Database } from "#server/runtime/database/database.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { type PublishedEvent } from "#server/runtime/event/event.ts"
+import { InstanceRef } from "#server/runtime/instance/instance.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { answer, question } from "#test/sample.ts"
+
+const inMemory = LayerNode.make({ service: Database, layer: Database.at(":memory:") })
+const services = LayerNode.compile(
+  LayerNode.group([Session.node, MessageV2.node, SessionTodo.node, EventV2Bridge.node, Database.node]),
+  [[Database.node, inMemory]]
+)
+
+/** Runs inside an open folder of a project, with all that a listener has heard. */
+const inFolder = <A, E, R>(work: (heard: Array<PublishedEvent<any>>) => Effect.Effect<A, E, R>) =>
+  Effect.gen(function* () {
+    const { db } = yield* Database
+    yield* db`INSERT INTO project (id, worktree, time_created, time_updated, sandboxes) VALUES ('p', '/论文', 0, 0, '[]')`
+    const heard: Array<PublishedEvent<any>> = []
+    yield* (yield* EventV2Bridge).listen((event) => Effect.sync(() => heard.push(event)))
+    const scope = yield* Scope.make()
+    const project = { id: "p", worktree: "/论文" }
+    const instance = { directory: "/论文/第_章", worktree: "/论文", project, scope }
+    return yield* Effect.provideService(work(heard), InstanceRef, instance)
+  }).pipe(Effect.provide(services))
+
+const text = (id: string, { id: messageID, sessionID }: UserMessage | AssistantMessage, said = id): Part => ({
+  id,
+  sessionID,
+  messageID,
+  type: "text",
+  text: said
+})
+
+describe("a conversation", () => {
+  it.effect("never holds a new message without its parts", () =>
+    inFolder((heard) =>
+      Effect.gen(function* () {
+        const sessions = yield* Session
+        const { id } = yield* sessions.create()
+        const [first, second] = [question("a", id), question("b", id)]
+        yield* sessions.addMessage({ info: first, parts: [text("taken", first)] })
+        const told = heard.length
+        const added = yield* Effect.exit(sessions.addMessage({ info: second, parts: [text("taken", second)] }))
+        assert.isTrue(Exit.isFailure(added))
+        assert.deepStrictEqual(yield* sessions.messages({ sessionID: id }), [
+          { info: first, parts: [text("taken", first)] }
+        ])
+        assert.lengthOf(heard, told)
+      })
+    )
+  )
+
+  it.effect("keeps the order in which its messages came, whatever clocks and identifiers say", () =>
+    inFolder(() =>
+      Effect.gen(function* () {
+        const sessions = yield* Session
+        const messages = yield* MessageV2
+        const { id } = yield* sessions.create()
+        // A clock that stands still, one that was set back, and identifiers that clients made.
+        const came = [
+          ["d", 5],
+          ["b", 5],
+          ["c", 5],
+          ["a", 2],
+          ["e", 9]
+        ] as const
+        for (const [name, created] of came) yield* sessions.updateMessage(question(name, id, created))
+        yield* sessions.updateMessage(question("a", id, 2))
+
+        const names = (yield* sessions.messages({ sessionID: id })).map(({ info }) => info.id)
+        assert.deepStrictEqual(names, ["d", "b", "c", "a", "e"])
+
+        const read: Array<string> = []
+        let before: string | undefined
+        do {
+          const page = yield* messages.page({ sessionID: id, limit: 2, ...(before !== undefined && { before }) })
+          read.unshift(...page.items.map(({ info }) => info.id))
+          assert.strictEqual(page.more, page.cursor !== undefined)
+          before = page.cursor
+        } while (before !== undefined)
+        assert.deepStrictEqual(read, names)
+      })
+    )
+  )
+
+  it.effect("adds up what its steps cost, once", () =>
+    inFolder((heard) =>
+      Effect.gen(function* () {
+        const sessions = yield* Session
+        const { id } = yield* sessions.create()
+        yield* sessions.updateMessage(question("q", id))
+        const said = yield* sessions.updateMessage(answer("a", "q", { sessionID: id }))
+        const tokens = { input: 10, output: 5, reasoning: 1, cache: { read: 3, write: 2 } }
+        const step = (part: string, cost: number) =>
+          ({ id: part, sessionID: id, messageID: said.id, type: "step-finish", reason: "stop", cost, tokens }) as const
+        yield* sessions.updatePart(step("s1", 0.1))
+        yield* sessions.updatePart(step("s2", 0.2))
+        yield* sessions.updatePart(step("s1", 0.1))
+
+        const sums = { cost: 0.3, tokens: { input: 20, output: 10, reasoning: 2, cache: { read: 6, write: 4 } } }
+        assert.deepInclude(yield* sessions.get(id), sums)
+        const told = heard.filter(({ type }) => type === "session.updated").at(-1)
+        assert.deepInclude(told?.data.info, sums)
+
+        const fork = yield* sessions.fork({ sessionID: id })
+        assert.deepInclude(yield* sessions.get(fork.id), { cost: 0, tokens: EmptyTokens })
+      })
+    )
+  )
+
+  it.effect("can be copied up to a message, and the copy refers to itself", () =>
+    inFolder(() =>
+      Effect.gen(function* () {
+        const sessions = yield* Session
+        const { id } = yield* sessions.create({ title: "Herons", metadata: { a: 1 } })
+        const asked = yield* sessions.updateMessage(question("q1", id))
+        yield* sessions.updatePart(text("z", asked))
+        yield* sessions.updatePart(text("b", asked))
+        yield* sessions.updateMessage(answer("a1", "q1", { sessionID: id }))
+        const request = yield* sessions.updateMessage(question("q2", id))
+        const place = { id: "c", sessionID: id, messageID: request.id }
+        yield* sessions.updatePart({ ...place, type: "compaction", auto: true, tail_start_id: "q1" })
+        yield* sessions.updateMessage(question("q3", id))
+
+        const fork = yield* sessions.fork({ sessionID: id, messageID: "q3" })
+        assert.deepInclude(fork, { title: "Herons (fork #1)", metadata: { a: 1 }, path: "第_章" })
+        const copies = yield* sessions.messages({ sessionID: fork.id })
+        assert.lengthOf(copies, 3)
+        const [first, second, third] = copies as [StoredMessage, StoredMessage, StoredMessage]
+        const texts = first.parts.map((part) => part.type === "text" && part.text)
+        assert.deepStrictEqual(texts, ["z", "b"])
+        assert.deepInclude(second.info, { role: "assistant", parentID: first.info.id, sessionID: fork.id })
+        assert.deepInclude(third.parts[0], { tail_start_id: first.info.id, messageID: third.info.id })
+        assert.lengthOf(yield* sessions.messages({ sessionID: id }), 4)
+      })
+    )
+  )
+
+  it.effect("is read as far as it was told, though the database is behind", () =>
+    inFolder(() =>
+      Effect.gen(function* () {
+        const sessions = yield* Session
+        const { db } = yield* Database
+        const { id } = yield* sessions.create()
+        const said = yield* sessions.updateMessage(answer("a", "q", { sessionID: id }))
+        const part = (words: string) => ({ ...text("t", said, words), type: "text", text: words }) as const
+        const read = Effect.map(sessions.messages({ sessionID: id }), ([message]) => message?.parts)
+        const kept = db<{ text: string }>`SELECT data ->> 'text' AS text FROM part`
+
+        yield* sessions.updatePart(part(""))
+        yield* sessions.appendText(part("苍鹭"), "苍鹭")
+        assert.deepStrictEqual(yield* read, [part("苍鹭")])
+        assert.deepStrictEqual(yield* kept, [{ text: "" }])
+        yield* sessions.keepPart(part("苍鹭"))
+        assert.deepStrictEqual(yield* kept, [{ text: "苍鹭" }])
+        yield* sessions.updatePart(part("苍鹭。"))
+        assert.deepStrictEqual(yield* read, [part("苍鹭。")])
+      })
+    )
+  )
+
+  it.effect("shows no call as running that nobody goes on with", () =>
+    inFolder((heard) =>
+      Effect.gen(function* () {
+        const sessions = yield* Session
+        const { db } = yield* Database
+        const { id } = yield* sessions.create()
+        const said = yield* sessions.updateMessage(answer("a", "q", { sessionID: id }))
+        const state = { status: "running", input: {}, time: { start: 1 } } as const
+        const call = { ...text("mine", said), type: "tool", tool: "bash", callID: "1", state } as const
+        yield* sessions.updatePart(call)
+        yield* db`
+          INSERT INTO part (id, message_id, session_id, time_created, time_updated, data)
+          SELECT 'of a process that crashed', message_id, session_id, 0, 0, data FROM part`
+
+        const states = (sessionID: string) =>
+          Effect.map(sessions.messages({ sessionID }), ([message]) =>
+            message?.parts.map((part) => part.type === "tool" && part.state.status)
+          )
+        assert.deepStrictEqual(yield* states(id), ["running", "error"])
+        const fork = yield* sessions.fork({ sessionID: id })
+        const copied = heard.flatMap(({ data }) =>
+          data.sessionID === fork.id && data.part ? [data.part.state.status] : []
+        )
+        assert.deepStrictEqual(copied, ["error", "error"])
+      })
+    )
+  )
+
+  it.effect("leaves nothing behind when it is removed, and nothing brings it back", () =>
+    inFolder((heard) =>
+      Effect.gen(function* () {
+        const sessions = yield* Session
+        const todos = yield* SessionTodo
+        const { db } = yield* Database
+        const { id } = yield* sessions.create()
+        const child = yield* sessions.create({ parentID: id })
+        const grandchild = yield* sessions.create({ parentID: child.id })
+        const asked = yield* sessions.updateMessage(question("q", id))
+        yield* sessions.updatePart(text("t", asked))
+        yield* todos.update({ sessionID: id, todos: [{ content: "看", status: "pending", priority: "high" }] })
+        assert.deepStrictEqual(yield* todos.get(id), [{ content: "看", status: "pending", priority: "high" }])
+
+        yield* sessions.remove(id)
+        yield* sessions.updateMessage(asked)
+        yield* sessions.updatePart(text("late", asked))
+
+        const deleted = heard.filter(({ type }) => type === "session.deleted").map(({ data }) => data.sessionID)
+        assert.sameMembers(deleted, [id, child.id, grandchild.id])
+        assert.strictEqual(heard.at(-1)?.type, "session.deleted")
+        for (const table of ["session", "message", "part", "todo", "event", "event_sequence"]) {
+          assert.lengthOf(yield* db`SELECT * FROM ${db(table)}`, 0, table)
+        }
+        const again = yield* Effect.exit(sessions.remove(id))
+        assert.isTrue(Exit.isFailure(again))
+      })
+    )
+  )
+
+  it.effect("never takes a message or part from another one", () =>
+    inFolder(() =>
+      Effect.gen(function* () {
+        const sessions = yield* Session
+        const [mine, other] = [yield* sessions.create(), yield* sessions.create()]
+        const asked = yield* sessions.updateMessage(question("q", mine.id))
+        yield* sessions.updatePart(text("t", asked))
+        const foreign = yield* sessions.updateMessage(question("other", other.id))
+        assert.isTrue(Exit.isFailure(yield* Effect.exit(sessions.updateMessage(question("q", other.id)))))
+        assert.isTrue(Exit.isFailure(yield* Effect.exit(sessions.updatePart(text("t", foreign, "stolen")))))
+        const [kept] = yield* sessions.messages({ sessionID: mine.id })
+        assert.deepStrictEqual(kept, { info: asked, parts: [text("t", asked)] })
+      })
+    )
+  )
+
+  it.effect("keeps the name that its user gave it", () =>
+    inFolder(() =>
+      Effect.gen(function* () {
+        const sessions = yield* Session
+        const { id } = yield* sessions.create()
+        yield* sessions.setGeneratedTitle({ sessionID: id, title: "made" })
+        assert.strictEqual((yield* sessions.get(id)).title, "made")
+        yield* sessions.setTitle({ sessionID: id, title: "chosen" })
+        yield* sessions.setGeneratedTitle({ sessionID: id, title: "made again" })
+        assert.strictEqual((yield* sessions.get(id)).title, "chosen")
+      })
+    )
+  )
+})
+
+it.effect("lists the sessions of the folder, those in use first", () =>
+  inFolder(() =>
+    Effect.gen(function* () {
+      const sessions = yield* Session
+      const older = yield* sessions.create({ title: "older" })
+      const newer = yield* sessions.create({ title: "newer", parentID: older.id })
+      yield* sessions.setArchived({ sessionID: newer.id, time: 5 })
+      const instance = yield* InstanceRef
+      yield* Effect.provideService(sessions.create(), InstanceRef, { ...instance!, directory: "/论文/第1章" })
+
+      const titles = (filter?: SessionFilter) =>
+        Effect.map(sessions.list(filter), (found) => found.map(({ title }) => title))
+      assert.deepStrictEqual(yield* titles(), ["newer", "older"])
+      yield* sessions.updateMessage(question("q", older.id, 10))
+      assert.deepStrictEqual(yield* titles(), ["older", "newer"])
+      assert.deepStrictEqual(yield* titles({ roots: true }), ["older"])
+      assert.deepStrictEqual(yield* titles({ search: "NEW" }), ["newer"])
+      assert.deepStrictEqual(yield* titles({ start: 10 }), ["older"])
+    })
+  )
+)

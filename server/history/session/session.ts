@@ -1,0 +1,230 @@
+// Conversations: their records, and the only way in which messages and parts are written.
+
+import { relative, sep } from "node:path"
+import { Clock, Context, Effect, Layer } from "effect"
+import { Event } from "#common/event.ts"
+import { generateID } from "#common/identifier.ts"
+import { type JsonRecord } from "#common/json.ts"
+import { type Message, type Part, type ReasoningPart, type StoredMessage, type TextPart } from "#common/message.ts"
+import { type PermissionRuleset } from "#common/permission.ts"
+import { EmptyTokens, type GlobalSession, type Session as SessionRecord, type SessionModel } from "#common/session.ts"
+import { copyConversation } from "#server/history/copy-conversation.ts"
+import { MessageV2 } from "#server/history/message/message.ts"
+import { makeMessageWriter } from "#server/history/message/writer.ts"
+import { registerProjectors } from "#server/history/projector.ts"
+import { type GlobalFilter, makeGlobalList } from "#server/history/session/global-list.ts"
+import { makeSessionRecords } from "#server/history/session/record.ts"
+import { fromRow, type SessionRow } from "#server/history/session/row.ts"
+import { Slug } from "#server/history/session/slug.ts"
+import { defaultTitle, forkedTitle, isDefaultTitle } from "#server/history/title.ts"
+import { Database } from "#server/runtime/database/database.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { NotFoundError } from "#server/runtime/not-found-error.ts"
+import { version } from "#server/runtime/version.ts"
+
+export interface CreateInput {
+  readonly parentID?: string
+  readonly title?: string
+  readonly agent?: string
+  readonly model?: SessionModel
+  readonly metadata?: JsonRecord
+  readonly permission?: PermissionRuleset
+  readonly workspaceID?: string
+}
+
+export interface SessionFilter {
+  readonly roots?: boolean
+  /** Changed at or after this time, in epoch milliseconds. */
+  readonly start?: number
+  readonly search?: string
+  readonly limit?: number
+}
+
+type Found<A> = Effect.Effect<A, NotFoundError>
+
+export class Session extends Context.Service<
+  Session,
+  {
+    readonly create: (input?: CreateInput) => Effect.Effect<SessionRecord>
+    /** Copies the conversation up to, and without, the given message. */
+    readonly fork: (input: { readonly sessionID: string; readonly messageID?: string }) => Found<SessionRecord>
+    readonly get: (sessionID: string) => Found<SessionRecord>
+    /** The sessions of the current instance's directory, newest first. */
+    readonly list: (filter?: SessionFilter) => Effect.Effect<ReadonlyArray<SessionRecord>>
+    /** The sessions of all projects, newest first. */
+    readonly listGlobal: (filter: GlobalFilter) => Effect.Effect<ReadonlyArray<GlobalSession>>
+    readonly children: (sessionID: string) => Effect.Effect<ReadonlyArray<SessionRecord>>
+    /** Removes the session with its messages and all sessions below it. */
+    readonly remove: (sessionID: string) => Found<void>
+
+    /** The whole conversation, or its newest `limit` messages, oldest first. */
+    readonly messages: (input: {
+      readonly sessionID: string
+      readonly limit?: number
+    }) => Found<ReadonlyArray<StoredMessage>>
+    /**
+     * Inserts or replaces by identifier, and returns what was stored: a new message is given a time after all others of
+     * its session.
+     */
+    readonly updateMessage: <A extends Message>(message: A) => Effect.Effect<A>
+    /**
+     * Inserts or replaces by identifier. A "step-finish" part adds its cost and tokens to the session in the same
+     * transaction. A part whose message is gone is not stored.
+     */
+    readonly updatePart: <A extends Part>(part: A) => Effect.Effect<A>
+    /** Stores a new message with its parts. Nobody, and no crash, finds the one without the others. */
+    readonly addMessage: <A extends Message>(message: StoredMessage<A>) => Effect.Effect<StoredMessage<A>>
+    /** Announces text that was appended to a part, which is given with it. Readers get it at once; nothing is stored. */
+    readonly appendText: (part: TextPart | ReasoningPart, delta: string) => Effect.Effect<void>
+    /** Keeps a part that still grows over a crash, as it stands. Nobody is told, and no event is stored. */
+    readonly keepPart: (part: Part) => Effect.Effect<void>
+    readonly removeMessage: (input: { readonly sessionID: string; readonly messageID: string }) => Effect.Effect<void>
+    readonly removePart: (input: {
+      readonly sessionID: string
+      readonly messageID: string
+      readonly partID: string
+    }) => Effect.Effect<void>
+
+    readonly setTitle: (input: { readonly sessionID: string; readonly title: string }) => Found<void>
+    /** Stores a made title unless the user has named the session meanwhile. */
+    readonly setGeneratedTitle: (input: { readonly sessionID: string; readonly title: string }) => Found<void>
+    /** Without a time the session comes back out of the archive. */
+    readonly setArchived: (input: { readonly sessionID: string; readonly time?: number }) => Found<void>
+    readonly setMetadata: (input: { readonly sessionID: string; readonly metadata: JsonRecord }) => Found<void>
+    readonly setPermission: (input: {
+      readonly sessionID: string
+      readonly permission: PermissionRuleset
+    }) => Found<void>
+    readonly setAgentModel: (input: {
+      readonly sessionID: string
+      readonly agent: string
+      readonly model: SessionModel
+      readonly time: number
+    }) => Found<void>
+  }
+>()("@kestrune/Session") {
+  static readonly layer = Layer.effect(
+    Session,
+    Effect.gen(function* () {
+      const { db } = yield* Database
+      const events = yield* EventV2Bridge
+      const messages = yield* MessageV2
+      const records = yield* makeSessionRecords
+      const writer = yield* makeMessageWriter(records)
+      yield* registerProjectors
+
+      const insert = Effect.fnUntraced(function* (input: CreateInput) {
+        const { directory, worktree, project } = yield* currentInstance
+        const now = yield* Clock.currentTimeMillis
+        const info: SessionRecord = {
+          id: generateID("session"),
+          slug: Slug.create(),
+          projectID: project.id,
+          directory,
+          path: relative(worktree, directory).split(sep).join("/"),
+          version,
+          cost: 0,
+          tokens: EmptyTokens,
+          time: { created: now, updated: now },
+          ...input,
+          title: input.title || defaultTitle(now, input.parentID !== undefined)
+        }
+        yield* events.publish(Event.SessionCreated, { sessionID: info.id, info })
+        return info
+      })
+
+      /** A change that the user made or sees; it says when the session was touched last. */
+      const edit = (sessionID: string, next: (session: SessionRecord) => SessionRecord) =>
+        Effect.flatMap(Clock.currentTimeMillis, (updated) =>
+          records.change(sessionID, (session) => {
+            const { time, ...rest } = next(session)
+            return { ...rest, time: { ...time, updated } }
+          })
+        )
+
+      return Session.of({
+        ...writer,
+        get: records.get,
+        listGlobal: yield* makeGlobalList,
+        create: Effect.fn("Session.create")((input = {}) => insert(input)),
+        fork: Effect.fn("Session.fork")(function* ({ sessionID, messageID }) {
+          const { title, workspaceID, metadata } = yield* records.get(sessionID)
+          const history = yield* messages.all(sessionID)
+          const end = history.findIndex(({ info }) => info.id === messageID)
+          return yield* Effect.gen(function* () {
+            const session = yield* insert({
+              ...(!isDefaultTitle(title) && { title: forkedTitle(title) }),
+              ...(workspaceID !== undefined && { workspaceID }),
+              ...(metadata !== undefined && { metadata })
+            })
+            yield* copyConversation(events, end < 0 ? history : history.slice(0, end), session.id)
+            return session
+          }).pipe(db.withTransaction, Effect.orDie)
+        }),
+        list: Effect.fn("Session.list")(function* ({ roots, start, search, limit = 100 } = {}) {
+          const { directory, project } = yield* currentInstance
+          const where = [db`project_id = ${project.id}`, db`directory = ${directory}`]
+          if (roots === true) where.push(db`parent_id IS NULL`)
+          if (start !== undefined) where.push(db`time_updated >= ${start}`)
+          if (search !== undefined) where.push(db`title LIKE ${`%${search}%`}`)
+          const rows = yield* db<SessionRow>`
+            SELECT * FROM session WHERE ${db.and(where)} ORDER BY time_updated DESC, id LIMIT ${limit}`
+          return rows.map(fromRow)
+        }, Effect.orDie),
+        children: Effect.fn("Session.children")(function* (sessionID) {
+          const rows = yield* db<SessionRow>`
+            SELECT * FROM session WHERE parent_id = ${sessionID} ORDER BY time_created, id DESC`
+          return rows.map(fromRow)
+        }, Effect.orDie),
+        remove: Effect.fn("Session.remove")(
+          function* (sessionID) {
+            const rows = yield* db<SessionRow>`
+              WITH RECURSIVE tree (id) AS (
+                SELECT ${sessionID} UNION SELECT session.id FROM session JOIN tree ON session.parent_id = tree.id
+              ) SELECT session.* FROM session JOIN tree USING (id)`
+            if (rows.length === 0) return yield* new NotFoundError({ message: `Session not found: ${sessionID}` })
+            for (const info of rows.map(fromRow)) {
+              yield* events.publish(Event.SessionDeleted, { sessionID: info.id, info })
+              yield* events.remove(info.id)
+            }
+          },
+          db.withTransaction,
+          Effect.catchTag("SqlError", Effect.die)
+        ),
+
+        addMessage: ({ info, parts }) =>
+          Effect.all({ info: writer.updateMessage(info), parts: Effect.forEach(parts, writer.updatePart) }).pipe(
+            db.withTransaction,
+            Effect.orDie
+          ),
+        messages: ({ sessionID, limit }) =>
+          limit ? Effect.map(messages.page({ sessionID, limit }), ({ items }) => items) : messages.all(sessionID),
+
+        setTitle: ({ sessionID, title }) => edit(sessionID, (session) => ({ ...session, title })),
+        setGeneratedTitle: ({ sessionID, title }) =>
+          records.change(sessionID, (session) => (isDefaultTitle(session.title) ? { ...session, title } : session)),
+        setArchived: ({ sessionID, time: archived }) =>
+          edit(sessionID, (session) => {
+            const { archived: _, ...time } = session.time
+            return { ...session, time: { ...time, ...(archived !== undefined && { archived }) } }
+          }),
+        setMetadata: ({ sessionID, metadata }) => edit(sessionID, (session) => ({ ...session, metadata })),
+        setPermission: ({ sessionID, permission }) => edit(sessionID, (session) => ({ ...session, permission })),
+        setAgentModel: ({ sessionID, agent, model, time }) =>
+          records.change(sessionID, (session) => ({
+            ...session,
+            agent,
+            model,
+            time: { ...session.time, updated: Math.max(session.time.updated, time) }
+          }))
+      })
+    })
+  )
+  static readonly node = LayerNode.make({
+    service: Session,
+    layer: Session.layer,
+    dependencies: [Database.node, EventV2Bridge.node, MessageV2.node]
+  })
+}

@@ -1,0 +1,75 @@
+// Who may speak to the server. It reads files and runs commands, so a page that a browser shows by chance must not.
+
+import { hash, timingSafeEqual } from "node:crypto"
+import { type HttpServerRequest, HttpServerResponse } from "effect/http"
+import { failure } from "#server/http/error.ts"
+import { type CorsOptions, isAllowedCorsOrigin } from "#server/http/front/cors.ts"
+import { isLoopback } from "#server/runtime/loopback.ts"
+
+export interface AccessOptions extends CorsOptions {
+  /** The address that the server listens on. */
+  readonly hostname: string
+  readonly username: string
+  /** Without one everybody who gets here may come in. */
+  readonly password?: string | undefined
+}
+
+interface Credential {
+  readonly username: string
+  readonly password: string
+}
+
+type Request = Pick<HttpServerRequest.HttpServerRequest, "method" | "url" | "headers">
+
+/** Makes the test that gives the answer to a request which must not go on. */
+export const makeAccess = (options: AccessOptions) => {
+  const { hostname, username, password } = options
+  const expected = password ? digest({ username, password }) : undefined
+  const isLocal = isLoopback(hostname)
+
+  return (request: Request) => {
+    if (expected !== undefined) {
+      return timingSafeEqual(digest(credentialFromRequest(request)), expected) ? undefined : unauthorized
+    }
+    if (!isOwnPage(request, options)) return foreignPage
+    // A foreign name that leads to this machine is the way of a page that wants to pass for one of ours.
+    return isLocal && !isLoopback(request.headers["host"]?.replace(/:\d+$/, "")) ? foreignName : undefined
+  }
+}
+
+const unauthorized = HttpServerResponse.empty({
+  status: 401,
+  headers: { "www-authenticate": 'Basic realm="kestrune"' }
+})
+const forbidden = (message: string) => failure(403, { name: "Forbidden", data: { message } })
+const foreignPage = forbidden("Pages of this origin may not change anything here without a password.")
+const foreignName = forbidden(
+  "Without a password the server answers only to localhost. Set KESTRUNE_SERVER_PASSWORD to reach it by another name."
+)
+
+/** Browsers hide an answer from a foreign page, but they do send its request. Reading ones do no harm. */
+const isOwnPage = ({ method, headers }: Request, options: CorsOptions) => {
+  const { origin, host } = headers
+  return (
+    method === "GET" ||
+    method === "HEAD" ||
+    isAllowedCorsOrigin(origin, options) ||
+    origin?.endsWith(`//${host}`) === true
+  )
+}
+
+/** The query goes before the header; it is for clients that can set no headers. */
+const credentialFromRequest = ({ url, headers }: Request) => {
+  const token = url.includes("auth_token=") && new URLSearchParams(url.slice(url.indexOf("?"))).get("auth_token")
+  return decodeCredential(token || /^Basic\s+(.+)$/i.exec(headers["authorization"] ?? "")?.[1])
+}
+
+/** Only the first colon ends the user's name. Node's decoder would pass over what is no base64. */
+const decodeCredential = (encoded = ""): Credential => {
+  const text = /^[A-Za-z\d+/]*={0,2}$/.test(encoded) ? Buffer.from(encoded, "base64").toString() : ""
+  const [, username = "", password = ""] = /^([^:]*):(.*)$/s.exec(text) ?? []
+  return { username, password }
+}
+
+/** All digests are equally long, so the time of a comparison does not even tell the length of the password. */
+const digest = ({ username, password }: Credential) => hash("sha256", JSON.stringify([username, password]), "buffer")

@@ -1,0 +1,54 @@
+// Long answers are compressed when the client can read that.
+
+import { promisify } from "node:util"
+import { constants, deflate, gzip } from "node:zlib"
+import { Effect } from "effect"
+import { HttpBody, type HttpServerRequest, HttpServerResponse } from "effect/http"
+import { withVary } from "#server/http/front/cors.ts"
+
+// Both work on another thread.
+const encoders = { gzip: promisify(gzip), deflate: promisify(deflate) }
+const level = constants.Z_BEST_SPEED
+
+/** A shorter answer fits into one packet as it is. */
+const minBytes = 1400
+const compressible = /^(?:text\/(?!event-stream)|application\/json\b|[^;]+\+json\b)/i
+/** Clients read the answer to a prompt as it comes. */
+const prompts = /^\/session\/[^/]+\/(?:message|prompt_async)(?:\?|$)/
+
+export const compress = (
+  answer: HttpServerResponse.HttpServerResponse,
+  request: HttpServerRequest.HttpServerRequest
+): Effect.Effect<HttpServerResponse.HttpServerResponse> => {
+  const { body, headers } = answer
+  if (
+    body._tag !== "Uint8Array" ||
+    body.contentLength < minBytes ||
+    !compressible.test(body.contentType) ||
+    headers["content-encoding"] !== undefined ||
+    /\bno-transform\b/.test(headers["cache-control"] ?? "") ||
+    request.method === "HEAD" ||
+    (request.method === "POST" && prompts.test(request.url))
+  ) {
+    return Effect.succeed(answer)
+  }
+  const encoding = acceptedEncoding(request.headers["accept-encoding"])
+  if (encoding === undefined) return Effect.succeed(answer)
+  return Effect.map(
+    Effect.promise(() => encoders[encoding](body.body, { level })),
+    (bytes) =>
+      withVary(answer, "Accept-Encoding").pipe(
+        HttpServerResponse.setBody(HttpBody.uint8Array(bytes, body.contentType)),
+        HttpServerResponse.setHeader("content-encoding", encoding)
+      )
+  )
+}
+
+/** The first of ours that the client takes; "q=0" refuses one. */
+const acceptedEncoding = (header = "") => {
+  const refused = /;\s*q=0(?:\.0*)?\s*$/
+  const names = header
+    .split(",")
+    .flatMap((item) => (refused.test(item) ? [] : item.replace(/;.*/s, "").trim().toLowerCase()))
+  return (["gzip", "deflate"] as const).find((encoding) => names.includes(encoding))
+}

@@ -1,0 +1,54 @@
+import { assert, it } from "@effect/vitest"
+import { Effect, Layer } from "effect"
+import { Auth } from "#server/config/auth.ts"
+import { Config } from "#server/config/config.ts"
+import { type ConfigInfo } from "#server/config/schema/schema.ts"
+import { Provider } from "#server/provider/provider.ts"
+import { currentInstance, type Instance } from "#server/runtime/instance/instance.ts"
+import { call, listenWith } from "#test/listener.ts"
+
+it.live("answers a change with the change, and opens the folder anew", () =>
+  Effect.gen(function* () {
+    const seen: Array<Instance> = []
+    const changes: Array<ConfigInfo> = []
+    const config = Layer.mock(Config, {
+      get: () => Effect.map(currentInstance, (instance) => ({ username: String(seen.push(instance)) })),
+      update: (change) => Effect.sync(() => void changes.push(change))
+    })
+    const { url } = yield* listenWith(config)
+    yield* call(`${url}/config`)
+    const body = { permission: "allow", username: "安" }
+    const { body: answer } = yield* call(`${url}/config`, { method: "PATCH", body })
+    assert.deepStrictEqual(answer, body)
+    assert.deepStrictEqual(changes, [{ permission: { "*": "allow" }, username: "安" }])
+    yield* call(`${url}/config`)
+    assert.strictEqual(seen[0]!.directory, seen[1]!.directory)
+    assert.notStrictEqual(seen[0], seen[1])
+  })
+)
+
+it.live("keeps the keys of providers to itself", () =>
+  Effect.gen(function* () {
+    const key = "k-123456"
+    const options = { baseURL: "http://lab.test/v1", apiKey: key, headers: { authorization: `Bearer ${key}` } }
+    const info: ConfigInfo = {
+      provider: { "secret-lab": { options, models: { "secretary-7b": {} } } },
+      mcp: { files: { type: "local", command: ["files"], environment: { API_KEY: key } } }
+    }
+    const lab = { id: "secret-lab", name: "Lab", source: "config" as const, env: [], key, options, models: {} }
+    const services = Layer.mergeAll(
+      Layer.mock(Config, { get: () => Effect.succeed(info), getGlobal: () => Effect.succeed(info) }),
+      Layer.mock(Provider, { list: () => Effect.succeed({ [lab.id]: lab }), catalog: () => Effect.succeed({}) }),
+      Layer.mock(Auth, { all: () => Effect.succeed({}) })
+    )
+    const { url } = yield* listenWith(services)
+    for (const path of ["/config", "/global/config", "/config/providers", "/provider"]) {
+      const { status, body } = yield* call(url + path)
+      assert.strictEqual(status, 200)
+      assert.include(JSON.stringify(body), "secret-lab")
+      assert.include(JSON.stringify(body), options.baseURL)
+      assert.notInclude(JSON.stringify(body), key)
+      if (path.endsWith("config")) assert.include(JSON.stringify(body), "secretary-7b")
+    }
+  })
+)

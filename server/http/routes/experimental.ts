@@ -1,0 +1,55 @@
+// The conversations of all projects, page by page.
+
+import { Effect, Schema } from "effect"
+import { HttpServerResponse } from "effect/http"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
+import { GlobalSession } from "#common/session.ts"
+import { Session } from "#server/history/session/session.ts"
+import { api, operation } from "#server/http/route.ts"
+import { SessionQuery } from "#server/http/routes/session.ts"
+import { WorkspaceRoutingMiddleware } from "#server/http/workspace-routing.ts"
+
+export const ExperimentalGroup = HttpApiGroup.make("experimental")
+  .add(
+    HttpApiEndpoint.get("session", "/experimental/session", {
+      query: {
+        ...SessionQuery,
+        cursor: Schema.optionalKey(Schema.Finite),
+        archived: Schema.optionalKey(Schema.Boolean)
+      },
+      success: Schema.Array(GlobalSession)
+    }).annotateMerge(
+      operation(
+        "experimental.session.list",
+        "List sessions",
+        "Get a list of all Kestrune sessions across projects, sorted by most recently updated. Archived sessions are excluded by default."
+      )
+    )
+  )
+  .middleware(WorkspaceRoutingMiddleware)
+  .annotateMerge(OpenApi.annotations({ title: "experimental" }))
+
+export const ExperimentalHandlers = HttpApiBuilder.group(api.add(ExperimentalGroup), "experimental", (handlers) =>
+  handlers.handleAll({
+    // Clients name their folder in every request; it does not narrow this list.
+    session: Effect.fn("ExperimentalHttpApi.session")(function* ({
+      query: { directory: _directory, workspace: _workspace, limit = 100, ...filter }
+    }) {
+      const sessions = yield* Session
+      const found = yield* sessions.listGlobal({ ...filter, limit: limit + 1 })
+      const page = found.slice(0, limit)
+      const cursor = page.at(-1)?.time.updated
+      const next = found[limit]
+      if (cursor === undefined || next === undefined) return HttpServerResponse.jsonUnsafe(page)
+
+      // The next page begins before the cursor, so sessions changed in its very millisecond all belong to this one.
+      const whole =
+        next.time.updated === cursor
+          ? yield* sessions.listGlobal({ ...filter, start: cursor, limit: Number.MAX_SAFE_INTEGER })
+          : page
+      return HttpServerResponse.jsonUnsafe(whole, {
+        headers: { "access-control-expose-headers": "X-Next-Cursor", "x-next-cursor": String(cursor) }
+      })
+    })
+  })
+)

@@ -1,0 +1,60 @@
+// Routes about the server as a whole. They need no open folder.
+
+import { Effect, Schema } from "effect"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
+import { Config } from "#server/config/config.ts"
+import { ConfigInfo } from "#server/config/schema/schema.ts"
+import { openStream } from "#server/http/event-stream.ts"
+import { api, operation } from "#server/http/route.ts"
+import { withoutKeys } from "#server/http/routes/config.ts"
+import { GlobalEventSchema } from "#server/http/routes/event.ts"
+import { InstanceStore } from "#server/runtime/instance/store.ts"
+import { version } from "#server/runtime/version.ts"
+
+const GlobalHealth = Schema.Struct({ healthy: Schema.Literal(true), version: Schema.String }).annotate({
+  identifier: "GlobalHealth",
+  description: "Health information"
+})
+
+export const GlobalGroup = HttpApiGroup.make("global")
+  .add(
+    HttpApiEndpoint.get("health", "/global/health", { success: GlobalHealth }).annotateMerge(
+      operation("global.health", "Get health")
+    ),
+    HttpApiEndpoint.get("event", "/global/event", {
+      success: HttpApiSchema.StreamSse({ data: GlobalEventSchema })
+    }).annotateMerge(operation("global.event", "Get global events")),
+    HttpApiEndpoint.get("configGet", "/global/config", {
+      success: ConfigInfo.annotate({ description: "Get global config info" })
+    }).annotateMerge(operation("global.config.get", "Get global configuration")),
+    HttpApiEndpoint.patch("configUpdate", "/global/config", {
+      payload: ConfigInfo,
+      success: ConfigInfo.annotate({ description: "Successfully updated global config" })
+    }).annotateMerge(operation("global.config.update", "Update global configuration")),
+    HttpApiEndpoint.post("dispose", "/global/dispose", {
+      success: Schema.Boolean.annotate({ description: "Global disposed" })
+    }).annotateMerge(operation("global.dispose", "Dispose instance"))
+  )
+  .annotateMerge(OpenApi.annotations({ title: "global", description: "Global server routes." }))
+
+export const GlobalHandlers = HttpApiBuilder.group(api.add(GlobalGroup), "global", (handlers) =>
+  handlers.handleAll({
+    health: Effect.fn("GlobalHttpApi.health")(() => Effect.succeed({ healthy: true as const, version })),
+    event: Effect.fn("GlobalHttpApi.event")(() => openStream()),
+    configGet: Effect.fn("GlobalHttpApi.configGet")(function* () {
+      return withoutKeys(yield* Config.use((config) => config.getGlobal()))
+    }),
+    // A client that hangs up must not leave the file changed and the folders open with the old settings.
+    configUpdate: Effect.fn("GlobalHttpApi.configUpdate")(function* ({ payload }) {
+      const config = yield* Config
+      const store = yield* InstanceStore
+      const { info, changed } = yield* Effect.orDie(config.updateGlobal(payload))
+      if (changed) yield* Effect.forkDetach(store.disposeAll(), { startImmediately: true })
+      return withoutKeys(info)
+    }, Effect.uninterruptible),
+    dispose: Effect.fn("GlobalHttpApi.dispose")(function* () {
+      yield* InstanceStore.use((store) => store.disposeAll())
+      return true
+    }, Effect.uninterruptible)
+  })
+)

@@ -1,0 +1,43 @@
+// What a client wants to know about an open folder.
+
+import { Effect, Schema } from "effect"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
+import { AgentInfo } from "#common/agent.ts"
+import { Agent } from "#server/config/agent/agent.ts"
+import { InstanceContextMiddleware, markInstanceForDisposal } from "#server/http/instance-context.ts"
+import { api, operation } from "#server/http/route.ts"
+import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { Path } from "#server/runtime/global.ts"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
+
+const query = WorkspaceRoutingQuery
+const text = Schema.String
+const Paths = Schema.Struct({ home: text, state: text, config: text, worktree: text, directory: text }).annotate({
+  identifier: "Path"
+})
+
+export const InstanceGroup = HttpApiGroup.make("instance")
+  .add(
+    HttpApiEndpoint.post("dispose", "/instance/dispose", { query, success: Schema.Boolean }).annotateMerge(
+      operation("instance.dispose", "Dispose instance")
+    ),
+    HttpApiEndpoint.get("path", "/path", { query, success: Paths }).annotateMerge(operation("path.get", "Get paths")),
+    HttpApiEndpoint.get("agent", "/agent", { query, success: Schema.Array(AgentInfo) }).annotateMerge(
+      operation("app.agents", "List agents")
+    )
+  )
+  .middleware(InstanceContextMiddleware)
+  .middleware(WorkspaceRoutingMiddleware)
+  .annotateMerge(OpenApi.annotations({ title: "instance", description: "Routes about an open folder." }))
+
+export const InstanceHandlers = HttpApiBuilder.group(api.add(InstanceGroup), "instance", (handlers) =>
+  handlers.handleAll({
+    dispose: Effect.fn("InstanceHttpApi.dispose")(() => Effect.as(markInstanceForDisposal, true)),
+    path: Effect.fn("InstanceHttpApi.path")(function* () {
+      const { worktree, directory } = yield* currentInstance
+      const { home, state, config } = Path
+      return { home, state, config, worktree, directory }
+    }),
+    agent: Effect.fn("InstanceHttpApi.agent")(() => Agent.use((agents) => agents.list()))
+  })
+)

@@ -1,0 +1,161 @@
+// Conversations as talk: reading the messages, sending one, and stopping the answer to it.
+
+import { Cause, Effect, Fiber, Schema } from "effect"
+import { type HttpServerRequest, HttpServerResponse } from "effect/http"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiError, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
+import { prefixes } from "#common/identifier.ts"
+import { ModelRef, RequestPart, StoredMessage } from "#common/message.ts"
+import { decodeCursor } from "#server/history/cursor.ts"
+import { MessageV2, type PageInput } from "#server/history/message/message.ts"
+import { failure } from "#server/http/error.ts"
+import { InstanceContextMiddleware, requireFolder } from "#server/http/instance-context.ts"
+import { api, asStored, operation, ServerStopping } from "#server/http/route.ts"
+import { routedSession, WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { SessionPrompt } from "#server/session/prompt.ts"
+
+const text = Schema.String
+const optional = Schema.optionalKey
+const query = WorkspaceRoutingQuery
+const params = { sessionID: text }
+const one = "/session/:sessionID"
+
+const Page = { ...query, limit: optional(Schema.Natural), before: optional(text) }
+
+const Prompt = Schema.Struct({
+  messageID: optional(text.check(Schema.isStartingWith(prefixes.message))),
+  model: optional(ModelRef),
+  agent: optional(text),
+  variant: optional(text),
+  tools: optional(Schema.Record(text, Schema.Boolean)),
+  system: optional(text),
+  noReply: optional(Schema.Boolean),
+  parts: Schema.Array(RequestPart)
+})
+
+export const MessageGroup = HttpApiGroup.make("message")
+  .add(
+    HttpApiEndpoint.post("prompt", `${one}/message`, {
+      params,
+      query,
+      payload: Prompt,
+      success: StoredMessage
+    }).annotateMerge(operation("session.prompt", "Send a message", "Answers when the turn has ended.")),
+    HttpApiEndpoint.post("promptAsync", `${one}/prompt_async`, {
+      params,
+      query,
+      payload: Prompt,
+      success: HttpApiSchema.NoContent
+    }).annotateMerge(operation("session.promptAsync", "Send a message without waiting for the answer")),
+    HttpApiEndpoint.post("abort", `${one}/abort`, { params, query, success: Schema.Boolean }).annotateMerge(
+      operation("session.abort", "Stop the turn of a session")
+    ),
+    HttpApiEndpoint.post("summarize", `${one}/summarize`, {
+      params,
+      query,
+      payload: ModelRef,
+      success: Schema.Boolean
+    }).annotateMerge(operation("session.summarize", "Replace the conversation so far by a summary"))
+  )
+  .middleware(InstanceContextMiddleware)
+  // Reading opens no folder.
+  .add(
+    HttpApiEndpoint.get("messages", `${one}/message`, {
+      params,
+      query: Page,
+      success: Schema.Array(StoredMessage),
+      error: HttpApiError.BadRequestNoContent
+    }).annotateMerge(operation("session.messages", "List messages", "Oldest first, page by page from the newest on.")),
+    HttpApiEndpoint.get("message", `${one}/message/:messageID`, {
+      params: { ...params, messageID: text },
+      query,
+      success: StoredMessage
+    }).annotateMerge(operation("session.message", "Get message"))
+  )
+  .middleware(WorkspaceRoutingMiddleware)
+  .annotateMerge(OpenApi.annotations({ title: "session" }))
+
+export const MessageHandlers = HttpApiBuilder.group(api.add(MessageGroup), "message", (handlers) =>
+  handlers.handleAll({
+    messages: Effect.fn("SessionHttpApi.messages")(function* ({ params, query: { limit, before }, request }) {
+      if (before !== undefined && (limit === undefined || decodeCursor(before) === undefined)) {
+        return yield* new HttpApiError.BadRequest({})
+      }
+      if (!limit) return yield* asStored(MessageV2.use((messages) => messages.all(params.sessionID)))
+      return yield* page(request, { ...params, limit, ...(before !== undefined && { before }) })
+    }),
+    message: Effect.fn("SessionHttpApi.message")(({ params }) =>
+      asStored(MessageV2.use((messages) => messages.get(params)))
+    ),
+
+    // Whoever hangs up has sent the message all the same, even while the folder is still being opened.
+    prompt: {
+      handler: Effect.fn("SessionHttpApi.prompt")(function* ({ params, payload }) {
+        const prompts = yield* promptsOf(params.sessionID)
+        return yield* asStored(answer(yield* inFolder(prompts.prompt({ ...params, ...payload }))))
+      }),
+      options: { uninterruptible: true }
+    },
+    promptAsync: {
+      handler: Effect.fn("SessionHttpApi.promptAsync")(function* ({ params, payload }) {
+        const prompts = yield* promptsOf(params.sessionID)
+        // What is accepted is stored.
+        const { info } = yield* Effect.orDie(prompts.createUserMessage({ ...params, ...payload }))
+        if (payload.noReply !== true) yield* inFolder(prompts.loop(params.sessionID, info.id))
+      }),
+      options: { uninterruptible: true }
+    },
+    summarize: {
+      handler: Effect.fn("SessionHttpApi.summarize")(function* ({ params, payload: model }) {
+        const prompts = yield* promptsOf(params.sessionID)
+        const { info } = yield* answer(yield* inFolder(prompts.summarize({ ...params, model })))
+        return "error" in info ? failure(502, info.error) : true
+      }),
+      options: { uninterruptible: true }
+    },
+    abort: Effect.fn("SessionHttpApi.abort")(function* ({ params }) {
+      const { id } = yield* routedSession(params.sessionID)
+      yield* SessionPrompt.use((prompts) => prompts.cancel(id))
+      return true
+    })
+  })
+)
+
+/** A turn needs a session, and a folder that is still there. */
+const promptsOf = Effect.fnUntraced(function* (sessionID: string) {
+  yield* routedSession(sessionID)
+  yield* requireFolder
+  return yield* SessionPrompt
+})
+
+/** A turn belongs to the open folder, not to the request that begins it. */
+const inFolder = <A>(turn: Effect.Effect<A, unknown>) =>
+  Effect.flatMap(currentInstance, ({ scope }) =>
+    turn.pipe(
+      Effect.tapCause((cause) =>
+        Cause.hasInterruptsOnly(cause) ? Effect.void : Effect.logWarning("the turn has failed", cause)
+      ),
+      Effect.forkIn(scope, { startImmediately: true })
+    )
+  )
+
+const answer = <A>(turn: Fiber.Fiber<A, unknown>) =>
+  ServerStopping.use((stopping) =>
+    Effect.raceFirst(Effect.orDie(Fiber.join(turn)), Effect.andThen(stopping.await, Effect.interrupt))
+  ).pipe(Effect.interruptible)
+
+/** Headers tell where the next older page is. */
+const page = Effect.fnUntraced(function* (request: HttpServerRequest.HttpServerRequest, input: PageInput) {
+  const { items, cursor } = yield* MessageV2.use((messages) => messages.page(input))
+  if (cursor === undefined) return HttpServerResponse.jsonUnsafe(items)
+  const next = new URL(request.originalUrl, "http://127.0.0.1")
+  next.searchParams.set("limit", String(input.limit))
+  next.searchParams.set("before", cursor)
+  return HttpServerResponse.jsonUnsafe(items, {
+    headers: {
+      "access-control-expose-headers": "Link, X-Next-Cursor",
+      link: `<${next}>; rel="next"`,
+      "x-next-cursor": cursor
+    }
+  })
+})

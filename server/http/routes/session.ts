@@ -1,0 +1,147 @@
+// Conversations as records: making, finding, changing and removing them.
+
+import { Effect, Schema } from "effect"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
+import { JsonRecord } from "#common/json.ts"
+import { PermissionRuleset } from "#common/permission.ts"
+import { Session as SessionRecord, SessionModel, SessionStatus as Status, Todo } from "#common/session.ts"
+import { Session } from "#server/history/session/session.ts"
+import { SessionTodo } from "#server/history/todo.ts"
+import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
+import { api, asStored, operation } from "#server/http/route.ts"
+import {
+  routedSession,
+  WorkspaceRouteContext,
+  WorkspaceRoutingMiddleware,
+  WorkspaceRoutingQuery
+} from "#server/http/workspace-routing.ts"
+import { SessionPrompt } from "#server/session/prompt.ts"
+import { SessionStatus } from "#server/session/status.ts"
+
+const text = Schema.String
+const optional = Schema.optionalKey
+const query = WorkspaceRoutingQuery
+const params = { sessionID: text }
+const one = "/session/:sessionID"
+
+const CreateInput = Schema.Struct({
+  parentID: optional(text),
+  title: optional(text),
+  agent: optional(text),
+  model: optional(SessionModel),
+  metadata: optional(JsonRecord),
+  permission: optional(PermissionRuleset)
+})
+const UpdateInput = Schema.Struct({
+  title: optional(text),
+  /** Without `archived` the session comes back from the archive. */
+  time: optional(Schema.Struct({ archived: optional(Schema.Finite) })),
+  metadata: optional(JsonRecord),
+  permission: optional(PermissionRuleset)
+})
+export const SessionQuery = {
+  ...query,
+  roots: optional(Schema.Boolean),
+  start: optional(Schema.Finite),
+  search: optional(text),
+  limit: optional(Schema.Natural)
+}
+
+export const SessionGroup = HttpApiGroup.make("session")
+  .add(
+    HttpApiEndpoint.get("list", "/session", {
+      query: SessionQuery,
+      success: Schema.Array(SessionRecord)
+    }).annotateMerge(operation("session.list", "List sessions", "The sessions of the folder, newest first.")),
+    HttpApiEndpoint.post("create", "/session", {
+      query,
+      payload: [CreateInput, HttpApiSchema.NoContent],
+      success: SessionRecord
+    }).annotateMerge(operation("session.create", "Create session")),
+    HttpApiEndpoint.get("status", "/session/status", { query, success: Schema.Record(text, Status) }).annotateMerge(
+      operation("session.status", "Get the status of all sessions that are not idle")
+    ),
+    HttpApiEndpoint.patch("update", one, { params, query, payload: UpdateInput, success: SessionRecord }).annotateMerge(
+      operation("session.update", "Update session")
+    ),
+    HttpApiEndpoint.delete("delete", one, { params, query, success: Schema.Boolean }).annotateMerge(
+      operation("session.delete", "Delete session")
+    ),
+    HttpApiEndpoint.post("fork", `${one}/fork`, {
+      params,
+      query,
+      payload: [Schema.Struct({ messageID: optional(text) }), HttpApiSchema.NoContent],
+      success: SessionRecord
+    }).annotateMerge(operation("session.fork", "Fork session"))
+  )
+  .middleware(InstanceContextMiddleware)
+  // What only reads a conversation opens no folder: it is there at once, even when the folder's settings are broken.
+  .add(
+    HttpApiEndpoint.get("get", one, { params, query, success: SessionRecord }).annotateMerge(
+      operation("session.get", "Get session")
+    ),
+    HttpApiEndpoint.get("children", `${one}/children`, {
+      params,
+      query,
+      success: Schema.Array(SessionRecord)
+    }).annotateMerge(operation("session.children", "List the sessions below a session")),
+    HttpApiEndpoint.get("todo", `${one}/todo`, { params, query, success: Schema.Array(Todo) }).annotateMerge(
+      operation("session.todo", "Get the todo list of a session")
+    )
+  )
+  .middleware(WorkspaceRoutingMiddleware)
+  .annotateMerge(OpenApi.annotations({ title: "session", description: "Conversations and their messages." }))
+
+export const SessionHandlers = HttpApiBuilder.group(api.add(SessionGroup), "session", (handlers) =>
+  handlers.handleAll({
+    list: Effect.fn("SessionHttpApi.list")(({ query: { directory: _directory, workspace: _workspace, ...filter } }) =>
+      asStored(Session.use((sessions) => sessions.list(filter)))
+    ),
+    create: Effect.fn("SessionHttpApi.create")(function* ({ payload }) {
+      const { workspaceID } = yield* WorkspaceRouteContext
+      const input = { ...payload, ...(workspaceID !== undefined && { workspaceID }) }
+      return yield* asStored(Session.use((sessions) => sessions.create(input)))
+    }),
+    status: Effect.fn("SessionHttpApi.status")(() => SessionStatus.use((status) => status.list())),
+
+    get: Effect.fn("SessionHttpApi.get")(({ params }) => asStored(routedSession(params.sessionID))),
+    children: Effect.fn("SessionHttpApi.children")(function* ({ params }) {
+      const { id } = yield* routedSession(params.sessionID)
+      return yield* asStored(Session.use((sessions) => sessions.children(id)))
+    }),
+    todo: Effect.fn("SessionHttpApi.todo")(function* ({ params }) {
+      const { id } = yield* routedSession(params.sessionID)
+      return yield* SessionTodo.use((todo) => todo.get(id))
+    }),
+
+    update: Effect.fn("SessionHttpApi.update")(({ params, payload }) => asStored(update(params.sessionID, payload))),
+    delete: Effect.fn("SessionHttpApi.delete")(({ params }) => Effect.as(remove(params.sessionID), true)),
+    fork: Effect.fn("SessionHttpApi.fork")(({ params, payload }) =>
+      asStored(Session.use((sessions) => sessions.fork({ ...params, ...payload })))
+    )
+  })
+)
+
+const update = Effect.fnUntraced(function* (sessionID: string, changes: typeof UpdateInput.Type) {
+  const sessions = yield* Session
+  const { title, time, metadata, permission } = changes
+  if (title !== undefined) yield* sessions.setTitle({ sessionID, title })
+  if (metadata !== undefined) yield* sessions.setMetadata({ sessionID, metadata })
+  if (permission !== undefined) yield* sessions.setPermission({ sessionID, permission })
+  if (time !== undefined) {
+    yield* sessions.setArchived({ sessionID, ...(time.archived !== undefined && { time: time.archived }) })
+  }
+  return yield* sessions.get(sessionID)
+}, Effect.uninterruptible)
+
+/** Whatever still works on the session or on one below it is stopped first. */
+const remove = Effect.fnUntraced(function* (sessionID: string) {
+  const sessions = yield* Session
+  const prompts = yield* SessionPrompt
+  const stop = Effect.fnUntraced(function* (id: string): Effect.fn.Return<void> {
+    yield* prompts.cancel(id)
+    for (const child of yield* sessions.children(id)) yield* stop(child.id)
+  })
+  yield* stop(sessionID)
+  yield* sessions.remove(sessionID)
+}, Effect.uninterruptible)

@@ -1,0 +1,109 @@
+import { existsSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs"
+import { createServer } from "node:http"
+import { type AddressInfo } from "node:net"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { assert, it } from "@effect/vitest"
+import { Effect, Layer } from "effect"
+import { Catalox, type CataloxSettings } from "#server/provider/catalox/catalox.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { Path } from "#server/runtime/global.ts"
+import { Hash } from "#server/runtime/hash.ts"
+
+const feed = (id: string) => ({ [id]: { id, name: id, models: {} } })
+const cacheFile = (url: string) => join(Path.cache, `models-${Hash.fast(url)}.json`)
+
+/** A catalogue that answers with whatever `answer` holds at the moment. */
+const startCatalogue = Effect.acquireRelease(
+  Effect.promise(async () => {
+    const catalogue = { url: "", requests: 0, answer: JSON.stringify(feed("first")), status: 200 }
+    const server = createServer((_, response) => {
+      catalogue.requests++
+      response.writeHead(catalogue.status).end(catalogue.answer)
+    })
+    await new Promise<void>((ready) => server.listen(0, "127.0.0.1", ready))
+    catalogue.url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+    return { catalogue, server }
+  }),
+  ({ catalogue, server }) =>
+    Effect.promise(async () => {
+      rmSync(cacheFile(catalogue.url), { force: true })
+      server.closeAllConnections()
+      await new Promise((closed) => server.close(closed))
+    })
+).pipe(Effect.map(({ catalogue }) => catalogue))
+
+/** As one more server would: with a service of its own. */
+const known = (settings: CataloxSettings) =>
+  Catalox.use((catalox) => Effect.map(catalox.get(), Object.keys)).pipe(
+    Effect.provide(Layer.fresh(Catalox.layerWith(settings))),
+    Effect.provide(FSUtil.layer)
+  )
+
+it.live("fetches the catalogue once for all servers, and again when it has aged", () =>
+  Effect.gen(function* () {
+    const catalogue = yield* startCatalogue
+    const { url } = catalogue
+    const all = yield* Effect.all([known({ url }), known({ url }), known({ url })], { concurrency: 3 })
+    assert.deepStrictEqual(all, [["first"], ["first"], ["first"]])
+    assert.strictEqual(catalogue.requests, 1)
+
+    catalogue.answer = JSON.stringify(feed("second"))
+    const refreshed = Catalox.use((catalox) =>
+      Effect.andThen(catalox.refresh(), Effect.map(catalox.get(), Object.keys))
+    ).pipe(Effect.provide(Layer.fresh(Catalox.layerWith({ url }))), Effect.provide(FSUtil.layer))
+    assert.deepStrictEqual(yield* refreshed, ["first"])
+    utimesSync(cacheFile(url), 0, 0)
+    assert.deepStrictEqual(yield* refreshed, ["second"])
+
+    // A page of the hotel's network is no catalogue.
+    catalogue.answer = "<html>Welcome</html>"
+    utimesSync(cacheFile(url), 0, 0)
+    assert.deepStrictEqual(yield* refreshed, ["second"])
+    assert.deepStrictEqual(yield* known({ url, isOffline: true }), ["second"])
+  }).pipe(Effect.scoped)
+)
+
+it.live("does without a catalogue that cannot be had, and asks again", () =>
+  Effect.gen(function* () {
+    const catalogue = yield* startCatalogue
+    const { url } = catalogue
+    catalogue.status = 500
+    yield* Effect.gen(function* () {
+      const { get } = yield* Catalox
+      assert.deepStrictEqual(yield* get(), {})
+      catalogue.status = 200
+      assert.containsAllKeys(yield* get(), ["first"])
+    }).pipe(Effect.provide(Layer.fresh(Catalox.layerWith({ url }))), Effect.provide(FSUtil.layer))
+  }).pipe(Effect.scoped)
+)
+
+it.live("throws a torn cache away, and does not insist where there is no catalogue", () =>
+  Effect.gen(function* () {
+    const catalogue = yield* startCatalogue
+    const { url } = catalogue
+    writeFileSync(cacheFile(url), '{"first":')
+    assert.deepStrictEqual(yield* known({ url, isOffline: true }), [])
+    assert.isFalse(existsSync(cacheFile(url)))
+
+    catalogue.status = 404
+    yield* Catalox.use(({ refresh }) => refresh()).pipe(
+      Effect.provide(Layer.fresh(Catalox.layerWith({ url, isOffline: true }))),
+      Effect.provide(FSUtil.layer)
+    )
+    assert.strictEqual(catalogue.requests, 1)
+  }).pipe(Effect.scoped)
+)
+
+it.live("reads a file that the user names, and needs neither", () =>
+  Effect.gen(function* () {
+    const path = join(tmpdir(), "目录.json")
+    writeFileSync(path, JSON.stringify(feed("own")))
+    assert.deepStrictEqual(yield* known({ path }), ["own"])
+    writeFileSync(path, "{")
+    assert.deepStrictEqual(yield* known({ path }), [])
+    const before = readdirSync(Path.cache)
+    assert.deepStrictEqual(yield* known({}), [])
+    assert.deepStrictEqual(readdirSync(Path.cache), before)
+  })
+)

@@ -1,0 +1,53 @@
+// A model call through our own client, which starts sooner and works less than the toolkit, but takes fewer providers.
+
+import { Effect, Stream } from "effect"
+import { asCallError } from "#server/llm/call-error.ts"
+import { type LLMClient } from "#server/llm/client.ts"
+import { type LLMEvent } from "#server/llm/event.ts"
+import { type LLMRequest } from "#server/llm/model.ts"
+import { Fetch } from "#server/llm/transport/call.ts"
+import { fetchOverride, limitedFetch } from "#server/provider/http.ts"
+import { accessTo } from "#server/provider/language-model.ts"
+import { type ModelCall } from "#server/provider/model-call.ts"
+import { request } from "#server/provider/native/request.ts"
+import { type NativeStatus, type NativeTarget, statusWithFetch } from "#server/provider/native/support.ts"
+
+export interface NativeCall extends ModelCall, NativeTarget {
+  readonly llmClient: LLMClient["Service"]
+}
+
+export type NativeAnswer =
+  | Extract<NativeStatus, { readonly type: "unsupported" }>
+  | (Extract<NativeStatus, { readonly type: "supported" }> & { readonly stream: Stream.Stream<LLMEvent, unknown> })
+
+/**
+ * Nothing is sent before the stream is read, and ending it closes the connection. It fails as the toolkit's does, so
+ * that whoever retries or compacts knows one kind of failure.
+ */
+export const stream = (call: NativeCall): NativeAnswer => {
+  const { provider, llmClient } = call
+  const status = statusWithFetch(call, fetchOverride(provider.options))
+  if (status.type === "unsupported") return status
+
+  const events = Effect.try({ try: () => requestOf(call, status.apiKey), catch: (error) => error }).pipe(
+    Effect.map(llmClient.stream),
+    Stream.unwrap,
+    Stream.mapError(asCallError),
+    Stream.provideService(Fetch, limitedFetch(provider.options))
+  )
+  return { ...status, stream: events }
+}
+
+const requestOf = (call: NativeCall, apiKey: string): LLMRequest => {
+  const { model, provider, generation, providerOptions } = call
+  const withoutUsage = provider.options["includeUsage"] === false && { openaiCompatible: { includeUsage: false } }
+  const asked = request({
+    ...call,
+    ...accessTo(provider, model, process.env),
+    ...generation,
+    apiKey,
+    maxOutputTokens: generation.maxTokens,
+    providerOptions: { ...providerOptions, ...withoutUsage }
+  })
+  return { ...asked, cache: call.isCached ? "auto" : "none" }
+}

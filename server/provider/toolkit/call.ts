@@ -1,0 +1,58 @@
+// A model call through the provider's package in the toolkit. The toolkit's own loop around such calls is left out: the
+// turn is that loop, and a second one would double the cost of every word.
+
+import { APICallError, type LanguageModelV4, type LanguageModelV4Message, type SharedV4Warning } from "@ai-sdk/provider"
+import type { ModelMessage } from "ai"
+import { Effect, Stream } from "effect"
+import { type ProviderInfo } from "#common/provider.ts"
+import { asCallError } from "#server/llm/call-error.ts"
+import { maskSecrets } from "#server/llm/secret-text.ts"
+import { accessTo } from "#server/provider/language-model.ts"
+import { type ModelCall } from "#server/provider/model-call.ts"
+import { toEvents } from "#server/provider/toolkit/events.ts"
+
+/** Ending the stream closes the connection. The toolkit only hears of the tools; it runs none. */
+export const toolkitAnswer = (language: LanguageModelV4, call: ModelCall, provider: ProviderInfo | undefined) =>
+  Stream.unwrap(
+    Effect.gen(function* () {
+      const { maxTokens, ...sampling } = call.generation
+      const abortSignal = yield* Effect.abortSignal
+      const log = Effect.runForkWith(yield* Effect.context())
+      const warn = (warnings: ReadonlyArray<SharedV4Warning>) => void log(Effect.logDebug("model call", { warnings }))
+      const failure = (error: unknown) => withoutKeys(error, call, provider)
+
+      const { stream } = yield* Effect.tryPromise({
+        try: () =>
+          language.doStream({
+            prompt: call.messages.map(inParts),
+            ...(call.tools.length > 0 && {
+              tools: call.tools.map(({ name, description, inputSchema }) => {
+                return { type: "function", name, description, inputSchema }
+              }),
+              toolChoice: { type: call.toolChoice ?? "auto" }
+            }),
+            ...(maxTokens !== undefined && { maxOutputTokens: maxTokens }),
+            ...sampling,
+            providerOptions: call.providerOptions,
+            abortSignal
+          }),
+        catch: (error) => failure(asCallError(error))
+      })
+      return Stream.fromAsyncIterable(toEvents(stream.getReader(), warn), failure)
+    })
+  )
+
+/** In all else, our messages have the packages' form already. */
+const inParts = (message: ModelMessage) =>
+  (message.role !== "system" && typeof message.content === "string"
+    ? { ...message, content: [{ type: "text", text: message.content }] }
+    : message) as LanguageModelV4Message
+
+/** The toolkit keeps the provider's words as they stand, and providers repeat the key or header that they refuse. */
+const withoutKeys = (error: unknown, { model }: ModelCall, provider: ProviderInfo | undefined) => {
+  if (!APICallError.isInstance(error) || provider === undefined) return error
+  const { apiKey = "", headers } = accessTo(provider, model, process.env)
+  const mask = (text: string) => maskSecrets(text, { url: error.url, headers: { ...headers, apiKey } })
+  const responseBody = error.responseBody && mask(error.responseBody)
+  return Object.assign(error, { message: mask(error.message), responseBody })
+}

@@ -1,0 +1,146 @@
+// Brings a database to the present tables, whichever version of the server made it. All of it is done or nothing, and
+// only what is missing: a file may have seen versions that are not listed here.
+//
+// A table that others refer to is never made anew, only given columns: dropping it would delete the rows below it.
+
+import { Effect } from "effect"
+import { type SqlClient, type SqlError } from "effect/sql"
+import { indexes, type Table, type TableName, tables } from "#server/runtime/database/schema.ts"
+
+type Database = SqlClient.SqlClient
+
+/** Oldest first. New tables, columns and indexes need no entry: they follow from the list of the present ones. */
+const migrations: ReadonlyArray<{
+  readonly id: string
+  readonly change?: (db: Database) => Effect.Effect<unknown, SqlError.SqlError>
+}> = [
+  { id: "20260127222353_familiar_lady_ursula" },
+  { id: "20260410174513_workspace-name" },
+  { id: "20260427172553_slow_nightmare", change: (db) => db`DROP TABLE IF EXISTS session_entry` },
+  { id: "20260510033149_session_usage", change: (db) => countUsage(db) },
+  { id: "20260604172448_event_sourced_session_input", change: (db) => restartEventLog(db) },
+  { id: "20260612174303_project_dir_strategy", change: (db) => giveDirectoriesTheirKey(db) },
+  { id: "20261226093000_saved_permissions", change: (db) => dropFormerPermissions(db) },
+  { id: "20261226093100_wider_indexes", change: (db) => dropNarrowIndexes(db) }
+]
+
+export const migrate = (db: Database) =>
+  Effect.gen(function* () {
+    const found = (yield* db<{ name: string }>`
+      SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%'`).map(({ name }) => name)
+    if (found.length > 0 && !found.includes("session")) {
+      return yield* Effect.fail(new Error("Database is not empty and has no session table"))
+    }
+    yield* refuseForeignTables(db, found)
+
+    yield* complete(db, "migration")
+    if (found.length > 0) {
+      const done = yield* doneBefore(db, found)
+      for (const { id, change } of migrations) if (change !== undefined && !done.includes(id)) yield* change(db)
+    }
+    for (const table of Object.keys(tables)) yield* complete(db, table as TableName)
+    for (const { name, on, unique } of indexes) {
+      yield* db.unsafe(`CREATE ${unique ? "UNIQUE " : ""}INDEX IF NOT EXISTS ${name} ON ${on}`)
+    }
+    for (const { id } of migrations) {
+      yield* db`INSERT OR IGNORE INTO migration (id, time_completed) VALUES (${id}, ${Date.now()})`
+    }
+  }).pipe(db.withTransaction)
+
+const columnsOf = (db: Database, table: string) =>
+  Effect.map(db<{ name: string }>`SELECT name FROM pragma_table_info(${table})`, (rows) => rows.map(({ name }) => name))
+
+/** Other programs have tables of these names too. Every version of ours has had the columns that need a value. */
+const refuseForeignTables = Effect.fnUntraced(function* (db: Database, found: ReadonlyArray<string>) {
+  for (const name of ["session", "project", "message", "part", "todo"] as const) {
+    if (!found.includes(name)) continue
+    const present = yield* columnsOf(db, name)
+    for (const [column, definition] of Object.entries(tables[name].columns)) {
+      if (present.includes(column) || !definition.includes("NOT NULL") || definition.includes("DEFAULT")) continue
+      return yield* Effect.fail(new Error(`Its table ${name} has no column ${column}`))
+    }
+  }
+})
+
+/** Creates a table, or the columns that it lacks. */
+const complete = Effect.fnUntraced(function* (db: Database, name: TableName) {
+  const { columns, key }: Table = tables[name]
+  const present = yield* columnsOf(db, name)
+  const missing = Object.entries(columns).flatMap(([column, definition]) =>
+    present.includes(column) ? [] : [`${column} ${definition}`]
+  )
+  if (present.length === 0) {
+    yield* db.unsafe(`CREATE TABLE ${name} (${[...missing, ...(key === undefined ? [] : [key])].join(", ")})`)
+    return
+  }
+  for (const column of missing) yield* db.unsafe(`ALTER TABLE ${name} ADD COLUMN ${column}`)
+})
+
+/** An earlier migration tool kept its records in a table of its own, by name or only by time. */
+const doneBefore = Effect.fnUntraced(function* (db: Database, found: ReadonlyArray<string>) {
+  const done = (yield* db<{ id: string }>`SELECT id FROM migration`).map(({ id }) => id)
+  const formerTable = found.find((name) => name.endsWith("migrations"))
+  if (done.length > 0 || formerTable === undefined) return done
+  const records = yield* db<{ name?: string | null; created_at?: number | null }>`SELECT * FROM ${db(formerTable)}`
+  if (records.some(({ name }) => name !== undefined)) return records.flatMap(({ name }) => name ?? [])
+
+  const times = records.flatMap(({ created_at: time }) => time ?? [])
+  const secondOf = (time: number) => new Date(time).toISOString().replace(/\D/g, "").slice(0, 14)
+  const known = times.flatMap((time) => migrations.flatMap(({ id }) => (id.startsWith(`${secondOf(time)}_`) ? id : [])))
+  // Some unknown times are versions that are not listed here; nothing but unknown ones is another program's history.
+  if (known.length > 0 || times.length === 0) return known
+  return yield* Effect.fail(new Error(`Legacy migration timestamp ${times[0]} does not match any known migration`))
+})
+
+const countUsage = Effect.fnUntraced(function* (db: Database) {
+  if ((yield* columnsOf(db, "session")).includes("cost")) return
+  yield* complete(db, "session")
+  yield* db`
+    UPDATE session SET cost = used.cost, tokens_input = used.input, tokens_output = used.output,
+      tokens_reasoning = used.reasoning, tokens_cache_read = used.cache_read, tokens_cache_write = used.cache_write
+    FROM (
+      SELECT session_id,
+        coalesce(sum(data ->> '$.cost'), 0) AS cost,
+        coalesce(sum(data ->> '$.tokens.input'), 0) AS input,
+        coalesce(sum(data ->> '$.tokens.output'), 0) AS output,
+        coalesce(sum(data ->> '$.tokens.reasoning'), 0) AS reasoning,
+        coalesce(sum(data ->> '$.tokens.cache.read'), 0) AS cache_read,
+        coalesce(sum(data ->> '$.tokens.cache.write'), 0) AS cache_write
+      FROM message WHERE data ->> '$.role' = 'assistant' GROUP BY session_id
+    ) AS used
+    WHERE used.session_id = session.id`
+})
+
+/** What was derived from the former event log has no meaning under the present one. */
+const restartEventLog = Effect.fnUntraced(function* (db: Database) {
+  // The records of what was done may be lost or bear other names; the tables tell.
+  if ((yield* columnsOf(db, "session_input")).includes("admitted_seq")) return
+  yield* complete(db, "session")
+  yield* db`UPDATE session SET workspace_id = NULL`
+  for (const table of ["session_input", "session_message", "event", "event_sequence", "workspace"]) {
+    yield* db`DROP TABLE IF EXISTS ${db(table)}`
+  }
+})
+
+const giveDirectoriesTheirKey = Effect.fnUntraced(function* (db: Database) {
+  const columns = yield* columnsOf(db, "project_directory")
+  if (columns.length === 0 || columns.includes("strategy")) return
+  yield* db`ALTER TABLE project_directory RENAME TO former_project_directory`
+  yield* complete(db, "project_directory")
+  yield* db`
+    INSERT OR IGNORE INTO project_directory (project_id, directory, type, time_created)
+    SELECT project_id, directory, type, time_created FROM former_project_directory
+    WHERE project_id IN (SELECT id FROM project)`
+  yield* db`DROP TABLE former_project_directory`
+})
+
+/** They can't be told in the present form; the user is asked again. */
+const dropFormerPermissions = Effect.fnUntraced(function* (db: Database) {
+  if (!(yield* columnsOf(db, "permission")).includes("action")) yield* db`DROP TABLE IF EXISTS permission`
+})
+
+const dropNarrowIndexes = (db: Database) =>
+  Effect.forEach(
+    ["message_session_idx", "part_message_idx", "session_message_session_type_idx"],
+    (name) => db`DROP INDEX IF EXISTS ${db(name)}`
+  )

@@ -1,0 +1,150 @@
+import { assert, describe, it } from "@effect/vitest"
+import { Deferred, Effect, Fiber, Layer } from "effect"
+import { Event } from "#common/event.ts"
+import { Database } from "#server/runtime/database/database.ts"
+import { EventV2, type PublishedEvent } from "#server/runtime/event/event.ts"
+
+const storage = EventV2.layer.pipe(Layer.provideMerge(Database.at(":memory:")))
+
+const removed = (messageID: string) => ({ sessionID: "s", messageID })
+
+/** The bus and its database, and everything that a listener has heard. */
+const setUp = Effect.gen(function* () {
+  const events = yield* EventV2
+  const { db } = yield* Database
+  const heard: Array<PublishedEvent<any>> = []
+  yield* events.listen((event) => Effect.sync(() => heard.push(event)))
+  const storedNumbers = Effect.map(db<{ seq: number }>`SELECT seq FROM event ORDER BY rowid`, (rows) =>
+    rows.map(({ seq }) => seq)
+  )
+  return { events, db, heard, storedNumbers }
+})
+
+const upTo = (count: number) => Array.from({ length: count }, (_, index) => index)
+
+describe("durable events", () => {
+  it.effect("of many publishers arrive in the order of their numbers, without gaps", () =>
+    Effect.gen(function* () {
+      const { events, db, heard, storedNumbers } = yield* setUp
+      const afterwards: Array<number> = []
+      // The first announcement takes longer than all the other commits.
+      const longWork = yield* Deferred.make<void>()
+      yield* events.listen(({ durable }) =>
+        Effect.andThen(
+          durable?.seq === 0 ? Deferred.await(longWork) : Effect.void,
+          Effect.sync(() => afterwards.push(durable!.seq))
+        )
+      )
+      const publishers = yield* Effect.forEach(upTo(50), (index) =>
+        Effect.forkChild(
+          Effect.gen(function* () {
+            for (let turn = index % 7; turn > 0; turn--) yield* Effect.yieldNow
+            const publish = events.publish(Event.MessageRemoved, removed(`${index}`))
+            yield* Effect.exit(db.withTransaction(Effect.andThen(publish, Effect.fail("undone"))))
+            const { durable } = yield* publish
+            assert.isTrue(afterwards.includes(durable!.seq), "publishing ends when everybody has heard")
+          })
+        )
+      )
+      while ((yield* storedNumbers).length < 50) yield* Effect.yieldNow
+      yield* Deferred.succeed(longWork, undefined)
+      yield* Fiber.joinAll(publishers)
+      assert.deepStrictEqual(yield* storedNumbers, upTo(50))
+      assert.deepStrictEqual(
+        heard.map(({ durable }) => durable?.seq),
+        upTo(50)
+      )
+      assert.deepStrictEqual(afterwards, upTo(50))
+    }).pipe(Effect.provide(storage))
+  )
+
+  it.effect("leave nothing behind when a projector fails", () =>
+    Effect.gen(function* () {
+      const { events, db, heard, storedNumbers } = yield* setUp
+      yield* events.project(Event.MessageRemoved, ({ durable, data }) =>
+        Effect.orDie(db`INSERT INTO event_sequence (aggregate_id, seq) VALUES (${data.messageID}, ${durable!.seq})`)
+      )
+      yield* events.project(Event.MessageRemoved, ({ data }) =>
+        data.messageID === "bad" ? Effect.die(new Error("no")) : Effect.void
+      )
+      yield* events.publish(Event.MessageRemoved, removed("good"))
+      const exit = yield* Effect.exit(events.publish(Event.MessageRemoved, removed("bad")))
+      assert.strictEqual(exit._tag, "Failure")
+      yield* events.publish(Event.MessageRemoved, removed("next"))
+      assert.deepStrictEqual(
+        heard.map(({ data, durable }) => [data.messageID, durable?.seq]),
+        [
+          ["good", 0],
+          ["next", 1]
+        ]
+      )
+      assert.deepStrictEqual(yield* storedNumbers, [0, 1])
+      assert.deepStrictEqual(yield* db`SELECT seq FROM event_sequence WHERE aggregate_id = 'bad'`, [])
+    }).pipe(Effect.provide(storage))
+  )
+
+  it.effect("of an open transaction are announced after its commit, and never when it is undone", () =>
+    Effect.gen(function* () {
+      const { events, db, heard } = yield* setUp
+      const ids = () => heard.map(({ data }) => data.messageID ?? data.file)
+      const publish = (id: string) => events.publish(Event.MessageRemoved, removed(id))
+      const undone = (id: string) => Effect.exit(db.withTransaction(Effect.andThen(publish(id), Effect.fail("undone"))))
+
+      yield* db.withTransaction(
+        Effect.gen(function* () {
+          yield* publish("one")
+          yield* undone("inner")
+          yield* events.publish(Event.FileEdited, { file: "live" })
+          yield* publish("two")
+          assert.deepStrictEqual(ids(), [])
+        })
+      )
+      assert.deepStrictEqual(ids(), ["one", "live", "two"])
+      yield* undone("outer")
+      yield* publish("three")
+      assert.deepStrictEqual(ids(), ["one", "live", "two", "three"])
+      assert.deepStrictEqual(heard.at(-1)?.durable, { aggregateID: "s", seq: 2, version: 1 })
+    }).pipe(Effect.provide(storage))
+  )
+})
+
+describe("a listener", () => {
+  it.effect("may publish; what it publishes comes after what it was told", () =>
+    Effect.gen(function* () {
+      const { events, heard } = yield* setUp
+      const isDone = yield* Deferred.make<void>()
+      yield* events.listen(({ durable }) =>
+        durable !== undefined && durable.seq < 3
+          ? Effect.asVoid(events.publish(Event.MessageRemoved, removed("again")))
+          : Deferred.succeed(isDone, undefined)
+      )
+      yield* events.publish(Event.MessageRemoved, removed("first"))
+      yield* Deferred.await(isDone)
+      assert.deepStrictEqual(
+        heard.map(({ durable }) => durable?.seq),
+        upTo(4)
+      )
+    }).pipe(Effect.provide(storage))
+  )
+
+  it.effect("that fails undoes no stored event and keeps it from nobody, but fails a live one", () =>
+    Effect.gen(function* () {
+      const events = yield* EventV2
+      const calls: Array<string> = []
+      const listen = (name: string, then: Effect.Effect<void>) =>
+        events.listen(() =>
+          Effect.andThen(
+            Effect.sync(() => calls.push(name)),
+            then
+          )
+        )
+      const stop = yield* listen("broken", Effect.die(new Error("broken")))
+      yield* listen("sound", Effect.void)
+      assert.strictEqual((yield* Effect.exit(events.publish(Event.FileEdited, { file: "a" })))._tag, "Failure")
+      yield* events.publish(Event.MessageRemoved, removed("m"))
+      yield* stop
+      yield* events.publish(Event.FileEdited, { file: "b" })
+      assert.deepStrictEqual(calls, ["broken", "broken", "sound", "sound"])
+    }).pipe(Effect.provide(storage))
+  )
+})

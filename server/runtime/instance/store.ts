@@ -1,0 +1,134 @@
+// Which directory instances are open, and how one is opened and closed.
+
+import { resolve } from "node:path"
+import { Context, Effect, Exit, Fiber, Latch, Layer, Scope } from "effect"
+import { Event } from "#common/event.ts"
+import { generateID } from "#common/identifier.ts"
+import { GlobalBus } from "#server/runtime/event/global-bus.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { type Instance, InstanceRef } from "#server/runtime/instance/instance.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+/** What an instance needs of the rooms above this one; the roof hands it in. */
+export class InstanceBootstrap extends Context.Service<
+  InstanceBootstrap,
+  {
+    /** The project and working tree of a directory. */
+    readonly locate: (directory: string) => Effect.Effect<Pick<Instance, "worktree" | "project">, unknown>
+    /** Starts the services of a new instance; runs inside it. */
+    readonly run: () => Effect.Effect<void, unknown>
+  }
+>()("@kestrune/InstanceBootstrap") {
+  static readonly node = LayerNode.unbound(InstanceBootstrap)
+}
+
+export class InstanceStore extends Context.Service<
+  InstanceStore,
+  {
+    /** The instance of a directory, opened on first use. A failed start fails every caller that waited for it, and the next one tries again. */
+    readonly load: (input: { readonly directory: string }) => Effect.Effect<Instance, unknown>
+    /** Runs an operation inside the instance of a directory. */
+    readonly provide: <A, E, R>(
+      input: { readonly directory: string },
+      operation: Effect.Effect<A, E, R>
+    ) => Effect.Effect<A, E, R>
+    /** Takes the instance out of the store, so that the next request opens a new one, and then closes it. */
+    readonly dispose: (instance: Instance) => Effect.Effect<void>
+    /** Closes every instance and announces "global.disposed". */
+    readonly disposeAll: () => Effect.Effect<void>
+  }
+>()("@kestrune/InstanceStore") {
+  static readonly layer = Layer.effect(
+    InstanceStore,
+    Effect.gen(function* () {
+      const { locate, run } = yield* InstanceBootstrap
+      const fs = yield* FSUtil
+      // An instance outlives the request that opens it, and knows nothing of it.
+      const fork = Effect.runForkWith(yield* Effect.context<never>())
+      const entries = new Map<string, Entry>()
+
+      const open = Effect.fnUntraced(function* (directory: string, scope: Scope.Closeable, previous?: Entry) {
+        // What still ends there may be writing to the same conversations. Something that hangs must not lock the folder.
+        if (previous !== undefined) yield* Effect.timeoutOption(previous.closed.await, "10 seconds")
+        const instance = { directory, scope, ...(yield* locate(directory)) }
+        yield* Effect.provideService(run(), InstanceRef, instance)
+        return instance
+      })
+
+      const begin = (directory: string, previous?: Entry): Entry => {
+        const scope = Scope.makeUnsafe()
+        const start = fork(Effect.onError(open(directory, scope, previous), () => Scope.close(scope, Exit.void)))
+        const entry: Entry = { directory, scope, start, isClosing: false, closed: Latch.makeUnsafe() }
+        entries.set(directory, entry)
+        start.addObserver((exit) => Exit.isFailure(exit) && forget(entry))
+        return entry
+      }
+
+      const forget = (entry: Entry) => {
+        if (entries.get(entry.directory) === entry) entries.delete(entry.directory)
+      }
+
+      const load = Effect.fn("InstanceStore.load")(function* (input: { readonly directory: string }) {
+        const directory = yield* Effect.orElseSucceed(fs.realPath(input.directory), () => resolve(input.directory))
+        while (true) {
+          const known = entries.get(directory)
+          const entry = known === undefined || known.isClosing ? begin(directory, known) : known
+          const exit = yield* Fiber.await(entry.start)
+          if (!entry.isClosing) return yield* exit
+        }
+      })
+
+      const close = (entry: Entry) =>
+        Effect.gen(function* () {
+          if (entry.isClosing) return yield* entry.closed.await
+          entry.isClosing = true
+          yield* Fiber.interrupt(entry.start)
+          yield* Effect.ignoreCause(Scope.close(entry.scope, Exit.void), { log: "Error" })
+          forget(entry)
+          entry.closed.openUnsafe()
+          announce(entry.directory, Event.InstanceDisposed.type, { directory: entry.directory })
+        }).pipe(Effect.uninterruptible)
+
+      const closeAll = Effect.suspend(() =>
+        Effect.forEach([...entries.values()], close, { concurrency: "unbounded", discard: true })
+      )
+      yield* Effect.addFinalizer(() => closeAll)
+
+      return InstanceStore.of({
+        load,
+        provide: (input, operation) =>
+          Effect.flatMap(Effect.orDie(load(input)), (instance) =>
+            Effect.provideService(operation, InstanceRef, instance)
+          ),
+        dispose: (instance) =>
+          Effect.suspend(() => {
+            const entry = entries.get(instance.directory)
+            return entry?.scope === instance.scope ? close(entry) : Effect.void
+          }),
+        disposeAll: () =>
+          Effect.andThen(
+            closeAll,
+            Effect.sync(() => announce("global", Event.GlobalDisposed.type, {}))
+          )
+      })
+    })
+  )
+
+  static readonly node = LayerNode.make({
+    service: InstanceStore,
+    layer: InstanceStore.layer,
+    dependencies: [InstanceBootstrap.node, FSUtil.node]
+  })
+}
+
+interface Entry {
+  readonly directory: string
+  readonly scope: Scope.Closeable
+  readonly start: Fiber.Fiber<Instance, unknown>
+  /** Whoever comes now gets the next instance of the directory. */
+  isClosing: boolean
+  readonly closed: Latch.Latch
+}
+
+const announce = (directory: string, type: string, properties: unknown) =>
+  GlobalBus.emit({ directory, payload: { id: generateID("event"), type, properties } })

@@ -1,0 +1,85 @@
+// The tools of one step, ready for the calls of the model.
+
+import { Effect } from "effect"
+import { type AgentInfo } from "#common/agent.ts"
+import { isRecord } from "#common/json.ts"
+import { type StoredMessage } from "#common/message.ts"
+import { type ProviderModel } from "#common/provider.ts"
+import { type Session } from "#common/session.ts"
+import { merge } from "#server/config/permission/rule.ts"
+import { Plugin } from "#server/config/plugin/plugin.ts"
+import { type LocalTool } from "#server/llm/tool-runtime.ts"
+import { MCP } from "#server/mcp/mcp.ts"
+import { Permission } from "#server/session/permission.ts"
+import { type StepProcessor } from "#server/session/processor.ts"
+import { attachedTo } from "#server/session/tool/calls.ts"
+import { ToolRegistry } from "#server/tool/registry.ts"
+import { fired, type Tool, type ToolContext } from "#server/tool/tool.ts"
+
+export interface ToolSetInput {
+  readonly agent: AgentInfo
+  readonly session: Session
+  readonly model: ProviderModel
+  readonly processor: StepProcessor
+  readonly messages: ReadonlyArray<StoredMessage>
+}
+
+export const makeToolSet = Effect.gen(function* () {
+  const mcp = yield* MCP
+  const permission = yield* Permission
+  const plugins = yield* Plugin
+  const registry = yield* ToolRegistry
+
+  return Effect.fn("SessionPrompt.resolveTools")(function* (input: ToolSetInput) {
+    const { agent, session, model, processor } = input
+    const sessionID = session.id
+    const messageID = processor.message.id
+    const ruleset = merge(agent.permission, session.permission ?? [])
+    // The calls come from tasks of their own, and see what this step sees.
+    const run = Effect.runPromiseWith(yield* Effect.context())
+
+    const call = (tool: Tool, args: unknown, callID: string) => {
+      const context: ToolContext = {
+        sessionID,
+        messageID,
+        callID,
+        agent: agent.name,
+        abort: processor.signal,
+        extra: { model },
+        messages: input.messages,
+        metadata: (update) => processor.updateToolCall(callID, update),
+        ask: (request) => {
+          const asked = permission.ask({ ...request, sessionID, tool: { messageID, callID }, ruleset })
+          return Effect.raceFirst(asked, interruptAfter(processor.signal, 0))
+        }
+      }
+      const about = { tool: tool.id, sessionID, callID }
+      const work = Effect.gen(function* () {
+        const given = yield* plugins.trigger("tool.execute.before", about, { args })
+        const result = yield* tool.execute(given.args, context)
+        const attachments = result.attachments?.map((file) => attachedTo({ sessionID, messageID }, file))
+        const output = { ...result, ...(attachments !== undefined && { attachments }) }
+        return yield* plugins.trigger("tool.execute.after", { ...about, args: given.args }, output)
+      })
+      return work.pipe(
+        Effect.raceFirst(interruptAfter(processor.signal, tool.lingerMs ?? 0)),
+        Effect.exit,
+        Effect.flatMap((exit) => processor.completeToolCall(callID, exit))
+      )
+    }
+
+    const tools: Record<string, LocalTool> = { ...(yield* mcp.tools()) }
+    for (const tool of yield* registry.tools({ providerID: model.providerID, modelID: model.api.id })) {
+      tools[tool.id] = {
+        description: tool.description,
+        inputSchema: isRecord(tool.jsonSchema) ? tool.jsonSchema : {},
+        execute: (args, { id }) => run(call(tool, args, id))
+      }
+    }
+    return tools
+  })
+})
+
+/** Ends whatever it races with, some time after the signal. */
+const interruptAfter = (signal: AbortSignal, lingerMs: number) =>
+  fired(signal).pipe(Effect.andThen(Effect.sleep(lingerMs)), Effect.andThen(Effect.interrupt))

@@ -1,0 +1,58 @@
+import { resolve } from "node:path"
+import { Effect, Result, Schema } from "effect"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { define } from "#server/tool/define.ts"
+import { replace, ReplaceError } from "#server/tool/edit/replace.ts"
+import { projectPath } from "#server/tool/external-directory.ts"
+import { diffOf, FileMutation } from "#server/tool/file/mutation.ts"
+import { withPlainLineEnds } from "#server/tool/file/text.ts"
+import { type ToolContext } from "#server/tool/tool.ts"
+
+const description = `Replaces a piece of text in a file.
+
+- Read the file first. Quote the text to replace as the file has it, without the line numbers that the read tool puts in front.
+- oldString must occur exactly once. Quote the lines around it when it occurs more often, or set replaceAll to change every occurrence, for example to rename a term throughout a paper.
+- newString takes the place of oldString as it is, so give it the indentation that it is to have.
+- Prefer changing a file to rewriting it. The file keeps its encoding and its line endings.`
+
+const parameters = Schema.Struct({
+  filePath: Schema.String.annotate({ description: "The absolute path to the file to change" }),
+  oldString: Schema.String.annotate({ description: "The text to replace" }),
+  newString: Schema.String.annotate({ description: "The text to put in its place (must differ from oldString)" }),
+  replaceAll: Schema.optionalKey(
+    Schema.Boolean.annotate({ description: "Replace every occurrence of oldString (default false)" })
+  )
+})
+
+export const EditTool = define(
+  "edit",
+  Effect.gen(function* () {
+    const files = yield* FileMutation
+    return {
+      description,
+      parameters,
+      execute: Effect.fnUntraced(function* (args: typeof parameters.Type, context: ToolContext) {
+        const { filePath, oldString, newString, replaceAll = false } = args
+        const instance = yield* currentInstance
+        const path = resolve(instance.directory, filePath)
+        const { changes, diagnostics, errors } = yield* files.change(context, [path], (found, changedMeanwhile) => {
+          const before = found.get(path)
+          if (before === undefined) {
+            return Result.fail(new ReplaceError({ message: `File not found: ${path}. Use write to create a file.` }))
+          }
+          // What the user agreed to was a change of the text that she was shown, not of one that is like it.
+          const options = { all: replaceAll, wordForWord: changedMeanwhile }
+          const plain = (text: string) => withPlainLineEnds(text, before.format)
+          return Result.map(replace(before.text, plain(oldString), plain(newString), options), (text) => [
+            { path, before, after: { ...before, text } }
+          ])
+        })
+        return {
+          title: projectPath(instance, path),
+          output: `Edit applied successfully.${errors}`,
+          metadata: { filediff: changes.map(diffOf)[0], diagnostics }
+        }
+      })
+    }
+  })
+)

@@ -1,0 +1,51 @@
+// What a file is: by its first bytes where they tell, else by its name.
+
+import { extname } from "node:path"
+import { mimeType } from "#server/runtime/path.ts"
+import { guessEncoding } from "#server/tool/file/text.ts"
+
+export const SAMPLE_BYTES = 4096
+
+export type FileKind =
+  /** A picture or a PDF, which models can look at. */
+  | { readonly type: "media"; readonly mime: string }
+  /** Something that other programs show. */
+  | { readonly type: "document" }
+  | { readonly type: "binary" }
+  | { readonly type: "text" }
+
+export const fileKind = (path: string, sample: Uint8Array): FileKind => {
+  const mime = mediaType(Buffer.from(sample))
+  if (mime !== undefined) return { type: "media", mime }
+  if (isDocument(path)) return { type: "document" }
+  return { type: isBinaryFile(path, sample) ? "binary" : "text" }
+}
+
+/** The name doesn't count here: model servers refuse the whole conversation when a type is wrong. */
+const mediaType = (sample: Buffer) => {
+  const start = sample.toString("latin1", 0, 12)
+  if (start.startsWith("\x89PNG\r\n\x1A\n")) return "image/png"
+  if (start.startsWith("\xFF\xD8\xFF")) return "image/jpeg"
+  if (/^GIF8[79]a/.test(start)) return "image/gif"
+  if (/^RIFF.{4}WEBP/s.test(start)) return "image/webp"
+  return start.startsWith("%PDF-") ? "application/pdf" : undefined
+}
+
+const isDocument = (path: string) =>
+  DOCUMENT_EXTENSIONS.has(extname(path).toLowerCase()) || mimeType(path) === "application/pdf"
+
+const DOCUMENT_EXTENSIONS = new Set(
+  `.pptx .ppt .docx .doc .xlsx .xls .odt .ods .odp .pps .ppsx .dot .dotx .xlsm .xltx .epub .zip .jar .tif .tiff .avif
+  .bmp .ico .mp3 .wav .ogg .oga .flac .m4a .aac .opus .mp4 .webm .ogv .mov .m4v`.split(/\s+/)
+)
+
+const isBinaryFile = (path: string, sample: Uint8Array) => {
+  if (BINARY_EXTENSIONS.has(extname(path).toLowerCase())) return true
+  if (guessEncoding(sample).startsWith("utf-16")) return false
+  const controls = sample.reduce((count, byte) => count + (byte < 9 || (byte > 13 && byte < 32) ? 1 : 0), 0)
+  return sample.includes(0) || controls > sample.length * 0.3
+}
+
+const BINARY_EXTENSIONS = new Set(
+  ".zip .tar .gz .exe .dll .so .class .jar .war .7z .bin .dat .obj .o .a .lib .wasm .pyc .pyo".split(" ")
+)

@@ -1,0 +1,415 @@
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  symlinkSync,
+  writeFileSync
+} from "node:fs"
+import { join } from "node:path"
+import { assert, describe, it } from "@effect/vitest"
+import { Deferred, Effect, Exit, Fiber, Layer, PlatformError } from "effect"
+import { PermissionRejectedError } from "#server/config/permission/error.ts"
+import { Formatters } from "#server/lsp/formatter.ts"
+import { type Diagnostics, LSP } from "#server/lsp/lsp.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { EditTool } from "#server/tool/edit/edit.ts"
+import { FileMutation } from "#server/tool/file/mutation.ts"
+import { ApplyPatchTool } from "#server/tool/patch/patch.ts"
+import { type ToolContext } from "#server/tool/tool.ts"
+import { WriteTool } from "#server/tool/write.ts"
+import { callTool, folderWith } from "#test/tool.ts"
+
+type Asked = Parameters<ToolContext["ask"]>[0]
+
+/** A project folder, and the tools at work in it. */
+const project = (
+  files: Readonly<Record<string, string | Uint8Array>>,
+  own: {
+    readonly format?: (path: string) => boolean
+    readonly writable?: (path: string) => boolean
+    readonly diagnostics?: () => Diagnostics
+  } = {}
+) => {
+  const directory = folderWith(files)
+  const path = (name: string) => join(directory, name)
+  const events: Array<readonly unknown[]> = []
+
+  const disk = Layer.effect(
+    FSUtil,
+    Effect.map(FSUtil, (fs) => ({
+      ...fs,
+      writeWithDirs: (file: string, ...rest: [string | Uint8Array]) =>
+        own.writable?.(file) === false
+          ? Effect.fail(PlatformError.systemError({ _tag: "Unknown", module: "FileSystem", method: "writeFile" }))
+          : fs.writeWithDirs(file, ...rest)
+    }))
+  ).pipe(Layer.provide(FSUtil.layer))
+  const mutation = FileMutation.layer.pipe(
+    Layer.provide([
+      disk,
+      Layer.succeed(Formatters, { file: (file) => Effect.sync(() => own.format?.(file) ?? false) }),
+      Layer.succeed(LSP, {
+        touchFile: () => Effect.void,
+        diagnostics: () => Effect.sync(() => own.diagnostics?.() ?? {})
+      }),
+      Layer.mock(EventV2Bridge, {
+        publish: (definition, data) =>
+          Effect.sync(() => {
+            events.push([definition.type, ...Object.values(data as object)])
+            return { id: "evt_1", type: definition.type, data }
+          })
+      })
+    ])
+  )
+
+  const tools = { edit: EditTool, write: WriteTool, patch: ApplyPatchTool }
+  const call = (name: keyof typeof tools, args: unknown, ask?: ToolContext["ask"]) =>
+    callTool(Effect.provide(tools[name], mutation), args, { directory, context: { ...(ask && { ask }) } })
+
+  return { path, call, events, read: (name: string) => readFileSync(path(name), "utf8") }
+}
+
+const patchOf = (...lines: ReadonlyArray<string>) => ({
+  patchText: ["*** Begin Patch", ...lines, "*** End Patch"].join("\n")
+})
+
+const messageOf = <A>(call: Effect.Effect<A, unknown>) =>
+  Effect.map(Effect.exit(call), (exit) => {
+    assert.isTrue(Exit.isFailure(exit), "the call should fail")
+    return String(Exit.isFailure(exit) && exit.cause.reasons.map((reason) => "defect" in reason && reason.defect))
+  })
+
+describe("a changed file", () => {
+  const gb18030 = Buffer.from([0xd2, 0xbb, 0x0a, 0xb6, 0xfe, 0x0a, 0xc8, 0xfd, 0x0a]) // 一二三, a line each
+  const formats: Readonly<Record<string, readonly [before: string | Uint8Array, after: string | Uint8Array]>> = {
+    "a byte-order mark": ["\uFEFF一\n二\n", "\uFEFF一\n贰\n"],
+    "line endings of Windows": ["一\r\n二\r\n", "一\r\n贰\r\n"],
+    "mixed line endings": ["一\r\n二\n三\r\n", "一\r\n贰\n三\r\n"],
+    "the encoding of older Chinese programs": [
+      gb18030,
+      Buffer.concat([gb18030.subarray(0, 3), Buffer.from([0xb7, 0xa1]), gb18030.subarray(5)])
+    ]
+  }
+  for (const [name, [before, after]] of Object.entries(formats)) {
+    it.live(`keeps ${name}`, () =>
+      Effect.gen(function* () {
+        const { call, path } = project({ "论文.txt": before, "other.txt": before })
+        yield* call("edit", { filePath: "论文.txt", oldString: "二", newString: "贰" })
+        yield* call("patch", patchOf("*** Update File: other.txt", "@@", " 一", "-二", "+贰"))
+        for (const file of ["论文.txt", "other.txt"]) assert.deepEqual(readFileSync(path(file)), Buffer.from(after))
+      })
+    )
+  }
+
+  it.live("keeps its format when it is written anew", () =>
+    Effect.gen(function* () {
+      const { call, read } = project({ "a.txt": "\uFEFF一\r\n二\r\n" })
+      const { metadata } = yield* call("write", { filePath: "a.txt", content: "三\n四\n" })
+      assert.strictEqual(read("a.txt"), "\uFEFF三\r\n四\r\n")
+      assert.strictEqual(metadata["exists"], true)
+    })
+  )
+
+  it.live("may be quoted with the line endings that it has", () =>
+    Effect.gen(function* () {
+      const { call, read } = project({ "a.txt": "甲，一\r\n二，乙\r\n" })
+      const { metadata } = yield* call("edit", { filePath: "a.txt", oldString: "一\r\n二", newString: "一\r\n贰" })
+      assert.strictEqual(read("a.txt"), "甲，一\r\n贰，乙\r\n")
+      assert.include(metadata["filediff"], { additions: 1, deletions: 1 })
+    })
+  )
+
+  it.live("comes back with its errors, and with those of five other files", () =>
+    Effect.gen(function* () {
+      const found = (severity: number) => ({ range: { start: { line: 0, character: 4 } }, severity, message: "no" })
+      const others = Object.fromEntries([..."123456"].map((name) => [name, [found(1)]]))
+      const diagnostics = (): Diagnostics => ({
+        ...others,
+        warned: [found(2)],
+        [path("a.tex")]: Array(22).fill(found(1))
+      })
+      const { call, path } = project({}, { diagnostics })
+      const { output } = yield* call("write", { filePath: "a.tex", content: "" })
+      const error = "ERROR [1:5] no\n"
+      assert.deepEqual(output.split("\n\n"), [
+        "Wrote file successfully.",
+        ...[..."12345"].map(
+          (name) => `LSP errors detected in other files:\n<diagnostics file="${name}">\n${error}</diagnostics>`
+        ),
+        `LSP errors detected in this file, please fix:\n<diagnostics file="${path("a.tex")}">\n${error.repeat(20)}... and 2 more\n</diagnostics>`
+      ])
+    })
+  )
+
+  it.live("keeps its mark when a formatter drops it", () =>
+    Effect.gen(function* () {
+      const format = (path: string) => (writeFileSync(path, "formatted\n"), true)
+      const { call, read } = project({ "a.txt": "\uFEFFa\n" }, { format })
+      const { metadata } = yield* call("edit", { filePath: "a.txt", oldString: "a", newString: "b" })
+      assert.strictEqual(read("a.txt"), "\uFEFFformatted\n")
+      assert.include(metadata["filediff"], { before: "a\n", after: "formatted\n", additions: 1, deletions: 1 })
+    })
+  )
+})
+
+it.live("asks with the change before anything is written", () =>
+  Effect.gen(function* () {
+    const { call, path, read, events } = project({ "a.txt": "    one\n    two\n" })
+    const asked: Array<Asked> = []
+    const refuse = (request: Asked) =>
+      Effect.andThen(
+        Effect.sync(() => asked.push(request)),
+        new PermissionRejectedError()
+      )
+    const message = yield* messageOf(call("edit", { filePath: "a.txt", oldString: "two", newString: "2" }, refuse))
+    assert.include(message, "The user rejected permission")
+    assert.strictEqual(read("a.txt"), "    one\n    two\n")
+    const diff = `--- ${path("a.txt")}\n+++ ${path("a.txt")}\n@@ -1,2 +1,2 @@\n one\n-two\n+2\n`
+    const metadata = { filepath: path("a.txt"), diff }
+    assert.deepEqual(asked, [{ permission: "edit", patterns: ["a.txt"], always: ["*"], metadata }])
+    assert.deepEqual(events, [])
+  })
+)
+
+describe("a file that changes while the user is asked", () => {
+  /** What the user types before she answers, and what is there in the end. */
+  const cases = [
+    { tool: "edit", typed: "new\none\ntwo\n", after: "new\none\n2\n" },
+    { tool: "edit", typed: "one\n two \n", after: "one\n 2 \n" },
+    { tool: "edit", typed: "one\ntwo, two\n", error: /Found multiple matches/ },
+    { tool: "patch", typed: "new\none\ntwo\n", after: "new\none\n2\n" },
+    { tool: "patch", typed: "one\n", error: /Failed to find expected lines/ },
+    { tool: "write", typed: "new\none\ntwo\n", error: /changed by somebody else/ }
+  ] as const
+  const args = {
+    edit: { filePath: "a.txt", oldString: "two", newString: "2" },
+    patch: patchOf("*** Update File: a.txt", "@@", "-two", "+2"),
+    write: { filePath: "a.txt", content: "2\n" }
+  }
+  for (const { tool, typed, ...outcome } of cases) {
+    it.live(`${tool}: ${JSON.stringify(typed)}`, () =>
+      Effect.gen(function* () {
+        const { call, path, read } = project({ "a.txt": "one\ntwo\n" })
+        const type = () => Effect.sync(() => writeFileSync(path("a.txt"), typed))
+        if ("after" in outcome) yield* call(tool, args[tool], type)
+        else assert.match(yield* messageOf(call(tool, args[tool], type)), outcome.error)
+        assert.strictEqual(read("a.txt"), "after" in outcome ? outcome.after : typed)
+      })
+    )
+  }
+
+  it.live("does not lose the words that an edit would only resemble", () =>
+    Effect.gen(function* () {
+      const { call, path, read } = project({ "a.txt": "A\nthe first result\nB\n" })
+      const type = () => Effect.sync(() => writeFileSync(path("a.txt"), "A\nthe best result\nB\n"))
+      const edit = { filePath: "a.txt", oldString: "A\nthe first result\nB", newString: "A\nno result\nB" }
+      assert.match(yield* messageOf(call("edit", edit, type)), /Could not find oldString/)
+      assert.strictEqual(read("a.txt"), "A\nthe best result\nB\n")
+    })
+  )
+})
+
+it.live.each(["", "chapters"])("nothing is written where a folder was before the user moved it: %j", (folder) =>
+  Effect.gen(function* () {
+    const { call, path } = project({ "chapters/a.txt": "a\n" })
+    const move = () =>
+      Effect.sync(() => {
+        renameSync(path(folder), `${path(folder)}-new`)
+        if (folder !== "") symlinkSync(folderWith(), path(folder))
+      })
+    const write = call("write", { filePath: "chapters/b.txt", content: "b" }, move)
+    assert.match(yield* messageOf(write), /moved or renamed/)
+    assert.isFalse(existsSync(path("chapters/b.txt")))
+  })
+)
+
+it.live("what git and this server do later is asked for apart, by whatever name it is written", () =>
+  Effect.gen(function* () {
+    const { call, path } = project({ ".git/config": "" })
+    symlinkSync(".git", path("figures"))
+    const { asks } = yield* call("write", { filePath: "figures/hooks/pre-commit", content: "" })
+    const own = yield* call("write", { filePath: "kestrune.json", content: "{}" })
+    assert.deepEqual(
+      [...asks, ...own.asks].map(({ permission, patterns, always }) => [permission, patterns, always]),
+      [
+        ["edit", ["figures/hooks/pre-commit", ".git/hooks/pre-commit"], ["*"]],
+        ["settings", [".git/hooks/pre-commit"], [".git/hooks/pre-commit"]],
+        ["edit", ["kestrune.json"], ["*"]],
+        ["settings", ["kestrune.json"], ["kestrune.json"]]
+      ]
+    )
+  })
+)
+
+it.live("makes all of several edits to one file, whatever name it goes by", () =>
+  Effect.gen(function* () {
+    const lines = Array.from({ length: 20 }, (_, index) => `line ${index}.`)
+    const { call, path, read } = project({ "a.txt": lines.join("\n") })
+    symlinkSync("a.txt", path("link.txt"))
+    const answered = yield* Deferred.make<void>()
+    const edits = yield* Effect.forEach(lines, (line, index) =>
+      Effect.forkChild(
+        call(
+          "edit",
+          { filePath: index % 2 ? "a.txt" : "link.txt", oldString: line, newString: `${line} Changed.` },
+          () => Deferred.await(answered)
+        )
+      )
+    )
+    // None of those that wait for an answer holds the file.
+    yield* call("edit", { filePath: "a.txt", oldString: "line 0.", newString: "Line 0.\nline 0." })
+    yield* Deferred.succeed(answered, undefined)
+    yield* Effect.forEach(edits, Fiber.join)
+    assert.strictEqual(read("a.txt"), `Line 0.\n${lines.map((line) => `${line} Changed.`).join("\n")}`)
+  })
+)
+
+describe("a patch over several files", () => {
+  const files = { "a.txt": "a\n", "b.txt": "b\n", "c.txt": "c\n" }
+  const patch = patchOf(
+    "*** Update File: a.txt",
+    "@@",
+    "-a",
+    "+A",
+    "*** Delete File: b.txt",
+    "*** Update File: c.txt",
+    "*** Move to: neu/章.txt",
+    "@@",
+    "-c",
+    "+C",
+    "*** Add File: d.txt",
+    "+d"
+  )
+
+  it.live("is applied as a whole", () =>
+    Effect.gen(function* () {
+      const { call, path, read, events } = project(files)
+      chmodSync(path("c.txt"), 0o750)
+      const { metadata, output } = yield* call("patch", patch)
+      assert.deepEqual(readdirSync(path("")).toSorted(), ["a.txt", "d.txt", "neu"])
+      assert.deepEqual([read("a.txt"), read("neu/章.txt"), read("d.txt")], ["A\n", "C\n", "d"])
+      assert.strictEqual(statSync(path("neu/章.txt")).mode & 0o777, 0o750)
+
+      const entries = metadata["files"] as ReadonlyArray<Record<string, unknown>>
+      assert.deepEqual(
+        entries.map(({ type, relativePath, movePath, additions, deletions }) => [
+          type,
+          relativePath,
+          movePath,
+          additions,
+          deletions
+        ]),
+        [
+          ["update", "a.txt", undefined, 1, 1],
+          ["delete", "b.txt", undefined, 0, 1],
+          ["move", "c.txt", path("neu/章.txt"), 1, 1],
+          ["add", "d.txt", undefined, 1, 0]
+        ]
+      )
+      assert.include(output, "delete b.txt")
+      assert.deepEqual(
+        events.filter(([type]) => type === "file.watcher.updated").map(([, ...rest]) => rest),
+        [
+          [path("a.txt"), "change"],
+          [path("b.txt"), "unlink"],
+          [path("c.txt"), "unlink"],
+          [path("neu/章.txt"), "add"],
+          [path("d.txt"), "add"]
+        ]
+      )
+    })
+  )
+
+  it.live("changes nothing when one file can't be written", () =>
+    Effect.gen(function* () {
+      const { call, path, read, events } = project(files, { writable: (file) => !file.endsWith("d.txt") })
+      yield* messageOf(call("patch", patch))
+      for (const [name, content] of Object.entries(files)) assert.strictEqual(read(name), content)
+      assert.deepEqual(
+        readdirSync(path(""))
+          .filter((name) => name.endsWith(".txt"))
+          .toSorted(),
+        Object.keys(files)
+      )
+      assert.deepEqual(events, [])
+    })
+  )
+
+  const refusals: Readonly<Record<string, readonly [patch: ReturnType<typeof patchOf>, message: RegExp]>> = {
+    "a file to add is there": [patchOf("*** Add File: a.txt", "+x"), /exists already/],
+    "a file to delete is missing": [patchOf("*** Delete File: x.txt"), /no such file/],
+    "a move would bury a file": [patchOf("*** Update File: a.txt", "*** Move to: b.txt"), /exists already/],
+    "there is nothing in it": [patchOf(), /names no file/]
+  }
+  for (const [name, [patchText, message]] of Object.entries(refusals)) {
+    it.live(`is refused when ${name}`, () =>
+      Effect.gen(function* () {
+        const { call, read } = project(files)
+        assert.match(yield* messageOf(call("patch", patchText)), message)
+        assert.deepEqual([read("a.txt"), read("b.txt")], ["a\n", "b\n"])
+      })
+    )
+  }
+
+  it.live("is refused when it changes one file under two names", () =>
+    Effect.gen(function* () {
+      const { call, path, read } = project({ "a.txt": "a\nb\n" })
+      symlinkSync("a.txt", path("link.txt"))
+      const twice = patchOf("*** Update File: a.txt\n@@\n-a\n+A", "*** Update File: link.txt\n@@\n-b\n+B")
+      assert.match(yield* messageOf(call("patch", twice)), /another name/)
+      assert.strictEqual(read("a.txt"), "a\nb\n")
+    })
+  )
+
+  it.live("shows the text of a file whose place another one takes", () =>
+    Effect.gen(function* () {
+      const { call, read } = project(files)
+      const { asks } = yield* call(
+        "patch",
+        patchOf("*** Delete File: b.txt", "*** Update File: a.txt\n*** Move to: b.txt")
+      )
+      assert.include(asks[0]?.metadata["diff"], "\n-b\n")
+      assert.strictEqual(read("b.txt"), "a\n")
+    })
+  )
+
+  it.live("may name a file twice", () =>
+    Effect.gen(function* () {
+      const { call, read } = project(files)
+      const { metadata } = yield* call(
+        "patch",
+        patchOf(
+          "*** Update File: a.txt\n*** Move to: e.txt\n@@\n-a\n+A\n+B",
+          "*** Update File: e.txt\n@@\n-B\n+C",
+          "*** Delete File: b.txt\n*** Add File: b.txt\n+new"
+        )
+      )
+      assert.deepEqual([read("e.txt"), read("b.txt")], ["A\nC\n", "new"])
+      assert.strictEqual((metadata["files"] as ReadonlyArray<unknown>).length, 2)
+    })
+  )
+})
+
+it.live("asks for the folder of a file outside of the project, and reads nothing before", () =>
+  Effect.gen(function* () {
+    const { call } = project({})
+    const outside = folderWith()
+    mkdirSync(join(outside, "a.txt"))
+    const asked: Array<Asked> = []
+    const refuse = (request: Asked) =>
+      Effect.andThen(
+        Effect.sync(() => asked.push(request)),
+        new PermissionRejectedError()
+      )
+    yield* messageOf(call("write", { filePath: join(outside, "b.txt"), content: "" }, refuse))
+    assert.deepEqual(
+      asked.map(({ permission, patterns }) => [permission, ...patterns]),
+      [["external_directory", join(outside, "*")]]
+    )
+  })
+)

@@ -1,0 +1,67 @@
+import { assert, describe, it } from "@effect/vitest"
+import { Effect } from "effect"
+import { encodeGb18030 } from "#server/runtime/gb18030.ts"
+import { decode, encode, newFile, type TextFormat } from "#server/tool/file/text.ts"
+
+const gb = (...bytes: ReadonlyArray<number>) => Buffer.from(bytes)
+/** "论文" and a line break in GBK. */
+const paper = gb(0xc2, 0xdb, 0xce, 0xc4, 0x0d, 0x0a)
+
+describe("a text file", () => {
+  it.effect.each<[string, Uint8Array, string, Partial<TextFormat>]>([
+    ["UTF-8", Buffer.from("论文 é\n"), "论文 é\n", {}],
+    ["UTF-8 with a mark", Buffer.from("\uFEFF论文\r\n结论\r\n"), "论文\n结论\n", { bom: true, lineEnding: "\r\n" }],
+    ["UTF-16", Buffer.from("\uFEFF论文\n", "utf16le"), "论文\n", { encoding: "utf-16le", bom: true }],
+    [
+      "UTF-16, high byte first",
+      Buffer.from("\uFEFFa\n", "utf16le").swap16(),
+      "a\n",
+      { encoding: "utf-16be", bom: true }
+    ],
+    ["GBK", paper, "论文\n", { encoding: "gb18030", lineEnding: "\r\n" }],
+    [
+      "GBK far behind English",
+      Buffer.concat([Buffer.alloc(200_000, "a"), paper]),
+      `${"a".repeat(200_000)}论文\n`,
+      { encoding: "gb18030", lineEnding: "\r\n" }
+    ],
+    ["an accent of the West", Buffer.from("caf\xe9 \x93x\x94\n", "latin1"), "café “x”\n", { encoding: "windows-1252" }],
+    ["mixed line ends", Buffer.from("a\r\nb\nc"), "a\r\nb\nc", {}],
+    ["a stray carriage return", Buffer.from("a\r\r\nb\r\n"), "a\r\r\nb\r\n", {}],
+    ["nothing", Buffer.from(""), "", {}]
+  ])("in %s is read and written back byte for byte", ([, bytes, text, format]) =>
+    Effect.gen(function* () {
+      const file = yield* decode(bytes)
+      assert.strictEqual(file.text, text)
+      assert.deepStrictEqual(file.format, { ...newFile, ...format })
+      assert.isTrue(Buffer.from(bytes).equals(yield* encode(file.text, file.format)))
+    })
+  )
+
+  it.effect("takes new text in its own encoding and with its own line ends", () =>
+    Effect.gen(function* () {
+      const { format } = yield* decode(paper)
+      const bytes = yield* encode("论文𠮷€\r\n镕\n", format)
+      assert.strictEqual(new TextDecoder("gb18030").decode(bytes), "论文𠮷€\r\n镕\r\n")
+    })
+  )
+
+  it.effect("is left alone when writing it would damage it", () =>
+    Effect.gen(function* () {
+      const damaged = Buffer.concat([Buffer.from("很长的一篇论文"), gb(0xff), Buffer.from("结论")])
+      assert.include((yield* Effect.flip(decode(damaged))).message, "utf-8")
+      assert.include((yield* Effect.flip(decode(Buffer.from("PK\x03\x04\0")))).message, "no utf-8 text")
+      const western: TextFormat = { ...newFile, encoding: "windows-1252" }
+      assert.include((yield* Effect.flip(encode("café 论文", western))).message, '"论"')
+      assert.include((yield* Effect.flip(encode("a\uD800b", newFile))).message, "\\ud800")
+    })
+  )
+})
+
+it("GB18030 has every character but 19 that nobody defined", () => {
+  const units = Array.from({ length: 0x10000 }, (_, unit) => unit).filter((unit) => unit < 0xd800 || unit > 0xdfff)
+  const read = new TextDecoder("gb18030").decode(encodeGb18030(String.fromCharCode(...units)))
+  const lost = units.filter((unit, index) => read.charCodeAt(index) !== unit)
+  assert.strictEqual(lost.filter((unit) => unit >= 0xe000 && unit < 0xf900).length, 19)
+  assert.strictEqual(lost.length, 19)
+})

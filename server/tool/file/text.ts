@@ -1,0 +1,136 @@
+// Texts come in the encodings of their authors' programs. A changed file goes back to disk in the one that it had.
+
+import { isAscii, isUtf8 } from "node:buffer"
+import { Effect, Schema } from "effect"
+import { encodeGb18030 } from "#server/runtime/gb18030.ts"
+
+export type Encoding = "utf-8" | "utf-16le" | "utf-16be" | "gb18030" | "windows-1252"
+
+/** What has to be known of a file, besides its text, to write it back the same way. */
+export interface TextFormat {
+  readonly encoding: Encoding
+  /** Begins with a byte-order mark. */
+  readonly bom: boolean
+  readonly lineEnding: "\n" | "\r\n"
+}
+
+export interface TextFile {
+  /** Without the byte-order mark; where every line ends with "\r\n" they end with "\n" here. */
+  readonly text: string
+  readonly format: TextFormat
+}
+
+/** A text that cannot be read, or written back, without damage. */
+export class TextFileError extends Schema.TaggedError<TextFileError>()("TextFileError", { message: Schema.String }) {}
+
+/** The format of a file that is new. */
+export const newFile: TextFormat = { encoding: "utf-8", bom: false, lineEnding: "\n" }
+
+/** Takes a file apart for editing. Fails when `encode` could not give its bytes back. */
+export const decode = (bytes: Uint8Array): Effect.Effect<TextFile, TextFileError> => {
+  const encoding = isUtf8(bytes) ? "utf-8" : guessEncoding(bytes)
+  const whole = toText(bytes, encoding)
+  // Other encodings than UTF-16 have zero bytes only in files that are no texts.
+  if (whole.includes("\0") || !toBytes(whole, encoding).equals(bytes)) {
+    return new TextFileError({
+      message: `The file holds bytes that are no ${encoding} text. Changing it as text would damage it.`
+    })
+  }
+  const { bom, text } = splitBom(whole)
+  const isWindows = text.includes("\r\n") && !/(^|[^\r])\n|\r\r\n/.test(text)
+  return Effect.succeed({
+    text: isWindows ? text.replaceAll("\r\n", "\n") : text,
+    format: { encoding, bom, lineEnding: isWindows ? "\r\n" : "\n" }
+  })
+}
+
+/** The bytes of a text. A byte-order mark in the text is kept too. Fails on characters that the encoding lacks. */
+export const encode = (text: string, format: TextFormat): Effect.Effect<Uint8Array, TextFileError> => {
+  const { encoding } = format
+  const plain = splitBom(text)
+  const lines = format.lineEnding === "\r\n" ? plain.text.replace(/\r?\n/g, "\r\n") : plain.text
+  const whole = joinBom(lines, format.bom || plain.bom)
+  const bytes = toBytes(whole, encoding)
+  if (toText(bytes, encoding) === whole) return Effect.succeed(bytes)
+  const missing = [...new Set(whole)].find((character) => toText(toBytes(character, encoding), encoding) !== character)
+  return new TextFileError({
+    message: `The file is ${encoding} text, which cannot hold the character ${JSON.stringify(missing)}. Nothing was written.`
+  })
+}
+
+/** A text from outside with its line ends as `decode` gives those of a file of this format. */
+export const withPlainLineEnds = (text: string, { lineEnding }: TextFormat) =>
+  lineEnding === "\r\n" ? text.replaceAll("\r\n", "\n") : text
+
+/** The text of a file that is only read: what is damaged in it becomes U+FFFD. */
+export const readableText = (bytes: Uint8Array) => new TextDecoder(guessEncoding(bytes)).decode(bytes)
+
+/** All leading byte-order marks count as one. */
+export const splitBom = (text: string) => {
+  const plain = text.replace(/^\uFEFF+/, "")
+  return { bom: plain.length < text.length, text: plain }
+}
+
+const joinBom = (text: string, bom: boolean) => (bom ? "\uFEFF" : "") + splitBom(text).text
+
+/** A whole file or its beginning. */
+export const guessEncoding = (bytes: Uint8Array): Encoding => {
+  const sniffer = makeSniffer()
+  for (let at = 0; at < bytes.length; at += chunkSize) sniffer.add(bytes.subarray(at, at + chunkSize))
+  return sniffer.encoding()
+}
+
+/** Files are looked at in pieces of this size, so that a stream and a whole file are judged alike. */
+const chunkSize = 64 * 1024
+
+/** Tells a file's encoding by its first two pieces that are more than ASCII; a long English beginning says nothing. */
+export const makeSniffer = () => {
+  const evidence: Array<Uint8Array> = []
+  return {
+    add: (chunk: Uint8Array) => {
+      if (evidence.length === 0 ? !isAscii(chunk) : evidence.length === 1) evidence.push(chunk)
+    },
+    encoding: () => judge(Buffer.concat(evidence))
+  }
+}
+
+const judge = (bytes: Buffer): Encoding => {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf-16le"
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return "utf-16be"
+  // The last character may be cut: `stream` holds it back.
+  const read = new TextDecoder("utf-8").decode(bytes, { stream: true })
+  const damaged = count(read, /\uFFFD/g)
+  if (damaged === 0 || damaged < count(read, /[^\0-\x7F\uFFFD]/g)) return "utf-8"
+  // Chinese characters are mostly pairs of high bytes, accented letters stand alone between plain ones.
+  const raw = bytes.toString("latin1")
+  return count(raw, /[\x81-\xFE][\x80-\xFE]/g) * 4 > count(raw, /[\x80-\xFF]/g) ? "gb18030" : "windows-1252"
+}
+
+const count = (text: string, pattern: RegExp) => text.match(pattern)?.length ?? 0
+
+const toText = (bytes: Uint8Array, encoding: Encoding) => new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes)
+
+const toBytes = (text: string, encoding: Encoding): Buffer => {
+  switch (encoding) {
+    case "utf-8":
+      return Buffer.from(text)
+    case "utf-16le":
+      return Buffer.from(text, "utf16le")
+    case "utf-16be":
+      return Buffer.from(text, "utf16le").swap16()
+    case "gb18030":
+      return encodeGb18030(text)
+    case "windows-1252":
+      return encodeWindows1252(text)
+  }
+}
+
+/** Differs from Latin-1 in 27 characters, among them the typographic quotes. */
+const encodeWindows1252 = (text: string) => {
+  const characters = toText(
+    Uint8Array.from({ length: 256 }, (_, byte) => byte),
+    "windows-1252"
+  )
+  const codes = new Map(Array.from(characters, (character, byte) => [character, byte]))
+  return Buffer.from(Array.from(text, (character) => codes.get(character) ?? 0x3f))
+}

@@ -1,0 +1,77 @@
+import { assert, describe, it } from "@effect/vitest"
+import { Result } from "effect"
+import { deriveNewContentsFromChunks } from "#server/tool/patch/apply.ts"
+import { parsePatch } from "#server/tool/patch/parser.ts"
+
+const wrap = (...lines: ReadonlyArray<string>) => ["*** Begin Patch", ...lines, "*** End Patch"].join("\n")
+
+const outcomeOf = <A>(result: Result.Result<A, Error>) =>
+  Result.match(result, { onSuccess: (value): A | string => value, onFailure: ({ message }) => message })
+
+describe("a patch", () => {
+  const add = (path: string, contents: string) => ({ type: "add", path, contents })
+  const cases: Readonly<Record<string, readonly [patch: string, outcome: unknown]>> = {
+    "holds sections": [
+      wrap("*** Add File: a b.md", "+one", "+二", "", "*** Delete File:c.md"),
+      [add("a b.md", "one\n二"), { type: "delete", path: "c.md" }]
+    ],
+    "ends a new file with a line feed when told so": [wrap("*** Add File: a", "+one", "+"), [add("a", "one\n")]],
+    "may come wrapped, with line endings of Windows": [
+      `apply_patch <<'EOF'\n${wrap("*** Add File: a", "+one")}\nEOF\n`.replaceAll("\n", "\r\n"),
+      [add("a", "one")]
+    ],
+    "may hold remarks where no text can stand": [
+      wrap("First the old one:", "*** Delete File: a", "That is all."),
+      [{ type: "delete", path: "a" }]
+    ],
+    "has no change outside of a section": [wrap("*** Delete File: a", "+one"), "Invalid patch line: +one"],
+    "needs its end": ["*** Begin Patch\n*** Delete File: a", "Invalid patch format: missing Begin/End markers"],
+    "loses no line that lacks its mark": [wrap("*** Add File: a", "+one", "two"), "Invalid add file line: two"],
+    "loses no line of an update either": [
+      wrap("*** Update File: a", "@@", " one", "two"),
+      "Invalid update chunk line: two"
+    ],
+    "has no sections but the known": [wrap("*** Rename File: a"), "Invalid patch line: *** Rename File: a"],
+    "needs something to do": [wrap("*** Update File: a"), "Invalid update hunk for a: expected at least one @@ chunk"]
+  }
+  for (const [name, [patch, outcome]] of Object.entries(cases)) {
+    it(name, () => assert.deepEqual(outcomeOf(parsePatch(patch)), outcome))
+  }
+})
+
+describe("an update", () => {
+  const cases: Readonly<Record<string, readonly [file: string, chunks: ReadonlyArray<string>, after: string]>> = {
+    "changes several places": [
+      "a\nb\nc\nd\ne\n",
+      ["@@", "-a", "+A", "@@", " d", "-e", "+E", "+F"],
+      "A\nb\nc\nd\nE\nF\n"
+    ],
+    "begins after its context": ["## 一\nx\n## 二\nx\n", ["@@ ## 二", "-x", "+y"], "## 一\nx\n## 二\ny\n"],
+    "narrows its place by two contexts": ["a\nb\nx\nb\nx\n", ["@@ b", "@@ b", "-x", "+y"], "a\nb\nx\nb\ny\n"],
+    "may lack its first @@": ["a\nb\n", ["-a", "+A"], "A\nb\n"],
+    "appends what has no place": ["a\nb", ["@@ a", "+c"], "a\nb\nc\n"],
+    "appends before an empty line at the end": ["a\n\n", ["@@", "+b"], "a\nb\n\n"],
+    "prefers the end when told so": ["x\na\nx\n", ["@@", "-x", "+y", "*** End of File"], "x\na\ny\n"],
+    "takes an unmarked empty line as kept": ["a\n\nb\n", ["@@", " a", "", "-b", "+c"], "a\n\nc\n"],
+    "ends before an empty line that the file lacks": ["a\nb\n", ["@@", " a", "-b", "+c", " "], "a\nc\n"],
+    "keeps the file's own white space and quotes": [
+      "\t他说：“好。” \nold\n",
+      ["@@", ' 他说:"好。"', "-old", "+new"],
+      "\t他说：“好。” \nnew\n"
+    ],
+    "prefers an exact place to a nearer one": ["  x\nx\n", ["@@", "-x", "+y"], "  x\ny\n"],
+    "keeps empty lines at the end": ["a\n\n\n", ["@@", "-a", "+b"], "b\n\n\n"],
+    "may empty a file": ["a\n", ["@@", "-a"], ""],
+    "needs its context": ["a\n", ["@@ b", "-a"], "Failed to find context 'b' in f"],
+    "needs its lines": ["a\nb\n", ["@@", " a", "-c"], "Failed to find expected lines in f:\na\nc"],
+    "needs its lines in order": ["a\nb\n", ["@@", "-b", "@@", "-a"], "Failed to find expected lines in f:\na"]
+  }
+  for (const [name, [file, chunks, after]] of Object.entries(cases)) {
+    it(name, () => {
+      const [hunk] = Result.getOrThrow(parsePatch(wrap("*** Update File: f", ...chunks)))
+      assert.strictEqual(hunk?.type, "update")
+      if (hunk?.type === "update")
+        assert.strictEqual(outcomeOf(deriveNewContentsFromChunks("f", hunk.chunks, file)), after)
+    })
+  }
+})

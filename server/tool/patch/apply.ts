@@ -1,0 +1,120 @@
+// Finds the lines that a patch speaks of, and changes them.
+
+import { Result } from "effect"
+import { type PatchChunk, PatchError, type PatchLine } from "#server/tool/patch/parser.ts"
+
+/** The text with all chunks applied, which come in the order of the file. */
+export const deriveNewContentsFromChunks = (path: string, chunks: ReadonlyArray<PatchChunk>, text: string) => {
+  const lines = text.split("\n")
+  if (lines.at(-1) === "") lines.pop()
+  return Result.map(computeReplacements(lines, path, chunks), (replacements) =>
+    applyReplacements(lines, replacements)
+      .map((line) => `${line}\n`)
+      .join("")
+  )
+}
+
+interface Replacement {
+  readonly start: number
+  readonly count: number
+  readonly lines: ReadonlyArray<string>
+}
+
+const computeReplacements = (lines: ReadonlyArray<string>, path: string, chunks: ReadonlyArray<PatchChunk>) =>
+  Result.gen(function* () {
+    const replacements: Array<Replacement> = []
+    let cursor = 0
+    for (const { change_context: context, lines: patch, is_end_of_file: isEndOfFile = false } of chunks) {
+      if (context !== undefined) {
+        const found = seekSequence(lines, [context], cursor)
+        if (found === -1) return yield* fail(`Failed to find context '${context}' in ${path}`)
+        cursor = found + 1
+      }
+
+      const old = patch.filter(({ mark }) => mark !== "+")
+      if (old.length === 0) {
+        const start = lines.at(-1) === "" ? lines.length - 1 : lines.length
+        replacements.push({ start, count: 0, lines: patch.map((line) => line.text) })
+        continue
+      }
+      const place = locate(lines, patch, cursor, isEndOfFile)
+      if (place === undefined) {
+        const wanted = old.map((line) => line.text).join("\n")
+        return yield* fail(`Failed to find expected lines in ${path}:\n${wanted}`)
+      }
+      replacements.push(place)
+      cursor = place.start + place.count
+    }
+    return replacements.toSorted((one, other) => one.start - other.start)
+  })
+
+const fail = (message: string) => Result.fail(new PatchError({ message }))
+
+/** An empty line at the end of the old lines may stand for the end of the file. */
+const locate = (
+  lines: ReadonlyArray<string>,
+  patch: ReadonlyArray<PatchLine>,
+  cursor: number,
+  isEndOfFile: boolean
+): Replacement | undefined => {
+  const old = patch.filter(({ mark }) => mark !== "+").map((line) => line.text)
+  const start = seekSequence(lines, old, cursor, isEndOfFile)
+  if (start !== -1) return { start, count: old.length, lines: rewrite(lines, start, patch) }
+  const last = patch.findLastIndex(({ mark }) => mark !== "+")
+  if (old.length < 2 || patch[last]!.text !== "") return undefined
+  return locate(lines, patch.toSpliced(last, 1), cursor, isEndOfFile)
+}
+
+/** Kept lines stay as the file has them: the patch may have found them by a looser reading. */
+const rewrite = (lines: ReadonlyArray<string>, start: number, patch: ReadonlyArray<PatchLine>) => {
+  let line = start
+  return patch.flatMap(({ mark, text }) => {
+    if (mark === "+") return [text]
+    const own = lines[line++]!
+    return mark === " " ? [own] : []
+  })
+}
+
+const applyReplacements = (lines: ReadonlyArray<string>, replacements: ReadonlyArray<Replacement>) => {
+  const pieces: Array<ReadonlyArray<string>> = []
+  let next = 0
+  for (const { start, count, lines: changed } of replacements) {
+    pieces.push(lines.slice(next, start), changed)
+    next = Math.max(next, start + count)
+  }
+  return [...pieces, lines.slice(next)].flat()
+}
+
+/** A strict reading anywhere comes before a loose one nearby. */
+const readings: ReadonlyArray<(line: string) => string> = [
+  (line) => line,
+  (line) => line.trimEnd(),
+  (line) => line.trim(),
+  (line) => normalizeUnicode(line.trim())
+]
+
+/** Where the pattern begins, or -1. */
+const seekSequence = (
+  lines: ReadonlyArray<string>,
+  pattern: ReadonlyArray<string>,
+  start: number,
+  isEndOfFile = false
+) => {
+  const last = lines.length - pattern.length
+  if (pattern.length === 0 || last < start) return -1
+  for (const read of readings) {
+    const [actual, wanted] = [lines.map(read), pattern.map(read)]
+    const matches = (at: number) => wanted.every((line, index) => actual[at + index] === line)
+    if (isEndOfFile && matches(last)) return last
+    for (let at = start; at <= last; at++) if (matches(at)) return at
+  }
+  return -1
+}
+
+/** Models write plain quotes, dashes and blanks for typographic ones, and half-width signs for full-width ones. */
+const normalizeUnicode = (text: string) =>
+  text
+    .normalize("NFKC")
+    .replace(/[\u2010-\u2015\u2212]/g, "-")
+    .replace(/[\u2018-\u201B]/g, "'")
+    .replace(/[\u201C-\u201F]/g, '"')

@@ -1,0 +1,46 @@
+import { Effect, Schema } from "effect"
+import { QuestionPrompt } from "#common/question.ts"
+import { define } from "#server/tool/define.ts"
+import { Question } from "#server/tool/question/question.ts"
+import { type ToolContext } from "#server/tool/tool.ts"
+
+const description = `Asks the user one or more questions and waits for the answers.
+
+Use it when you need a decision that is the user's to make: what a vague request means, which of several ways to take, a preference that you can't find in the project. Ask nothing that you can find out yourself, and ask related questions together.
+
+- The user picks among the options or types an answer of her own, so add no option like "Other".
+- Put the option that you recommend first and end its label with "(Recommended)".
+- Set multiple when several options can hold at once.
+- Write in the language that the user writes in.`
+
+const parameters = Schema.Struct({
+  questions: Schema.Array(QuestionPrompt).annotate({ description: "Questions to ask" })
+})
+
+export const QuestionAskTool = define(
+  "question",
+  Effect.gen(function* () {
+    const question = yield* Question
+    return {
+      description,
+      parameters,
+      execute: Effect.fnUntraced(function* ({ questions }: typeof parameters.Type, context: ToolContext) {
+        const { sessionID, messageID, callID } = context
+        const answers = yield* question.ask({
+          sessionID,
+          questions,
+          ...(callID !== undefined && { tool: { messageID, callID } })
+        })
+        const pairs = questions.map(({ question: asked }, index) => {
+          const answer = answers[index]?.join(", ")
+          return `"${asked}"="${answer || "Unanswered"}"`
+        })
+        return {
+          title: `Asked ${questions.length} question${questions.length > 1 ? "s" : ""}`,
+          output: `User has answered your questions: ${pairs.join(", ")}. You can now continue with the user's answers in mind.`,
+          metadata: { answers }
+        }
+      })
+    }
+  })
+)

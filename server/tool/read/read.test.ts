@@ -1,0 +1,148 @@
+import { mkdirSync, symlinkSync } from "node:fs"
+import { join } from "node:path"
+import { assert, describe, it } from "@effect/vitest"
+import { Cause, Effect, Exit } from "effect"
+import { encode, newFile } from "#server/tool/file/text.ts"
+import { MAX_LINE_LENGTH, readLines } from "#server/tool/read/line-window.ts"
+import { ReadTool } from "#server/tool/read/read.ts"
+import { type ToolContext } from "#server/tool/tool.ts"
+import { callTool, folderWith } from "#test/tool.ts"
+
+const read = (directory: string, args: object, context: Partial<ToolContext> = {}) =>
+  callTool(ReadTool, args, { directory, context })
+
+const errorOf = <A, E>(call: Effect.Effect<A, E>) =>
+  Effect.map(Effect.exit(call), (exit) => (Exit.isFailure(exit) ? String(Cause.squash(exit.cause)) : "no error"))
+
+describe("lines", () => {
+  const window = (text: string | Uint8Array, offset = 1, limit = 2000, chunk = 64 * 1024) => {
+    const lines = readLines(offset, limit)
+    const bytes = Buffer.from(text)
+    for (let at = 0; at < bytes.length && lines.add(bytes.subarray(at, at + chunk)); at += chunk);
+    return lines.end()
+  }
+
+  it.each<[string, Parameters<typeof window>, ReturnType<typeof window>]>([
+    ["a last line feed adds none", ["foo\n"], { raw: ["foo"], count: 1, cut: false, more: false }],
+    ["the last may lack its end", ["a\r\n\nb"], { raw: ["a", "", "b"], count: 3, cut: false, more: false }],
+    ["some in the middle", ["1\n2\n3\n4\n5\n", 2, 2], { raw: ["2", "3"], count: 5, cut: false, more: true }],
+    ["the last ones", ["1\n2\n3\n", 2, 2], { raw: ["2", "3"], count: 3, cut: false, more: false }],
+    ["none behind the end", ["1\n2\n", 5], { raw: [], count: 2, cut: false, more: false }],
+    [
+      "a character that is cut off",
+      [Buffer.from("论文论\n文").subarray(0, -1)],
+      { raw: ["论文论", "\uFFFD"], count: 2, cut: false, more: false }
+    ],
+    ["none at all", [""], { raw: [], count: 0, cut: false, more: false }],
+    [
+      "characters that come in pieces",
+      ["论文\n结论\n", 1, 9, 2],
+      { raw: ["论文", "结论"], count: 2, cut: false, more: false }
+    ]
+  ])("%s", (_, input, expected) => {
+    assert.deepStrictEqual(window(...input), expected)
+  })
+
+  it("end with the last one that fits into 50 KB", () => {
+    const { raw, ...rest } = window(`${"x".repeat(100)}\n`.repeat(3000))
+    assert.deepStrictEqual([raw.length, rest], [506, { count: 507, cut: true, more: true }])
+  })
+
+  it("are cut when they are long, between characters", () => {
+    const [long, pair, short] = window(`${"论".repeat(1_000_000)}\n${"x".repeat(1999)}𠮷\n${"论".repeat(2000)}`).raw
+    assert.strictEqual(long, `${"论".repeat(MAX_LINE_LENGTH)}... (line truncated to 2000 chars)`)
+    assert.strictEqual(pair, `${"x".repeat(1999)}... (line truncated to 2000 chars)`)
+    assert.strictEqual(short, "论".repeat(2000))
+  })
+})
+
+it.live.each([
+  { encoding: "gb18030", bom: false },
+  { encoding: "utf-16le", bom: true },
+  { encoding: "utf-8", bom: true }
+] as const)("a paper in $encoding is read as its author wrote it", (format) =>
+  Effect.gen(function* () {
+    const text = `${"\\usepackage{ctex}\n".repeat(9000)}论文\n结论\n`
+    const directory = folderWith({ "论文.tex": yield* encode(text, { ...newFile, ...format, lineEnding: "\r\n" }) })
+    const { output, title, metadata, asks } = yield* read(directory, { filePath: "论文.tex", offset: 9000 })
+    assert.strictEqual(
+      output,
+      "9000: \\usepackage{ctex}\n9001: 论文\n9002: 结论\n\n(End of the file, which has 9002 lines.)"
+    )
+    assert.deepStrictEqual([title, asks[0]?.patterns], ["论文.tex", ["论文.tex"]])
+    assert.deepStrictEqual(metadata["display"], {
+      type: "file",
+      text: "\\usepackage{ctex}\n论文\n结论",
+      truncated: true,
+      lineStart: 9000
+    })
+  })
+)
+
+it.live("says where to go on, and what was wrong with a place", () =>
+  Effect.gen(function* () {
+    const directory = folderWith({ "a.txt": "1\n2\n3\n", empty: "" })
+    const { output } = yield* read(directory, { filePath: "a.txt", limit: 2 })
+    assert.strictEqual(output, "1: 1\n2: 2\n\n(These are lines 1 to 2 of 3. Go on with offset 3.)")
+    assert.strictEqual((yield* read(directory, { filePath: "empty" })).output, "The file is empty.")
+    assert.include(yield* errorOf(read(directory, { filePath: "a.txt", offset: 4 })), "beyond the end")
+  })
+)
+
+it.live("pictures are attached as what they are; other files without text are not read", () =>
+  Effect.gen(function* () {
+    const png = Buffer.from("89504e470d0a1a0a0000", "hex")
+    const directory = folderWith({
+      "figure.jpg": png,
+      "scan.pdf": "%PDF-1.7",
+      "draft.docx": "PK\u0003\u0004",
+      "data.tsv": "1 2\n3 4\n",
+      "model.bin": "",
+      unknown: Buffer.from([65, 0, 66])
+    })
+    const [picture] = (yield* read(directory, { filePath: "figure.jpg" })).attachments ?? []
+    const url = `data:image/png;base64,${png.toString("base64")}`
+    assert.deepStrictEqual(picture, { type: "file", mime: "image/png", url, filename: "figure.jpg" })
+    assert.strictEqual((yield* read(directory, { filePath: "scan.pdf" })).attachments?.[0]?.mime, "application/pdf")
+    assert.include((yield* read(directory, { filePath: "draft.docx" })).output, "Convert")
+    assert.include((yield* read(directory, { filePath: "data.tsv" })).output, "1: 1 2\n2: 3 4")
+    for (const filePath of ["model.bin", "unknown"]) {
+      assert.include(yield* errorOf(read(directory, { filePath })), "Cannot read binary file")
+    }
+  })
+)
+
+it.live("a folder gives its names, and a missing file those that are like it", () =>
+  Effect.gen(function* () {
+    const directory = folderWith({ "README.md": "", "readme-old.md": "", "论文/a.tex": "" })
+    symlinkSync(join(directory, "论文"), join(directory, "link"))
+    symlinkSync(join(directory, "nowhere"), join(directory, "broken"))
+    mkdirSync(join(directory, "空"))
+    const { output, metadata } = yield* read(directory, { filePath: directory })
+    assert.sameMembers(output.split("\n"), ["broken", "link/", "README.md", "readme-old.md", "空/", "论文/"])
+    assert.deepStrictEqual(metadata["display"], { type: "directory" })
+    const error = yield* errorOf(read(directory, { filePath: "Readme.md" }))
+    assert.include(error, `File not found: ${join(directory, "Readme.md")}\n\nDid you mean one of these?\n`)
+    assert.include(error, join(directory, "README.md"))
+  })
+)
+
+it.live("a file outside of the project is asked for, unless the user gave it", () =>
+  Effect.gen(function* () {
+    const filePath = join(folderWith({ "a.txt": "a" }), "a.txt")
+    const permissions = (context: Partial<ToolContext>) =>
+      Effect.map(read(folderWith(), { filePath }, context), ({ asks }) => asks.map(({ permission }) => permission))
+    assert.deepStrictEqual(yield* permissions({}), ["external_directory", "read"])
+    assert.deepStrictEqual(yield* permissions({ extra: { bypassCwdCheck: true } }), ["read"])
+  })
+)
+
+it.live("the instructions of its folder come with a file", () =>
+  Effect.gen(function* () {
+    const directory = folderWith({ "a.txt": "a" })
+    const instructions = [{ path: "/x/AGENTS.md", content: "Write British English." }]
+    const { output, metadata } = yield* callTool(ReadTool, { filePath: "a.txt" }, { directory, instructions })
+    assert.isTrue(output.endsWith("\n\nInstructions from: /x/AGENTS.md\nWrite British English."))
+    assert.deepStrictEqual(metadata["loaded"], ["/x/AGENTS.md"])
+  })
+)

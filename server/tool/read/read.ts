@@ -1,0 +1,209 @@
+// Shows the model a file, a part of it, or what is in a folder.
+
+import { basename, dirname, join, resolve } from "node:path"
+import { Effect, Schema, Stream } from "effect"
+import { LSP } from "#server/lsp/lsp.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { define } from "#server/tool/define.ts"
+import { assertExternalDirectoryEffect, projectPath, ruleNames } from "#server/tool/external-directory.ts"
+import { fileKind, SAMPLE_BYTES } from "#server/tool/file/kind.ts"
+import { guessEncoding } from "#server/tool/file/text.ts"
+import { Instruction, instructionText } from "#server/tool/instruction.ts"
+import { type LineWindow, MAX_BYTES, MAX_LINE_LENGTH, readLines } from "#server/tool/read/line-window.ts"
+import { type ToolContext } from "#server/tool/tool.ts"
+
+const DEFAULT_READ_LIMIT = 2000
+const MAX_BYTES_LABEL = `${MAX_BYTES / 1024} KB`
+/** More than any model takes. */
+const maxMediaBytes = 20 * 1024 * 1024
+
+const description = `Reads a file or lists a folder, and fails when there is none at the path. Use absolute paths.
+
+- You get up to ${DEFAULT_READ_LIMIT} lines from the beginning, ${MAX_BYTES_LABEL} at most. For others use offset and limit; read large parts rather than many small ones.
+- Use grep to find a passage in a large file, and glob when you are not sure of a path.
+- Each line comes as its number, a colon, a blank and its text: "1: foo". Number, colon and blank are not in the file.
+- Lines longer than ${MAX_LINE_LENGTH} characters are cut. Grep finds what is in the rest of them.
+- Pictures (PNG, JPEG, GIF, WebP) and PDF files are shown to you. Office documents, e-books, archives, sound and video are not; convert them with a command to get at their text.
+- A folder gives the names in it, one a line; those of folders end with "/".
+- Read several files at once when you may need them all.`
+
+const parameters = Schema.Struct({
+  filePath: Schema.String.annotate({ description: "The absolute path to the file or directory to read" }),
+  offset: Schema.optionalKey(
+    Schema.Natural.annotate({ description: "The line number to start reading from (1-indexed)" })
+  ),
+  limit: Schema.optionalKey(
+    Schema.Natural.annotate({ description: `The maximum number of lines to read (defaults to ${DEFAULT_READ_LIMIT})` })
+  )
+})
+
+/** Says to the model why a file was not read. */
+class ReadError extends Schema.TaggedError<ReadError>()("ReadError", { message: Schema.String }) {}
+
+export const ReadTool = define(
+  "read",
+  Effect.gen(function* () {
+    const fs = yield* FSUtil
+    const instructions = yield* Instruction
+    const lsp = yield* LSP
+
+    const list = Effect.fn("ReadTool.list")(function* (folder: string) {
+      const names = yield* Effect.forEach(
+        yield* fs.readDirectoryEntries(folder),
+        ({ name, type }) => {
+          const isFolder = type === "symlink" ? fs.isDir(join(folder, name)) : Effect.succeed(type === "directory")
+          return Effect.map(isFolder, (yes) => (yes ? `${name}/` : name))
+        },
+        { concurrency: 32 }
+      )
+      return names.toSorted(new Intl.Collator().compare)
+    })
+
+    const miss = Effect.fn("ReadTool.miss")(function* (path: string) {
+      const folder = dirname(path)
+      const wanted = basename(path).toLowerCase()
+      const entries = yield* Effect.orElseSucceed(fs.readDirectoryEntries(folder), () => [])
+      const similar = entries
+        .map(({ name }) => name)
+        .filter((name) => name.toLowerCase().includes(wanted) || wanted.includes(name.toLowerCase()))
+        .slice(0, 3)
+        .map((name) => join(folder, name))
+      const suggestions = similar.length === 0 ? "" : `\n\nDid you mean one of these?\n${similar.join("\n")}`
+      return yield* new ReadError({ message: `File not found: ${path}${suggestions}` })
+    })
+
+    const lines = Effect.fn("ReadTool.lines")(function* (
+      path: string,
+      sample: Uint8Array,
+      offset: number,
+      limit: number
+    ) {
+      const window = readLines(offset, limit)
+      const encoding = guessEncoding(sample)
+      // Of a short file, the sample is all.
+      const bytes = sample.length < SAMPLE_BYTES ? Stream.succeed(sample) : fs.stream(path)
+      const readable = encoding.startsWith("utf-16")
+        ? bytes.pipe(Stream.decodeText({ encoding }), Stream.encodeText)
+        : bytes
+      yield* Stream.runForEachWhile(readable, (chunk) => Effect.sync(() => window.add(chunk)))
+      return window.end()
+    })
+
+    /** Language servers get to know the file before it is changed. Nobody waits for them. */
+    const warm = Effect.fn("ReadTool.warm")(function* (path: string) {
+      const { scope } = yield* currentInstance
+      yield* lsp.touchFile(path).pipe(Effect.ignoreCause({ log: "Debug" }), Effect.forkIn(scope))
+    })
+
+    const readSample = Effect.fn("ReadTool.readSample")(function* (path: string) {
+      return Buffer.concat(yield* Stream.runCollect(fs.stream(path, { bytes: SAMPLE_BYTES })))
+    })
+
+    const readFolder = Effect.fnUntraced(function* (path: string, title: string) {
+      const names = yield* list(path)
+      const output = names.length === 0 ? "The folder is empty." : names.join("\n")
+      return { title, output, metadata: { loaded: [], display: { type: "directory" } } }
+    })
+
+    const readMedia = Effect.fnUntraced(function* (path: string, title: string, mime: string, size: number) {
+      if (size > maxMediaBytes) {
+        const megabytes = Math.ceil(size / 1024 / 1024)
+        return yield* new ReadError({
+          message: `${path} is too large to be shown: ${megabytes} MB, where 20 MB are possible.`
+        })
+      }
+      const url = `data:${mime};base64,${Buffer.from(yield* fs.readFile(path)).toString("base64")}`
+      return {
+        ...notText(title, "The file is attached."),
+        attachments: [{ type: "file" as const, mime, url, filename: basename(path) }]
+      }
+    })
+
+    const readText = Effect.fnUntraced(function* (
+      path: string,
+      title: string,
+      sample: Uint8Array,
+      args: typeof parameters.Type,
+      context: ToolContext
+    ) {
+      const offset = args.offset || 1
+      const window = yield* lines(path, sample, offset, args.limit || DEFAULT_READ_LIMIT)
+      if (offset > Math.max(window.count, 1)) {
+        return yield* new ReadError({
+          message: `Line ${offset} is beyond the end of ${path}, which has ${window.count} lines.`
+        })
+      }
+      yield* warm(path)
+      const { messageID, messages } = context
+      const files = yield* instructions.resolve({ file: path, messageID, messages })
+      return {
+        title,
+        output: [...numbered(window, offset), ...files.map(instructionText)].join("\n\n"),
+        metadata: {
+          truncated: window.more,
+          loaded: files.map((file) => file.path),
+          display: {
+            type: "file",
+            text: window.raw.join("\n"),
+            truncated: window.more || offset > 1,
+            lineStart: offset
+          }
+        }
+      }
+    })
+
+    return {
+      description,
+      parameters,
+      execute: Effect.fnUntraced(function* (args: typeof parameters.Type, context: ToolContext) {
+        const instance = yield* currentInstance
+        const path = resolve(instance.directory, args.filePath)
+        const title = projectPath(instance, path)
+        yield* assertExternalDirectoryEffect(context, path, { bypass: context.extra["bypassCwdCheck"] === true })
+        const { type, size } = yield* Effect.catchReason(fs.stat(path), "PlatformError", "NotFound", () => miss(path))
+        const patterns = yield* ruleNames(instance, path)
+        yield* context.ask({ permission: "read", patterns, always: ["*"], metadata: { filepath: path } })
+
+        if (type === "Directory") return yield* readFolder(path, title)
+        // A pipe or a device may never end.
+        if (type !== "File") return yield* new ReadError({ message: `${path} is neither a file nor a folder.` })
+        const sample = yield* readSample(path)
+        const kind = fileKind(path, sample)
+        switch (kind.type) {
+          case "media":
+            return yield* readMedia(path, title, kind.mime, size)
+          case "document":
+            return notText(
+              title,
+              "Files of this kind are not shown here. Convert it with a command to get at its text."
+            )
+          case "binary":
+            return yield* new ReadError({ message: `Cannot read binary file: ${path}` })
+          case "text":
+            return yield* readText(path, title, sample, args, context)
+        }
+      })
+    }
+  })
+)
+
+const notText = (title: string, output: string) => ({
+  title,
+  output,
+  metadata: { truncated: false, loaded: [], display: { type: "file", text: "", truncated: true, lineStart: 1 } }
+})
+
+/** The lines with their numbers, and what lies behind them. */
+const numbered = ({ raw, count, cut, more }: LineWindow, offset: number) => {
+  if (count === 0) return ["The file is empty."]
+  const next = offset + raw.length
+  const shown = `lines ${offset} to ${next - 1}`
+  const rest = cut
+    ? `These are ${shown}, as many as fit into ${MAX_BYTES_LABEL}. Go on with offset ${next}.`
+    : `These are ${shown} of ${count}. Go on with offset ${next}.`
+  return [
+    raw.map((line, index) => `${offset + index}: ${line}`).join("\n"),
+    `(${more ? rest : `End of the file, which has ${count} lines.`})`
+  ]
+}

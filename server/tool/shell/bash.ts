@@ -1,0 +1,185 @@
+// Finds the commands of a bash line in its syntax tree.
+
+import type { Node } from "web-tree-sitter"
+import { Path } from "#server/runtime/global.ts"
+import { isDevice, nameOf, type ShellStep, type ShellWord, statement, unknown } from "#server/tool/shell/command.ts"
+import { isQuoted, partOf } from "#server/tool/shell/misread.ts"
+
+export const readBash = (root: Node): ReadonlyArray<ShellStep> => {
+  const steps: Array<ShellStep> = []
+  const variables = new Map([
+    ["HOME", Path.home],
+    ["PWD", "."]
+  ])
+
+  /** `redirects` are those that stand behind the node and belong to it. */
+  const read = (node: Node, redirects: ReadonlyArray<Node> = []) => {
+    const hasOwnFolder = subshells.has(node.type) || node.parent?.type === "pipeline" || node.nextSibling?.type === "&"
+    if (hasOwnFolder) steps.push("enter")
+    readInside(node, redirects)
+    if (hasOwnFolder) steps.push("leave")
+  }
+
+  const readInside = (node: Node, redirects: ReadonlyArray<Node>) => {
+    const body = node.type === "redirected_statement" ? node.childForFieldName("body") : null
+    if (body !== null) return read(body, [...node.childrenForFieldName("redirect"), ...redirects])
+    if (node.type === "list" || node.type === "pipeline") {
+      // The grammar gives the redirections of the last command to all of them.
+      const last = node.lastNamedChild?.id
+      return node.namedChildren.forEach((child) => read(child, child.id === last ? redirects : []))
+    }
+    if (node.type === "command") {
+      add(node, [...node.childrenForFieldName("name"), ...node.childrenForFieldName("argument")], redirects)
+    } else if (node.type === "declaration_command" || node.type === "unset_command") {
+      add(node, node.children, redirects)
+    } else if (node.type === "variable_assignment" && node.parent?.type !== "command") {
+      assign(node)
+    } else if (node.type === "for_statement") {
+      set(node.childForFieldName("variable")?.text ?? "", unknown, node.text)
+      add(node, [], redirects)
+    } else if (redirected.has(node.type) || redirects.length > 0) {
+      add(node, [], redirects)
+    }
+    for (const code of codeIn(node)) steps.push(statement(code))
+    // Commands also hide in words, in texts and in the values of variables.
+    for (const part of [...node.namedChildren, ...redirects]) if (!plain.has(part.type)) read(part)
+  }
+
+  const add = (node: Node, words: ReadonlyArray<Node>, behind: ReadonlyArray<Node>) => {
+    const redirects = [...node.childrenForFieldName("redirect"), ...behind]
+    const files = redirects.flatMap(touched)
+    const [name] = words
+    if (name === undefined) {
+      // Without a program only the files count.
+      if (files.length > 0)
+        steps.push({ ...statement(files.map(({ text }) => text).join(" ")), files: files.map(({ file }) => file) })
+      return
+    }
+    const command = nameOf(word(name)) + node.text.slice(name.endIndex - node.startIndex)
+    const inputs = redirects.flatMap(inputOf)
+    steps.push({
+      prefix: node.text.slice(0, name.startIndex - node.startIndex).trim(),
+      text: [command, ...behind.flatMap(touched).map(({ text }) => text)].join(" "),
+      words: [...words, ...redirects.flatMap((redirect) => redirect.childrenForFieldName("argument"))].map(word),
+      files: files.map(({ file }) => file),
+      ...(inputs.length > 0 && { input: inputs.join("\n") }),
+      guards: guards(node)
+    })
+  }
+
+  /** The files of a redirection. Copies of other outputs and devices that keep nothing are none. */
+  const touched = (redirect: Node): ReadonlyArray<{ readonly text: string; readonly file: ShellWord }> => {
+    if (redirect.type === "heredoc_redirect") return redirect.childrenForFieldName("redirect").flatMap(touched)
+    const targets = redirect.type === "file_redirect" ? redirect.childrenForFieldName("destination") : []
+    return targets
+      .filter(({ type }) => type !== "number")
+      .map((target) => ({ text: redirect.text, file: word(target) }))
+      .filter(({ file }) => !isDevice(file.value))
+  }
+
+  const assign = (node: Node) => {
+    const name = node.childForFieldName("name")?.text ?? ""
+    const value = node.childForFieldName("value")
+    const before = node.text.startsWith(`${name}+=`) ? (variables.get(name) ?? unknown) : ""
+    set(name, before + (value === null ? "" : word(value).value), node.text)
+  }
+
+  const set = (name: string, value: string, code: string) => {
+    variables.set(name, value)
+    // Other programs see the change only of a variable that they get already; zsh has a second name for some.
+    if (name.toUpperCase() in process.env) steps.push(statement(code))
+  }
+
+  const word = (node: Node): ShellWord => ({
+    text: node.text,
+    value: /^~(\/|$)/.test(node.text)
+      ? variables.get("HOME") + spell(node, valueOf).slice(1)
+      : spell(node, valueOf).replace(/^~.*/s, unknown),
+    code: spell(node, ({ text }) => text)
+  })
+
+  const valueOf = (expansion: Node) => variables.get(/^\$\{?(\w+)\}?$/.exec(expansion.text)?.[1] ?? "") ?? unknown
+
+  const inputOf = (redirect: Node) =>
+    redirect.type === "herestring_redirect"
+      ? redirect.namedChildren.map((text) => word(text).code)
+      : redirect.namedChildren.filter(({ type }) => type === "heredoc_body").map(({ text }) => text)
+
+  read(root)
+  return steps
+}
+
+const redirected = new Set(["redirected_statement", "function_definition"])
+
+const subshells = new Set(["subshell", "command_substitution", "process_substitution", "function_definition"])
+
+/**
+ * Bash also runs commands that it finds in values: in numbers that it reckons with, in the index of a list, in names of
+ * names and in prompts. What looks like this has no place for them.
+ */
+const plainForms: Readonly<Record<string, RegExp>> = {
+  // Other shells see its end at the quote that bash passes over.
+  ansi_c_string: /^((?!\\').)*$/s,
+  arithmetic_expansion: /^[^a-z_`]*$/i,
+  c_style_for_statement: /^$/,
+  compound_statement: /^(?!\(\()|^[^a-z_`]*$/i,
+  expansion: /^\$\{#?(\w+|[@*])(\[.*?\])?(:\s*-?\d+(:-?\d+)?|:?[-=+?#%/^,]((?!\$[({[]|[<>]\(|`).)*)?\}$/s,
+  subscript: /\[(-?\d+|[@*])\]$/,
+  // "[" is a program, and what looks like an operator in its arguments is the shell's.
+  test_command: /^(?!\[\[.*\s-(eq|ne|[gl][et])\s|.*\s-v\s|\[(?!\[).*[<>|&\n])/s,
+  // The shells' own tables say which program or code a name stands for.
+  variable_assignment: /^(?!\w+\+?=\(.*\]=|(BASH_\w+|g?aliases|commands|functions)\b)/s,
+  variable_name: /^(?!(S?RANDOM|OPTIND|HISTCMD)$)/
+}
+
+/** Commands that the grammar passes over. */
+const codeIn = (node: Node): ReadonlyArray<string> => {
+  if (node.type !== "heredoc_redirect") return plainForms[node.type]?.test(node.text) === false ? [node.text] : []
+  if (isQuoted(node)) return []
+  const body = partOf(node, "heredoc_body")?.text ?? ""
+  return Array.from(body.matchAll(/\\.|`((?:\\.|[^`\\])*)`/gs)).flatMap(([, code]) => code ?? [])
+}
+
+/** What holds no commands and stands everywhere. */
+const plain = new Set(["word", "raw_string", "simple_expansion", "string_content", "heredoc_content"])
+
+const guards = (node: Node): boolean => {
+  const { parent, nextSibling: next } = node
+  if (parent?.type === "redirected_statement" || (next === null && parent?.type === "list")) return guards(parent)
+  return next?.type === "&&"
+}
+
+/** The text of a word without its quotes; `expand` says what stands for a variable or a command. */
+const spell = (node: Node, expand: (expansion: Node) => string): string => {
+  switch (node.type) {
+    case "command_name":
+    case "concatenation":
+      return node.children.map((part) => spell(part, expand)).join("")
+    case "raw_string":
+      return node.text.slice(1, -1)
+    case "string":
+      return spellString(node, expand)
+    case "simple_expansion":
+    case "expansion":
+    case "command_substitution":
+    case "process_substitution":
+    case "arithmetic_expansion":
+      return expand(node)
+    case "ansi_c_string":
+      return node.text.includes("\\") ? expand(node) : node.text.slice(2, -1)
+    default:
+      return node.text.replace(/\\(\n|(.))/gs, "$2")
+  }
+}
+
+const spellString = (node: Node, expand: (expansion: Node) => string) => {
+  let text = ""
+  let at = node.text.indexOf('"') + 1
+  const plain = (end: number) => node.text.slice(at, end).replace(/\\(\n|(["\\$`]))/g, "$2")
+  for (const part of node.namedChildren) {
+    if (part.type === "string_content") continue
+    text += plain(part.startIndex - node.startIndex) + expand(part)
+    at = part.endIndex - node.startIndex
+  }
+  return text + plain(node.text.length - 1)
+}

@@ -1,0 +1,63 @@
+// How permission rules see a command, and what an "always" allows from then on.
+
+import { nameOf, type ShellCommand } from "#server/tool/shell/command.ts"
+
+export interface CommandPattern {
+  readonly pattern: string
+  /** Nothing where a rule would allow more than the user saw. */
+  readonly always: string | undefined
+}
+
+/** All of them have to be allowed: a rule about "rm" holds for "X=1 rm" and for "/bin/rm" too. */
+export const patternsOf = ({ prefix, text, words }: ShellCommand): ReadonlyArray<CommandPattern> => {
+  const [program, ...rest] = words
+  if (program === undefined) return [{ pattern: text, always: literal(text) }]
+
+  const path = nameOf(program)
+  const name = path.slice(path.lastIndexOf("/") + 1)
+  const args = rest.map((word) => word.text)
+  const action = prefixOf([name, ...args]).slice(1)
+  const judge = (start: string, pattern: string): CommandPattern => {
+    const rule = literal([start, ...action].join(" "))
+    return { pattern, always: rule === undefined ? undefined : `${rule} *` }
+  }
+  return [
+    ...(prefix === "" ? [] : [judge(`${prefix} ${path}`, `${prefix} ${text}`)]),
+    judge(path, text),
+    ...(path.startsWith("/") ? [judge(name, [name, ...args].join(" "))] : [])
+  ]
+}
+
+/** A text that means only itself when it is read as a rule. */
+const literal = (text: string) => (/[*?]/.test(text) ? undefined : text)
+
+/** The words that name what a command does: "git push", but "rm" whatever follows. */
+const prefixOf = (tokens: ReadonlyArray<string>) => {
+  const [program = "", action] = tokens
+  return tokens.slice(0, ARITY.get(`${program} ${action}`) ?? ARITY.get(program) ?? 1)
+}
+
+const list = (text: string) => text.trim().split(/\s*,\s*/)
+
+/** By how many words it takes. */
+const ARITY: ReadonlyMap<string, number> = new Map(
+  [
+    list(
+      `cat, cd, chmod, chown, cp, echo, env, export, grep, kill, killall, ln, ls, mkdir, mv, ps, pwd, rm, rmdir, sleep,
+      source, tail, touch, unset, which`
+    ),
+    list(
+      `bazel, brew, bun, cargo, cdk, cf, cmake, composer, consul, crictl, deno, docker, eksctl, firebase, flyctl, git, go,
+      gradle, helm, heroku, hugo, ip, kind, kubectl, kustomize, make, mc, minikube, mongosh, mysql, mvn, ng, npm, nvm, nx,
+      openssl, pip, pipenv, pnpm, poetry, podman, psql, pulumi, pyenv, python, rake, rbenv, redis-cli, rustup, serverless,
+      skaffold, sls, sst, swift, systemctl, terraform, tmux, turbo, ufw, vault, vercel, volta, wp, yarn`
+    ),
+    list(
+      `aws, az, bun run, bun x, cargo add, cargo run, consul kv, deno task, doctl, docker builder, docker compose,
+      docker container, docker image, docker network, docker volume, eksctl create, gcloud, gh, git config, git remote,
+      git stash, ip addr, ip link, ip netns, ip route, kind create, kubectl kustomize, kubectl rollout, mc admin, npm exec,
+      npm init, npm run, npm view, openssl req, openssl x509, pnpm dlx, pnpm exec, pnpm run, podman container, podman image,
+      pulumi stack, sfdx, terraform workspace, vault auth, vault kv, yarn dlx, yarn run`
+    )
+  ].flatMap((keys, index) => keys.map((key) => [key, index + 1] as const))
+)

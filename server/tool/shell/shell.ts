@@ -1,0 +1,147 @@
+// Runs one command line in the user's shell.
+
+import { constants, platform } from "node:os"
+import { resolve } from "node:path"
+import { Effect, Fiber, Schema, Stream } from "effect"
+import { ChildProcess, type ChildProcessSpawner } from "effect/process"
+import { Config } from "#server/config/config.ts"
+import { Plugin } from "#server/config/plugin/plugin.ts"
+import { commandEnvironment, Shell } from "#server/project/shell.ts"
+import { AppProcess, stopProcess } from "#server/runtime/child-process.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import { define } from "#server/tool/define.ts"
+import { ask, collect } from "#server/tool/shell/analysis.ts"
+import { render } from "#server/tool/shell/description.ts"
+import { collectOutput, type FinishedOutput } from "#server/tool/shell/output.ts"
+import { fired, type ToolContext } from "#server/tool/tool.ts"
+import { Truncate } from "#server/tool/truncate.ts"
+
+const parameterSchema = Schema.Struct({
+  command: Schema.String.annotate({ description: "The command to execute" }),
+  timeout: Schema.optionalKey(
+    Schema.Int.check(Schema.isGreaterThan(0)).annotate({ description: "Optional timeout in milliseconds" })
+  ),
+  workdir: Schema.optionalKey(
+    Schema.String.annotate({
+      description:
+        "The working directory to run the command in. Defaults to the current directory. Use this instead of 'cd' commands."
+    })
+  )
+})
+
+interface ShellRunInput {
+  readonly command: string
+  readonly cwd: string
+  readonly env: NodeJS.ProcessEnv
+  readonly timeoutMs: number
+}
+
+/** Says to the model why a command did not run. */
+class ShellError extends Schema.TaggedError<ShellError>()("ShellError", { message: Schema.String }) {}
+
+export const ShellTool = define(
+  "bash",
+  Effect.gen(function* () {
+    const { spawn } = yield* AppProcess
+    const config = yield* Config
+    const flags = yield* RuntimeFlags
+    const fs = yield* FSUtil
+    const plugin = yield* Plugin
+    const truncate = yield* Truncate
+
+    const shell = Shell.acceptable((yield* config.get()).shell)
+    const limits = yield* truncate.limits()
+    const defaultTimeoutMs = flags.bashDefaultTimeoutMs ?? 120_000
+    yield* Effect.logInfo("shell tool using shell", { shell })
+
+    const shellEnv = Effect.fn("ShellTool.shellEnv")(function* ({ sessionID, callID }: ToolContext, cwd: string) {
+      const { env } = yield* plugin.trigger("shell.env", { cwd, sessionID, callID }, { env: {} })
+      return { ...readableGit, ...commandEnvironment(), ...env }
+    })
+
+    const run = Effect.fn("ShellTool.run")(function* (input: ShellRunInput, context: ToolContext) {
+      const { command, cwd, env, timeoutMs } = input
+      const output = collectOutput(truncate, limits)
+      const show = Effect.suspend(() => context.metadata({ metadata: { output: output.preview() } }))
+      yield* show
+
+      const child = yield* spawn(
+        ChildProcess.make(shell, Shell.plainArgs(shell, command), { cwd, env, stdin: "ignore" })
+      )
+      let isOver = false
+      const stop = Effect.forkDetach(stopProcess(child), { startImmediately: true })
+      yield* Effect.addFinalizer(() => (isOver ? Effect.void : stop))
+      // What the command leaves in the background goes on after it. Its output is read to the end, since a full or a
+      // broken pipe would stop it.
+      yield* child.unref
+      const reading = yield* Stream.merge(Stream.decodeText(child.stdout), Stream.decodeText(child.stderr)).pipe(
+        Stream.runForEach((text) => (isOver ? Effect.void : Effect.andThen(output.add(text), show))),
+        Effect.forkDetach
+      )
+
+      const end = yield* Effect.raceAllFirst([
+        Effect.map(child.exitStatus, exitCode),
+        Effect.as(fired(context.abort), "User aborted the command"),
+        Effect.as(awakeFor(timeoutMs + 100, 1000), expired(timeoutMs)),
+        // Only fails: an output that can't be saved is not thrown away in silence.
+        Effect.andThen(Fiber.join(reading), Effect.never)
+      ])
+      if (typeof end === "string") yield* Effect.andThen(stop, child.exitStatus)
+      yield* Effect.raceFirst(Fiber.join(reading), awakeFor(250, 10))
+      isOver = true
+      return resultOf(command, end, yield* output.finish)
+    }, Effect.scoped)
+
+    return {
+      description: render(Shell.name(shell), platform(), limits, defaultTimeoutMs),
+      parameters: parameterSchema,
+      lingerMs: 4000,
+      execute: Effect.fnUntraced(function* (args: typeof parameterSchema.Type, context: ToolContext) {
+        const { command, timeout = defaultTimeoutMs, workdir = "" } = args
+        const instance = yield* currentInstance
+        const cwd = resolve(instance.directory, workdir)
+        if (!(yield* fs.isDir(cwd))) return yield* new ShellError({ message: `There is no folder ${cwd}` })
+        const grammar = Shell.ps(shell) ? "powershell" : "bash"
+        yield* ask(context, command, yield* Effect.promise(() => collect(command, { cwd, instance, grammar })))
+
+        return yield* run({ command, cwd, env: yield* shellEnv(context, cwd), timeoutMs: timeout }, context)
+      })
+    }
+  })
+)
+
+/** `end` is the exit code, or why the command was stopped. */
+const resultOf = (command: string, end: number | string, { text, outputPath, preview }: FinishedOutput) => {
+  const output = [
+    ...(outputPath === undefined ? [] : ["...output truncated...", `Full output saved to: ${outputPath}`]),
+    text || "(no output)",
+    ...(typeof end === "string" ? [`<shell_metadata>\n${end}\n</shell_metadata>`] : [])
+  ].join("\n\n")
+  const exit = typeof end === "string" ? null : end
+  const file = outputPath !== undefined && { outputPath }
+  return {
+    title: command,
+    output,
+    metadata: { output: preview || output, exit, truncated: outputPath !== undefined, ...file }
+  }
+}
+
+/** As shells count: a command that a signal ended has 128 and the number of the signal. */
+const exitCode = (status: ChildProcessSpawner.ExitStatus) =>
+  status._tag === "Exited" ? status.code : 128 + (constants.signals[status.signal as NodeJS.Signals] ?? 0)
+
+/**
+ * Counts time in steps, so that a pause counts as one step only: a closed lid must not end a long command, and a busy
+ * moment of the server must not cost the end of its output.
+ */
+const awakeFor = Effect.fnUntraced(function* (ms: number, stepMs: number) {
+  for (let left = ms; left > 0; left -= stepMs) yield* Effect.sleep(Math.min(left, stepMs))
+})
+
+const expired = (timeoutMs: number) =>
+  `shell tool terminated command after exceeding timeout ${timeoutMs} ms. If this command is expected to take longer and is not waiting for interactive input, retry with a larger timeout value in milliseconds.`
+
+/** By itself, git writes Chinese file names as octal numbers. */
+const readableGit = { GIT_CONFIG_PARAMETERS: "'core.quotepath=false'" }

@@ -1,0 +1,91 @@
+// A listener on a free port over services that a test makes up, and a client that also sends what no good one would.
+
+import { type IncomingMessage, request } from "node:http"
+import { text } from "node:stream/consumers"
+import { Effect, Layer, Logger } from "effect"
+import { EmptyTokens, type Session as SessionRecord } from "#common/session.ts"
+import { Agent } from "#server/config/agent/agent.ts"
+import { Auth } from "#server/config/auth.ts"
+import { Config } from "#server/config/config.ts"
+import { MessageV2 } from "#server/history/message/message.ts"
+import { Session } from "#server/history/session/session.ts"
+import { SessionTodo } from "#server/history/todo.ts"
+import { type ListenOptions, Server } from "#server/http/server.ts"
+import { Provider } from "#server/provider/provider.ts"
+import { InstanceBootstrap, InstanceStore } from "#server/runtime/instance/store.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { NotFoundError } from "#server/runtime/not-found-error.ts"
+import { Permission } from "#server/session/permission.ts"
+import { SessionPrompt } from "#server/session/prompt.ts"
+import { SessionStatus } from "#server/session/status.ts"
+import { Question } from "#server/tool/question/question.ts"
+
+export const sessionIn = (directory: string, id = "ses_1"): SessionRecord => {
+  const time = { created: 1, updated: 1 }
+  return { id, slug: "s", projectID: "p", directory, title: "苍鹭", version: "1", cost: 0, tokens: EmptyTokens, time }
+}
+
+/** Knows a few sessions; the rest is up to the test. */
+export const sessionsWith = (...records: ReadonlyArray<SessionRecord>) =>
+  Layer.mock(Session, {
+    get: (sessionID) => {
+      const record = records.find(({ id }) => id === sessionID)
+      return record ? Effect.succeed(record) : Effect.fail(new NotFoundError({ message: `No session ${sessionID}` }))
+    },
+    list: () => Effect.succeed(records)
+  })
+
+const bootstrap = Layer.succeed(InstanceBootstrap, {
+  locate: (directory) => Effect.succeed({ worktree: directory, project: { id: "p", worktree: directory } }),
+  run: () => Effect.void
+})
+const instances = LayerNode.compile(InstanceStore.node, [
+  [InstanceBootstrap.node, LayerNode.make({ service: InstanceBootstrap, layer: bootstrap })]
+])
+const nothing = Layer.mergeAll(
+  Logger.layer([]),
+  Layer.mock(Agent, {}),
+  Layer.mock(Auth, {}),
+  Layer.mock(Config, {}),
+  Layer.mock(MessageV2, {}),
+  Layer.mock(Permission, {}),
+  Layer.mock(Provider, {}),
+  Layer.mock(Question, {}),
+  Layer.mock(SessionPrompt, {}),
+  Layer.mock(SessionStatus, {}),
+  Layer.mock(SessionTodo, {}),
+  sessionsWith()
+)
+
+/** Listens until the test has ended. */
+export const listenWith = (
+  services: Layer.Layer<any> | Layer.Layer<never> = Layer.empty,
+  options: Partial<ListenOptions> = {}
+) =>
+  Effect.acquireRelease(Server.listen({ hostname: "127.0.0.1", port: 0, ...options }), ({ stop }) => stop(true)).pipe(
+    Effect.provide(Layer.mergeAll(nothing, instances, services))
+  )
+
+interface Call {
+  readonly method?: string
+  readonly headers?: Readonly<Record<string, string>>
+  readonly body?: unknown
+}
+
+/** The answer as soon as its headers are there. */
+export const open = (url: string, { method = "GET", headers = {}, body }: Call = {}) =>
+  new Promise<IncomingMessage>((resolve, reject) => {
+    const json = body === undefined ? {} : { "content-type": "application/json" }
+    request(url, { method, agent: false, headers: { ...json, ...headers } }, resolve)
+      .on("error", reject)
+      .end(typeof body === "string" ? body : JSON.stringify(body))
+  })
+
+export const call = (url: string, options?: Call) =>
+  Effect.promise(async () => {
+    const answer = await open(url, options)
+    const { statusCode: status, headers } = answer
+    const content = await text(answer)
+    const isJson = headers["content-type"] === "application/json" && !headers["content-encoding"] && content !== ""
+    return { status, headers, body: isJson ? JSON.parse(content) : content }
+  })

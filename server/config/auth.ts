@@ -42,56 +42,51 @@ export class Auth extends Context.Service<
     readonly remove: (key: string) => Effect.Effect<void, AuthError>
   }
 >()("@kestrune/Auth") {
-  static readonly layer = Layer.effect(
-    Auth,
-    Effect.gen(function* () {
-      const fs = yield* FSUtil
-      const file = join(Path.data, "auth.json")
-
-      const read = Effect.gen(function* () {
-        const content = yield* fs.readFileStringSafe(file)
-        const entries = parse(content?.trim() || "{}")
-        return entries ?? (yield* new AuthError({ message: `${file} holds no JSON object` }))
-      })
-
-      /** Changes some entries and leaves all others as they stand, also those of a kind that this server doesn't know. */
-      const change = (entries: JsonRecord, removed: ReadonlyArray<string>) =>
-        Effect.gen(function* () {
-          const known = Object.entries(yield* read).filter(
-            ([key]) => Object.hasOwn(entries, key) || !removed.includes(key)
-          )
-          const text = JSON.stringify({ ...Object.fromEntries(known), ...entries }, null, 2)
-          yield* fs.writeWithDirs(file, text, { mode: 0o600 })
-        }).pipe(
-          (changing) => Flock.withLock(file, changing),
-          Effect.catchTags({
-            PlatformError: (cause) => new AuthError({ message: "Failed to write auth data", cause }),
-            FlockError: (cause) => new AuthError({ message: "Failed to write auth data", cause })
-          })
-        )
-
-      const all = Effect.fn("Auth.all")(function* () {
-        const given = parse(process.env["KESTRUNE_AUTH_CONTENT"] ?? "")
-        // Another server has handed these over, and has judged them.
-        if (given !== undefined) return given as Readonly<Record<string, AuthInfo>>
-        const entries: JsonRecord = yield* Effect.catch(read, (error) =>
-          Effect.as(Effect.logWarning(error.message), {})
-        )
-        return Record.filterMap(entries, (entry) => decodeEntry(entry))
-      })
-
-      return Auth.of({
-        all,
-        get: (key) => Effect.map(all(), (entries) => entries[key]),
-        set: Effect.fn("Auth.set")((key, entry) => {
-          const name = withoutSlashes(key)
-          return change({ [name]: entry }, [key, `${name}/`])
-        }),
-        remove: Effect.fn("Auth.remove")((key) => change({}, [key, withoutSlashes(key)]))
-      })
-    })
-  )
+  static readonly layer = Layer.effect(Auth, Effect.gen(make))
   static readonly node = LayerNode.make({ service: Auth, layer: Auth.layer, dependencies: [FSUtil.node] })
+}
+
+function* make() {
+  const fs = yield* FSUtil
+  const file = join(Path.data, "auth.json")
+
+  const read = Effect.gen(function* () {
+    const content = yield* fs.readFileStringSafe(file)
+    const entries = parse(content?.trim() || "{}")
+    return entries ?? (yield* new AuthError({ message: `${file} holds no JSON object` }))
+  })
+
+  /** Changes some entries and leaves all others as they stand, also those of a kind that this server doesn't know. */
+  const change = (entries: JsonRecord, removed: ReadonlyArray<string>) =>
+    Effect.gen(function* () {
+      const known = Object.entries(yield* read).filter(([key]) => Object.hasOwn(entries, key) || !removed.includes(key))
+      const text = JSON.stringify({ ...Object.fromEntries(known), ...entries }, null, 2)
+      yield* fs.writeWithDirs(file, text, { mode: 0o600 })
+    }).pipe(
+      (changing) => Flock.withLock(file, changing),
+      Effect.catchTags({
+        PlatformError: (cause) => new AuthError({ message: "Failed to write auth data", cause }),
+        FlockError: (cause) => new AuthError({ message: "Failed to write auth data", cause })
+      })
+    )
+
+  const all = Effect.fn("Auth.all")(function* () {
+    const given = parse(process.env["KESTRUNE_AUTH_CONTENT"] ?? "")
+    // Another server has handed these over, and has judged them.
+    if (given !== undefined) return given as Readonly<Record<string, AuthInfo>>
+    const entries: JsonRecord = yield* Effect.catch(read, (error) => Effect.as(Effect.logWarning(error.message), {}))
+    return Record.filterMap(entries, (entry) => decodeEntry(entry))
+  })
+
+  return Auth.of({
+    all,
+    get: (key) => Effect.map(all(), (entries) => entries[key]),
+    set: Effect.fn("Auth.set")((key, entry) => {
+      const name = withoutSlashes(key)
+      return change({ [name]: entry }, [key, `${name}/`])
+    }),
+    remove: Effect.fn("Auth.remove")((key) => change({}, [key, withoutSlashes(key)]))
+  })
 }
 
 const decodeEntry = Schema.decodeUnknownResult(AuthInfo)

@@ -14,37 +14,36 @@ export class SessionTodo extends Context.Service<
     readonly get: (sessionID: string) => Effect.Effect<ReadonlyArray<Todo>>
   }
 >()("@kestrune/SessionTodo") {
-  static readonly layer = Layer.effect(
-    SessionTodo,
-    Effect.gen(function* () {
-      const { db } = yield* Database
-      const events = yield* EventV2Bridge
-
-      const replace = Effect.fnUntraced(function* (sessionID: string, todos: ReadonlyArray<Todo>) {
-        yield* db`DELETE FROM todo WHERE session_id = ${sessionID}`
-        const now = yield* Clock.currentTimeMillis
-        yield* db`
-          INSERT INTO todo (session_id, content, status, priority, position, time_created, time_updated)
-          SELECT ${sessionID}, value ->> 'content', value ->> 'status', value ->> 'priority', key, ${now}, ${now}
-          FROM json_each(${JSON.stringify(todos)})`
-      }, db.withTransaction)
-
-      return SessionTodo.of({
-        update: Effect.fn("Todo.update")(function* ({ sessionID, todos }) {
-          yield* replace(sessionID, todos)
-          yield* events.publish(Event.TodoUpdated, { sessionID, todos })
-        }, Effect.orDie),
-        get: Effect.fn("Todo.get")(
-          (sessionID) => db<Todo>`
-            SELECT content, status, priority FROM todo WHERE session_id = ${sessionID} ORDER BY position`,
-          Effect.orDie
-        )
-      })
-    })
-  )
+  static readonly layer = Layer.effect(SessionTodo, Effect.gen(make))
   static readonly node = LayerNode.make({
     service: SessionTodo,
     layer: SessionTodo.layer,
     dependencies: [Database.node, EventV2Bridge.node]
+  })
+}
+
+function* make() {
+  const { db } = yield* Database
+  const events = yield* EventV2Bridge
+
+  const replace = Effect.fnUntraced(function* (sessionID: string, todos: ReadonlyArray<Todo>) {
+    yield* db`DELETE FROM todo WHERE session_id = ${sessionID}`
+    const now = yield* Clock.currentTimeMillis
+    yield* db`
+      INSERT INTO todo (session_id, content, status, priority, position, time_created, time_updated)
+      SELECT ${sessionID}, value ->> 'content', value ->> 'status', value ->> 'priority', key, ${now}, ${now}
+      FROM json_each(${JSON.stringify(todos)})`
+  }, db.withTransaction)
+
+  return SessionTodo.of({
+    update: Effect.fn("Todo.update")(function* ({ sessionID, todos }) {
+      yield* replace(sessionID, todos)
+      yield* events.publish(Event.TodoUpdated, { sessionID, todos })
+    }, Effect.orDie),
+    get: Effect.fn("Todo.get")(
+      (sessionID) => db<Todo>`
+        SELECT content, status, priority FROM todo WHERE session_id = ${sessionID} ORDER BY position`,
+      Effect.orDie
+    )
   })
 }

@@ -33,26 +33,25 @@ export class LLMClient extends Context.Service<
   }
 >()("@kestrune/LLMClient") {
   /** Over the executors that it is given; that of WebSockets may be missing. */
-  static readonly layerOverExecutors = Layer.effect(
-    LLMClient,
-    Effect.gen(function* () {
-      const http = yield* RequestExecutor
-      const webSocket = Option.getOrUndefined(yield* Effect.serviceOption(WebSocketExecutor))
-      const stream = (request: LLMRequest) =>
-        compile(request).pipe(
-          Effect.map(({ route, call, told }) => route.streamPrepared(call, told, { http, webSocket })),
-          Stream.unwrap
-        )
-      const generate = (request: LLMRequest) => Effect.map(Stream.runCollect(stream(request)), responseOf)
-      return LLMClient.of({ prepare, stream, generate })
-    })
-  )
+  static readonly layerOverExecutors = Layer.effect(LLMClient, Effect.gen(make))
   static readonly layer = Layer.provide(LLMClient.layerOverExecutors, [RequestExecutor.layer, WebSocketExecutor.layer])
   static readonly node = LayerNode.make({ service: LLMClient, layer: LLMClient.layer })
 
   static readonly prepare = (request: LLMRequest) => LLMClient.use((client) => client.prepare(request))
   static readonly stream = (request: LLMRequest) => Stream.unwrap(LLMClient.useSync((client) => client.stream(request)))
   static readonly generate = (request: LLMRequest) => LLMClient.use((client) => client.generate(request))
+}
+
+function* make() {
+  const http = yield* RequestExecutor
+  const webSocket = Option.getOrUndefined(yield* Effect.serviceOption(WebSocketExecutor))
+  const stream = (request: LLMRequest) =>
+    compile(request).pipe(
+      Effect.map(({ route, call, told }) => route.streamPrepared(call, told, { http, webSocket })),
+      Stream.unwrap
+    )
+  const generate = (request: LLMRequest) => Effect.map(Stream.runCollect(stream(request)), responseOf)
+  return LLMClient.of({ prepare, stream, generate })
 }
 
 const prepare = Effect.fn("LLMClient.prepare")(function* (request: LLMRequest) {

@@ -44,49 +44,48 @@ export class AppProcess extends Context.Service<
     readonly spawn: ChildProcessSpawner.ChildProcessSpawner["Service"]["spawn"]
   }
 >()("@kestrune/AppProcess") {
-  static readonly layer = Layer.effect(
-    AppProcess,
-    Effect.gen(function* () {
-      const { spawn } = yield* ChildProcessSpawner.ChildProcessSpawner
-
-      const run = Effect.fn("AppProcess.run")(function* (
-        { command, args, options: commandOptions }: ChildProcess.StandardCommand,
-        options: RunOptions = {}
-      ) {
-        const description = CommandLine.display([command, ...args])
-        const work = Effect.gen(function* () {
-          const child = yield* spawn(
-            ChildProcess.make(command, args, { forceKillAfter: "3 seconds", stdin: "ignore", ...commandOptions })
-          )
-          const stdout = yield* collect(child.stdout, options.maxOutputBytes)
-          const stderr = yield* collect(child.stderr, options.maxErrorBytes)
-          const exitCode = yield* child.exitCode
-          // What the command left running in the background may hold its outputs open.
-          yield* Effect.timeoutOption(Fiber.joinAll([stdout.reading, stderr.reading]), "250 millis")
-          return {
-            command: description,
-            exitCode,
-            stdout: stdout.bytes(),
-            stderr: stderr.bytes(),
-            stdoutTruncated: stdout.isTruncated(),
-            stderrTruncated: stderr.isTruncated()
-          }
-        }).pipe(
-          Effect.scoped,
-          Effect.mapError((cause) => new AppProcessError({ command: description, cause }))
-        )
-        if (options.timeout === undefined) return yield* work
-        return yield* Effect.timeoutOrElse(work, {
-          duration: options.timeout,
-          orElse: () => Effect.fail(new AppProcessError({ command: description, cause: new Error("Timed out") }))
-        })
-      })
-
-      return AppProcess.of({ run, spawn })
-    })
-  ).pipe(Layer.provide(NodeServices.layer))
+  static readonly layer = Layer.effect(AppProcess, Effect.gen(make)).pipe(Layer.provide(NodeServices.layer))
 
   static readonly node = LayerNode.make({ service: AppProcess, layer: AppProcess.layer })
+}
+
+function* make() {
+  const { spawn } = yield* ChildProcessSpawner.ChildProcessSpawner
+
+  const run = Effect.fn("AppProcess.run")(function* (
+    { command, args, options: commandOptions }: ChildProcess.StandardCommand,
+    options: RunOptions = {}
+  ) {
+    const description = CommandLine.display([command, ...args])
+    const work = Effect.gen(function* () {
+      const child = yield* spawn(
+        ChildProcess.make(command, args, { forceKillAfter: "3 seconds", stdin: "ignore", ...commandOptions })
+      )
+      const stdout = yield* collect(child.stdout, options.maxOutputBytes)
+      const stderr = yield* collect(child.stderr, options.maxErrorBytes)
+      const exitCode = yield* child.exitCode
+      // What the command left running in the background may hold its outputs open.
+      yield* Effect.timeoutOption(Fiber.joinAll([stdout.reading, stderr.reading]), "250 millis")
+      return {
+        command: description,
+        exitCode,
+        stdout: stdout.bytes(),
+        stderr: stderr.bytes(),
+        stdoutTruncated: stdout.isTruncated(),
+        stderrTruncated: stderr.isTruncated()
+      }
+    }).pipe(
+      Effect.scoped,
+      Effect.mapError((cause) => new AppProcessError({ command: description, cause }))
+    )
+    if (options.timeout === undefined) return yield* work
+    return yield* Effect.timeoutOrElse(work, {
+      duration: options.timeout,
+      orElse: () => Effect.fail(new AppProcessError({ command: description, cause: new Error("Timed out") }))
+    })
+  })
+
+  return AppProcess.of({ run, spawn })
 }
 
 /** Process groups that were told to end and have not done so yet. */

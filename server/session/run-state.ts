@@ -30,38 +30,37 @@ export class SessionRunState extends Context.Service<
     readonly assertNotBusy: (sessionID: string) => Effect.Effect<void, SessionBusyError>
   }
 >()("@kestrune/SessionRunState") {
-  static readonly layer = Layer.effect(
-    SessionRunState,
-    Effect.gen(function* () {
-      const status = yield* SessionStatus
-      const runners = yield* perInstance(
-        Effect.acquireRelease(
-          Effect.sync(() => makeRunners<any, any>((sessionID) => status.set(sessionID, { type: "idle" }))),
-          ({ dispose }) => dispose
-        )
-      )
-
-      return SessionRunState.of({
-        ensureRunning: Effect.fn("SessionRunState.ensureRunning")(function* <A, E>(
-          sessionID: string,
-          onInterrupt: Effect.Effect<A, E>,
-          job: Job<A, E>
-        ) {
-          const exit: Exit.Exit<A, E> | undefined = yield* (yield* runners).join(sessionID, job)
-          return yield* exit ?? onInterrupt
-        }),
-        cancel: Effect.fn("SessionRunState.cancel")(function* (sessionID) {
-          yield* (yield* runners).cancel(sessionID)
-        }),
-        assertNotBusy: Effect.fn("SessionRunState.assertNotBusy")(function* (sessionID) {
-          if ((yield* runners).isBusy(sessionID)) return yield* new SessionBusyError({ sessionID })
-        })
-      })
-    })
-  )
+  static readonly layer = Layer.effect(SessionRunState, Effect.gen(make))
   static readonly node = LayerNode.make({
     service: SessionRunState,
     layer: SessionRunState.layer,
     dependencies: [SessionStatus.node]
+  })
+}
+
+function* make() {
+  const status = yield* SessionStatus
+  const runners = yield* perInstance(
+    Effect.acquireRelease(
+      Effect.sync(() => makeRunners<any, any>((sessionID) => status.set(sessionID, { type: "idle" }))),
+      ({ dispose }) => dispose
+    )
+  )
+
+  return SessionRunState.of({
+    ensureRunning: Effect.fn("SessionRunState.ensureRunning")(function* <A, E>(
+      sessionID: string,
+      onInterrupt: Effect.Effect<A, E>,
+      job: Job<A, E>
+    ) {
+      const exit: Exit.Exit<A, E> | undefined = yield* (yield* runners).join(sessionID, job)
+      return yield* exit ?? onInterrupt
+    }),
+    cancel: Effect.fn("SessionRunState.cancel")(function* (sessionID) {
+      yield* (yield* runners).cancel(sessionID)
+    }),
+    assertNotBusy: Effect.fn("SessionRunState.assertNotBusy")(function* (sessionID) {
+      if ((yield* runners).isBusy(sessionID)) return yield* new SessionBusyError({ sessionID })
+    })
   })
 }

@@ -16,30 +16,29 @@ export class SessionStatus extends Context.Service<
     readonly set: (sessionID: string, status: Status) => Effect.Effect<void>
   }
 >()("@kestrune/SessionStatus") {
-  static readonly layer = Layer.effect(
-    SessionStatus,
-    Effect.gen(function* () {
-      const events = yield* EventV2Bridge
-      /** Who is not in it is idle. */
-      const state = yield* perInstance(Effect.sync(() => new Map<string, Status>()))
-
-      return SessionStatus.of({
-        list: Effect.fn("SessionStatus.list")(function* () {
-          return Object.fromEntries(yield* state)
-        }),
-        set: Effect.fn("SessionStatus.set")(function* (sessionID, status) {
-          const statuses = yield* state
-          if (status.type === "idle") statuses.delete(sessionID)
-          else statuses.set(sessionID, status)
-          yield* events.publish(Event.SessionStatus, { sessionID, status })
-          if (status.type === "idle") yield* events.publish(Event.SessionIdle, { sessionID })
-        })
-      })
-    })
-  )
+  static readonly layer = Layer.effect(SessionStatus, Effect.gen(make))
   static readonly node = LayerNode.make({
     service: SessionStatus,
     layer: SessionStatus.layer,
     dependencies: [EventV2Bridge.node]
+  })
+}
+
+function* make() {
+  const events = yield* EventV2Bridge
+  /** Who is not in it is idle. */
+  const state = yield* perInstance(Effect.sync(() => new Map<string, Status>()))
+
+  return SessionStatus.of({
+    list: Effect.fn("SessionStatus.list")(function* () {
+      return Object.fromEntries(yield* state)
+    }),
+    set: Effect.fn("SessionStatus.set")(function* (sessionID, status) {
+      const statuses = yield* state
+      if (status.type === "idle") statuses.delete(sessionID)
+      else statuses.set(sessionID, status)
+      yield* events.publish(Event.SessionStatus, { sessionID, status })
+      if (status.type === "idle") yield* events.publish(Event.SessionIdle, { sessionID })
+    })
   })
 }

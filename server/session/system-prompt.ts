@@ -18,24 +18,23 @@ export class SystemPrompt extends Context.Service<
     readonly mcp: (agent: AgentInfo, permission?: PermissionRuleset) => Effect.Effect<string | undefined>
   }
 >()("@kestrune/SystemPrompt") {
-  static readonly layer = Layer.effect(
-    SystemPrompt,
-    Effect.gen(function* () {
-      const servers = yield* MCP
-      return SystemPrompt.of({
-        environment: Effect.fn("SystemPrompt.environment")(function* (model) {
-          return [environmentText(model, yield* currentInstance, new Date())]
-        }),
-        mcp: Effect.fn("SystemPrompt.mcp")(function* (agent, permission = []) {
-          return instructionText(yield* servers.instructions(), merge(agent.permission, permission))
-        })
-      })
-    })
-  )
+  static readonly layer = Layer.effect(SystemPrompt, Effect.gen(make))
   static readonly node = LayerNode.make({
     service: SystemPrompt,
     layer: SystemPrompt.layer,
     dependencies: [MCP.node]
+  })
+}
+
+function* make() {
+  const servers = yield* MCP
+  return SystemPrompt.of({
+    environment: Effect.fn("SystemPrompt.environment")(function* (model) {
+      return [environmentText(model, yield* currentInstance, new Date())]
+    }),
+    mcp: Effect.fn("SystemPrompt.mcp")(function* (agent, permission = []) {
+      return instructionText(yield* servers.instructions(), merge(agent.permission, permission))
+    })
   })
 }
 

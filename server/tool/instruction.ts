@@ -38,80 +38,79 @@ export class Instruction extends Context.Service<
     readonly clear: (messageID: string) => Effect.Effect<void>
   }
 >()("@kestrune/Instruction") {
-  static readonly layer = Layer.effect(
-    Instruction,
-    Effect.gen(function* () {
-      const config = yield* Config
-      const fs = yield* FSUtil
-      /** By message: a step may read several files of a folder before the first result is stored. */
-      const handedOut = new Map<string, Set<string>>()
-
-      const projectFiles = (start: string, instance: Instance) =>
-        Flag.KESTRUNE_DISABLE_PROJECT_CONFIG
-          ? Effect.succeed([])
-          : fs.up({ targets: [fileName], start, stop: projectRoot(instance) })
-
-      /** Paths and addresses. */
-      const systemSources = Effect.fnUntraced(function* (instance: Instance) {
-        const { instructions = [] } = yield* config.get()
-        const named = yield* Effect.forEach(instructions, (written) => {
-          const path = expand(written)
-          if (isAbsolute(path) || isAddress(path)) return Effect.succeed([path])
-          return fs.up({ targets: [path], start: instance.directory, stop: projectRoot(instance) })
-        })
-        const project = yield* projectFiles(instance.directory, instance)
-        return [...new Set([join(Path.config, fileName), ...project, ...named.flat()])]
-      })
-
-      const downloads = new Map<string, Effect.Effect<string | undefined>>()
-      const download = Effect.fnUntraced(function* (address: string) {
-        const known = downloads.get(address) ?? (yield* Effect.cachedWithTTL(fetchText(address), "10 minutes"))
-        downloads.set(address, known)
-        return yield* known
-      })
-
-      const load = (path: string) =>
-        fs.readFile(path).pipe(
-          Effect.map(readableText),
-          Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined)
-        )
-
-      const read = Effect.fnUntraced(function* (path: string) {
-        const content = yield* isAddress(path) ? download(path) : orLeftOut(path, load(path))
-        return content?.trim() ? [{ path, content }] : []
-      })
-      const readAll = (paths: ReadonlyArray<string>) =>
-        Effect.map(Effect.forEach(paths, read, { concurrency: 8 }), (files) => files.flat())
-
-      const system = Effect.fn("Instruction.system")(function* () {
-        const files = yield* readAll(yield* systemSources(yield* currentInstance))
-        return files.map(instructionText)
-      })
-
-      const resolve: Instruction["Service"]["resolve"] = Effect.fn("Instruction.resolve")(function* (input) {
-        const instance = yield* currentInstance
-        if (!contains(projectRoot(instance), input.file)) return []
-        const given = handedOut.get(input.messageID) ?? new Set()
-        handedOut.set(input.messageID, given)
-        const found = yield* projectFiles(dirname(input.file), instance)
-        if (found.length === 0) return []
-        const known = [input.file, ...(yield* systemSources(instance)), ...loadedPaths(input.messages)]
-        const missing = found.filter((path) => !known.includes(path) && !given.has(path))
-        for (const path of missing) given.add(path)
-        return yield* readAll(missing)
-      })
-
-      return Instruction.of({
-        system,
-        resolve,
-        clear: (messageID) => Effect.sync(() => handedOut.delete(messageID))
-      })
-    })
-  )
+  static readonly layer = Layer.effect(Instruction, Effect.gen(make))
   static readonly node = LayerNode.make({
     service: Instruction,
     layer: Instruction.layer,
     dependencies: [Config.node, FSUtil.node]
+  })
+}
+
+function* make() {
+  const config = yield* Config
+  const fs = yield* FSUtil
+  /** By message: a step may read several files of a folder before the first result is stored. */
+  const handedOut = new Map<string, Set<string>>()
+
+  const projectFiles = (start: string, instance: Instance) =>
+    Flag.KESTRUNE_DISABLE_PROJECT_CONFIG
+      ? Effect.succeed([])
+      : fs.up({ targets: [fileName], start, stop: projectRoot(instance) })
+
+  /** Paths and addresses. */
+  const systemSources = Effect.fnUntraced(function* (instance: Instance) {
+    const { instructions = [] } = yield* config.get()
+    const named = yield* Effect.forEach(instructions, (written) => {
+      const path = expand(written)
+      if (isAbsolute(path) || isAddress(path)) return Effect.succeed([path])
+      return fs.up({ targets: [path], start: instance.directory, stop: projectRoot(instance) })
+    })
+    const project = yield* projectFiles(instance.directory, instance)
+    return [...new Set([join(Path.config, fileName), ...project, ...named.flat()])]
+  })
+
+  const downloads = new Map<string, Effect.Effect<string | undefined>>()
+  const download = Effect.fnUntraced(function* (address: string) {
+    const known = downloads.get(address) ?? (yield* Effect.cachedWithTTL(fetchText(address), "10 minutes"))
+    downloads.set(address, known)
+    return yield* known
+  })
+
+  const load = (path: string) =>
+    fs.readFile(path).pipe(
+      Effect.map(readableText),
+      Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined)
+    )
+
+  const read = Effect.fnUntraced(function* (path: string) {
+    const content = yield* isAddress(path) ? download(path) : orLeftOut(path, load(path))
+    return content?.trim() ? [{ path, content }] : []
+  })
+  const readAll = (paths: ReadonlyArray<string>) =>
+    Effect.map(Effect.forEach(paths, read, { concurrency: 8 }), (files) => files.flat())
+
+  const system = Effect.fn("Instruction.system")(function* () {
+    const files = yield* readAll(yield* systemSources(yield* currentInstance))
+    return files.map(instructionText)
+  })
+
+  const resolve: Instruction["Service"]["resolve"] = Effect.fn("Instruction.resolve")(function* (input) {
+    const instance = yield* currentInstance
+    if (!contains(projectRoot(instance), input.file)) return []
+    const given = handedOut.get(input.messageID) ?? new Set()
+    handedOut.set(input.messageID, given)
+    const found = yield* projectFiles(dirname(input.file), instance)
+    if (found.length === 0) return []
+    const known = [input.file, ...(yield* systemSources(instance)), ...loadedPaths(input.messages)]
+    const missing = found.filter((path) => !known.includes(path) && !given.has(path))
+    for (const path of missing) given.add(path)
+    return yield* readAll(missing)
+  })
+
+  return Instruction.of({
+    system,
+    resolve,
+    clear: (messageID) => Effect.sync(() => handedOut.delete(messageID))
   })
 }
 

@@ -32,68 +32,66 @@ export class Truncate extends Context.Service<
     readonly limits: () => Effect.Effect<Limits>
   }
 >()("@kestrune/Truncate") {
-  static readonly layer = Layer.effect(
-    Truncate,
-    Effect.gen(function* () {
-      const config = yield* Config
-      const fs = yield* FSUtil
-
-      const limits = Effect.fn("Truncate.limits")(function* () {
-        const own = yield* Effect.catchDefect(config.get(), (error) =>
-          Effect.as(Effect.logWarning("no limits from the configuration", error), undefined)
-        )
-        return {
-          maxLines: own?.tool_output?.max_lines ?? defaults.maxLines,
-          maxBytes: own?.tool_output?.max_bytes ?? defaults.maxBytes
-        }
-      })
-
-      const write = Effect.fn("Truncate.write")(function* (text: string) {
-        const path = join(Path.toolOutput, generateID("tool"))
-        yield* fs.writeWithDirs(path, text, { mode: 0o600 })
-        return path
-      }, Effect.orDie)
-
-      const output: Truncate["Service"]["output"] = Effect.fn("Truncate.output")(function* (text, options = {}) {
-        const { direction = "head", ...own } = options
-        const { kept, removed } = cutText(text, { ...(yield* limits()), ...own }, direction)
-        if (removed === undefined) return { content: text, truncated: false }
-        const outputPath = yield* write(text)
-        const notice = [
-          `...${removed} truncated...`,
-          `The tool call succeeded but the output was truncated. Full output saved to: ${outputPath}\nUse Grep to search the full content or Read with offset/limit to view specific sections.`
-        ]
-        const content = (direction === "head" ? [kept, ...notice] : [...notice, kept]).join("\n\n")
-        return { content, truncated: true, outputPath }
-      })
-
-      const removeIfOld = Effect.fnUntraced(function* (path: string, now: number) {
-        const { modifiedMs } = yield* fs.stat(path)
-        if (modifiedMs < now - retentionMs) yield* fs.remove(path)
-      })
-      const cleanup = Effect.fn("Truncate.cleanup")(function* () {
-        const entries = yield* Effect.orElseSucceed(fs.readDirectoryEntries(Path.toolOutput), () => [])
-        const now = yield* Clock.currentTimeMillis
-        for (const { name } of entries.filter((entry) => entry.name.startsWith(`${prefixes.tool}_`))) {
-          yield* Effect.ignore(removeIfOld(join(Path.toolOutput, name), now))
-        }
-      })
-      yield* cleanup().pipe(
-        Effect.catchCause((cause) => Effect.logError("truncation cleanup failed", cause)),
-        Effect.repeat(Schedule.spaced("1 hour")),
-        Effect.delay("1 minute"),
-        Effect.forkScoped
-      )
-
-      return Truncate.of({ output, write, limits })
-    })
-  )
-
+  static readonly layer = Layer.effect(Truncate, Effect.gen(make))
   static readonly node = LayerNode.make({
     service: Truncate,
     layer: Truncate.layer,
     dependencies: [Config.node, FSUtil.node]
   })
+}
+
+function* make() {
+  const config = yield* Config
+  const fs = yield* FSUtil
+
+  const limits = Effect.fn("Truncate.limits")(function* () {
+    const own = yield* Effect.catchDefect(config.get(), (error) =>
+      Effect.as(Effect.logWarning("no limits from the configuration", error), undefined)
+    )
+    return {
+      maxLines: own?.tool_output?.max_lines ?? defaults.maxLines,
+      maxBytes: own?.tool_output?.max_bytes ?? defaults.maxBytes
+    }
+  })
+
+  const write = Effect.fn("Truncate.write")(function* (text: string) {
+    const path = join(Path.toolOutput, generateID("tool"))
+    yield* fs.writeWithDirs(path, text, { mode: 0o600 })
+    return path
+  }, Effect.orDie)
+
+  const output: Truncate["Service"]["output"] = Effect.fn("Truncate.output")(function* (text, options = {}) {
+    const { direction = "head", ...own } = options
+    const { kept, removed } = cutText(text, { ...(yield* limits()), ...own }, direction)
+    if (removed === undefined) return { content: text, truncated: false }
+    const outputPath = yield* write(text)
+    const notice = [
+      `...${removed} truncated...`,
+      `The tool call succeeded but the output was truncated. Full output saved to: ${outputPath}\nUse Grep to search the full content or Read with offset/limit to view specific sections.`
+    ]
+    const content = (direction === "head" ? [kept, ...notice] : [...notice, kept]).join("\n\n")
+    return { content, truncated: true, outputPath }
+  })
+
+  const removeIfOld = Effect.fnUntraced(function* (path: string, now: number) {
+    const { modifiedMs } = yield* fs.stat(path)
+    if (modifiedMs < now - retentionMs) yield* fs.remove(path)
+  })
+  const cleanup = Effect.fn("Truncate.cleanup")(function* () {
+    const entries = yield* Effect.orElseSucceed(fs.readDirectoryEntries(Path.toolOutput), () => [])
+    const now = yield* Clock.currentTimeMillis
+    for (const { name } of entries.filter((entry) => entry.name.startsWith(`${prefixes.tool}_`))) {
+      yield* Effect.ignore(removeIfOld(join(Path.toolOutput, name), now))
+    }
+  })
+  yield* cleanup().pipe(
+    Effect.catchCause((cause) => Effect.logError("truncation cleanup failed", cause)),
+    Effect.repeat(Schedule.spaced("1 hour")),
+    Effect.delay("1 minute"),
+    Effect.forkScoped
+  )
+
+  return Truncate.of({ output, write, limits })
 }
 
 /** Keeps whole lines from one end of a text, as many as fit. `removed` tells how much is gone, if anything is. */

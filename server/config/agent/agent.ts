@@ -16,23 +16,22 @@ export class Agent extends Context.Service<
     readonly defaultInfo: () => Effect.Effect<AgentInfo>
   }
 >()("@kestrune/Agent") {
-  static readonly layer = Layer.effect(
-    Agent,
-    Effect.gen(function* () {
-      const config = yield* Config
-      const agents = yield* perInstance(Effect.map(Effect.suspend(config.get), agentsOf))
-
-      return Agent.of({
-        get: (name) => Effect.map(agents, (all) => all.find((agent) => agent.name === name)),
-        list: () => agents,
-        defaultInfo: Effect.fn("Agent.defaultInfo")(function* () {
-          const agent = defaultAgent(yield* agents, (yield* config.get()).default_agent)
-          if (agent !== undefined) return agent
-          const message = "every agent that could answer is disabled"
-          return yield* Effect.die(new ConfigInvalidError({ path: "agent", message }))
-        })
-      })
-    })
-  )
+  static readonly layer = Layer.effect(Agent, Effect.gen(make))
   static readonly node = LayerNode.make({ service: Agent, layer: Agent.layer, dependencies: [Config.node] })
+}
+
+function* make() {
+  const config = yield* Config
+  const agents = yield* perInstance(Effect.map(Effect.suspend(config.get), agentsOf))
+
+  return Agent.of({
+    get: (name) => Effect.map(agents, (all) => all.find((agent) => agent.name === name)),
+    list: () => agents,
+    defaultInfo: Effect.fn("Agent.defaultInfo")(function* () {
+      const agent = defaultAgent(yield* agents, (yield* config.get()).default_agent)
+      if (agent !== undefined) return agent
+      const message = "every agent that could answer is disabled"
+      return yield* Effect.die(new ConfigInvalidError({ path: "agent", message }))
+    })
+  })
 }

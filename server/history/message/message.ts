@@ -40,86 +40,85 @@ export class MessageV2 extends Context.Service<
     readonly filterCompacted: (sessionID: string) => Effect.Effect<ReadonlyArray<StoredMessage>>
   }
 >()("@kestrune/MessageV2") {
-  static readonly layer = Layer.effect(
-    MessageV2,
-    Effect.gen(function* () {
-      const { db } = yield* Database
-      const readParts = makePartReader(db)
-
-      const withParts = Effect.fnUntraced(function* (rows: ReadonlyArray<MessageRow>) {
-        const asItIs = asTheyAre()
-        const parts = yield* readParts(rows.map(({ id }) => id))
-        const byMessage = Map.groupBy(parts, (part) => part.messageID)
-        return rows.map((row) => ({
-          info: messageFromRow(row),
-          parts: (byMessage.get(row.id) ?? []).map((part) => asItIs(part, row.time_created))
-        }))
-      })
-
-      const page = Effect.fn("MessageV2.page")(
-        function* ({ sessionID, limit, before }: PageInput) {
-          const start = before === undefined ? { time: Number.MAX_SAFE_INTEGER, id: "" } : decodeCursor(before)
-          if (start === undefined) return yield* Effect.die(new Error(`malformed cursor: ${before}`))
-          const rows = yield* db<MessageRow>`
-            SELECT id, session_id, time_created, data FROM message
-            WHERE session_id = ${sessionID} AND (time_created, id) < (${start.time}, ${start.id})
-            ORDER BY time_created DESC, id DESC LIMIT ${limit + 1}`
-          if (rows.length === 0) yield* assertSession(sessionID)
-
-          const kept = rows.slice(0, limit).toReversed()
-          const items = yield* withParts(kept)
-          const oldest = rows.length > limit ? kept[0] : undefined
-          if (oldest === undefined) return { items, more: false }
-          return { items, more: true, cursor: encodeCursor({ id: oldest.id, time: oldest.time_created }) }
-        },
-        Effect.catchTag("SqlError", Effect.die)
-      )
-
-      const assertSession = Effect.fnUntraced(function* (sessionID: string) {
-        const found = yield* db`SELECT 1 FROM session WHERE id = ${sessionID}`
-        if (found.length === 0) return yield* new NotFoundError({ message: `Session not found: ${sessionID}` })
-      })
-
-      /** Reads from the newest message back, until `enough` says how many are needed; they run newest first. */
-      const readBack = Effect.fnUntraced(function* (
-        sessionID: string,
-        enough: (newestFirst: ReadonlyArray<StoredMessage>) => number | undefined
-      ) {
-        const newestFirst: Array<StoredMessage> = []
-        let before: string | undefined
-        while (true) {
-          const { items, cursor } = yield* page({ sessionID, limit: 50, ...(before !== undefined && { before }) })
-          newestFirst.push(...items.toReversed())
-          const count = enough(newestFirst)
-          if (count !== undefined || cursor === undefined) return newestFirst.slice(0, count).toReversed()
-          before = cursor
-        }
-      })
-
-      return MessageV2.of({
-        page,
-        all: (sessionID) => readBack(sessionID, () => undefined),
-        get: Effect.fn("MessageV2.get")(
-          function* ({ sessionID, messageID }) {
-            const rows = yield* db<MessageRow>`
-              SELECT id, session_id, time_created, data FROM message WHERE id = ${messageID} AND session_id = ${sessionID}`
-            const [message] = yield* withParts(rows)
-            return message ?? (yield* new NotFoundError({ message: `Message not found: ${messageID}` }))
-          },
-          Effect.catchTag("SqlError", Effect.die)
-        ),
-        filterCompacted: Effect.fn("MessageV2.filterCompacted")(
-          function* (sessionID) {
-            return summaryFirst(yield* readBack(sessionID, countNeeded))
-          },
-          Effect.orElseSucceed(() => [])
-        )
-      })
-    })
-  )
+  static readonly layer = Layer.effect(MessageV2, Effect.gen(make))
   static readonly node = LayerNode.make({
     service: MessageV2,
     layer: MessageV2.layer,
     dependencies: [Database.node]
+  })
+}
+
+function* make() {
+  const { db } = yield* Database
+  const readParts = makePartReader(db)
+
+  const withParts = Effect.fnUntraced(function* (rows: ReadonlyArray<MessageRow>) {
+    const asItIs = asTheyAre()
+    const parts = yield* readParts(rows.map(({ id }) => id))
+    const byMessage = Map.groupBy(parts, (part) => part.messageID)
+    return rows.map((row) => ({
+      info: messageFromRow(row),
+      parts: (byMessage.get(row.id) ?? []).map((part) => asItIs(part, row.time_created))
+    }))
+  })
+
+  const page = Effect.fn("MessageV2.page")(
+    function* ({ sessionID, limit, before }: PageInput) {
+      const start = before === undefined ? { time: Number.MAX_SAFE_INTEGER, id: "" } : decodeCursor(before)
+      if (start === undefined) return yield* Effect.die(new Error(`malformed cursor: ${before}`))
+      const rows = yield* db<MessageRow>`
+        SELECT id, session_id, time_created, data FROM message
+        WHERE session_id = ${sessionID} AND (time_created, id) < (${start.time}, ${start.id})
+        ORDER BY time_created DESC, id DESC LIMIT ${limit + 1}`
+      if (rows.length === 0) yield* assertSession(sessionID)
+
+      const kept = rows.slice(0, limit).toReversed()
+      const items = yield* withParts(kept)
+      const oldest = rows.length > limit ? kept[0] : undefined
+      if (oldest === undefined) return { items, more: false }
+      return { items, more: true, cursor: encodeCursor({ id: oldest.id, time: oldest.time_created }) }
+    },
+    Effect.catchTag("SqlError", Effect.die)
+  )
+
+  const assertSession = Effect.fnUntraced(function* (sessionID: string) {
+    const found = yield* db`SELECT 1 FROM session WHERE id = ${sessionID}`
+    if (found.length === 0) return yield* new NotFoundError({ message: `Session not found: ${sessionID}` })
+  })
+
+  /** Reads from the newest message back, until `enough` says how many are needed; they run newest first. */
+  const readBack = Effect.fnUntraced(function* (
+    sessionID: string,
+    enough: (newestFirst: ReadonlyArray<StoredMessage>) => number | undefined
+  ) {
+    const newestFirst: Array<StoredMessage> = []
+    let before: string | undefined
+    while (true) {
+      const { items, cursor } = yield* page({ sessionID, limit: 50, ...(before !== undefined && { before }) })
+      newestFirst.push(...items.toReversed())
+      const count = enough(newestFirst)
+      if (count !== undefined || cursor === undefined) return newestFirst.slice(0, count).toReversed()
+      before = cursor
+    }
+  })
+
+  return MessageV2.of({
+    page,
+    all: (sessionID) => readBack(sessionID, () => undefined),
+    get: Effect.fn("MessageV2.get")(
+      function* ({ sessionID, messageID }) {
+        const rows = yield* db<MessageRow>`
+          SELECT id, session_id, time_created, data FROM message WHERE id = ${messageID} AND session_id = ${sessionID}`
+        const [message] = yield* withParts(rows)
+        return message ?? (yield* new NotFoundError({ message: `Message not found: ${messageID}` }))
+      },
+      Effect.catchTag("SqlError", Effect.die)
+    ),
+    filterCompacted: Effect.fn("MessageV2.filterCompacted")(
+      function* (sessionID) {
+        return summaryFirst(yield* readBack(sessionID, countNeeded))
+      },
+      Effect.orElseSucceed(() => [])
+    )
   })
 }

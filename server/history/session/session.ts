@@ -105,126 +105,125 @@ export class Session extends Context.Service<
     }) => Found<void>
   }
 >()("@kestrune/Session") {
-  static readonly layer = Layer.effect(
-    Session,
-    Effect.gen(function* () {
-      const { db } = yield* Database
-      const events = yield* EventV2Bridge
-      const messages = yield* MessageV2
-      const records = yield* makeSessionRecords
-      const writer = yield* makeMessageWriter(records)
-      yield* registerProjectors
-
-      const insert = Effect.fnUntraced(function* (input: CreateInput) {
-        const { directory, worktree, project } = yield* currentInstance
-        const now = yield* Clock.currentTimeMillis
-        const info: SessionRecord = {
-          id: generateID("session"),
-          slug: Slug.create(),
-          projectID: project.id,
-          directory,
-          path: relative(worktree, directory).split(sep).join("/"),
-          version,
-          cost: 0,
-          tokens: EmptyTokens,
-          time: { created: now, updated: now },
-          ...input,
-          title: input.title || defaultTitle(now, input.parentID !== undefined)
-        }
-        yield* events.publish(Event.SessionCreated, { sessionID: info.id, info })
-        return info
-      })
-
-      /** A change that the user made or sees; it says when the session was touched last. */
-      const edit = (sessionID: string, next: (session: SessionRecord) => SessionRecord) =>
-        Effect.flatMap(Clock.currentTimeMillis, (updated) =>
-          records.change(sessionID, (session) => {
-            const { time, ...rest } = next(session)
-            return { ...rest, time: { ...time, updated } }
-          })
-        )
-
-      return Session.of({
-        ...writer,
-        get: records.get,
-        listGlobal: yield* makeGlobalList,
-        create: Effect.fn("Session.create")((input = {}) => insert(input)),
-        fork: Effect.fn("Session.fork")(function* ({ sessionID, messageID }) {
-          const { title, workspaceID, metadata } = yield* records.get(sessionID)
-          const history = yield* messages.all(sessionID)
-          const end = history.findIndex(({ info }) => info.id === messageID)
-          return yield* Effect.gen(function* () {
-            const session = yield* insert({
-              ...(!isDefaultTitle(title) && { title: forkedTitle(title) }),
-              ...(workspaceID !== undefined && { workspaceID }),
-              ...(metadata !== undefined && { metadata })
-            })
-            yield* copyConversation(events, end < 0 ? history : history.slice(0, end), session.id)
-            return session
-          }).pipe(db.withTransaction, Effect.orDie)
-        }),
-        list: Effect.fn("Session.list")(function* ({ roots, start, search, limit = 100 } = {}) {
-          const { directory, project } = yield* currentInstance
-          const where = [db`project_id = ${project.id}`, db`directory = ${directory}`]
-          if (roots === true) where.push(db`parent_id IS NULL`)
-          if (start !== undefined) where.push(db`time_updated >= ${start}`)
-          if (search !== undefined) where.push(db`title LIKE ${`%${search}%`}`)
-          const rows = yield* db<SessionRow>`
-            SELECT * FROM session WHERE ${db.and(where)} ORDER BY time_updated DESC, id LIMIT ${limit}`
-          return rows.map(fromRow)
-        }, Effect.orDie),
-        children: Effect.fn("Session.children")(function* (sessionID) {
-          const rows = yield* db<SessionRow>`
-            SELECT * FROM session WHERE parent_id = ${sessionID} ORDER BY time_created, id DESC`
-          return rows.map(fromRow)
-        }, Effect.orDie),
-        remove: Effect.fn("Session.remove")(
-          function* (sessionID) {
-            const rows = yield* db<SessionRow>`
-              WITH RECURSIVE tree (id) AS (
-                SELECT ${sessionID} UNION SELECT session.id FROM session JOIN tree ON session.parent_id = tree.id
-              ) SELECT session.* FROM session JOIN tree USING (id)`
-            if (rows.length === 0) return yield* new NotFoundError({ message: `Session not found: ${sessionID}` })
-            for (const info of rows.map(fromRow)) {
-              yield* events.publish(Event.SessionDeleted, { sessionID: info.id, info })
-              yield* events.remove(info.id)
-            }
-          },
-          db.withTransaction,
-          Effect.catchTag("SqlError", Effect.die)
-        ),
-
-        addMessage: ({ info, parts }) =>
-          Effect.all({ info: writer.updateMessage(info), parts: Effect.forEach(parts, writer.updatePart) }).pipe(
-            db.withTransaction,
-            Effect.orDie
-          ),
-        messages: ({ sessionID, limit }) =>
-          limit ? Effect.map(messages.page({ sessionID, limit }), ({ items }) => items) : messages.all(sessionID),
-
-        setTitle: ({ sessionID, title }) => edit(sessionID, (session) => ({ ...session, title })),
-        setGeneratedTitle: ({ sessionID, title }) =>
-          records.change(sessionID, (session) => (isDefaultTitle(session.title) ? { ...session, title } : session)),
-        setArchived: ({ sessionID, time: archived }) =>
-          edit(sessionID, (session) => {
-            const { archived: _, ...time } = session.time
-            return { ...session, time: { ...time, ...(archived !== undefined && { archived }) } }
-          }),
-        setMetadata: ({ sessionID, metadata }) => edit(sessionID, (session) => ({ ...session, metadata })),
-        setPermission: ({ sessionID, permission }) => edit(sessionID, (session) => ({ ...session, permission })),
-        setAgentModel: ({ sessionID, agent, model, time }) =>
-          records.change(sessionID, (session) => ({
-            ...session,
-            agent,
-            model,
-            time: { ...session.time, updated: Math.max(session.time.updated, time) }
-          }))
-      })
-    })
-  )
+  static readonly layer = Layer.effect(Session, Effect.gen(make))
   static readonly node = LayerNode.make({
     service: Session,
     layer: Session.layer,
     dependencies: [Database.node, EventV2Bridge.node, MessageV2.node]
+  })
+}
+
+function* make() {
+  const { db } = yield* Database
+  const events = yield* EventV2Bridge
+  const messages = yield* MessageV2
+  const records = yield* makeSessionRecords
+  const writer = yield* makeMessageWriter(records)
+  yield* registerProjectors
+
+  const insert = Effect.fnUntraced(function* (input: CreateInput) {
+    const { directory, worktree, project } = yield* currentInstance
+    const now = yield* Clock.currentTimeMillis
+    const info: SessionRecord = {
+      id: generateID("session"),
+      slug: Slug.create(),
+      projectID: project.id,
+      directory,
+      path: relative(worktree, directory).split(sep).join("/"),
+      version,
+      cost: 0,
+      tokens: EmptyTokens,
+      time: { created: now, updated: now },
+      ...input,
+      title: input.title || defaultTitle(now, input.parentID !== undefined)
+    }
+    yield* events.publish(Event.SessionCreated, { sessionID: info.id, info })
+    return info
+  })
+
+  /** A change that the user made or sees; it says when the session was touched last. */
+  const edit = (sessionID: string, next: (session: SessionRecord) => SessionRecord) =>
+    Effect.flatMap(Clock.currentTimeMillis, (updated) =>
+      records.change(sessionID, (session) => {
+        const { time, ...rest } = next(session)
+        return { ...rest, time: { ...time, updated } }
+      })
+    )
+
+  return Session.of({
+    ...writer,
+    get: records.get,
+    listGlobal: yield* makeGlobalList,
+    create: Effect.fn("Session.create")((input = {}) => insert(input)),
+    fork: Effect.fn("Session.fork")(function* ({ sessionID, messageID }) {
+      const { title, workspaceID, metadata } = yield* records.get(sessionID)
+      const history = yield* messages.all(sessionID)
+      const end = history.findIndex(({ info }) => info.id === messageID)
+      return yield* Effect.gen(function* () {
+        const session = yield* insert({
+          ...(!isDefaultTitle(title) && { title: forkedTitle(title) }),
+          ...(workspaceID !== undefined && { workspaceID }),
+          ...(metadata !== undefined && { metadata })
+        })
+        yield* copyConversation(events, end < 0 ? history : history.slice(0, end), session.id)
+        return session
+      }).pipe(db.withTransaction, Effect.orDie)
+    }),
+    list: Effect.fn("Session.list")(function* ({ roots, start, search, limit = 100 } = {}) {
+      const { directory, project } = yield* currentInstance
+      const where = [db`project_id = ${project.id}`, db`directory = ${directory}`]
+      if (roots === true) where.push(db`parent_id IS NULL`)
+      if (start !== undefined) where.push(db`time_updated >= ${start}`)
+      if (search !== undefined) where.push(db`title LIKE ${`%${search}%`}`)
+      const rows = yield* db<SessionRow>`
+        SELECT * FROM session WHERE ${db.and(where)} ORDER BY time_updated DESC, id LIMIT ${limit}`
+      return rows.map(fromRow)
+    }, Effect.orDie),
+    children: Effect.fn("Session.children")(function* (sessionID) {
+      const rows = yield* db<SessionRow>`
+        SELECT * FROM session WHERE parent_id = ${sessionID} ORDER BY time_created, id DESC`
+      return rows.map(fromRow)
+    }, Effect.orDie),
+    remove: Effect.fn("Session.remove")(
+      function* (sessionID) {
+        const rows = yield* db<SessionRow>`
+          WITH RECURSIVE tree (id) AS (
+            SELECT ${sessionID} UNION SELECT session.id FROM session JOIN tree ON session.parent_id = tree.id
+          ) SELECT session.* FROM session JOIN tree USING (id)`
+        if (rows.length === 0) return yield* new NotFoundError({ message: `Session not found: ${sessionID}` })
+        for (const info of rows.map(fromRow)) {
+          yield* events.publish(Event.SessionDeleted, { sessionID: info.id, info })
+          yield* events.remove(info.id)
+        }
+      },
+      db.withTransaction,
+      Effect.catchTag("SqlError", Effect.die)
+    ),
+
+    addMessage: ({ info, parts }) =>
+      Effect.all({ info: writer.updateMessage(info), parts: Effect.forEach(parts, writer.updatePart) }).pipe(
+        db.withTransaction,
+        Effect.orDie
+      ),
+    messages: ({ sessionID, limit }) =>
+      limit ? Effect.map(messages.page({ sessionID, limit }), ({ items }) => items) : messages.all(sessionID),
+
+    setTitle: ({ sessionID, title }) => edit(sessionID, (session) => ({ ...session, title })),
+    setGeneratedTitle: ({ sessionID, title }) =>
+      records.change(sessionID, (session) => (isDefaultTitle(session.title) ? { ...session, title } : session)),
+    setArchived: ({ sessionID, time: archived }) =>
+      edit(sessionID, (session) => {
+        const { archived: _, ...time } = session.time
+        return { ...session, time: { ...time, ...(archived !== undefined && { archived }) } }
+      }),
+    setMetadata: ({ sessionID, metadata }) => edit(sessionID, (session) => ({ ...session, metadata })),
+    setPermission: ({ sessionID, permission }) => edit(sessionID, (session) => ({ ...session, permission })),
+    setAgentModel: ({ sessionID, agent, model, time }) =>
+      records.change(sessionID, (session) => ({
+        ...session,
+        agent,
+        model,
+        time: { ...session.time, updated: Math.max(session.time.updated, time) }
+      }))
   })
 }

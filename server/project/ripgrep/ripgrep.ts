@@ -49,80 +49,78 @@ export class Ripgrep extends Context.Service<
     }) => Effect.Effect<Found<FoundLine>, RipgrepError | InvalidPatternError>
   }
 >()("@kestrune/Ripgrep") {
-  static readonly layer = Layer.effect(
-    Ripgrep,
-    Effect.gen(function* () {
-      const { spawn } = yield* AppProcess
-      const fs = yield* FSUtil
-
-      const modifiedTimes = Effect.fnUntraced(function* (paths: Iterable<string>) {
-        const times = new Map<string, number>()
-        const look = (path: string) =>
-          Effect.match(fs.stat(path), {
-            onFailure: () => {}, // it has gone since
-            onSuccess: ({ modifiedMs }) => void times.set(path, modifiedMs)
-          })
-        yield* Effect.forEach(new Set(paths), look, { concurrency: 32, discard: true })
-        return times
-      })
-
-      /** Only what was found is sorted: to sort all, ripgrep would walk the whole folder on a single thread. */
-      const newestFirst = Effect.fnUntraced(function* <Item extends { readonly path: string }>(
-        run: RipgrepRun<Item>,
-        limit: number
-      ) {
-        const found = yield* runRipgrep(spawn, run, limit)
-        const times = yield* modifiedTimes(found.items.map(({ path }) => path))
-        const items = found.items
-          .flatMap((item) => {
-            const modifiedMs = times.get(item.path)
-            return modifiedMs === undefined ? [] : [{ ...item, modifiedMs }]
-          })
-          .toSorted((one, other) => other.modifiedMs - one.modifiedMs)
-        return { items, truncated: found.truncated }
-      })
-
-      return Ripgrep.of({
-        glob: Effect.fn("Ripgrep.glob")(function* ({ cwd, pattern, limit }) {
-          const wanted = pathFilter(cwd, pattern)
-          const parse = (record: string) => {
-            const path = decode(record)
-            return wanted.matches(path) ? { path: resolve(cwd, path) } : undefined
-          }
-          return yield* newestFirst(
-            { cwd, args: [...anyFile, "--files", "--null", ...wanted.args], separator: "\0", parse },
-            limit
-          )
-        }),
-
-        grep: Effect.fn("Ripgrep.grep")(function* ({ cwd, pattern, include, file, limit }) {
-          const wanted = include === undefined ? undefined : pathFilter(cwd, include)
-          const parse = (record: string) => {
-            const [, name, line, column, text] = /^(.*)\0(\d+):(\d+):(.*?)\r?$/s.exec(record) ?? []
-            if (name === undefined) return undefined
-            const path = resolve(cwd, decode(name))
-            if (wanted?.matches(relative(cwd, path)) === false) return undefined
-            return { path, line: Number(line), text: excerpt(text!, Number(column) - 1) }
-          }
-          const where = file === undefined ? [...anyFile, "."] : ["--", file]
-          const find = (...patterns: ReadonlyArray<string>) => {
-            const regexps = patterns.map((one) => `--regexp=${one}`)
-            const args = [...lineFormat, ...(wanted?.args ?? []), ...regexps, ...where]
-            return newestFirst({ cwd, args, separator: "\n", parse }, limit)
-          }
-          const national = inGb18030(pattern)
-          if (national === undefined) return yield* find(pattern)
-          // The full engine knows no bytes.
-          return yield* Effect.catch(find(pattern, national), () => find(pattern))
-        })
-      })
-    })
-  )
-
+  static readonly layer = Layer.effect(Ripgrep, Effect.gen(make))
   static readonly node = LayerNode.make({
     service: Ripgrep,
     layer: Ripgrep.layer,
     dependencies: [AppProcess.node, FSUtil.node]
+  })
+}
+
+function* make() {
+  const { spawn } = yield* AppProcess
+  const fs = yield* FSUtil
+
+  const modifiedTimes = Effect.fnUntraced(function* (paths: Iterable<string>) {
+    const times = new Map<string, number>()
+    const look = (path: string) =>
+      Effect.match(fs.stat(path), {
+        onFailure: () => {}, // it has gone since
+        onSuccess: ({ modifiedMs }) => void times.set(path, modifiedMs)
+      })
+    yield* Effect.forEach(new Set(paths), look, { concurrency: 32, discard: true })
+    return times
+  })
+
+  /** Only what was found is sorted: to sort all, ripgrep would walk the whole folder on a single thread. */
+  const newestFirst = Effect.fnUntraced(function* <Item extends { readonly path: string }>(
+    run: RipgrepRun<Item>,
+    limit: number
+  ) {
+    const found = yield* runRipgrep(spawn, run, limit)
+    const times = yield* modifiedTimes(found.items.map(({ path }) => path))
+    const items = found.items
+      .flatMap((item) => {
+        const modifiedMs = times.get(item.path)
+        return modifiedMs === undefined ? [] : [{ ...item, modifiedMs }]
+      })
+      .toSorted((one, other) => other.modifiedMs - one.modifiedMs)
+    return { items, truncated: found.truncated }
+  })
+
+  return Ripgrep.of({
+    glob: Effect.fn("Ripgrep.glob")(function* ({ cwd, pattern, limit }) {
+      const wanted = pathFilter(cwd, pattern)
+      const parse = (record: string) => {
+        const path = decode(record)
+        return wanted.matches(path) ? { path: resolve(cwd, path) } : undefined
+      }
+      return yield* newestFirst(
+        { cwd, args: [...anyFile, "--files", "--null", ...wanted.args], separator: "\0", parse },
+        limit
+      )
+    }),
+
+    grep: Effect.fn("Ripgrep.grep")(function* ({ cwd, pattern, include, file, limit }) {
+      const wanted = include === undefined ? undefined : pathFilter(cwd, include)
+      const parse = (record: string) => {
+        const [, name, line, column, text] = /^(.*)\0(\d+):(\d+):(.*?)\r?$/s.exec(record) ?? []
+        if (name === undefined) return undefined
+        const path = resolve(cwd, decode(name))
+        if (wanted?.matches(relative(cwd, path)) === false) return undefined
+        return { path, line: Number(line), text: excerpt(text!, Number(column) - 1) }
+      }
+      const where = file === undefined ? [...anyFile, "."] : ["--", file]
+      const find = (...patterns: ReadonlyArray<string>) => {
+        const regexps = patterns.map((one) => `--regexp=${one}`)
+        const args = [...lineFormat, ...(wanted?.args ?? []), ...regexps, ...where]
+        return newestFirst({ cwd, args, separator: "\n", parse }, limit)
+      }
+      const national = inGb18030(pattern)
+      if (national === undefined) return yield* find(pattern)
+      // The full engine knows no bytes.
+      return yield* Effect.catch(find(pattern, national), () => find(pattern))
+    })
   })
 }
 

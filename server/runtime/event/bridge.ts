@@ -9,34 +9,33 @@ import { InstanceRef, WorkspaceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 export class EventV2Bridge extends Context.Service<EventV2Bridge, EventBus>()("@kestrune/EventV2Bridge") {
-  static readonly layer = Layer.effect(
-    EventV2Bridge,
-    Effect.gen(function* () {
-      const bus = yield* EventV2
-      yield* Effect.acquireRelease(bus.listen(copyToGlobalBus), (stop) => stop)
-
-      return EventV2Bridge.of({
-        ...bus,
-        publish: (definition, data, options) =>
-          Effect.withFiber((fiber) => {
-            const instance = fiber.getRef(InstanceRef)
-            if (instance === undefined || options?.location !== undefined) return bus.publish(definition, data, options)
-            const { directory, worktree, project } = instance
-            const workspaceID = fiber.getRef(WorkspaceRef)
-            const location = {
-              directory,
-              ...(workspaceID !== undefined && { workspaceID }),
-              project: { id: project.id, directory: worktree }
-            }
-            return bus.publish(definition, data, { ...options, location })
-          })
-      })
-    })
-  )
+  static readonly layer = Layer.effect(EventV2Bridge, Effect.gen(make))
   static readonly node = LayerNode.make({
     service: EventV2Bridge,
     layer: EventV2Bridge.layer,
     dependencies: [EventV2.node]
+  })
+}
+
+function* make() {
+  const bus = yield* EventV2
+  yield* Effect.acquireRelease(bus.listen(copyToGlobalBus), (stop) => stop)
+
+  return EventV2Bridge.of({
+    ...bus,
+    publish: (definition, data, options) =>
+      Effect.withFiber((fiber) => {
+        const instance = fiber.getRef(InstanceRef)
+        if (instance === undefined || options?.location !== undefined) return bus.publish(definition, data, options)
+        const { directory, worktree, project } = instance
+        const workspaceID = fiber.getRef(WorkspaceRef)
+        const location = {
+          directory,
+          ...(workspaceID !== undefined && { workspaceID }),
+          project: { id: project.id, directory: worktree }
+        }
+        return bus.publish(definition, data, { ...options, location })
+      })
   })
 }
 

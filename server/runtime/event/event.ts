@@ -55,84 +55,83 @@ type Listener = (event: PublishedEvent) => Effect.Effect<void>
 type Projector = (event: PublishedEvent<any>) => Effect.Effect<void>
 
 export class EventV2 extends Context.Service<EventV2, EventBus>()("@kestrune/Event") {
-  static readonly layer = Layer.effect(
-    EventV2,
-    Effect.gen(function* () {
-      const { db } = yield* Database
-      const projectors = new Map<string, ReadonlyArray<Projector>>()
-      let listeners: ReadonlyArray<Listener> = []
-
-      /** What is stored has happened, whatever a listener makes of it. A live event fails with its listener. */
-      const tell = (event: PublishedEvent) => (listener: Listener) =>
-        event.durable === undefined
-          ? listener(event)
-          : Effect.catchCause(listener(event), (cause) =>
-              Effect.logError("Event listener failed", {
-                eventID: event.id,
-                eventType: event.type,
-                cause: Cause.pretty(cause)
-              })
-            )
-      /** Outside of a transaction that is at once. */
-      const announce = (event: PublishedEvent) =>
-        db.afterCommit(Effect.suspend(() => Effect.forEach(listeners, tell(event), { discard: true })))
-
-      const store = Effect.fnUntraced(function* <Data>(
-        event: PublishedEvent<Data>,
-        aggregateID: string,
-        version: number,
-        json: string
-      ) {
-        const [next] = yield* db<{ seq: number }>`
-          INSERT INTO event_sequence (aggregate_id, seq) VALUES (${aggregateID}, 0)
-          ON CONFLICT (aggregate_id) DO UPDATE SET seq = seq + 1 RETURNING seq`
-        const seq = next!.seq
-        const stored = { ...event, durable: { aggregateID, seq, version } }
-        // First of all, since a projector may publish too.
-        yield* announce(stored)
-        for (const projector of projectors.get(event.type) ?? []) yield* projector(stored)
-        yield* db`
-          INSERT INTO event (id, aggregate_id, seq, type, data)
-          VALUES (${event.id}, ${aggregateID}, ${seq}, ${versionedType(event.type, version)}, ${json})`
-        return stored
-      }, db.withTransaction)
-
-      return EventV2.of({
-        publish: (definition, data, options) =>
-          Effect.suspend(() => {
-            const { type, durable } = definition
-            const event = { id: generateID("event"), ...options, type, data }
-            if (durable === undefined) return Effect.as(announce(event), event)
-            const aggregateID = (data as Record<string, unknown>)[durable.aggregate]
-            if (typeof aggregateID !== "string") {
-              const message = `Expected string aggregate field ${durable.aggregate}`
-              return Effect.die(new InvalidDurableEvent({ type, message }))
-            }
-            return Effect.orDie(store(event, aggregateID, durable.version, toJson(definition, data)))
-          }).pipe(Effect.uninterruptible),
-
-        listen: (listener) =>
-          Effect.sync(() => {
-            listeners = [...listeners, listener]
-            return Effect.sync(() => {
-              listeners = listeners.filter((other) => other !== listener)
-            })
-          }),
-
-        project: ({ type }, projector) =>
-          Effect.sync(() => {
-            projectors.set(type, [...(projectors.get(type) ?? []), projector])
-          }),
-
-        remove: (aggregateID) =>
-          Effect.andThen(
-            db`DELETE FROM event WHERE aggregate_id = ${aggregateID}`,
-            db`DELETE FROM event_sequence WHERE aggregate_id = ${aggregateID}`
-          ).pipe(db.withTransaction, Effect.orDie, Effect.asVoid)
-      })
-    })
-  )
+  static readonly layer = Layer.effect(EventV2, Effect.gen(make))
   static readonly node = LayerNode.make({ service: EventV2, layer: EventV2.layer, dependencies: [Database.node] })
+}
+
+function* make() {
+  const { db } = yield* Database
+  const projectors = new Map<string, ReadonlyArray<Projector>>()
+  let listeners: ReadonlyArray<Listener> = []
+
+  /** What is stored has happened, whatever a listener makes of it. A live event fails with its listener. */
+  const tell = (event: PublishedEvent) => (listener: Listener) =>
+    event.durable === undefined
+      ? listener(event)
+      : Effect.catchCause(listener(event), (cause) =>
+          Effect.logError("Event listener failed", {
+            eventID: event.id,
+            eventType: event.type,
+            cause: Cause.pretty(cause)
+          })
+        )
+  /** Outside of a transaction that is at once. */
+  const announce = (event: PublishedEvent) =>
+    db.afterCommit(Effect.suspend(() => Effect.forEach(listeners, tell(event), { discard: true })))
+
+  const store = Effect.fnUntraced(function* <Data>(
+    event: PublishedEvent<Data>,
+    aggregateID: string,
+    version: number,
+    json: string
+  ) {
+    const [next] = yield* db<{ seq: number }>`
+      INSERT INTO event_sequence (aggregate_id, seq) VALUES (${aggregateID}, 0)
+      ON CONFLICT (aggregate_id) DO UPDATE SET seq = seq + 1 RETURNING seq`
+    const seq = next!.seq
+    const stored = { ...event, durable: { aggregateID, seq, version } }
+    // First of all, since a projector may publish too.
+    yield* announce(stored)
+    for (const projector of projectors.get(event.type) ?? []) yield* projector(stored)
+    yield* db`
+      INSERT INTO event (id, aggregate_id, seq, type, data)
+      VALUES (${event.id}, ${aggregateID}, ${seq}, ${versionedType(event.type, version)}, ${json})`
+    return stored
+  }, db.withTransaction)
+
+  return EventV2.of({
+    publish: (definition, data, options) =>
+      Effect.suspend(() => {
+        const { type, durable } = definition
+        const event = { id: generateID("event"), ...options, type, data }
+        if (durable === undefined) return Effect.as(announce(event), event)
+        const aggregateID = (data as Record<string, unknown>)[durable.aggregate]
+        if (typeof aggregateID !== "string") {
+          const message = `Expected string aggregate field ${durable.aggregate}`
+          return Effect.die(new InvalidDurableEvent({ type, message }))
+        }
+        return Effect.orDie(store(event, aggregateID, durable.version, toJson(definition, data)))
+      }).pipe(Effect.uninterruptible),
+
+    listen: (listener) =>
+      Effect.sync(() => {
+        listeners = [...listeners, listener]
+        return Effect.sync(() => {
+          listeners = listeners.filter((other) => other !== listener)
+        })
+      }),
+
+    project: ({ type }, projector) =>
+      Effect.sync(() => {
+        projectors.set(type, [...(projectors.get(type) ?? []), projector])
+      }),
+
+    remove: (aggregateID) =>
+      Effect.andThen(
+        db`DELETE FROM event WHERE aggregate_id = ${aggregateID}`,
+        db`DELETE FROM event_sequence WHERE aggregate_id = ${aggregateID}`
+      ).pipe(db.withTransaction, Effect.orDie, Effect.asVoid)
+  })
 }
 
 const encoders = new WeakMap<EventDefinition, (data: unknown) => unknown>()

@@ -38,86 +38,82 @@ export class InstanceStore extends Context.Service<
     readonly disposeAll: () => Effect.Effect<void>
   }
 >()("@kestrune/InstanceStore") {
-  static readonly layer = Layer.effect(
-    InstanceStore,
-    Effect.gen(function* () {
-      const { locate, run } = yield* InstanceBootstrap
-      const fs = yield* FSUtil
-      // An instance outlives the request that opens it, and knows nothing of it.
-      const fork = Effect.runForkWith(yield* Effect.context<never>())
-      const entries = new Map<string, Entry>()
-
-      const open = Effect.fnUntraced(function* (directory: string, scope: Scope.Closeable, previous?: Entry) {
-        // What still ends there may be writing to the same conversations. Something that hangs must not lock the folder.
-        if (previous !== undefined) yield* Effect.timeoutOption(previous.closed.await, "10 seconds")
-        const instance = { directory, scope, ...(yield* locate(directory)) }
-        yield* Effect.provideService(run(), InstanceRef, instance)
-        return instance
-      })
-
-      const begin = (directory: string, previous?: Entry): Entry => {
-        const scope = Scope.makeUnsafe()
-        const start = fork(Effect.onError(open(directory, scope, previous), () => Scope.close(scope, Exit.void)))
-        const entry: Entry = { directory, scope, start, isClosing: false, closed: Latch.makeUnsafe() }
-        entries.set(directory, entry)
-        start.addObserver((exit) => Exit.isFailure(exit) && forget(entry))
-        return entry
-      }
-
-      const forget = (entry: Entry) => {
-        if (entries.get(entry.directory) === entry) entries.delete(entry.directory)
-      }
-
-      const load = Effect.fn("InstanceStore.load")(function* (input: { readonly directory: string }) {
-        const directory = yield* Effect.orElseSucceed(fs.realPath(input.directory), () => resolve(input.directory))
-        while (true) {
-          const known = entries.get(directory)
-          const entry = known === undefined || known.isClosing ? begin(directory, known) : known
-          const exit = yield* Fiber.await(entry.start)
-          if (!entry.isClosing) return yield* exit
-        }
-      })
-
-      const close = (entry: Entry) =>
-        Effect.gen(function* () {
-          if (entry.isClosing) return yield* entry.closed.await
-          entry.isClosing = true
-          yield* Fiber.interrupt(entry.start)
-          yield* Effect.ignoreCause(Scope.close(entry.scope, Exit.void), { log: "Error" })
-          forget(entry)
-          entry.closed.openUnsafe()
-          announce(entry.directory, Event.InstanceDisposed.type, { directory: entry.directory })
-        }).pipe(Effect.uninterruptible)
-
-      const closeAll = Effect.suspend(() =>
-        Effect.forEach([...entries.values()], close, { concurrency: "unbounded", discard: true })
-      )
-      yield* Effect.addFinalizer(() => closeAll)
-
-      return InstanceStore.of({
-        load,
-        provide: (input, operation) =>
-          Effect.flatMap(Effect.orDie(load(input)), (instance) =>
-            Effect.provideService(operation, InstanceRef, instance)
-          ),
-        dispose: (instance) =>
-          Effect.suspend(() => {
-            const entry = entries.get(instance.directory)
-            return entry?.scope === instance.scope ? close(entry) : Effect.void
-          }),
-        disposeAll: () =>
-          Effect.andThen(
-            closeAll,
-            Effect.sync(() => announce("global", Event.GlobalDisposed.type, {}))
-          )
-      })
-    })
-  )
-
+  static readonly layer = Layer.effect(InstanceStore, Effect.gen(make))
   static readonly node = LayerNode.make({
     service: InstanceStore,
     layer: InstanceStore.layer,
     dependencies: [InstanceBootstrap.node, FSUtil.node]
+  })
+}
+
+function* make() {
+  const { locate, run } = yield* InstanceBootstrap
+  const fs = yield* FSUtil
+  // An instance outlives the request that opens it, and knows nothing of it.
+  const fork = Effect.runForkWith(yield* Effect.context<never>())
+  const entries = new Map<string, Entry>()
+
+  const open = Effect.fnUntraced(function* (directory: string, scope: Scope.Closeable, previous?: Entry) {
+    // What still ends there may be writing to the same conversations. Something that hangs must not lock the folder.
+    if (previous !== undefined) yield* Effect.timeoutOption(previous.closed.await, "10 seconds")
+    const instance = { directory, scope, ...(yield* locate(directory)) }
+    yield* Effect.provideService(run(), InstanceRef, instance)
+    return instance
+  })
+
+  const begin = (directory: string, previous?: Entry): Entry => {
+    const scope = Scope.makeUnsafe()
+    const start = fork(Effect.onError(open(directory, scope, previous), () => Scope.close(scope, Exit.void)))
+    const entry: Entry = { directory, scope, start, isClosing: false, closed: Latch.makeUnsafe() }
+    entries.set(directory, entry)
+    start.addObserver((exit) => Exit.isFailure(exit) && forget(entry))
+    return entry
+  }
+
+  const forget = (entry: Entry) => {
+    if (entries.get(entry.directory) === entry) entries.delete(entry.directory)
+  }
+
+  const load = Effect.fn("InstanceStore.load")(function* (input: { readonly directory: string }) {
+    const directory = yield* Effect.orElseSucceed(fs.realPath(input.directory), () => resolve(input.directory))
+    while (true) {
+      const known = entries.get(directory)
+      const entry = known === undefined || known.isClosing ? begin(directory, known) : known
+      const exit = yield* Fiber.await(entry.start)
+      if (!entry.isClosing) return yield* exit
+    }
+  })
+
+  const close = (entry: Entry) =>
+    Effect.gen(function* () {
+      if (entry.isClosing) return yield* entry.closed.await
+      entry.isClosing = true
+      yield* Fiber.interrupt(entry.start)
+      yield* Effect.ignoreCause(Scope.close(entry.scope, Exit.void), { log: "Error" })
+      forget(entry)
+      entry.closed.openUnsafe()
+      announce(entry.directory, Event.InstanceDisposed.type, { directory: entry.directory })
+    }).pipe(Effect.uninterruptible)
+
+  const closeAll = Effect.suspend(() =>
+    Effect.forEach([...entries.values()], close, { concurrency: "unbounded", discard: true })
+  )
+  yield* Effect.addFinalizer(() => closeAll)
+
+  return InstanceStore.of({
+    load,
+    provide: (input, operation) =>
+      Effect.flatMap(Effect.orDie(load(input)), (instance) => Effect.provideService(operation, InstanceRef, instance)),
+    dispose: (instance) =>
+      Effect.suspend(() => {
+        const entry = entries.get(instance.directory)
+        return entry?.scope === instance.scope ? close(entry) : Effect.void
+      }),
+    disposeAll: () =>
+      Effect.andThen(
+        closeAll,
+        Effect.sync(() => announce("global", Event.GlobalDisposed.type, {}))
+      )
   })
 }
 

@@ -57,135 +57,131 @@ export class FileMutation extends Context.Service<
     ) => Effect.Effect<Changed, E | PermissionError | TextFileError | PlatformError.PlatformError>
   }
 >()("@kestrune/FileMutation") {
-  static readonly layer = Layer.effect(
-    FileMutation,
-    Effect.gen(function* () {
-      const fs = yield* FSUtil
-      const formatters = yield* Formatters
-      const lsp = yield* LSP
-      const events = yield* EventV2Bridge
-
-      const change = Effect.fn("FileMutation.change")(function* <E>(
-        context: ToolContext,
-        paths: ReadonlyArray<string>,
-        plan: Plan<E>
-      ) {
-        for (const path of paths) yield* assertExternalDirectoryEffect(context, path)
-        const places = yield* placesOf(paths)
-        // The change under one name would be written over that under the other.
-        const twin = paths.find((_, at) => places.indexOf(places[at]!) < at)
-        if (twin !== undefined) {
-          return yield* new TextFileError({
-            message: `${twin} is another name of a file that is changed too. Use one name. Nothing was written.`
-          })
-        }
-        const shown = yield* readAll(paths)
-        const proposed = yield* Effect.fromResult(plan(yield* decodeAll(shown), false))
-        yield* askToEdit(context, proposed)
-
-        const { directory } = yield* currentInstance
-        const changes = yield* Effect.gen(function* () {
-          // Folders move, and links are changed, while the user is asked.
-          const present = yield* placesOf(paths)
-          const moved = (yield* fs.isDir(directory)) ? paths.find((_, at) => present[at] !== places[at]) : directory
-          if (moved !== undefined) {
-            return yield* new TextFileError({
-              message: `${moved} was moved or renamed meanwhile. Nothing was written.`
-            })
-          }
-          const stored = yield* readAll(paths)
-          const isAsShown = paths.every((path) => sameBytes(shown.get(path)?.bytes, stored.get(path)?.bytes))
-          const final = isAsShown ? proposed : yield* Effect.fromResult(plan(yield* decodeAll(stored), true))
-          return yield* Effect.uninterruptible(
-            Effect.andThen(
-              store(final, stored),
-              Effect.forEach(final, (one) => Effect.tap(format(one), announce))
-            )
-          )
-        }).pipe(holding(places))
-
-        const written = changes.flatMap(({ path, after }) => (after === undefined ? [] : [path]))
-        for (const path of written) yield* lsp.touchFile(path, "document")
-        const diagnostics = yield* lsp.diagnostics()
-        return { changes, diagnostics, errors: describeErrors(diagnostics, written) }
-      })
-
-      const readAll = Effect.fnUntraced(function* (paths: ReadonlyArray<string>) {
-        const files = new Map<string, StoredFile>()
-        for (const path of paths) {
-          const file = yield* readStored(path)
-          if (file !== undefined) files.set(path, file)
-        }
-        return files
-      })
-
-      const readStored = Effect.fnUntraced(
-        function* (path: string) {
-          const { type, mode } = yield* fs.stat(path)
-          if (type !== "File")
-            return yield* new TextFileError({ message: `${path} is a folder or a device, not a file.` })
-          return { bytes: yield* fs.readFile(path), mode: mode & 0o777 }
-        },
-        Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined)
-      )
-
-      /** Puts all files in place; when one can't be written, those before it get back what they held. */
-      const store = Effect.fnUntraced(function* (changes: ReadonlyArray<FileChange>, stored: StoredFiles) {
-        const wanted = new Map<string, StoredFile | undefined>()
-        for (const { path, movedFrom, after } of changes) {
-          if (after === undefined) continue
-          const mode = movedFrom === undefined ? undefined : stored.get(movedFrom)?.mode
-          wanted.set(path, { bytes: yield* encode(after.text, after.format).pipe(naming(path)), mode })
-        }
-        for (const { path, movedFrom = path } of changes) if (!wanted.has(movedFrom)) wanted.set(movedFrom, undefined)
-
-        const done: Array<string> = []
-        for (const [path, file] of wanted) {
-          yield* put(path, file).pipe(
-            Effect.tapError(() => Effect.forEach(done, (one) => restore(one, stored.get(one))))
-          )
-          done.unshift(path)
-        }
-      })
-
-      const put = (path: string, file: StoredFile | undefined) =>
-        file === undefined
-          ? fs.remove(path)
-          : fs.writeWithDirs(path, file.bytes, file.mode === undefined ? {} : { mode: file.mode })
-
-      const restore = (path: string, file: StoredFile | undefined) =>
-        Effect.catch(put(path, file), (error) =>
-          Effect.logError("could not undo a change to a file", { path, error: error.message })
-        )
-
-      /** A formatter may drop the byte-order mark that the file is to keep. */
-      const format = Effect.fnUntraced(function* (one: FileChange) {
-        if (one.after === undefined || !(yield* formatters.file(one.path))) return one
-        const formatted = yield* Effect.flatMap(fs.readFile(one.path), decode)
-        const after = { text: formatted.text, format: { ...formatted.format, bom: one.after.format.bom } }
-        if (formatted.format.bom !== after.format.bom) {
-          yield* fs.writeWithDirs(one.path, yield* encode(after.text, after.format))
-        }
-        return { ...one, after }
-      })
-
-      const announce = Effect.fnUntraced(function* ({ path, movedFrom, before, after }: FileChange) {
-        const gone = after === undefined ? path : movedFrom
-        if (gone !== undefined) yield* events.publish(Event.FileChanged, { file: gone, event: "unlink" })
-        if (after === undefined) return
-        yield* events.publish(Event.FileEdited, { file: path })
-        const isNew = before === undefined || movedFrom !== undefined
-        yield* events.publish(Event.FileChanged, { file: path, event: isNew ? "add" : "change" })
-      })
-
-      return FileMutation.of({ change })
-    })
-  )
+  static readonly layer = Layer.effect(FileMutation, Effect.gen(make))
   static readonly node = LayerNode.make({
     service: FileMutation,
     layer: FileMutation.layer,
     dependencies: [FSUtil.node, Formatters.node, LSP.node, EventV2Bridge.node]
   })
+}
+
+function* make() {
+  const fs = yield* FSUtil
+  const formatters = yield* Formatters
+  const lsp = yield* LSP
+  const events = yield* EventV2Bridge
+
+  const change = Effect.fn("FileMutation.change")(function* <E>(
+    context: ToolContext,
+    paths: ReadonlyArray<string>,
+    plan: Plan<E>
+  ) {
+    for (const path of paths) yield* assertExternalDirectoryEffect(context, path)
+    const places = yield* placesOf(paths)
+    // The change under one name would be written over that under the other.
+    const twin = paths.find((_, at) => places.indexOf(places[at]!) < at)
+    if (twin !== undefined) {
+      return yield* new TextFileError({
+        message: `${twin} is another name of a file that is changed too. Use one name. Nothing was written.`
+      })
+    }
+    const shown = yield* readAll(paths)
+    const proposed = yield* Effect.fromResult(plan(yield* decodeAll(shown), false))
+    yield* askToEdit(context, proposed)
+
+    const { directory } = yield* currentInstance
+    const changes = yield* Effect.gen(function* () {
+      // Folders move, and links are changed, while the user is asked.
+      const present = yield* placesOf(paths)
+      const moved = (yield* fs.isDir(directory)) ? paths.find((_, at) => present[at] !== places[at]) : directory
+      if (moved !== undefined) {
+        return yield* new TextFileError({
+          message: `${moved} was moved or renamed meanwhile. Nothing was written.`
+        })
+      }
+      const stored = yield* readAll(paths)
+      const isAsShown = paths.every((path) => sameBytes(shown.get(path)?.bytes, stored.get(path)?.bytes))
+      const final = isAsShown ? proposed : yield* Effect.fromResult(plan(yield* decodeAll(stored), true))
+      return yield* Effect.uninterruptible(
+        Effect.andThen(
+          store(final, stored),
+          Effect.forEach(final, (one) => Effect.tap(format(one), announce))
+        )
+      )
+    }).pipe(holding(places))
+
+    const written = changes.flatMap(({ path, after }) => (after === undefined ? [] : [path]))
+    for (const path of written) yield* lsp.touchFile(path, "document")
+    const diagnostics = yield* lsp.diagnostics()
+    return { changes, diagnostics, errors: describeErrors(diagnostics, written) }
+  })
+
+  const readAll = Effect.fnUntraced(function* (paths: ReadonlyArray<string>) {
+    const files = new Map<string, StoredFile>()
+    for (const path of paths) {
+      const file = yield* readStored(path)
+      if (file !== undefined) files.set(path, file)
+    }
+    return files
+  })
+
+  const readStored = Effect.fnUntraced(
+    function* (path: string) {
+      const { type, mode } = yield* fs.stat(path)
+      if (type !== "File") return yield* new TextFileError({ message: `${path} is a folder or a device, not a file.` })
+      return { bytes: yield* fs.readFile(path), mode: mode & 0o777 }
+    },
+    Effect.catchReason("PlatformError", "NotFound", () => Effect.undefined)
+  )
+
+  /** Puts all files in place; when one can't be written, those before it get back what they held. */
+  const store = Effect.fnUntraced(function* (changes: ReadonlyArray<FileChange>, stored: StoredFiles) {
+    const wanted = new Map<string, StoredFile | undefined>()
+    for (const { path, movedFrom, after } of changes) {
+      if (after === undefined) continue
+      const mode = movedFrom === undefined ? undefined : stored.get(movedFrom)?.mode
+      wanted.set(path, { bytes: yield* encode(after.text, after.format).pipe(naming(path)), mode })
+    }
+    for (const { path, movedFrom = path } of changes) if (!wanted.has(movedFrom)) wanted.set(movedFrom, undefined)
+
+    const done: Array<string> = []
+    for (const [path, file] of wanted) {
+      yield* put(path, file).pipe(Effect.tapError(() => Effect.forEach(done, (one) => restore(one, stored.get(one)))))
+      done.unshift(path)
+    }
+  })
+
+  const put = (path: string, file: StoredFile | undefined) =>
+    file === undefined
+      ? fs.remove(path)
+      : fs.writeWithDirs(path, file.bytes, file.mode === undefined ? {} : { mode: file.mode })
+
+  const restore = (path: string, file: StoredFile | undefined) =>
+    Effect.catch(put(path, file), (error) =>
+      Effect.logError("could not undo a change to a file", { path, error: error.message })
+    )
+
+  /** A formatter may drop the byte-order mark that the file is to keep. */
+  const format = Effect.fnUntraced(function* (one: FileChange) {
+    if (one.after === undefined || !(yield* formatters.file(one.path))) return one
+    const formatted = yield* Effect.flatMap(fs.readFile(one.path), decode)
+    const after = { text: formatted.text, format: { ...formatted.format, bom: one.after.format.bom } }
+    if (formatted.format.bom !== after.format.bom) {
+      yield* fs.writeWithDirs(one.path, yield* encode(after.text, after.format))
+    }
+    return { ...one, after }
+  })
+
+  const announce = Effect.fnUntraced(function* ({ path, movedFrom, before, after }: FileChange) {
+    const gone = after === undefined ? path : movedFrom
+    if (gone !== undefined) yield* events.publish(Event.FileChanged, { file: gone, event: "unlink" })
+    if (after === undefined) return
+    yield* events.publish(Event.FileEdited, { file: path })
+    const isNew = before === undefined || movedFrom !== undefined
+    yield* events.publish(Event.FileChanged, { file: path, event: isNew ? "add" : "change" })
+  })
+
+  return FileMutation.of({ change })
 }
 
 interface StoredFile {

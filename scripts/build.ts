@@ -15,7 +15,14 @@ const { output } = await build({
   cwd: root,
   input: "server/main.ts",
   platform: "node",
-  external: ["@vscode/ripgrep", "tree-sitter-bash", "tree-sitter-powershell", "web-tree-sitter"],
+  external: [
+    "@parcel/watcher",
+    "sharp",
+    "@vscode/ripgrep",
+    "tree-sitter-bash",
+    "tree-sitter-powershell",
+    "web-tree-sitter"
+  ],
   // The other build of jsonc-parser finds its own files by a trick that no bundler sees through.
   resolve: { mainFields: ["module", "main"] },
   transform: { define: { "import.meta.main": "false", "import.meta.env": "undefined" } },

@@ -43,6 +43,8 @@ const statuses: Readonly<Record<string, number>> = {
   ProviderInitError: 400,
   NoProvidersError: 400,
   NoModelsError: 400,
+  "Image.DecodeError": 400,
+  "Image.SizeError": 400,
   UnknownError: 400,
   NotFoundError: 404,
   SessionBusyError: 409

@@ -1,17 +1,131 @@
+// A provider refuses a picture that is too large or damaged, and with it every later turn of the conversation.
+
 import { Context, Effect, Layer, Schema } from "effect"
+import type sharp from "sharp"
 import { type FilePart } from "#common/message.ts"
+import { Config } from "#server/config/config.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
+/** The picture may be used as it is. */
 export class ResizerUnavailableError extends Schema.TaggedError<ResizerUnavailableError>()(
-  "ResizerUnavailableError",
+  "Image.ResizerUnavailableError",
   {}
 ) {}
 
-/** Brings attached images to a size that models take. There is no resizer yet. */
+export class ImageDecodeError extends Schema.TaggedError<ImageDecodeError>()("Image.DecodeError", {
+  resource: Schema.String
+}) {
+  override get message() {
+    return `Image could not be decoded: ${this.resource}`
+  }
+}
+
+/** The measures are those of the picture as it came in. */
+export class ImageSizeError extends Schema.TaggedError<ImageSizeError>()("Image.SizeError", {
+  resource: Schema.String,
+  width: Schema.Int,
+  height: Schema.Int,
+  bytes: Schema.Int,
+  maxWidth: Schema.Int,
+  maxHeight: Schema.Int,
+  maxBytes: Schema.Int
+}) {
+  override get message() {
+    const limits = `${this.maxWidth}x${this.maxHeight}/${this.maxBytes} bytes`
+    return `Image ${this.resource} is ${this.width}x${this.height} with base64 size ${this.bytes}, exceeding configured limits ${limits}`
+  }
+}
+
+/** A file part of a prompt, or an attachment of a tool's result. */
+type Picture = Pick<FilePart, "mime" | "url" | "filename">
+
 export class Image extends Context.Service<
   Image,
-  { readonly normalize: (part: FilePart) => Effect.Effect<FilePart, ResizerUnavailableError> }
+  {
+    /** The same record when it fits the limits or its `url` is no data address; else a copy with a smaller picture. */
+    readonly normalize: <P extends Picture>(
+      picture: P
+    ) => Effect.Effect<P, ResizerUnavailableError | ImageDecodeError | ImageSizeError>
+  }
 >()("@kestrune/Image") {
-  static readonly layer = Layer.succeed(Image, { normalize: () => new ResizerUnavailableError() })
-  static readonly node = LayerNode.make({ service: Image, layer: Image.layer })
+  static readonly layer = Layer.effect(Image, Effect.gen(make))
+  static readonly node = LayerNode.make({ service: Image, layer: Image.layer, dependencies: [Config.node] })
 }
+
+const defaults = { auto_resize: true, max_width: 2000, max_height: 2000, max_base64_bytes: 5 * 1024 * 1024 }
+
+function* make() {
+  const config = yield* Config
+  const codec = yield* Effect.cached(Effect.uninterruptible(loadCodec))
+
+  const normalize = Effect.fn("Image.normalize")(function* <P extends Picture>(picture: P) {
+    const [head] = /^data:[^,]*;base64,/i.exec(picture.url) ?? []
+    if (head === undefined) return picture
+    const limits = { ...defaults, ...(yield* config.get()).attachment?.image }
+    const { max_width: maxWidth, max_height: maxHeight, max_base64_bytes: maxBytes } = limits
+    const resource = picture.filename ?? picture.mime
+    const decoding = <A>(work: () => Promise<A>) =>
+      Effect.tryPromise({ try: work, catch: () => new ImageDecodeError({ resource }) })
+
+    const sharp = yield* codec
+    const input = Buffer.from(picture.url.slice(head.length), "base64")
+    // Cameras write small flaws that every viewer passes over, and keep the way a photo is held in a tag.
+    const open = () => sharp(input, { failOn: "error", autoOrient: true })
+    const { width, height } = (yield* decoding(() => open().metadata())).autoOrient
+    const bytes = picture.url.length - head.length
+    if (width <= maxWidth && height <= maxHeight && bytes <= maxBytes) {
+      // The header says nothing of a picture that breaks off.
+      yield* decoding(() => open().raw().toBuffer())
+      return picture
+    }
+
+    const scale = Math.min(1, maxWidth / width, maxHeight / height)
+    for (const size of limits.auto_resize ? candidateSizes(width * scale, height * scale) : []) {
+      const resized = () => open().resize({ ...size, fit: "fill", kernel: "lanczos3" })
+      const { data, info } = yield* decoding(() => resized().raw().toBuffer({ resolveWithObject: true }))
+      for (const { mime, encode } of encoders) {
+        const encoded = yield* decoding(() =>
+          encode(sharp(data, { raw: { ...size, channels: info.channels } })).toBuffer()
+        )
+        const text = encoded.toString("base64")
+        if (text.length <= maxBytes) return { ...picture, mime, url: `data:${mime};base64,${text}` }
+      }
+    }
+    return yield* new ImageSizeError({ resource, width, height, bytes, maxWidth, maxHeight, maxBytes })
+  })
+
+  return Image.of({ normalize })
+}
+
+const loadCodec = Effect.tryPromise(async () => {
+  const { default: sharp } = await import("sharp")
+  // It would keep the last pictures decoded in memory.
+  sharp.cache(false)
+  return sharp
+}).pipe(
+  Effect.tapError(({ cause }) => Effect.logWarning("pictures cannot be resized", { error: errorMessage(cause) })),
+  Effect.mapError(() => new ResizerUnavailableError())
+)
+
+/** Each a quarter smaller than the one before. */
+const candidateSizes = (firstWidth: number, firstHeight: number) => {
+  let size = { width: Math.max(1, Math.round(firstWidth)), height: Math.max(1, Math.round(firstHeight)) }
+  const sizes = [size]
+  while (sizes.length < 32 && size.width * size.height > 1) {
+    size = { width: Math.max(1, Math.floor(size.width * 0.75)), height: Math.max(1, Math.floor(size.height * 0.75)) }
+    sizes.push(size)
+  }
+  return sizes
+}
+
+type Pipeline = ReturnType<typeof sharp>
+
+const encoders = [
+  { mime: "image/png", encode: (pixels: Pipeline) => pixels.png() },
+  ...[80, 85, 70, 55, 40].map((quality) => ({
+    mime: "image/jpeg",
+    // JPEG knows no transparency: on black, the black lines of a plot would be gone.
+    encode: (pixels: Pipeline) => pixels.flatten({ background: "white" }).jpeg({ quality })
+  }))
+]

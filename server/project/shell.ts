@@ -1,8 +1,32 @@
-// Which shell runs the agent's commands, and how it is called.
+// Which shell runs the commands of the user and of the agent, and how it is called.
 
-import { accessSync, constants, statSync } from "node:fs"
+import { accessSync, constants, readFileSync, realpathSync, statSync } from "node:fs"
 import { basename, delimiter, isAbsolute, join } from "node:path"
+import { type ShellItem } from "#common/shell.ts"
 import { Path } from "#server/runtime/global.ts"
+
+export type ShellKind = "posix" | "powershell" | "cmd" | "other"
+
+interface KnownShell {
+  readonly kind: ShellKind
+  /** Reads the user's start files, which a shell that is not interactive would leave out. */
+  readonly startScript?: ReadonlyArray<string>
+}
+
+const source = (file: string) => `[ -f ${file} ] && source ${file} >/dev/null 2>&1 || true`
+
+const shells = new Map<string, KnownShell>([
+  ["bash", { kind: "posix", startScript: ["shopt -s expand_aliases", source("~/.bashrc")] }],
+  ["zsh", { kind: "posix", startScript: [source("~/.zshenv"), source('"${ZDOTDIR:-$HOME}/.zshrc"')] }],
+  ["sh", { kind: "posix" }],
+  ["dash", { kind: "posix" }],
+  ["ksh", { kind: "posix" }],
+  ["pwsh", { kind: "powershell" }],
+  ["powershell", { kind: "powershell" }],
+  ["cmd", { kind: "cmd" }],
+  ["fish", { kind: "other" }],
+  ["nu", { kind: "other" }]
+])
 
 /** The name by which a shell is known: "bash" for "/usr/bin/bash". */
 const name = (shell: string) =>
@@ -10,26 +34,66 @@ const name = (shell: string) =>
     .toLowerCase()
     .replace(/\.exe$/, "")
 
-/** Whether it is a PowerShell. */
-const ps = (shell: string) => ["pwsh", "powershell"].includes(name(shell))
+const toKind = (shell: string): ShellKind => shells.get(name(shell))?.kind ?? "other"
+const posix = (shell: string) => toKind(shell) === "posix"
+const ps = (shell: string) => toKind(shell) === "powershell"
 
 /** Others have a syntax of their own, which neither the model nor the check of its commands expects. */
-const acceptableNames = ["bash", "zsh", "sh", "dash", "ksh", "pwsh", "powershell"]
+const isAcceptable = (shell: string) => posix(shell) || ps(shell)
 
-/** The shell for the agent's commands: the configured one, else the user's, else what the machine has. */
-const acceptable = (configured: string | undefined, environment = process.env) => {
-  for (const shell of [configured, environment["SHELL"], "bash", "zsh"]) {
-    const path = shell && acceptableNames.includes(name(shell)) ? which(shell, environment) : undefined
-    if (path !== undefined) return path
+/** The configured shell, else the user's, else what the machine has. */
+const choose =
+  (fits: (shell: string) => boolean) =>
+  (configured: string | undefined, environment = process.env) => {
+    for (const shell of [configured, environment["SHELL"], "bash", "zsh"]) {
+      const path = shell && fits(shell) ? which(shell, environment) : undefined
+      if (path !== undefined) return path
+    }
+    return "/bin/sh"
   }
-  return "/bin/sh"
+
+/** The shell for terminals and for the user's own commands. Service accounts have one that only turns people away. */
+const preferred = choose((shell) => !["nologin", "false"].includes(name(shell)))
+
+/** The shell for the agent's commands. */
+const acceptable = choose(isAcceptable)
+
+/** The arguments with which a shell runs one command line as in the user's terminal, with her aliases and search path. */
+const args = (shell: string, command: string, directory: string) => {
+  const { kind, startScript } = shells.get(name(shell)) ?? {}
+  if (kind === "cmd") return ["/c", command]
+  if (kind === "powershell") return ["-NoProfile", "-Command", command]
+  if (startScript === undefined) return ["-c", command]
+  // Start files may change the folder. Written into the script, the command would be expanded twice.
+  return ["-l", "-c", [...startScript, 'cd -- "$1" || exit', 'eval "$2"'].join("\n"), "kestrune", directory, command]
 }
 
 /** The arguments with which a shell runs one command line as it stands, without start files. */
 const plainArgs = (shell: string, command: string) =>
   ps(shell) ? ["-NoLogo", "-NoProfile", "-NonInteractive", "-Command", command] : ["-c", command]
 
-export const Shell = { name, ps, acceptable, plainArgs }
+/** The shells of this machine. "/bin/bash" and "/usr/bin/bash" are often one file, which is listed once. */
+const list = (environment = process.env, register = "/etc/shells"): ReadonlyArray<ShellItem> => {
+  const found = new Map<string, ShellItem>()
+  for (const shell of [...shells.keys(), preferred(undefined, environment), ...registered(register)]) {
+    const path = which(shell, environment)
+    if (path === undefined) continue
+    const key = `${name(path)} ${realpathSync(path)}`
+    if (!found.has(key)) found.set(key, { path, name: name(path), acceptable: isAcceptable(path) })
+  }
+  return [...found.values()]
+}
+
+const registered = (register: string) => {
+  try {
+    return readFileSync(register, "utf8").match(/^\/\S+/gm) ?? []
+  } catch {
+    // Not every system keeps such a list.
+    return []
+  }
+}
+
+export const Shell = { name, toKind, posix, ps, preferred, acceptable, args, plainArgs, list }
 
 /** They hold passwords and keys: a command could show them to the model, or answer its own asks for permission. */
 const secretNames = ["KESTRUNE_SERVER_PASSWORD", "KESTRUNE_AUTH_CONTENT", "KESTRUNE_CONFIG_CONTENT"]

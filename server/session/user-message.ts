@@ -100,7 +100,7 @@ export const makeUserMessage = Effect.gen(function* () {
     const changed = yield* plugins.trigger("chat.message", given, { message, parts: named })
     const parts = yield* Effect.forEach(changed.parts, (part) =>
       part.type === "file" && part.mime.startsWith("image/")
-        ? Effect.catchTag(images.normalize(part), "ResizerUnavailableError", () => Effect.succeed(part))
+        ? Effect.catchTag(images.normalize(part), "Image.ResizerUnavailableError", () => Effect.succeed(part))
         : Effect.succeed(part)
     )
 

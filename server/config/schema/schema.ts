@@ -3,6 +3,7 @@
 import { Schema, SchemaTransformation } from "effect"
 import { JsonRecord } from "#common/json.ts"
 import { PermissionAction } from "#common/permission.ts"
+import { AttachmentConfig, FormatterConfig, WatcherConfig } from "#server/config/schema/file.ts"
 import { ProviderConfig } from "#server/config/schema/provider.ts"
 import { LspConfig, McpConfig } from "#server/config/schema/server.ts"
 import { open, optional, positive, text, texts } from "#server/config/schema/value.ts"
@@ -113,20 +114,20 @@ export const ConfigInfo = Schema.Struct({
   snapshot: optional(Schema.Boolean),
   subagent_depth: optional(Schema.Natural),
   lsp: optional(LspConfig),
+  formatter: optional(FormatterConfig),
+  attachment: optional(AttachmentConfig),
+  watcher: optional(WatcherConfig),
   mcp: optional(Schema.Record(text, McpConfig)),
   command: optional(Schema.Record(text, CommandConfig)),
   skills: optional(Schema.Union([texts, Schema.Struct({ paths: optional(texts), urls: optional(texts) })])),
   plugin: optional(Schema.Array(Schema.Union([text, Schema.Tuple([text, JsonRecord])]))),
 
-  attachment: anything,
   autoupdate: anything,
   enterprise: anything,
-  formatter: anything,
   layout: anything,
   logLevel: anything,
   reference: anything,
   references: anything,
-  server: anything,
-  watcher: anything
+  server: anything
 }).annotate({ identifier: "Config" })
 export type ConfigInfo = typeof ConfigInfo.Type

@@ -73,6 +73,7 @@ export const callTool = <R extends Services>(
         messages: [],
         metadata: () => Effect.void,
         ask: (ask) => Effect.sync(() => void asks.push(ask)),
+        rules: [],
         ...options.context
       })
     )

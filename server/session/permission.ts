@@ -15,11 +15,12 @@ import {
   type PermissionError,
   PermissionRejectedError
 } from "#server/config/permission/error.ts"
-import { about, evaluate } from "#server/config/permission/rule.ts"
+import { about, evaluate, evaluateFile } from "#server/config/permission/rule.ts"
 import { redact } from "#server/history/redact.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { type ToolAsk } from "#server/tool/tool.ts"
 
 export class PermissionNotFoundError extends Schema.TaggedError<PermissionNotFoundError>()("Permission.NotFoundError", {
   requestID: Schema.String
@@ -29,7 +30,7 @@ export class Permission extends Context.Service<
   Permission,
   {
     readonly ask: (
-      input: Omit<PermissionRequest, "id"> & { readonly id?: string; readonly ruleset: PermissionRuleset }
+      input: Omit<PermissionRequest, "id"> & ToolAsk & { readonly id?: string; readonly ruleset: PermissionRuleset }
     ) => Effect.Effect<void, PermissionError>
     readonly reply: (input: {
       readonly requestID: string
@@ -69,14 +70,15 @@ function* make() {
   }
 
   return Permission.of({
-    ask: Effect.fn("Permission.ask")(function* ({ ruleset, id = generateID("permission"), ...asked }) {
+    ask: Effect.fn("Permission.ask")(function* ({ ruleset, root, id = generateID("permission"), ...asked }) {
       const { waiting, approved } = yield* state
       const { permission, patterns } = asked
       let needsAsk = false
       for (const pattern of patterns) {
         // The rules come first: an approval speaks for what was asked about, and lifts no prohibition.
-        const given = evaluate(permission, pattern, ruleset)
-        const rule = given.action === "ask" ? evaluate(permission, pattern, [given, ...approved]) : given
+        const given =
+          root === undefined ? evaluate(permission, pattern, ruleset) : evaluateFile(permission, pattern, root, ruleset)
+        const rule = given.action === "ask" ? (approval(permission, pattern, approved) ?? given) : given
         yield* Effect.logInfo("evaluated", { permission, pattern: redact(pattern), rule })
         if (rule.action === "deny") return yield* new PermissionDeniedError({ ruleset: about(permission, ruleset) })
         needsAsk ||= rule.action === "ask"
@@ -127,5 +129,10 @@ interface Ask {
 
 const rejected: Answer = Exit.fail(new PermissionRejectedError())
 
+const approval = (permission: string, pattern: string, approved: PermissionRuleset) => {
+  const rule = evaluate(permission, pattern, approved)
+  return rule.action === "allow" ? rule : undefined
+}
+
 const isApproved = (approved: PermissionRuleset, { permission, patterns }: PermissionRequest) =>
-  patterns.every((pattern) => evaluate(permission, pattern, approved).action === "allow")
+  patterns.every((pattern) => approval(permission, pattern, approved) !== undefined)

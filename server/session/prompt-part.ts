@@ -29,7 +29,8 @@ export const makePartResolver = Effect.gen(function* () {
       extra: { bypassCwdCheck: true },
       messages: [],
       metadata: () => Effect.void,
-      ask: () => Effect.void
+      ask: () => Effect.void,
+      rules: []
     }
     return yield* tool.execute(args, context)
   }, Effect.scoped)

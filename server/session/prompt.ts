@@ -17,7 +17,6 @@ import { latest } from "#server/history/latest.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { redact } from "#server/history/redact.ts"
 import { Session } from "#server/history/session/session.ts"
-import { MCP } from "#server/mcp/mcp.ts"
 import { Image } from "#server/project/image.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
@@ -67,7 +66,6 @@ export class SessionPrompt extends Context.Service<
       EventV2Bridge.node,
       Image.node,
       Instruction.node,
-      MCP.node,
       MessageV2.node,
       Permission.node,
       Plugin.node,

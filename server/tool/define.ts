@@ -1,46 +1,70 @@
 // What all tools have in common: their arguments are checked, each call is traced, and a long output is cut.
 
 import { Effect, Schema } from "effect"
-import { fromSchema } from "#server/tool/schema.ts"
-import { InvalidArgumentsError, type Tool, type ToolContext, type ToolInfo } from "#server/tool/tool.ts"
+import {
+  InvalidArgumentsError,
+  type RawTool,
+  type Tool,
+  type ToolContext,
+  type ToolInfo,
+  type ToolParameters,
+  type ToolResult
+} from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 
-/** Parameters that need no service to be checked. */
-type Parameters = Schema.Top & { readonly DecodingServices: never }
-
-/** Declares a built-in tool; the operation makes it, with the services that it needs. */
-export const define = <P extends Parameters, R>(
+/** Declares a tool; the operation makes it, with the services that it needs. */
+export const define = <P extends ToolParameters, R>(
   id: string,
   init: Effect.Effect<ToolInfo<P>, never, R>
 ): Effect.Effect<Tool, never, R | Truncate> =>
   Effect.gen(function* () {
     const truncate = yield* Truncate
-    const info = yield* init
-    const decode = Schema.decodeUnknownEffect(info.parameters, { errors: "all" })
-
-    const execute = Effect.fnUntraced(function* (input: unknown, context: ToolContext) {
-      const args = yield* decode(input).pipe(
-        Effect.mapError(({ message }) => new InvalidArgumentsError({ tool: id, detail: message }))
-      )
-      const result = yield* info.execute(args, context)
-      if ("truncated" in result.metadata) return result
-
-      const { content, ...outcome } = yield* truncate.output(result.output)
-      return { ...result, output: content, metadata: { ...result.metadata, ...outcome } }
-    })
-
-    return {
-      id,
-      description: info.description,
-      ...(info.lingerMs !== undefined && { lingerMs: info.lingerMs }),
-      jsonSchema: info.jsonSchema ?? fromSchema(info.parameters),
-      execute: (input, context) =>
-        execute(input, context).pipe(
-          Effect.withSpan("Tool.execute", { attributes: spanAttributes(id, context) }),
-          Effect.orDie
-        )
-    }
+    return checked(id, yield* init, (result, context) =>
+      "truncated" in result.metadata ? Effect.succeed(result) : bounded(truncate, result, context)
+    )
   })
+
+/** Declares a tool of another program. Its output is always bounded here, whatever its metadata claim. */
+export const defineRaw = <P extends ToolParameters, Answer extends object>(
+  id: string,
+  { convert, ...info }: ToolInfo<P, Answer> & { readonly convert: (answer: Answer) => ToolResult }
+): Effect.Effect<RawTool<Answer>, never, Truncate> =>
+  Effect.map(Truncate, (truncate) => ({
+    ...checked(id, info, Effect.succeed),
+    convert: (answer, context) => Effect.suspend(() => bounded(truncate, convert(answer), context))
+  }))
+
+const checked = <P extends ToolParameters, Result>(
+  id: string,
+  info: ToolInfo<P, Result>,
+  finish: (result: Result, context: ToolContext) => Effect.Effect<Result>
+): Tool<Result> => {
+  const invalid = (error: Schema.SchemaError) =>
+    new InvalidArgumentsError({ tool: id, detail: info.formatValidationError?.(error) ?? error.message })
+  return {
+    ...info,
+    id,
+    // A description may tell of the day on which it is read.
+    get description() {
+      return info.description
+    },
+    execute: (input, context) =>
+      Schema.decodeUnknownEffect(info.parameters)(input, { errors: "all" }).pipe(
+        Effect.mapError(invalid),
+        Effect.flatMap((args) => info.execute(args, context)),
+        Effect.flatMap((result) => finish(result, context)),
+        Effect.withSpan("Tool.execute", { attributes: spanAttributes(id, context) }),
+        Effect.orDie
+      )
+  }
+}
+
+const bounded = (truncate: Truncate["Service"], result: ToolResult, { rules }: ToolContext) =>
+  Effect.map(truncate.output(result.output, {}, { permission: rules }), ({ content, ...outcome }) => ({
+    ...result,
+    output: content,
+    metadata: { ...result.metadata, ...outcome }
+  }))
 
 const spanAttributes = (id: string, { sessionID, messageID, callID }: ToolContext) => ({
   "tool.name": id,

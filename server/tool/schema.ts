@@ -2,6 +2,11 @@
 
 import { Record, Schema } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
+import { type Tool } from "#server/tool/tool.ts"
+
+/** What a model is told of a tool's arguments. */
+export const fromTool = (tool: Pick<Tool, "jsonSchema" | "parameters">) =>
+  tool.jsonSchema ?? fromSchema(tool.parameters)
 
 const converted = new WeakMap<Schema.Constraint, JsonRecord>()
 

@@ -2,8 +2,10 @@
 
 import { join } from "node:path"
 import { Clock, Context, Effect, Layer, Schedule } from "effect"
+import { type AgentInfo } from "#common/agent.ts"
 import { generateID, prefixes } from "#common/identifier.ts"
 import { Config } from "#server/config/config.ts"
+import { evaluate } from "#server/config/permission/rule.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -25,7 +27,9 @@ export class Truncate extends Context.Service<
   {
     readonly output: (
       text: string,
-      options?: Partial<Limits> & { readonly direction?: "head" | "tail" }
+      options?: Partial<Limits> & { readonly direction?: "head" | "tail" },
+      /** Who reads the result: an agent that can hand the file to another one is told so. */
+      agent?: Pick<AgentInfo, "permission">
     ) => Effect.Effect<Truncated>
     /** Saves a text and gives its path. */
     readonly write: (text: string) => Effect.Effect<string>
@@ -60,14 +64,14 @@ function* make() {
     return path
   }, Effect.orDie)
 
-  const output: Truncate["Service"]["output"] = Effect.fn("Truncate.output")(function* (text, options = {}) {
+  const output: Truncate["Service"]["output"] = Effect.fn("Truncate.output")(function* (text, options = {}, agent) {
     const { direction = "head", ...own } = options
     const { kept, removed } = cutText(text, { ...(yield* limits()), ...own }, direction)
     if (removed === undefined) return { content: text, truncated: false }
     const outputPath = yield* write(text)
     const notice = [
       `...${removed} truncated...`,
-      `The tool call succeeded but the output was truncated. Full output saved to: ${outputPath}\nUse Grep to search the full content or Read with offset/limit to view specific sections.`
+      `The tool call succeeded but the output was truncated. Full output saved to: ${outputPath}\n${hasTaskTool(agent) ? hints.delegate : hints.search}`
     ]
     const content = (direction === "head" ? [kept, ...notice] : [...notice, kept]).join("\n\n")
     return { content, truncated: true, outputPath }
@@ -93,6 +97,15 @@ function* make() {
 
   return Truncate.of({ output, write, limits })
 }
+
+const hints = {
+  delegate:
+    "Use the Task tool to have explore agent process this file with Grep and Read (with offset/limit). Do NOT read the full file yourself - delegate to save context.",
+  search: "Use Grep to search the full content or Read with offset/limit to view specific sections."
+}
+
+const hasTaskTool = (agent: Pick<AgentInfo, "permission"> | undefined) =>
+  agent !== undefined && evaluate("task", "explore", agent.permission).action !== "deny"
 
 /** Keeps whole lines from one end of a text, as many as fit. `removed` tells how much is gone, if anything is. */
 export const cutText = (text: string, { maxLines, maxBytes }: Limits, direction: "head" | "tail") => {

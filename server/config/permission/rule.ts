@@ -1,5 +1,6 @@
 // Rules decide whether a tool call passes, is refused, or has to wait for the user. The last rule that matches holds.
 
+import { isAbsolute, resolve, sep } from "node:path"
 import { type PermissionRule, type PermissionRuleset } from "#common/permission.ts"
 import { Wildcard } from "#server/config/permission/wildcard.ts"
 import { type PermissionConfig } from "#server/config/schema/schema.ts"
@@ -31,6 +32,18 @@ export const evaluate = (
     pattern: "*",
     action: "ask"
   }
+
+/**
+ * The rule for a file that has this name in the folder `root`. A rule may also know it by its absolute path, unless the
+ * rule only happens to match the folder: "*draft*" doesn't speak of every file of a project that lies in "drafts".
+ */
+export const evaluateFile = (permission: string, name: string, root: string, ruleset: PermissionRuleset) => {
+  const path = resolve(root, name)
+  const speaksOfFile = ({ pattern }: PermissionRule) =>
+    Wildcard.match(name, pattern) ||
+    (Wildcard.match(path, pattern) && (isAbsolute(pattern) || !Wildcard.match(root + sep, pattern)))
+  return about(permission, ruleset).findLast(speaksOfFile) ?? evaluate(permission, name)
+}
 
 export const merge = (...rulesets: ReadonlyArray<PermissionRuleset>): PermissionRuleset => rulesets.flat()
 

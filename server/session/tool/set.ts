@@ -2,19 +2,18 @@
 
 import { Effect } from "effect"
 import { type AgentInfo } from "#common/agent.ts"
-import { isRecord } from "#common/json.ts"
 import { type StoredMessage } from "#common/message.ts"
 import { type ProviderModel } from "#common/provider.ts"
 import { type Session } from "#common/session.ts"
 import { merge } from "#server/config/permission/rule.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { type LocalTool } from "#server/llm/tool-runtime.ts"
-import { MCP } from "#server/mcp/mcp.ts"
 import { Permission } from "#server/session/permission.ts"
 import { type StepProcessor } from "#server/session/processor.ts"
 import { attachedTo } from "#server/session/tool/calls.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
-import { fired, type Tool, type ToolContext } from "#server/tool/tool.ts"
+import { fromTool } from "#server/tool/schema.ts"
+import { fired, type RawTool, type Tool, type ToolContext, type ToolExtra } from "#server/tool/tool.ts"
 
 export interface ToolSetInput {
   readonly agent: AgentInfo
@@ -22,10 +21,12 @@ export interface ToolSetInput {
   readonly model: ProviderModel
   readonly processor: StepProcessor
   readonly messages: ReadonlyArray<StoredMessage>
+  readonly extra?: ToolExtra
+  /** Tools of this step alone; each takes the place of another of its name. */
+  readonly own?: ReadonlyArray<Tool>
 }
 
 export const makeToolSet = Effect.gen(function* () {
-  const mcp = yield* MCP
   const permission = yield* Permission
   const plugins = yield* Plugin
   const registry = yield* ToolRegistry
@@ -38,14 +39,15 @@ export const makeToolSet = Effect.gen(function* () {
     // The calls come from tasks of their own, and see what this step sees.
     const run = Effect.runPromiseWith(yield* Effect.context())
 
-    const call = (tool: Tool, args: unknown, callID: string) => {
+    const call = (tool: Tool | RawTool, args: unknown, callID: string) => {
       const context: ToolContext = {
         sessionID,
         messageID,
         callID,
         agent: agent.name,
         abort: processor.signal,
-        extra: { model },
+        extra: { ...input.extra, model },
+        rules: ruleset,
         messages: input.messages,
         metadata: (update) => processor.updateToolCall(callID, update),
         ask: (request) => {
@@ -56,10 +58,15 @@ export const makeToolSet = Effect.gen(function* () {
       const about = { tool: tool.id, sessionID, callID }
       const work = Effect.gen(function* () {
         const given = yield* plugins.trigger("tool.execute.before", about, { args })
+        const after = { ...about, args: given.args }
+        if ("convert" in tool) {
+          const answer = yield* plugins.trigger("tool.execute.after", after, yield* tool.execute(given.args, context))
+          return yield* tool.convert(answer, context)
+        }
         const result = yield* tool.execute(given.args, context)
         const attachments = result.attachments?.map((file) => attachedTo({ sessionID, messageID }, file))
         const output = { ...result, ...(attachments !== undefined && { attachments }) }
-        return yield* plugins.trigger("tool.execute.after", { ...about, args: given.args }, output)
+        return yield* plugins.trigger("tool.execute.after", after, output)
       })
       return work.pipe(
         Effect.raceFirst(interruptAfter(processor.signal, tool.lingerMs ?? 0)),
@@ -68,11 +75,12 @@ export const makeToolSet = Effect.gen(function* () {
       )
     }
 
-    const tools: Record<string, LocalTool> = { ...(yield* mcp.tools()) }
-    for (const tool of yield* registry.tools({ providerID: model.providerID, modelID: model.api.id })) {
+    const caller = { providerID: model.providerID, modelID: model.api.id, agent, permission: session.permission ?? [] }
+    const tools: Record<string, LocalTool> = {}
+    for (const tool of [...(yield* registry.tools(caller)), ...(input.own ?? [])]) {
       tools[tool.id] = {
         description: tool.description,
-        inputSchema: isRecord(tool.jsonSchema) ? tool.jsonSchema : {},
+        inputSchema: fromTool(tool),
         execute: (args, { id }) => run(call(tool, args, id))
       }
     }

@@ -160,7 +160,7 @@ export const ReadTool = define(
         const instance = yield* currentInstance
         const path = resolve(instance.directory, args.filePath)
         const title = projectPath(instance, path)
-        yield* assertExternalDirectoryEffect(context, path, { bypass: context.extra["bypassCwdCheck"] === true })
+        yield* assertExternalDirectoryEffect(context, path, { bypass: context.extra.bypassCwdCheck === true })
         const { type, size } = yield* Effect.catchReason(fs.stat(path), "PlatformError", "NotFound", () => miss(path))
         const patterns = yield* ruleNames(instance, path)
         yield* context.ask({ permission: "read", patterns, always: ["*"], metadata: { filepath: path } })

@@ -108,7 +108,7 @@ function* make() {
   const createUserMessage = Effect.fnUntraced(function* (input: PromptInput) {
     const { sessionID, messageID } = input
     const sent = messageID && (yield* Effect.orElseSucceed(messages.get({ sessionID, messageID }), () => undefined))
-    return sent || (yield* telling(sessionID, storeUserMessage(input)))
+    return sent || (yield* telling(sessionID, runs.admit(sessionID, storeUserMessage(input))))
   })
 
   const loop = (sessionID: string, messageID: string) =>

@@ -1,5 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { Effect, Exit, Fiber, Layer, Scope } from "effect"
+import { BackgroundJob } from "#server/runtime/background-job.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
@@ -8,6 +9,7 @@ import { SessionRunState } from "#server/session/run-state.ts"
 import { SessionStatus } from "#server/session/status.ts"
 
 const services = SessionRunState.layer.pipe(
+  Layer.provideMerge(BackgroundJob.layer),
   Layer.provideMerge(SessionStatus.layer),
   Layer.provideMerge(EventV2Bridge.layer),
   Layer.provide(EventV2.layer),

@@ -1,9 +1,10 @@
 // One runner for each session: a prompt starts it or joins it, and nothing falls between.
 
 import { Context, Effect, type Exit, Layer, Schema } from "effect"
+import { BackgroundJob, cancelBackgroundJobs } from "#server/runtime/background-job.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { type Job, makeRunners } from "#server/session/runner.ts"
+import { type ExclusiveJob, type Job, makeRunners } from "#server/session/runner.ts"
 import { SessionStatus } from "#server/session/status.ts"
 
 export { type Run } from "#server/session/runner.ts"
@@ -25,8 +26,24 @@ export class SessionRunState extends Context.Service<
       onInterrupt: Effect.Effect<A, E>,
       job: Job<A, E>
     ) => Effect.Effect<A, E>
-    /** Ends when the run and its clean-up have ended. */
+    /** Stores a prompt; waits while `exclusive` work changes the conversation. The session is busy meanwhile. */
+    readonly admit: <A, E>(sessionID: string, store: Effect.Effect<A, E>) => Effect.Effect<A, E>
+    /**
+     * Runs work that has an idle session to itself, to its end and without a change of status. Prompts that arrive
+     * meanwhile are stored and answered after it.
+     */
+    readonly exclusive: <A, E>(sessionID: string, work: Effect.Effect<A, E>) => Effect.Effect<A, E | SessionBusyError>
+    /**
+     * Like `exclusive`, but the session shows as busy, prompts are stored from `ready` on, and `cancel` interrupts what
+     * the work has made interruptible.
+     */
+    readonly startShell: <A, E>(
+      sessionID: string,
+      work: ExclusiveJob<A, E>["work"]
+    ) => Effect.Effect<A, E | SessionBusyError>
+    /** Ends when the run and the session's background jobs have cleaned up. */
     readonly cancel: (sessionID: string) => Effect.Effect<void>
+    /** For changes that are one step; longer ones run as `exclusive`. */
     readonly assertNotBusy: (sessionID: string) => Effect.Effect<void, SessionBusyError>
   }
 >()("@kestrune/SessionRunState") {
@@ -34,30 +51,46 @@ export class SessionRunState extends Context.Service<
   static readonly node = LayerNode.make({
     service: SessionRunState,
     layer: SessionRunState.layer,
-    dependencies: [SessionStatus.node]
+    dependencies: [BackgroundJob.node, SessionStatus.node]
   })
 }
 
 function* make() {
+  const jobs = yield* BackgroundJob
   const status = yield* SessionStatus
   const runners = yield* perInstance(
     Effect.acquireRelease(
-      Effect.sync(() => makeRunners<any, any>((sessionID) => status.set(sessionID, { type: "idle" }))),
+      Effect.sync(() => makeRunners<unknown, unknown>((sessionID) => status.set(sessionID, { type: "idle" }))),
       ({ dispose }) => dispose
     )
   )
 
+  const alone = Effect.fnUntraced(function* <A, E>(sessionID: string, job: ExclusiveJob<A, E>) {
+    const exit = yield* (yield* runners).exclusive(sessionID, job)
+    return exit === "busy" ? yield* new SessionBusyError({ sessionID }) : yield* exit
+  })
+
   return SessionRunState.of({
+    admit: (sessionID, store) => Effect.flatMap(runners, ({ admit }) => admit(sessionID, store)),
+    exclusive: (sessionID, work) => alone(sessionID, { work: () => work, isQuiet: true }),
+    startShell: (sessionID, work) =>
+      alone(sessionID, {
+        work: (ready) => Effect.andThen(status.set(sessionID, { type: "busy" }), work(ready)),
+        isQuiet: false
+      }),
     ensureRunning: Effect.fn("SessionRunState.ensureRunning")(function* <A, E>(
       sessionID: string,
       onInterrupt: Effect.Effect<A, E>,
       job: Job<A, E>
     ) {
-      const exit: Exit.Exit<A, E> | undefined = yield* (yield* runners).join(sessionID, job)
+      // All who join a run bring the same work.
+      const exit = (yield* (yield* runners).join(sessionID, job)) as Exit.Exit<A, E> | undefined
       return yield* exit ?? onInterrupt
     }),
     cancel: Effect.fn("SessionRunState.cancel")(function* (sessionID) {
-      yield* (yield* runners).cancel(sessionID)
+      // Together: a run that outlived its subagent would go on without it, and a job could wake the run again.
+      const both = [(yield* runners).cancel(sessionID), cancelBackgroundJobs(jobs, sessionID)]
+      yield* Effect.all(both, { concurrency: "unbounded", discard: true })
     }),
     assertNotBusy: Effect.fn("SessionRunState.assertNotBusy")(function* (sessionID) {
       if ((yield* runners).isBusy(sessionID)) return yield* new SessionBusyError({ sessionID })

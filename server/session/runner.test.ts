@@ -97,6 +97,51 @@ describe("a session's runner", () => {
     })
   )
 
+  it.effect("lets a prompt wait for an exclusive job, which nobody disturbs and whose end is no news", () =>
+    Effect.gen(function* () {
+      const { runners, prompt, news } = makeSession()
+      const say = (text: string) => Effect.sync(() => void news.push(text))
+      const alone = (work: Effect.Effect<void>) => runners.exclusive("s", { work: () => work, isQuiet: true })
+      assert.deepStrictEqual(yield* alone(Effect.void), Exit.void)
+
+      const job = yield* Effect.forkChild(alone(Effect.andThen(pause(20), say("reverted"))))
+      yield* pause(2)
+      assert.strictEqual(yield* alone(say("second")), "busy")
+      const asked = yield* Effect.forkChild(Effect.andThen(runners.admit("s", say("stored")), prompt("1")))
+      yield* Fiber.join(job)
+      assert.strictEqual(yield* alone(say("third")), "busy")
+      assert.deepStrictEqual(yield* Fiber.join(asked), Exit.succeed("answer"))
+      assert.deepStrictEqual(news, ["reverted", "stored", "busy", "idle"])
+    })
+  )
+
+  for (const [ending, expected] of [
+    ["ends", ["prepared", "stored", "ended", "busy", "idle"]],
+    ["is cancelled", ["prepared", "stored", "ended", "idle"]]
+  ] as const) {
+    it.effect(`queues a prompt behind a shell that ${ending}`, () =>
+      Effect.gen(function* () {
+        const { runners, prompt, news } = makeSession()
+        const say = (text: string) => Effect.sync(() => void news.push(text))
+        const work = Effect.fnUntraced(function* (ready: Effect.Effect<void>) {
+          yield* Effect.andThen(pause(10), say("prepared"))
+          yield* ready
+          yield* Effect.exit(Effect.interruptible(pause(100)))
+          yield* say("ended")
+        })
+        const shell = yield* Effect.forkChild(runners.exclusive("s", { work, isQuiet: false }))
+        yield* pause(2)
+        yield* runners.admit("s", say("stored"))
+        const asked = yield* Effect.forkChild(prompt("1"))
+        yield* pause(2)
+        if (ending === "is cancelled") yield* runners.cancel("s")
+        assert.deepStrictEqual(yield* Fiber.join(shell), Exit.void)
+        assert.deepStrictEqual(yield* Fiber.join(asked), ending === "ends" ? Exit.succeed("answer") : undefined)
+        assert.deepStrictEqual(news, [...expected])
+      })
+    )
+  }
+
   it.effect("outlives its callers, but not its folder", () =>
     Effect.gen(function* () {
       let isRunning = false

@@ -1,7 +1,7 @@
 // Who works for a session, and who waits for it. Every decision is one synchronous step, so that no prompt falls between
 // two runs, and no two runs go at once.
 
-import { Cause, type Context, Deferred, Effect, Exit, Fiber } from "effect"
+import { Cause, type Context, Deferred, Effect, Exit, Fiber, Latch } from "effect"
 
 /** What a run tells its runner, so that no message which it has not read stays unanswered. */
 export interface Run {
@@ -15,6 +15,14 @@ export interface Job<A, E> {
   readonly work: (run: Run) => Effect.Effect<A, E>
 }
 
+/** Work that has the session to itself. It is not interrupted unless it allows that. */
+export interface ExclusiveJob<A, E> {
+  /** `ready` says that prompts may be stored again, before the job's end. They are answered after it. */
+  readonly work: (ready: Effect.Effect<void>) => Effect.Effect<A, E>
+  /** Its end is no news: clients take a session that falls idle for an answer that has come. */
+  readonly isQuiet: boolean
+}
+
 /** Nothing when the run was cancelled. */
 type Result<A, E> = Exit.Exit<A, E> | undefined
 
@@ -22,9 +30,11 @@ interface Waiter<A, E> extends Job<A, E> {
   readonly result: Deferred.Deferred<Result<A, E>>
 }
 
-/** From a prompt until the session is idle again: one run, or several in a row. */
+/** From a prompt or an exclusive job until the session is idle again: one run, or several in a row. */
 interface Turn<A, E> {
   readonly fiber: Fiber.Fiber<void>
+  /** Closed while an exclusive job changes the conversation. */
+  readonly ready: Latch.Latch
   waiting: ReadonlyArray<Waiter<A, E>>
   /** "closed" takes nobody in any more; "over" has no work left, and only says so. */
   state: "open" | "closed" | "over"
@@ -33,24 +43,62 @@ interface Turn<A, E> {
 export const makeRunners = <A, E>(announceIdle: (sessionID: string) => Effect.Effect<void>) => {
   /** The newest turn of every session that is at work. */
   const turns = new Map<string, Turn<A, E>>()
+  /** The prompts that are being stored. */
+  const arriving = new Set<{ readonly sessionID: string }>()
   let isDisposed = false
+
+  /** Stores a prompt: not while an exclusive job changes the conversation, and no such job begins meanwhile. */
+  const admit = <B, F>(sessionID: string, store: Effect.Effect<B, F>) =>
+    Effect.acquireUseRelease(
+      Effect.sync(() => {
+        const prompt = { sessionID }
+        arriving.add(prompt)
+        return prompt
+      }),
+      () => Effect.andThen(turns.get(sessionID)?.ready.await ?? Effect.void, store),
+      (prompt) => Effect.sync(() => arriving.delete(prompt))
+    )
 
   const join = (sessionID: string, job: Job<A, E>) =>
     Effect.withFiber<Result<A, E>>(({ context }) => {
       if (isDisposed) return Effect.undefined
       const newest = turns.get(sessionID)
-      const turn = newest?.state === "open" ? newest : begin(sessionID, context, newest)
+      const turn = newest?.state === "open" ? newest : begin(sessionID, context, (turn) => take(sessionID, turn))
       const waiter = { ...job, result: Deferred.makeUnsafe<Result<A, E>>() }
       turn.waiting = [...turn.waiting, waiter]
       return Deferred.await(waiter.result)
     })
 
+  const exclusive = <B, F>(sessionID: string, { work, isQuiet }: ExclusiveJob<B, F>) =>
+    Effect.withFiber<Exit.Exit<B, F> | "busy">(({ context }) => {
+      if (isDisposed) return Effect.interrupt
+      if (isBusy(sessionID)) return Effect.succeed("busy")
+      const result = Deferred.makeUnsafe<Exit.Exit<B, F>>()
+      const alone = Effect.fnUntraced(function* (turn: Turn<A, E>) {
+        const exit = yield* Effect.exit(Effect.suspend(() => work(Effect.asVoid(turn.ready.open))))
+        yield* turn.ready.open
+        const isAwaited = turn.state === "open" && turn.waiting.length > 0
+        if (!isAwaited) yield* end(sessionID, turn, isQuiet && turn.state === "open")
+        yield* Deferred.succeed(result, exit)
+        if (isAwaited) yield* take(sessionID, turn)
+      })
+      begin(sessionID, context, alone).ready.closeUnsafe()
+      return Deferred.await(result)
+    })
+
   /** A turn outlives the request that it starts with, and begins when the one before it has cleaned up. */
-  const begin = (sessionID: string, context: Context.Context<never>, previous: Turn<A, E> | undefined) => {
+  const begin = (
+    sessionID: string,
+    context: Context.Context<never>,
+    work: (turn: Turn<A, E>) => Effect.Effect<void>
+  ) => {
+    const previous = turns.get(sessionID)
     const start = previous === undefined ? Effect.yieldNow : Fiber.await(previous.fiber)
-    const work = Effect.andThen(start, () => take(sessionID, turn))
-    const fiber = Effect.runForkWith(context)(work, { uninterruptible: true })
-    const turn: Turn<A, E> = { fiber, waiting: [], state: "open" }
+    const fiber = Effect.runForkWith(context)(
+      Effect.andThen(start, () => work(turn)),
+      { uninterruptible: true }
+    )
+    const turn: Turn<A, E> = { fiber, ready: Latch.makeUnsafe(true), waiting: [], state: "open" }
     turns.set(sessionID, turn)
     return turn
   }
@@ -63,26 +111,29 @@ export const makeRunners = <A, E>(announceIdle: (sessionID: string) => Effect.Ef
 
       const answered = turn.waiting.filter(({ messageID }) => seen.has(messageID))
       turn.waiting = turn.waiting.filter(({ messageID }) => !seen.has(messageID))
-      if (turn.state === "open" && turn.waiting.length > 0) {
-        settle(answered, exit)
-        continue
-      }
-
-      turn.state = "over"
-      yield* Effect.ignoreCause(announceIdle(sessionID), { log: "Error" })
-      if (turns.get(sessionID) === turn) turns.delete(sessionID)
+      const isAwaited = turn.state === "open" && turn.waiting.length > 0
+      if (!isAwaited) yield* end(sessionID, turn, false)
       settle(answered, exit)
-      settle(turn.waiting, undefined)
-      return
+      if (!isAwaited) return
     }
   })
+
+  /** The turn is over as soon as this is called, so that nobody joins it while it says so. */
+  const end = (sessionID: string, turn: Turn<A, E>, isQuiet: boolean) => {
+    turn.state = "over"
+    return Effect.map(isQuiet ? Effect.void : Effect.ignoreCause(announceIdle(sessionID), { log: "Error" }), () => {
+      if (turns.get(sessionID) === turn) turns.delete(sessionID)
+      settle(turn.waiting, undefined)
+    })
+  }
 
   const settle = (waiters: ReadonlyArray<Waiter<A, E>>, exit: Result<A, E>) => {
     const isCancelled = exit !== undefined && Exit.isFailure(exit) && Cause.hasInterruptsOnly(exit.cause)
     for (const { result } of waiters) Deferred.doneUnsafe(result, Exit.succeed(isCancelled ? undefined : exit))
   }
 
-  const isBusy = (sessionID: string) => (turns.get(sessionID)?.state ?? "over") !== "over"
+  const isBusy = (sessionID: string) =>
+    (turns.get(sessionID)?.state ?? "over") !== "over" || [...arriving].some((prompt) => prompt.sessionID === sessionID)
 
   /** Ends when the work has cleaned up and the session is idle. */
   const cancel = (sessionID: string) =>
@@ -100,5 +151,5 @@ export const makeRunners = <A, E>(announceIdle: (sessionID: string) => Effect.Ef
     return Effect.forEach([...turns.keys()], cancel, { concurrency: "unbounded", discard: true })
   })
 
-  return { join, isBusy, cancel, dispose }
+  return { admit, join, exclusive, isBusy, cancel, dispose }
 }

@@ -1,6 +1,6 @@
 import { Effect, Layer } from "effect"
+import { type ConfigInfo } from "#common/config/config.ts"
 import { Config } from "#server/config/config.ts"
-import { type ConfigInfo } from "#server/config/schema/schema.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 

@@ -2,34 +2,15 @@
 
 import { join } from "node:path"
 import { Context, Effect, Layer, Record, Schema } from "effect"
+import { AuthInfo } from "#common/auth.ts"
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
 import { Flock } from "#server/runtime/directory-lock.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-const text = Schema.String
-
-export const AuthInfo = Schema.Union([
-  Schema.Struct({
-    type: Schema.Literal("oauth"),
-    refresh: text,
-    access: text,
-    expires: Schema.Natural,
-    accountId: Schema.optionalKey(text),
-    enterpriseUrl: Schema.optionalKey(text)
-  }).annotate({ identifier: "OAuth" }),
-  Schema.Struct({
-    type: Schema.Literal("api"),
-    key: text,
-    metadata: Schema.optionalKey(Schema.Record(text, text))
-  }).annotate({ identifier: "ApiAuth" }),
-  Schema.Struct({ type: Schema.Literal("wellknown"), key: text, token: text }).annotate({ identifier: "WellKnownAuth" })
-]).annotate({ identifier: "Auth" })
-export type AuthInfo = typeof AuthInfo.Type
-
 export class AuthError extends Schema.TaggedError<AuthError>()("AuthError", {
-  message: text,
+  message: Schema.String,
   cause: Schema.optionalKey(Schema.Defect())
 }) {}
 

@@ -2,12 +2,12 @@
 
 import { dirname } from "node:path"
 import { Context, Duration, Effect, Exit, Layer } from "effect"
+import { type ConfigInfo } from "#common/config/config.ts"
 import { Event } from "#common/event.ts"
 import { type ConfigError, ConfigInvalidError } from "#server/config/error.ts"
 import { patchText } from "#server/config/jsonc.ts"
 import { fileForUpdates, load, loadGlobal } from "#server/config/load.ts"
 import { mainFile } from "#server/config/paths.ts"
-import { type ConfigInfo } from "#server/config/schema/schema.ts"
 import { loadText, readConfigFile } from "#server/config/source.ts"
 import { Flock } from "#server/runtime/directory-lock.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"

@@ -1,5 +1,5 @@
+import { type ConfigInfo } from "#common/config/config.ts"
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { type ConfigInfo } from "#server/config/schema/schema.ts"
 
 /** Lays one configuration over another: objects member by member, the rest as a whole. Instructions add up. */
 export const merge = (below: ConfigInfo, above: ConfigInfo): ConfigInfo => {

@@ -2,11 +2,11 @@
 
 import { dirname } from "node:path"
 import { Effect, Record, Schema, SchemaIssue } from "effect"
+import { ConfigInfo } from "#common/config/config.ts"
 import { normalize } from "#server/config/agent/config.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
 import { jsonc } from "#server/config/jsonc.ts"
 import { type ConfigSource, substitute } from "#server/config/placeholder.ts"
-import { ConfigInfo } from "#server/config/schema/schema.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 
 /** Nothing when there is no such file. */

@@ -2,7 +2,7 @@ import { randomBytes } from "node:crypto"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import sharp from "sharp"
-import { type ConfigInfo } from "#server/config/schema/schema.ts"
+import { type ConfigInfo } from "#common/config/config.ts"
 import { Image } from "#server/project/image.ts"
 import { configured } from "#test/configured.ts"
 

@@ -1,5 +1,5 @@
 import { assert, describe, it } from "vitest"
-import { type ConfigInfo } from "#server/config/schema/schema.ts"
+import { type ConfigInfo } from "#common/config/config.ts"
 import { readFeed } from "#server/provider/catalox/record.ts"
 import { type Sources, toPublicInfo, usableProviders } from "#server/provider/registry.ts"
 

@@ -1,9 +1,9 @@
 // Which providers and models can be used: what the catalogue knows, laid under what the user has set.
 
 import { Schema } from "effect"
+import { type AuthInfo } from "#common/auth.ts"
+import { type ConfigInfo } from "#common/config/config.ts"
 import { type ProviderInfo, ProviderModel } from "#common/provider.ts"
-import { type AuthInfo } from "#server/config/auth.ts"
-import { type ConfigInfo } from "#server/config/schema/schema.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
 import { isSensitiveName, withoutSecrets } from "#server/llm/sensitive-name.ts"
 import {

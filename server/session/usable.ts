@@ -1,10 +1,10 @@
 // How much of a model's window a conversation may fill.
 
 import type { ModelMessage } from "ai"
+import { type ConfigInfo } from "#common/config/config.ts"
 import { isRecord } from "#common/json.ts"
 import { type ProviderModel } from "#common/provider.ts"
 import { type TokenUsage } from "#common/session.ts"
-import { type ConfigInfo } from "#server/config/schema/schema.ts"
 
 const defaultOutputMax = 32_000
 /** Room for the request that asks for a summary. */

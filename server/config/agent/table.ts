@@ -3,12 +3,12 @@
 import { join } from "node:path"
 import { Struct } from "effect"
 import { type AgentInfo } from "#common/agent.ts"
+import { type AgentConfig, type ConfigInfo } from "#common/config/config.ts"
 import { type PermissionRuleset } from "#common/permission.ts"
 import { asPermissions } from "#server/config/agent/config.ts"
 import { parseModel } from "#server/config/model-ref.ts"
 import { fromConfig } from "#server/config/permission/rule.ts"
 import { PROMPT_COMPACTION, PROMPT_EXPLORE, PROMPT_SUMMARY, PROMPT_TITLE } from "#server/config/prompt-text.ts"
-import { type AgentConfig, type ConfigInfo } from "#server/config/schema/schema.ts"
 import { Path } from "#server/runtime/global.ts"
 
 /**

@@ -1,9 +1,9 @@
 // Rules decide whether a tool call passes, is refused, or has to wait for the user. The last rule that matches holds.
 
 import { isAbsolute, resolve, sep } from "node:path"
+import { type PermissionConfig } from "#common/config/config.ts"
 import { type PermissionRule, type PermissionRuleset } from "#common/permission.ts"
 import { Wildcard } from "#server/config/permission/wildcard.ts"
-import { type PermissionConfig } from "#server/config/schema/schema.ts"
 import { Path } from "#server/runtime/global.ts"
 
 export const fromConfig = (permission: PermissionConfig): PermissionRuleset =>

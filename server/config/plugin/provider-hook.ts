@@ -1,9 +1,9 @@
 // What a plugin can add to a provider of models: its list of models, and ways to sign in to it.
 
+import { type AuthInfo } from "#common/auth.ts"
 import { type JsonRecord } from "#common/json.ts"
 import { type ProviderAuthMethod, type ProviderAuthorization, type ProviderAuthPrompt } from "#common/provider-auth.ts"
 import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
-import { type AuthInfo } from "#server/config/auth.ts"
 
 type Pending<A> = A | Promise<A>
 

@@ -2,8 +2,9 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
+import { AuthInfo } from "#common/auth.ts"
 import { JsonRecord } from "#common/json.ts"
-import { Auth, AuthInfo } from "#server/config/auth.ts"
+import { Auth } from "#server/config/auth.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
 import { withoutSecrets } from "#server/llm/sensitive-name.ts"

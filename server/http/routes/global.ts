@@ -2,8 +2,8 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
+import { ConfigInfo } from "#common/config/config.ts"
 import { Config } from "#server/config/config.ts"
-import { ConfigInfo } from "#server/config/schema/schema.ts"
 import { openStream } from "#server/http/event-stream.ts"
 import { api, operation } from "#server/http/route.ts"
 import { withoutKeys } from "#server/http/routes/config.ts"

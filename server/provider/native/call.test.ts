@@ -1,7 +1,7 @@
 import type { ModelMessage } from "ai"
 import { assert, describe, it } from "vitest"
+import { type AuthInfo } from "#common/auth.ts"
 import { type ProviderInfo } from "#common/provider.ts"
-import { type AuthInfo } from "#server/config/auth.ts"
 import { fromCataloxModel } from "#server/provider/catalox/record.ts"
 import { request } from "#server/provider/native/request.ts"
 import { statusWithFetch } from "#server/provider/native/support.ts"

@@ -1,12 +1,12 @@
 // The configuration document, as files hold it and as the services read it.
 
 import { Schema, SchemaTransformation } from "effect"
+import { AttachmentConfig, FormatterConfig, WatcherConfig } from "#common/config/file.ts"
+import { ProviderConfig } from "#common/config/provider.ts"
+import { LspConfig, McpEntry } from "#common/config/server.ts"
+import { open, optional, positive, text, texts } from "#common/config/value.ts"
 import { JsonRecord } from "#common/json.ts"
 import { PermissionAction } from "#common/permission.ts"
-import { AttachmentConfig, FormatterConfig, WatcherConfig } from "#server/config/schema/file.ts"
-import { ProviderConfig } from "#server/config/schema/provider.ts"
-import { LspConfig, McpConfig } from "#server/config/schema/server.ts"
-import { open, optional, positive, text, texts } from "#server/config/schema/value.ts"
 
 const PermissionRuleConfig = Schema.Union([
   PermissionAction.annotate({ identifier: "PermissionActionConfig" }),
@@ -72,13 +72,25 @@ export const AgentConfig = open({
 }).annotate({ identifier: "AgentConfig" })
 export type AgentConfig = typeof AgentConfig.Type
 
-const CommandConfig = Schema.Struct({
+export const CommandConfig = Schema.Struct({
   template: text,
   description: optional(text),
   agent: optional(text),
   model: optional(text),
   subtask: optional(Schema.Boolean)
 })
+export type CommandConfig = typeof CommandConfig.Type
+
+/** A package or a file, alone or with the options that it is given. */
+const PluginSpec = Schema.Union([text, Schema.Tuple([text, JsonRecord])])
+export type PluginSpec = typeof PluginSpec.Type
+
+export const PolicyInfo = Schema.Struct({
+  action: text,
+  effect: Schema.Literals(["allow", "deny"]).annotate({ identifier: "Policy.Effect" }),
+  resource: text
+}).annotate({ identifier: "Policy.Info" })
+export type PolicyInfo = typeof PolicyInfo.Type
 
 /** Kept as it is written; what reads it judges it. */
 const anything = optional(Schema.Json)
@@ -106,7 +118,14 @@ export const ConfigInfo = Schema.Struct({
     })
   ),
   instructions: optional(texts),
-  experimental: optional(open({ continue_loop_on_deny: optional(Schema.Boolean) })),
+  experimental: optional(
+    open({
+      continue_loop_on_deny: optional(Schema.Boolean),
+      mcp_timeout: optional(Schema.Natural, "Timeout in ms for requests to every MCP server that sets none of its own"),
+      openTelemetry: optional(Schema.Boolean),
+      policies: optional(Schema.Array(PolicyInfo))
+    })
+  ),
   provider: optional(Schema.Record(text, ProviderConfig)),
   disabled_providers: optional(texts),
   enabled_providers: optional(texts),
@@ -117,10 +136,10 @@ export const ConfigInfo = Schema.Struct({
   formatter: optional(FormatterConfig),
   attachment: optional(AttachmentConfig),
   watcher: optional(WatcherConfig),
-  mcp: optional(Schema.Record(text, McpConfig)),
+  mcp: optional(Schema.Record(text, McpEntry)),
   command: optional(Schema.Record(text, CommandConfig)),
-  skills: optional(Schema.Union([texts, Schema.Struct({ paths: optional(texts), urls: optional(texts) })])),
-  plugin: optional(Schema.Array(Schema.Union([text, Schema.Tuple([text, JsonRecord])]))),
+  skills: optional(Schema.Struct({ paths: optional(texts), urls: optional(texts) })),
+  plugin: optional(Schema.Array(PluginSpec)),
 
   autoupdate: anything,
   enterprise: anything,
@@ -131,3 +150,7 @@ export const ConfigInfo = Schema.Struct({
   server: anything
 }).annotate({ identifier: "Config" })
 export type ConfigInfo = typeof ConfigInfo.Type
+
+/** Members of the configuration to change, at any depth. One that is null is removed. */
+export const ConfigPatch = JsonRecord.annotate({ identifier: "ConfigPatch" })
+export type ConfigPatch = typeof ConfigPatch.Type

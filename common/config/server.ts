@@ -1,10 +1,10 @@
 // What the configuration says of the programs that serve the agent: language servers and outside (MCP) tools.
 
 import { Schema } from "effect"
+import { optional, positive, text, textMap, texts } from "#common/config/value.ts"
 import { JsonRecord } from "#common/json.ts"
-import { optional, positive, text, textMap, texts } from "#server/config/schema/value.ts"
 
-const builtinServerIds = [
+export const builtinServerIds = [
   "deno",
   "typescript",
   "vue",
@@ -45,7 +45,7 @@ const builtinServerIds = [
   "julials"
 ]
 
-const LspServerEntry = Schema.Union([
+export const LspServerEntry = Schema.Union([
   Schema.Struct({
     command: texts,
     extensions: optional(texts),
@@ -109,3 +109,11 @@ const McpRemoteConfig = Schema.Struct({
 }).annotate({ identifier: "McpRemoteConfig" })
 
 export const McpConfig = Schema.Union([McpLocalConfig, McpRemoteConfig])
+export type McpConfig = typeof McpConfig.Type
+
+/** An entry without a type can only switch a server on or off that another source defines. */
+export const McpEntry = Schema.Union([
+  McpLocalConfig,
+  McpRemoteConfig,
+  Schema.Struct({ type: optional(Schema.Never), enabled: optional(Schema.Boolean) })
+])

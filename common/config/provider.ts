@@ -1,8 +1,8 @@
 // What the configuration says of a provider and its models.
 
 import { Schema } from "effect"
+import { open, optional, positive, text, textMap, texts } from "#common/config/value.ts"
 import { JsonRecord } from "#common/json.ts"
-import { open, optional, positive, text, textMap, texts } from "#server/config/schema/value.ts"
 
 const prices = {
   input: Schema.Finite,

@@ -11,7 +11,7 @@ it.effect.each([
   { lsp: { typescript: { command: ["ts"] }, own: { command: ["x"], extensions: [] }, off: { disabled: true } } },
   { mcp: { a: { ...remote, oauth: false }, b: { type: "local", command: ["文献"], environment: { A: "1" } } } },
   { provider: { lab: { options: { timeout: false, region: { name: "north" } } } } },
-  { skills: ["./技能"], plugin: ["one", ["two", { level: 2 }]] }
+  { skills: { paths: ["./技能"] }, plugin: ["one", ["two", { level: 2 }]] }
 ])("keeps %j", (config) =>
   Effect.map(decodeConfig(config, ""), (read) => assert.deepStrictEqual<unknown>(read, config))
 )

@@ -1,7 +1,7 @@
 // What the configuration says of files: how they are formatted, watched and attached.
 
 import { Schema } from "effect"
-import { optional, positive, text, textMap, texts } from "#server/config/schema/value.ts"
+import { optional, positive, text, textMap, texts } from "#common/config/value.ts"
 
 const FormatterEntry = Schema.Struct({
   disabled: optional(Schema.Boolean),

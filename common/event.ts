@@ -8,6 +8,7 @@ import { PermissionReply, PermissionRequest } from "#common/permission.ts"
 import { Project } from "#common/project.ts"
 import { QuestionAnswer, QuestionRequest } from "#common/question.ts"
 import { FileDiff, Session, SessionStatus, Todo } from "#common/session.ts"
+import { Toast, TuiCommand } from "#common/tui.ts"
 
 export interface EventDefinition<Data extends Schema.Top = Schema.Top> {
   readonly type: string
@@ -65,6 +66,20 @@ export const Event = {
     fields({ sessionID: SessionID, requestID: QuestionID, answers: Schema.Array(QuestionAnswer) })
   ),
   QuestionRejected: live("question.rejected", fields({ sessionID: SessionID, requestID: QuestionID })),
+
+  McpStatusChanged: live("mcp.status.changed", nothing),
+  McpToolsChanged: live("mcp.tools.changed", fields({ server: Schema.String })),
+  McpResourcesChanged: live("mcp.resources.changed", nothing),
+  /** A client can show the address instead. */
+  McpBrowserOpenFailed: live("mcp.browser.open.failed", fields({ mcpName: Schema.String, url: Schema.String })),
+
+  PromptAppend: live("tui.prompt.append", fields({ text: Schema.String })),
+  CommandExecute: live("tui.command.execute", fields({ command: TuiCommand })),
+  ToastShow: live("tui.toast.show", Toast),
+  SessionSelect: live(
+    "tui.session.select",
+    fields({ sessionID: SessionID.annotateKey({ description: "Session ID to navigate to" }) })
+  ),
 
   ProjectUpdated: live("project.updated", Project),
   FileEdited: live("file.edited", fields({ file: Schema.String })),

@@ -113,7 +113,8 @@ function* make() {
     const provider = own((yield* state).providers, providerID)
     if (provider === undefined) return undefined
     const input = { provider: toPublicInfo(provider) }
-    const { model } = yield* plugin.trigger<{ model?: ProviderModel }>("experimental.provider.small_model", input, {})
+    const choice: { model?: ProviderModel } = {}
+    const { model } = yield* plugin.trigger("experimental.provider.small_model", input, choice)
     return model ?? smallModel(provider)
   })
 

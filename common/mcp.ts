@@ -1,0 +1,25 @@
+// Servers of outside tools (Model Context Protocol), as the pages see them.
+
+import { Schema } from "effect"
+
+const text = Schema.String
+const status = <const Name extends string>(name: Name) => ({ status: Schema.Literal(name) })
+
+export const McpStatus = Schema.Union([
+  Schema.Struct(status("connected")),
+  Schema.Struct(status("disabled")),
+  Schema.Struct({ ...status("failed"), error: text }),
+  Schema.Struct(status("needs_auth")),
+  Schema.Struct({ ...status("needs_client_registration"), error: text })
+]).annotate({ identifier: "MCPStatus" })
+export type McpStatus = typeof McpStatus.Type
+
+export const McpResource = Schema.Struct({
+  /** The server's name. */
+  client: text,
+  name: text,
+  uri: text,
+  description: Schema.optional(text),
+  mimeType: Schema.optional(text)
+}).annotate({ identifier: "McpResource" })
+export type McpResource = typeof McpResource.Type

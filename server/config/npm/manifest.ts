@@ -1,0 +1,80 @@
+// What a package says of itself in its "package.json".
+
+import { readFile } from "node:fs/promises"
+import { createRequire } from "node:module"
+import { isAbsolute, join, relative, resolve, sep } from "node:path"
+import { pathToFileURL } from "node:url"
+import { Effect, Schema } from "effect"
+import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
+
+export class NpmError extends Schema.TaggedError<NpmError>()("NpmError", {
+  message: Schema.String,
+  cause: Schema.optionalKey(Schema.Defect())
+}) {}
+
+export const npmError = (cause: unknown) => new NpmError({ message: errorMessage(cause), cause })
+
+export interface Package {
+  readonly dir: string
+  /** Path of the manifest. */
+  readonly pkg: string
+  readonly json: JsonRecord
+}
+
+export const readPackage = Effect.fnUntraced(function* (dir: string) {
+  const pkg = join(dir, "package.json")
+  const json = parseManifest(yield* Effect.tryPromise({ try: () => readFile(pkg, "utf8"), catch: npmError }))
+  if (json === undefined) return yield* new NpmError({ message: `${pkg} holds no JSON object` })
+  return { dir, pkg, json } satisfies Package
+})
+
+export const parseManifest = (text: string): JsonRecord | undefined => {
+  const json = parseJson(text.replace(/^\uFEFF/, ""))
+  return isRecord(json) ? json : undefined
+}
+
+/** The file that an import of the package's name would load. */
+export const importEntry = (found: Package) => {
+  const { exports } = found.json
+  if (exports === undefined) return resolvePackagePath(found, packageMain(found) ?? "index.js")
+  const path = extractExportValue(isRecord(exports) && "." in exports ? exports["."] : exports)
+  return path === undefined ? undefined : resolvePackagePath(found, path)
+}
+
+export const packageMain = ({ json: { main } }: Package) => (typeof main === "string" && main.trim()) || undefined
+
+const conditions = ["node", "import", "default"]
+
+/** Reduces a value of "exports" to the path that Node would take, or else to the one for `require`. */
+export const extractExportValue = (value: unknown): string | undefined => {
+  if (typeof value === "string") return value
+  if (Array.isArray(value)) return value.map(extractExportValue).find((path) => path !== undefined)
+  if (!isRecord(value)) return undefined
+  const names = [...Object.keys(value).filter((name) => conditions.includes(name)), "require"]
+  return extractExportValue(names.map((name) => value[name]))
+}
+
+/** The file URL of a module of the package; nothing when there is none, or when the path leads out of the package. */
+export const resolvePackagePath = ({ dir, pkg }: Package, path: string) => {
+  const file = resolve(dir, path)
+  if (!isInside(dir, file)) return undefined
+  try {
+    // A manifest may leave out the extension or name a folder; `import` understands neither.
+    return pathToFileURL(createRequire(pkg).resolve(file)).href
+  } catch {
+    return undefined
+  }
+}
+
+/** The name of one of the package's executables; without a wish, its only one or the one called like the package. */
+export const executableName = ({ json: { name, bin } }: Pick<Package, "json">, wanted?: string) => {
+  const own = String(name).replace(/^@[^/]+\//, "")
+  const names = typeof bin === "string" ? [own] : isRecord(bin) ? Object.keys(bin) : []
+  return wanted === undefined && names.length === 1 ? names[0] : names.find((name) => name === (wanted ?? own))
+}
+
+const isInside = (folder: string, path: string) => {
+  const rest = relative(folder, path)
+  return rest.split(sep)[0] !== ".." && !isAbsolute(rest)
+}

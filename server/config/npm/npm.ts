@@ -1,0 +1,113 @@
+// Packages of the registry: in the server's own store, or beside a manifest of the user's.
+
+import { existsSync } from "node:fs"
+import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises"
+import { join } from "node:path"
+import { Context, Effect, Fiber, FiberSet, Layer } from "effect"
+import { registrySpecifier, reify } from "#server/config/npm/installer.ts"
+import { executableName, importEntry, type NpmError, npmError, readPackage } from "#server/config/npm/manifest.ts"
+import { Flock } from "#server/runtime/directory-lock.ts"
+import { Path } from "#server/runtime/global.ts"
+import { Hash } from "#server/runtime/hash.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+export interface InstalledPackage {
+  readonly directory: string
+  /** File URL of the module to import; nothing when the package has none. */
+  readonly entrypoint: string | undefined
+}
+
+export class Npm extends Context.Service<
+  Npm,
+  {
+    /** A package of the store, fetched at the first call with this specifier and never again. */
+    readonly add: (specifier: string) => Effect.Effect<InstalledPackage, NpmError>
+    /** Installs what the directory's manifest depends on, and the added packages, which the manifest doesn't learn of. */
+    readonly install: (
+      directory: string,
+      add?: ReadonlyArray<{ readonly name: string; readonly version?: string }>
+    ) => Effect.Effect<void, NpmError>
+    /** The path of an executable of a package of the store; nothing when it can't be had. */
+    readonly which: (specifier: string, executable?: string) => Effect.Effect<string | undefined>
+  }
+>()("@kestrune/Npm") {
+  static readonly layer = Layer.effect(Npm, Effect.gen(make))
+  static readonly node = LayerNode.make({ service: Npm, layer: Npm.layer })
+}
+
+function* make() {
+  const fork = yield* FiberSet.makeRuntime<never, void, NpmError>()
+
+  /** The installer can't be stopped, so an install keeps its lock and goes on when its caller gives up. */
+  const exclusively = (directory: string, work: Effect.Effect<void, NpmError>) =>
+    Effect.suspend(() => Fiber.join(fork(Effect.mapError(Flock.withLock(`npm:${directory}`, work), npmError))))
+
+  const stored = Effect.fnUntraced(function* (specifier: string) {
+    const { name, spec } = yield* registrySpecifier(specifier)
+    const root = join(Path.cache, "packages", `${name.replace(/\W+/g, "-")}-${Hash.fast(spec).slice(0, 12)}`)
+    const modules = join(root, "node_modules")
+    const directory = join(modules, name)
+    const isThere = () => existsSync(join(directory, "package.json"))
+    const fetch = Effect.suspend(() => (isThere() ? Effect.void : fetchInto(root, spec)))
+    if (!isThere()) yield* exclusively(root, fetch)
+    return { modules, found: yield* readPackage(directory) }
+  })
+
+  return Npm.of({
+    add: Effect.fn("Npm.add")(function* (specifier) {
+      const { found } = yield* stored(specifier)
+      return { directory: found.dir, entrypoint: importEntry(found) }
+    }),
+    install: Effect.fn("Npm.install")(function* (directory, add = []) {
+      const specs = add.map(({ name, version = "latest" }) => `${name}@${version}`)
+      yield* exclusively(directory, installIn(directory, specs))
+    }),
+    which: Effect.fn("Npm.which")((specifier, executable) =>
+      stored(specifier).pipe(
+        Effect.map(({ modules, found }) => {
+          const name = executableName(found, executable)
+          const path = name && join(modules, ".bin", process.platform === "win32" ? `${name}.cmd` : name)
+          return path && existsSync(path) ? path : undefined
+        }),
+        Effect.catch(({ message }) =>
+          Effect.as(Effect.logWarning("package unavailable", { package: specifier, error: message }), undefined)
+        )
+      )
+    )
+  })
+}
+
+/** Installed beside its place and then moved there: after a crash no half of a package passes for the whole. */
+const fetchInto = Effect.fnUntraced(function* (root: string, spec: string) {
+  const staging = `${root}.partial`
+  yield* Effect.logInfo("installing package", { spec })
+  yield* onDisk(async () => {
+    await removeFolder(staging)
+    await mkdir(staging, { recursive: true })
+    await writeFile(join(staging, "package.json"), "{}")
+  })
+  yield* Effect.tapError(reify(staging, [spec]), () => onDisk(() => removeFolder(staging)))
+  yield* onDisk(() => removeFolder(root).then(() => rename(staging, root)))
+})
+
+/** A stamp tells what was installed last, so that an unchanged directory needs neither the installer nor the network. */
+const installIn = Effect.fnUntraced(function* (directory: string, specs: ReadonlyArray<string>) {
+  const modules = join(directory, "node_modules")
+  const stamp = join(modules, ".installed")
+  const sources = yield* Effect.forEach(["package.json", "package-lock.json"], (name) => textOf(join(directory, name)))
+  const wanted = Hash.fast(JSON.stringify([sources, specs]))
+  if ((yield* textOf(stamp)) === wanted) return
+
+  yield* Effect.logInfo("installing dependencies", { directory })
+  yield* reify(directory, specs)
+  yield* onDisk(async () => {
+    await mkdir(modules, { recursive: true })
+    // The directory may lie in the user's repository, where these files would count as her changes.
+    await writeFile(join(modules, ".gitignore"), "*\n")
+    await writeFile(stamp, wanted)
+  })
+})
+
+const onDisk = <A>(work: () => Promise<A>) => Effect.tryPromise({ try: work, catch: npmError })
+const removeFolder = (folder: string) => rm(folder, { recursive: true, force: true })
+const textOf = (path: string) => Effect.promise(() => readFile(path, "utf8").catch(() => undefined))

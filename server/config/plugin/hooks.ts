@@ -1,0 +1,73 @@
+// What a plugin is given, and what it can give back.
+
+import { type ConfigInfo } from "#common/config/config.ts"
+import { type JsonRecord } from "#common/json.ts"
+import { type ModelRef, type Part, type StoredMessage, type UserMessage } from "#common/message.ts"
+import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
+import { type AuthHook, type ProviderHook } from "#server/config/plugin/provider-hook.ts"
+import { type Instance } from "#server/runtime/instance/instance.ts"
+
+/** The same record for all plugins of an instance. */
+export type PluginInput = Pick<Instance, "directory" | "worktree" | "project">
+
+export type ServerPlugin = (input: PluginInput, options?: JsonRecord) => Awaitable<Hooks>
+
+type Awaitable<Value> = Value | Promise<Value>
+
+interface ToolCall {
+  readonly tool: string
+  readonly sessionID: string
+  readonly callID: string
+}
+
+/** The points at which plugins have a say: what their handlers see, and what they may change in place. */
+export interface Triggers {
+  "chat.message": {
+    input: { sessionID: string; agent?: string; model?: ModelRef; messageID?: string; variant?: string }
+    output: { message: UserMessage; parts: ReadonlyArray<Part> }
+  }
+  "command.execute.before": {
+    input: { command: string; sessionID: string; arguments: string }
+    /** Parts as a request has them. */
+    output: { parts: ReadonlyArray<{ type: string }> }
+  }
+  "experimental.chat.messages.transform": {
+    input: Record<string, never>
+    output: { messages: ReadonlyArray<StoredMessage> }
+  }
+  "experimental.chat.system.transform": {
+    input: { model: ProviderModel }
+    output: { system: ReadonlyArray<string> }
+  }
+  "experimental.provider.small_model": {
+    input: { provider: ProviderInfo }
+    output: { model?: ProviderModel | undefined }
+  }
+  "tool.definition": {
+    input: { toolID: string }
+    output: { description: string; parameters?: unknown; jsonSchema?: JsonRecord | undefined }
+  }
+  "tool.execute.before": { input: ToolCall; output: { args: unknown } }
+  "tool.execute.after": {
+    input: ToolCall & { args: unknown }
+    /** A tool's {title, output, metadata, attachments}, or the answer of an MCP server as it came. */
+    output: object
+  }
+  "shell.env": {
+    input: { cwd: string; sessionID?: string | undefined; callID?: string | undefined }
+    output: { env: Readonly<Record<string, string>> }
+  }
+}
+
+type Handlers = {
+  readonly [Name in keyof Triggers]?: (input: Triggers[Name]["input"], output: Triggers[Name]["output"]) => unknown
+}
+
+export interface Hooks extends Handlers {
+  /** Changes the instance's configuration in place: once, before anything else reads it. */
+  readonly config?: (config: ConfigInfo) => unknown
+  /** Definitions by tool id, which the tool registry checks and makes tools of. */
+  readonly tool?: Readonly<Record<string, unknown>>
+  readonly provider?: ProviderHook
+  readonly auth?: AuthHook
+}

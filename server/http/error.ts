@@ -4,6 +4,7 @@ import { Cause, Effect, Schema, SchemaGetter } from "effect"
 import { HttpServerError, HttpServerResponse } from "effect/http"
 import { HttpApiError, HttpApiSchema } from "effect/http-api"
 import { NamedError, type NamedErrorObject } from "#common/named-error.ts"
+import { ConfigInvalidError, ConfigJsonError } from "#server/config/error.ts"
 import { NotFoundError } from "#server/runtime/not-found-error.ts"
 
 const text = Schema.String
@@ -20,35 +21,50 @@ export class InvalidRequestError extends Schema.TaggedError<InvalidRequestError>
   { httpApiStatus: 400 }
 ) {}
 
-// Named errors as routes declare them.
-export const badRequest = BadRequest.Schema.pipe(HttpApiSchema.status(400))
-export const notFound = NotFoundError.pipe(
-  Schema.encodeTo(
-    Schema.Struct({ name: Schema.Literal("NotFoundError"), data: Schema.Struct({ message: text }) }).annotate({
-      identifier: "NotFoundError"
-    }),
-    {
-      decode: SchemaGetter.transform(({ data }) => ({ _tag: "NotFoundError" as const, ...data })),
-      encode: SchemaGetter.transform(({ message }) => ({ name: "NotFoundError" as const, data: { message } }))
-    }
-  ),
-  HttpApiSchema.status(404)
-)
+export const badRequest = named(BadRequest, 400)
+export const notFound = named(NotFoundError, 404)
 
-/** Failures of the services below that a caller can do something about. Every other one is ours. */
-const statuses: Readonly<Record<string, number>> = {
-  ConfigJsonError: 400,
-  ConfigInvalidError: 400,
-  ProviderModelNotFoundError: 400,
-  ProviderInitError: 400,
-  NoProvidersError: 400,
-  NoModelsError: 400,
-  "Image.DecodeError": 400,
-  "Image.SizeError": 400,
-  UnknownError: 400,
-  NotFoundError: 404,
-  SessionBusyError: 409
+/**
+ * Declares an error of a service on a route: `error: [named(SessionBusyError, 409)]`. The handler just fails with it,
+ * and the answer is {name, data} with this status. A tagged error's data are its message and its fields, less the cause.
+ */
+export function named<Wire extends Schema.Top>(error: { readonly Schema: Wire }, status: number): Wire["Rebuild"]
+export function named<Class extends TaggedErrorClass>(
+  error: Class,
+  status: number
+): Schema.Codec<Class["Type"], unknown>
+export function named(error: TaggedErrorClass | { readonly Schema: Schema.Top }, status: number): Schema.Top {
+  return HttpApiSchema.status(status)("Schema" in error ? error.Schema : asNamed(error))
 }
+
+type TaggedErrorClass = Schema.Top & {
+  readonly Type: Error
+  readonly fields: Schema.Struct.Fields & { readonly _tag: Schema.tag<string> }
+}
+
+function asNamed(error: TaggedErrorClass) {
+  const { _tag, cause: _cause, ...fields } = error.fields
+  const name = _tag.schema.literal
+  const data = Schema.Struct({ ...fields, message: text })
+  return Schema.declare(Schema.is(error)).pipe(
+    Schema.encodeTo(Schema.Struct({ name: Schema.Literal(name), data }).annotate({ identifier: name }), {
+      decode: SchemaGetter.forbidden(() => "errors are only sent"),
+      // The message is often a getter, which a spread passes over.
+      encode: SchemaGetter.transform((failed: Error) => ({ name, data: { ...failed, message: failed.message } }))
+    })
+  )
+}
+
+/** Keeps the failures that a route declares; every other one is a fault of ours, and a 500. */
+export const onlyDeclared =
+  <const Declared extends ReadonlyArray<Schema.Top>>(declared: Declared) =>
+  <A, E, R>(operation: Effect.Effect<A, E, R>): Effect.Effect<A, Declared[number]["Type"], R> =>
+    Effect.catch(operation, (error) =>
+      declared.some((schema) => Schema.is(schema)(error)) ? Effect.fail(error) : Effect.die(error)
+    )
+
+/** A folder's settings can turn out to be broken under any route. */
+const configErrors = [ConfigJsonError, ConfigInvalidError]
 
 /** The answer to a request that has failed in a way that its route does not declare. */
 export const answerFailure = (cause: Cause.Cause<unknown>): Effect.Effect<HttpServerResponse.HttpServerResponse> => {
@@ -79,8 +95,7 @@ const explain = (error: unknown) => {
     return failure(400, new BadRequest({ message: cause.message, kind }))
   }
   if (HttpServerError.isHttpServerError(error)) return explainTransport(error.reason)
-  const status = error instanceof Error ? statuses[error.name] : undefined
-  return status === undefined ? undefined : failure(status, toNamed(error as Error))
+  return configErrors.some(({ isInstance }) => isInstance(error)) ? failure(400, error as NamedErrorObject) : undefined
 }
 
 const explainTransport = (reason: HttpServerError.HttpServerErrorReason) => {
@@ -94,10 +109,4 @@ const explainTransport = (reason: HttpServerError.HttpServerErrorReason) => {
     default:
       return undefined
   }
-}
-
-/** Tagged errors carry their fields themselves. Their causes stay here. */
-const toNamed = (error: Error & { readonly _tag?: string }): NamedErrorObject => {
-  const { _tag, name, message, cause, ...fields } = error
-  return { name, data: "data" in fields ? fields.data : { message, ...fields } }
 }

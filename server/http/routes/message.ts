@@ -4,13 +4,16 @@ import { Cause, Effect, Fiber, Schema } from "effect"
 import { type HttpServerRequest, HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiError, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
 import { prefixes } from "#common/identifier.ts"
-import { ModelRef, RequestPart, StoredMessage } from "#common/message.ts"
+import { ModelRef, RequestPart, StoredError, StoredMessage } from "#common/message.ts"
+import { NamedError } from "#common/named-error.ts"
 import { decodeCursor } from "#server/history/cursor.ts"
 import { MessageV2, type PageInput } from "#server/history/message/message.ts"
-import { failure } from "#server/http/error.ts"
+import { failure, named, notFound, onlyDeclared } from "#server/http/error.ts"
 import { InstanceContextMiddleware, requireFolder } from "#server/http/instance-context.ts"
 import { api, asStored, operation, ServerStopping } from "#server/http/route.ts"
 import { routedSession, WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { ImageDecodeError, ImageSizeError } from "#server/project/image.ts"
+import { InitError, ModelNotFoundError, NoModelsError, NoProvidersError } from "#server/provider/error.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
 
@@ -33,19 +36,33 @@ const Prompt = Schema.Struct({
   parts: Schema.Array(RequestPart)
 })
 
+/** Why a turn cannot begin. An agent that does not exist is an "UnknownError". */
+const turnErrors = [
+  notFound,
+  named(NamedError.Unknown, 400),
+  named(ModelNotFoundError, 400),
+  named(InitError, 400),
+  named(NoProvidersError, 400),
+  named(NoModelsError, 400),
+  named(ImageDecodeError, 400),
+  named(ImageSizeError, 400)
+] as const
+
 export const MessageGroup = HttpApiGroup.make("message")
   .add(
     HttpApiEndpoint.post("prompt", `${one}/message`, {
       params,
       query,
       payload: Prompt,
-      success: StoredMessage
+      success: StoredMessage,
+      error: turnErrors
     }).annotateMerge(operation("session.prompt", "Send a message", "Answers when the turn has ended.")),
     HttpApiEndpoint.post("promptAsync", `${one}/prompt_async`, {
       params,
       query,
       payload: Prompt,
-      success: HttpApiSchema.NoContent
+      success: HttpApiSchema.NoContent,
+      error: turnErrors
     }).annotateMerge(operation("session.promptAsync", "Send a message without waiting for the answer")),
     HttpApiEndpoint.post("abort", `${one}/abort`, { params, query, success: Schema.Boolean }).annotateMerge(
       operation("session.abort", "Stop the turn of a session")
@@ -54,7 +71,8 @@ export const MessageGroup = HttpApiGroup.make("message")
       params,
       query,
       payload: ModelRef,
-      success: Schema.Boolean
+      success: Schema.Boolean,
+      error: [...turnErrors, HttpApiSchema.status(502)(StoredError)]
     }).annotateMerge(operation("session.summarize", "Replace the conversation so far by a summary"))
   )
   .middleware(InstanceContextMiddleware)
@@ -100,7 +118,7 @@ export const MessageHandlers = HttpApiBuilder.group(api.add(MessageGroup), "mess
       handler: Effect.fn("SessionHttpApi.promptAsync")(function* ({ params, payload }) {
         const prompts = yield* promptsOf(params.sessionID)
         // What is accepted is stored.
-        const { info } = yield* Effect.orDie(prompts.createUserMessage({ ...params, ...payload }))
+        const { info } = yield* onlyDeclared(turnErrors)(prompts.createUserMessage({ ...params, ...payload }))
         if (payload.noReply !== true) yield* inFolder(prompts.loop(params.sessionID, info.id))
       }),
       options: { uninterruptible: true }
@@ -141,7 +159,7 @@ const inFolder = <A>(turn: Effect.Effect<A, unknown>) =>
 
 const answer = <A>(turn: Fiber.Fiber<A, unknown>) =>
   ServerStopping.use((stopping) =>
-    Effect.raceFirst(Effect.orDie(Fiber.join(turn)), Effect.andThen(stopping.await, Effect.interrupt))
+    Effect.raceFirst(onlyDeclared(turnErrors)(Fiber.join(turn)), Effect.andThen(stopping.await, Effect.interrupt))
   ).pipe(Effect.interruptible)
 
 /** Headers tell where the next older page is. */

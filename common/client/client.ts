@@ -1,0 +1,142 @@
+// The client of the agent server, for pages and plugins: one method for each row of the table of operations.
+
+import type { EventStreamOptions } from "#common/client/event-stream.ts"
+import { directoryHeader, refuseHtml, rewrite, workspaceHeader, wrapClientError } from "#common/client/hooks.ts"
+import {
+  Operation,
+  type PathParameters,
+  place,
+  type Signature,
+  type Streamed,
+  takesParameters
+} from "#common/client/operation.ts"
+import { operations } from "#common/client/operations.ts"
+import { createTransport, mergeHeaders, type RequestOptions, type Transport } from "#common/client/transport.ts"
+import type { Fields } from "#common/client/url.ts"
+import type { NamedErrorObject } from "#common/named-error.ts"
+
+export interface ClientOptions<Throws extends boolean = boolean> extends RequestOptions {
+  /** The absolute path of the folder that all calls speak of, unless they name another. */
+  readonly directory?: string
+  readonly experimental_workspaceID?: string
+  readonly throwOnError?: Throws
+}
+
+export interface CallOptions<Throws extends boolean = boolean> extends RequestOptions {
+  /** Sends this call in place of the client's own transport. */
+  readonly client?: Transport
+  readonly throwOnError?: Throws
+}
+
+/** The server's body as it came, an empty record for none, or the Error of a call that got no answer. */
+export type CallError =
+  | NamedErrorObject<string, Fields & { readonly message?: string }>
+  | (Fields & { readonly _tag: string; readonly message?: string })
+  | Readonly<Record<string, never>>
+  | Error
+  | string
+
+export type CallResult<Answer, Throws extends boolean = false> =
+  | { readonly data: Answer; readonly error?: undefined; readonly request: Request; readonly response: Response }
+  | (Throws extends true
+      ? never
+      : {
+          readonly data?: undefined
+          readonly error: CallError
+          readonly request: Request
+          readonly response?: Response
+        })
+
+export type KestruneClient<Throws extends boolean = false> = Group<typeof operations, Throws> & {
+  readonly client: Transport
+}
+
+export const createKestruneClient = <const Throws extends boolean = false>({
+  directory,
+  experimental_workspaceID: workspace,
+  ...options
+}: ClientOptions<Throws> = {}) => {
+  const bound = { [directoryHeader]: directory && encodeURIComponent(directory), [workspaceHeader]: workspace }
+  const client = createTransport({ ...options, headers: mergeHeaders(options.headers, bound) })
+  client.hooks.request.push((request) => rewrite(request, { directory }))
+  client.hooks.response.push(refuseHtml)
+  client.hooks.error.push(wrapClientError)
+  return Object.assign(group(operations, client), { client }) as KestruneClient<Throws>
+}
+
+export interface ServerEntry {
+  readonly url: string
+  readonly username?: string | undefined
+  readonly password?: string | undefined
+}
+
+/** A client with the address and the credentials of a server. */
+export const createSdkForServer = <const Throws extends boolean = false>({
+  server: { url, username, password },
+  ...options
+}: Omit<ClientOptions<Throws>, "baseUrl"> & { readonly server: ServerEntry }) => {
+  const login = password ? { authorization: `Basic ${authTokenFromCredentials({ username, password })}` } : {}
+  return createKestruneClient<Throws>({ ...options, baseUrl: url, headers: mergeHeaders(options.headers, login) })
+}
+
+/** What follows "Basic " in the header, and "auth_token=" in a query. `btoa` alone would refuse a Chinese password. */
+export const authTokenFromCredentials = ({
+  username = "kestrune",
+  password
+}: {
+  readonly username?: string | undefined
+  readonly password: string
+}) => btoa(String.fromCharCode(...new TextEncoder().encode(`${username}:${password}`)))
+
+interface Table {
+  readonly [name: string]: Operation | Table
+}
+
+/** Pages make a client for every folder, so a member is made only when it is first used. */
+const group = (table: Table, client: Transport): object => {
+  const members = {}
+  for (const [name, row] of Object.entries(table)) {
+    let made: unknown
+    const get = () => (made ??= row instanceof Operation ? method(row, client) : group(row, client))
+    Object.defineProperty(members, name, { get, enumerable: true })
+  }
+  return members
+}
+
+const method = ({ route }: Operation, own: Transport) => {
+  const call = (parameters?: Fields, { client = own, ...options }: CallOptions = {}) => {
+    const places = place(route, parameters)
+    const headers = places.headers === undefined ? options.headers : mergeHeaders(options.headers, places.headers)
+    const send = route.isStream === true ? client.stream : client.request
+    return send({ ...options, ...places, headers, method: route.method, url: route.path })
+  }
+  return takesParameters(route) ? call : (options?: CallOptions) => call({}, options)
+}
+
+type Group<Rows, Throws extends boolean> = {
+  readonly [Name in keyof Rows]: Rows[Name] extends Operation<infer Types>
+    ? Method<Types, Throws>
+    : Group<Rows[Name], Throws>
+}
+
+type Method<Types extends Signature, Default extends boolean> =
+  Types["answer"] extends Streamed<infer Item>
+    ? (
+        ...input: [...Input<Types>, options?: CallOptions & EventStreamOptions]
+      ) => Promise<{ readonly stream: AsyncGenerator<Item, void> }>
+    : <const Throws extends boolean = Default>(
+        ...input: [...Input<Types>, options?: CallOptions<Throws>]
+      ) => Promise<CallResult<Types["answer"], NoInfer<Throws>>>
+
+type Input<Types extends Signature, All = PathParameters<Types["path"]> & Types["query"] & Types["body"]> = [
+  keyof All
+] extends [never]
+  ? []
+  : Partial<All> extends All
+    ? [parameters?: Parameters<All>]
+    : [parameters: Parameters<All>]
+
+/** A parameter that may be left out may also be undefined. */
+type Parameters<All> = {
+  readonly [Name in keyof All]: All[Name] | (Partial<Pick<All, Name>> extends Pick<All, Name> ? undefined : never)
+} & { readonly [placed: `$${"body" | "headers" | "path" | "query"}_${string}`]: unknown }

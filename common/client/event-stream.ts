@@ -1,0 +1,122 @@
+// Reads server-sent events, and connects again after a failure.
+
+export interface StreamEvent {
+  readonly data: unknown
+  readonly event: string | undefined
+  readonly id: string | undefined
+  /** The wait after a first failure, in milliseconds. */
+  readonly retry: number
+}
+
+export interface EventStreamOptions {
+  /** Aborting it ends the stream. */
+  readonly signal?: AbortSignal | null | undefined
+  /** Also hears of the events that carry no data. */
+  readonly onSseEvent?: (event: StreamEvent) => void
+  /** No failure reaches the reader of the stream; all come here. */
+  readonly onSseError?: (error: unknown) => void
+  readonly sseDefaultRetryDelay?: number
+  readonly sseMaxRetryDelay?: number
+  readonly sseMaxRetryAttempts?: number
+  readonly sseSleepFn?: (ms: number) => Promise<void>
+  readonly responseValidator?: (data: unknown) => unknown
+  readonly responseTransformer?: (data: unknown) => unknown
+}
+
+/** Connects at the first read. A stream that the server has closed is not opened again. */
+export async function* readEventStream(
+  connect: (headers: Readonly<Record<string, string>>) => Promise<Response>,
+  options: EventStreamOptions
+): AsyncGenerator<unknown, void> {
+  const { signal, sseMaxRetryDelay = 30_000, sseMaxRetryAttempts = Infinity } = options
+  const { sseSleepFn = (ms: number) => sleep(ms, signal) } = options
+  let retry = options.sseDefaultRetryDelay ?? 3000
+  let id: string | undefined
+
+  for (let attempt = 1; signal?.aborted !== true; attempt++) {
+    try {
+      const response = await connect(id === undefined ? {} : { "Last-Event-ID": id })
+      for await (const lines of blocks(await bodyOf(response), signal)) {
+        const field = (name: string) =>
+          lines.flatMap((line) => (line.startsWith(`${name}:`) ? line.slice(name.length + 1).trimStart() : []))
+        const texts = field("data")
+        const delay = Number.parseInt(field("retry").at(-1) ?? "", 10)
+        id = field("id").at(-1) ?? id
+        retry = Number.isNaN(delay) ? retry : delay
+        const data = texts.length === 0 ? undefined : await payloadOf(texts.join("\n"), options)
+        options.onSseEvent?.({ data, event: field("event").at(-1), id, retry })
+        if (texts.length > 0) yield data
+      }
+      return
+    } catch (error) {
+      options.onSseError?.(error)
+      if (attempt >= sseMaxRetryAttempts) return
+      await sseSleepFn(Math.min(retry * 2 ** (attempt - 1), sseMaxRetryDelay))
+    }
+  }
+}
+
+const bodyOf = async ({ ok, status, statusText, body }: Response) => {
+  if (ok && body !== null) return body
+  await body?.cancel()
+  throw new Error(ok ? "No body in SSE response" : `SSE failed: ${status} ${statusText}`)
+}
+
+/** The lines of each event, as soon as its empty line is there. No text is looked at twice: one event may hold a PDF. */
+async function* blocks(body: ReadableStream<Uint8Array>, signal: AbortSignal | null | undefined) {
+  const reader = body.getReader()
+  // A body that has failed refuses to be cancelled, with the failure that is reported already.
+  const cancel = () => void reader.cancel().catch(() => {})
+  const decoder = new TextDecoder()
+  let lines: Array<string> = []
+  let unfinished = ""
+  let isAfterReturn = false
+
+  signal?.addEventListener("abort", cancel)
+  try {
+    while (signal?.aborted !== true) {
+      const { done, value } = await reader.read()
+      if (done) return
+      const text = decoder.decode(value, { stream: true })
+      // A CR LF may be cut in two, and is still one line end.
+      const pieces = (isAfterReturn ? text.replace(/^\n/, "") : text).split(/\r\n?|\n/)
+      if (text !== "") isAfterReturn = text.endsWith("\r")
+      pieces[0] = unfinished + pieces[0]
+      unfinished = pieces.pop() ?? ""
+      for (const line of pieces) {
+        if (line !== "") lines.push(line)
+        else if (lines.length > 0) {
+          yield lines
+          lines = []
+        }
+      }
+    }
+  } catch (error) {
+    if (signal?.aborted !== true) throw error
+  } finally {
+    signal?.removeEventListener("abort", cancel)
+    cancel()
+  }
+}
+
+const payloadOf = async (text: string, { responseValidator, responseTransformer }: EventStreamOptions) => {
+  let data: unknown
+  try {
+    data = JSON.parse(text)
+  } catch {
+    return text
+  }
+  await responseValidator?.(data)
+  return responseTransformer === undefined ? data : responseTransformer(data)
+}
+
+const sleep = (ms: number, signal: AbortSignal | null | undefined) =>
+  new Promise<void>((resolve) => {
+    const wake = () => {
+      clearTimeout(timer)
+      signal?.removeEventListener("abort", wake)
+      resolve()
+    }
+    const timer = setTimeout(wake, signal?.aborted === true ? 0 : ms)
+    signal?.addEventListener("abort", wake)
+  })

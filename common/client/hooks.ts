@@ -1,0 +1,68 @@
+// What every client of the agent server does to its requests, answers and failures.
+
+export const directoryHeader = "x-kestrune-directory"
+export const workspaceHeader = "x-kestrune-workspace"
+
+interface Binding {
+  readonly directory?: string | undefined
+}
+
+/** A reading request names its folder and workspace in the query, so that it is a plain address. */
+export const rewrite = (request: Request, { directory }: Binding) => {
+  if (request.method !== "GET" && request.method !== "HEAD") return request
+  const folder = request.headers.get(directoryHeader)
+  const isOwn = directory !== undefined && folder === encodeURIComponent(directory)
+  const named = Object.entries({
+    directory: isOwn ? directory : folder && decoded(folder),
+    workspace: request.headers.get(workspaceHeader)
+  }).flatMap(([name, value]) => (value ? [[name, value] as const] : []))
+  if (named.length === 0) return request
+
+  const url = new URL(request.url)
+  for (const [name, value] of named) {
+    for (const key of url.pathname.startsWith("/api/") ? [name, `location[${name}]`] : [name]) {
+      if (!url.searchParams.has(key)) url.searchParams.set(key, value)
+    }
+  }
+  const moved = new Request(url, request)
+  moved.headers.delete(directoryHeader)
+  moved.headers.delete(workspaceHeader)
+  return moved
+}
+
+/** The server decodes the header but not the query; a folder may also be called "100%". */
+const decoded = (text: string) => {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
+}
+
+/** A server that lacks a route answers with its web page. */
+export const refuseHtml = (response: Response) => {
+  if (response.headers.get("content-type") !== "text/html") return response
+  throw new Error("Request is not supported by this version of Kestrune Server (Server responded with text/html)")
+}
+
+/** What a call rejects with is an Error with the server's message; its cause holds the `body` and the `status`. */
+export const wrapClientError = (
+  error: unknown,
+  response: Response | undefined,
+  request: Request,
+  options: { readonly throwOnError?: boolean }
+) => {
+  if (options.throwOnError !== true || error instanceof Error) return error
+  const cause = { body: error, ...(response !== undefined && { status: response.status }) }
+  const status = response && [" →", response.status, response.statusText].filter(Boolean).join(" ")
+  const call = `${request.method} ${request.url}${status ?? ""}`
+
+  if (typeof error === "string" && error !== "") return new Error(error, { cause })
+  if (typeof error === "object" && error !== null && Object.keys(error).length > 0) {
+    const { data, message, name }: { data?: { message?: unknown }; message?: unknown; name?: unknown } = error
+    const said = [data?.message, message, name].find((text): text is string => typeof text === "string" && text !== "")
+    return new Error(said ?? call, { cause })
+  }
+  const missing = response === undefined ? "network error (no response)" : "(empty response body)"
+  return new Error(`kestrune server ${call}: ${missing}`, { cause })
+}

@@ -1,0 +1,114 @@
+// One row of the table of operations: where each parameter goes, and, as types only, what it takes and answers.
+
+import type { Fields } from "#common/client/url.ts"
+
+export type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE"
+
+/** The open folder and the workspace that a call speaks of. A client that is bound to them sends them by itself. */
+export interface Location {
+  readonly directory?: string
+  readonly workspace?: string
+}
+
+export interface Signature {
+  readonly method: Method
+  readonly path: string
+  readonly query: unknown
+  /** The parameters that end up in the body. */
+  readonly body: unknown
+  readonly answer: unknown
+}
+
+/** The items of an event stream, as the answer of an operation. */
+export interface Streamed<Item> {
+  readonly streamOf: Item
+}
+
+interface Route {
+  readonly method: Method
+  /** With its parameters in braces. */
+  readonly path: string
+  readonly query: ReadonlyArray<string>
+  /** The members of the body, or the one parameter that is the whole of it. */
+  readonly body?: ReadonlyArray<string> | string
+  readonly isStream?: true
+}
+
+type With<Base extends Signature, Key extends keyof Signature, Value> = {
+  readonly [Name in keyof Signature]: Name extends Key ? Value : Base[Name]
+} & Signature
+
+export class Operation<out Types extends Signature = Signature> {
+  declare readonly types: Types
+  readonly route: Route
+
+  constructor(route: Route) {
+    this.route = route
+  }
+
+  query<Query>(...names: Array<keyof Query & string>) {
+    const query = [...this.route.query, ...names]
+    return new Operation<With<Types, "query", Types["query"] & Query>>({ ...this.route, query })
+  }
+
+  body<Body>(...names: Array<keyof Body & string>) {
+    return new Operation<With<Types, "body", Body>>({ ...this.route, body: names })
+  }
+
+  wholeBody<Parameter>(name: keyof Parameter & string) {
+    return new Operation<With<Types, "body", Parameter>>({ ...this.route, body: name })
+  }
+
+  answers<Answer>() {
+    return new Operation<With<Types, "answer", Answer>>(this.route)
+  }
+
+  streams<Item>() {
+    return new Operation<With<Types, "answer", Streamed<Item>>>({ ...this.route, isStream: true })
+  }
+}
+
+const routeWith =
+  <Query>(...query: Array<keyof Query & string>) =>
+  <const Verb extends Method, const Path extends string>(method: Verb, path: Path) =>
+    new Operation<{ method: Verb; path: Path; query: Query; body: unknown; answer: unknown }>({ method, path, query })
+
+/** An operation on the server as a whole. */
+export const onServer = routeWith<unknown>()
+/** An operation in an open folder. */
+export const inFolder = routeWith<Location>("directory", "workspace")
+
+export type PathParameters<Path> = Path extends `${string}{${infer Name}}${infer Rest}`
+  ? { readonly [Key in Name]: string } & PathParameters<Rest>
+  : unknown
+
+export const takesParameters = ({ path, query, body }: Route) =>
+  path.includes("{") || query.length > 0 || body !== undefined
+
+export interface Places {
+  path?: Fields
+  query?: Fields
+  headers?: Fields
+  body?: unknown
+}
+
+/** Sorts a call's flat parameters into their places. One that the route doesn't know may name its own: "$query_tag". */
+export const place = (route: Route, parameters: Fields = {}): Places => {
+  const places: { [Place in keyof Places]: Record<string, unknown> } = {}
+  for (const [given, value] of Object.entries(parameters)) {
+    if (value === undefined || given === route.body) continue
+    const [where, name] = placeOf(route, given) ?? []
+    if (where !== undefined && name !== undefined) (places[where] ??= {})[name] = value
+  }
+  if (typeof route.body === "string") return { ...places, body: parameters[route.body] }
+  // A body whose members may all be left out is still wanted by its route.
+  return route.body === undefined ? places : { body: {}, ...places }
+}
+
+const placeOf = ({ path, query, body }: Route, name: string): readonly [keyof Places, string] | undefined => {
+  if (path.includes(`{${name}}`)) return ["path", name]
+  if (query.includes(name)) return ["query", name]
+  if (typeof body === "object" && body.includes(name)) return ["body", name]
+  const [, where, rest] = /^\$(body|headers|path|query)_(.+)$/.exec(name) ?? []
+  return rest === undefined ? undefined : [where as keyof Places, rest]
+}

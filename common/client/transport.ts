@@ -1,0 +1,128 @@
+// Sends the requests of one client, and reads their answers.
+
+import { type EventStreamOptions, readEventStream } from "#common/client/event-stream.ts"
+import { buildUrl, type Fields } from "#common/client/url.ts"
+
+/** Given to a client they hold for all its calls; given to a call they go before the client's. */
+export interface RequestOptions extends Omit<RequestInit, "method" | "body" | "headers"> {
+  readonly baseUrl?: string
+  readonly fetch?: (request: Request) => Promise<Response>
+  readonly headers?: RequestInit["headers"] | Fields
+  /** A failure rejects the call, in place of resolving it with an `error`. */
+  readonly throwOnError?: boolean
+}
+
+export interface Call extends RequestOptions, Omit<EventStreamOptions, "signal"> {
+  readonly method: string
+  /** The route's path, with its parameters in braces. */
+  readonly url: string
+  readonly path?: Fields
+  readonly query?: Fields
+  readonly body?: unknown
+}
+
+/** Each list runs in its order, and each hook may hand on something else than it got. */
+export interface Hooks {
+  readonly request: Array<(request: Request) => Request | Promise<Request>>
+  readonly response: Array<(response: Response, request: Request) => Response | Promise<Response>>
+  readonly error: Array<(error: unknown, response: Response | undefined, request: Request, call: Call) => unknown>
+}
+
+export type Transport = ReturnType<typeof createTransport>
+
+export const createTransport = (defaults: RequestOptions = {}) => {
+  const hooks: Hooks = { request: [], response: [], error: [] }
+
+  const prepare = async (given: Call) => {
+    const call = { ...defaults, ...given }
+    const { baseUrl: _baseUrl, url: _url, path: _path, query: _query, fetch: send = fetchPatiently, ...init } = call
+    const body = call.body === undefined ? null : JSON.stringify(call.body, bigIntegersAsText)
+    const json = body === null ? undefined : { "content-type": "application/json" }
+    const headers = mergeHeaders(json, defaults.headers, given.headers)
+    let request = new Request(buildUrl(call), { redirect: "follow", ...init, headers, body })
+    for (const hook of hooks.request) request = await hook(request)
+    return { call, request, send }
+  }
+
+  const request = async (given: Call) => {
+    const { call, request, send } = await prepare(given)
+    const fail = async (failure: unknown, response?: Response) => {
+      let error = failure
+      for (const hook of hooks.error) error = await hook(error, response, request, call)
+      error ||= {}
+      if (call.throwOnError === true) throw error
+      return { error, request, ...(response !== undefined && { response }) }
+    }
+
+    let response: Response
+    try {
+      response = await send(request)
+    } catch (failure) {
+      return fail(failure)
+    }
+    for (const hook of hooks.response) response = await hook(response, request)
+    try {
+      if (response.ok) return { data: await decode(response), request, response }
+    } catch (failure) {
+      // The connection broke, or the call was aborted, in the middle of the body.
+      return fail(failure, response)
+    }
+    return fail(await response.text().then(jsonOrText, (failure: unknown) => failure), response)
+  }
+
+  const stream = async (given: Call) => {
+    const { call, request, send } = await prepare(given)
+    const connect = (more: Fields) =>
+      send(new Request(request, { headers: mergeHeaders(request.headers, more), signal: call.signal ?? null }))
+    return { stream: readEventStream(connect, call) }
+  }
+
+  return { hooks, request, stream }
+}
+
+/** Name by name, the later value winning; null takes a header away. */
+export const mergeHeaders = (...sources: ReadonlyArray<RequestOptions["headers"]>) => {
+  const merged = new Headers()
+  for (const source of sources) {
+    const isList = source instanceof Headers || Array.isArray(source)
+    for (const [name, value] of isList ? new Headers(source) : Object.entries(source ?? {})) {
+      if (value === null) merged.delete(name)
+      else if (value !== undefined) merged.set(name, String(value))
+    }
+  }
+  return merged
+}
+
+const bigIntegersAsText = (_key: string, value: unknown) => (typeof value === "bigint" ? value.toString() : value)
+
+const decode = async (response: Response): Promise<unknown> => {
+  if (response.status === 204 || response.headers.get("content-length") === "0") return {}
+  const type = response.headers.get("content-type")?.replace(/;.*/s, "").trim().toLowerCase()
+  if (type === undefined) return response.body
+  if (type === "application/json" || type.endsWith("+json")) return response.json()
+  if (type === "multipart/form-data") return response.formData()
+  if (/^(?:application|audio|image|video)\//.test(type)) return response.blob()
+  return type.startsWith("text/") ? response.text() : response.json()
+}
+
+const jsonOrText = (text: string): unknown => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return text
+  }
+}
+
+interface Dispatcher {
+  readonly dispatch: (options: object, handler: unknown) => boolean
+}
+
+/** Node's fetch gives up after five silent minutes, and a turn may take longer. Browsers pass over this option. */
+const withoutTimeLimits: Dispatcher = {
+  dispatch: (options, handler) => {
+    const usual: Dispatcher = Reflect.get(globalThis, Symbol.for("undici.globalDispatcher.1"))
+    return usual.dispatch({ ...options, headersTimeout: 0, bodyTimeout: 0 }, handler)
+  }
+}
+
+const fetchPatiently = (request: Request) => fetch(request, { dispatcher: withoutTimeLimits } as object)

@@ -1,0 +1,38 @@
+// The address of a call.
+
+export type Fields = Readonly<Record<string, unknown>>
+
+interface Address {
+  readonly baseUrl?: string | undefined
+  /** The route's path, with its parameters in braces. */
+  readonly url: string
+  readonly path?: Fields | undefined
+  readonly query?: Fields | undefined
+}
+
+export const buildUrl = ({ baseUrl = "", url, path = {}, query = {} }: Address) => {
+  const filled = url.replace(/\{(\w+)\}/g, (placeholder, name: string) =>
+    isAbsent(path[name]) ? placeholder : [path[name]].flat().map(encode).join(",")
+  )
+  const search = Object.entries(query).flatMap(pairs).join("&")
+  return `${baseUrl.replace(/\/$/, "")}${filled.startsWith("/") ? "" : "/"}${filled}${search && `?${search}`}`
+}
+
+/** A list is one pair for each item, a record one for each member: "name[key]=value". */
+const pairs = ([name, value]: readonly [string, unknown]) => {
+  const items: ReadonlyArray<readonly [string, unknown]> = Array.isArray(value)
+    ? value.map((item) => [name, item])
+    : isNested(value)
+      ? Object.entries(value).map(([key, item]) => [`${name}[${key}]`, item])
+      : [[name, value]]
+  return items.flatMap(([key, item]) => (isAbsent(item) ? [] : `${key}=${encode(item)}`))
+}
+
+const encode = (value: unknown) => {
+  if (isNested(value)) throw new Error("An address cannot hold a list or record inside another.")
+  return encodeURIComponent(value instanceof Date ? value.toISOString() : String(value))
+}
+
+const isAbsent = (value: unknown) => value === undefined || value === null
+const isNested = (value: unknown): value is object =>
+  typeof value === "object" && value !== null && !(value instanceof Date)

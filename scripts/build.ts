@@ -36,7 +36,7 @@ const { output } = await build({
     codeSplitting: false,
     format: "cjs",
     dynamicImportInCjs: false,
-    postBanner: "(function (require, __filename, __dirname) {",
+    postBanner: "(function (require, __filename, __dirname, releaseImport) {",
     postFooter: "})",
     minify: true,
     // A single other character would double the memory that the text takes.

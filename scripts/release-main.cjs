@@ -26,4 +26,5 @@ if (script.cachedDataRejected !== false) {
   })
 }
 
-script.runInThisContext()(require, bundle, __dirname)
+// A script can't import, and plugins are modules.
+script.runInThisContext()(require, bundle, __dirname, (specifier) => import(specifier))

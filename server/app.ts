@@ -1,6 +1,6 @@
 // The roof: the one place that knows every service and joins them.
 
-import { Effect, Layer, ManagedRuntime } from "effect"
+import { Effect, Layer, ManagedRuntime, Scope } from "effect"
 import { Agent } from "#server/config/agent/agent.ts"
 import { Auth } from "#server/config/auth.ts"
 import { Config } from "#server/config/config.ts"
@@ -13,40 +13,67 @@ import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { InstanceBootstrap, InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { buildLocationServiceMap, Location, LocationServiceMap } from "#server/runtime/location.ts"
 import { logging, type LogOptions } from "#server/runtime/log.ts"
 import { Permission } from "#server/session/permission.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
+import { SessionRunState } from "#server/session/run-state.ts"
 import { SessionStatus } from "#server/session/status.ts"
 import { Question } from "#server/tool/question/question.ts"
 
-/** How a folder is opened: its project is found, and a configuration that cannot be read stops it here. */
-const bootstrap = LayerNode.make({
+/** Built afresh for each directory and workspace, on first use. */
+const locationServices = LayerNode.group([
+  Location.node
+  //
+])
+
+/** What starts with an instance, all at once; one that fails leaves the others alone. */
+const inits: ReadonlyArray<{ readonly node: LayerNode; readonly init: Effect.Effect<void, unknown, any> }> = [
+  // { node: LSP.node, init: LSP.use((lsp) => lsp.init()) }
+]
+
+/** The life of an open folder, step by step. */
+function* makeBootstrap() {
+  const config = yield* Config
+  const locations = yield* LocationServiceMap
+  const projects = yield* Project
+  const runs = yield* SessionRunState
+  const services = yield* Effect.context<any>()
+
+  const initAll = Effect.forEach(
+    inits,
+    ({ init }) => Effect.catchCause(init, (cause) => Effect.logWarning("init failed", { cause })),
+    { concurrency: "unbounded", discard: true }
+  ).pipe(Effect.provideContext(services), Effect.withSpan("InstanceBootstrap.init"))
+
+  return InstanceBootstrap.of({
+    locate: Effect.fn("InstanceBootstrap.locate")(function* (directory) {
+      const { project, sandbox } = yield* projects.fromDirectory(directory)
+      return { worktree: sandbox, project }
+    }),
+    run: Effect.fn("InstanceBootstrap")(function* () {
+      const { directory, scope } = yield* currentInstance
+      yield* Effect.logInfo("bootstrapping", { directory })
+      // The next instance may have other settings, and so may its location.
+      yield* Scope.addFinalizer(scope, locations.invalidate(directory))
+      yield* config.get()
+      yield* initAll
+    }),
+    // Turns end first: their asks must not count as answered, and their tools must not lose what they work with.
+    stop: () => runs.dispose()
+  })
+}
+
+const bootstrap = LayerNode.makeGlobalNode({
   service: InstanceBootstrap,
-  layer: Layer.effect(
-    InstanceBootstrap,
-    Effect.gen(function* () {
-      const config = yield* Config
-      const permission = yield* Permission
-      const projects = yield* Project
-      const question = yield* Question
-      return InstanceBootstrap.of({
-        locate: Effect.fn("InstanceBootstrap.locate")(function* (directory) {
-          const { project, sandbox } = yield* projects.fromDirectory(directory)
-          const { id, worktree, vcs } = project
-          return { worktree: sandbox, project: { id, worktree, ...(vcs !== undefined && { vcs }) } }
-        }),
-        run: Effect.fn("InstanceBootstrap")(function* () {
-          const { directory } = yield* currentInstance
-          yield* Effect.logInfo("bootstrapping", { directory })
-          yield* config.get()
-          // Made before any turn, these are closed after all turns: an ask that ends with its turn is no answer.
-          yield* permission.list()
-          yield* question.list()
-        })
-      })
-    })
-  ),
-  dependencies: [Config.node, Permission.node, Project.node, Question.node]
+  layer: Layer.effect(InstanceBootstrap, Effect.gen(makeBootstrap)),
+  dependencies: [
+    Config.node,
+    LocationServiceMap.node,
+    Project.node,
+    SessionRunState.node,
+    ...inits.map(({ node }) => node)
+  ]
 })
 
 /** What the HTTP API is built on; each of these brings along what it needs itself. */
@@ -55,6 +82,7 @@ const services = LayerNode.group([
   Auth.node,
   Config.node,
   EventV2Bridge.node,
+  LocationServiceMap.node,
   MessageV2.node,
   Permission.node,
   Provider.node,
@@ -67,7 +95,10 @@ const services = LayerNode.group([
   InstanceStore.node
 ])
 
-export const AppLayer = LayerNode.compile(services, [[InstanceBootstrap.node, bootstrap]])
+export const AppLayer = LayerNode.compile(services, [
+  [InstanceBootstrap.node, bootstrap],
+  [LocationServiceMap.node, buildLocationServiceMap(locationServices)]
+])
 
 /** Builds the services when the first of them is used, and closes them with `dispose`. */
 export const makeAppRuntime = (log: LogOptions) => ManagedRuntime.make(AppLayer.pipe(Layer.provideMerge(logging(log))))

@@ -3,6 +3,7 @@ import { type ConfigInfo } from "#common/config/config.ts"
 import { Config } from "#server/config/config.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { projectIn } from "#test/instance.ts"
 
 /** Runs an operation with a service, in an open folder that has this configuration. */
 export const configured =
@@ -11,7 +12,7 @@ export const configured =
     const layer = Layer.mock(Config, { get: () => Effect.succeed(config) })
     const services = LayerNode.compile(node, [[Config.node, LayerNode.make({ service: Config, layer })]])
     return Effect.scopedWith((scope) => {
-      const instance = { directory: "/论文", worktree: "/论文", project: { id: "p", worktree: "/论文" }, scope }
+      const instance = { directory: "/论文", worktree: "/论文", project: projectIn("/论文"), scope }
       return Effect.provideService(operation, InstanceRef, instance).pipe(Effect.provide(services))
     })
   }

@@ -19,6 +19,7 @@ import { Permission } from "#server/session/permission.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
 import { SessionStatus } from "#server/session/status.ts"
 import { Question } from "#server/tool/question/question.ts"
+import { projectIn } from "#test/instance.ts"
 
 export const sessionIn = (directory: string, id = "ses_1"): SessionRecord => {
   const time = { created: 1, updated: 1 }
@@ -36,12 +37,11 @@ export const sessionsWith = (...records: ReadonlyArray<SessionRecord>) =>
   })
 
 const bootstrap = Layer.succeed(InstanceBootstrap, {
-  locate: (directory) => Effect.succeed({ worktree: directory, project: { id: "p", worktree: directory } }),
-  run: () => Effect.void
+  locate: (directory) => Effect.succeed({ worktree: directory, project: projectIn(directory) }),
+  run: () => Effect.void,
+  stop: () => Effect.void
 })
-const instances = LayerNode.compile(InstanceStore.node, [
-  [InstanceBootstrap.node, LayerNode.make({ service: InstanceBootstrap, layer: bootstrap })]
-])
+const instances = LayerNode.compile(InstanceStore.node, [[InstanceBootstrap.node, bootstrap]])
 const nothing = Layer.mergeAll(
   Logger.layer([]),
   Layer.mock(Agent, {}),

@@ -17,6 +17,7 @@ import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { Instruction, type InstructionFile } from "#server/tool/instruction.ts"
 import { type Tool, type ToolContext } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
+import { projectIn } from "#test/instance.ts"
 
 /** A new folder with these files. */
 export const folderWith = (files: Readonly<Record<string, string | Uint8Array>> = {}) => {
@@ -78,7 +79,7 @@ export const callTool = <R extends Services>(
       })
     )
     const { directory } = options
-    const instance = { directory, worktree: directory, project: { id: "p", worktree: directory }, scope }
+    const instance = { directory, worktree: directory, project: projectIn(directory), scope }
     return call.pipe(
       Effect.provideService(InstanceRef, instance),
       Effect.provideService(References.MinimumLogLevel, "Warn"),

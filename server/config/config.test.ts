@@ -11,6 +11,7 @@ import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { projectIn } from "#test/instance.ts"
 
 const managed = process.env["KESTRUNE_TEST_MANAGED_CONFIG_DIR"]!
 const published: Array<string> = []
@@ -41,7 +42,7 @@ const project = (files: Readonly<Record<string, unknown>> = {}) => {
 /** Opens a folder anew and runs an operation in it. */
 const within = <A, E, R>(directory: string, operation: Effect.Effect<A, E, R>, worktree = directory) =>
   Effect.scopedWith((scope: Scope.Scope) =>
-    Effect.provideService(operation, InstanceRef, { directory, worktree, project: { id: "p", worktree }, scope })
+    Effect.provideService(operation, InstanceRef, { directory, worktree, project: projectIn(worktree), scope })
   )
 const configOf = (directory: string, worktree?: string) =>
   within(

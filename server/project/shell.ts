@@ -1,9 +1,9 @@
 // Which shell runs the commands of the user and of the agent, and how it is called.
 
-import { accessSync, constants, readFileSync, realpathSync, statSync } from "node:fs"
-import { basename, delimiter, isAbsolute, join } from "node:path"
+import { readFileSync, realpathSync } from "node:fs"
+import { basename } from "node:path"
 import { type ShellItem } from "#common/shell.ts"
-import { Path } from "#server/runtime/global.ts"
+import { which } from "#server/runtime/environment.ts"
 
 export type ShellKind = "posix" | "powershell" | "cmd" | "other"
 
@@ -94,32 +94,3 @@ const registered = (register: string) => {
 }
 
 export const Shell = { name, toKind, posix, ps, preferred, acceptable, args, plainArgs, list }
-
-/** They hold passwords and keys: a command could show them to the model, or answer its own asks for permission. */
-const secretNames = ["KESTRUNE_SERVER_PASSWORD", "KESTRUNE_AUTH_CONTENT", "KESTRUNE_CONFIG_CONTENT"]
-
-/** The environment of every command that the agent starts. */
-export const commandEnvironment = (environment = process.env): NodeJS.ProcessEnv => {
-  const kept = Object.entries(environment).filter(
-    ([name]) => !secretNames.includes(name) && !/^(npm_|INIT_CWD$)/i.test(name)
-  )
-  // npm puts the programs of the package that it starts before those of the user, and ends them with this folder.
-  const folders = environment["PATH"]?.split(delimiter) ?? []
-  const own = folders.findLastIndex((folder) => basename(folder) === "node-gyp-bin")
-  return { ...Object.fromEntries(kept), ...(own >= 0 && { PATH: folders.slice(own + 1).join(delimiter) }) }
-}
-
-/** The path of a program, looked up as a shell does it and then among the server's own. */
-export const which = (command: string, environment = process.env) => {
-  const folders = [...(environment["PATH"] ?? environment["Path"] ?? "").split(delimiter).filter(isAbsolute), Path.bin]
-  return (isAbsolute(command) ? [command] : folders.map((folder) => join(folder, command))).find(isProgram)
-}
-
-const isProgram = (path: string) => {
-  try {
-    accessSync(path, constants.X_OK)
-    return statSync(path).isFile()
-  } catch {
-    return false
-  }
-}

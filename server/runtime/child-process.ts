@@ -4,6 +4,8 @@ import { NodeServices } from "@effect/platform-node"
 import { Context, type Duration, Effect, Fiber, Layer, type PlatformError, Schema, Stream } from "effect"
 import { ChildProcess, ChildProcessSpawner, CommandLine } from "effect/process"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { killAtExit } from "#server/runtime/process/tree.ts"
+import { fired } from "#server/runtime/signal.ts"
 
 export class AppProcessError extends Schema.TaggedError<AppProcessError>()("AppProcessError", {
   command: Schema.String,
@@ -21,7 +23,17 @@ export class AppProcessError extends Schema.TaggedError<AppProcessError>()("AppP
 export interface RunOptions {
   readonly maxOutputBytes?: number
   readonly maxErrorBytes?: number
+  /** Both outputs stand in `stdout`, in the order in which they came. */
+  readonly combineOutput?: boolean
+  readonly stdin?: string | Uint8Array
   readonly timeout?: Duration.Input
+  readonly signal?: AbortSignal
+}
+
+export interface RunStreamOptions extends Pick<RunOptions, "maxErrorBytes" | "signal"> {
+  readonly includeStderr?: boolean
+  /** Any other exit code fails the stream at its end. Without a list, none does. */
+  readonly okExitCodes?: ReadonlyArray<number>
 }
 
 export interface RunResult {
@@ -37,79 +49,115 @@ export class AppProcess extends Context.Service<
   AppProcess,
   {
     /** A non-zero exit code is no failure; it stands in the result. Interruption ends the whole process tree. */
-    readonly run: (
-      command: ChildProcess.StandardCommand,
-      options?: RunOptions
-    ) => Effect.Effect<RunResult, AppProcessError>
+    readonly run: (command: ChildProcess.Command, options?: RunOptions) => Effect.Effect<RunResult, AppProcessError>
+    /** The lines of the output that are not empty, as they come. */
+    readonly runStream: (
+      command: ChildProcess.Command,
+      options?: RunStreamOptions
+    ) => Stream.Stream<string, AppProcessError>
     readonly spawn: ChildProcessSpawner.ChildProcessSpawner["Service"]["spawn"]
   }
 >()("@kestrune/AppProcess") {
   static readonly layer = Layer.effect(AppProcess, Effect.gen(make)).pipe(Layer.provide(NodeServices.layer))
-
-  static readonly node = LayerNode.make({ service: AppProcess, layer: AppProcess.layer })
+  static readonly node = LayerNode.makeGlobalNode({ service: AppProcess, layer: AppProcess.layer })
 }
 
 function* make() {
   const { spawn } = yield* ChildProcessSpawner.ChildProcessSpawner
 
-  const run = Effect.fn("AppProcess.run")(function* (
-    { command, args, options: commandOptions }: ChildProcess.StandardCommand,
-    options: RunOptions = {}
-  ) {
-    const description = CommandLine.display([command, ...args])
-    const work = Effect.gen(function* () {
-      const child = yield* spawn(
-        ChildProcess.make(command, args, { forceKillAfter: "3 seconds", stdin: "ignore", ...commandOptions })
-      )
-      const stdout = yield* collect(child.stdout, options.maxOutputBytes)
-      const stderr = yield* collect(child.stderr, options.maxErrorBytes)
+  const run = Effect.fn("AppProcess.run")(
+    function* (command: ChildProcess.Command, options: RunOptions = {}) {
+      const { stdin, combineOutput = false } = options
+      if (stdin !== undefined && command._tag !== "StandardCommand") {
+        return yield* Effect.fail(new Error("stdin option only supports StandardCommand; received PipedCommand"))
+      }
+      const child = yield* spawn(prepare(command, stdin))
+      const stdout = yield* collect(combineOutput ? child.all : child.stdout, options.maxOutputBytes)
+      const stderr = yield* collect(combineOutput ? Stream.empty : child.stderr, options.maxErrorBytes)
       const exitCode = yield* child.exitCode
-      // What the command left running in the background may hold its outputs open.
-      yield* Effect.timeoutOption(Fiber.joinAll([stdout.reading, stderr.reading]), "250 millis")
+      // What the command left running in the background may hold its outputs open. In steps: a busy moment of the
+      // server must not cost the end of an output.
+      yield* Effect.raceFirst(Fiber.joinAll([stdout.reading, stderr.reading]), awakeFor(250, 10))
       return {
-        command: description,
+        command: describe(command),
         exitCode,
         stdout: stdout.bytes(),
         stderr: stderr.bytes(),
         stdoutTruncated: stdout.isTruncated(),
         stderrTruncated: stderr.isTruncated()
       }
-    }).pipe(
-      Effect.scoped,
-      Effect.mapError((cause) => new AppProcessError({ command: description, cause }))
-    )
-    if (options.timeout === undefined) return yield* work
-    return yield* Effect.timeoutOrElse(work, {
-      duration: options.timeout,
-      orElse: () => Effect.fail(new AppProcessError({ command: description, cause: new Error("Timed out") }))
+    },
+    Effect.scoped,
+    (work, command, { timeout, signal } = {}) =>
+      work.pipe(
+        (work) => (timeout === undefined ? work : Effect.raceFirst(work, Effect.delay(timedOut, timeout))),
+        (work) => (signal === undefined ? work : Effect.raceFirst(work, aborted(signal))),
+        Effect.mapError(failureOf(command))
+      )
+  )
+
+  const lines = Effect.fnUntraced(function* (command: ChildProcess.Command, options: RunStreamOptions) {
+    const { includeStderr = false, okExitCodes = [] } = options
+    const child = yield* spawn(prepare(command))
+    const stderr = yield* collect(includeStderr ? Stream.empty : child.stderr, options.maxErrorBytes)
+    const checkExit = Effect.gen(function* () {
+      const exitCode = yield* child.exitCode
+      if (okExitCodes.length === 0 || okExitCodes.includes(exitCode)) return
+      yield* Effect.raceFirst(Fiber.join(stderr.reading), awakeFor(250, 10))
+      return yield* new AppProcessError({ command: describe(command), exitCode, stderr: stderr.bytes().toString() })
     })
+    return (includeStderr ? child.all : child.stdout).pipe(
+      Stream.decodeText(),
+      Stream.splitLines,
+      Stream.filter((line) => line !== ""),
+      Stream.concat(Stream.fromEffectDrain(checkExit))
+    )
   })
 
-  return AppProcess.of({ run, spawn })
-}
+  const runStream = (command: ChildProcess.Command, options: RunStreamOptions = {}) =>
+    Stream.unwrap(lines(command, options)).pipe(
+      Stream.interruptWhen(options.signal === undefined ? Effect.never : aborted(options.signal)),
+      Stream.mapError(failureOf(command))
+    )
 
-/** Process groups that were told to end and have not done so yet. */
-const stopping = new Set<number>()
-process.once("exit", () => {
-  for (const group of stopping) {
-    try {
-      process.kill(-group, "SIGKILL")
-    } catch {
-      // It has just ended.
-    }
-  }
-})
+  return AppProcess.of({ run, runStream, spawn })
+}
 
 /** Ends a program with all that it has started: after three seconds by force, and at the latest when the server ends. */
 export const stopProcess = ({ pid, kill }: ChildProcessSpawner.ChildProcessHandle) =>
   Effect.suspend(() => {
-    stopping.add(pid)
-    const stopped = Effect.ignore(kill({ forceKillAfter: "3 seconds" }))
-    return Effect.andThen(
-      stopped,
-      Effect.sync(() => stopping.delete(pid))
-    )
+    const release = killAtExit(-pid)
+    return Effect.andThen(Effect.ignore(kill({ forceKillAfter: "3 seconds" })), Effect.sync(release))
   })
+
+/**
+ * Counts time in steps, so that a pause counts as one step only: a closed lid must not end a long command, and a busy
+ * moment of the server must not cost the end of its output.
+ */
+export const awakeFor = Effect.fnUntraced(function* (ms: number, stepMs: number) {
+  for (let left = ms; left > 0; left -= stepMs) yield* Effect.sleep(Math.min(left, stepMs))
+})
+
+const prepare = (command: ChildProcess.Command, stdin?: string | Uint8Array) =>
+  command._tag !== "StandardCommand"
+    ? command
+    : ChildProcess.make(command.command, command.args, {
+        forceKillAfter: "3 seconds",
+        stdin: "ignore",
+        ...command.options,
+        ...(stdin !== undefined && { stdin: Stream.succeed(typeof stdin === "string" ? Buffer.from(stdin) : stdin) })
+      })
+
+const describe = (command: ChildProcess.Command): string =>
+  command._tag === "StandardCommand"
+    ? CommandLine.display([command.command, ...command.args])
+    : `${describe(command.left)} | ${describe(command.right)}`
+
+const failureOf = (command: ChildProcess.Command) => (cause: unknown) =>
+  cause instanceof AppProcessError ? cause : new AppProcessError({ command: describe(command), cause })
+
+const timedOut = Effect.failSync(() => new Error("Timed out"))
+const aborted = (signal: AbortSignal) => Effect.flatMap(fired(signal), () => Effect.fail<unknown>(signal.reason))
 
 /** Keeps the first bytes and reads on to the end, so that the command never waits for a full pipe. */
 const collect = (output: Stream.Stream<Uint8Array, PlatformError.PlatformError>, maxBytes = Infinity) =>

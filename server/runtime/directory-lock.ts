@@ -17,52 +17,88 @@ export class FlockError extends Schema.TaggedError<FlockError>()("FlockError", {
   cause: Schema.optionalKey(Schema.Defect())
 }) {}
 
-/** An owner that has given no sign of life for so long counts as dead. */
-const staleMs = 60_000
-const timeoutMs = 300_000
+export interface LockOptions {
+  /** Holds the lock, in place of "locks" in the state folder. */
+  readonly dir?: string
+  /** An owner that has given no sign of life for so long counts as dead. */
+  readonly staleMs?: number
+  readonly timeoutMs?: number
+  /** The first pause between two attempts, and the longest. */
+  readonly baseDelayMs?: number
+  readonly maxDelayMs?: number
+  /** Runs before each pause. */
+  readonly onWait?: (wait: Wait) => Effect.Effect<void>
+}
+
+interface Wait {
+  readonly key: string
+  readonly attempt: number
+  readonly delay: number
+  readonly waited: number
+}
 
 /** The fibers of this process queue here; only the first of them asks the file system. */
 const mutex = KeyedMutex.makeUnsafe<string>()
 
-/** Runs the operation while no other fiber and no other process holds the lock of the key. */
-const withLock = <A, E, R>(key: string, operation: Effect.Effect<A, E, R>): Effect.Effect<A, E | FlockError, R> =>
-  mutex.withLock(key)(
+/** Runs the operation while no other fiber and no other process holds the lock of the key. Waiting is interruptible. */
+const withLock = <A, E, R>(
+  key: string,
+  operation: Effect.Effect<A, E, R>,
+  options: LockOptions = {}
+): Effect.Effect<A, E | FlockError, R> =>
+  mutex.withLock(folderOf(key, options))(
     Effect.uninterruptibleMask((restore) =>
-      Effect.gen(function* () {
-        const folder = join(Path.state, "locks", `${Hash.fast(key)}.lock`)
-        const token = yield* acquire(key, folder, (pauseMs) => restore(Effect.sleep(pauseMs)))
-        const heartbeat = setInterval(() => {
-          const now = new Date()
-          utimes(join(folder, "heartbeat"), now, now, () => {})
-        }, staleMs / 3)
-        heartbeat.unref()
-        return yield* Effect.onExit(restore(operation), () => {
-          clearInterval(heartbeat)
-          return attempt(() => release(folder, token))
-        })
-      })
+      Effect.flatMap(acquire(key, options, restore), (lock) => Effect.onExit(restore(operation), () => lock.release))
     )
   )
 
-export const Flock = { withLock }
+/** Holds the lock until the caller's scope closes. */
+const effect = (key: string, options: LockOptions = {}) =>
+  Effect.uninterruptibleMask((restore) =>
+    Effect.flatMap(acquire(key, options, restore), (lock) => Effect.addFinalizer(() => Effect.orDie(lock.release)))
+  )
 
-const acquire = Effect.fnUntraced(function* (
+export const Flock = { withLock, effect }
+
+const acquire = Effect.fn("Flock.acquire")(function* (
   key: string,
-  folder: string,
-  pause: (pauseMs: number) => Effect.Effect<void>
+  options: LockOptions,
+  restore: (pause: Effect.Effect<void>) => Effect.Effect<void>
 ) {
+  const { staleMs = 60_000, timeoutMs = 300_000, baseDelayMs = 100, maxDelayMs = 2000, onWait } = options
+  const folder = folderOf(key, options)
   yield* attempt(() => mkdirSync(dirname(folder), { recursive: true, mode: 0o700 }))
-  let looksAbandoned = false
   const deadline = performance.now() + timeoutMs
-  for (let pauseMs = 100; performance.now() < deadline; pauseMs = Math.min(pauseMs * 1.7, 2000)) {
-    const token = yield* attempt(() => claim(folder, looksAbandoned))
-    if (token !== undefined) return token
+  let looksAbandoned = false
+  for (let count = 1, waited = 0; ; count++) {
+    if (looksAbandoned) yield* attempt(() => clearAbandoned(folder, staleMs))
+    const token = yield* attempt(() => claim(folder))
+    if (token !== undefined) return hold(folder, token, staleMs)
+    if (performance.now() > deadline) return yield* new FlockError({ message: `Timed out waiting for lock: ${key}` })
+
     // It takes a second look to break a lock: after the computer has slept, its owner shows up a moment later.
-    looksAbandoned = yield* attempt(() => isAbandoned(folder))
-    yield* pause(pauseMs * (0.7 + 0.6 * (yield* Random.next)))
+    looksAbandoned = yield* attempt(() => isAbandoned(folder, staleMs))
+    const delay = Math.round(
+      Math.min(baseDelayMs * 1.7 ** (count - 1), maxDelayMs) * (0.7 + 0.6 * (yield* Random.next))
+    )
+    const told = onWait?.({ key, attempt: count, delay, waited }) ?? Effect.void
+    yield* restore(Effect.andThen(told, Effect.sleep(delay)))
+    waited += delay
   }
-  return yield* new FlockError({ message: `Timed out waiting for lock: ${key}` })
 })
+
+const folderOf = (key: string, { dir = join(Path.state, "locks") }: LockOptions) => join(dir, `${Hash.fast(key)}.lock`)
+
+const hold = (folder: string, token: string, staleMs: number) => {
+  const beat = () => utimes(join(folder, "heartbeat"), new Date(), new Date(), () => {})
+  const heartbeat = setInterval(beat, Math.max(100, staleMs / 3)).unref()
+  return {
+    release: attempt(() => {
+      clearInterval(heartbeat)
+      release(folder, token)
+    })
+  }
+}
 
 const attempt = <A>(work: () => A) =>
   Effect.try({
@@ -71,12 +107,8 @@ const attempt = <A>(work: () => A) =>
   })
 
 /** The token of the new owner; nothing when somebody else has the lock. */
-const claim = (folder: string, breakIt: boolean) => {
-  if (!makeFolder(folder)) {
-    if (!breakIt) return undefined
-    clearAbandoned(folder)
-    if (!makeFolder(folder)) return undefined
-  }
+const claim = (folder: string) => {
+  if (!makeFolder(folder)) return undefined
   const token = randomUUID()
   const owner = { token, pid: process.pid, hostname: hostname(), createdAt: new Date().toISOString() }
   createInLock(folder, "heartbeat", "")
@@ -96,14 +128,14 @@ const createInLock = (folder: string, name: string, text: string) => {
 }
 
 /** One process at a time: a slower one would clear away the lock that the first one's successor has just taken. */
-const clearAbandoned = (folder: string) => {
+const clearAbandoned = (folder: string, staleMs: number) => {
   const breaker = `${folder}.breaker`
   if (!makeFolder(breaker)) {
-    if (isStale(breaker)) removeFolder(breaker)
+    if (isStale(staleMs, breaker)) removeFolder(breaker)
     return
   }
   try {
-    if (isAbandoned(folder)) removeFolder(folder)
+    if (isAbandoned(folder, staleMs)) removeFolder(folder)
   } finally {
     removeFolder(breaker)
   }
@@ -141,10 +173,11 @@ const readOwner = (folder: string): unknown => {
   }
 }
 
-const isAbandoned = (folder: string) => isStale(join(folder, "heartbeat"), join(folder, "meta.json"), folder)
+const isAbandoned = (folder: string, staleMs: number) =>
+  isStale(staleMs, join(folder, "heartbeat"), join(folder, "meta.json"), folder)
 
 /** Judged by the first of the files that is there. */
-const isStale = (...files: ReadonlyArray<string>) => {
+const isStale = (staleMs: number, ...files: ReadonlyArray<string>) => {
   const file = files.map((path) => statSync(path, { throwIfNoEntry: false })).find((stat) => stat !== undefined)
   return file !== undefined && Date.now() - file.mtimeMs > staleMs
 }

@@ -4,6 +4,7 @@ import { stat } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { NodeFileSystem } from "@effect/platform-node"
 import { Context, Effect, FileSystem, Layer, Option, PlatformError, Stream } from "effect"
+import { Glob, type GlobOptions } from "#server/runtime/glob.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { replaceFile } from "#server/runtime/replace-file.ts"
 
@@ -45,8 +46,23 @@ export class FSUtil extends Context.Service<
       content: string | Uint8Array,
       options?: { readonly mode?: number }
     ) => FileEffect<void>
+    /** Fails also when the file holds no JSON. */
+    readonly readJson: (path: string) => FileEffect<unknown>
+    /** As `writeWithDirs`. */
+    readonly writeJson: (path: string, value: unknown, mode?: number) => FileEffect<void>
+    /** Writes in place, and makes no folder. With the flag "wx" it only creates. */
+    readonly writeFile: FileSystem.FileSystem["writeFile"]
+    readonly writeFileString: FileSystem.FileSystem["writeFileString"]
+    /** With its missing parents; one that exists is no failure. */
+    readonly ensureDir: (path: string) => FileEffect<void>
+    readonly exists: FileSystem.FileSystem["exists"]
+    readonly rename: FileSystem.FileSystem["rename"]
+    readonly copyFile: FileSystem.FileSystem["copyFile"]
+    readonly readDirectory: FileSystem.FileSystem["readDirectory"]
+    readonly open: FileSystem.FileSystem["open"]
+    readonly glob: (pattern: string, options?: GlobOptions) => FileEffect<ReadonlyArray<string>>
     /** A missing file is no failure. */
-    readonly remove: (path: string) => FileEffect<void>
+    readonly remove: (path: string, options?: { readonly recursive?: boolean }) => FileEffect<void>
     /** Every existing entry of one of the names, from `start` up to and including `stop`, innermost first. */
     readonly up: (input: {
       readonly targets: ReadonlyArray<string>
@@ -57,7 +73,7 @@ export class FSUtil extends Context.Service<
 >()("@kestrune/FSUtil") {
   static readonly layer = Layer.effect(FSUtil, Effect.gen(make)).pipe(Layer.provide(NodeFileSystem.layer))
 
-  static readonly node = LayerNode.make({ service: FSUtil, layer: FSUtil.layer })
+  static readonly node = LayerNode.makeGlobalNode({ service: FSUtil, layer: FSUtil.layer })
 }
 
 function* make() {
@@ -89,7 +105,25 @@ function* make() {
       ),
     writeWithDirs: (path, content, options) =>
       replaceFile(fs, path, typeof content === "string" ? Buffer.from(content) : content, options?.mode),
-    remove: (path) => fs.remove(path, { force: true }),
+    readJson: (path) =>
+      Effect.flatMap(readFileString(path), (text) =>
+        Effect.try({
+          try: (): unknown => JSON.parse(text.replace(/^\uFEFF/, "")),
+          catch: failure("InvalidData", "readJson", path)
+        })
+      ),
+    writeJson: (path, value, mode) => replaceFile(fs, path, Buffer.from(JSON.stringify(value, undefined, 2)), mode),
+    writeFile: fs.writeFile,
+    writeFileString: fs.writeFileString,
+    ensureDir: (path) => fs.makeDirectory(path, { recursive: true }),
+    exists: fs.exists,
+    rename: fs.rename,
+    copyFile: fs.copyFile,
+    readDirectory: fs.readDirectory,
+    open: fs.open,
+    glob: (pattern, options) =>
+      Effect.tryPromise({ try: () => Glob.scan(pattern, options), catch: failure("Unknown", "glob", pattern) }),
+    remove: (path, options) => fs.remove(path, { ...options, force: true }),
     up: ({ targets, start, stop }) =>
       Effect.filter(
         foldersUp(start, stop).flatMap((folder) => targets.map((target) => join(folder, target))),
@@ -105,6 +139,9 @@ export const isDirectory = (path: string) =>
     (found) => found.isDirectory(),
     () => false
   )
+
+const failure = (_tag: PlatformError.SystemErrorTag, method: string, pathOrDescriptor: string) => (cause: unknown) =>
+  PlatformError.systemError({ _tag, module: "FileSystem", method, pathOrDescriptor, cause })
 
 const entryTypes: Partial<Record<FileSystem.File.Type, "file" | "directory" | "symlink">> = {
   File: "file",

@@ -1,5 +1,8 @@
 // Switches that plain code reads from the environment.
 
+import { Config } from "effect"
+
+const deferred = (name: string) => Config.withDefault(Config.Boolean(name), false)
 const isOn = (name: string) => ["true", "1"].includes(process.env[name]?.toLowerCase() ?? "")
 
 /** Read once, when the server loads. */
@@ -9,11 +12,20 @@ export const Flag = {
   KESTRUNE_DB: process.env["KESTRUNE_DB"],
   KESTRUNE_DISABLE_CHANNEL_DB: isOn("KESTRUNE_DISABLE_CHANNEL_DB"),
   KESTRUNE_DISABLE_MODELS_FETCH: isOn("KESTRUNE_DISABLE_MODELS_FETCH"),
+  KESTRUNE_DISABLE_AUTOCOMPACT: isOn("KESTRUNE_DISABLE_AUTOCOMPACT"),
+  KESTRUNE_DISABLE_PRUNE: isOn("KESTRUNE_DISABLE_PRUNE"),
+  KESTRUNE_FAKE_VCS: process.env["KESTRUNE_FAKE_VCS"],
   KESTRUNE_MODELS_PATH: process.env["KESTRUNE_MODELS_PATH"],
   KESTRUNE_MODELS_URL: process.env["KESTRUNE_MODELS_URL"],
   KESTRUNE_SERVER_PASSWORD: process.env["KESTRUNE_SERVER_PASSWORD"],
   KESTRUNE_SERVER_USERNAME: process.env["KESTRUNE_SERVER_USERNAME"],
   KESTRUNE_WORKSPACE_ID: process.env["KESTRUNE_WORKSPACE_ID"],
+  OTEL_EXPORTER_OTLP_ENDPOINT: process.env["OTEL_EXPORTER_OTLP_ENDPOINT"],
+  OTEL_EXPORTER_OTLP_HEADERS: process.env["OTEL_EXPORTER_OTLP_HEADERS"],
+
+  // These are read by whoever runs them, through the runtime's configuration source.
+  KESTRUNE_EXPERIMENTAL_FILEWATCHER: deferred("KESTRUNE_EXPERIMENTAL_FILEWATCHER"),
+  KESTRUNE_EXPERIMENTAL_DISABLE_FILEWATCHER: deferred("KESTRUNE_EXPERIMENTAL_DISABLE_FILEWATCHER"),
 
   // The rest is read on every access.
   get KESTRUNE_CONFIG_DIR() {
@@ -21,6 +33,12 @@ export const Flag = {
   },
   get KESTRUNE_DISABLE_PROJECT_CONFIG() {
     return isOn("KESTRUNE_DISABLE_PROJECT_CONFIG")
+  },
+  get KESTRUNE_PURE() {
+    return isOn("KESTRUNE_PURE")
+  },
+  get KESTRUNE_PERMISSION() {
+    return process.env["KESTRUNE_PERMISSION"]
   },
   get KESTRUNE_CLIENT() {
     return process.env["KESTRUNE_CLIENT"] ?? "cli"

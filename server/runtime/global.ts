@@ -26,11 +26,13 @@ export const Path = {
   /** Programs that the server keeps for itself. */
   bin: join(cache, "bin"),
   log: join(data, "log"),
+  /** Clones of the repositories that projects refer to. */
+  repos: join(data, "repos"),
   /** Tool outputs that were too long for the model. */
   toolOutput: join(data, "tool-output")
 }
 
 // The data folder holds conversations and credentials: nobody else looks into it.
-for (const directory of [Path.data, Path.state, Path.config, Path.bin, Path.tmp, Path.log]) {
+for (const directory of [Path.data, Path.state, Path.config, Path.bin, Path.tmp, Path.log, Path.repos]) {
   mkdirSync(directory, { recursive: true, mode: 0o700 })
 }

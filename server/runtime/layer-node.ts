@@ -1,44 +1,79 @@
-// The service graph: every service names the ones it stands on, and the roof compiles them into one layer.
+// The service graph: every service names the ones it stands on, and the application compiles them into one layer.
 
-import { Context, Layer } from "effect"
+import { type Context, Layer } from "effect"
+
+/**
+ * How often a service is built. "location": once for each directory and workspace. The others once in a process; a
+ * "global" one knows nothing of directory instances, an "application" one keeps its state for each of them.
+ */
+export type ScopeTag = "global" | "location" | "application"
+
+type AnyLayer = Layer.Layer<never, unknown, any>
 
 export interface LayerNode<out Provides = unknown> {
   readonly name: string
+  readonly tag: ScopeTag
   readonly dependencies: ReadonlyArray<LayerNode>
   /** A group has none and stands for its members; an unbound node waits for a replacement. */
-  readonly implementation: Layer.Layer<never, unknown, any> | "group" | "unbound"
+  readonly implementation: AnyLayer | "group" | "unbound"
   /** Only the type is of use. */
   readonly provides?: Provides
 }
+
+/** A bare layer keeps the name and the scope of what it replaces. */
+export type Replacement = readonly [source: LayerNode, replacement: LayerNode | Layer.Layer<never, unknown>]
 
 type ProvidedBy<Nodes extends ReadonlyArray<LayerNode>> = {
   readonly [Index in keyof Nodes]: Nodes[Index] extends LayerNode<infer Provides> ? Provides : never
 }[number]
 
-const make = <Id, Shape, E, const Dependencies extends ReadonlyArray<LayerNode> = readonly []>(node: {
-  readonly service: Context.Service<Id, Shape>
-  readonly layer: Layer.Layer<Id, E, ProvidedBy<Dependencies>>
-  readonly dependencies?: Dependencies
-}): LayerNode<Id> => ({
-  name: node.service.key,
-  dependencies: node.dependencies ?? [],
-  implementation: node.layer
-})
+/** A node that only does something while it lives has a name in place of a service. */
+const maker =
+  (tag: ScopeTag) =>
+  <Id = never, Shape = never, E = never, const Dependencies extends ReadonlyArray<LayerNode> = readonly []>(
+    node: ({ readonly service: Context.Service<Id, Shape> } | { readonly name: string }) & {
+      readonly layer: Layer.Layer<Id, E, ProvidedBy<Dependencies>>
+      readonly dependencies?: Dependencies
+    }
+  ): LayerNode<Id> => ({
+    name: "service" in node ? node.service.key : node.name,
+    tag,
+    dependencies: node.dependencies ?? [],
+    implementation: node.layer
+  })
 
-/** A service that a room needs from above; `compile` must be given a replacement for it. */
-const unbound = <Id, Shape>(service: Context.Service<Id, Shape>): LayerNode<Id> => ({
+/** A service that is needed below where it can be built; `compile` must be given a replacement for it. */
+const unbound = <Id, Shape>(service: Context.Service<Id, Shape>, tag: ScopeTag = "application"): LayerNode<Id> => ({
   name: service.key,
+  tag,
   dependencies: [],
   implementation: "unbound"
 })
 
 const group = <const Members extends ReadonlyArray<LayerNode>>(members: Members): LayerNode<ProvidedBy<Members>> => ({
   name: "group",
+  tag: "application",
   dependencies: members,
   implementation: "group"
 })
 
-export type Replacement = readonly [source: LayerNode, replacement: LayerNode]
+/** Takes the nodes of some scopes out of a tree, with all that they stand on, so that they can be built elsewhere. */
+const hoist = <Provides>(
+  root: LayerNode<Provides>,
+  tags: ReadonlyArray<ScopeTag>,
+  replacements: ReadonlyArray<Replacement> = []
+) => {
+  const hoisted = new Map<string, LayerNode>()
+  const node = walk<LayerNode>(root, replacements, (node, visit) => {
+    if (node.implementation === "group" || !tags.includes(node.tag)) {
+      return { ...node, dependencies: node.dependencies.map(visit) }
+    }
+    if (hoisted.has(node.name)) throw new Error(`Tag ${node.tag} has conflicting implementations for ${node.name}`)
+    hoisted.set(node.name, node)
+    return group([])
+  })
+  return { node: node as LayerNode<Provides>, hoisted: group([...hoisted.values()]) }
+}
 
 /**
  * One layer that builds every service of the tree, each once. The members of a group are built in their order, and a
@@ -47,40 +82,57 @@ export type Replacement = readonly [source: LayerNode, replacement: LayerNode]
 const compile = <Provides>(
   root: LayerNode<Provides>,
   replacements: ReadonlyArray<Replacement> = []
-): Layer.Layer<Provides, unknown> => {
-  const replaced = new Map<string, LayerNode>()
-  for (const [source, replacement] of replacements) {
-    if (source.name !== replacement.name) throw new Error(`Cannot replace ${source.name} with ${replacement.name}`)
-    replaced.set(source.name, replacement)
-  }
+): Layer.Layer<Provides, unknown> =>
+  walk<AnyLayer>(group(members(root)), replacements, ({ name, implementation, dependencies }, visit) => {
+    if (implementation === "unbound") throw new Error(`Unbound layer node: ${name}`)
+    const layers = dependencies.flatMap(members).map(visit)
+    if (implementation === "group") return layers.reduce((all, layer) => Layer.provideMerge(layer, all), Layer.empty)
+    const [first, ...others] = layers
+    return first === undefined ? implementation : Layer.provide(implementation, [first, ...others])
+  }) as unknown as Layer.Layer<Provides, unknown>
 
-  const built = new Map<LayerNode, Layer.Layer<never, unknown, any>>()
+export const LayerNode = {
+  make: maker("application"),
+  makeGlobalNode: maker("global"),
+  makeLocationNode: maker("location"),
+  unbound,
+  group,
+  hoist,
+  compile
+}
+
+/** Visits each node once, depth first, and a replacement in the place of its source. */
+const walk = <Result>(
+  root: LayerNode,
+  replacements: ReadonlyArray<Replacement>,
+  visitor: (node: LayerNode, visit: (node: LayerNode) => Result) => Result
+) => {
+  const replaced = new Map(replacements.map((pair) => [pair[0].name, replacementNode(pair)]))
+  const results = new Map<LayerNode, Result>()
   const open: Array<LayerNode> = []
 
-  const build = (node: LayerNode): Layer.Layer<never, unknown, any> => {
+  const visit = (node: LayerNode): Result => {
     const target = replaced.get(node.name) ?? node
-    const known = built.get(target)
-    if (known !== undefined) return known
+    if (results.has(target)) return results.get(target)!
     if (open.includes(target)) {
       const names = [...open.slice(open.indexOf(target)), target].map(({ name }) => name)
       throw new Error(`Cycle detected in layer tree: ${names.join(" -> ")}`)
     }
-    if (typeof target.implementation === "string") throw new Error(`Unbound layer node: ${target.name}`)
     open.push(target)
-    const [first, ...others] = target.dependencies.flatMap(members).map(build)
-    const layer = first === undefined ? target.implementation : Layer.provide(target.implementation, [first, ...others])
+    const result = visitor(target, visit)
     open.pop()
-    built.set(target, layer)
-    return layer
+    results.set(target, result)
+    return result
   }
+  return visit(root)
+}
 
-  const all = members(root)
-    .map(build)
-    .reduce((above, layer) => Layer.provideMerge(layer, above), Layer.empty as Layer.Layer<never, unknown, any>)
-  return all as unknown as Layer.Layer<Provides, unknown>
+const replacementNode = ([source, replacement]: Replacement): LayerNode => {
+  if (!("implementation" in replacement)) return { ...source, dependencies: [], implementation: replacement }
+  if (source.name !== replacement.name) throw new Error(`Cannot replace ${source.name} with ${replacement.name}`)
+  if (source.tag !== replacement.tag) throw new Error(`Cannot replace ${source.name} across tags`)
+  return replacement
 }
 
 const members = (node: LayerNode): ReadonlyArray<LayerNode> =>
   node.implementation === "group" ? node.dependencies.flatMap(members) : [node]
-
-export const LayerNode = { make, unbound, group, compile }

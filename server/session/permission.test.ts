@@ -6,6 +6,7 @@ import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { EventV2, type PublishedEvent } from "#server/runtime/event/event.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { Permission } from "#server/session/permission.ts"
+import { projectIn } from "#test/instance.ts"
 
 const services = Permission.layer.pipe(
   Layer.provideMerge(EventV2Bridge.layer),
@@ -20,7 +21,7 @@ const inFolder = <A, E>(
     const heard: Array<PublishedEvent<any>> = []
     yield* (yield* EventV2Bridge).listen((event) => Effect.sync(() => heard.push(event)))
     const scope = yield* Scope.make()
-    const instance = { directory: "/d", worktree: "/d", project: { id: "p", worktree: "/d" }, scope }
+    const instance = { directory: "/d", worktree: "/d", project: projectIn("/d"), scope }
     return yield* Effect.provideService(work(heard, Scope.close(scope, Exit.void)), InstanceRef, instance)
   }).pipe(Effect.provide(services))
 

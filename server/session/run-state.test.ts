@@ -7,6 +7,7 @@ import { EventV2 } from "#server/runtime/event/event.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { SessionRunState } from "#server/session/run-state.ts"
 import { SessionStatus } from "#server/session/status.ts"
+import { projectIn } from "#test/instance.ts"
 
 const services = SessionRunState.layer.pipe(
   Layer.provideMerge(BackgroundJob.layer),
@@ -25,7 +26,7 @@ it.effect("a run ends with one word that the session is idle, also when its fold
       Effect.sync(() => heard.push(type === "session.status" ? (data as any).status.type : type))
     )
     const scope = yield* Scope.make()
-    const instance = { directory: "/d", worktree: "/d", project: { id: "p", worktree: "/d" }, scope }
+    const instance = { directory: "/d", worktree: "/d", project: projectIn("/d"), scope }
     const prompt = (sessionID: string) =>
       runs.ensureRunning(sessionID, Effect.succeed("stopped"), {
         messageID: "m",

@@ -12,6 +12,7 @@ import { encodeGb18030 } from "#server/runtime/gb18030.ts"
 import { Path } from "#server/runtime/global.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { Instruction } from "#server/tool/instruction.ts"
+import { projectIn } from "#test/instance.ts"
 
 /** A repository with the given texts, opened in its folder "paper". */
 const repository = (files: Readonly<Record<string, string | Uint8Array>>, instructions: ReadonlyArray<string> = []) => {
@@ -24,7 +25,7 @@ const repository = (files: Readonly<Record<string, string | Uint8Array>>, instru
   const instance = {
     directory: path("paper"),
     worktree,
-    project: { id: "p", worktree, vcs: "git" as const },
+    project: projectIn(worktree, { vcs: "git" }),
     scope: Scope.makeUnsafe()
   }
   const services = Instruction.layer.pipe(

@@ -1,6 +1,6 @@
 // What a tool is: to the model a name, a description and a schema; to the server a function of a call.
 
-import { Effect, Schema } from "effect"
+import { type Effect, Schema } from "effect"
 import { type JsonRecord } from "#common/json.ts"
 import { type FilePart, type StoredMessage } from "#common/message.ts"
 import { type PermissionRequest, type PermissionRuleset } from "#common/permission.ts"
@@ -87,12 +87,3 @@ export class InvalidArgumentsError extends Schema.TaggedError<InvalidArgumentsEr
     return `The ${this.tool} tool was called with invalid arguments: ${this.detail}.\nPlease rewrite the input so it satisfies the expected schema.`
   }
 }
-
-/** Waits for a signal, such as the `abort` of a call. */
-export const fired = (signal: AbortSignal) =>
-  Effect.callback<void>((resume) => {
-    const listener = () => resume(Effect.void)
-    if (signal.aborted) return listener()
-    signal.addEventListener("abort", listener, { once: true })
-    return Effect.sync(() => signal.removeEventListener("abort", listener))
-  })

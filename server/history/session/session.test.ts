@@ -10,6 +10,7 @@ import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { type PublishedEvent } from "#server/runtime/event/event.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { projectIn } from "#test/instance.ts"
 import { answer, question } from "#test/sample.ts"
 
 const inMemory = LayerNode.make({ service: Database, layer: Database.at(":memory:") })
@@ -26,7 +27,7 @@ const inFolder = <A, E, R>(work: (heard: Array<PublishedEvent<any>>) => Effect.E
     const heard: Array<PublishedEvent<any>> = []
     yield* (yield* EventV2Bridge).listen((event) => Effect.sync(() => heard.push(event)))
     const scope = yield* Scope.make()
-    const project = { id: "p", worktree: "/论文" }
+    const project = projectIn("/论文")
     const instance = { directory: "/论文/第_章", worktree: "/论文", project, scope }
     return yield* Effect.provideService(work(heard), InstanceRef, instance)
   }).pipe(Effect.provide(services))

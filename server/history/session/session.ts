@@ -97,6 +97,12 @@ export class Session extends Context.Service<
       readonly sessionID: string
       readonly permission: PermissionRuleset
     }) => Found<void>
+    /** Stores both in one step; a member that is left out is cleared. */
+    readonly setRevert: (
+      input: Pick<SessionRecord, "revert" | "summary"> & { readonly sessionID: string }
+    ) => Found<void>
+    readonly clearRevert: (sessionID: string) => Found<void>
+    readonly setSummary: (input: Pick<SessionRecord, "summary"> & { readonly sessionID: string }) => Found<void>
     readonly setAgentModel: (input: {
       readonly sessionID: string
       readonly agent: string
@@ -218,6 +224,11 @@ function* make() {
       }),
     setMetadata: ({ sessionID, metadata }) => edit(sessionID, (session) => ({ ...session, metadata })),
     setPermission: ({ sessionID, permission }) => edit(sessionID, (session) => ({ ...session, permission })),
+    setRevert: ({ sessionID, ...next }) =>
+      edit(sessionID, ({ revert, summary, ...session }) => ({ ...session, ...next })),
+    clearRevert: (sessionID) => edit(sessionID, ({ revert, ...session }) => session),
+    setSummary: ({ sessionID, ...next }) =>
+      records.change(sessionID, ({ summary, ...session }) => ({ ...session, ...next })),
     setAgentModel: ({ sessionID, agent, model, time }) =>
       records.change(sessionID, (session) => ({
         ...session,

@@ -38,7 +38,7 @@ export class Database extends Context.Service<Database, { readonly db: SqlClient
   static readonly layer = Layer.suspend(() =>
     Database.at(databasePath(Path.data, channel, Flag.KESTRUNE_DISABLE_CHANNEL_DB, Flag.KESTRUNE_DB))
   )
-  static readonly node = LayerNode.make({ service: Database, layer: Database.layer })
+  static readonly node = LayerNode.makeGlobalNode({ service: Database, layer: Database.layer })
 }
 
 const open = Effect.fnUntraced(

@@ -6,6 +6,7 @@ import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 import { InstanceRef, WorkspaceRef } from "#server/runtime/instance/instance.ts"
+import { projectIn } from "#test/instance.ts"
 
 const bridge = EventV2Bridge.layer.pipe(Layer.provideMerge(EventV2.layer), Layer.provide(Database.at(":memory:")))
 
@@ -27,7 +28,7 @@ const inInstance =
       Effect.provideService(effect, InstanceRef, {
         directory,
         worktree: "/top",
-        project: { id: "p", worktree: "/top" },
+        project: projectIn("/top"),
         scope
       })
     )

@@ -44,10 +44,11 @@ const copyToGlobalBus = ({ id, type, data, durable, location }: PublishedEvent) 
   Effect.withFiber<void>((fiber) => {
     const instance = fiber.getRef(InstanceRef)
     const directory = location?.directory ?? instance?.directory
+    const project = location?.project?.id ?? instance?.project.id
     const workspace = fiber.getRef(WorkspaceRef) ?? location?.workspaceID
     const place = {
       ...(directory !== undefined && { directory }),
-      ...(instance !== undefined && { project: instance.project.id }),
+      ...(project !== undefined && { project }),
       ...(workspace !== undefined && { workspace })
     }
     GlobalBus.emit({ ...place, payload: { id, type, properties: data } })

@@ -56,7 +56,11 @@ type Projector = (event: PublishedEvent<any>) => Effect.Effect<void>
 
 export class EventV2 extends Context.Service<EventV2, EventBus>()("@kestrune/Event") {
   static readonly layer = Layer.effect(EventV2, Effect.gen(make))
-  static readonly node = LayerNode.make({ service: EventV2, layer: EventV2.layer, dependencies: [Database.node] })
+  static readonly node = LayerNode.makeGlobalNode({
+    service: EventV2,
+    layer: EventV2.layer,
+    dependencies: [Database.node]
+  })
 }
 
 function* make() {

@@ -1,12 +1,15 @@
 // A directory instance: everything that the server keeps for one open folder.
 
 import { Context, Effect, Fiber, Scope } from "effect"
+import { type Project } from "#common/project.ts"
+import { contains } from "#server/runtime/path.ts"
 
 export interface Instance {
   readonly directory: string
   /** Root of the working tree that holds the directory; "/" outside of any repository. */
   readonly worktree: string
-  readonly project: { readonly id: string; readonly worktree: string; readonly vcs?: "git" }
+  /** As it was when the folder was opened. */
+  readonly project: Project
   /** Closes when the instance is disposed. */
   readonly scope: Scope.Scope
 }
@@ -22,6 +25,10 @@ export const WorkspaceRef = Context.Reference<string | undefined>("@kestrune/Wor
 export const currentInstance = Effect.flatMap(InstanceRef, (instance) =>
   instance === undefined ? Effect.die(new Error("no directory instance")) : Effect.succeed(instance)
 )
+
+/** Whether a path belongs to the open folder or to the working tree around it. */
+export const containsPath = (path: string, { directory, worktree }: Pick<Instance, "directory" | "worktree">) =>
+  contains(directory, path) || (worktree !== "/" && contains(worktree, path))
 
 /**
  * A value of each directory instance: made on first use, by one maker for all callers, and released with the instance.

@@ -8,17 +8,19 @@ import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { InstanceBootstrap, InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { projectIn } from "#test/instance.ts"
 
 /** A store whose instances take a moment to open and to close, and write down both. */
 const makeStore = (check: Effect.Effect<void, Error> = Effect.void) => {
   const diary: Array<string> = []
   const bootstrap = Layer.succeed(InstanceBootstrap, {
-    locate: (directory) => Effect.succeed({ worktree: directory, project: { id: "p", worktree: directory } }),
+    locate: (directory) => Effect.succeed({ worktree: directory, project: projectIn(directory) }),
+    stop: () => Effect.void,
     run: Effect.fnUntraced(function* () {
       const { scope } = yield* currentInstance
       diary.push("opening")
       yield* Effect.sleep("5 millis")
-      yield* check
+      yield* Effect.orDie(check)
       yield* Scope.addFinalizer(
         scope,
         Effect.andThen(
@@ -29,8 +31,7 @@ const makeStore = (check: Effect.Effect<void, Error> = Effect.void) => {
       diary.push("open")
     })
   })
-  const node = LayerNode.make({ service: InstanceBootstrap, layer: bootstrap })
-  return { diary, layer: LayerNode.compile(InstanceStore.node, [[InstanceBootstrap.node, node]]) }
+  return { diary, layer: LayerNode.compile(InstanceStore.node, [[InstanceBootstrap.node, bootstrap]]) }
 }
 
 const directory = realpathSync(mkdtempSync(join(tmpdir(), "论文 ")))

@@ -14,19 +14,21 @@ export class InstanceBootstrap extends Context.Service<
   InstanceBootstrap,
   {
     /** The project and working tree of a directory. */
-    readonly locate: (directory: string) => Effect.Effect<Pick<Instance, "worktree" | "project">, unknown>
-    /** Starts the services of a new instance; runs inside it. */
-    readonly run: () => Effect.Effect<void, unknown>
+    readonly locate: (directory: string) => Effect.Effect<Pick<Instance, "worktree" | "project">>
+    /** Starts the services of a new instance; runs inside it. What keeps it from starting is a defect. */
+    readonly run: () => Effect.Effect<void>
+    /** Ends what still works in an instance; runs inside it, while it has all its services. */
+    readonly stop: () => Effect.Effect<void>
   }
 >()("@kestrune/InstanceBootstrap") {
-  static readonly node = LayerNode.unbound(InstanceBootstrap)
+  static readonly node = LayerNode.unbound(InstanceBootstrap, "global")
 }
 
 export class InstanceStore extends Context.Service<
   InstanceStore,
   {
     /** The instance of a directory, opened on first use. A failed start fails every caller that waited for it, and the next one tries again. */
-    readonly load: (input: { readonly directory: string }) => Effect.Effect<Instance, unknown>
+    readonly load: (input: { readonly directory: string }) => Effect.Effect<Instance>
     /** Runs an operation inside the instance of a directory. */
     readonly provide: <A, E, R>(
       input: { readonly directory: string },
@@ -34,6 +36,10 @@ export class InstanceStore extends Context.Service<
     ) => Effect.Effect<A, E, R>
     /** Takes the instance out of the store, so that the next request opens a new one, and then closes it. */
     readonly dispose: (instance: Instance) => Effect.Effect<void>
+    /** Closes the instance of a directory, if it has one. */
+    readonly disposeDirectory: (directory: string) => Effect.Effect<void>
+    /** Closes the instance and opens the next one, which finds its project anew. */
+    readonly reload: (instance: Instance) => Effect.Effect<Instance>
     /** Closes every instance and announces "global.disposed". */
     readonly disposeAll: () => Effect.Effect<void>
   }
@@ -47,7 +53,7 @@ export class InstanceStore extends Context.Service<
 }
 
 function* make() {
-  const { locate, run } = yield* InstanceBootstrap
+  const { locate, run, stop } = yield* InstanceBootstrap
   const fs = yield* FSUtil
   // An instance outlives the request that opens it, and knows nothing of it.
   const fork = Effect.runForkWith(yield* Effect.context<never>())
@@ -74,8 +80,10 @@ function* make() {
     if (entries.get(entry.directory) === entry) entries.delete(entry.directory)
   }
 
+  const nameOf = (directory: string) => Effect.orElseSucceed(fs.realPath(directory), () => resolve(directory))
+
   const load = Effect.fn("InstanceStore.load")(function* (input: { readonly directory: string }) {
-    const directory = yield* Effect.orElseSucceed(fs.realPath(input.directory), () => resolve(input.directory))
+    const directory = yield* nameOf(input.directory)
     while (true) {
       const known = entries.get(directory)
       const entry = known === undefined || known.isClosing ? begin(directory, known) : known
@@ -89,11 +97,21 @@ function* make() {
       if (entry.isClosing) return yield* entry.closed.await
       entry.isClosing = true
       yield* Fiber.interrupt(entry.start)
+      const started = yield* Fiber.await(entry.start)
+      if (Exit.isSuccess(started)) {
+        yield* Effect.ignoreCause(Effect.provideService(stop(), InstanceRef, started.value), { log: "Error" })
+      }
       yield* Effect.ignoreCause(Scope.close(entry.scope, Exit.void), { log: "Error" })
       forget(entry)
       entry.closed.openUnsafe()
       announce(entry.directory, Event.InstanceDisposed.type, { directory: entry.directory })
     }).pipe(Effect.uninterruptible)
+
+  const dispose = (instance: Instance) =>
+    Effect.suspend(() => {
+      const entry = entries.get(instance.directory)
+      return entry?.scope === instance.scope ? close(entry) : Effect.void
+    })
 
   const closeAll = Effect.suspend(() =>
     Effect.forEach([...entries.values()], close, { concurrency: "unbounded", discard: true })
@@ -103,12 +121,13 @@ function* make() {
   return InstanceStore.of({
     load,
     provide: (input, operation) =>
-      Effect.flatMap(Effect.orDie(load(input)), (instance) => Effect.provideService(operation, InstanceRef, instance)),
-    dispose: (instance) =>
-      Effect.suspend(() => {
-        const entry = entries.get(instance.directory)
-        return entry?.scope === instance.scope ? close(entry) : Effect.void
-      }),
+      Effect.flatMap(load(input), (instance) => Effect.provideService(operation, InstanceRef, instance)),
+    dispose,
+    disposeDirectory: Effect.fnUntraced(function* (directory) {
+      const entry = entries.get(yield* nameOf(directory))
+      if (entry !== undefined) yield* close(entry)
+    }),
+    reload: (instance) => Effect.andThen(dispose(instance), load(instance)),
     disposeAll: () =>
       Effect.andThen(
         closeAll,
@@ -120,7 +139,7 @@ function* make() {
 interface Entry {
   readonly directory: string
   readonly scope: Scope.Closeable
-  readonly start: Fiber.Fiber<Instance, unknown>
+  readonly start: Fiber.Fiber<Instance>
   /** Whoever comes now gets the next instance of the directory. */
   isClosing: boolean
   readonly closed: Latch.Latch

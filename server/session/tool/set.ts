@@ -8,12 +8,13 @@ import { type Session } from "#common/session.ts"
 import { merge } from "#server/config/permission/rule.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { type LocalTool } from "#server/llm/tool-runtime.ts"
+import { fired } from "#server/runtime/signal.ts"
 import { Permission } from "#server/session/permission.ts"
 import { type StepProcessor } from "#server/session/processor.ts"
 import { attachedTo } from "#server/session/tool/calls.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
 import { fromTool } from "#server/tool/schema.ts"
-import { fired, type RawTool, type Tool, type ToolContext, type ToolExtra } from "#server/tool/tool.ts"
+import { type RawTool, type Tool, type ToolContext, type ToolExtra } from "#server/tool/tool.ts"
 
 export interface ToolSetInput {
   readonly agent: AgentInfo

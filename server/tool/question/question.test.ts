@@ -5,6 +5,7 @@ import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { Question } from "#server/tool/question/question.ts"
+import { projectIn } from "#test/instance.ts"
 
 const services = Question.layer.pipe(
   Layer.provideMerge(EventV2Bridge.layer),
@@ -46,7 +47,7 @@ it.effect("a question ends with the user's answers, with her no, or with the too
     Effect.provideServiceEffect(
       InstanceRef,
       Effect.map(Scope.make(), (scope) => {
-        return { directory: "/d", worktree: "/d", project: { id: "p", worktree: "/d" }, scope }
+        return { directory: "/d", worktree: "/d", project: projectIn("/d"), scope }
       })
     ),
     Effect.provide(services)

@@ -6,16 +6,18 @@ import { Effect, Fiber, Schema, Stream } from "effect"
 import { ChildProcess, type ChildProcessSpawner } from "effect/process"
 import { Config } from "#server/config/config.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
-import { commandEnvironment, Shell } from "#server/project/shell.ts"
-import { AppProcess, stopProcess } from "#server/runtime/child-process.ts"
+import { Shell } from "#server/project/shell.ts"
+import { AppProcess, awakeFor, stopProcess } from "#server/runtime/child-process.ts"
+import { commandEnvironment } from "#server/runtime/environment.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import { fired } from "#server/runtime/signal.ts"
 import { define } from "#server/tool/define.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
 import { render } from "#server/tool/shell/description.ts"
 import { collectOutput, type FinishedOutput } from "#server/tool/shell/output.ts"
-import { fired, type ToolContext } from "#server/tool/tool.ts"
+import { type ToolContext } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 
 const parameterSchema = Schema.Struct({
@@ -131,14 +133,6 @@ const resultOf = (command: string, end: number | string, { text, outputPath, pre
 /** As shells count: a command that a signal ended has 128 and the number of the signal. */
 const exitCode = (status: ChildProcessSpawner.ExitStatus) =>
   status._tag === "Exited" ? status.code : 128 + (constants.signals[status.signal as NodeJS.Signals] ?? 0)
-
-/**
- * Counts time in steps, so that a pause counts as one step only: a closed lid must not end a long command, and a busy
- * moment of the server must not cost the end of its output.
- */
-const awakeFor = Effect.fnUntraced(function* (ms: number, stepMs: number) {
-  for (let left = ms; left > 0; left -= stepMs) yield* Effect.sleep(Math.min(left, stepMs))
-})
 
 const expired = (timeoutMs: number) =>
   `shell tool terminated command after exceeding timeout ${timeoutMs} ms. If this command is expected to take longer and is not waiting for interactive input, retry with a larger timeout value in milliseconds.`

@@ -1,0 +1,27 @@
+// Code from the user's disk: plugins, custom tools, installed packages.
+
+import { createRequire } from "node:module"
+import { isAbsolute, join } from "node:path"
+import { pathToFileURL } from "node:url"
+
+type Exports = Readonly<Record<string, unknown>>
+
+/** A release runs as a plain script, which can't import; its starter hands this in. */
+declare const releaseImport: ((specifier: string) => Promise<Exports>) | undefined
+
+/** Takes an absolute path, a file URL, or the name of one of the server's own packages. */
+export const importModule = (target: string): Promise<Exports> => {
+  const specifier = isAbsolute(target) ? pathToFileURL(target).href : target
+  return typeof releaseImport === "function" ? releaseImport(specifier) : import(/* @vite-ignore */ specifier)
+}
+
+/** The file that a project's own code would get for a specifier; nothing when it has none. */
+const resolve = (specifier: string, directory: string) => {
+  try {
+    return createRequire(join(directory, "package.json")).resolve(specifier)
+  } catch {
+    return undefined
+  }
+}
+
+export const Module = { resolve }

@@ -1,0 +1,110 @@
+// Child processes for plain asynchronous code, and for libraries that want Node's own streams.
+
+import { type ChildProcess, type IOType, spawn as launch } from "node:child_process"
+import { type Stream } from "node:stream"
+import { buffer } from "node:stream/consumers"
+import { commandEnvironment } from "#server/runtime/environment.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
+
+type Command = ReadonlyArray<string>
+
+export interface SpawnOptions {
+  readonly cwd?: string
+  readonly shell?: boolean | string
+  /** Laid over the server's environment, which never brings its secrets; null is an empty one. */
+  readonly env?: NodeJS.ProcessEnv | null
+  readonly stdin?: IOType | Stream
+  readonly stdout?: IOType | Stream
+  readonly stderr?: IOType | Stream
+  readonly abort?: AbortSignal
+  /** What `abort` sends. */
+  readonly kill?: NodeJS.Signals
+  /** Milliseconds from that signal to SIGKILL; 0 is never. */
+  readonly timeout?: number
+}
+
+export interface RunOptions extends Omit<SpawnOptions, "stdout" | "stderr"> {
+  /** Neither an exit code nor a failed start is an error. */
+  readonly nothrow?: boolean
+}
+
+export interface RunResult {
+  readonly code: number
+  readonly stdout: Buffer
+  readonly stderr: Buffer
+}
+
+/** `exited` gives 1 for a signal, and rejects when the program could not be started. */
+export type Child = ChildProcess & { readonly exited: Promise<number> }
+
+export class RunFailedError extends Error {
+  override readonly name = "ProcessRunFailedError"
+  readonly cmd: Command
+  readonly code: number
+  readonly stdout: Buffer
+  readonly stderr: Buffer
+
+  constructor(cmd: Command, { code, stdout, stderr }: RunResult) {
+    super(`Command failed with code ${code}: ${cmd.join(" ")}\n${stderr.toString().trim()}`.trimEnd())
+    this.cmd = [...cmd]
+    this.code = code
+    this.stdout = stdout
+    this.stderr = stderr
+  }
+}
+
+const spawn = ([program, ...args]: Command, options: SpawnOptions = {}): Child => {
+  const { cwd, shell, env, stdin = "ignore", stdout = "ignore", stderr = "ignore", abort } = options
+  if (program === undefined) throw new Error("Command is required")
+  abort?.throwIfAborted()
+  const child = launch(program, args, {
+    cwd,
+    shell,
+    env: env === null ? {} : { ...commandEnvironment(), ...env },
+    stdio: [stdin, stdout, stderr],
+    windowsHide: true
+  })
+  // A write to a child that has died would else end the server. `exited` tells of the death.
+  child.stdin?.on("error", () => {})
+
+  let force: NodeJS.Timeout | undefined
+  const end = () => {
+    const { kill = "SIGTERM", timeout = 5000 } = options
+    child.kill(kill)
+    if (timeout > 0) force = setTimeout(() => child.kill("SIGKILL"), timeout)
+  }
+  abort?.addEventListener("abort", end, { once: true })
+  const exited = new Promise<number>((resolve, reject) => {
+    child.once("exit", (code, signal) => resolve(code ?? (signal === null ? 0 : 1))).on("error", reject)
+  }).finally(() => {
+    abort?.removeEventListener("abort", end)
+    clearTimeout(force)
+  })
+  // Not everybody waits for it.
+  exited.catch(() => {})
+  return Object.assign(child, { exited })
+}
+
+/** Fails with `RunFailedError` when the exit code is not 0. */
+const run = async (command: Command, { nothrow = false, ...options }: RunOptions = {}): Promise<RunResult> => {
+  const child = spawn(command, { ...options, stdout: "pipe", stderr: "pipe" })
+  const result = await Promise.all([child.exited, buffer(child.stdout!), buffer(child.stderr!)]).then(
+    ([code, stdout, stderr]) => ({ code, stdout, stderr }),
+    (error: unknown) => {
+      if (!nothrow) throw error
+      return { code: 1, stdout: Buffer.alloc(0), stderr: Buffer.from(errorMessage(error)) }
+    }
+  )
+  if (result.code !== 0 && !nothrow) throw new RunFailedError(command, result)
+  return result
+}
+
+const text = async (command: Command, options?: RunOptions) => {
+  const result = await run(command, options)
+  return { ...result, text: result.stdout.toString() }
+}
+
+/** Asks the child to end, and doesn't wait. `endTree` insists, and includes what the child has started. */
+const stop = (child: ChildProcess) => void child.kill()
+
+export const Process = { spawn, run, text, stop }

@@ -1,0 +1,79 @@
+// A program together with all that it has started.
+
+import { execFile } from "node:child_process"
+import { readdirSync, readFileSync } from "node:fs"
+import { setTimeout as sleep } from "node:timers/promises"
+import { promisify } from "node:util"
+
+/** The children of a process, their children, and so on. Ask before it ends: orphans belong to nobody. */
+export const descendants = async (pid: number): Promise<ReadonlyArray<number>> => {
+  const children = Map.groupBy(await processes(), ({ parent }) => parent)
+  const found = new Set([pid])
+  for (const parent of found) for (const child of children.get(parent) ?? []) found.add(child.pid)
+  return [...found].slice(1)
+}
+
+/**
+ * Ends a process, its group if it leads one, and its descendants: after the grace time by force, and at the latest when
+ * the server ends. Returns when they are gone or have been killed.
+ */
+export const endTree = async (pid: number, { signal = "SIGTERM", graceMs = 1000 }: EndOptions = {}) => {
+  const targets = [-pid, pid, ...(await descendants(pid))]
+  const release = killAtExit(...targets)
+  for (const target of targets) send(target, signal)
+  for (let waited = 0; waited < graceMs && targets.some((target) => send(target, 0)); waited += 20) await sleep(20)
+  for (const target of targets) send(target, "SIGKILL")
+  release()
+}
+
+interface EndOptions {
+  readonly signal?: NodeJS.Signals
+  readonly graceMs?: number
+}
+
+const doomed = new Set<ReadonlyArray<number>>()
+process.once("exit", () => {
+  for (const target of [...doomed].flat()) send(target, "SIGKILL")
+})
+
+/** These don't outlive the server, unless the returned function is called first. A negative number is a group. */
+export const killAtExit = (...targets: ReadonlyArray<number>) => {
+  doomed.add(targets)
+  return () => void doomed.delete(targets)
+}
+
+/** Whether a process of that number exists, whoever owns it. */
+export const isAlive = (pid: number) => {
+  try {
+    return process.kill(pid, 0)
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "EPERM"
+  }
+}
+
+/** False when it has ended. */
+const send = (target: number, signal: NodeJS.Signals | 0) => {
+  try {
+    return process.kill(target, signal)
+  } catch {
+    return false
+  }
+}
+
+const processes = async () => {
+  if (process.platform === "linux") return readdirSync("/proc").flatMap(fromProc)
+  const { stdout } = await promisify(execFile)("ps", ["-A", "-o", "pid=,ppid="]).catch(() => ({ stdout: "" }))
+  return [...stdout.matchAll(/(\d+)\s+(\d+)/g)].map(([, pid, parent]) => ({ pid: Number(pid), parent: Number(parent) }))
+}
+
+const fromProc = (name: string) => {
+  if (!/^\d+$/.test(name)) return []
+  try {
+    // The program's name, in brackets, may hold anything; state and parent follow it.
+    const line = readFileSync(`/proc/${name}/stat`, "latin1")
+    return [{ pid: Number(name), parent: Number(line.slice(line.lastIndexOf(")")).split(" ")[2]) }]
+  } catch {
+    // It has just ended.
+    return []
+  }
+}

@@ -1,0 +1,79 @@
+// JSON documents as files, addressed by lists of names.
+
+import { join } from "node:path"
+import { Context, Effect, Layer, type PlatformError } from "effect"
+import { AppProcess } from "#server/runtime/child-process.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { Path } from "#server/runtime/global.ts"
+import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { NotFoundError } from "#server/runtime/not-found-error.ts"
+import { fileOf, folderOf, type Key } from "#server/runtime/storage/key.ts"
+import { migrate } from "#server/runtime/storage/migration.ts"
+
+type Stored<A, E = never> = Effect.Effect<A, E | PlatformError.PlatformError>
+
+/** A key with a segment that is no plain name is a defect. */
+export class Storage extends Context.Service<
+  Storage,
+  {
+    readonly read: <A>(key: Key) => Stored<A, NotFoundError>
+    readonly write: (key: Key, document: unknown) => Stored<void>
+    /** The function changes the document in place. */
+    readonly update: <A>(key: Key, change: (document: A) => void) => Stored<A, NotFoundError>
+    /** A missing document is no failure. */
+    readonly remove: (key: Key) => Stored<void>
+    /** The whole keys of all documents below the prefix, sorted. */
+    readonly list: (prefix: Key) => Stored<ReadonlyArray<Key>>
+  }
+>()("@kestrune/Storage") {
+  static readonly layerAt = (data: string) =>
+    Layer.effect(
+      Storage,
+      Effect.gen(() => make(data))
+    )
+  static readonly node = LayerNode.makeGlobalNode({
+    service: Storage,
+    layer: Storage.layerAt(Path.data),
+    dependencies: [AppProcess.node, FSUtil.node]
+  })
+}
+
+function* make(data: string) {
+  const fs = yield* FSUtil
+  const root = join(data, "storage")
+  const mutex = KeyedMutex.makeUnsafe<string>()
+  const migrated = yield* Effect.cached(
+    Effect.uninterruptible(Effect.provideContext(migrate(data, root), yield* Effect.context<AppProcess | FSUtil>()))
+  )
+
+  const withFile = <A, E>(key: Key, work: (file: string) => Effect.Effect<A, E>) =>
+    Effect.flatMap(migrated, () => work(fileOf(root, key)))
+  /** Readers need no lock: a document is replaced in one step. */
+  const changing = <A, E>(key: Key, work: (file: string) => Effect.Effect<A, E>) =>
+    withFile(key, (file) => mutex.withLock(file)(work(file)))
+
+  const readFile = <A>(file: string) =>
+    Effect.catchReason(fs.readJson(file) as Stored<A>, "PlatformError", "NotFound", () =>
+      Effect.fail(new NotFoundError({ message: `Resource not found: ${file}` }))
+    )
+
+  return Storage.of({
+    read: <A>(key: Key) => withFile(key, readFile<A>),
+    write: (key, document) => changing(key, (file) => fs.writeJson(file, document)),
+    update: <A>(key: Key, change: (document: A) => void) =>
+      changing(key, (file) =>
+        Effect.tap(readFile<A>(file), (document) => {
+          change(document)
+          return fs.writeJson(file, document)
+        })
+      ),
+    remove: Effect.fn("Storage.remove")((key) => changing(key, fs.remove)),
+    list: Effect.fn("Storage.list")(function* (prefix) {
+      yield* migrated
+      const files = yield* fs.glob("**/*.json", { cwd: folderOf(root, prefix), dot: true })
+      const names = files.map((file) => file.slice(0, -".json".length)).toSorted((a, b) => a.localeCompare(b))
+      return names.map((name) => [...prefix, ...name.split("/")])
+    })
+  })
+}

@@ -1,0 +1,132 @@
+// What the repository of a directory says about its branches and its uncommitted changes.
+
+import { Context, Effect, Layer } from "effect"
+import {
+  type ChangeStatus,
+  type LineCounts,
+  parseChanges,
+  parseCounts,
+  type PatchOptions,
+  type PatchOutput,
+  plainDiff,
+  readPatch
+} from "#server/project/git/diff.ts"
+import { splitNames } from "#server/project/git/name.ts"
+import { type GitError, type GitOptions, gitOutput, gitValue } from "#server/project/git/run.ts"
+import { asNewFiles } from "#server/project/git/scratch-index.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+export interface StatusItem {
+  readonly file: string
+  /** "??" for an untracked file. */
+  readonly code: string
+  readonly status: ChangeStatus
+}
+
+export interface DefaultBranch {
+  readonly name: string
+  /** The name, or a remote's name, "/" and the name. */
+  readonly ref: string
+}
+
+/** A file or folder of a working tree. Files are named relative to the working tree, here and in all answers. */
+export interface Scope {
+  readonly worktree: string
+  readonly path: string
+}
+
+type Asked<A> = Effect.Effect<A, GitError>
+type Counts = ReadonlyMap<string, LineCounts>
+
+export class GitCommands extends Context.Service<
+  GitCommands,
+  {
+    /** Nothing when HEAD is detached. */
+    readonly branch: (directory: string) => Asked<string | undefined>
+    readonly defaultBranch: (directory: string) => Asked<DefaultBranch | undefined>
+    readonly hasHead: (directory: string) => Asked<boolean>
+    readonly mergeBase: (directory: string, ref: string) => Asked<string | undefined>
+    readonly status: (scope: Scope) => Asked<ReadonlyArray<StatusItem>>
+    /** The tracked files that differ between a commit and the working tree. */
+    readonly diff: (scope: Scope, ref: string) => Asked<ReadonlyArray<StatusItem>>
+    readonly stats: (scope: Scope, ref: string) => Asked<Counts>
+    readonly patch: (scope: Scope, ref: string, options?: PatchOptions) => Asked<PatchOutput>
+    readonly statUntracked: (worktree: string, files: ReadonlyArray<string>) => Asked<Counts>
+    readonly patchUntracked: (
+      worktree: string,
+      files: ReadonlyArray<string>,
+      options?: PatchOptions
+    ) => Asked<PatchOutput>
+  }
+>()("@kestrune/GitCommands") {
+  static readonly layer = Layer.sync(GitCommands, make)
+  static readonly node = LayerNode.make({ service: GitCommands, layer: GitCommands.layer })
+}
+
+function make() {
+  return GitCommands.of({
+    branch: (cwd) =>
+      Effect.map(gitValue(["symbolic-ref", "--quiet", "HEAD"], { cwd }), (ref) => ref?.replace(/^refs\/heads\//, "")),
+    defaultBranch,
+    hasHead: (cwd) => Effect.map(gitValue(["rev-parse", "--quiet", "--verify", "HEAD^{commit}"], { cwd }), Boolean),
+    mergeBase: (cwd, ref) => gitValue(["merge-base", "--end-of-options", "HEAD", ref], { cwd }),
+    status: ({ worktree, path }) =>
+      gitOutput(["status", "--porcelain=v1", "--untracked-files=all", "--no-renames", "-z", "--", path], {
+        cwd: worktree
+      }).pipe(Effect.map((output) => splitNames(output).map(statusItem))),
+    diff: ({ worktree, path }, ref) =>
+      gitOutput([...plainDiff, "--raw", "-z", ref, "--", path], { cwd: worktree, config: onlyRealChanges }).pipe(
+        Effect.map((output) =>
+          parseChanges(output).map(({ path: file, status }) => ({ file, code: status[0]!.toUpperCase(), status }))
+        )
+      ),
+    stats: ({ worktree, path }, ref) => countLines([ref, "--", path], { cwd: worktree }),
+    patch: ({ worktree, path }, ref, options) => readPatch([ref, "--", path], { cwd: worktree }, options),
+    statUntracked: (worktree, files) =>
+      files.length === 0
+        ? Effect.succeed(new Map())
+        : Effect.scoped(
+            Effect.flatMap(asNewFiles(worktree, files), ({ compared, place }) => countLines(compared, place))
+          ),
+    patchUntracked: (worktree, files, options) =>
+      files.length === 0
+        ? Effect.succeed({ bytes: Buffer.alloc(0), truncated: false })
+        : Effect.scoped(
+            Effect.flatMap(asNewFiles(worktree, files), ({ compared, place }) => readPatch(compared, place, options))
+          )
+  })
+}
+
+/** What a remote calls its default, "origin" first; else a local branch with one of the usual names. */
+const defaultBranch = Effect.fnUntraced(function* (cwd: string): Effect.fn.Return<DefaultBranch | undefined, GitError> {
+  const format = "--format=%(refname) %(symref)"
+  const [refs = "", configured] = yield* Effect.all(
+    [
+      gitValue(["for-each-ref", format, "refs/heads", "refs/remotes/*/HEAD"], { cwd }),
+      gitValue(["config", "init.defaultBranch"], { cwd })
+    ],
+    { concurrency: 2 }
+  )
+  const heads = [...refs.matchAll(/^refs\/remotes\/(\S+)\/HEAD refs\/remotes\/\1\/(\S+)$/gm)]
+  const [, remote, head] = heads.find((found) => found[1] === "origin") ?? heads[0] ?? []
+  if (head !== undefined) return { name: head, ref: `${remote}/${head}` }
+  const local = new Set(refs.split("\n").map((line) => line.trim()))
+  const name = [configured, "main", "master"].find((usual) => usual && local.has(`refs/heads/${usual}`))
+  return name === undefined ? undefined : { name, ref: name }
+})
+
+const statusItem = (line: string): StatusItem => {
+  const code = line.slice(0, 2)
+  const isAdded = code === "??" || (code.includes("A") && !/[DU]/.test(code))
+  const isDeleted = code.includes("D") && !code.includes("U")
+  return { file: line.slice(3), code, status: isAdded ? "added" : isDeleted ? "deleted" : "modified" }
+}
+
+/** A data set of gigabytes is not read to count its lines. */
+const countLines = (compared: ReadonlyArray<string>, place: GitOptions) => {
+  const config = [...(place.config ?? []), "core.bigFileThreshold=64m"]
+  return Effect.map(gitOutput([...plainDiff, "--numstat", "-z", ...compared], { ...place, config }), parseCounts)
+}
+
+/** Else a file that was merely touched is listed. */
+const onlyRealChanges = ["diff.autoRefreshIndex=true"]

@@ -1,0 +1,139 @@
+// What git's diff commands print: lists of changed files, and patches.
+
+import { isUtf8 } from "node:buffer"
+import { Effect } from "effect"
+import { decodeName, splitNames, unquoteGitPath } from "#server/project/git/name.ts"
+import { GitError, type GitOptions, runGit } from "#server/project/git/run.ts"
+
+export type ChangeStatus = "added" | "deleted" | "modified"
+
+/** A file as a tree holds it. */
+export interface TreeEntry {
+  readonly mode: string
+  readonly id: string
+}
+
+export interface Change {
+  readonly path: string
+  readonly status: ChangeStatus
+  readonly before: TreeEntry
+  readonly after: TreeEntry
+}
+
+export interface LineCounts {
+  readonly additions: number
+  readonly deletions: number
+  readonly isBinary: boolean
+}
+
+export interface PatchOutput {
+  readonly bytes: Buffer
+  readonly truncated: boolean
+}
+
+export interface PatchOptions {
+  readonly context?: number | undefined
+  readonly maxOutputBytes?: number | undefined
+  /** Gives a patch that `git apply` takes for every file. */
+  readonly binary?: boolean
+}
+
+/** Makes `git diff` print the same whatever the user has configured. */
+export const plainDiff = [
+  "diff",
+  "--no-color",
+  "--no-ext-diff",
+  "--no-textconv",
+  "--no-renames",
+  "--no-relative",
+  "--submodule=short",
+  "--src-prefix=a/",
+  "--dst-prefix=b/"
+]
+
+/** The output of "--raw -z". */
+export const parseChanges = (output: Buffer): Array<Change> => {
+  const fields = splitNames(output)
+  return Array.from({ length: fields.length / 2 }, (_, index) => {
+    const [oldMode = "", mode = "", oldID = "", id = "", letter] = fields[2 * index]!.slice(1).split(" ")
+    const status = letter === "A" ? "added" : letter === "D" ? "deleted" : "modified"
+    return { path: fields[2 * index + 1]!, status, before: { mode: oldMode, id: oldID }, after: { mode, id } }
+  })
+}
+
+/** The output of "--numstat -z". */
+export const parseCounts = (output: Buffer): ReadonlyMap<string, LineCounts> =>
+  new Map(
+    splitNames(output).map((line) => {
+      const [added, deleted, ...name] = line.split("\t")
+      const counts = { additions: Number(added) || 0, deletions: Number(deleted) || 0, isBinary: added === "-" }
+      return [name.join("\t"), counts]
+    })
+  )
+
+/** `compared` are the arguments that say what is compared with what. */
+export const readPatch = Effect.fnUntraced(function* (
+  compared: ReadonlyArray<string>,
+  place: GitOptions,
+  { context = 3, maxOutputBytes, binary = false }: PatchOptions = {}
+): Effect.fn.Return<PatchOutput, GitError> {
+  const args = [...plainDiff, `--unified=${context}`, ...(binary ? ["--binary"] : []), ...compared]
+  const { exitCode, stdout, stderr, truncated } = yield* runGit(args, { ...place, maxOutputBytes })
+  if (exitCode !== 0) return yield* new GitError({ message: stderr.trim() || "git diff failed" })
+  return { bytes: stdout, truncated }
+})
+
+/** A patch that can travel as text: what is not UTF-8 in it, content or name, is written as binary or quoted. */
+export const readPortablePatch = Effect.fnUntraced(function* (compared: ReadonlyArray<string>, place: GitOptions) {
+  const plain = yield* readPatch(compared, place, { binary: true })
+  if (isUtf8(plain.bytes)) return plain.bytes.toString()
+  // Git takes every file above this size for binary.
+  const config = [...(place.config ?? []), "core.bigFileThreshold=0", "core.quotepath=true"]
+  const encoded = splitGitPatch(yield* readPatch(compared, { ...place, config }, { binary: true }))
+  const byFile = Map.groupBy(encoded, fileFromPatchChunk)
+  let text = ""
+  for (const [file, chunks] of Map.groupBy(splitGitPatch(plain), fileFromPatchChunk)) {
+    const bytes = [chunks, byFile.get(file) ?? chunks].map((form) => Buffer.concat(form)).find((form) => isUtf8(form))
+    if (bytes === undefined) return yield* new GitError({ message: `The changes of ${file} can't be written as text` })
+    text += bytes.toString()
+  }
+  return text
+})
+
+/** Each file's patch, to be shown. A file that became a link has two chunks. */
+export const patchesByFile = (output: PatchOutput): ReadonlyMap<string, string> => {
+  const patches = new Map<string, string>()
+  for (const chunk of splitGitPatch(output)) {
+    const file = fileFromPatchChunk(chunk)
+    if (file !== undefined) patches.set(file, (patches.get(file) ?? "") + readable(chunk))
+  }
+  return patches
+}
+
+/** The last chunk of a truncated patch may be cut, and is dropped. */
+export const splitGitPatch = ({ bytes, truncated }: PatchOutput) => {
+  const starts = bytes.subarray(0, header.length).toString() === header ? [0] : []
+  for (let at = bytes.indexOf(`\n${header}`); at >= 0; at = bytes.indexOf(`\n${header}`, at + 1)) starts.push(at + 1)
+  const chunks = starts.map((start, index) => bytes.subarray(start, starts[index + 1]))
+  return truncated ? chunks.slice(0, -1) : chunks
+}
+
+/** Without renames both sides of a header name one file, so its second half is the name, also with " b/" in it. */
+export const fileFromPatchChunk = (chunk: Buffer) => {
+  const sides = chunk.subarray(header.length, chunk.indexOf("\n"))
+  const name = unquoteGitPath(decodeName(sides.subarray((sides.length + 1) / 2)))
+  return name.startsWith("b/") ? name.slice("b/".length) : undefined
+}
+
+const header = "diff --git "
+
+/** Line by line, since the header is UTF-8 and a change may be the very conversion of an old Chinese file. */
+const readable = (chunk: Buffer) => {
+  if (isUtf8(chunk)) return chunk.toString()
+  const chinese = new TextDecoder("gb18030")
+  const lines = chunk.toString("latin1").split("\n")
+  return lines
+    .map((line) => Buffer.from(line, "latin1"))
+    .map((line) => (isUtf8(line) ? line.toString() : chinese.decode(line)))
+    .join("\n")
+}

@@ -1,0 +1,42 @@
+// A repository, and the ways in which work on one fails.
+
+import { relative, sep } from "node:path"
+import { Effect, Schema } from "effect"
+
+export interface Repository {
+  /** Root of the working tree. */
+  readonly worktree: string
+  /** The git directory of this working tree. */
+  readonly gitDirectory: string
+  /** The git directory that all working trees of the repository share. */
+  readonly commonDirectory: string
+}
+
+export class OperationError extends Schema.TaggedError<OperationError>()("Git.OperationError", {
+  operation: Schema.Literals(["create", "refresh", "write_tree", "list_files", "diff", "restore"]),
+  message: Schema.String,
+  directory: Schema.optionalKey(Schema.String),
+  cause: Schema.optionalKey(Schema.Defect())
+}) {}
+
+export class PatchError extends Schema.TaggedError<PatchError>()("Git.PatchError", {
+  operation: Schema.Literals(["capture", "apply", "reset"]),
+  directory: Schema.String,
+  message: Schema.String,
+  cause: Schema.optionalKey(Schema.Defect())
+}) {}
+
+/** Names the operation in every failure of its steps. */
+export const failingAs =
+  (operation: OperationError["operation"]) =>
+  <A>(work: Effect.Effect<A, Error>) =>
+    Effect.mapError(work, (cause) => new OperationError({ operation, message: cause.message, cause }))
+
+/** Points git at a git directory that lies apart from its working tree. */
+export const inside = ({ worktree, gitDirectory }: Repository, environment?: NodeJS.ProcessEnv) => ({
+  cwd: worktree,
+  environment: { GIT_DIR: gitDirectory, GIT_WORK_TREE: worktree, ...environment }
+})
+
+/** A path as git names it in a working tree; "." for its root. */
+export const scopeOf = (worktree: string, path: string) => relative(worktree, path).split(sep).join("/") || "."

@@ -1,0 +1,53 @@
+// The working trees of a repository.
+
+import { resolve } from "node:path"
+import { Effect } from "effect"
+import { type Repository } from "#server/project/git/repository.ts"
+import { gitOutput, withPatterns } from "#server/project/git/run.ts"
+
+export interface WorktreeEntry {
+  readonly directory: string
+  readonly kind: "main" | "linked"
+  /** Without "refs/heads/"; absent for a detached checkout. */
+  readonly branch?: string
+}
+
+type Of = Pick<Repository, "worktree">
+
+/** Without a branch the checkout is detached. An `empty` one is registered, and its files are left to the caller. */
+const create = (input: {
+  readonly repository: Of
+  readonly directory: string
+  readonly branch?: string | undefined
+  readonly empty?: boolean
+}) => {
+  const head = input.branch === undefined ? ["--detach"] : ["-b", input.branch]
+  const args = ["worktree", "add", ...(input.empty ? ["--no-checkout"] : []), ...head, "--", input.directory, "HEAD"]
+  const place = { cwd: input.repository.worktree, environment: withPatterns }
+  return Effect.asVoid(gitOutput(args, place, "Failed to create git worktree"))
+}
+
+const remove = (input: { readonly repository: Of; readonly directory: string; readonly force: boolean }) => {
+  const args = ["worktree", "remove", ...(input.force ? ["--force"] : []), "--", input.directory]
+  return Effect.asVoid(gitOutput(args, { cwd: input.repository.worktree }, "Failed to remove git worktree"))
+}
+
+/** The main working tree comes first. */
+const list = ({ worktree }: Of) =>
+  Effect.map(
+    gitOutput(["worktree", "list", "--porcelain"], { cwd: worktree }, "Failed to read git worktrees"),
+    (text) => parseWorktreeList(text.toString())
+  )
+
+export const worktree = { create, remove, list }
+
+/** Paths are not trimmed: "论文 " is another folder than "论文". */
+const parseWorktreeList = (text: string): ReadonlyArray<WorktreeEntry> =>
+  text
+    .split(/^worktree /m)
+    .slice(1)
+    .map((entry, index) => {
+      const [path = "", ...facts] = entry.split(/\r?\n/)
+      const branch = facts.find((fact) => fact.startsWith("branch "))?.replace(/^branch (refs\/heads\/)?/, "")
+      return { directory: resolve(path), kind: index === 0 ? "main" : "linked", ...(branch && { branch }) }
+    })

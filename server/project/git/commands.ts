@@ -60,7 +60,7 @@ export class GitCommands extends Context.Service<
   }
 >()("@kestrune/GitCommands") {
   static readonly layer = Layer.sync(GitCommands, make)
-  static readonly node = LayerNode.make({ service: GitCommands, layer: GitCommands.layer })
+  static readonly node = LayerNode.makeGlobalNode({ service: GitCommands, layer: GitCommands.layer })
 }
 
 function make() {

@@ -34,7 +34,7 @@ export class Git extends Context.Service<
   }
 >()("@kestrune/Git") {
   static readonly layer = Layer.effect(Git, Effect.gen(make))
-  static readonly node = LayerNode.make({ service: Git, layer: Git.layer, dependencies: [FSUtil.node] })
+  static readonly node = LayerNode.makeGlobalNode({ service: Git, layer: Git.layer, dependencies: [FSUtil.node] })
 }
 
 function* make() {

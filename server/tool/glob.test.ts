@@ -1,3 +1,4 @@
+import { utimesSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
@@ -21,5 +22,15 @@ it.live("gives whole paths, up to 100 of them", () =>
 
     const exit = yield* Effect.exit(glob({ pattern: "*", path: "a.tex" }))
     assert.include(String(exit), `glob path must be a directory: ${join(directory, "a.tex")}`)
+  })
+)
+
+it.live("gives the newest of all files that match", () =>
+  Effect.gen(function* () {
+    const directory = folderWith(Object.fromEntries(Array.from({ length: 1500 }, (_, index) => [`${index}.csv`, ""])))
+    const newest = ["700.csv", "3.csv", "1499.csv"].map((name) => join(directory, name))
+    for (const [index, path] of newest.entries()) utimesSync(path, 1, Date.now() / 1000 + 100 - index)
+    const { output } = yield* callTool(GlobTool, { pattern: "*.csv" }, { directory })
+    assert.deepStrictEqual(output.split("\n").slice(0, 3), newest)
   })
 )

@@ -1,12 +1,14 @@
 // Finds files by their names.
 
-import { resolve } from "node:path"
+import { join, resolve } from "node:path"
 import { Effect, Schema } from "effect"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
 import { assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
+import { newestFirst } from "#server/tool/file/newest-first.ts"
+import { disclosureIn } from "#server/tool/file/rules.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
 const description = `Finds files by their names, quickly in folders of any size. Takes patterns such as "**/*.tex" or "chapters/**/*.md" and gives the paths of the files that match, newest first. When you are not sure of a name, try several patterns in one message.`
@@ -22,6 +24,13 @@ const parameters = Schema.Struct({
 })
 
 const limit = 100
+/** The newest are chosen among so many. A search of a whole disk has to end somewhere. */
+const maxCompared = 200_000
+
+const notices = {
+  truncated: `(Results are truncated: showing first ${limit} results. Consider using a more specific path or pattern.)`,
+  notAllCompared: "(Too many files match to compare them all: there may be newer ones.)"
+}
 
 /** Says to the model what was wrong with its call. */
 class GlobError extends Schema.TaggedError<GlobError>()("GlobError", { message: Schema.String }) {}
@@ -40,15 +49,22 @@ export const GlobTool = define(
         const instance = yield* currentInstance
         const cwd = resolve(instance.directory, path)
         yield* assertExternalDirectoryEffect(context, cwd)
-        if (!(yield* fs.isDir(cwd))) return yield* new GlobError({ message: `glob path must be a directory: ${cwd}` })
+        const { name: accept } = yield* disclosureIn(context, cwd)
+        if (!accept("") || !(yield* fs.isDir(cwd))) {
+          return yield* new GlobError({ message: `glob path must be a directory: ${cwd}` })
+        }
 
-        const { items } = yield* ripgrep.glob({ cwd, pattern, limit })
+        const entries = yield* ripgrep.glob({ cwd, pattern, limit: maxCompared, accept })
+        const items = (yield* newestFirst(entries.map((entry) => join(cwd, entry.path)))).slice(0, limit)
         const truncated = items.length === limit
-        const notice = `(Results are truncated: showing first ${limit} results. Consider using a more specific path or pattern.)`
-        const found = items.length === 0 ? "No files found" : items.map((item) => item.path).join("\n")
+        const output = [
+          items.length === 0 ? "No files found" : items.join("\n"),
+          ...(truncated ? [notices.truncated] : []),
+          ...(entries.length === maxCompared ? [notices.notAllCompared] : [])
+        ]
         return {
           title: projectPath(instance, cwd),
-          output: truncated ? `${found}\n\n${notice}` : found,
+          output: output.join("\n\n"),
           metadata: { count: items.length, truncated }
         }
       })

@@ -29,3 +29,11 @@ it.live("gives the lines by file", () =>
     )
   })
 )
+
+it.live("shows the part of a long line that matched", () =>
+  Effect.gen(function* () {
+    const directory = folderWith({ "a.md": `${"前".repeat(2000)}关键词${"后".repeat(2000)}` })
+    const { output } = yield* callTool(GrepTool, { pattern: "关键." }, { directory })
+    assert.match(output, /Line 1: …前{100}关键词后{397}…$/)
+  })
+)

@@ -1,12 +1,15 @@
 // Finds lines in files.
 
-import { dirname, resolve } from "node:path"
+import { basename, dirname, join, resolve } from "node:path"
 import { Effect, Schema } from "effect"
+import { type FileMatch } from "#common/file.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
-import { assertExternalDirectoryEffect, ruleNames } from "#server/tool/external-directory.ts"
+import { assertExternalDirectoryEffect } from "#server/tool/external-directory.ts"
+import { newestFirst } from "#server/tool/file/newest-first.ts"
+import { askToRead, disclosureIn, refuseDenied } from "#server/tool/file/rules.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
 const description = `Searches in the contents of files, quickly in folders of any size. Takes regular expressions such as "\\\\cite\\{.*2024" or "样本(量|数)" and gives the matching lines with their files and line numbers. The include parameter leaves out all but some files: "*.tex", "*.{md,txt}". You get 100 lines at most; to count matches, run rg in the shell where it is installed.`
@@ -44,26 +47,40 @@ export const GrepTool = define(
         const target = resolve(instance.directory, path)
         yield* assertExternalDirectoryEffect(context, target)
 
-        const place = (yield* fs.isDir(target)) ? { cwd: target } : { cwd: dirname(target), file: target }
-        const filter = include !== undefined && { include }
-        const { items } = yield* ripgrep.grep({ ...place, pattern, ...filter, limit })
-        const truncated = items.length === limit
-        const metadata = { matches: items.length, truncated }
-        if (items.length === 0) return { title: pattern, output: "No files found", metadata }
+        const isFolder = yield* fs.isDir(target)
+        if (!isFolder) yield* refuseDenied(context, "read", target)
 
+        const place = isFolder ? { cwd: target } : { cwd: dirname(target), file: basename(target) }
+        const { content: accept } = yield* disclosureIn(context, place.cwd)
+        const matches = yield* ripgrep.grep({ ...place, pattern, ...(include && { include }), limit, accept })
+        const truncated = matches.length === limit
+        const metadata = { matches: matches.length, truncated }
+        if (matches.length === 0) return { title: pattern, output: "No files found", metadata }
+
+        const byFile = Map.groupBy(matches, ({ entry }) => join(place.cwd, entry.path))
+        const files = yield* newestFirst([...byFile.keys()])
         // Whoever sees a line of a file reads it.
-        const files = [...new Set(items.map((item) => item.path))]
-        const patterns = (yield* Effect.forEach(files, (file) => ruleNames(instance, file))).flat()
-        yield* context.ask({ permission: "read", patterns, always: ["*"], metadata: args })
+        yield* askToRead(context, files, args)
 
-        const lines = [`Found ${items.length} matches${truncated ? " (more matches available)" : ""}`]
-        for (const [index, item] of items.entries()) {
-          if (item.path !== items[index - 1]?.path) lines.push(...(index > 0 ? [""] : []), `${item.path}:`)
-          lines.push(`  Line ${item.line}: ${item.text}`)
-        }
-        if (truncated) lines.push("", "(Results truncated. Consider using a more specific path or pattern.)")
-        return { title: pattern, output: lines.join("\n"), metadata }
+        const groups = files.map((file) => [`${file}:`, ...byFile.get(file)!.map(shown)].join("\n"))
+        const head = `Found ${matches.length} matches${truncated ? " (more matches available)" : ""}`
+        const notice = truncated ? ["(Results truncated. Consider using a more specific path or pattern.)"] : []
+        return { title: pattern, output: `${head}\n${[...groups, ...notice].join("\n\n")}`, metadata }
       })
     }
   })
 )
+
+const shown = (match: FileMatch) => `  Line ${match.line}: ${excerpt(match)}`
+
+const maxLineLength = 500
+
+/** The whole line, or of a long one the part around its first match. */
+const excerpt = ({ text, submatches: [first] }: FileMatch) => {
+  if (text.length <= maxLineLength) return text
+  // The match's place is known in bytes, of which a character has four at most.
+  const before = first === undefined ? 0 : text.indexOf(first.text, first.start / 4)
+  const start = Math.max(0, Math.min(before - 100, text.length - maxLineLength))
+  const part = text.slice(start, start + maxLineLength).toWellFormed()
+  return `${start > 0 ? "…" : ""}${part}${start + maxLineLength < text.length ? "…" : ""}`
+}

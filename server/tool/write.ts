@@ -3,6 +3,7 @@ import { Effect, Result, Schema } from "effect"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
 import { projectPath } from "#server/tool/external-directory.ts"
+import { asText } from "#server/tool/file/change.ts"
 import { FileMutation } from "#server/tool/file/mutation.ts"
 import { newFile, splitBom, withPlainLineEnds } from "#server/tool/file/text.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
@@ -39,13 +40,15 @@ export const WriteTool = define(
         const instance = yield* currentInstance
         const path = resolve(instance.directory, filePath)
         const { bom, text } = splitBom(content)
-        const { changes, diagnostics, errors } = yield* files.change(context, [path], (found, changedMeanwhile) => {
-          if (changedMeanwhile) return Result.fail(new FileChangedError({ path }))
-          const before = found.get(path)
-          const format = before?.format ?? newFile
-          const after = { text: withPlainLineEnds(text, format), format: { ...format, bom: format.bom || bom } }
-          return Result.succeed([{ path, ...(before !== undefined && { before }), after }])
-        })
+        const { changes, diagnostics, errors } = yield* files.change(context, [path], (found, changedMeanwhile) =>
+          Result.gen(function* () {
+            if (changedMeanwhile) return yield* Result.fail(new FileChangedError({ path }))
+            const before = found.get(path)
+            const format = before === undefined ? newFile : (yield* asText(before)).format
+            const after = { text: withPlainLineEnds(text, format), format: { ...format, bom: format.bom || bom } }
+            return [{ path, ...(before !== undefined && { before }), after }]
+          })
+        )
         return {
           title: projectPath(instance, path),
           output: `Wrote file successfully.${errors}`,

@@ -1,22 +1,10 @@
-import { mkdirSync, mkdtempSync, symlinkSync, utimesSync, writeFileSync } from "node:fs"
-import { tmpdir } from "node:os"
-import { dirname, join, relative } from "node:path"
+import { symlinkSync } from "node:fs"
+import { join } from "node:path"
 import { assert, describe, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-
-/** Makes files whose names say in which order they were changed: the last is the newest. */
-const folderWith = (files: Readonly<Record<string, string | Uint8Array>>) => {
-  const folder = mkdtempSync(join(tmpdir(), "search-"))
-  for (const [index, [name, text]] of Object.entries(files).entries()) {
-    const path = join(folder, name)
-    mkdirSync(dirname(path), { recursive: true })
-    writeFileSync(path, text)
-    utimesSync(path, 1_700_000_000 + index, 1_700_000_000 + index)
-  }
-  return folder
-}
+import { folderWith } from "#test/tool.ts"
 
 const provided = Effect.provide(LayerNode.compile(Ripgrep.node))
 
@@ -44,25 +32,28 @@ describe("glob", () => {
     ["**/*.md", ["notes.md", "论文/第一章.md"]],
     ["10:30*", []],
     ["*.pdf", []]
-  ])("finds %s, newest first and none that is ignored, hidden or outside", ([pattern, expected]) =>
+  ])("finds %s, and nothing that is ignored, hidden or outside", ([pattern, expected]) =>
     Ripgrep.use((ripgrep) => ripgrep.glob({ cwd, pattern, limit: 10 })).pipe(
-      Effect.map(({ items, truncated }) => {
-        assert.deepStrictEqual(
-          items.map(({ path }) => relative(cwd, path)),
-          expected
+      Effect.map((entries) =>
+        assert.sameMembers(
+          entries.map(({ path }) => path),
+          [...expected]
         )
-        assert.isFalse(truncated)
-      }),
+      ),
       provided
     )
   )
 
-  it.live("stops at the limit, and says whether there was more", () =>
+  it.live("stops at the limit, and reaches hidden and linked files on request", () =>
     Effect.gen(function* () {
-      const { glob } = yield* Ripgrep
-      const cut = yield* glob({ cwd, pattern: "*", limit: 2 })
-      assert.deepStrictEqual([cut.items.length, cut.truncated], [2, true])
-      assert.isFalse((yield* glob({ cwd, pattern: "*", limit: 3 })).truncated)
+      const { find } = yield* Ripgrep
+      const paths = (query: object) =>
+        Effect.map(find({ cwd, pattern: "!论文/**", limit: 10, ...query }), (entries) =>
+          entries.map(({ path }) => path)
+        )
+      assert.lengthOf(yield* paths({ pattern: "*", limit: 2 }), 2)
+      assert.sameMembers(yield* paths({ hidden: true }), [".gitignore", ".github/ci.yml", "notes.md"])
+      assert.sameMembers(yield* paths({ follow: true }), ["link/outside.md", "notes.md"])
     }).pipe(provided)
   )
 })
@@ -81,19 +72,25 @@ describe("grep", () => {
   const grep = (input: Pick<Input, "pattern"> & Partial<Input>) =>
     Ripgrep.use((ripgrep) => ripgrep.grep({ cwd, limit: 10, ...input })).pipe(provided)
 
-  it.live("finds Chinese text with its lines, and shows the part of a long line that matched", () =>
+  it.live("tells where each match stands, in bytes", () =>
     Effect.gen(function* () {
-      const { items } = yield* grep({ pattern: "关键." })
-      assert.deepStrictEqual(
-        items.slice(0, 2).map(({ path, line, text }) => [relative(cwd, path), line, text]),
-        [
-          ["论文/正文.md", 2, "这里有关键词。"],
-          ["论文/正文.md", 4, "关键词又来"]
-        ]
-      )
-      assert.lengthOf(items, 3)
-      assert.match(items[2]!.text, /^…前+关键词后+…$/)
-      assert.isBelow(items[2]!.text.length, 600)
+      const entry = { path: "论文/正文.md", type: "file" } as const
+      assert.deepStrictEqual(yield* grep({ pattern: "这.|键词。", include: "*.md" }), [
+        {
+          entry,
+          line: 2,
+          offset: 8,
+          text: "这里有关键词。",
+          submatches: [
+            { text: "这里", start: 0, end: 6 },
+            { text: "键词。", start: 12, end: 21 }
+          ]
+        }
+      ])
+      const [national] = yield* grep({ pattern: "引言 A" })
+      assert.deepStrictEqual(national?.submatches, [{ text: "引言 A", start: 0, end: 6 }])
+      const [many] = yield* grep({ pattern: "前", file: "长.txt" })
+      assert.deepStrictEqual([many?.text, many?.submatches.length], [long, 100])
     })
   )
 
@@ -104,10 +101,10 @@ describe("grep", () => {
     // As bytes it would be found in the middle of other characters.
     ["杩", []]
   ])("finds %s in a text in the national encoding too", ([pattern, expected]) =>
-    Effect.map(grep({ pattern }), ({ items }) =>
-      assert.deepStrictEqual(
-        items.map(({ path }) => relative(cwd, path)),
-        expected
+    Effect.map(grep({ pattern }), (matches) =>
+      assert.sameMembers(
+        matches.map(({ entry }) => entry.path),
+        [...expected]
       )
     )
   )
@@ -115,11 +112,14 @@ describe("grep", () => {
   it.live("keeps to the included names and to the limit, and reads a text in the national encoding", () =>
     Effect.gen(function* () {
       const only = yield* grep({ pattern: "关键词", include: "*.md", limit: 1 })
-      assert.deepStrictEqual([only.items.map(({ line }) => line), only.truncated], [[2], true])
-      const inFolder = yield* grep({ pattern: "关键词", include: "论文/*.md" })
-      assert.lengthOf(inFolder.items, 2)
       assert.deepStrictEqual(
-        (yield* grep({ pattern: "A(?=BC)" })).items.map(({ text }) => text),
+        only.map(({ line }) => line),
+        [2]
+      )
+      assert.lengthOf(yield* grep({ pattern: "关键词", include: "论文/*.md" }), 2)
+      assert.lengthOf(yield* grep({ pattern: "关键词" }), 3)
+      assert.deepStrictEqual(
+        (yield* grep({ pattern: "A(?=BC)" })).map(({ text }) => text),
         ["引言 ABC"]
       )
     })

@@ -4,17 +4,14 @@ import { Effect, Fiber, Schema, Stream } from "effect"
 import { ChildProcess } from "effect/process"
 import { type AppProcess } from "#server/runtime/child-process.ts"
 
-export class RipgrepError extends Schema.TaggedError<RipgrepError>()("RipgrepError", { message: Schema.String }) {}
+export class RipgrepError extends Schema.TaggedError<RipgrepError>()("RipgrepError", {
+  message: Schema.String,
+  cause: Schema.optionalKey(Schema.Defect())
+}) {}
 
 export class InvalidPatternError extends Schema.TaggedError<InvalidPatternError>()("InvalidPatternError", {
   message: Schema.String
 }) {}
-
-export interface Found<Item> {
-  readonly items: ReadonlyArray<Item>
-  /** There was more than `limit`. */
-  readonly truncated: boolean
-}
 
 export interface RipgrepRun<Item> {
   readonly cwd: string
@@ -25,15 +22,15 @@ export interface RipgrepRun<Item> {
   readonly parse: (record: string) => Item | undefined
 }
 
-/** Symbolic links are not followed, so a search never leaves its folder. */
+/** Symbolic links are followed only on request, so a search never leaves its folder. */
 const always = ["--no-config", "--no-require-git", "--no-ignore-messages", "--color=never", "--glob=!.git"]
 
-/** Stops the program as soon as it has found more than `limit`. */
+/** Stops the program as soon as it has found `limit` items. */
 export const runRipgrep = <Item>(
   spawn: AppProcess["Service"]["spawn"],
   { cwd, args, separator, parse }: RipgrepRun<Item>,
   limit: number
-): Effect.Effect<Found<Item>, RipgrepError | InvalidPatternError> =>
+): Effect.Effect<ReadonlyArray<Item>, RipgrepError | InvalidPatternError> =>
   Effect.gen(function* () {
     const { rgPath } = yield* Effect.promise(() => import("@vscode/ripgrep"))
     const child = yield* spawn(ChildProcess.make(rgPath, [...always, ...args], { cwd, stdin: "ignore" }))
@@ -48,18 +45,18 @@ export const runRipgrep = <Item>(
         const item = parse(record)
         if (item !== undefined) items.push(item)
       }
-      return items.length <= limit
+      return items.length < limit
     }
     yield* Stream.runForEachWhile(child.stdout, (chunk) => Effect.sync(() => read(chunk)))
-    if (items.length > limit) return { items: items.slice(0, limit), truncated: true }
+    if (items.length >= limit) return items.slice(0, limit)
 
     const message = (yield* Fiber.join(complaint)).trim()
     // It also ends with 2 when "--no-messages" keeps it from naming a file that it could not read.
-    if ((yield* child.exitCode) !== 2 || message === "") return { items, truncated: false }
+    if ((yield* child.exitCode) !== 2 || message === "") return items
     const isPattern = /regex parse error|error parsing regex/.test(message)
     return yield* isPattern ? new InvalidPatternError({ message }) : new RipgrepError({ message })
   }).pipe(
     Effect.scoped,
-    Effect.catchTag("PlatformError", ({ message }) => new RipgrepError({ message })),
+    Effect.catchTag("PlatformError", (cause) => new RipgrepError({ message: cause.message, cause })),
     Effect.withSpan("ripgrep")
   )

@@ -4,8 +4,9 @@ import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
 import { replace, ReplaceError } from "#server/tool/edit/replace.ts"
 import { projectPath } from "#server/tool/external-directory.ts"
-import { diffOf, FileMutation } from "#server/tool/file/mutation.ts"
-import { withPlainLineEnds } from "#server/tool/file/text.ts"
+import { asText, diffOf } from "#server/tool/file/change.ts"
+import { changeText } from "#server/tool/file/line-ends.ts"
+import { FileMutation } from "#server/tool/file/mutation.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
 const description = `Replaces a piece of text in a file.
@@ -37,15 +38,15 @@ export const EditTool = define(
         const path = resolve(instance.directory, filePath)
         const { changes, diagnostics, errors } = yield* files.change(context, [path], (found, changedMeanwhile) => {
           const before = found.get(path)
-          if (before === undefined) {
-            return Result.fail(new ReplaceError({ message: `File not found: ${path}. Use write to create a file.` }))
-          }
+          if (before === undefined) return Result.fail(notFound(path))
           // What the user agreed to was a change of the text that she was shown, not of one that is like it.
           const options = { all: replaceAll, wordForWord: changedMeanwhile }
-          const plain = (text: string) => withPlainLineEnds(text, before.format)
-          return Result.map(replace(before.text, plain(oldString), plain(newString), options), (text) => [
-            { path, before, after: { ...before, text } }
-          ])
+          return Result.gen(function* () {
+            const after = yield* changeText(yield* asText(before), (text, plain) =>
+              replace(text, plain(oldString), plain(newString), options)
+            )
+            return [{ path, before, after }]
+          })
         })
         return {
           title: projectPath(instance, path),
@@ -56,3 +57,5 @@ export const EditTool = define(
     }
   })
 )
+
+const notFound = (path: string) => new ReplaceError({ message: `File not found: ${path}. Use write to create a file.` })

@@ -106,6 +106,19 @@ describe("a changed file", () => {
     )
   }
 
+  it.live.each([
+    ["a\r\nb\r\nc\r\nd\n", "a\nb", "a\nx\nb", "a\r\nx\r\nb\r\nc\r\nd\n"],
+    ["a\r\nb\nc\r\nd", "a\r\nb\nc", "A\nB\nC\nx", "A\r\nB\nC\r\nx\r\nd"],
+    ["a\nb\r\nc", "a\nb\nc", "x\na\nb\nc\ny", "x\na\nb\r\nc\r\ny"],
+    ["a\r\nb\nc\r\n", "b\n", "", "a\r\nc\r\n"]
+  ])("leaves each line of %j the end that it had", ([before, oldString, newString, after]) =>
+    Effect.gen(function* () {
+      const { call, read } = project({ "a.txt": before! })
+      yield* call("edit", { filePath: "a.txt", oldString, newString })
+      assert.strictEqual(read("a.txt"), after)
+    })
+  )
+
   it.live("keeps its format when it is written anew", () =>
     Effect.gen(function* () {
       const { call, read } = project({ "a.txt": "\uFEFF一\r\n二\r\n" })
@@ -171,7 +184,7 @@ it.live("asks with the change before anything is written", () =>
     assert.strictEqual(read("a.txt"), "    one\n    two\n")
     const diff = `--- ${path("a.txt")}\n+++ ${path("a.txt")}\n@@ -1,2 +1,2 @@\n one\n-two\n+2\n`
     const metadata = { filepath: path("a.txt"), diff }
-    assert.deepEqual(asked, [{ permission: "edit", patterns: ["a.txt"], always: ["*"], metadata }])
+    assert.deepEqual(asked, [{ permission: "edit", patterns: ["a.txt"], always: ["*"], metadata, root: path("") }])
     assert.deepEqual(events, [])
   })
 )
@@ -375,6 +388,22 @@ describe("a patch over several files", () => {
       )
       assert.include(asks[0]?.metadata["diff"], "\n-b\n")
       assert.strictEqual(read("b.txt"), "a\n")
+    })
+  )
+
+  it.live("moves and deletes files that are no texts, and changes none", () =>
+    Effect.gen(function* () {
+      const pdf = Buffer.from("%PDF-1.7\n\0\xFF\xFE\r\n", "latin1")
+      const { call, path } = project({ "a.pdf": pdf, "b.pdf": pdf })
+      for (const refused of [
+        call("patch", patchOf("*** Update File: a.pdf\n*** Move to: c.pdf", "*** Update File: c.pdf\n@@\n+x")),
+        call("edit", { filePath: "a.pdf", oldString: "PDF", newString: "x" }),
+        call("write", { filePath: "a.pdf", content: "x" })
+      ]) {
+        assert.match(yield* messageOf(refused), /would damage it/)
+      }
+      yield* call("patch", patchOf("*** Delete File: b.pdf", "*** Update File: a.pdf\n*** Move to: 图.pdf"))
+      assert.deepEqual([readdirSync(path("")), readFileSync(path("图.pdf"))], [["图.pdf"], pdf])
     })
   )
 

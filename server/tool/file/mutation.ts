@@ -12,23 +12,12 @@ import { FSUtil } from "#server/runtime/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { assertExternalDirectoryEffect, landing, ruleNames } from "#server/tool/external-directory.ts"
-import { fileDiff, trimDiff } from "#server/tool/file/diff.ts"
-import { decode, encode, type TextFile, TextFileError } from "#server/tool/file/text.ts"
+import { assertExternalDirectoryEffect, landing, projectRoot, ruleNames } from "#server/tool/external-directory.ts"
+import { diffOf, type FileChange, type FileContent, type Files, isText } from "#server/tool/file/change.ts"
+import { trimDiff } from "#server/tool/file/diff.ts"
+import { refuseDenied } from "#server/tool/file/rules.ts"
+import { decode, encode, TextFileError } from "#server/tool/file/text.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
-
-/** All paths are absolute. Without `before` the file is new, without `after` it goes. */
-export interface FileChange {
-  readonly path: string
-  readonly movedFrom?: string
-  readonly before?: TextFile
-  readonly after?: TextFile
-}
-
-export const diffOf = ({ path, before, after }: FileChange) => fileDiff(path, before?.text ?? "", after?.text ?? "")
-
-/** What the files hold, by path; one that doesn't exist is not there. */
-export type Files = ReadonlyMap<string, TextFile>
 
 /**
  * Works out the changes. It is called a second time when the files have changed while the user was asked: the changes
@@ -76,6 +65,7 @@ function* make() {
     paths: ReadonlyArray<string>,
     plan: Plan<E>
   ) {
+    for (const path of paths) yield* refuseDenied(context, "edit", path)
     for (const path of paths) yield* assertExternalDirectoryEffect(context, path)
     const places = yield* placesOf(paths)
     // The change under one name would be written over that under the other.
@@ -140,7 +130,8 @@ function* make() {
     for (const { path, movedFrom, after } of changes) {
       if (after === undefined) continue
       const mode = movedFrom === undefined ? undefined : stored.get(movedFrom)?.mode
-      wanted.set(path, { bytes: yield* encode(after.text, after.format).pipe(naming(path)), mode })
+      const bytes = isText(after) ? yield* encode(after.text, after.format).pipe(naming(path)) : after.bytes
+      wanted.set(path, { bytes, mode })
     }
     for (const { path, movedFrom = path } of changes) if (!wanted.has(movedFrom)) wanted.set(movedFrom, undefined)
 
@@ -163,7 +154,7 @@ function* make() {
 
   /** A formatter may drop the byte-order mark that the file is to keep. */
   const format = Effect.fnUntraced(function* (one: FileChange) {
-    if (one.after === undefined || !(yield* formatters.file(one.path))) return one
+    if (!isText(one.after) || !(yield* formatters.file(one.path))) return one
     const formatted = yield* Effect.flatMap(fs.readFile(one.path), decode)
     const after = { text: formatted.text, format: { ...formatted.format, bom: one.after.format.bom } }
     if (formatted.format.bom !== after.format.bom) {
@@ -193,8 +184,16 @@ type StoredFiles = ReadonlyMap<string, StoredFile>
 const placesOf = (paths: ReadonlyArray<string>) => Effect.promise(() => Promise.all(paths.map((path) => landing(path))))
 
 const decodeAll = Effect.fnUntraced(function* (stored: StoredFiles) {
-  const files = new Map<string, TextFile>()
-  for (const [path, { bytes }] of stored) files.set(path, yield* decode(bytes).pipe(naming(path)))
+  const files = new Map<string, FileContent>()
+  for (const [path, { bytes }] of stored) {
+    files.set(
+      path,
+      yield* decode(bytes).pipe(
+        naming(path),
+        Effect.catch((error) => Effect.succeed({ bytes, error }))
+      )
+    )
+  }
   return files
 })
 
@@ -211,11 +210,12 @@ const askToEdit = Effect.fnUntraced(function* (context: ToolContext, changes: Re
   const patterns = (yield* Effect.forEach(paths, (path) => ruleNames(instance, path))).flat()
   const diff = trimDiff(changes.map((change) => diffOf(change).patch).join(""))
   const metadata = { filepath: paths.join(", "), diff }
-  yield* context.ask({ permission: "edit", patterns, always: ["*"], metadata })
+  const root = projectRoot(instance)
+  yield* context.ask({ permission: "edit", patterns, always: ["*"], metadata, root })
 
   const settings = patterns.filter(isSettingsFile)
   if (settings.length > 0) {
-    yield* context.ask({ permission: "settings", patterns: settings, always: settings, metadata })
+    yield* context.ask({ permission: "settings", patterns: settings, always: settings, metadata, root })
   }
 })
 

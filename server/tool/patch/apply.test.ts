@@ -1,6 +1,7 @@
 import { assert, describe, it } from "@effect/vitest"
 import { Result } from "effect"
-import { deriveNewContentsFromChunks } from "#server/tool/patch/apply.ts"
+import { deriveNewContentsFromChunks, generateUnifiedDiff } from "#server/tool/patch/apply.ts"
+import { maybeParseApplyPatch } from "#server/tool/patch/invocation.ts"
 import { parsePatch } from "#server/tool/patch/parser.ts"
 
 const wrap = (...lines: ReadonlyArray<string>) => ["*** Begin Patch", ...lines, "*** End Patch"].join("\n")
@@ -24,19 +25,54 @@ describe("a patch", () => {
       wrap("First the old one:", "*** Delete File: a", "That is all."),
       [{ type: "delete", path: "a" }]
     ],
-    "has no change outside of a section": [wrap("*** Delete File: a", "+one"), "Invalid patch line: +one"],
     "needs its end": ["*** Begin Patch\n*** Delete File: a", "Invalid patch format: missing Begin/End markers"],
-    "loses no line that lacks its mark": [wrap("*** Add File: a", "+one", "two"), "Invalid add file line: two"],
-    "loses no line of an update either": [
-      wrap("*** Update File: a", "@@", " one", "two"),
-      "Invalid update chunk line: two"
-    ],
-    "has no sections but the known": [wrap("*** Rename File: a"), "Invalid patch line: *** Rename File: a"],
     "needs something to do": [wrap("*** Update File: a"), "Invalid update hunk for a: expected at least one @@ chunk"]
   }
   for (const [name, [patch, outcome]] of Object.entries(cases)) {
-    it(name, () => assert.deepEqual(outcomeOf(parsePatch(patch)), outcome))
+    it(name, () => assert.deepEqual(outcomeOf(Result.map(parsePatch(patch), ({ hunks }) => hunks)), outcome))
   }
+
+  it("skips the lines that fit nowhere, and names them", () => {
+    const patch = wrap(
+      "*** Delete File: a\n+one",
+      "*** Add File: b\n+one\ntwo\n+three",
+      "*** Rename File: b\n+four",
+      "*** Update File: c\n--- a/c\n+++ b/c\n@@\n-x\n\\ No newline at end of file\n+y",
+      "*** Delete File:"
+    )
+    const { hunks, skipped } = Result.getOrThrow(parsePatch(patch))
+    const lines = [
+      { mark: "-", text: "x" },
+      { mark: "+", text: "y" }
+    ]
+    assert.deepEqual<unknown>(hunks, [
+      { type: "delete", path: "a" },
+      add("b", "one\nthree"),
+      { type: "update", path: "c", chunks: [{ lines }] }
+    ])
+    assert.sameMembers(
+      [...skipped],
+      [
+        "+one",
+        "two",
+        "*** Rename File: b",
+        "+four",
+        "--- a/c",
+        "+++ b/c",
+        "\\ No newline at end of file",
+        "*** Delete File:"
+      ]
+    )
+  })
+
+  const patch = wrap("*** Delete File: a")
+  it.each([
+    [["applypatch", patch], "Body"],
+    [["apply_patch", "no patch"], "PatchParseError"],
+    [["bash", "-lc", `cd x && apply_patch <<'EOF'\n${patch}\nEOF\n`], "Body"],
+    [["bash", "-lc", `apply_patch <<EOF\n${patch}\nEOF\n`], "NotApplyPatch"],
+    [["cat", patch], "NotApplyPatch"]
+  ])("may come as the command %j", (words, type) => assert.strictEqual(maybeParseApplyPatch(words).type, type))
 })
 
 describe("an update", () => {
@@ -68,10 +104,15 @@ describe("an update", () => {
   }
   for (const [name, [file, chunks, after]] of Object.entries(cases)) {
     it(name, () => {
-      const [hunk] = Result.getOrThrow(parsePatch(wrap("*** Update File: f", ...chunks)))
+      const [hunk] = Result.getOrThrow(parsePatch(wrap("*** Update File: f", ...chunks))).hunks
       assert.strictEqual(hunk?.type, "update")
       if (hunk?.type === "update")
         assert.strictEqual(outcomeOf(deriveNewContentsFromChunks("f", hunk.chunks, file)), after)
     })
   }
+})
+
+it("the simple diff compares lines by their positions", () => {
+  assert.strictEqual(generateUnifiedDiff("a\nb", "a\nb"), "")
+  assert.strictEqual(generateUnifiedDiff("a\nb", "a\nx\nb"), "@@ -1 +1 @@\n a\n-b\n+x\n+b\n")
 })

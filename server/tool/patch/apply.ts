@@ -118,3 +118,15 @@ const normalizeUnicode = (text: string) =>
     .replace(/[\u2010-\u2015\u2212]/g, "-")
     .replace(/[\u2018-\u201B]/g, "'")
     .replace(/[\u201C-\u201F]/g, '"')
+
+/** Compares two texts line by line at the same positions, and leaves out empty lines. Nothing when they are equal. */
+export const generateUnifiedDiff = (before: string, after: string) => {
+  const [old, changed] = [before.split("\n"), after.split("\n")]
+  const pairs = Array.from({ length: Math.max(old.length, changed.length) }, (_, at) => [
+    old[at] ?? "",
+    changed[at] ?? ""
+  ])
+  if (pairs.every(([one, other]) => one === other)) return ""
+  const lines = pairs.flatMap(([one, other]) => (one === other ? [` ${one}`] : [`-${one}`, `+${other}`]))
+  return ["@@ -1 +1 @@", ...lines.filter((line) => line.length > 1), ""].join("\n")
+}

@@ -26,18 +26,27 @@ export type PatchHunk =
       readonly chunks: ReadonlyArray<PatchChunk>
     }
 
-/** A line that fits nowhere is refused if it may be a change, or a line of the text that lost its mark. */
-export const parsePatch = (patch: string) =>
+export interface Patch {
+  readonly hunks: ReadonlyArray<PatchHunk>
+  /** The lines that fit nowhere. */
+  readonly skipped: ReadonlyArray<string>
+}
+
+export const parsePatch = (patch: string): Result.Result<Patch, PatchError> =>
   Result.gen(function* () {
     const lines = stripHeredoc(patch.trim()).split(/\r?\n/)
     const begin = lines.findIndex((line) => line.trim() === "*** Begin Patch")
     const end = lines.findLastIndex((line) => line.trim() === "*** End Patch")
     if (begin === -1 || end < begin) return yield* fail("Invalid patch format: missing Begin/End markers")
 
+    const skipped: Array<string> = []
+    const skip = (line: string) => void (line.trim() !== "" && skipped.push(line))
     const hunks: Array<PatchHunk> = []
-    for (const section of yield* toSections(lines.slice(begin + 1, end))) hunks.push(yield* toHunk(section))
-    return hunks
+    for (const section of toSections(lines.slice(begin + 1, end), skip)) hunks.push(yield* toHunk(section, skip))
+    return { hunks, skipped }
   })
+
+type Skip = (line: string) => void
 
 const fail = (message: string) => Result.fail(new PatchError({ message }))
 
@@ -50,29 +59,27 @@ interface Section {
 
 const endOfFile = "*** End of File"
 
-const toSections = (lines: ReadonlyArray<string>) =>
-  Result.gen(function* () {
-    const sections: Array<Section> = []
-    for (const line of lines) {
-      const section = sections.at(-1)
-      const [, action, path = ""] = /^\*\*\* (Add File|Delete File|Update File|Move to):(.*)$/.exec(line) ?? []
-      if (action !== undefined && path.trim() === "") return yield* fail(`Missing path in patch line: ${line}`)
-      if (action === "Move to" && section?.type === "update" && section.lines.length === 0) {
-        section.movePath = path.trim()
-      } else if (action !== undefined && action !== "Move to") {
-        sections.push({ type: types[action]!, path: path.trim(), lines: [] })
-      } else if (
-        section !== undefined &&
-        section.type !== "delete" &&
-        (!line.startsWith("***") || line.trimEnd() === endOfFile)
-      ) {
-        section.lines.push(line)
-      } else if (/^([-+]|@@|\*\*\*)/.test(line.trimStart())) {
-        return yield* fail(`Invalid patch line: ${line}`)
-      }
+const toSections = (lines: ReadonlyArray<string>, skip: Skip) => {
+  const sections: Array<Section> = []
+  let open: Section | undefined
+  for (const line of lines) {
+    const [, action = "", path = ""] =
+      /^\*\*\* (Add File|Delete File|Update File|Move to):\s*(.*?)\s*$/.exec(line) ?? []
+    const type = path === "" ? undefined : types[action]
+    if (type !== undefined) {
+      sections.push({ type, path, lines: [] })
+      open = type === "delete" ? undefined : sections.at(-1)
+    } else if (action === "Move to" && open?.type === "update" && open.lines.length === 0) {
+      if (path !== "") open.movePath = path
+    } else if (open !== undefined && (!line.startsWith("***") || line.trimEnd() === endOfFile)) {
+      open.lines.push(line)
+    } else {
+      open = undefined
+      skip(line)
     }
-    return sections
-  })
+  }
+  return sections
+}
 
 const types: Readonly<Record<string, PatchHunk["type"]>> = {
   "Add File": "add",
@@ -80,54 +87,50 @@ const types: Readonly<Record<string, PatchHunk["type"]>> = {
   "Update File": "update"
 }
 
-const toHunk = ({ type, path, movePath, lines }: Section): Result.Result<PatchHunk, PatchError> => {
-  const body = withoutLastBlanks(lines)
+const toHunk = ({ type, path, movePath, lines }: Section, skip: Skip): Result.Result<PatchHunk, PatchError> => {
   switch (type) {
     case "add": {
-      const stray = body.find((line) => line !== "" && !line.startsWith("+"))
-      if (stray !== undefined) return fail(`Invalid add file line: ${stray}`)
-      return Result.succeed({ type, path, contents: body.map((line) => line.slice(1)).join("\n") })
+      const added = marked(lines, "+", skip).map(({ text }) => text)
+      return Result.succeed({ type, path, contents: added.join("\n") })
     }
     case "delete":
       return Result.succeed({ type, path })
-    case "update":
-      return Result.flatMap(toChunks(body), (chunks) =>
-        movePath === undefined && chunks.every((chunk) => chunk.lines.length === 0)
-          ? fail(`Invalid update hunk for ${path}: expected at least one @@ chunk`)
-          : Result.succeed({ type, path, ...(movePath !== undefined && { move_path: movePath }), chunks })
-      )
+    case "update": {
+      const chunks = toChunks(lines, skip)
+      return movePath === undefined && chunks.every((chunk) => chunk.lines.length === 0)
+        ? fail(`Invalid update hunk for ${path}: expected at least one @@ chunk`)
+        : Result.succeed({ type, path, ...(movePath !== undefined && { move_path: movePath }), chunks })
+    }
   }
 }
 
-/** The first chunk may lack its "@@" line. */
-const toChunks = (lines: ReadonlyArray<string>) =>
-  Result.gen(function* () {
-    const chunks: Array<{ change_context?: string; lines: Array<string>; is_end_of_file?: true }> = []
-    for (const line of lines) {
-      const context = line.startsWith("@@") ? line.slice(2).trim() : undefined
-      if (context !== undefined || chunks.length === 0) {
-        chunks.push({ ...(context && { change_context: context }), lines: [] })
-      }
-      const chunk = chunks.at(-1)!
-      if (context !== undefined) continue
-      if (line.trimEnd() === endOfFile) chunk.is_end_of_file = true
-      else chunk.lines.push(line)
-    }
-    const parsed: Array<PatchChunk> = []
-    for (const chunk of chunks) {
-      const body: Array<PatchLine> = []
-      for (const line of withoutLastBlanks(chunk.lines)) body.push(yield* toLine(line))
-      parsed.push({ ...chunk, lines: body })
-    }
-    return parsed
-  })
+const toChunks = (lines: ReadonlyArray<string>, skip: Skip): ReadonlyArray<PatchChunk> => {
+  const chunks: Array<{ change_context?: string; lines: Array<string>; is_end_of_file?: true }> = []
+  if (beginsWithChange(lines)) chunks.push({ lines: [] })
+  for (const line of lines) {
+    const chunk = chunks.at(-1)
+    if (line.startsWith("@@")) {
+      const context = line.slice(2).trim()
+      chunks.push({ ...(context && { change_context: context }), lines: [] })
+    } else if (chunk === undefined || chunk.is_end_of_file) skip(line)
+    else if (line.trimEnd() === endOfFile) chunk.is_end_of_file = true
+    else chunk.lines.push(line)
+  }
+  return chunks.map((chunk) => ({ ...chunk, lines: marked(chunk.lines, " -+", skip) }))
+}
 
-/** Many models leave out the blank that marks an empty line as kept. */
-const toLine = (line: string): Result.Result<PatchLine, PatchError> => {
-  const mark = line === "" ? " " : line[0]
-  return mark === " " || mark === "-" || mark === "+"
-    ? Result.succeed({ mark, text: line.slice(1) })
-    : fail(`Invalid update chunk line: ${line}`)
+/** The first chunk may lack its "@@" line. The file names of a unified diff are no change. */
+const beginsWithChange = (lines: ReadonlyArray<string>) =>
+  lines.find((line) => /^(@@|[-+])/.test(line) && !/^(---|\+\+\+) /.test(line))?.startsWith("@@") === false
+
+/** The lines that have one of the marks. Many models leave out that of an empty line, which then has the first. */
+const marked = (lines: ReadonlyArray<string>, marks: string, skip: Skip) => {
+  const fitting: Array<string> = []
+  for (const line of lines) {
+    if (line === "" || marks.includes(line[0]!)) fitting.push(line)
+    else skip(line)
+  }
+  return withoutLastBlanks(fitting).map((line) => ({ mark: line[0] ?? marks[0], text: line.slice(1) }) as PatchLine)
 }
 
 /** Empty lines before the next section or chunk only set it apart. */

@@ -3,7 +3,9 @@ import { Effect, Result, Schema } from "effect"
 import { currentInstance, type Instance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
 import { projectPath } from "#server/tool/external-directory.ts"
-import { diffOf, type FileChange, FileMutation, type Files } from "#server/tool/file/mutation.ts"
+import { asText, diffOf, type FileChange, type Files, isText } from "#server/tool/file/change.ts"
+import { changeText } from "#server/tool/file/line-ends.ts"
+import { FileMutation } from "#server/tool/file/mutation.ts"
 import { newFile } from "#server/tool/file/text.ts"
 import { deriveNewContentsFromChunks } from "#server/tool/patch/apply.ts"
 import { parsePatch, PatchError, type PatchHunk } from "#server/tool/patch/parser.ts"
@@ -43,7 +45,8 @@ export const ApplyPatchTool = define(
       parameters,
       execute: Effect.fnUntraced(function* ({ patchText }: typeof parameters.Type, context: ToolContext) {
         const instance = yield* currentInstance
-        const hunks = (yield* Effect.fromResult(parsePatch(patchText))).map((hunk) => absolute(instance, hunk))
+        const patch = yield* Effect.fromResult(parsePatch(patchText))
+        const hunks = patch.hunks.map((hunk) => absolute(instance, hunk))
         if (hunks.length === 0) return yield* new PatchError({ message: "The patch names no file to change." })
         const paths = [...new Set(hunks.flatMap(pathsOf))]
         const { changes, diagnostics, errors } = yield* files.change(context, paths, (found) =>
@@ -52,7 +55,7 @@ export const ApplyPatchTool = define(
         const entries = changes.map((change) => toEntry(instance, change))
         return {
           title: entries.length === 1 ? entries[0]!.relativePath : `${entries.length} files`,
-          output: `Patch applied successfully.\n${entries.map(summary).join("\n")}${errors}`,
+          output: `Patch applied successfully.\n${entries.map(summary).join("\n")}${skippedNote(patch.skipped)}${errors}`,
           metadata: { files: entries, diagnostics }
         }
       })
@@ -80,7 +83,8 @@ const applyHunks = (found: Files, paths: ReadonlyArray<string>, hunks: ReadonlyA
       const file = files.get(path)
       if (hunk.type === "add") {
         if (file !== undefined) return yield* fail(`Cannot add ${path}: the file exists already. Update it instead.`)
-        files.set(path, { text: hunk.contents, format: found.get(path)?.format ?? newFile })
+        const former = found.get(path)
+        files.set(path, { text: hunk.contents, format: isText(former) ? former.format : newFile })
         continue
       }
       if (file === undefined) return yield* fail(`Cannot ${hunk.type} ${path}: there is no such file.`)
@@ -89,8 +93,10 @@ const applyHunks = (found: Files, paths: ReadonlyArray<string>, hunks: ReadonlyA
         origins.delete(path)
         continue
       }
-      const text =
-        hunk.chunks.length === 0 ? file.text : yield* deriveNewContentsFromChunks(path, hunk.chunks, file.text)
+      const changed =
+        hunk.chunks.length === 0
+          ? { ...file }
+          : yield* changeText(yield* asText(file), (text) => deriveNewContentsFromChunks(path, hunk.chunks, text))
       const target = hunk.move_path ?? path
       if (target !== path) {
         if (files.has(target)) return yield* fail(`Cannot move ${path} to ${target}: that file exists already.`)
@@ -98,7 +104,7 @@ const applyHunks = (found: Files, paths: ReadonlyArray<string>, hunks: ReadonlyA
         origins.set(target, origins.get(path) ?? path)
         origins.delete(path)
       }
-      files.set(target, { ...file, text })
+      files.set(target, changed)
     }
     return paths.flatMap((path) => toChange(found, files, origins, path))
   })
@@ -150,3 +156,7 @@ const typeOf = ({ movedFrom, before, after }: FileChange) => {
 
 const summary = ({ type, relativePath, movePath }: ReturnType<typeof toEntry>) =>
   `${type} ${relativePath}${movePath === undefined ? "" : ` to ${movePath}`}`
+
+/** A line that only lacks its mark would else be missing from the file without anybody knowing. */
+const skippedNote = (lines: ReadonlyArray<string>) =>
+  lines.length === 0 ? "" : `\n\nThese lines of the patch fit nowhere and were skipped:\n${lines.join("\n")}`

@@ -16,6 +16,8 @@ export interface LineWindow {
   readonly cut: boolean
   /** There are lines behind the window. */
   readonly more: boolean
+  /** One of the lines lacks its end. */
+  readonly shortened: boolean
 }
 
 /** Reads lines from `offset` on, counted from 1. The encoding has to be one in which a line feed is a single byte. */
@@ -64,7 +66,13 @@ export const readLines = (offset: number, limit: number) => {
     },
     end: (): LineWindow => {
       if (isOpen && !cut) endLine()
-      return { raw, count, cut, more: cut || count >= offset + raw.length }
+      return {
+        raw,
+        count,
+        cut,
+        more: cut || count >= offset + raw.length,
+        shortened: raw.some((line) => line.length > MAX_LINE_LENGTH)
+      }
     }
   }
 }

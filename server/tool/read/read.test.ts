@@ -22,7 +22,7 @@ describe("lines", () => {
     return lines.end()
   }
 
-  it.each<[string, Parameters<typeof window>, ReturnType<typeof window>]>([
+  it.each<[string, Parameters<typeof window>, Omit<ReturnType<typeof window>, "shortened">]>([
     ["a last line feed adds none", ["foo\n"], { raw: ["foo"], count: 1, cut: false, more: false }],
     ["the last may lack its end", ["a\r\n\nb"], { raw: ["a", "", "b"], count: 3, cut: false, more: false }],
     ["some in the middle", ["1\n2\n3\n4\n5\n", 2, 2], { raw: ["2", "3"], count: 5, cut: false, more: true }],
@@ -40,12 +40,12 @@ describe("lines", () => {
       { raw: ["论文", "结论"], count: 2, cut: false, more: false }
     ]
   ])("%s", (_, input, expected) => {
-    assert.deepStrictEqual(window(...input), expected)
+    assert.deepStrictEqual(window(...input), { ...expected, shortened: false })
   })
 
   it("end with the last one that fits into 50 KB", () => {
     const { raw, ...rest } = window(`${"x".repeat(100)}\n`.repeat(3000))
-    assert.deepStrictEqual([raw.length, rest], [506, { count: 507, cut: true, more: true }])
+    assert.deepStrictEqual([raw.length, rest], [506, { count: 507, cut: true, more: true, shortened: false }])
   })
 
   it("are cut when they are long, between characters", () => {
@@ -89,6 +89,15 @@ it.live("says where to go on, and what was wrong with a place", () =>
   })
 )
 
+it.live.each([
+  [2000, false],
+  [2001, true]
+] as const)("a line of %i characters is previewed as the file only if it is whole", ([length, truncated]) =>
+  Effect.map(read(folderWith({ "a.md": "论".repeat(length) }), { filePath: "a.md" }), ({ metadata }) =>
+    assert.include(metadata["display"], { truncated })
+  )
+)
+
 it.live("pictures are attached as what they are; other files without text are not read", () =>
   Effect.gen(function* () {
     const png = Buffer.from("89504e470d0a1a0a0000", "hex")
@@ -104,7 +113,7 @@ it.live("pictures are attached as what they are; other files without text are no
     const url = `data:image/png;base64,${png.toString("base64")}`
     assert.deepStrictEqual(picture, { type: "file", mime: "image/png", url, filename: "figure.jpg" })
     assert.strictEqual((yield* read(directory, { filePath: "scan.pdf" })).attachments?.[0]?.mime, "application/pdf")
-    assert.include((yield* read(directory, { filePath: "draft.docx" })).output, "Convert")
+    assert.include((yield* read(directory, { filePath: "draft.docx" })).output, "handed to the user's preview")
     assert.include((yield* read(directory, { filePath: "data.tsv" })).output, "1: 1 2\n2: 3 4")
     for (const filePath of ["model.bin", "unknown"]) {
       assert.include(yield* errorOf(read(directory, { filePath })), "Cannot read binary file")

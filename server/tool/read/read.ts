@@ -6,8 +6,9 @@ import { LSP } from "#server/lsp/lsp.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
-import { assertExternalDirectoryEffect, projectPath, ruleNames } from "#server/tool/external-directory.ts"
+import { assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
 import { fileKind, SAMPLE_BYTES } from "#server/tool/file/kind.ts"
+import { askToRead, disclosureIn, refuseDenied } from "#server/tool/file/rules.ts"
 import { guessEncoding } from "#server/tool/file/text.ts"
 import { Instruction, instructionText } from "#server/tool/instruction.ts"
 import { type LineWindow, MAX_BYTES, MAX_LINE_LENGTH, readLines } from "#server/tool/read/line-window.ts"
@@ -24,7 +25,8 @@ const description = `Reads a file or lists a folder, and fails when there is non
 - Use grep to find a passage in a large file, and glob when you are not sure of a path.
 - Each line comes as its number, a colon, a blank and its text: "1: foo". Number, colon and blank are not in the file.
 - Lines longer than ${MAX_LINE_LENGTH} characters are cut. Grep finds what is in the rest of them.
-- Pictures (PNG, JPEG, GIF, WebP) and PDF files are shown to you. Office documents, e-books, archives, sound and video are not; convert them with a command to get at their text.
+- Pictures (PNG, JPEG, GIF, WebP) and PDF files are shown to you.
+- Office documents, presentations, e-books, ZIP archives, sound and video are handed to the user's preview, so read one to show it to her. That gives you none of its content, and no proof that it was displayed: this depends on access to the file, its format and its codec. Convert it with a command to get at its text.
 - A folder gives the names in it, one a line; those of folders end with "/".
 - Read several files at once when you may need them all.`
 
@@ -48,9 +50,14 @@ export const ReadTool = define(
     const instructions = yield* Instruction
     const lsp = yield* LSP
 
-    const list = Effect.fn("ReadTool.list")(function* (folder: string) {
+    const entriesOf = Effect.fnUntraced(function* (folder: string, context: ToolContext) {
+      const disclosed = yield* disclosureIn(context, folder)
+      return (yield* fs.readDirectoryEntries(folder)).filter(({ name }) => disclosed.name(name))
+    })
+
+    const list = Effect.fn("ReadTool.list")(function* (folder: string, context: ToolContext) {
       const names = yield* Effect.forEach(
-        yield* fs.readDirectoryEntries(folder),
+        yield* entriesOf(folder, context),
         ({ name, type }) => {
           const isFolder = type === "symlink" ? fs.isDir(join(folder, name)) : Effect.succeed(type === "directory")
           return Effect.map(isFolder, (yes) => (yes ? `${name}/` : name))
@@ -60,10 +67,10 @@ export const ReadTool = define(
       return names.toSorted(new Intl.Collator().compare)
     })
 
-    const miss = Effect.fn("ReadTool.miss")(function* (path: string) {
+    const miss = Effect.fn("ReadTool.miss")(function* (path: string, context: ToolContext) {
       const folder = dirname(path)
       const wanted = basename(path).toLowerCase()
-      const entries = yield* Effect.orElseSucceed(fs.readDirectoryEntries(folder), () => [])
+      const entries = yield* Effect.orElseSucceed(entriesOf(folder, context), () => [])
       const similar = entries
         .map(({ name }) => name)
         .filter((name) => name.toLowerCase().includes(wanted) || wanted.includes(name.toLowerCase()))
@@ -100,8 +107,8 @@ export const ReadTool = define(
       return Buffer.concat(yield* Stream.runCollect(fs.stream(path, { bytes: SAMPLE_BYTES })))
     })
 
-    const readFolder = Effect.fnUntraced(function* (path: string, title: string) {
-      const names = yield* list(path)
+    const readFolder = Effect.fnUntraced(function* (path: string, title: string, context: ToolContext) {
+      const names = yield* list(path, context)
       const output = names.length === 0 ? "The folder is empty." : names.join("\n")
       return { title, output, metadata: { loaded: [], display: { type: "directory" } } }
     })
@@ -146,7 +153,7 @@ export const ReadTool = define(
           display: {
             type: "file",
             text: window.raw.join("\n"),
-            truncated: window.more || offset > 1,
+            truncated: window.more || window.shortened || offset > 1,
             lineStart: offset
           }
         }
@@ -160,12 +167,14 @@ export const ReadTool = define(
         const instance = yield* currentInstance
         const path = resolve(instance.directory, args.filePath)
         const title = projectPath(instance, path)
+        yield* refuseDenied(context, "read", path)
         yield* assertExternalDirectoryEffect(context, path, { bypass: context.extra.bypassCwdCheck === true })
-        const { type, size } = yield* Effect.catchReason(fs.stat(path), "PlatformError", "NotFound", () => miss(path))
-        const patterns = yield* ruleNames(instance, path)
-        yield* context.ask({ permission: "read", patterns, always: ["*"], metadata: { filepath: path } })
+        const { type, size } = yield* Effect.catchReason(fs.stat(path), "PlatformError", "NotFound", () =>
+          miss(path, context)
+        )
+        yield* askToRead(context, [path], { filepath: path })
 
-        if (type === "Directory") return yield* readFolder(path, title)
+        if (type === "Directory") return yield* readFolder(path, title, context)
         // A pipe or a device may never end.
         if (type !== "File") return yield* new ReadError({ message: `${path} is neither a file nor a folder.` })
         const sample = yield* readSample(path)
@@ -174,10 +183,7 @@ export const ReadTool = define(
           case "media":
             return yield* readMedia(path, title, kind.mime, size)
           case "document":
-            return notText(
-              title,
-              "Files of this kind are not shown here. Convert it with a command to get at its text."
-            )
+            return notText(title, handedToPreview)
           case "binary":
             return yield* new ReadError({ message: `Cannot read binary file: ${path}` })
           case "text":
@@ -187,6 +193,9 @@ export const ReadTool = define(
     }
   })
 )
+
+const handedToPreview =
+  "The file was handed to the user's preview; whether it could be displayed is not known here. Its content was not read. Convert it with a command to get at its text."
 
 const notText = (title: string, output: string) => ({
   title,

@@ -1,0 +1,50 @@
+// How ripgrep is told to write a matching line, and how that is read. In these texts every character is one byte.
+
+import { isUtf8 } from "node:buffer"
+import { normalize } from "node:path"
+import { type FileMatch, type Submatch } from "#common/file.ts"
+
+/** Stands before and behind each match. */
+const mark = "\x1E\x01\x1F"
+const maxSubmatches = 100
+
+/**
+ * The path, a zero byte, then line:offset:text. Ripgrep's JSON output would tell the same, but has no bound: one data
+ * file in a single line would come whole, with a record for each of its matches.
+ */
+export const lineFormat = [
+  "--no-heading",
+  "--with-filename",
+  "--null",
+  "--line-number",
+  "--byte-offset",
+  `--replace=${mark}\${0}${mark}`,
+  "--max-columns=65536",
+  "--max-columns-preview"
+]
+
+export const readMatch = (record: string): FileMatch | undefined => {
+  const [, name, line, offset, marked = ""] = /^(.*?)\0(\d+):(\d+):(.*)$/s.exec(record) ?? []
+  if (name === undefined) return undefined
+  const pieces = marked.split(mark)
+  const bytes = pieces.join("").replace(/\r$/, "")
+  const decode = decoderOf(bytes)
+
+  const submatches: Array<Submatch> = []
+  let start = 0
+  for (const [index, piece] of pieces.slice(0, 2 * maxSubmatches).entries()) {
+    const end = Math.min(start + piece.length, bytes.length)
+    if (index % 2 === 1) submatches.push({ text: decode(bytes.slice(start, end)), start, end })
+    start = end
+  }
+  const entry = { path: normalize(readName(name)), type: "file" as const }
+  return { entry, line: Number(line), offset: Number(offset), text: decode(bytes), submatches }
+}
+
+export const readName = (bytes: string) => (/[\x80-\xFF]/.test(bytes) ? decoderOf(bytes)(bytes) : bytes)
+
+/** Reads pieces of a text in the encoding of the whole. */
+const decoderOf = (whole: string) =>
+  isUtf8(Buffer.from(whole, "latin1"))
+    ? (bytes: string) => Buffer.from(bytes, "latin1").toString()
+    : (bytes: string) => new TextDecoder("gb18030").decode(Buffer.from(bytes, "latin1"))

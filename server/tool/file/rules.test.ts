@@ -1,0 +1,60 @@
+import { symlinkSync } from "node:fs"
+import { join } from "node:path"
+import { assert, it } from "@effect/vitest"
+import { Effect } from "effect"
+import { evaluateFile, fromConfig } from "#server/config/permission/rule.ts"
+import { startServer } from "#test/server.ts"
+import { startModel } from "#test/stand-in/model.ts"
+import { folderWith } from "#test/tool.ts"
+
+it.each([
+  [{ "/drafts/paper/raw/*": "deny" }, "raw/d.csv", "deny"],
+  [{ "*/raw/*": "deny" }, "raw/d.csv", "deny"],
+  [{ "/drafts/*": "deny", "a.tex": "allow" }, "a.tex", "allow"],
+  [{ "*": "deny", "/drafts/paper/*": "allow" }, "a.tex", "allow"],
+  [{ "*": "deny", "章/*": "allow" }, "章/a.tex", "allow"],
+  [{ "*": "allow", "*draft*": "deny" }, "a.tex", "allow"]
+] as const)("%j says of %s: %s", (edit, name, action) => {
+  assert.strictEqual(evaluateFile("edit", name, "/drafts/paper", fromConfig({ edit })).action, action)
+})
+
+it.live("no answer of a tool depends on what a forbidden file holds, or on whether it is there", () =>
+  Effect.gen(function* () {
+    const project = folderWith({ "secret/key-2026.txt": "token abc\n".repeat(200), "open.txt": "token abc\n" })
+    symlinkSync("secret", join(project, "door"))
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url, project })
+    const denied = /^The user has specified a rule/
+    const open = join(project, "open.txt")
+    const calls: ReadonlyArray<readonly [tool: string, args: object, told: string | RegExp]> = [
+      ["grep", { pattern: "token abc" }, `Found 1 matches\n${open}:\n  Line 1: token abc`],
+      ["grep", { pattern: "token abc", path: "door" }, "No files found"],
+      ["grep", { pattern: "token abd", path: "secret/key-2026.txt" }, denied],
+      ["glob", { pattern: "*.txt" }, open],
+      ["read", { filePath: "secret" }, "The folder is empty."],
+      ["read", { filePath: "secret/key" }, denied],
+      ["read", { filePath: "door/key" }, denied],
+      ["edit", { filePath: "secret/key-2026.txt", oldString: "token abd", newString: "" }, denied],
+      ["write", { filePath: "raw/d.csv", content: "" }, denied]
+    ]
+    model.say(
+      calls.map(([call, args]) => ({ call, with: args })),
+      "Done."
+    )
+    const permission = fromConfig({
+      read: { "secret/*": "deny" },
+      edit: { "secret/*": "deny", [`${project}/raw/*`]: "deny" }
+    })
+    const session = yield* Effect.promise(() => server.session({ permission }))
+    yield* Effect.promise(() => server.prompt(session, "Look."))
+
+    const parts = (yield* Effect.promise(() => server.messages(session))).flatMap(({ parts }) => parts)
+    const states = parts.flatMap((part) => (part.type === "tool" ? [part.state] : []))
+    for (const [index, [, args, expected]] of calls.entries()) {
+      const state = states[index]!
+      const told = state.status === "completed" ? state.output : state.status === "error" ? state.error : ""
+      if (typeof expected === "string") assert.strictEqual(told, expected, JSON.stringify(args))
+      else assert.match(told, expected, JSON.stringify(args))
+    }
+  })
+)

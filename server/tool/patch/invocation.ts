@@ -1,0 +1,27 @@
+// Recognises a patch that a model hands over as a command.
+
+import { Result } from "effect"
+import { parsePatch, type PatchError, type PatchHunk } from "#server/tool/patch/parser.ts"
+
+export type PatchInvocation =
+  | { readonly type: "Body"; readonly args: { readonly patch: string; readonly hunks: ReadonlyArray<PatchHunk> } }
+  | { readonly type: "PatchParseError"; readonly error: PatchError }
+  | { readonly type: "NotApplyPatch" }
+
+const APPLY_PATCH_COMMANDS = ["apply_patch", "applypatch"]
+
+export const maybeParseApplyPatch = (words: ReadonlyArray<string>): PatchInvocation => {
+  const patch = patchIn(words)
+  if (patch === undefined) return { type: "NotApplyPatch" }
+  return Result.match(parsePatch(patch), {
+    onSuccess: ({ hunks }) => ({ type: "Body", args: { patch, hunks } }),
+    onFailure: (error) => ({ type: "PatchParseError", error })
+  })
+}
+
+const patchIn = ([command = "", ...args]: ReadonlyArray<string>) => {
+  if (args.length === 1 && APPLY_PATCH_COMMANDS.includes(command)) return args[0]
+  if (args.length !== 2 || command !== "bash" || args[0] !== "-lc") return undefined
+  // Without quotes around the delimiter, the shell would expand the body.
+  return /apply_patch\s*<<['"](\w+)['"]\s*\n(.*?)\n\1/s.exec(args[1]!)?.[2]
+}

@@ -13,7 +13,7 @@ const program = join(folder, "main.js")
 
 const { output } = await build({
   cwd: root,
-  input: "server/main.ts",
+  input: "scripts/release/entry.ts",
   platform: "node",
   external: [
     "@parcel/watcher",
@@ -36,7 +36,7 @@ const { output } = await build({
     codeSplitting: false,
     format: "cjs",
     dynamicImportInCjs: false,
-    postBanner: "(function (require, __filename, __dirname, releaseImport) {",
+    postBanner: "(function (exports, require, __filename, __dirname, releaseImport) {",
     postFooter: "})",
     minify: true,
     // A single other character would double the memory that the text takes.
@@ -44,8 +44,12 @@ const { output } = await build({
     sourcemap: true
   }
 })
-copyFileSync(join(import.meta.dirname, "release-main.cjs"), program)
-writeFileSync(join(folder, "package.json"), JSON.stringify({ type: "commonjs", bundle: output[0].fileName }))
+for (const name of ["main", "server"])
+  copyFileSync(join(import.meta.dirname, `release/${name}.cjs`), join(folder, `${name}.js`))
+writeFileSync(
+  join(folder, "package.json"),
+  JSON.stringify({ type: "commonjs", main: "server.js", bundle: output[0].fileName })
+)
 
 // One turn shows that the release works, and leaves compiled what every start needs.
 await Effect.gen(function* () {

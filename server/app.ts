@@ -1,6 +1,6 @@
 // The roof: the one place that knows every service and joins them.
 
-import { Effect, Layer, ManagedRuntime, Scope } from "effect"
+import { Effect, Layer, Scope } from "effect"
 import { Agent } from "#server/config/agent/agent.ts"
 import { Auth } from "#server/config/auth.ts"
 import { Config } from "#server/config/config.ts"
@@ -14,7 +14,7 @@ import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { InstanceBootstrap, InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { buildLocationServiceMap, Location, LocationServiceMap } from "#server/runtime/location.ts"
-import { logging, type LogOptions } from "#server/runtime/log.ts"
+import { runtimeOf } from "#server/runtime/runtime.ts"
 import { Permission } from "#server/session/permission.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
 import { SessionRunState } from "#server/session/run-state.ts"
@@ -101,4 +101,4 @@ export const AppLayer = LayerNode.compile(services, [
 ])
 
 /** Builds the services when the first of them is used, and closes them with `dispose`. */
-export const makeAppRuntime = (log: LogOptions) => ManagedRuntime.make(AppLayer.pipe(Layer.provideMerge(logging(log))))
+export const AppRuntime = runtimeOf(AppLayer)

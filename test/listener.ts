@@ -33,6 +33,7 @@ export const sessionsWith = (...records: ReadonlyArray<SessionRecord>) =>
       const record = records.find(({ id }) => id === sessionID)
       return record ? Effect.succeed(record) : Effect.fail(new NotFoundError({ message: `No session ${sessionID}` }))
     },
+    listGlobal: () => Effect.succeed([]),
     list: () => Effect.succeed(records)
   })
 

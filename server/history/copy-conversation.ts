@@ -2,7 +2,7 @@ import { Effect } from "effect"
 import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
 import { type StoredMessage } from "#common/message.ts"
-import { cutOff } from "#server/history/unfinished-parts.ts"
+import { cutOff } from "#server/history/message/cut-off.ts"
 import { type EventBus } from "#server/runtime/event/event.ts"
 
 /** Writes messages into another session, under new identifiers. What they cost has been paid for already. */
@@ -13,7 +13,9 @@ export const copyConversation = Effect.fnUntraced(function* (
 ) {
   const copies = new Map<string, string>()
   const copyOf = (id: string) => copies.get(id) ?? id
-  for (const { info, parts } of history) {
+  for (const message of history) {
+    // What still runs tells its end to the original.
+    const { info, parts } = cutOff(message, message.info.time.created)
     const messageID = generateID("message")
     copies.set(info.id, messageID)
     const answered = info.role === "assistant" && { parentID: copyOf(info.parentID) }
@@ -24,8 +26,7 @@ export const copyConversation = Effect.fnUntraced(function* (
     for (const part of parts) {
       const tail = part.type === "compaction" && part.tail_start_id
       const moved = {
-        // What still runs tells its end to the original.
-        ...cutOff(part, info.time.created),
+        ...part,
         id: generateID("part"),
         sessionID,
         messageID,

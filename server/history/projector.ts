@@ -9,7 +9,7 @@ import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 
 export const registerProjectors = Effect.gen(function* () {
-  const { db } = yield* Database
+  const { db, servers } = yield* Database
   const events = yield* EventV2Bridge
   const run = (statement: Statement.Statement<object>) => Effect.orDie(Effect.asVoid(statement))
 
@@ -24,7 +24,7 @@ export const registerProjectors = Effect.gen(function* () {
   yield* events.project(
     Event.MessageUpdated,
     Effect.fnUntraced(function* ({ data }) {
-      const row = { ...messageToRow(data.info), time_updated: yield* Clock.currentTimeMillis }
+      const row = { ...messageToRow(data.info), server: servers.own, time_updated: yield* Clock.currentTimeMillis }
       yield* run(db`
         INSERT INTO message ${db.insert(row)}
         ON CONFLICT (id) DO UPDATE SET time_updated = excluded.time_updated, data = excluded.data`)

@@ -11,6 +11,9 @@ import { InstanceStore } from "#server/runtime/instance/store.ts"
 /** A folder found a moment ago is not looked up on the disk again, which costs more than most answers. */
 const trustedForMs = 1000
 
+/** Marks a route that also runs without an instance, when its folder is gone. */
+export const FolderMayBeGone = Context.Reference("@kestrune/http/FolderMayBeGone", { defaultValue: () => false })
+
 export class InstanceContextMiddleware extends HttpApiMiddleware.Service<
   InstanceContextMiddleware,
   { requires: WorkspaceRouteContext }
@@ -22,7 +25,7 @@ export class InstanceContextMiddleware extends HttpApiMiddleware.Service<
       const opened = new Map<string, { readonly instance: Instance; readonly foundAt: number }>()
 
       const load = Effect.fnUntraced(function* (directory: string) {
-        const instance = yield* Effect.orDie(store.load({ directory }))
+        const instance = yield* store.load({ directory })
         const isNew = opened.get(directory)?.instance !== instance
         opened.set(directory, { instance, foundAt: performance.now() })
         const forget = Effect.sync(() => opened.get(directory)?.instance === instance && opened.delete(directory))
@@ -38,14 +41,17 @@ export class InstanceContextMiddleware extends HttpApiMiddleware.Service<
 
         // The folder was moved, or its drive pulled. What still runs there can be answered and stopped.
         if (isOpen) return known.instance
-        if (session === undefined) return yield* noSuchFolder(directory)
+        if (session === undefined) return undefined
         // Its conversations can be renamed and deleted. An instance that has seen none of its settings must not stay.
-        return yield* Effect.tap(Effect.orDie(store.load({ directory })), (instance) => disposeLater(store, instance))
+        return yield* Effect.tap(store.load({ directory }), (instance) => disposeLater(store, instance))
       })
 
-      return Effect.fnUntraced(function* (route) {
+      return Effect.fnUntraced(function* (route, { endpoint }) {
         const place = yield* WorkspaceRouteContext
-        const references = Context.make(InstanceRef, yield* find(place))
+        const instance = yield* find(place)
+        const mayBeGone = Context.get(endpoint.annotations, FolderMayBeGone)
+        if (instance === undefined && !mayBeGone) return yield* noSuchFolder(place.directory)
+        const references = Context.make(InstanceRef, instance)
         return yield* Effect.provideContext(route, Context.add(references, WorkspaceRef, place.workspaceID))
       })
     })
@@ -66,4 +72,5 @@ export const requireFolder = Effect.gen(function* () {
 const disposeLater = (store: InstanceStore["Service"], instance: Instance) =>
   Effect.addFinalizer(() => Effect.forkDetach(store.dispose(instance), { startImmediately: true }))
 
-const noSuchFolder = (directory: string) => Effect.fail(new BadRequest({ message: `No such folder: ${directory}` }))
+export const noSuchFolder = (directory: string) =>
+  Effect.fail(new BadRequest({ message: `No such folder: ${directory}` }))

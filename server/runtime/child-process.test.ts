@@ -1,6 +1,6 @@
 import { spawnSync } from "node:child_process"
 import { assert, it } from "@effect/vitest"
-import { Effect } from "effect"
+import { Effect, Stream } from "effect"
 import { ChildProcess } from "effect/process"
 import { AppProcess, type RunOptions } from "#server/runtime/child-process.ts"
 
@@ -74,4 +74,20 @@ it.live("a program that ignores its end is gone with the server", () =>
     const { error } = spawnSync(process.execPath, ["--input-type=module", "-e", script], { timeout: 30_000 })
     assert.isUndefined(error)
   })
+)
+
+it.live("feeds a command, and streams the lines of one that then fails", () =>
+  Effect.gen(function* () {
+    const { run, runStream } = yield* AppProcess
+    const long = "论文\n".repeat(100_000)
+    assert.strictEqual((yield* run(ChildProcess.make("cat"), { stdin: long })).stdout.toString(), long)
+
+    const lines: Array<string> = []
+    const command = ChildProcess.make("sh", ["-c", "printf '甲\\n\\n乙'; echo 糟糕 >&2; exit 1"])
+    const reading = Stream.runForEach(runStream(command, { okExitCodes: [0] }), (line) =>
+      Effect.succeed(lines.push(line))
+    )
+    assert.match((yield* Effect.flip(reading)).message, /^Command failed \(exit 1\): sh .*: 糟糕$/)
+    assert.deepStrictEqual(lines, ["甲", "乙"])
+  }).pipe(Effect.provide(AppProcess.layer))
 )

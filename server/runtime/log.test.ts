@@ -18,6 +18,7 @@ it.live("writes one line for an entry, from the level that was asked for, and re
       yield* Effect.logDebug("not written")
       yield* Effect.logError("failed").pipe(Effect.annotateLogs({ session: "ses_1" }), Effect.withLogSpan("turn"))
       yield* Effect.logWarning("bad", new Error("disk full"))
+      yield* Effect.logInfo("", { list: [{ a: 1 }, { b: 2 }], "x\ntimestamp": 1 })
       // The old files go in the background.
       while (readdirSync(Path.log).length > 10) yield* Effect.sleep("5 millis")
     }).pipe(Effect.provide(logging({ level: "info", print: false })))
@@ -30,7 +31,8 @@ it.live("writes one line for an entry, from the level that was asked for, and re
       [
         ["INFO", String.raw`message="打开 文件夹" directory=/论文 size.width=3 names=a,b text="one\ntwo"`],
         ["ERROR", "message=failed turn=0 session=ses_1"],
-        ["WARN", 'message=bad message="disk full"']
+        ["WARN", 'message=bad message="disk full"'],
+        ["INFO", String.raw`message="" list="[{\"a\":1},{\"b\":2}]" "x\ntimestamp"=1`]
       ]
     )
   })

@@ -3,8 +3,9 @@
 import { createWriteStream, type WriteStream } from "node:fs"
 import { readdir, rm } from "node:fs/promises"
 import { join } from "node:path"
-import { Array as Arr, Cause, Effect, Layer, Logger, References } from "effect"
+import { Array as Arr, Cause, Effect, Formatter, Layer, Logger, References } from "effect"
 import { errorMessage } from "#server/runtime/error-text.ts"
+import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
 
 /** What "--log-level" takes. */
@@ -16,11 +17,24 @@ export interface LogOptions {
   readonly print: boolean
 }
 
+let options: LogOptions = { level: "info", print: false }
+
+/** Holds for the runtimes that are built from now on. */
+export const configureLog = (chosen: LogOptions) => void (options = chosen)
+
+/** The log, and the export to an OpenTelemetry collector where there is one. */
+export const observability = Layer.suspend(() => Layer.provideMerge(Layer.unwrap(tracing), logging(options)))
+
+const tracing = Effect.promise(async (): Promise<Layer.Layer<never>> => {
+  const { OTEL_EXPORTER_OTLP_ENDPOINT: endpoint, OTEL_EXPORTER_OTLP_HEADERS: headers } = Flag
+  // The names of spans still stand in the stack of a failure.
+  if (!endpoint) return Layer.succeed(References.TracerEnabled, false)
+  return (await import("#server/runtime/telemetry.ts")).telemetry(endpoint, headers)
+})
+
 /** Lines are handed to the system in the background; nobody who logs waits for a disk or a terminal. */
 export const logging = ({ level, print }: LogOptions): Layer.Layer<never> =>
   Layer.mergeAll(
-    // Nobody collects spans. Their names still stand in the stack of a failure.
-    Layer.succeed(References.TracerEnabled, false),
     Layer.succeed(References.MinimumLogLevel, logLevels[level]),
     Logger.layer(print ? [fileLogger, terminalLogger] : [fileLogger])
   )
@@ -59,7 +73,7 @@ const lineLogger = Logger.make<unknown, string>(({ message, logLevel, cause, fib
     ...fiber.getRef(References.CurrentLogSpans).map(([label, start]) => [label, date.getTime() - start] as const),
     ...Object.entries(fiber.getRef(References.CurrentLogAnnotations))
   ]
-  return `${pairs.map(([key, value]) => `${key}=${format(value)}`).join(" ")}\n`
+  return `${pairs.map(([key, value]) => `${quoted(key)}=${quoted(textOf(value))}`).join(" ")}\n`
 })
 
 const isPlain = (value: unknown): value is object =>
@@ -70,8 +84,12 @@ const fieldsOf = (record: object, prefix = ""): ReadonlyArray<readonly [string, 
     isPlain(value) ? fieldsOf(value, `${prefix}${key}.`) : [[prefix + key, value] as const]
   )
 
-/** A value with blanks, quotes or line breaks becomes a quoted text, so that an entry is always one line. */
-const format = (value: unknown) => {
-  const text = Cause.isCause(value) ? Cause.pretty(value) : errorMessage(value)
-  return /^[^\s"=\p{C}]+$/u.test(text) ? text : JSON.stringify(text)
+const textOf = (value: unknown): string => {
+  if (typeof value !== "object" || value === null) return String(value)
+  if (Cause.isCause(value)) return Cause.pretty(value)
+  if (!Array.isArray(value)) return errorMessage(value)
+  return value.some(isPlain) ? Formatter.formatJson(value) : value.map(textOf).join(",")
 }
+
+/** A text with blanks, quotes or line breaks is quoted, so that an entry is always one line. */
+const quoted = (text: string) => (/^[^\s"=\p{C}]+$/u.test(text) ? text : JSON.stringify(text))

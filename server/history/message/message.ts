@@ -4,10 +4,12 @@ import { Context, Effect, Layer } from "effect"
 import { type StoredMessage } from "#common/message.ts"
 import { countNeeded, summaryFirst } from "#server/history/compacted.ts"
 import { decodeCursor, encodeCursor } from "#server/history/cursor.ts"
+import { cutOff, isUnfinished, settle } from "#server/history/message/cut-off.ts"
+import { asTheyAre } from "#server/history/message/live-text.ts"
 import { makePartReader } from "#server/history/message/part-reader.ts"
 import { type MessageRow, messageFromRow } from "#server/history/message/row.ts"
-import { asTheyAre } from "#server/history/unfinished-parts.ts"
 import { Database } from "#server/runtime/database/database.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { NotFoundError } from "#server/runtime/not-found-error.ts"
 
@@ -44,30 +46,60 @@ export class MessageV2 extends Context.Service<
   static readonly node = LayerNode.make({
     service: MessageV2,
     layer: MessageV2.layer,
-    dependencies: [Database.node]
+    dependencies: [Database.node, EventV2Bridge.node]
   })
 }
 
+type Row = MessageRow & { readonly server: string | null }
+
 function* make() {
-  const { db } = yield* Database
+  const { db, servers } = yield* Database
+  const events = yield* EventV2Bridge
   const readParts = makePartReader(db)
 
-  const withParts = Effect.fnUntraced(function* (rows: ReadonlyArray<MessageRow>) {
+  const hydrate = Effect.fnUntraced(function* (rows: ReadonlyArray<MessageRow>) {
     const asItIs = asTheyAre()
     const parts = yield* readParts(rows.map(({ id }) => id))
     const byMessage = Map.groupBy(parts, (part) => part.messageID)
-    return rows.map((row) => ({
-      info: messageFromRow(row),
-      parts: (byMessage.get(row.id) ?? []).map((part) => asItIs(part, row.time_created))
-    }))
+    return rows.map((row) => ({ info: messageFromRow(row), parts: (byMessage.get(row.id) ?? []).map(asItIs) }))
   })
+
+  /** Nobody gets to see an answer as growing when its server is gone. */
+  const withParts = Effect.fnUntraced(function* (rows: ReadonlyArray<Row>) {
+    const messages: Array<StoredMessage> = yield* hydrate(rows)
+    for (const [index, { server }] of rows.entries()) {
+      const message = messages[index]!
+      if (server === servers.own || !isUnfinished(message)) continue
+      if (server === null || !servers.isRunning(server)) messages[index] = yield* settled(message)
+    }
+    return messages
+  })
+
+  /** Read again in the transaction: the answer may have ended in good order, or by another reader, meanwhile. */
+  const settled = Effect.fnUntraced(
+    function* (seen: StoredMessage) {
+      const rows = yield* db<MessageRow & { readonly directory: string; readonly ended: number }>`
+        SELECT message.id, session_id, message.time_created, data, directory,
+          coalesce((SELECT max(time_updated) FROM part WHERE message_id = message.id), message.time_updated) AS ended
+        FROM message JOIN session ON session.id = session_id WHERE message.id = ${seen.info.id}`
+      const [[row], [message]] = [rows, yield* hydrate(rows)]
+      if (row === undefined || message === undefined) return seen
+      return yield* settle(events, message, row.ended, { location: { directory: row.directory } })
+    },
+    db.withTransaction,
+    // A conversation must be readable on a full disk too.
+    (work, seen) =>
+      Effect.catchCause(work, (cause) =>
+        Effect.as(Effect.logWarning("a cut-off answer could not be ended", { cause }), cutOff(seen, Date.now()))
+      )
+  )
 
   const page = Effect.fn("MessageV2.page")(
     function* ({ sessionID, limit, before }: PageInput) {
       const start = before === undefined ? { time: Number.MAX_SAFE_INTEGER, id: "" } : decodeCursor(before)
       if (start === undefined) return yield* Effect.die(new Error(`malformed cursor: ${before}`))
-      const rows = yield* db<MessageRow>`
-        SELECT id, session_id, time_created, data FROM message
+      const rows = yield* db<Row>`
+        SELECT id, session_id, time_created, data, server FROM message
         WHERE session_id = ${sessionID} AND (time_created, id) < (${start.time}, ${start.id})
         ORDER BY time_created DESC, id DESC LIMIT ${limit + 1}`
       if (rows.length === 0) yield* assertSession(sessionID)
@@ -107,8 +139,8 @@ function* make() {
     all: (sessionID) => readBack(sessionID, () => undefined),
     get: Effect.fn("MessageV2.get")(
       function* ({ sessionID, messageID }) {
-        const rows = yield* db<MessageRow>`
-          SELECT id, session_id, time_created, data FROM message WHERE id = ${messageID} AND session_id = ${sessionID}`
+        const rows = yield* db<Row>`
+          SELECT id, session_id, time_created, data, server FROM message WHERE id = ${messageID} AND session_id = ${sessionID}`
         const [message] = yield* withParts(rows)
         return message ?? (yield* new NotFoundError({ message: `Message not found: ${messageID}` }))
       },

@@ -42,12 +42,12 @@ export const makePartReader = (db: SqlClient.SqlClient) => {
     return part
   })
 
-  /** The parts of these messages, in the order in which they were stored. One query does, unless there are large ones. */
+  /** The parts of these messages, in the order of their identifiers. One query does, unless there are large ones. */
   return Effect.fnUntraced(function* (messageIDs: ReadonlyArray<string>) {
     const rows = yield* db<Row>`
       SELECT id, message_id, session_id, time_updated, octet_length(data) AS size,
         CASE WHEN octet_length(data) < ${largeSize} THEN data END AS data
-      FROM part WHERE message_id IN (SELECT value FROM json_each(${JSON.stringify(messageIDs)})) ORDER BY rowid`
+      FROM part WHERE message_id IN (SELECT value FROM json_each(${JSON.stringify(messageIDs)})) ORDER BY message_id, id`
     const parts: Array<Part> = []
     for (const { data, ...row } of rows) {
       const part = data === null ? yield* readLarge({ ...row, data }) : partFromRow({ ...row, data })

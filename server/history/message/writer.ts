@@ -3,9 +3,9 @@
 import { Effect } from "effect"
 import { Event, type EventData } from "#common/event.ts"
 import { type Message, type Part, type ReasoningPart, type TextPart } from "#common/message.ts"
+import { grow, stored } from "#server/history/message/live-text.ts"
 import { partToRow } from "#server/history/message/row.ts"
 import { type SessionRecords } from "#server/history/session/record.ts"
-import { begin, grow, stored } from "#server/history/unfinished-parts.ts"
 import { addUsage } from "#server/history/usage.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
@@ -52,7 +52,6 @@ export const makeMessageWriter = Effect.fnUntraced(function* (sessions: SessionR
         return yield* Effect.die(new Error(`part ${id} belongs to another message`))
       }
 
-      begin(part)
       yield* events.publish(Event.PartUpdated, { sessionID, part })
       if (part.type === "step-finish" && place.known === null) {
         yield* sessions.change(sessionID, (session) => ({ ...session, ...addUsage(session, part) }))
@@ -61,7 +60,7 @@ export const makeMessageWriter = Effect.fnUntraced(function* (sessions: SessionR
     },
     db.withTransaction,
     Effect.orDie,
-    (update, part) => Effect.tap(update, () => stored(part))
+    (update, part) => Effect.tap(update, () => Effect.sync(() => stored(part)))
   )
 
   const appendText = (part: TextPart | ReasoningPart, delta: string) =>

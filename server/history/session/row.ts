@@ -1,6 +1,6 @@
 // A session's record and its row in the table "session".
 
-import { type JsonRecord } from "#common/json.ts"
+import { type JsonRecord, parseJson } from "#common/json.ts"
 import { type PermissionRuleset } from "#common/permission.ts"
 import { EmptyTokens, type FileDiff, type Session, type SessionModel, type SessionRevert } from "#common/session.ts"
 
@@ -102,7 +102,7 @@ export const fromRow = (row: SessionRow): Session => ({
     ...present("compacting", row.time_compacting),
     ...present("archived", row.time_archived)
   },
-  ...present("permission", fromText<PermissionRuleset>(row.permission)),
+  ...present("permission", fromText(row.permission, nothingAllowed)),
   ...present("revert", fromText<SessionRevert>(row.revert))
 })
 
@@ -114,7 +114,15 @@ const summaryOf = (row: SessionRow) => {
 }
 
 const toText = (value: unknown) => (value === undefined ? null : JSON.stringify(value))
-const fromText = <Value>(text: string | null) => (text === null ? null : (JSON.parse(text) as Value))
+/** A column that is damaged must not cost the conversation, nor the list that it stands in. */
+const fromText = <Value>(text: string | null, ifDamaged: Value | null = null) => {
+  if (text === null) return null
+  const value = parseJson(text)
+  return typeof value === "object" ? (value as Value | null) : ifDamaged
+}
+
+/** Rules that can't be read may have been prohibitions. A fork of the conversation is free of them. */
+const nothingAllowed: PermissionRuleset = [{ permission: "*", pattern: "*", action: "deny" }]
 
 /** A member of a record, or none at all. */
 const present = <const Name extends string, Value>(name: Name, value: Value | null) =>

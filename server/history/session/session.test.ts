@@ -3,20 +3,20 @@ import { Effect, Exit, Scope } from "effect"
 import { type AssistantMessage, type Part, type StoredMessage, type UserMessage } from "#common/message.ts"
 import { EmptyTokens } from "#common/session.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
-import { Session, type SessionFilter } from "#server/history/session/session.ts"
+import { type SessionFilter } from "#server/history/session/list.ts"
+import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { type PublishedEvent } from "#server/runtime/event/event.ts"
-import { InstanceRef } from "#server/runtime/instance/instance.ts"
+import { currentInstance, InstanceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { projectIn } from "#test/instance.ts"
 import { answer, question } from "#test/sample.ts"
 
-const inMemory = LayerNode.make({ service: Database, layer: Database.at(":memory:") })
 const services = LayerNode.compile(
   LayerNode.group([Session.node, MessageV2.node, SessionTodo.node, EventV2Bridge.node, Database.node]),
-  [[Database.node, inMemory]]
+  [[Database.node, Database.at(":memory:")]]
 )
 
 /** Runs inside an open folder of a project, with all that a listener has heard. */
@@ -137,7 +137,7 @@ describe("a conversation", () => {
         assert.lengthOf(copies, 3)
         const [first, second, third] = copies as [StoredMessage, StoredMessage, StoredMessage]
         const texts = first.parts.map((part) => part.type === "text" && part.text)
-        assert.deepStrictEqual(texts, ["z", "b"])
+        assert.deepStrictEqual(texts, ["b", "z"])
         assert.deepInclude(second.info, { role: "assistant", parentID: first.info.id, sessionID: fork.id })
         assert.deepInclude(third.parts[0], { tail_start_id: first.info.id, messageID: third.info.id })
         assert.lengthOf(yield* sessions.messages({ sessionID: id }), 4)
@@ -178,20 +178,24 @@ describe("a conversation", () => {
         const state = { status: "running", input: {}, time: { start: 1 } } as const
         const call = { ...text("mine", said), type: "tool", tool: "bash", callID: "1", state } as const
         yield* sessions.updatePart(call)
-        yield* db`
-          INSERT INTO part (id, message_id, session_id, time_created, time_updated, data)
-          SELECT 'of a process that crashed', message_id, session_id, 0, 0, data FROM part`
 
         const states = (sessionID: string) =>
           Effect.map(sessions.messages({ sessionID }), ([message]) =>
             message?.parts.map((part) => part.type === "tool" && part.state.status)
           )
-        assert.deepStrictEqual(yield* states(id), ["running", "error"])
+        assert.deepStrictEqual(yield* states(id), ["running"])
         const fork = yield* sessions.fork({ sessionID: id })
         const copied = heard.flatMap(({ data }) =>
           data.sessionID === fork.id && data.part ? [data.part.state.status] : []
         )
-        assert.deepStrictEqual(copied, ["error", "error"])
+        assert.deepStrictEqual(copied, ["error"])
+
+        // Earlier versions did not write down who began a message.
+        yield* db`UPDATE message SET server = NULL`
+        assert.deepStrictEqual(yield* states(id), ["error"])
+        const told = heard.length
+        assert.deepStrictEqual(yield* states(id), ["error"])
+        assert.lengthOf(heard, told)
       })
     )
   )
@@ -275,6 +279,40 @@ it.effect("lists the sessions of the folder, those in use first", () =>
       assert.deepStrictEqual(yield* titles({ roots: true }), ["older"])
       assert.deepStrictEqual(yield* titles({ search: "NEW" }), ["newer"])
       assert.deepStrictEqual(yield* titles({ start: 10 }), ["older"])
+    })
+  )
+)
+
+it.effect("lists the sessions below a folder, and not those of one with a similar name", () =>
+  inFolder(() =>
+    Effect.gen(function* () {
+      const sessions = yield* Session
+      const instance = yield* currentInstance
+      for (const title of ["my_paper", "my_paper/图", "my-paper/图", "my_papers"]) {
+        yield* Effect.provideService(sessions.create({ title }), InstanceRef, {
+          ...instance,
+          directory: `/论文/${title}`
+        })
+      }
+      const below = yield* sessions.list({ path: "my_paper" })
+      assert.sameMembers(
+        below.map(({ title }) => title),
+        ["my_paper", "my_paper/图"]
+      )
+      assert.lengthOf(yield* sessions.list({ scope: "project" }), 4)
+    })
+  )
+)
+
+it.effect("keeps a session whose row is damaged, and lifts no prohibition for it", () =>
+  inFolder(() =>
+    Effect.gen(function* () {
+      const sessions = yield* Session
+      const { id } = yield* sessions.create({ title: "苍鹭" })
+      yield* (yield* Database).db`UPDATE session SET metadata = '{"a', permission = '[{'`
+      const [listed] = yield* sessions.list()
+      assert.deepInclude(listed, { title: "苍鹭", permission: [{ permission: "*", pattern: "*", action: "deny" }] })
+      yield* sessions.remove(id)
     })
   )
 )

@@ -12,7 +12,7 @@ import { copyConversation } from "#server/history/copy-conversation.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { makeMessageWriter } from "#server/history/message/writer.ts"
 import { registerProjectors } from "#server/history/projector.ts"
-import { type GlobalFilter, makeGlobalList } from "#server/history/session/global-list.ts"
+import { type GlobalFilter, listByProject, listGlobal, type ProjectFilter } from "#server/history/session/list.ts"
 import { makeSessionRecords } from "#server/history/session/record.ts"
 import { fromRow, type SessionRow } from "#server/history/session/row.ts"
 import { Slug } from "#server/history/session/slug.ts"
@@ -34,14 +34,6 @@ export interface CreateInput {
   readonly workspaceID?: string
 }
 
-export interface SessionFilter {
-  readonly roots?: boolean
-  /** Changed at or after this time, in epoch milliseconds. */
-  readonly start?: number
-  readonly search?: string
-  readonly limit?: number
-}
-
 type Found<A> = Effect.Effect<A, NotFoundError>
 
 export class Session extends Context.Service<
@@ -52,7 +44,9 @@ export class Session extends Context.Service<
     readonly fork: (input: { readonly sessionID: string; readonly messageID?: string }) => Found<SessionRecord>
     readonly get: (sessionID: string) => Found<SessionRecord>
     /** The sessions of the current instance's directory, newest first. */
-    readonly list: (filter?: SessionFilter) => Effect.Effect<ReadonlyArray<SessionRecord>>
+    readonly list: (
+      filter?: Omit<ProjectFilter, "projectID" | "directory">
+    ) => Effect.Effect<ReadonlyArray<SessionRecord>>
     /** The sessions of all projects, newest first. */
     readonly listGlobal: (filter: GlobalFilter) => Effect.Effect<ReadonlyArray<GlobalSession>>
     readonly children: (sessionID: string) => Effect.Effect<ReadonlyArray<SessionRecord>>
@@ -159,7 +153,7 @@ function* make() {
   return Session.of({
     ...writer,
     get: records.get,
-    listGlobal: yield* makeGlobalList,
+    listGlobal: Effect.fn("Session.listGlobal")((filter) => listGlobal(db, filter)),
     create: Effect.fn("Session.create")((input = {}) => insert(input)),
     fork: Effect.fn("Session.fork")(function* ({ sessionID, messageID }) {
       const { title, workspaceID, metadata } = yield* records.get(sessionID)
@@ -175,16 +169,10 @@ function* make() {
         return session
       }).pipe(db.withTransaction, Effect.orDie)
     }),
-    list: Effect.fn("Session.list")(function* ({ roots, start, search, limit = 100 } = {}) {
+    list: Effect.fn("Session.list")(function* (filter) {
       const { directory, project } = yield* currentInstance
-      const where = [db`project_id = ${project.id}`, db`directory = ${directory}`]
-      if (roots === true) where.push(db`parent_id IS NULL`)
-      if (start !== undefined) where.push(db`time_updated >= ${start}`)
-      if (search !== undefined) where.push(db`title LIKE ${`%${search}%`}`)
-      const rows = yield* db<SessionRow>`
-        SELECT * FROM session WHERE ${db.and(where)} ORDER BY time_updated DESC, id LIMIT ${limit}`
-      return rows.map(fromRow)
-    }, Effect.orDie),
+      return yield* listByProject(db, { ...filter, projectID: project.id, directory })
+    }),
     children: Effect.fn("Session.children")(function* (sessionID) {
       const rows = yield* db<SessionRow>`
         SELECT * FROM session WHERE parent_id = ${sessionID} ORDER BY time_created, id DESC`

@@ -1,13 +1,16 @@
 // Conversations as records: making, finding, changing and removing them.
 
+import { resolve } from "node:path"
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
 import { JsonRecord } from "#common/json.ts"
 import { PermissionRuleset } from "#common/permission.ts"
 import { Session as SessionRecord, SessionModel, SessionStatus as Status, Todo } from "#common/session.ts"
+import { type SessionFilter } from "#server/history/session/list.ts"
 import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
-import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
+import { badRequest } from "#server/http/error.ts"
+import { FolderMayBeGone, InstanceContextMiddleware, noSuchFolder } from "#server/http/instance-context.ts"
 import { api, asStored, operation } from "#server/http/route.ts"
 import {
   routedSession,
@@ -15,6 +18,7 @@ import {
   WorkspaceRoutingMiddleware,
   WorkspaceRoutingQuery
 } from "#server/http/workspace-routing.ts"
+import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
 import { SessionStatus } from "#server/session/status.ts"
 
@@ -51,8 +55,11 @@ export const SessionGroup = HttpApiGroup.make("session")
   .add(
     HttpApiEndpoint.get("list", "/session", {
       query: SessionQuery,
-      success: Schema.Array(SessionRecord)
-    }).annotateMerge(operation("session.list", "List sessions", "The sessions of the folder, newest first.")),
+      success: Schema.Array(SessionRecord),
+      error: badRequest
+    })
+      .annotate(FolderMayBeGone, true)
+      .annotateMerge(operation("session.list", "List sessions", "The sessions of the folder, newest first.")),
     HttpApiEndpoint.post("create", "/session", {
       query,
       payload: [CreateInput, HttpApiSchema.NoContent],
@@ -95,7 +102,7 @@ export const SessionGroup = HttpApiGroup.make("session")
 export const SessionHandlers = HttpApiBuilder.group(api.add(SessionGroup), "session", (handlers) =>
   handlers.handleAll({
     list: Effect.fn("SessionHttpApi.list")(({ query: { directory: _directory, workspace: _workspace, ...filter } }) =>
-      asStored(Session.use((sessions) => sessions.list(filter)))
+      asStored(list(filter))
     ),
     create: Effect.fn("SessionHttpApi.create")(function* ({ payload }) {
       const { workspaceID } = yield* WorkspaceRouteContext
@@ -121,6 +128,17 @@ export const SessionHandlers = HttpApiBuilder.group(api.add(SessionGroup), "sess
     )
   })
 )
+
+const list = Effect.fnUntraced(function* (filter: SessionFilter) {
+  const sessions = yield* Session
+  if ((yield* InstanceRef) !== undefined) return yield* sessions.list(filter)
+
+  // The folder was moved, or its drive pulled. Its conversations are still here.
+  const directory = resolve((yield* WorkspaceRouteContext).directory)
+  const kept = (filter: SessionFilter) => sessions.listGlobal({ ...filter, directory, archived: true })
+  if ((yield* kept({ limit: 1 })).length === 0) return yield* noSuchFolder(directory)
+  return (yield* kept(filter)).map(({ project, ...session }) => session)
+})
 
 const update = Effect.fnUntraced(function* (sessionID: string, changes: typeof UpdateInput.Type) {
   const sessions = yield* Session

@@ -8,6 +8,7 @@ import { Reactivity } from "effect/reactivity"
 import { type SqlClient } from "effect/sql"
 import { migrate } from "#server/runtime/database/migration.ts"
 import { databasePath } from "#server/runtime/database/path.ts"
+import { alone, bePresent, type Presence } from "#server/runtime/database/presence.ts"
 import { innermost } from "#server/runtime/error-text.ts"
 import { inCommitOrder, whileLocked } from "#server/runtime/event/announcement-queue.ts"
 import { Flag } from "#server/runtime/flag.ts"
@@ -27,13 +28,12 @@ export class DatabaseError extends Schema.TaggedError<DatabaseError>()("Database
  *
  * Write in transactions: only they wait for their turn when another process writes for longer than a moment.
  */
-export class Database extends Context.Service<Database, { readonly db: SqlClient.SqlClient }>()("@kestrune/Database") {
+export class Database extends Context.Service<
+  Database,
+  { readonly db: SqlClient.SqlClient; readonly servers: Presence }
+>()("@kestrune/Database") {
   /** The database in a file, or in memory for ":memory:". */
-  static readonly at = (file: string) =>
-    Layer.effect(
-      Database,
-      Effect.map(open(file), (db) => Database.of({ db }))
-    ).pipe(Layer.provide(Reactivity.layer))
+  static readonly at = (file: string) => Layer.effect(Database, open(file)).pipe(Layer.provide(Reactivity.layer))
 
   static readonly layer = Layer.suspend(() =>
     Database.at(databasePath(Path.data, channel, Flag.KESTRUNE_DISABLE_CHANNEL_DB, Flag.KESTRUNE_DB))
@@ -54,7 +54,8 @@ const open = Effect.fnUntraced(
     // What is committed outlives the process; a power cut may take the last moments, never the file.
     yield* client`PRAGMA synchronous = NORMAL`
     if (isFile) yield* Effect.try(() => closeToOthers(file))
-    return inCommitOrder(client)
+    const servers = isFile ? yield* bePresent(`${file}-servers`) : alone
+    return Database.of({ db: inCommitOrder(client), servers })
   },
   (opening, file) =>
     Effect.mapError(

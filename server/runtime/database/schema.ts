@@ -86,7 +86,8 @@ export const tables = {
       id: "text PRIMARY KEY",
       session_id: `text NOT NULL ${belongsTo("session")}`,
       ...times,
-      data: "text NOT NULL" // JSON
+      data: "text NOT NULL", // JSON
+      server: "text" // the one that began it
     }
   },
   part: {

@@ -19,7 +19,7 @@ const makeStore = (check: Effect.Effect<void, Error> = Effect.void) => {
     run: Effect.fnUntraced(function* () {
       const { scope } = yield* currentInstance
       diary.push("opening")
-      yield* Effect.sleep("5 millis")
+      yield* Effect.sleep("100 millis")
       yield* Effect.orDie(check)
       yield* Scope.addFinalizer(
         scope,

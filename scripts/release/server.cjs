@@ -1,4 +1,4 @@
-// Starts a release. Compiling is a third of a start, so the compiled functions of an earlier run lie beside the bundle.
+// Loads a release. Compiling is a third of a start, so the compiled functions of an earlier run lie beside the bundle.
 // Node's own cache would hold only the outermost ones: it is made before anything has run.
 
 const { existsSync, readFileSync, renameSync, writeFileSync } = require("node:fs")
@@ -27,4 +27,4 @@ if (script.cachedDataRejected !== false) {
 }
 
 // A script can't import, and plugins are modules.
-script.runInThisContext()(require, bundle, __dirname, (specifier) => import(specifier))
+script.runInThisContext()(exports, require, bundle, __dirname, (specifier) => import(specifier))

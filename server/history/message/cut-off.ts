@@ -1,0 +1,59 @@
+// Answers whose server has died while it wrote them. They are ended once, by stored events, as an abort ends them.
+
+import { Effect } from "effect"
+import { Event } from "#common/event.ts"
+import { MessageAbortedError, type Part, type StoredMessage, type ToolState } from "#common/message.ts"
+import { type EventBus, type PublishOptions } from "#server/runtime/event/event.ts"
+
+export const isUnfinished = ({ info, parts }: StoredMessage) =>
+  info.role === "assistant" && (info.time.completed === undefined || parts.some(isOpenCall))
+
+/** The message as it is when nobody goes on with it. What needs no change keeps its identity. */
+export const cutOff = (message: StoredMessage, now: number): StoredMessage => {
+  const { info, parts } = message
+  if (info.role !== "assistant" || !isUnfinished(message)) return message
+  const isWhole = info.finish !== undefined && !parts.some(isOpenCall)
+  const error = isWhole ? undefined : new MessageAbortedError({ message: "Aborted" }).toObject()
+  const time = { ...info.time, completed: Math.max(info.time.created, now) }
+  return {
+    info: info.time.completed === undefined ? { ...(error && { error }), ...info, time } : info,
+    parts: parts.map((part) => ended(part, now))
+  }
+}
+
+/** Stores what `cutOff` changes, and returns its result. */
+export const settle = Effect.fnUntraced(function* (
+  events: EventBus,
+  message: StoredMessage,
+  endedAt: number,
+  options: PublishOptions
+) {
+  const { sessionID } = message.info
+  const { info, parts } = cutOff(message, endedAt)
+  for (const part of parts.filter((part) => !message.parts.includes(part))) {
+    yield* events.publish(Event.PartUpdated, { sessionID, part }, options)
+  }
+  if (info !== message.info) yield* events.publish(Event.MessageUpdated, { sessionID, info }, options)
+  return { info, parts }
+})
+
+/** The state of a call whose tool has not told its end. */
+export const aborted = (state: ToolState, now: number): ToolState => {
+  const start = "time" in state ? state.time.start : now
+  return {
+    status: "error",
+    input: state.input,
+    error: "Tool execution aborted",
+    metadata: { ...("metadata" in state && state.metadata), interrupted: true },
+    time: { start, end: Math.max(start, now) }
+  }
+}
+
+const isOpenCall = (part: Part) => part.type === "tool" && ["pending", "running"].includes(part.state.status)
+
+const ended = (part: Part, now: number): Part => {
+  if (part.type === "tool") return isOpenCall(part) ? { ...part, state: aborted(part.state, now) } : part
+  if (part.type !== "text" && part.type !== "reasoning") return part
+  if (part.time === undefined || part.time.end !== undefined) return part
+  return { ...part, time: { ...part.time, end: Math.max(part.time.start, now) } }
+}

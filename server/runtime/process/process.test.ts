@@ -1,0 +1,29 @@
+import { once } from "node:events"
+import { assert, expect, it, vi } from "vitest"
+import { Process } from "#server/runtime/process/process.ts"
+import { descendants, endTree, isAlive } from "#server/runtime/process/tree.ts"
+
+it("fails with the exit code and the error output, unless told not to", async () => {
+  const command = ["sh", "-c", "echo 糟糕 >&2; exit 2"]
+  await expect(Process.run(command)).rejects.toThrow(`Command failed with code 2: ${command.join(" ")}\n糟糕`)
+  assert.strictEqual((await Process.run(command, { nothrow: true })).code, 2)
+  assert.include((await Process.run(["no-such-program"], { nothrow: true })).stderr.toString(), "ENOENT")
+})
+
+it("kills a child that ignores the abort", async () => {
+  const abort = new AbortController()
+  const options = { abort: abort.signal, timeout: 50, stdout: "pipe" } as const
+  const child = Process.spawn(["sh", "-c", "trap '' TERM; echo; exec sleep 60"], options)
+  await once(child.stdout!, "data")
+  abort.abort()
+  assert.deepStrictEqual([await child.exited, child.signalCode], [1, "SIGKILL"])
+})
+
+it("ends grandchildren that ignore the signal", async () => {
+  const child = Process.spawn(["sh", "-c", `sh -c "trap '' TERM; sleep 60 & echo; wait"; :`], { stdout: "pipe" })
+  await once(child.stdout!, "data")
+  const below = await descendants(child.pid!)
+  assert.lengthOf(below, 2)
+  await endTree(child.pid!, { graceMs: 50 })
+  await vi.waitFor(() => assert.isEmpty(below.filter(isAlive)), 10_000)
+})

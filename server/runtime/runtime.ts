@@ -1,0 +1,27 @@
+// Runs operations of the services from plain code.
+
+import { type Effect, Layer, ManagedRuntime } from "effect"
+import { withAmbient } from "#server/runtime/effect-bridge.ts"
+import { observability } from "#server/runtime/log.ts"
+
+/** A service that several runtimes reach is built once, and closed with the last of them. */
+const memoMap = Layer.makeMemoMapUnsafe()
+
+/** Builds its services at the first call, and again at the first one after `dispose`. */
+export const runtimeOf = <R, E>(layer: Layer.Layer<R, E>) => {
+  let built: ManagedRuntime.ManagedRuntime<R, E> | undefined
+  const runtime = () => (built ??= ManagedRuntime.make(Layer.provideMerge(layer, observability), { memoMap }))
+  return {
+    runPromise: <A, E>(operation: Effect.Effect<A, E, R>, options?: Effect.RunOptions) =>
+      runtime().runPromise(withAmbient(operation), options),
+    runPromiseExit: <A, E>(operation: Effect.Effect<A, E, R>, options?: Effect.RunOptions) =>
+      runtime().runPromiseExit(withAmbient(operation), options),
+    runFork: <A, E>(operation: Effect.Effect<A, E, R>) => runtime().runFork(withAmbient(operation)),
+    /** Closes the services, the last built first. */
+    dispose: async () => {
+      const closing = built
+      built = undefined
+      await closing?.dispose()
+    }
+  }
+}

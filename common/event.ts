@@ -38,7 +38,7 @@ export const Event = {
   PartUpdated: ofSession("message.part.updated", { part: Part }),
   PartRemoved: ofSession("message.part.removed", { messageID: MessageID, partID: PartID }),
 
-  /** `delta` is appended to the text field `field` of the part. */
+  /** `delta` is appended to the text field `field` of the part, which was `offset` UTF-16 units long before. */
   PartDelta: live(
     "message.part.delta",
     fields({
@@ -46,6 +46,7 @@ export const Event = {
       messageID: MessageID,
       partID: PartID,
       field: Schema.String,
+      offset: Schema.Natural,
       delta: Schema.String
     })
   ),
@@ -53,6 +54,11 @@ export const Event = {
   SessionDiff: live("session.diff", fields({ sessionID: SessionID, diff: Schema.Array(FileDiff) })),
   SessionStatus: live("session.status", fields({ sessionID: SessionID, status: SessionStatus })),
   SessionIdle: live("session.idle", fields({ sessionID: SessionID })),
+  /** `messageID` names the last answer of the turn that the command began. */
+  CommandExecuted: live(
+    "command.executed",
+    fields({ name: Schema.String, sessionID: SessionID, arguments: Schema.String, messageID: MessageID })
+  ),
   TodoUpdated: live("todo.updated", fields({ sessionID: SessionID, todos: Schema.Array(Todo) })),
 
   PermissionAsked: live("permission.asked", PermissionRequest),

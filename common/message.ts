@@ -172,15 +172,18 @@ export const ToolPart = Schema.Struct({
 }).annotate({ identifier: "ToolPart" })
 export type ToolPart = typeof ToolPart.Type
 
-export const SubtaskPart = Schema.Struct({
-  ...partFields,
+const subtaskFields = {
   type: Schema.Literal("subtask"),
   agent: text,
   description: text,
   prompt: text,
   command: optionalText,
-  model: Schema.optionalKey(ModelRef)
-}).annotate({ identifier: "SubtaskPart" })
+  model: Schema.optionalKey(ModelRef),
+  /** The "@" names in the prompt that come from the user or the command's author. When absent, all of them do. */
+  trustedMentions: Schema.optionalKey(Schema.Array(text))
+}
+/** Work that the user hands to a subagent herself. */
+export const SubtaskPart = Schema.Struct({ ...partFields, ...subtaskFields }).annotate({ identifier: "SubtaskPart" })
 export type SubtaskPart = typeof SubtaskPart.Type
 
 const agentFields = { type: Schema.Literal("agent"), name: text, source: Schema.optionalKey(sourceText) }
@@ -237,7 +240,14 @@ export type Part = typeof Part.Type
 /** What a client sends: a part that may lack its identifier and belongs to no message yet. */
 const requested = <const Fields extends Schema.Struct.Fields>(fields: Fields) =>
   Schema.Struct({ id: Schema.optionalKey(PartID), ...fields })
-export const RequestPart = Schema.Union([requested(textFields), requested(fileFields), requested(agentFields)])
+export const FileRequest = requested(fileFields)
+export type FileRequest = typeof FileRequest.Type
+export const RequestPart = Schema.Union([
+  requested(textFields),
+  FileRequest,
+  requested(agentFields),
+  requested(subtaskFields)
+])
 export type RequestPart = typeof RequestPart.Type
 
 export const StoredMessage = Schema.Struct({ info: Message, parts: Schema.Array(Part) })

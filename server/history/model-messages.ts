@@ -3,7 +3,7 @@
 
 import type { AssistantContent, ModelMessage, ToolResultPart, UserContent } from "ai"
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { type AssistantMessage, type Part, type StoredMessage, type TextPart } from "#common/message.ts"
+import { type AssistantMessage, type Part, type StoredMessage, type TextPart, type ToolState } from "#common/message.ts"
 import { type ProviderModel } from "#common/provider.ts"
 import { isSummary } from "#server/history/compacted.ts"
 import { isNewer } from "#server/history/latest.ts"
@@ -43,6 +43,8 @@ export const toModelMessages = (history: ReadonlyArray<StoredMessage>, model: Pr
     told.push({ role: "assistant", content })
     if (results.length > 0) told.push({ role: "tool", content: results })
     ask(media)
+    // Models that sign their thinking refuse to go on straight from a call that they have not made.
+    if (parts.some(isSubtaskResult)) ask([say("Tell me what came of that task, and go on from it.")])
   }
 
   if (told.length > 0 && !isModelsTurn()) ask([say("Continue.")])
@@ -65,9 +67,15 @@ const answersInPlace = (history: ReadonlyArray<StoredMessage>) => {
 
 const askedIn = (part: Part): Asked => {
   if (part.type === "text") return isTold(part) ? [say(part.text)] : []
+  if (part.type === "subtask") return [say(`I am handing a task to the agent "${part.agent}" myself.`)]
   const media = part.type === "file" ? mediaIn(part) : undefined
   return media === undefined ? [] : [media]
 }
+
+const isSubtaskResult = (part: Part) =>
+  part.type === "tool" && part.metadata?.["userExecuted"] === true && !isInterrupted(part.state)
+
+const isInterrupted = (state: ToolState) => state.status === "error" && state.metadata?.["interrupted"] === true
 
 const answered = (
   info: AssistantMessage,

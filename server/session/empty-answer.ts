@@ -7,7 +7,11 @@ import { EmptyTokens } from "#common/session.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 
 /** The message into which a model is about to write. */
-export const emptyAnswer = Effect.fnUntraced(function* (user: UserMessage, agent: AgentInfo, model: ProviderModel) {
+export const emptyAnswer = Effect.fnUntraced(function* (
+  user: UserMessage,
+  agent: AgentInfo,
+  model: Pick<ProviderModel, "id" | "providerID">
+) {
   const { directory, worktree } = yield* currentInstance
   const message: AssistantMessage = {
     id: generateID("message"),

@@ -28,7 +28,7 @@ import { errorMessage } from "#server/runtime/error-text.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { policy } from "#server/session/retry.ts"
-import { withToolResults } from "#server/session/tool/results.ts"
+import { type StepFinish, withToolResults } from "#server/session/tool/results.ts"
 import { maxOutputTokens } from "#server/session/usable.ts"
 
 export interface StreamInput {
@@ -46,6 +46,8 @@ export interface StreamInput {
   readonly messages: ReadonlyArray<ModelMessage>
   readonly permission?: PermissionRuleset
   readonly toolChoice?: "required"
+  /** Hears what the answer has used as soon as the model says it. The stream tells that only when its tools have ended. */
+  readonly onStepFinish?: (event: StepFinish) => void
 }
 
 export class SessionLLM extends Context.Service<
@@ -111,7 +113,7 @@ function* make() {
       isCached
     })
     // In Chat Completions only the answer's end says that a call is whole, and the toolkit takes a closed line for it.
-    return withToolResults(events, tools, { callsComeLast: speaksChat(model) })
+    return withToolResults(events, tools, { callsComeLast: speaksChat(model), onStepFinish: input.onStepFinish })
   })
 
   return SessionLLM.of({
@@ -173,12 +175,15 @@ export const titleMessages = (messages: ReadonlyArray<ModelMessage>) =>
     return [{ ...message, content }]
   })
 
+/** They touch nothing, and a turn can't end properly without them. */
+const alwaysOffered = ["invalid", "StructuredOutput"]
+
 /** Without the tools that the user or the rules have switched off, and with schemas that the provider takes. */
 const offeredTools = ({ tools, user, agent, permission = [], model }: StreamInput): LocalTools => {
   if (!model.capabilities.toolcall) return {}
   const isOff = disabled(Object.keys(tools), merge(agent.permission, permission))
   const offered = Object.entries(tools).filter(
-    ([name]) => name === "invalid" || (!isOff.has(name) && user.tools?.[name] !== false)
+    ([name]) => alwaysOffered.includes(name) || (!isOff.has(name) && user.tools?.[name] !== false)
   )
   return Object.fromEntries(
     offered.map(([name, tool]) => [name, { ...tool, inputSchema: schema(model, tool.inputSchema) as JsonRecord }])

@@ -1,13 +1,16 @@
 // One answer of the model: its stream becomes the parts of one message, with retries, and its failures are kept on it.
 
-import { Cause, Clock, Context, Effect, Exit, Layer, type Scope, Stream } from "effect"
+import { Cause, Clock, Context, Effect, Exit, Layer, type Scope, Stream, Struct } from "effect"
 import { Event } from "#common/event.ts"
+import { type JsonRecord } from "#common/json.ts"
 import { type AssistantMessage, ContextOverflowError, MessageAbortedError, type StoredError } from "#common/message.ts"
 import { NamedError } from "#common/named-error.ts"
 import { type ProviderModel } from "#common/provider.ts"
 import { Config } from "#server/config/config.ts"
 import { Session } from "#server/history/session/session.ts"
 import { fromError } from "#server/history/stored-error.ts"
+import { type LLMEvent } from "#server/llm/event.ts"
+import { type LocalTools } from "#server/llm/tool-runtime.ts"
 import { Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -17,6 +20,7 @@ import { SessionLLM, type StreamInput } from "#server/session/llm.ts"
 import { policy } from "#server/session/retry.ts"
 import { SessionStatus } from "#server/session/status.ts"
 import { type ToolCalls } from "#server/session/tool/calls.ts"
+import { type StepFinish, withToolResults } from "#server/session/tool/results.ts"
 import { isOverflow, modelForMessages } from "#server/session/usable.ts"
 
 /** What the turn does next: go on, end, or first make the conversation fit the model again. */
@@ -28,6 +32,12 @@ export interface ProcessorInput {
   readonly model: ProviderModel
 }
 
+interface UserCall {
+  readonly id: string
+  readonly name: string
+  readonly input: JsonRecord
+}
+
 export interface StepProcessor {
   /** The answer as it stands. */
   readonly message: AssistantMessage
@@ -35,6 +45,8 @@ export interface StepProcessor {
   readonly signal: AbortSignal
   /** Streams one answer into the message. However that ends, no part of it stays open. */
   readonly process: (input: StreamInput) => Effect.Effect<Outcome>
+  /** Writes a call that the user has asked for into the message, and runs it, as if the model had made it. */
+  readonly perform: (call: UserCall, tools: LocalTools) => Effect.Effect<Outcome>
   readonly calls: ToolCalls["outcome"]
   /** Shows a running call's news. */
   readonly updateToolCall: ToolCalls["progress"]
@@ -82,13 +94,15 @@ function* make() {
     const abort = new AbortController()
     const parse = (failure: unknown) => fromError(failure, { providerID: assistantMessage.providerID })
     let message = yield* sessions.updateMessage(assistantMessage)
+    /** Said by the model, but still waiting for the tools' results. */
+    let untold: StepFinish | undefined
 
     const process = Effect.fn("SessionProcessor.process")(
       function* (request: StreamInput) {
         yield* Effect.logInfo("process", about)
         const cfg = yield* config.get()
         const model = modelForMessages(request.model, request.messages)
-        const exit = yield* Effect.exit(ask({ ...request, model }))
+        const exit = yield* Effect.exit(ask({ ...request, model, onStepFinish: (event) => (untold = event) }))
         message = { ...message, ...parts.end() }
 
         if (Exit.isFailure(exit)) {
@@ -107,6 +121,23 @@ function* make() {
         // After a last answer nobody waits for a summary: it is made when the next question needs the room.
         const isFull = calls.hasStarted() && isOverflow({ cfg, model, outputTokenMax, tokens: message.tokens })
         return isFull ? "compact" : "continue"
+      },
+      Effect.onInterrupt(() => fail(aborted)),
+      Effect.ensuring(Effect.suspend(() => close))
+    )
+
+    const perform = Effect.fn("SessionProcessor.perform")(
+      function* (call: UserCall, tools: LocalTools) {
+        const said = Stream.fromArray<LLMEvent>([
+          { type: "tool-call", ...call },
+          { type: "step-finish", index: 0, reason: "tool-calls" }
+        ])
+        yield* parts.begin
+        yield* parts.write({ type: "tool-input-start", id: call.id, name: call.name })
+        yield* calls.open({ ...call, userExecuted: true })
+        yield* Effect.orDie(Stream.runForEach(withToolResults(said, tools, { callsComeLast: false }), parts.write))
+        message = { ...message, ...parts.end() }
+        return calls.isRefused() ? "stop" : "continue"
       },
       Effect.onInterrupt(() => fail(aborted)),
       Effect.ensuring(Effect.suspend(() => close))
@@ -137,6 +168,11 @@ function* make() {
 
     const close = Effect.gen(function* () {
       abort.abort()
+      // An answer that is stopped while its tools run has been paid for all the same.
+      if (untold !== undefined && parts.end() === undefined) {
+        yield* parts.write(untold)
+        message = { ...message, ...Struct.pick(parts.end() ?? message, ["cost", "tokens"]) }
+      }
       yield* parts.finish
       message = { ...message, time: { ...message.time, completed: yield* Clock.currentTimeMillis } }
       yield* sessions.updateMessage(message)
@@ -155,6 +191,7 @@ function* make() {
       },
       signal: abort.signal,
       process,
+      perform,
       calls: calls.outcome,
       updateToolCall: calls.progress,
       completeToolCall: calls.settle

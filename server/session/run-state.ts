@@ -43,7 +43,7 @@ export class SessionRunState extends Context.Service<
     ) => Effect.Effect<A, E | SessionBusyError>
     /** Ends when the run and the session's background jobs have cleaned up. */
     readonly cancel: (sessionID: string) => Effect.Effect<void>
-    /** Ends every run of the instance, and lets no other begin. */
+    /** Ends every run and background job of the instance, and lets no other begin. */
     readonly dispose: () => Effect.Effect<void>
     /** For changes that are one step; longer ones run as `exclusive`. */
     readonly assertNotBusy: (sessionID: string) => Effect.Effect<void, SessionBusyError>
@@ -94,7 +94,10 @@ function* make() {
       const both = [(yield* runners).cancel(sessionID), cancelBackgroundJobs(jobs, sessionID)]
       yield* Effect.all(both, { concurrency: "unbounded", discard: true })
     }),
-    dispose: () => Effect.flatMap(runners, ({ dispose }) => dispose),
+    dispose: Effect.fn("SessionRunState.dispose")(function* () {
+      const all = [(yield* runners).dispose, ...(yield* jobs.list()).map(({ id }) => jobs.cancel(id))]
+      yield* Effect.all(all, { concurrency: "unbounded", discard: true })
+    }),
     assertNotBusy: Effect.fn("SessionRunState.assertNotBusy")(function* (sessionID) {
       if ((yield* runners).isBusy(sessionID)) return yield* new SessionBusyError({ sessionID })
     })

@@ -10,6 +10,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 export class SessionStatus extends Context.Service<
   SessionStatus,
   {
+    readonly get: (sessionID: string) => Effect.Effect<Status>
     /** The sessions of the instance that are not idle. */
     readonly list: () => Effect.Effect<Readonly<Record<string, Status>>>
     /** Announces the status, also when it is the same as before. */
@@ -30,6 +31,9 @@ function* make() {
   const state = yield* perInstance(Effect.sync(() => new Map<string, Status>()))
 
   return SessionStatus.of({
+    get: Effect.fn("SessionStatus.get")(function* (sessionID) {
+      return (yield* state).get(sessionID) ?? { type: "idle" }
+    }),
     list: Effect.fn("SessionStatus.list")(function* () {
       return Object.fromEntries(yield* state)
     }),

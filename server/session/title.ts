@@ -31,6 +31,11 @@ export const makeTitle = Effect.gen(function* () {
     const model =
       own ?? (yield* providers.getSmallModel(providerID)) ?? (yield* providers.getModel(providerID, modelID))
     const context = history.slice(0, history.indexOf(first) + 1)
+    const subtasks = first.parts.filter((part) => part.type === "subtask")
+    const said =
+      subtasks.length === first.parts.length
+        ? [{ role: "user" as const, content: subtasks.map(({ prompt }) => prompt).join("\n") }]
+        : toModelMessages(context, model)
     const answer = llm.stream({
       agent,
       user: first.info,
@@ -40,10 +45,7 @@ export const makeTitle = Effect.gen(function* () {
       model,
       sessionID: session.id,
       retries: 2,
-      messages: [
-        { role: "user", content: "Generate a title for this conversation:\n" },
-        ...toModelMessages(context, model)
-      ]
+      messages: [{ role: "user", content: "Generate a title for this conversation:\n" }, ...said]
     })
     const text = yield* Stream.runFold(
       answer,

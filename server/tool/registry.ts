@@ -7,9 +7,12 @@ import { Agent } from "#server/config/agent/agent.ts"
 import { Config } from "#server/config/config.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
+import { MessageV2 } from "#server/history/message/message.ts"
+import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
 import { LSP } from "#server/lsp/lsp.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
+import { BackgroundJob } from "#server/runtime/background-job.ts"
 import { AppProcess } from "#server/runtime/child-process.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
@@ -26,6 +29,7 @@ import { Question } from "#server/tool/question/question.ts"
 import { QuestionAskTool } from "#server/tool/question/tool.ts"
 import { ReadTool } from "#server/tool/read/read.ts"
 import { ShellTool } from "#server/tool/shell/shell.ts"
+import { TaskTool } from "#server/tool/task/task.ts"
 import { TodoWriteTool } from "#server/tool/todo-write.ts"
 import { type Tool } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
@@ -58,15 +62,18 @@ export class ToolRegistry extends Context.Service<
     dependencies: [
       Agent.node,
       AppProcess.node,
+      BackgroundJob.node,
       Config.node,
       FileMutation.node,
       FSUtil.node,
       Instruction.node,
       LSP.node,
+      MessageV2.node,
       Plugin.node,
       Question.node,
       RuntimeFlags.node,
       Ripgrep.node,
+      Session.node,
       SessionTodo.node,
       Truncate.node
     ]
@@ -91,6 +98,7 @@ function* make() {
         yield* GrepTool,
         yield* EditTool,
         yield* WriteTool,
+        yield* TaskTool,
         yield* TodoWriteTool,
         yield* ApplyPatchTool
       ]

@@ -6,6 +6,7 @@ import { type FilePart, type StoredMessage } from "#common/message.ts"
 import { type PermissionRequest, type PermissionRuleset } from "#common/permission.ts"
 import { type ProviderModel } from "#common/provider.ts"
 import { type PermissionError } from "#server/config/permission/error.ts"
+import { type PromptOps } from "#server/tool/task/prompt-ops.ts"
 
 export type Attachment = Pick<FilePart, "type" | "mime" | "url" | "filename">
 
@@ -26,6 +27,7 @@ export interface ToolExtra {
   readonly bypassCwdCheck?: boolean
   /** The user named the agent herself. */
   readonly bypassAgentCheck?: boolean
+  readonly promptOps?: PromptOps
 }
 
 export interface ToolAsk extends Pick<PermissionRequest, "permission" | "patterns" | "always" | "metadata"> {

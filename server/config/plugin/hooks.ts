@@ -2,7 +2,7 @@
 
 import { type ConfigInfo } from "#common/config/config.ts"
 import { type JsonRecord } from "#common/json.ts"
-import { type ModelRef, type Part, type StoredMessage, type UserMessage } from "#common/message.ts"
+import { type ModelRef, type Part, type RequestPart, type StoredMessage, type UserMessage } from "#common/message.ts"
 import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
 import { type AuthHook, type ProviderHook } from "#server/config/plugin/provider-hook.ts"
 import { type Instance } from "#server/runtime/instance/instance.ts"
@@ -28,8 +28,7 @@ export interface Triggers {
   }
   "command.execute.before": {
     input: { command: string; sessionID: string; arguments: string }
-    /** Parts as a request has them. */
-    output: { parts: ReadonlyArray<{ type: string }> }
+    output: { parts: ReadonlyArray<RequestPart> }
   }
   "experimental.chat.messages.transform": {
     input: Record<string, never>

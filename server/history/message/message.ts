@@ -1,6 +1,6 @@
 // Stored conversations, read back: single messages, pages, and the part that a model still has to know.
 
-import { Context, Effect, Layer } from "effect"
+import { Context, Effect, Layer, Schema } from "effect"
 import { type StoredMessage } from "#common/message.ts"
 import { countNeeded, summaryFirst } from "#server/history/compacted.ts"
 import { decodeCursor, encodeCursor } from "#server/history/cursor.ts"
@@ -27,6 +27,14 @@ export interface PageInput {
   readonly before?: string
 }
 
+export class IdentifierTakenError extends Schema.TaggedError<IdentifierTakenError>()("IdentifierTakenError", {
+  id: Schema.String
+}) {
+  override get message() {
+    return `The identifier ${this.id} belongs to another message or part.`
+  }
+}
+
 export class MessageV2 extends Context.Service<
   MessageV2,
   {
@@ -38,6 +46,11 @@ export class MessageV2 extends Context.Service<
       readonly sessionID: string
       readonly messageID: string
     }) => Effect.Effect<StoredMessage, NotFoundError>
+    /** For the identifiers that a client has chosen for a new message and its parts. */
+    readonly assertUnused: (input: {
+      readonly messageID: string | undefined
+      readonly partIDs: ReadonlyArray<string>
+    }) => Effect.Effect<void, IdentifierTakenError>
     /** The conversation since its last completed compaction, oldest first. */
     readonly filterCompacted: (sessionID: string) => Effect.Effect<ReadonlyArray<StoredMessage>>
   }
@@ -143,6 +156,17 @@ function* make() {
           SELECT id, session_id, time_created, data, server FROM message WHERE id = ${messageID} AND session_id = ${sessionID}`
         const [message] = yield* withParts(rows)
         return message ?? (yield* new NotFoundError({ message: `Message not found: ${messageID}` }))
+      },
+      Effect.catchTag("SqlError", Effect.die)
+    ),
+    assertUnused: Effect.fn("MessageV2.assertUnused")(
+      function* ({ messageID = "", partIDs }) {
+        if (messageID === "" && partIDs.length === 0) return
+        const [stored] = yield* db<{ id: string }>`
+          SELECT id FROM message WHERE id = ${messageID}
+          UNION ALL SELECT id FROM part WHERE id IN (SELECT value FROM json_each(${JSON.stringify(partIDs)}))`
+        const id = stored?.id ?? partIDs.find((id, index) => partIDs.indexOf(id) < index)
+        if (id !== undefined) return yield* new IdentifierTakenError({ id })
       },
       Effect.catchTag("SqlError", Effect.die)
     ),

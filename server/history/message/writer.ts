@@ -67,7 +67,10 @@ export const makeMessageWriter = Effect.fnUntraced(function* (sessions: SessionR
     Effect.suspend(() => {
       grow(part)
       const { id: partID, sessionID, messageID } = part
-      return Effect.asVoid(events.publish(Event.PartDelta, { sessionID, messageID, partID, field: "text", delta }))
+      const offset = part.text.length - delta.length
+      return Effect.asVoid(
+        events.publish(Event.PartDelta, { sessionID, messageID, partID, field: "text", offset, delta })
+      )
     })
 
   const keepPart = Effect.fn("Session.keepPart")(

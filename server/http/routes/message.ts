@@ -3,19 +3,20 @@
 import { Cause, Effect, Fiber, Schema } from "effect"
 import { type HttpServerRequest, HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiError, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
-import { prefixes } from "#common/identifier.ts"
-import { ModelRef, RequestPart, StoredError, StoredMessage } from "#common/message.ts"
+import { ModelRef, StoredError, StoredMessage } from "#common/message.ts"
 import { NamedError } from "#common/named-error.ts"
+import { PromptRequest, ShellRequest } from "#common/prompt.ts"
 import { decodeCursor } from "#server/history/cursor.ts"
-import { MessageV2, type PageInput } from "#server/history/message/message.ts"
-import { failure, named, notFound, onlyDeclared } from "#server/http/error.ts"
+import { IdentifierTakenError, MessageV2, type PageInput } from "#server/history/message/message.ts"
+import { failure, named, notFound } from "#server/http/error.ts"
 import { InstanceContextMiddleware, requireFolder } from "#server/http/instance-context.ts"
 import { api, asStored, operation, ServerStopping } from "#server/http/route.ts"
 import { routedSession, WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
 import { ImageDecodeError, ImageSizeError } from "#server/project/image.ts"
-import { InitError, ModelNotFoundError, NoModelsError, NoProvidersError } from "#server/provider/error.ts"
+import { ModelNotFoundError, NoModelsError, NoProvidersError } from "#server/provider/error.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
+import { SessionBusyError } from "#server/session/run-state.ts"
 
 const text = Schema.String
 const optional = Schema.optionalKey
@@ -25,45 +26,54 @@ const one = "/session/:sessionID"
 
 const Page = { ...query, limit: optional(Schema.Natural), before: optional(text) }
 
-const Prompt = Schema.Struct({
-  messageID: optional(text.check(Schema.isStartingWith(prefixes.message))),
-  model: optional(ModelRef),
-  agent: optional(text),
-  variant: optional(text),
-  tools: optional(Schema.Record(text, Schema.Boolean)),
-  system: optional(text),
-  noReply: optional(Schema.Boolean),
-  parts: Schema.Array(RequestPart)
-})
-
 /** Why a turn cannot begin. An agent that does not exist is an "UnknownError". */
 const turnErrors = [
   notFound,
   named(NamedError.Unknown, 400),
   named(ModelNotFoundError, 400),
-  named(InitError, 400),
+  named(IdentifierTakenError, 400),
   named(NoProvidersError, 400),
   named(NoModelsError, 400),
   named(ImageDecodeError, 400),
   named(ImageSizeError, 400)
 ] as const
+const busy = named(SessionBusyError, 409)
 
 export const MessageGroup = HttpApiGroup.make("message")
   .add(
     HttpApiEndpoint.post("prompt", `${one}/message`, {
       params,
       query,
-      payload: Prompt,
+      payload: PromptRequest,
       success: StoredMessage,
       error: turnErrors
     }).annotateMerge(operation("session.prompt", "Send a message", "Answers when the turn has ended.")),
     HttpApiEndpoint.post("promptAsync", `${one}/prompt_async`, {
       params,
       query,
-      payload: Prompt,
+      payload: PromptRequest,
       success: HttpApiSchema.NoContent,
       error: turnErrors
     }).annotateMerge(operation("session.promptAsync", "Send a message without waiting for the answer")),
+    HttpApiEndpoint.post("shell", `${one}/shell`, {
+      params,
+      query,
+      payload: ShellRequest,
+      success: StoredMessage,
+      error: [...turnErrors, busy]
+    }).annotateMerge(operation("session.shell", "Run a line in the user's shell", "Answers when it has ended.")),
+    HttpApiEndpoint.post("background", `/experimental${one}/background`, {
+      params,
+      query,
+      success: Schema.Boolean,
+      error: notFound
+    }).annotateMerge(
+      operation(
+        "experimental.session.background",
+        "Background subagents",
+        "Detach any synchronous subagents currently blocking the session and continue them in the background."
+      )
+    ),
     HttpApiEndpoint.post("abort", `${one}/abort`, { params, query, success: Schema.Boolean }).annotateMerge(
       operation("session.abort", "Stop the turn of a session")
     ),
@@ -72,7 +82,7 @@ export const MessageGroup = HttpApiGroup.make("message")
       query,
       payload: ModelRef,
       success: Schema.Boolean,
-      error: [...turnErrors, HttpApiSchema.status(502)(StoredError)]
+      error: [...turnErrors, busy, HttpApiSchema.status(502)(StoredError)]
     }).annotateMerge(operation("session.summarize", "Replace the conversation so far by a summary"))
   )
   .middleware(InstanceContextMiddleware)
@@ -118,8 +128,15 @@ export const MessageHandlers = HttpApiBuilder.group(api.add(MessageGroup), "mess
       handler: Effect.fn("SessionHttpApi.promptAsync")(function* ({ params, payload }) {
         const prompts = yield* promptsOf(params.sessionID)
         // What is accepted is stored.
-        const { info } = yield* onlyDeclared(turnErrors)(prompts.createUserMessage({ ...params, ...payload }))
+        const { info } = yield* prompts.createUserMessage({ ...params, ...payload })
         if (payload.noReply !== true) yield* inFolder(prompts.loop(params.sessionID, info.id))
+      }),
+      options: { uninterruptible: true }
+    },
+    shell: {
+      handler: Effect.fn("SessionHttpApi.shell")(function* ({ params, payload }) {
+        const prompts = yield* promptsOf(params.sessionID)
+        return yield* asStored(answer(yield* inFolder(prompts.shell({ ...params, ...payload }))))
       }),
       options: { uninterruptible: true }
     },
@@ -131,6 +148,10 @@ export const MessageHandlers = HttpApiBuilder.group(api.add(MessageGroup), "mess
       }),
       options: { uninterruptible: true }
     },
+    background: Effect.fn("SessionHttpApi.background")(function* ({ params }) {
+      const { id } = yield* routedSession(params.sessionID)
+      return yield* SessionPrompt.use((prompts) => prompts.detachSubagents(id))
+    }),
     abort: Effect.fn("SessionHttpApi.abort")(function* ({ params }) {
       const { id } = yield* routedSession(params.sessionID)
       yield* SessionPrompt.use((prompts) => prompts.cancel(id))
@@ -147,7 +168,7 @@ const promptsOf = Effect.fnUntraced(function* (sessionID: string) {
 })
 
 /** A turn belongs to the open folder, not to the request that begins it. */
-const inFolder = <A>(turn: Effect.Effect<A, unknown>) =>
+const inFolder = <A, E>(turn: Effect.Effect<A, E>) =>
   Effect.flatMap(currentInstance, ({ scope }) =>
     turn.pipe(
       Effect.tapCause((cause) =>
@@ -157,9 +178,9 @@ const inFolder = <A>(turn: Effect.Effect<A, unknown>) =>
     )
   )
 
-const answer = <A>(turn: Fiber.Fiber<A, unknown>) =>
+const answer = <A, E>(turn: Fiber.Fiber<A, E>) =>
   ServerStopping.use((stopping) =>
-    Effect.raceFirst(onlyDeclared(turnErrors)(Fiber.join(turn)), Effect.andThen(stopping.await, Effect.interrupt))
+    Effect.raceFirst(Fiber.join(turn), Effect.andThen(stopping.await, Effect.interrupt))
   ).pipe(Effect.interruptible)
 
 /** Headers tell where the next older page is. */

@@ -39,7 +39,7 @@ export class SessionCompaction extends Context.Service<
     }) => Effect.Effect<boolean>
     /** Asks for a summary; the turn loop then makes it, and goes on with the agent, model and settings given here. */
     readonly create: (
-      input: Pick<UserMessage, "sessionID" | "agent" | "model" | "tools" | "system"> & {
+      input: Pick<UserMessage, "sessionID" | "agent" | "model" | "tools" | "system" | "format"> & {
         readonly auto: boolean
         readonly overflow?: boolean
       }
@@ -82,7 +82,7 @@ function* make() {
           id: messageID,
           role: "user",
           time: { created: yield* Clock.currentTimeMillis },
-          ...Struct.pick(input, ["sessionID", "agent", "model", "tools", "system"])
+          ...Struct.pick(input, ["sessionID", "agent", "model", "tools", "system", "format"])
         },
         parts: [
           {

@@ -27,6 +27,8 @@ interface Sign {
   readonly name: string
   readonly providerExecuted?: boolean
   readonly providerMetadata?: ProviderMetadata
+  /** No model has made the call. */
+  readonly userExecuted?: boolean
 }
 
 export const toolCalls = (
@@ -49,7 +51,12 @@ export const toolCalls = (
   /** The first sign of a call makes its part, before any argument arrives. */
   const open = Effect.fnUntraced(function* (sign: Sign) {
     const known = calls.get(sign.id)
-    const metadata = { ...known?.part.metadata, ...sign.providerMetadata, ...(sign.providerExecuted && executed) }
+    const metadata = {
+      ...known?.part.metadata,
+      ...sign.providerMetadata,
+      ...(sign.providerExecuted && executed),
+      ...(sign.userExecuted && { userExecuted: true })
+    }
     const marked = Object.keys(metadata).length > 0 && { metadata }
     if (known !== undefined) {
       known.part = { ...known.part, tool: sign.name, ...marked }
@@ -131,7 +138,9 @@ export const toolCalls = (
       const tag = isRecord(error) ? error["_tag"] : undefined
       rejected ||= tag === "PermissionRejectedError" || tag === "QuestionRejectedError"
       corrected ||= tag === "PermissionCorrectedError"
-      set(call, { status: "error", input, error: errorMessage(error), time })
+      // What the call has shown so far still holds, such as the session in which its subagent worked.
+      const { metadata } = call.part.state.status === "running" ? call.part.state : {}
+      set(call, { status: "error", input, error: errorMessage(error), ...(metadata && { metadata }), time })
     }
     yield* store(call)
     yield* Deferred.succeed(call.settled, undefined)
@@ -167,7 +176,7 @@ export const toolCalls = (
     /** A tool of ours has begun: repeating the model's answer would run it again. */
     hasStarted: () => started,
     /** What has come of the calls of our own tools. */
-    outcome: () => {
+    outcome: (): "none" | "all failed" | "some succeeded" => {
       if (!started) return "none"
       const hasFailed = ({ part }: Call) => part.tool === "invalid" || part.state.status === "error"
       return [...calls.values()].every(hasFailed) ? "all failed" : "some succeeded"

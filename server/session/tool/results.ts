@@ -6,7 +6,13 @@ import { fromProviderError } from "#server/llm/call-error.ts"
 import { type LLMEvent } from "#server/llm/event.ts"
 import { type LocalTools, nativeTools, type Settlement, ToolRuntime } from "#server/llm/tool-runtime.ts"
 
+export type StepFinish = Extract<LLMEvent, { readonly type: "step-finish" }>
 type Call = Extract<LLMEvent, { readonly type: "tool-call" }>
+
+interface Options {
+  readonly callsComeLast: boolean
+  readonly onStepFinish?: ((event: StepFinish) => void) | undefined
+}
 
 /**
  * A tool begins as soon as the reader has heard of its call, while the model goes on. Tools that have begun come to
@@ -15,7 +21,7 @@ type Call = Extract<LLMEvent, { readonly type: "tool-call" }>
 export const withToolResults = <E, R>(
   answer: Stream.Stream<LLMEvent, E, R>,
   tools: LocalTools,
-  { callsComeLast }: { readonly callsComeLast: boolean }
+  { callsComeLast, onStepFinish }: Options
 ) =>
   Stream.unwrap(
     Effect.map(Effect.scope, (scope) => {
@@ -29,6 +35,7 @@ export const withToolResults = <E, R>(
       /** What is told of an event now. */
       const sort = (event: LLMEvent): ReadonlyArray<LLMEvent> => {
         if (event.type === "tool-call" && event.providerExecuted !== true) return sortCall(event)
+        if (event.type === "step-finish") onStepFinish?.(event)
         if (event.type === "step-finish" || event.type === "finish") ends.push(event)
         else if (event.type === "provider-error") end = Exit.fail(fromProviderError(event))
         else return [event]

@@ -44,6 +44,10 @@ export const collectOutput = (truncate: Truncate["Service"], limits: Limits) => 
   return { add, finish, preview }
 }
 
+/** The paragraphs that stand before an output of which only the end is told. */
+export const savedOutputNotice = (outputPath: string | undefined) =>
+  outputPath === undefined ? [] : ["...output truncated...", `Full output saved to: ${outputPath}`]
+
 /** The last lines that fit; when not even one does, the end of it. */
 const tail = (text: string, limits: Limits) => {
   const { kept, removed } = cutText(text, limits, "tail")

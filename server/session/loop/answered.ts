@@ -11,8 +11,10 @@ export const finalAnswer = (
   user: UserMessage,
   assistant: AssistantMessage | undefined
 ) => {
-  if (assistant?.parentID !== user.id || !isFinal(assistant.finish)) return undefined
+  if (assistant?.parentID !== user.id) return undefined
   const partsOf = (id: string) => history.findLast(({ info }) => info.id === id)?.parts ?? []
+  if (assistant.structured !== undefined) return { info: assistant, parts: partsOf(assistant.id) }
+  if (!isFinal(assistant.finish)) return undefined
   if (assistant.summary === true && partsOf(user.id).some((part) => part.type === "compaction" && part.auto)) {
     return undefined
   }

@@ -2,72 +2,31 @@
 
 import { Clock, Effect, Result, Schema, Struct } from "effect"
 import { generateID } from "#common/identifier.ts"
-import { type ModelRef, Part, type RequestPart, type StoredMessage, UserMessage } from "#common/message.ts"
-import { NamedError } from "#common/named-error.ts"
+import { Part, type StoredMessage, UserMessage } from "#common/message.ts"
 import { type Session as SessionRecord } from "#common/session.ts"
-import { Agent } from "#server/config/agent/agent.ts"
+import { merge } from "#server/config/permission/rule.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
+import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { Image } from "#server/project/image.ts"
-import { Provider } from "#server/provider/provider.ts"
-import { makePartResolver } from "#server/session/prompt-part.ts"
+import { makeChoices } from "#server/session/request/choice.ts"
+import { makePartResolver } from "#server/session/request/part.ts"
 import { Instruction } from "#server/tool/instruction.ts"
-
-export interface PromptInput {
-  readonly sessionID: string
-  /** The identifier that the client chose; sent again, it is the same message. */
-  readonly messageID?: string
-  readonly model?: ModelRef
-  readonly agent?: string
-  readonly variant?: string
-  readonly tools?: Readonly<Record<string, boolean>>
-  readonly system?: string
-  /** The message is only stored. */
-  readonly noReply?: boolean
-  readonly parts: ReadonlyArray<RequestPart>
-}
-
-export const makeAgentLookup = Effect.gen(function* () {
-  const agents = yield* Agent
-
-  return Effect.fnUntraced(function* (name?: string) {
-    if (name === undefined) return yield* agents.defaultInfo()
-    const agent = yield* agents.get(name)
-    if (agent !== undefined) return agent
-    const names = (yield* agents.list()).filter(({ hidden }) => hidden !== true).map((known) => known.name)
-    const hint = names.length > 0 ? ` Available agents: ${names.join(", ")}` : ""
-    return yield* Effect.fail(new NamedError.Unknown({ message: `Agent not found: "${name}".${hint}` }))
-  })
-})
+import { type PromptInput } from "#server/tool/task/prompt-ops.ts"
 
 export const makeUserMessage = Effect.gen(function* () {
+  const { currentModel, lookUpAgent, variantOf } = yield* makeChoices
   const images = yield* Image
   const instructions = yield* Instruction
-  const lookUpAgent = yield* makeAgentLookup
+  const messages = yield* MessageV2
   const plugins = yield* Plugin
-  const providers = yield* Provider
   const resolvePart = yield* makePartResolver
   const sessions = yield* Session
-
-  const currentModel = ({ model }: SessionRecord) =>
-    model === undefined
-      ? providers.defaultModel()
-      : Effect.succeed<ModelRef>({ providerID: model.providerID, modelID: model.id })
-
-  /** The agent's own variant speaks of the agent's own model. */
-  const variantOf = Effect.fnUntraced(function* (
-    agent: { readonly model?: ModelRef; readonly variant?: string },
-    { providerID, modelID }: ModelRef
-  ) {
-    const isOwn = agent.model?.providerID === providerID && agent.model.modelID === modelID
-    if (agent.variant === undefined || !isOwn) return undefined
-    const model = yield* Effect.orElseSucceed(providers.getModel(providerID, modelID), () => undefined)
-    return model?.variants[agent.variant] && agent.variant
-  })
 
   return Effect.fn("SessionPrompt.createUserMessage")(function* (input: PromptInput) {
     const { sessionID } = input
     const session = yield* sessions.get(sessionID)
+    yield* messages.assertUnused({ messageID: input.messageID, partIDs: input.parts.flatMap(({ id }) => id ?? []) })
     const agent = yield* lookUpAgent(input.agent)
     const model = input.model ?? agent.model ?? (yield* currentModel(session))
     const variant = input.variant ?? (yield* variantOf(agent, model))
@@ -78,8 +37,7 @@ export const makeUserMessage = Effect.gen(function* () {
       time: { created: yield* Clock.currentTimeMillis },
       agent: agent.name,
       model: { ...model, ...(variant !== undefined && { variant }) },
-      ...(input.tools !== undefined && { tools: input.tools }),
-      ...(input.system !== undefined && { system: input.system })
+      ...Struct.pick(input, ["tools", "system", "format"])
     }
 
     if (isNews(session, message)) {
@@ -92,7 +50,8 @@ export const makeUserMessage = Effect.gen(function* () {
     }
 
     const place = { sessionID, messageID: message.id }
-    const resolved = yield* Effect.forEach(input.parts, (part) => resolvePart(part, { ...place, agent: agent.name }), {
+    const reader = { ...place, agent: agent.name, rules: merge(agent.permission, session.permission ?? []) }
+    const resolved = yield* Effect.forEach(input.parts, (part) => resolvePart(part, reader), {
       concurrency: "unbounded"
     }).pipe(Effect.ensuring(instructions.clear(message.id)))
     const named = resolved.flat().map((part): Part => ({ ...part, ...place, id: part.id ?? generateID("part") }))

@@ -1,0 +1,141 @@
+// The agent's loop: from the user's message to the finished answer.
+
+import { Cause, Effect } from "effect"
+import { Event } from "#common/event.ts"
+import { type AssistantMessage, type StoredError, type StoredMessage } from "#common/message.ts"
+import { latest } from "#server/history/latest.ts"
+import { MessageV2 } from "#server/history/message/message.ts"
+import { redact } from "#server/history/redact.ts"
+import { Session } from "#server/history/session/session.ts"
+import { Provider } from "#server/provider/provider.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { SessionCompaction } from "#server/session/compaction/compaction.ts"
+import { finalAnswer, isOrphanedInterruptedTool } from "#server/session/loop/answered.ts"
+import { afterStep, afterSummary, noProgressYet } from "#server/session/loop/progress.ts"
+import { makeStep } from "#server/session/loop/step.ts"
+import { makeSubtask, pendingSubtask } from "#server/session/loop/subtask.ts"
+import { SessionReminders } from "#server/session/reminders.ts"
+import { makeChoices } from "#server/session/request/choice.ts"
+import { type Run } from "#server/session/run-state.ts"
+import { SessionStatus } from "#server/session/status.ts"
+import { SessionSummary } from "#server/session/summary.ts"
+import { makeTitle } from "#server/session/title.ts"
+import { type PromptOps } from "#server/tool/task/prompt-ops.ts"
+
+export const makeLoop = Effect.gen(function* () {
+  const compaction = yield* SessionCompaction
+  const events = yield* EventV2Bridge
+  const handleSubtask = yield* makeSubtask
+  const { lookUpAgent } = yield* makeChoices
+  const messages = yield* MessageV2
+  const providers = yield* Provider
+  const reminders = yield* SessionReminders
+  const sessions = yield* Session
+  const status = yield* SessionStatus
+  const summary = yield* SessionSummary
+  const takeStep = yield* makeStep
+  const title = yield* makeTitle
+
+  /**
+   * Works until the newest message of the user is answered. Every round reads the conversation anew, so that a prompt
+   * that came meanwhile is answered too, and does one thing: it runs a subtask, writes a summary, or asks the model for
+   * one step.
+   */
+  const runLoop = Effect.fn("SessionPrompt.loop")(function* (sessionID: string, run: Run, ops: PromptOps) {
+    const session = yield* sessions.get(sessionID)
+    let progress = noProgressYet
+
+    for (let step = 1; ; step++) {
+      yield* status.set(sessionID, { type: "busy" })
+      yield* Effect.logInfo("loop", { "session.id": sessionID, step: step - 1 })
+      const history = yield* messages.filterCompacted(sessionID)
+      for (const { info } of history) if (info.role === "user") run.sawMessage(info.id)
+      const { user, assistant, finished, tasks } = latest(history)
+      if (user === undefined) {
+        return yield* Effect.die(new Error("No user message found in stream. This should never happen."))
+      }
+      const answer = finalAnswer(history, user, assistant)
+      if (answer !== undefined) {
+        yield* logExit(answer)
+        break
+      }
+
+      if (step === 1) yield* inBackground("generate title", title(session, user.model, history))
+      const model = yield* providers.getModel(user.model.providerID, user.model.modelID)
+
+      // Before any summary, which would take the request out of the conversation.
+      const subtask = pendingSubtask(history)
+      if (subtask !== undefined) {
+        const agent = yield* lookUpAgent(user.agent)
+        const { outcome } = yield* handleSubtask(subtask, { session, agent, model, history, ops })
+        if (outcome === "stop") break
+        continue
+      }
+      const request = tasks.findLast(({ type }) => type === "compaction")
+      if (request !== undefined) {
+        if ((yield* compaction.process({ messages: history, parentID: request.messageID, sessionID })) === "stop") break
+        continue
+      }
+      if (finished && !finished.summary && (yield* compaction.isOverflow({ tokens: finished.tokens, model }))) {
+        progress = afterSummary(progress)
+        yield* compaction.create({ ...user, auto: true })
+        continue
+      }
+
+      const agent = yield* lookUpAgent(user.agent)
+      if (step === 1) yield* inBackground("summarize changes", summary.summarize({ sessionID, messageID: user.id }))
+      const end = yield* takeStep({
+        session,
+        user,
+        agent,
+        model,
+        history: yield* reminders.apply({ messages: history, agent, session }),
+        isLast: step >= (agent.steps ?? Infinity),
+        ops
+      })
+      progress = afterStep(progress, end)
+      if (progress.deadEnd !== undefined) {
+        yield* giveUp(end.message, progress.deadEnd)
+        break
+      }
+      if (end.outcome === "stop") break
+      if (end.outcome === "compact") {
+        // The turn goes on as the request says, and a prompt may have chosen another agent during the step.
+        const newest = latest(yield* messages.filterCompacted(sessionID)).user ?? user
+        yield* compaction.create({ ...newest, auto: true, overflow: end.message.finish === undefined })
+      }
+    }
+
+    yield* inBackground("prune", compaction.prune({ sessionID }))
+  })
+
+  /** Ends the turn with an error that stays on its last answer. */
+  const giveUp = Effect.fnUntraced(function* (message: AssistantMessage, error: StoredError) {
+    yield* sessions.updateMessage({ ...message, error })
+    yield* events.publish(Event.SessionError, { sessionID: message.sessionID, error })
+  })
+
+  return runLoop
+})
+
+/** Side work lives as long as the open folder; its failure is no failure of the turn. */
+const inBackground = <A, E>(name: string, work: Effect.Effect<A, E>) =>
+  Effect.flatMap(currentInstance, ({ scope }) =>
+    Effect.forkIn(
+      Effect.catchCause(work, (cause) =>
+        Effect.logWarning(`failed to ${name}`, { cause: redact(Cause.pretty(cause)) })
+      ),
+      scope
+    )
+  )
+
+const logExit = Effect.fnUntraced(function* ({ info, parts }: StoredMessage) {
+  const about = { "session.id": info.sessionID, messageID: info.id }
+  const orphan = parts.find(isOrphanedInterruptedTool)
+  if (orphan !== undefined) {
+    const { tool, callID } = orphan
+    yield* Effect.logWarning("loop exit with orphaned interrupted tool", { ...about, tool, callID })
+  }
+  yield* Effect.logInfo("exiting loop", about)
+})

@@ -1,0 +1,59 @@
+// When a turn that gets nowhere is given up.
+
+import { type AssistantMessage, ContentFilterError, ContextOverflowError, type StoredError } from "#common/message.ts"
+import { NamedError } from "#common/named-error.ts"
+import { isFinal } from "#server/session/loop/answered.ts"
+import { type Outcome, type StepProcessor } from "#server/session/processor.ts"
+
+/** What has happened how often in a row. */
+export interface Progress {
+  readonly summaries: number
+  readonly stepsWithoutReason: number
+  readonly failedSteps: number
+  /** Why the turn must not go on. */
+  readonly deadEnd?: StoredError
+}
+
+export interface StepEnd {
+  readonly outcome: Outcome
+  readonly message: Pick<AssistantMessage, "finish" | "error">
+  readonly calls: ReturnType<StepProcessor["calls"]>
+}
+
+export const noProgressYet: Progress = { summaries: 0, stepsWithoutReason: 0, failedSteps: 0 }
+
+export const afterSummary = (progress: Progress): Progress => ({ ...progress, summaries: progress.summaries + 1 })
+
+export const afterStep = (progress: Progress, { outcome, message: { finish, error }, calls }: StepEnd): Progress => {
+  if (finish === "content-filter" && error === undefined) return { ...progress, deadEnd: filtered }
+  if (outcome === "stop") return progress
+  if (outcome === "compact") {
+    // One summary that did not make the model take the conversation, or two that each made room for a single step,
+    // show that more of them would only cost money.
+    const worthTrying = finish === undefined ? 1 : 2
+    return progress.summaries < worthTrying ? afterSummary(progress) : { ...progress, deadEnd: tooLong }
+  }
+  const next = {
+    summaries: 0,
+    // Some servers never say why an answer ended. Asking on would never end either.
+    stepsWithoutReason: isFinal(finish) || calls !== "none" ? 0 : progress.stepsWithoutReason + 1,
+    // Nor would it with a model that learns nothing from the errors of its calls.
+    failedSteps: calls === "all failed" ? progress.failedSteps + 1 : 0
+  }
+  if (next.stepsWithoutReason === 3) return { ...next, deadEnd: withoutReason }
+  return next.failedSteps === 20 ? { ...next, deadEnd: onlyFailures } : next
+}
+
+const filtered = new ContentFilterError({
+  message: "The response was blocked by the provider's content filter"
+}).toObject()
+const tooLong = new ContextOverflowError({
+  message:
+    "The conversation does not fit the model, even after it was summarised. Start a new one, or send less at once."
+}).toObject()
+const withoutReason = new NamedError.Unknown({
+  message: "The model ended three answers in a row without saying why."
+}).toObject()
+const onlyFailures = new NamedError.Unknown({
+  message: "The model's tool calls failed in twenty steps in a row. Tell it how to go on, or choose another model."
+}).toObject()

@@ -1,0 +1,93 @@
+// One step of a turn: the model sees the conversation, and writes or calls tools.
+
+import { Effect, Fiber } from "effect"
+import { type AgentInfo } from "#common/agent.ts"
+import { type StoredMessage, type UserMessage } from "#common/message.ts"
+import { type ProviderModel } from "#common/provider.ts"
+import { type Session as SessionRecord } from "#common/session.ts"
+import { Plugin } from "#server/config/plugin/plugin.ts"
+import { toModelMessages } from "#server/history/model-messages.ts"
+import { Session } from "#server/history/session/session.ts"
+import { emptyAnswer } from "#server/session/empty-answer.ts"
+import {
+  concluded,
+  createStructuredOutputTool,
+  STRUCTURED_OUTPUT_SYSTEM_PROMPT
+} from "#server/session/loop/structured-output.ts"
+import { SessionProcessor } from "#server/session/processor.ts"
+import { SystemPrompt } from "#server/session/system-prompt.ts"
+import { makeToolSet } from "#server/session/tool/set.ts"
+import { Instruction } from "#server/tool/instruction.ts"
+import { type PromptOps } from "#server/tool/task/prompt-ops.ts"
+import { Truncate } from "#server/tool/truncate.ts"
+
+export interface StepInput {
+  readonly session: SessionRecord
+  readonly user: UserMessage
+  readonly agent: AgentInfo
+  readonly model: ProviderModel
+  readonly history: ReadonlyArray<StoredMessage>
+  /** The agent has used up its steps. */
+  readonly isLast: boolean
+  readonly ops: PromptOps
+}
+
+export const makeStep = Effect.gen(function* () {
+  const instructions = yield* Instruction
+  const plugins = yield* Plugin
+  const processors = yield* SessionProcessor
+  const resolveTools = yield* makeToolSet
+  const sessions = yield* Session
+  const systemPrompt = yield* SystemPrompt
+  const truncate = yield* Truncate
+
+  return Effect.fn("SessionPrompt.step")(
+    function* (input: StepInput) {
+      const { session, user, agent, model, history, isLast, ops } = input
+      const { id: sessionID, permission } = session
+      // The disk looks for them while the database works.
+      const instructed = yield* Effect.forkScoped(instructions.system(), { startImmediately: true })
+      const assistantMessage = yield* emptyAnswer(user, agent, model)
+      const processor = yield* processors.create({ assistantMessage, sessionID, model })
+      yield* Effect.addFinalizer(() => instructions.clear(assistantMessage.id))
+
+      let structured: unknown
+      const schema = user.format?.type === "json_schema" ? user.format.schema : undefined
+      const own = schema && [yield* createStructuredOutputTool({ schema, onSuccess: (value) => (structured = value) })]
+      const asked = history.findLast(({ info }) => info.id === user.id)?.parts ?? []
+      const extra = { promptOps: ops, bypassAgentCheck: asked.some(({ type }) => type === "agent") }
+      const tools = yield* resolveTools({ agent, session, model, processor, messages: history, extra, own: own ?? [] })
+
+      const told = yield* plugins.trigger("experimental.chat.messages.transform", {}, { messages: history })
+      const messages = toModelMessages(told.messages, model)
+      if (isLast) messages.push({ role: "assistant", content: MAX_STEPS_PROMPT })
+      const system = [
+        ...(yield* systemPrompt.environment(model)),
+        ...(yield* Fiber.join(instructed)),
+        yield* systemPrompt.mcp(agent, permission),
+        schema && STRUCTURED_OUTPUT_SYSTEM_PROMPT
+      ].filter((text) => text !== undefined)
+
+      const outcome = yield* processor.process({
+        agent,
+        user,
+        system,
+        tools,
+        model,
+        sessionID,
+        messages,
+        ...(permission !== undefined && { permission }),
+        ...(schema !== undefined && { toolChoice: "required" })
+      })
+      const calls = processor.calls()
+      const last = schema && concluded(processor.message, structured)
+      if (last === undefined) return { outcome, message: processor.message, calls }
+      return { outcome: "stop" as const, message: yield* sessions.updateMessage(last), calls }
+    },
+    Effect.scoped,
+    Effect.provideService(Truncate, truncate)
+  )
+})
+
+const MAX_STEPS_PROMPT =
+  "I have reached the limit of steps for this request. I will call no more tools, and say what is done, what is not, and what I suggest next."

@@ -1,0 +1,59 @@
+// Work that the user hands to a subagent herself. The conversation shows it as a call of the task tool.
+
+import { Effect, Struct } from "effect"
+import { generateID } from "#common/identifier.ts"
+import { type StoredMessage, type SubtaskPart, type UserMessage } from "#common/message.ts"
+import { emptyAnswer } from "#server/session/empty-answer.ts"
+import { type StepInput } from "#server/session/loop/step.ts"
+import { SessionProcessor } from "#server/session/processor.ts"
+import { mentionsIn } from "#server/session/request/mention.ts"
+import { makeToolSet } from "#server/session/tool/set.ts"
+import { type PromptOps } from "#server/tool/task/prompt-ops.ts"
+
+interface Subtask {
+  readonly part: SubtaskPart
+  /** The message that holds the part. */
+  readonly user: UserMessage
+}
+
+/**
+ * The oldest subtask that has not been begun: the first answers to a message are its subtasks, one each. What waited
+ * behind an answer that was stopped, or failed, has been given up with it.
+ */
+export const pendingSubtask = (history: ReadonlyArray<StoredMessage>): Subtask | undefined => {
+  for (const { info: user, parts } of history) {
+    if (user.role !== "user" || !parts.some(({ type }) => type === "subtask")) continue
+    const answers = history.flatMap(({ info }) => (info.role === "assistant" ? [info] : []))
+    if (answers.some(({ error, time }) => error && (time.completed ?? time.created) >= user.time.created)) continue
+    const begun = answers.filter(({ parentID }) => parentID === user.id).length
+    const part = parts.filter((part) => part.type === "subtask")[begun]
+    if (part !== undefined) return { part, user }
+  }
+  return undefined
+}
+
+export const makeSubtask = Effect.gen(function* () {
+  const processors = yield* SessionProcessor
+  const resolveTools = yield* makeToolSet
+
+  return Effect.fn("SessionPrompt.handleSubtask")(function* (
+    { part, user }: Subtask,
+    { session, agent, model, history, ops }: Omit<StepInput, "user" | "isLast">
+  ) {
+    const assistantMessage = yield* emptyAnswer(user, agent, model)
+    const processor = yield* processors.create({ assistantMessage, sessionID: session.id, model })
+    const extra = { promptOps: asRequested(ops, part), bypassAgentCheck: true }
+    const tools = yield* resolveTools({ agent, session, model, processor, messages: history, extra })
+    const input = { ...Struct.pick(part, ["description", "prompt", "command"]), subagent_type: part.agent }
+    const outcome = yield* processor.perform({ id: generateID("tool"), name: "task", input }, tools)
+    return { outcome, message: processor.message }
+  }, Effect.scoped)
+})
+
+/** Unlike a task that a model writes, this one may name its model, and files that are read without asking. */
+const asRequested = (ops: PromptOps, { sessionID, model, prompt, trustedMentions }: SubtaskPart): PromptOps => ({
+  ...ops,
+  resolvePromptParts: (text) => ops.resolvePromptParts(text, trustedMentions ?? mentionsIn(prompt)),
+  // The report of a task that was sent to the background comes this way too, and is for the user's own model.
+  prompt: (input) => ops.prompt(input.sessionID === sessionID || model === undefined ? input : { ...input, model })
+})

@@ -1,0 +1,43 @@
+// Who answers a request: its agent, its model and the model's variant.
+
+import { Effect } from "effect"
+import { type AgentInfo } from "#common/agent.ts"
+import { type ModelRef } from "#common/message.ts"
+import { NamedError } from "#common/named-error.ts"
+import { type Session } from "#common/session.ts"
+import { Agent } from "#server/config/agent/agent.ts"
+import { Provider } from "#server/provider/provider.ts"
+
+export const makeChoices = Effect.gen(function* () {
+  const agents = yield* Agent
+  const providers = yield* Provider
+
+  /** Without a name, the default agent. */
+  const lookUpAgent = Effect.fnUntraced(function* (name?: string) {
+    if (name === undefined) return yield* agents.defaultInfo()
+    const agent = yield* agents.get(name)
+    if (agent !== undefined) return agent
+    const names = (yield* agents.list()).filter(({ hidden }) => hidden !== true).map((known) => known.name)
+    return yield* Effect.fail(unknownName("Agent", name, names))
+  })
+
+  const currentModel = ({ model }: Session) =>
+    model === undefined
+      ? providers.defaultModel()
+      : Effect.succeed<ModelRef>({ providerID: model.providerID, modelID: model.id })
+
+  /** The agent's own variant speaks of the agent's own model. */
+  const variantOf = Effect.fnUntraced(function* (agent: AgentInfo, { providerID, modelID }: ModelRef) {
+    const isOwn = agent.model?.providerID === providerID && agent.model.modelID === modelID
+    if (agent.variant === undefined || !isOwn) return undefined
+    const model = yield* Effect.orElseSucceed(providers.getModel(providerID, modelID), () => undefined)
+    return model?.variants[agent.variant] && agent.variant
+  })
+
+  return { lookUpAgent, currentModel, variantOf }
+})
+
+export const unknownName = (kind: "Agent" | "Command", name: string, known: ReadonlyArray<string>) => {
+  const hint = known.length > 0 ? ` Available ${kind.toLowerCase()}s: ${known.join(", ")}` : ""
+  return new NamedError.Unknown({ message: `${kind} not found: "${name}".${hint}` })
+}

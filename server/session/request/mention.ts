@@ -1,0 +1,57 @@
+// The files, folders and agents that a text names with "@".
+
+import { join, resolve } from "node:path"
+import { pathToFileURL } from "node:url"
+import { Effect } from "effect"
+import { Agent } from "#server/config/agent/agent.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { Path } from "#server/runtime/global.ts"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { projectRoot } from "#server/tool/external-directory.ts"
+import { type PromptOps, type PromptPart } from "#server/tool/task/prompt-ops.ts"
+
+/** Each name once. A full stop or comma that ends a sentence is no part of it. */
+export const mentionsIn = (text: string): ReadonlyArray<string> => {
+  const names = Array.from(text.matchAll(/(?<![\w`])@(\.?[^\s`,.]*(?:\.[^\s`,.]+)*)/g), ([, name = ""]) => name)
+  return [...new Set(names)].filter((name) => name !== "")
+}
+
+/** Chinese puts no blank behind a name, so it may end at any of the sentence's signs. The longest reading comes first. */
+export const readingsOf = (name: string) => {
+  const ends = Array.from(name.matchAll(/[，。；：！？、）》”]/g), ({ index }) => index).filter((end) => end > 0)
+  return [name, ...ends.toReversed().map((end) => name.slice(0, end))]
+}
+
+export const makeMentionResolver = Effect.gen(function* () {
+  const agents = yield* Agent
+  const fs = yield* FSUtil
+
+  const partOf = Effect.fnUntraced(function* (mention: string): Effect.fn.Return<PromptPart | undefined> {
+    const root = projectRoot(yield* currentInstance)
+    for (const name of readingsOf(mention)) {
+      const path = name.startsWith("~/") ? join(Path.home, name.slice(2)) : resolve(root, name)
+      const found = yield* Effect.orElseSucceed(fs.stat(path), () => undefined)
+      if (found !== undefined) {
+        const mime = found.type === "Directory" ? "application/x-directory" : "text/plain"
+        return { type: "file", url: pathToFileURL(path).href, filename: name, mime }
+      }
+      const agent = yield* agents.get(name)
+      if (agent !== undefined) return { type: "agent", name: agent.name }
+    }
+    return undefined
+  })
+
+  const resolvePromptParts: PromptOps["resolvePromptParts"] = Effect.fn("SessionPrompt.resolvePromptParts")(function* (
+    text,
+    trusted = []
+  ) {
+    const names = mentionsIn(text)
+    const found = yield* Effect.forEach(names, partOf, { concurrency: 16 })
+    const parts = found.flatMap((part, index): Array<PromptPart> => {
+      if (part === undefined) return []
+      return [trusted.includes(names[index]!) ? part : { ...part, origin: "foreign" }]
+    })
+    return [{ type: "text", text }, ...parts]
+  })
+  return resolvePromptParts
+})

@@ -1,0 +1,53 @@
+// One command line from its start to its end, for the agent and for the user alike.
+
+import { constants } from "node:os"
+import { Effect, Fiber, Stream } from "effect"
+import { type ChildProcess, type ChildProcessSpawner } from "effect/process"
+import { type AppProcess, awakeFor, stopProcess } from "#server/runtime/child-process.ts"
+
+interface Watcher {
+  readonly onOutput: (text: string) => Effect.Effect<void>
+  /** Gives the reason for which the command is stopped before its end. */
+  readonly stopWhen: Effect.Effect<string>
+}
+
+/** Gives the exit code, or why the command was stopped. Interruption stops it too, with all that it has started. */
+export const runCommand = Effect.fnUntraced(function* (
+  { spawn }: AppProcess["Service"],
+  command: ChildProcess.StandardCommand,
+  { onOutput, stopWhen }: Watcher
+) {
+  const child = yield* spawn(command)
+  let isOver = false
+  const stop = Effect.forkDetach(stopProcess(child), { startImmediately: true })
+  yield* Effect.addFinalizer(() => {
+    if (isOver) return Effect.void
+    isOver = true
+    return stop
+  })
+  // What the command leaves in the background goes on after it. Its output is read to the end, since a full or a
+  // broken pipe would stop it.
+  yield* child.unref
+  const reading = yield* Stream.merge(Stream.decodeText(child.stdout), Stream.decodeText(child.stderr)).pipe(
+    Stream.runForEach((text) => (isOver ? Effect.void : onOutput(text))),
+    Effect.forkDetach
+  )
+
+  const end = yield* Effect.raceAllFirst([
+    Effect.map(child.exitStatus, exitCode),
+    stopWhen,
+    // Only fails: an output that can't be saved is not thrown away in silence.
+    Effect.andThen(Fiber.join(reading), Effect.never)
+  ])
+  if (typeof end === "string") yield* Effect.andThen(stop, child.exitStatus)
+  yield* Effect.raceFirst(Fiber.join(reading), awakeFor(250, 10))
+  isOver = true
+  return end
+}, Effect.scoped)
+
+/** As shells count: a command that a signal ended has 128 and the number of the signal. */
+const exitCode = (status: ChildProcessSpawner.ExitStatus) =>
+  status._tag === "Exited" ? status.code : 128 + (constants.signals[status.signal as NodeJS.Signals] ?? 0)
+
+/** By itself, git writes Chinese file names as octal numbers. */
+export const readableGit = { GIT_CONFIG_PARAMETERS: "'core.quotepath=false'" }

@@ -1,0 +1,164 @@
+// Hands a piece of work to a subagent, which does it in a child session.
+
+import { Cause, Effect, Schema, Struct } from "effect"
+import { type AgentInfo } from "#common/agent.ts"
+import { withoutAbsent } from "#common/json.ts"
+import { Agent } from "#server/config/agent/agent.ts"
+import { Config } from "#server/config/config.ts"
+import { fromConfig } from "#server/config/permission/rule.ts"
+import { latest } from "#server/history/latest.ts"
+import { MessageV2 } from "#server/history/message/message.ts"
+import { redact } from "#server/history/redact.ts"
+import { Session } from "#server/history/session/session.ts"
+import { BackgroundJob } from "#server/runtime/background-job.ts"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import { define } from "#server/tool/define.ts"
+import { type PromptOps } from "#server/tool/task/prompt-ops.ts"
+import { deriveSubagentSessionPermission, runSubagent, subagentFailed, TaskError } from "#server/tool/task/subagent.ts"
+import {
+  BACKGROUND_STARTED,
+  BACKGROUND_UPDATED,
+  backgroundDescription,
+  description,
+  renderOutput
+} from "#server/tool/task/text.ts"
+import { type ToolContext } from "#server/tool/tool.ts"
+import { Truncate } from "#server/tool/truncate.ts"
+
+const text = (description: string) => Schema.String.annotate({ description })
+
+const baseFields = {
+  description: text("A short (3-5 words) description of the task"),
+  prompt: text("The task for the agent to perform"),
+  subagent_type: text("The type of specialized agent to use for this task"),
+  task_id: Schema.optionalKey(
+    text(
+      "This should only be set if you mean to resume a previous task (you can pass a prior task_id and the task will continue the same subagent session as before instead of creating a fresh one)"
+    )
+  ),
+  command: Schema.optionalKey(text("The command that triggered this task"))
+}
+const background = Schema.optionalKey(
+  Schema.Boolean.annotate({
+    description:
+      "Run the agent in the background. You will be notified when it completes. DO NOT sleep, poll, or proactively check on its progress"
+  })
+)
+type Task = Schema.Struct.Type<typeof baseFields & { readonly background: typeof background }>
+
+export const TaskTool = define(
+  "task",
+  Effect.gen(function* () {
+    const agents = yield* Agent
+    const config = yield* Config
+    const jobs = yield* BackgroundJob
+    const messages = yield* MessageV2
+    const sessions = yield* Session
+    const truncate = yield* Truncate
+    const { experimentalBackgroundSubagents: hasBackground } = yield* RuntimeFlags
+
+    const execute = Effect.fnUntraced(function* (task: Task, context: ToolContext) {
+      const ops = context.extra.promptOps
+      const { user } = latest(context.messages)
+      if (ops === undefined || user === undefined) return yield* Effect.die(new Error("a task outside of a turn"))
+      const name = task.subagent_type
+      const subagent = yield* agents.get(name)
+      if (subagent === undefined) return yield* new TaskError({ message: `Unknown agent type: ${name}` })
+      if (!isChosenByUser(name, context)) {
+        const metadata = Struct.pick(task, ["description", "subagent_type"])
+        yield* context.ask({ permission: "task", patterns: [name], always: ["*"], metadata })
+      }
+
+      const sessionID = yield* childSession(context.sessionID, task, subagent)
+      const title = task.description
+      const metadata = { sessionId: sessionID, parentSessionId: context.sessionID }
+      yield* context.metadata({ title, metadata })
+
+      // A session has one job at most, which bears its identifier. More work for it joins the run that is going.
+      const work = runSubagent(ops, { sessionID, prompt: task.prompt, subagent, model: user.model })
+      const isNew = yield* jobs.start({ id: sessionID, background: task.background === true, metadata }, work)
+      if (!isNew && !(yield* jobs.extend(sessionID, work))) {
+        return yield* new TaskError({ message: `The task ${sessionID} has just ended. Send the prompt again.` })
+      }
+      const end = yield* Effect.raceFirst(jobs.waitForPromotion(sessionID), jobs.wait(sessionID)).pipe(
+        Effect.onInterrupt(() => jobs.cancel(sessionID))
+      )
+
+      if (end === undefined) {
+        if (isNew) yield* Effect.forkIn(notify(ops, context, sessionID, title), (yield* currentInstance).scope)
+        const news = isNew
+          ? { summary: "Background task started", text: BACKGROUND_STARTED }
+          : { summary: "Background task updated", text: BACKGROUND_UPDATED }
+        const output = renderOutput({ sessionID, state: "running", ...news })
+        return { title, metadata: { ...metadata, background: true, jobId: sessionID }, output }
+      }
+      if (end.status === "cancelled") return yield* subagentFailed(sessionID, "The user stopped the task")
+      if (end.status === "error") return yield* new TaskError({ message: end.text })
+      return { title, metadata, output: renderOutput({ sessionID, state: "completed", text: end.text }) }
+    })
+
+    /** The session that the task resumes, or a new one; in both the caller's rules hold as they are now. */
+    const childSession = Effect.fnUntraced(function* (parentID: string, task: Task, { name }: AgentInfo) {
+      const permission = deriveSubagentSessionPermission({
+        subagent: { permission: fromConfig((yield* config.get()).agent?.[name]?.permission ?? {}) },
+        parentSessionPermission: (yield* sessions.get(parentID)).permission ?? []
+      })
+      if (!task.task_id) {
+        const title = `${task.description} (@${name} subagent)`
+        return (yield* sessions.create({ parentID, title, agent: name, permission })).id
+      }
+      // Any other identifier would let a model write into a conversation that is not its own.
+      const child = (yield* sessions.children(parentID)).find(({ id }) => id === task.task_id)
+      if (child === undefined) {
+        const message = `This session has no task ${task.task_id}. Leave task_id out to start a new one.`
+        return yield* new TaskError({ message })
+      }
+      yield* sessions.setPermission({ sessionID: child.id, permission })
+      return child.id
+    })
+
+    /** Tells the caller how a task in the background has ended, and lets it go on as the user has last asked it to. */
+    const notify = Effect.fn("TaskTool.notify")(
+      function* (ops: PromptOps, { sessionID: parentID, rules }: ToolContext, sessionID: string, title: string) {
+        const end = yield* jobs.wait(sessionID)
+        if (end.status === "cancelled") return
+        const { user } = latest(yield* messages.filterCompacted(parentID))
+        // A new message would make the user's revert final. The result can still be read in the child session.
+        if (user === undefined || (yield* sessions.get(parentID)).revert !== undefined) {
+          return yield* Effect.logInfo("a background task was not reported", { "session.id": parentID, sessionID })
+        }
+        const summary = `Background task ${end.status === "error" ? "failed" : "completed"}: ${title}`
+        const { content } = yield* truncate.output(end.text, {}, { permission: rules })
+        const text = renderOutput({ sessionID, state: end.status, summary, text: content })
+        const { variant, ...model } = user.model
+        yield* ops.prompt({
+          ...Struct.pick(user, ["sessionID", "agent", "tools", "system"]),
+          ...withoutAbsent({ variant }),
+          model,
+          parts: [{ type: "text", text, synthetic: true }]
+        })
+      },
+      Effect.catchCause((cause) =>
+        Cause.hasInterruptsOnly(cause)
+          ? Effect.void
+          : Effect.logWarning("failed to report a background task", { cause: redact(Cause.pretty(cause)) })
+      )
+    )
+
+    return {
+      description: hasBackground ? `${description}\n\n${backgroundDescription}` : description,
+      parameters: Schema.Struct(hasBackground ? { ...baseFields, background } : baseFields),
+      execute
+    }
+  })
+)
+
+/** Nobody is asked about an agent that the user has called for herself. That opens no other agent. */
+const isChosenByUser = (name: string, { extra, messages }: ToolContext) =>
+  extra.bypassAgentCheck === true &&
+  messages.some(({ parts }) =>
+    parts.some(
+      (part) => (part.type === "agent" && part.name === name) || (part.type === "subtask" && part.agent === name)
+    )
+  )

@@ -23,3 +23,13 @@ export const McpResource = Schema.Struct({
   mimeType: Schema.optional(text)
 }).annotate({ identifier: "McpResource" })
 export type McpResource = typeof McpResource.Type
+
+export const McpStatusMap = Schema.Record(text, McpStatus)
+export type McpStatusMap = typeof McpStatusMap.Type
+
+export const McpAuthStart = Schema.Struct({
+  /** Empty when the server asks for no sign-in. */
+  authorizationUrl: text,
+  oauthState: text
+}).annotate({ identifier: "McpAuthStart" })
+export type McpAuthStart = typeof McpAuthStart.Type

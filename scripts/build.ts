@@ -16,6 +16,9 @@ const { output } = await build({
   input: "scripts/release/entry.ts",
   platform: "node",
   external: [
+    /^@npmcli\//,
+    "npm-package-arg",
+    "semver",
     "@parcel/watcher",
     "sharp",
     "@vscode/ripgrep",

@@ -7,6 +7,7 @@ import { Config } from "#server/config/config.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
+import { MCP } from "#server/mcp/mcp.ts"
 import { Project } from "#server/project/project.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
@@ -29,6 +30,7 @@ const locationServices = LayerNode.group([
 
 /** What starts with an instance, all at once; one that fails leaves the others alone. */
 const inits: ReadonlyArray<{ readonly node: LayerNode; readonly init: Effect.Effect<void, unknown, any> }> = [
+  { node: MCP.node, init: MCP.use((mcp) => mcp.init()) }
   // { node: LSP.node, init: LSP.use((lsp) => lsp.init()) }
 ]
 
@@ -83,6 +85,7 @@ const services = LayerNode.group([
   Config.node,
   EventV2Bridge.node,
   LocationServiceMap.node,
+  MCP.node,
   MessageV2.node,
   Permission.node,
   Provider.node,

@@ -83,6 +83,7 @@ const McpLocalConfig = Schema.Struct({
   ),
   environment: optional(textMap, "Environment variables to set when running the MCP server")
 }).annotate({ identifier: "McpLocalConfig" })
+export type McpLocalConfig = typeof McpLocalConfig.Type
 
 const McpOAuthConfig = Schema.Struct({
   clientId: optional(
@@ -97,6 +98,7 @@ const McpOAuthConfig = Schema.Struct({
   ),
   redirectUri: optional(text, "OAuth redirect URI (default: http://127.0.0.1:19876/mcp/oauth/callback).")
 }).annotate({ identifier: "McpOAuthConfig" })
+export type McpOAuthConfig = typeof McpOAuthConfig.Type
 
 const McpRemoteConfig = Schema.Struct({
   ...connection("remote"),
@@ -107,6 +109,7 @@ const McpRemoteConfig = Schema.Struct({
     "OAuth authentication configuration for the MCP server. Set to false to disable OAuth auto-detection."
   )
 }).annotate({ identifier: "McpRemoteConfig" })
+export type McpRemoteConfig = typeof McpRemoteConfig.Type
 
 export const McpConfig = Schema.Union([McpLocalConfig, McpRemoteConfig])
 export type McpConfig = typeof McpConfig.Type

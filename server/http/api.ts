@@ -14,6 +14,7 @@ import { EventGroup, EventHandlers } from "#server/http/routes/event.ts"
 import { ExperimentalGroup, ExperimentalHandlers } from "#server/http/routes/experimental.ts"
 import { GlobalGroup, GlobalHandlers } from "#server/http/routes/global.ts"
 import { InstanceGroup, InstanceHandlers } from "#server/http/routes/instance.ts"
+import { McpGroup, McpHandlers } from "#server/http/routes/mcp.ts"
 import { MessageGroup, MessageHandlers } from "#server/http/routes/message.ts"
 import { PartGroup, PartHandlers } from "#server/http/routes/part.ts"
 import { PermissionGroup, PermissionHandlers } from "#server/http/routes/permission.ts"
@@ -29,6 +30,7 @@ const KestruneHttpApi = api.add(
   ConfigGroup,
   ExperimentalGroup,
   InstanceGroup,
+  McpGroup,
   QuestionGroup,
   PermissionGroup,
   ProviderGroup,
@@ -49,6 +51,7 @@ const routes = HttpApiBuilder.layer(KestruneHttpApi).pipe(
     ConfigHandlers,
     ExperimentalHandlers,
     InstanceHandlers,
+    McpHandlers,
     QuestionHandlers,
     PermissionHandlers,
     ProviderHandlers,

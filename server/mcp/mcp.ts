@@ -1,7 +1,20 @@
-import type { GetPromptResult, Prompt, ReadResourceResult, ResourceTemplate } from "@modelcontextprotocol/sdk/types.js"
+// Servers of outside tools, prompts and resources (Model Context Protocol). Each directory instance has its own.
+
+import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
+import type * as Protocol from "@modelcontextprotocol/sdk/types.js"
 import { Context, Effect, Layer } from "effect"
-import { type McpResource } from "#common/mcp.ts"
-import { type LocalTools } from "#server/llm/tool-runtime.ts"
+import { type McpConfig } from "#common/config/server.ts"
+import { type McpAuthStart, type McpStatus, type McpStatusMap } from "#common/mcp.ts"
+import { Config } from "#server/config/config.ts"
+import { fetchList, type List, lists, type McpTool } from "#server/mcp/catalog.ts"
+import { attempt, type McpError, type McpNotFoundError } from "#server/mcp/error.ts"
+import { McpAuth } from "#server/mcp/oauth/auth.ts"
+import { McpBrowser } from "#server/mcp/oauth/browser.ts"
+import { McpOAuthCallback } from "#server/mcp/oauth/callback.ts"
+import { makeSignIn } from "#server/mcp/oauth/sign-in.ts"
+import { makeServers } from "#server/mcp/servers.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 export interface ServerInstructions {
@@ -13,36 +26,120 @@ export interface ServerInstructions {
 
 /** Items of several servers by key; `client` names the server of each. */
 type Keyed<Item> = Readonly<Record<string, Item & { readonly client: string }>>
+type SignInError = McpError | McpNotFoundError
 
+/** Whatever reads waits for the first try of every configured server. A server that fails contributes nothing. */
 export class MCP extends Context.Service<
   MCP,
   {
     /** Begins to connect the configured servers, without waiting for them. */
     readonly init: () => Effect.Effect<void>
-    readonly tools: () => Effect.Effect<LocalTools>
+    readonly status: () => Effect.Effect<McpStatusMap>
+    readonly clients: () => Effect.Effect<ReadonlyMap<string, Client>>
+    readonly tools: () => Effect.Effect<Readonly<Record<string, McpTool>>>
     readonly instructions: () => Effect.Effect<ReadonlyArray<ServerInstructions>>
-    readonly prompts: () => Effect.Effect<Keyed<Prompt>>
-    /** Nothing when the server can't give it. */
+    readonly prompts: () => Effect.Effect<Keyed<Protocol.Prompt>>
     readonly getPrompt: (
       server: string,
       name: string,
       args?: Readonly<Record<string, string>>
-    ) => Effect.Effect<GetPromptResult | undefined>
-    readonly resources: (server?: string) => Effect.Effect<Keyed<McpResource>>
-    readonly resourceTemplates: (server?: string) => Effect.Effect<Keyed<ResourceTemplate>>
-    /** Nothing when the server can't give it. */
-    readonly readResource: (server: string, uri: string) => Effect.Effect<ReadResourceResult | undefined>
+    ) => Effect.Effect<Protocol.GetPromptResult | undefined>
+    readonly resources: (server?: string) => Effect.Effect<Keyed<Protocol.Resource>>
+    readonly resourceTemplates: (server?: string) => Effect.Effect<Keyed<Protocol.ResourceTemplate>>
+    readonly readResource: (server: string, uri: string) => Effect.Effect<Protocol.ReadResourceResult | undefined>
+
+    /** Adds or replaces a server for the life of the instance. */
+    readonly add: (name: string, config: McpConfig) => Effect.Effect<McpStatusMap>
+    readonly connect: (name: string) => Effect.Effect<McpStatus, McpNotFoundError>
+    readonly disconnect: (name: string) => Effect.Effect<void, McpNotFoundError>
+
+    readonly supportsOAuth: (name: string) => Effect.Effect<boolean, McpNotFoundError>
+    /** Begins a sign-in whose code the caller brings to `finishAuth`. */
+    readonly startAuth: (name: string) => Effect.Effect<McpAuthStart, SignInError>
+    readonly finishAuth: (name: string, code: string) => Effect.Effect<McpStatus, SignInError>
+    /** The whole sign-in: opens the user's browser and waits for her. */
+    readonly authenticate: (name: string) => Effect.Effect<McpStatus, SignInError>
+    readonly removeAuth: (name: string) => Effect.Effect<void, McpNotFoundError>
   }
 >()("@kestrune/MCP") {
-  static readonly layer = Layer.succeed(MCP, {
-    init: () => Effect.void,
-    tools: () => Effect.succeed({}),
-    instructions: () => Effect.succeed([]),
-    prompts: () => Effect.succeed({}),
-    getPrompt: () => Effect.undefined,
-    resources: () => Effect.succeed({}),
-    resourceTemplates: () => Effect.succeed({}),
-    readResource: () => Effect.undefined
+  static readonly layer = Layer.effect(MCP, Effect.gen(make))
+  static readonly node = LayerNode.make({
+    service: MCP,
+    layer: MCP.layer,
+    dependencies: [Config.node, EventV2Bridge.node, McpAuth.node, McpBrowser.node, McpOAuthCallback.node]
   })
-  static readonly node = LayerNode.make({ service: MCP, layer: MCP.layer })
+}
+
+function* make() {
+  const state = yield* perInstance(
+    Effect.gen(function* () {
+      const servers = yield* makeServers
+      return { servers, signIn: yield* makeSignIn(servers) }
+    })
+  )
+  const all = Effect.flatMap(state, ({ servers }) => servers.all)
+
+  const connected = (only?: string) =>
+    Effect.map(all, (servers) =>
+      servers.flatMap(({ name, connection }) =>
+        connection && (only ?? name) === name ? [{ name, ...connection }] : []
+      )
+    )
+
+  const collect = Effect.fnUntraced(function* <Item>(list: List<Item>, only?: string) {
+    const found = yield* Effect.forEach(
+      yield* connected(only),
+      ({ name, client, timeoutMs }) => fetchList(name, client, list, timeoutMs),
+      { concurrency: "unbounded" }
+    )
+    return Object.fromEntries(found.flat())
+  })
+
+  const ask = Effect.fnUntraced(function* <Answer>(
+    server: string,
+    label: string,
+    request: (client: Client, options: { timeout: number; signal: AbortSignal }) => Promise<Answer>
+  ) {
+    const [found] = yield* connected(server)
+    const warn = (error: string) =>
+      Effect.as(Effect.logWarning(`failed to get ${label}`, { clientName: server, error }), undefined)
+    if (found === undefined) return yield* warn("not connected")
+    return yield* attempt((signal) => request(found.client, { timeout: found.timeoutMs, signal })).pipe(
+      Effect.catch(({ message }) => warn(message))
+    )
+  })
+
+  const status = () =>
+    Effect.map(all, (servers) => Object.fromEntries(servers.map(({ name, status }) => [name, status])))
+
+  return MCP.of({
+    init: () => Effect.asVoid(state),
+    status,
+    clients: () => Effect.map(connected(), (servers) => new Map(servers.map(({ name, client }) => [name, client]))),
+    tools: () =>
+      Effect.map(connected(), (servers) => Object.fromEntries(servers.flatMap(({ tools }) => Object.entries(tools)))),
+    instructions: () =>
+      Effect.map(connected(), (servers) =>
+        servers.flatMap(({ name, client, tools }) => {
+          const instructions = client.getInstructions()?.trim()
+          return instructions ? [{ name, instructions, tools: Object.keys(tools) }] : []
+        })
+      ),
+    prompts: () => collect<Protocol.Prompt>(lists.prompts),
+    getPrompt: (server, name, args = {}) =>
+      ask(server, "prompt", (client, options) => client.getPrompt({ name, arguments: args }, options)),
+    resources: (server) => collect<Protocol.Resource>(lists.resources, server),
+    resourceTemplates: (server) => collect<Protocol.ResourceTemplate>(lists.resourceTemplates, server),
+    readResource: (server, uri) => ask(server, "resource", (client, options) => client.readResource({ uri }, options)),
+
+    add: (name, config) => Effect.flatMap(state, ({ servers }) => Effect.andThen(servers.add(name, config), status())),
+    connect: (name) => Effect.flatMap(state, ({ servers }) => servers.connect(name)),
+    disconnect: (name) => Effect.flatMap(state, ({ servers }) => servers.disconnect(name)),
+
+    supportsOAuth: (name) => Effect.flatMap(state, ({ signIn }) => signIn.isSupported(name)),
+    startAuth: (name) => Effect.flatMap(state, ({ signIn }) => signIn.start(name)),
+    finishAuth: (name, code) => Effect.flatMap(state, ({ signIn }) => signIn.finish(name, code)),
+    authenticate: (name) => Effect.flatMap(state, ({ signIn }) => signIn.authenticate(name)),
+    removeAuth: (name) => Effect.flatMap(state, ({ signIn }) => signIn.remove(name))
+  })
 }

@@ -16,6 +16,8 @@ export interface SpawnOptions {
   readonly stdin?: IOType | Stream
   readonly stdout?: IOType | Stream
   readonly stderr?: IOType | Stream
+  /** Makes it the leader of a process group of its own. */
+  readonly detached?: boolean
   readonly abort?: AbortSignal
   /** What `abort` sends. */
   readonly kill?: NodeJS.Signals
@@ -60,6 +62,7 @@ const spawn = ([program, ...args]: Command, options: SpawnOptions = {}): Child =
   const child = launch(program, args, {
     cwd,
     shell,
+    detached: options.detached,
     env: env === null ? {} : { ...commandEnvironment(), ...env },
     stdio: [stdin, stdout, stderr],
     windowsHide: true

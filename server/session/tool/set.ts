@@ -12,6 +12,7 @@ import { fired } from "#server/runtime/signal.ts"
 import { Permission } from "#server/session/permission.ts"
 import { type StepProcessor } from "#server/session/processor.ts"
 import { attachedTo } from "#server/session/tool/calls.ts"
+import { makeMcpTools } from "#server/tool/mcp/tools.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
 import { fromTool } from "#server/tool/schema.ts"
 import { type RawTool, type Tool, type ToolContext, type ToolExtra } from "#server/tool/tool.ts"
@@ -28,6 +29,7 @@ export interface ToolSetInput {
 }
 
 export const makeToolSet = Effect.gen(function* () {
+  const mcpTools = yield* makeMcpTools
   const permission = yield* Permission
   const plugins = yield* Plugin
   const registry = yield* ToolRegistry
@@ -78,7 +80,7 @@ export const makeToolSet = Effect.gen(function* () {
 
     const caller = { providerID: model.providerID, modelID: model.api.id, agent, permission: session.permission ?? [] }
     const tools: Record<string, LocalTool> = {}
-    for (const tool of [...(yield* registry.tools(caller)), ...(input.own ?? [])]) {
+    for (const tool of [...(yield* mcpTools), ...(yield* registry.tools(caller)), ...(input.own ?? [])]) {
       tools[tool.id] = {
         description: tool.description,
         inputSchema: fromTool(tool),

@@ -1,0 +1,97 @@
+// From the configured plugins to their imported modules. One that fails doesn't stop the others.
+
+import { Effect, Result } from "effect"
+import { Npm } from "#server/config/npm/npm.ts"
+import {
+  checkPluginCompatibility,
+  createPluginEntry,
+  type PluginEntry,
+  type PluginKind
+} from "#server/config/plugin/entry.ts"
+import {
+  incompleteDirectory,
+  PluginError,
+  pluginError,
+  type PluginOrigin,
+  pluginOptions,
+  pluginSource,
+  pluginSpecifier,
+  resolvePathPluginTarget
+} from "#server/config/plugin/specifier.ts"
+import { importModule } from "#server/runtime/import-module.ts"
+import { version } from "#server/runtime/version.ts"
+
+export interface LoadedPlugin extends PluginEntry {
+  readonly options: ReturnType<typeof pluginOptions>
+  readonly mod: Readonly<Record<string, unknown>>
+}
+
+export interface LoadFailure {
+  readonly stage: "install" | "entry" | "missing" | "compatibility" | "load"
+  readonly error: PluginError
+}
+
+export interface LoadRequest {
+  readonly items: ReadonlyArray<PluginOrigin>
+  readonly kind: PluginKind
+  /** After this, a plugin whose directory was not yet complete gets a second try. */
+  readonly wait?: Effect.Effect<void>
+  /** Hears of every failed try. */
+  readonly report: (spec: string, failure: LoadFailure, isRetry: boolean) => Effect.Effect<void>
+}
+
+/** Tries all at once, and gives those that have loaded in the order of the items. */
+const loadExternal = Effect.fn("PluginLoader.loadExternal")(function* ({ items, kind, wait, report }: LoadRequest) {
+  const attempt = (origin: PluginOrigin, isRetry: boolean) =>
+    load(origin, kind).pipe(
+      Effect.tapError((failure) => report(pluginSpecifier(origin.spec), failure, isRetry)),
+      Effect.result
+    )
+
+  const results = yield* Effect.forEach(items, (origin) => attempt(origin, false), { concurrency: "unbounded" })
+  const waited = wait && (yield* Effect.cached(wait))
+  for (const [index, origin] of items.entries()) {
+    const first = results[index]!
+    if (waited === undefined || Result.isSuccess(first) || !deservesRetry(origin, first.failure)) continue
+    yield* waited
+    results[index] = yield* attempt(origin, true)
+  }
+  return results.filter(Result.isSuccess).map(({ success }) => success)
+})
+
+export const PluginLoader = { loadExternal }
+
+/** A folder waits for its plugins, so none may take for ever. An install goes on, and serves the next opening. */
+export const inTime = <A, R>(step: Effect.Effect<A, PluginError, R>) =>
+  Effect.timeoutOrElse(step, {
+    duration: "30 seconds",
+    orElse: () => new PluginError({ message: "Timed out after 30 seconds" })
+  })
+
+const load = Effect.fnUntraced(function* (
+  { spec: item }: PluginOrigin,
+  kind: PluginKind
+): Effect.fn.Return<LoadedPlugin, LoadFailure, Npm> {
+  const spec = pluginSpecifier(item)
+  const target = yield* at("install", resolvePluginTarget(spec))
+  const found = yield* at("entry", createPluginEntry(spec, target, kind))
+  const { entry, source, pkg } = found
+  if (entry === undefined) {
+    return yield* at("missing", new PluginError({ message: `Plugin ${spec} does not expose a ${kind} entrypoint` }))
+  }
+  if (source === "package") yield* at("compatibility", checkPluginCompatibility(pkg, version))
+  const mod = yield* at("load", Effect.tryPromise({ try: () => importModule(entry), catch: pluginError }))
+  return { ...found, options: pluginOptions(item), mod }
+})
+
+const at = <A, R>(stage: LoadFailure["stage"], step: Effect.Effect<A, PluginError, R>) =>
+  Effect.mapError(inTime(step), (error): LoadFailure => ({ stage, error }))
+
+const resolvePluginTarget = Effect.fnUntraced(function* (spec: string) {
+  if (pluginSource(spec) === "file") return yield* resolvePathPluginTarget(spec)
+  const npm = yield* Npm
+  return (yield* Effect.mapError(npm.add(spec), pluginError)).directory
+})
+
+const deservesRetry = ({ spec }: PluginOrigin, { stage, error }: LoadFailure) =>
+  stage === "install" && pluginSource(pluginSpecifier(spec)) === "file" && error.message.includes(incompleteDirectory)

@@ -1,0 +1,44 @@
+// Which exports of a plugin's module are started. A malformed module throws.
+
+import { isRecord } from "#common/json.ts"
+import { type ServerPlugin } from "#server/config/plugin/hooks.ts"
+import { type LoadedPlugin } from "#server/config/plugin/loader.ts"
+
+type Module = Pick<LoadedPlugin, "spec" | "source" | "pkg" | "mod">
+
+/** The `server` of a default export {id, server}; of an older module, every exported function. */
+export const serverPlugins = (module: Module): ReadonlyArray<ServerPlugin> => {
+  const plugin = readV1Plugin(module)
+  if (plugin === undefined) return getLegacyPlugins(module)
+  resolvePluginId(module, plugin.id)
+  return [plugin.server]
+}
+
+const readV1Plugin = ({ spec, mod: { default: plugin } }: Module) => {
+  if (!isRecord(plugin) || !["id", "server", "tui"].some((key) => key in plugin)) return undefined
+  const { id, server, tui } = plugin
+  if (server !== undefined && typeof server !== "function") throw new Error(`Plugin ${spec} has invalid server export`)
+  if (tui !== undefined && typeof tui !== "function") throw new Error(`Plugin ${spec} has invalid tui export`)
+  if (server && tui) throw new Error(`Plugin ${spec} must default export either server() or tui(), not both`)
+  if (!server) throw new Error(`Plugin ${spec} must default export an object with server()`)
+  return { id, server: server.bind(plugin) as ServerPlugin }
+}
+
+const resolvePluginId = ({ spec, source, pkg }: Module, exported: unknown) => {
+  const id = named(exported) ?? (source === "package" ? named(pkg?.json["name"]) : undefined)
+  if (id !== undefined) return id
+  throw new Error(
+    source === "file" ? `Path plugin ${spec} must export id` : `Plugin package ${pkg?.pkg} is missing name`
+  )
+}
+
+const named = (value: unknown) => (typeof value === "string" && value.trim()) || undefined
+
+const getLegacyPlugins = ({ mod }: Module) => {
+  const names = Object.keys(mod).toSorted()
+  return [...new Set(names.map((name) => mod[name]))].map((value) => {
+    const server = isRecord(value) ? value["server"] : value
+    if (typeof server !== "function") throw new Error("Plugin export is not a function")
+    return server as ServerPlugin
+  })
+}

@@ -1,0 +1,154 @@
+// What one connected server offers: its paged lists, and its tools in the form in which the agent calls them.
+
+import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
+import type * as Protocol from "@modelcontextprotocol/sdk/types.js"
+import { Effect } from "effect"
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import { attempt, McpError } from "#server/mcp/error.ts"
+import { promptKey, resourceKey } from "#server/mcp/key.ts"
+
+export const MAX_LIST_PAGES = 100
+
+export type McpResult = Protocol.CallToolResult & { readonly metadata?: JsonRecord }
+
+export interface McpTool {
+  /** As the server lists it. */
+  readonly def: Protocol.Tool
+  readonly description: string
+  readonly inputSchema: JsonRecord
+  /** An interruption cancels the call on the server. */
+  readonly execute: (args: JsonRecord | undefined) => Effect.Effect<McpResult, McpError>
+}
+
+type Page = { readonly nextCursor?: string | undefined }
+type Cursor = { readonly cursor: string } | undefined
+
+export interface List<Item> {
+  readonly label: string
+  readonly capability: "prompts" | "resources"
+  readonly read: (client: Client, timeout: number) => Effect.Effect<ReadonlyArray<Item>, McpError>
+  readonly key: (server: string, item: Item) => string
+}
+
+export const lists = {
+  prompts: {
+    label: "prompts",
+    capability: "prompts",
+    read: (client, timeout) =>
+      paginate(
+        (cursor) => attempt((signal) => client.listPrompts(cursor, { timeout, signal })),
+        (page) => page.prompts
+      ),
+    key: (server, { name }) => promptKey(server, name)
+  } satisfies List<Protocol.Prompt>,
+  resources: {
+    label: "resources",
+    capability: "resources",
+    read: (client, timeout) =>
+      paginate(
+        (cursor) => attempt((signal) => client.listResources(cursor, { timeout, signal })),
+        (page) => page.resources
+      ),
+    key: (server, { uri }) => resourceKey(server, uri)
+  } satisfies List<Protocol.Resource>,
+  resourceTemplates: {
+    label: "resource templates",
+    capability: "resources",
+    read: (client, timeout) =>
+      paginate(
+        (cursor) => attempt((signal) => client.listResourceTemplates(cursor, { timeout, signal })),
+        (page) => page.resourceTemplates
+      ),
+    key: (server, { uriTemplate }) => resourceKey(server, uriTemplate)
+  } satisfies List<Protocol.ResourceTemplate>
+}
+
+/** The keyed items of one server; none when it has no such list or fails to give it. */
+export const fetchList = Effect.fnUntraced(function* <Item>(
+  server: string,
+  client: Client,
+  { label, capability, read, key }: List<Item>,
+  timeoutMs: number
+) {
+  if (client.getServerCapabilities()?.[capability] === undefined) return []
+  const items = yield* Effect.catch(read(client, timeoutMs), ({ message }) =>
+    Effect.as(Effect.logWarning(`failed to get ${label}`, { clientName: server, error: message }), [])
+  )
+  return items.map((item) => [key(server, item), { ...item, client: server }] as const)
+})
+
+export const listTools = (client: Client, timeout: number): Effect.Effect<ReadonlyArray<Protocol.Tool>, McpError> => {
+  if (client.getServerCapabilities()?.tools === undefined) return Effect.succeed([])
+  // One output schema that the library can't compile would else cost the server all of its tools.
+  const leniently = (params: Cursor) =>
+    attempt(async (signal) => {
+      const { ListToolsResultSchema, ToolSchema } = await import("@modelcontextprotocol/sdk/types.js")
+      const tolerant = ListToolsResultSchema.extend({ tools: ToolSchema.omit({ outputSchema: true }).loose().array() })
+      return await client.request({ method: "tools/list", params }, tolerant, { timeout, signal })
+    })
+  return paginate(
+    (cursor) =>
+      attempt((signal) => client.listTools(cursor, { timeout, signal })).pipe(
+        Effect.catchIf(isOutputSchemaValidationError, () => leniently(cursor))
+      ),
+    (page): ReadonlyArray<Protocol.Tool> => page.tools
+  )
+}
+
+/** The library throws these without a type: its parser names the member, its compiler the fault. */
+const isOutputSchemaValidationError = ({ message }: McpError) =>
+  !message.startsWith("MCP error") && /schema|reference|regular expression|must be/i.test(message)
+
+export const paginate = Effect.fnUntraced(function* <Answer extends Page, Item>(
+  request: (cursor: Cursor) => Effect.Effect<Answer, McpError>,
+  itemsOf: (page: Answer) => ReadonlyArray<Item>
+) {
+  const pages: Array<Answer> = []
+  let next: Cursor
+  while (pages.length < MAX_LIST_PAGES) {
+    const page = yield* request(next)
+    const cursor = page.nextCursor
+    if (!cursor) return [...pages, page].flatMap(itemsOf)
+    if (pages.some(({ nextCursor }) => nextCursor === cursor)) {
+      return yield* new McpError({ message: `MCP list returned duplicate cursor: ${cursor}` })
+    }
+    pages.push(page)
+    next = { cursor }
+  }
+  return yield* new McpError({ message: `MCP list exceeded ${MAX_LIST_PAGES} pages` })
+})
+
+export const convertTool = (def: Protocol.Tool, client: Client, timeout: number): McpTool => ({
+  def,
+  description: def.description ?? "",
+  inputSchema: {
+    ...def.inputSchema,
+    type: "object",
+    properties: def.inputSchema.properties ?? {},
+    additionalProperties: false
+  },
+  execute: (args = {}) =>
+    attempt((signal) =>
+      client.callTool({ name: def.name, arguments: args }, undefined, {
+        signal,
+        timeout,
+        resetTimeoutOnProgress: true,
+        // Without an observer the server is not asked for progress.
+        onprogress: () => {}
+      })
+    ).pipe(Effect.flatMap((result) => judge(result as Protocol.CallToolResult)))
+})
+
+const judge = (result: Protocol.CallToolResult): Effect.Effect<McpResult, McpError> => {
+  const { content, isError, structuredContent, _meta } = result
+  if (isError) {
+    const texts = content.flatMap((item) => (item.type === "text" && item.text.trim() ? [item.text] : []))
+    return Effect.fail(new McpError({ message: texts.join("\n\n") || "MCP tool returned an error" }))
+  }
+  const isOnlyStructured = content.length === 0 && isRecord(structuredContent)
+  return Effect.succeed({
+    ...result,
+    ...(isOnlyStructured && { content: [{ type: "text", text: JSON.stringify(structuredContent) }] }),
+    ...(_meta !== undefined && { metadata: _meta })
+  })
+}

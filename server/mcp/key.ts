@@ -1,0 +1,20 @@
+// The names under which the items of all servers are offered side by side.
+
+import { Hash } from "#server/runtime/hash.ts"
+
+/** Providers refuse a whole request for one longer tool name. */
+const maxToolName = 64
+
+/** Fit for a tool's name. Letters outside ASCII become a digest: as underscores, Chinese names would all be alike. */
+export const sanitize = (name: string) =>
+  name.replace(/\P{ASCII}+/gu, (letters) => `u${Hash.fast(letters).slice(0, 6)}`).replace(/[^\w-]/g, "_")
+
+export const toolKey = (server: string, tool: string) => {
+  const key = `${sanitize(server)}_${sanitize(tool)}`
+  return key.length <= maxToolName ? key : `${key.slice(0, maxToolName - 7)}_${Hash.fast(key).slice(0, 6)}`
+}
+
+export const promptKey = (server: string, prompt: string) => `${sanitize(server)}:${sanitize(prompt)}`
+
+export const resourceKey = (server: string, uri: string) =>
+  `${server.replaceAll("%", "%25").replaceAll(":", "%3A")}:${uri}`

@@ -1,0 +1,103 @@
+// The tokens and client registrations of remote servers, in a file that only the user can read.
+
+import { join } from "node:path"
+import { Context, Effect, Layer, Option, Schema } from "effect"
+import { isRecord, parseJson } from "#common/json.ts"
+import { Flock } from "#server/runtime/directory-lock.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { Path } from "#server/runtime/global.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+const text = Schema.optional(Schema.String)
+/** Since the Unix epoch. */
+const seconds = Schema.optional(Schema.Finite)
+
+// `issuer` is the authorization server that gave them out; the client library shows them to no other.
+const Tokens = Schema.Struct({
+  accessToken: Schema.String,
+  refreshToken: text,
+  expiresAt: seconds,
+  scope: text,
+  issuer: text
+})
+const ClientInfo = Schema.Struct({
+  clientId: Schema.String,
+  clientSecret: text,
+  clientIdIssuedAt: seconds,
+  clientSecretExpiresAt: seconds,
+  issuer: text
+})
+const Entry = Schema.Struct({
+  tokens: Schema.optional(Tokens),
+  clientInfo: Schema.optional(ClientInfo),
+  serverUrl: text
+})
+
+export type Tokens = typeof Tokens.Type
+export type Credentials = Omit<typeof Entry.Type, "serverUrl">
+
+/** Credentials belong to a name and an address together: a project can give any address to a name. */
+export class McpAuth extends Context.Service<
+  McpAuth,
+  {
+    readonly getForUrl: (name: string, url: string) => Effect.Effect<Credentials | undefined>
+    /** `change` sees nothing of an entry for another address, and replaces it. Without a result nothing is written. */
+    readonly update: (
+      name: string,
+      url: string,
+      change: (known: Credentials | undefined) => Credentials | undefined
+    ) => Effect.Effect<void>
+    readonly remove: (name: string) => Effect.Effect<void>
+  }
+>()("@kestrune/McpAuth") {
+  static readonly layer = Layer.effect(McpAuth, Effect.gen(make))
+  static readonly node = LayerNode.make({ service: McpAuth, layer: McpAuth.layer, dependencies: [FSUtil.node] })
+}
+
+function* make() {
+  const fs = yield* FSUtil
+  const file = join(Path.data, "mcp-auth.json")
+
+  /** Entries are decoded one by one when they are needed; those of other servers are written back as they stand. */
+  const read = Effect.map(fs.readFileStringSafe(file), (content = "{}") => {
+    const json = parseJson(content)
+    return { content, isDamaged: !isRecord(json), entries: new Map(isRecord(json) ? Object.entries(json) : []) }
+  })
+
+  const change = (name: string, apply: (entries: Map<string, unknown>) => boolean) =>
+    Effect.gen(function* () {
+      const { content, isDamaged, entries } = yield* read
+      const losesSomething = isDamaged || (entries.has(name) && Option.isNone(decodeEntry(entries.get(name))))
+      if (!apply(entries)) return
+      if (losesSomething) {
+        const copy = `${file}.damaged-${Date.now()}`
+        yield* fs.writeWithDirs(copy, content, { mode: 0o600 })
+        yield* Effect.logWarning("MCP credentials could not be read, and were copied aside", { copy })
+      }
+      yield* fs.writeWithDirs(file, JSON.stringify(Object.fromEntries(entries), null, 2), { mode: 0o600 })
+    }).pipe((changing) => Flock.withLock(`mcp-auth:${file}`, changing), Effect.orDie)
+
+  return McpAuth.of({
+    // Needs no lock, since the file is replaced in one step. Every request to a remote server comes by here.
+    getForUrl: (name, url) =>
+      read.pipe(
+        Effect.map(({ entries }) => credentialsFor(entries.get(name), url)),
+        Effect.catch((error) => Effect.as(Effect.logWarning("MCP credentials can't be read", error), undefined))
+      ),
+    update: Effect.fn("McpAuth.update")((name, url, next) =>
+      change(name, (entries) => {
+        const credentials = next(credentialsFor(entries.get(name), url))
+        if (credentials !== undefined) entries.set(name, { ...credentials, serverUrl: url })
+        return credentials !== undefined
+      })
+    ),
+    remove: Effect.fn("McpAuth.remove")((name) => change(name, (entries) => entries.delete(name)))
+  })
+}
+
+const decodeEntry = Schema.decodeUnknownOption(Entry)
+
+const credentialsFor = (stored: unknown, url: string) => {
+  const entry = Option.getOrUndefined(decodeEntry(stored))
+  return entry?.serverUrl === url ? entry : undefined
+}

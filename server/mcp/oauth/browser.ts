@@ -1,0 +1,31 @@
+// Opens an address in the user's default browser.
+
+import { setTimeout as sleep } from "node:timers/promises"
+import { Context, Effect, Layer } from "effect"
+import { attempt, type McpError } from "#server/mcp/error.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Process } from "#server/runtime/process/process.ts"
+
+export class McpBrowser extends Context.Service<
+  McpBrowser,
+  { readonly open: (url: string) => Effect.Effect<void, McpError> }
+>()("@kestrune/McpBrowser") {
+  static readonly layer = Layer.succeed(McpBrowser, { open: (url) => attempt(() => open(url)) })
+  static readonly node = LayerNode.make({ service: McpBrowser, layer: McpBrowser.layer })
+}
+
+/** None of them goes through a shell, which would read the "&" of an address. */
+const openers: Partial<Record<NodeJS.Platform, ReadonlyArray<string>>> = {
+  darwin: ["open"],
+  win32: ["rundll32", "url.dll,FileProtocolHandler"]
+}
+
+/** Some openers last as long as the browser. One that fails does so at once. */
+const graceMs = 500
+
+const open = async (url: string) => {
+  const opener = Process.spawn([...(openers[process.platform] ?? ["xdg-open"]), url], { detached: true })
+  opener.unref()
+  const code = await Promise.race([opener.exited, sleep(graceMs, 0)])
+  if (code !== 0) throw new Error(`Browser open failed with exit code ${code}`)
+}

@@ -1,0 +1,129 @@
+// The loopback listener to which the browser brings the code of a sign-in. All directory instances share it.
+
+import { once } from "node:events"
+import { createServer, type RequestListener, type Server } from "node:http"
+import { Context, Deferred, Effect, Layer, type Scope, Semaphore } from "effect"
+import { isRecord } from "#common/json.ts"
+import { attempt, McpError } from "#server/mcp/error.ts"
+import { errorPage, successPage } from "#server/mcp/oauth/page.ts"
+import { OAUTH_CALLBACK_HOST, parseRedirectUri } from "#server/mcp/oauth/redirect.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+export const CALLBACK_TIMEOUT_MS = 300_000
+
+export class McpOAuthCallback extends Context.Service<
+  McpOAuthCallback,
+  {
+    /** Serves the address while the scope is open. A listener for another address is replaced, and its waits fail. */
+    readonly ensureRunning: (redirectUri: string) => Effect.Effect<void, McpError, Scope.Scope>
+    /** Expects the state from now on, and gives the wait for its code. */
+    readonly waitForCallback: (
+      state: string,
+      name: string
+    ) => Effect.Effect<Effect.Effect<string, McpError>, never, Scope.Scope>
+    /** Fails the server's latest wait. */
+    readonly cancelPending: (name: string) => Effect.Effect<void>
+  }
+>()("@kestrune/McpOAuthCallback") {
+  static readonly layer = Layer.sync(McpOAuthCallback, make)
+  static readonly node = LayerNode.make({ service: McpOAuthCallback, layer: McpOAuthCallback.layer })
+}
+
+interface Wait {
+  readonly name: string
+  readonly code: Deferred.Deferred<string, McpError>
+}
+
+function make() {
+  const waits = new Map<string, Wait>()
+  const { withPermit: exclusively } = Semaphore.makeUnsafe(1)
+  let listener: { readonly server: Server; readonly port: number; readonly path: string } | undefined
+  let holds = 0
+
+  const reject = (state: string, message: string) => {
+    const wait = waits.get(state)
+    waits.delete(state)
+    if (wait !== undefined) Deferred.doneUnsafe(wait.code, Effect.fail(new McpError({ message })))
+  }
+
+  const handle: RequestListener = (request, response) => {
+    const url = URL.parse(request.url ?? "", `http://${OAUTH_CALLBACK_HOST}`)
+    if (url === null || url.pathname !== listener?.path) return void response.writeHead(404).end("Not found")
+    const state = url.searchParams.get("state") ?? ""
+    const wait = waits.get(state)
+    const { status, page, outcome } = judge(url.searchParams, wait !== undefined)
+    if (wait !== undefined && outcome !== undefined) {
+      waits.delete(state)
+      // The page goes out first: the listener may close as soon as the flow has ended.
+      response.once("close", () => Deferred.doneUnsafe(wait.code, outcome))
+    }
+    response.writeHead(status, { "content-type": "text/html; charset=utf-8" }).end(page)
+  }
+
+  const stop = Effect.promise(async () => {
+    const server = listener?.server
+    listener = undefined
+    for (const state of waits.keys()) reject(state, "OAuth callback server stopped")
+    if (server === undefined) return
+    server.close().closeAllConnections()
+    await once(server, "close")
+  })
+
+  const serve = Effect.fnUntraced(function* (redirectUri: string) {
+    const { port, path } = parseRedirectUri(redirectUri)
+    if (listener?.port === port && listener.path === path) return
+    if (listener !== undefined) yield* stop
+    const server = createServer(handle)
+    yield* attempt(() => once(server.listen(port, OAUTH_CALLBACK_HOST), "listening")).pipe(
+      Effect.map(() => (listener = { server, port, path })),
+      // A client may be listening there itself, to bring us the code.
+      Effect.catchIf(
+        ({ cause }) => isRecord(cause) && cause["code"] === "EADDRINUSE",
+        () => Effect.logWarning("the OAuth callback port is in use by another program", { port })
+      )
+    )
+  }, Effect.uninterruptible)
+
+  const hold = Effect.acquireRelease(
+    Effect.sync(() => holds++),
+    () => exclusively(Effect.suspend(() => (--holds === 0 ? stop : Effect.void)))
+  )
+
+  return McpOAuthCallback.of({
+    ensureRunning: (redirectUri) => Effect.andThen(hold, exclusively(serve(redirectUri))),
+    waitForCallback: Effect.fnUntraced(function* (state, name) {
+      const code = yield* Deferred.make<string, McpError>()
+      yield* Effect.acquireRelease(
+        Effect.sync(() => waits.set(state, { name, code })),
+        () => Effect.sync(() => waits.delete(state))
+      )
+      return Effect.timeoutOrElse(Deferred.await(code), {
+        duration: CALLBACK_TIMEOUT_MS,
+        orElse: () => new McpError({ message: "OAuth callback timeout - authorization took too long" })
+      })
+    }),
+    cancelPending: (name) =>
+      Effect.sync(() => {
+        const [state] = [...waits].findLast(([, wait]) => wait.name === name) ?? []
+        if (state !== undefined) reject(state, "Authorization cancelled")
+      })
+  })
+}
+
+/** The answer to the browser, and what becomes of the wait for its state. */
+const judge = (
+  query: URLSearchParams,
+  isExpected: boolean
+): { readonly status: number; readonly page: string; readonly outcome?: Effect.Effect<string, McpError> } => {
+  const refusal = (detail: string) => ({ status: 400, page: errorPage(detail) })
+  if (!query.get("state")) return refusal("Missing required state parameter - potential CSRF attack")
+  const error = query.get("error")
+  if (error) {
+    const message = query.get("error_description") || error
+    return { status: 200, page: errorPage(message), outcome: Effect.fail(new McpError({ message })) }
+  }
+  const code = query.get("code")
+  if (!code) return refusal("No authorization code provided")
+  if (!isExpected) return refusal("Invalid or expired state parameter - potential CSRF attack")
+  return { status: 200, page: successPage(), outcome: Effect.succeed(code) }
+}

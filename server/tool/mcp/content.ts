@@ -1,0 +1,77 @@
+// What an MCP server has answered, as text and attachments for the model.
+
+import { isRecord } from "#common/json.ts"
+import { type McpResult } from "#server/mcp/catalog.ts"
+import { type Attachment, type ToolResult } from "#server/tool/tool.ts"
+
+const SUPPORTED_MCP_RESOURCE_ATTACHMENT_MIMES = [
+  "application/pdf",
+  "image/gif",
+  "image/jpeg",
+  "image/png",
+  "image/webp"
+]
+const MAX_MCP_RESOURCE_BLOB_BYTES = 10 * 1024 * 1024
+const unknownMime = "application/octet-stream"
+
+interface Piece {
+  readonly text?: string
+  readonly attachment?: Attachment
+}
+
+export const convertMcpResult = ({ content, metadata = {} }: McpResult): ToolResult => {
+  const pieces = content.flatMap((item): ReadonlyArray<Piece> => {
+    if (item.type === "text") return [{ text: item.text }]
+    if (item.type === "image") return [{ attachment: file(item.mimeType, item.data) }]
+    if (item.type !== "resource") return []
+    const { resource } = item
+    return [
+      "text" in resource ? { text: resource.text } : {},
+      "blob" in resource ? fromBlob(resource.uri, resource.mimeType ?? unknownMime, resource.blob) : {}
+    ]
+  })
+  const { text, attachments } = gather(pieces)
+  return { title: "", metadata, output: text, attachments }
+}
+
+export const formatMcpResourceContent = (server: string, requested: string, result: { readonly contents: unknown }) => {
+  const pieces = [result.contents]
+    .flat()
+    .filter(isRecord)
+    .map((item): Piece => {
+      const { text, blob } = item
+      const uri = typeof item["uri"] === "string" ? item["uri"] : requested
+      const mime = typeof item["mimeType"] === "string" ? item["mimeType"] : unknownMime
+      if (typeof text === "string") return { text: `Resource: ${uri}\nMIME: ${mime}\n${text}` }
+      if (typeof blob !== "string") return { text: `[MCP resource content without text or blob: ${uri}]` }
+      return { text: `[Binary MCP resource attached: ${uri} (${mime})]`, ...fromBlob(uri, mime, blob) }
+    })
+  const { text, attachments } = gather(pieces)
+  const nothing = `MCP resource ${requested} from ${server} returned no contents.`
+  return { contents: pieces.length, attachments, text: text || nothing }
+}
+
+/** An attachment, or a text that says why there is none. */
+export const fromBlob = (uri: string, mime: string, blob: string): Piece => {
+  const bytes = Buffer.byteLength(blob, "base64")
+  const omitted = (why: string) => ({ text: `[Binary MCP resource omitted: ${uri} (${mime}, ${size(bytes)}) ${why}]` })
+  if (!SUPPORTED_MCP_RESOURCE_ATTACHMENT_MIMES.includes(mime)) return omitted("is not a supported attachment type")
+  if (bytes > MAX_MCP_RESOURCE_BLOB_BYTES) return omitted(`exceeds ${size(MAX_MCP_RESOURCE_BLOB_BYTES)}`)
+  return { attachment: { ...file(mime, blob), filename: uri } }
+}
+
+const file = (mime: string, base64: string): Attachment => ({
+  type: "file",
+  mime,
+  url: `data:${mime};base64,${base64}`
+})
+
+const gather = (pieces: ReadonlyArray<Piece>) => ({
+  text: pieces.flatMap(({ text }) => text ?? []).join("\n\n"),
+  attachments: pieces.flatMap(({ attachment }) => attachment ?? [])
+})
+
+const size = (bytes: number) => {
+  if (bytes < 1024) return `${bytes} B`
+  return bytes < 1024 ** 2 ? `${Math.ceil(bytes / 1024)} KB` : `${Math.ceil((bytes / 1024 ** 2) * 10) / 10} MB`
+}

@@ -1,0 +1,35 @@
+// What the user is asked before a tool of an MCP server is called.
+
+import { isRecord } from "#common/json.ts"
+import { type PermissionRequest } from "#common/permission.ts"
+
+const computerUse = "open-computer-use_"
+
+const labels = new Map([
+  ["list_apps", "列出桌面应用"],
+  ["get_app_state", "读取应用界面"],
+  ["click", "点击应用界面"],
+  ["type_text", "在应用中输入文本"],
+  ["press_key", "向应用发送按键"],
+  ["scroll", "滚动应用界面"],
+  ["screenshot", "截取应用画面"]
+])
+
+/** Tools that work the desktop are allowed for one operation on one application at a time. */
+export const mcpToolPermission = (
+  key: string,
+  args: unknown
+): Pick<PermissionRequest, "permission" | "patterns" | "always" | "metadata"> => {
+  if (!key.startsWith(computerUse)) return { permission: key, metadata: { tool: key }, patterns: ["*"], always: ["*"] }
+  const operation = key.slice(computerUse.length)
+  const target = applicationOf(args)
+  const patterns = [`${labels.get(operation) ?? `桌面操作：${operation}`} · ${target}`]
+  return { permission: key, metadata: { tool: key, target }, patterns, always: patterns }
+}
+
+/** Without wildcards: the model names the application, and "always" must not allow more than that one. */
+const applicationOf = (args: unknown) => {
+  const names = isRecord(args) ? [args["app"], args["app_name"], args["appName"]] : []
+  const name = names.find((name): name is string => typeof name === "string" && name.trim() !== "")
+  return name?.slice(0, 160).replace(/[\r\n*?[\]{}]/g, " ") ?? "桌面应用"
+}

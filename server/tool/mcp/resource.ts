@@ -1,0 +1,125 @@
+// The tools with which the agent finds and reads the resources of MCP servers.
+
+import { Effect, Schema } from "effect"
+import { McpError } from "#server/mcp/error.ts"
+import { MCP } from "#server/mcp/mcp.ts"
+import { define } from "#server/tool/define.ts"
+import { formatMcpResourceContent } from "#server/tool/mcp/content.ts"
+import { type ToolContext } from "#server/tool/tool.ts"
+
+interface Listing {
+  readonly id: string
+  readonly list: "resources" | "resourceTemplates"
+  readonly title: string
+  readonly description: string
+}
+
+interface Listed {
+  readonly client: string
+  readonly name: string
+  readonly uri?: string
+  readonly uriTemplate?: string
+  readonly description?: string | undefined
+  readonly mimeType?: string | undefined
+}
+
+const ListParameters = Schema.Struct({
+  server: Schema.optionalKey(Schema.String).annotateKey({ description: "Name of one MCP server. Omit it to ask all." })
+})
+
+const ReadParameters = Schema.Struct({
+  server: Schema.String.annotateKey({ description: "Name of the MCP server, exactly as listed" }),
+  uri: Schema.String.annotateKey({ description: "URI of the resource, as listed or filled in from a template" })
+})
+
+const listTool = ({ id, list, title, description }: Listing) =>
+  define(
+    id,
+    Effect.map(MCP, (mcp) => ({
+      description,
+      parameters: ListParameters,
+      execute: Effect.fnUntraced(function* (args: typeof ListParameters.Type, context: ToolContext) {
+        // Some models fill in every parameter.
+        const server = args.server || undefined
+        const servers = yield* resourceServers(mcp)
+        if (server !== undefined && !servers.includes(server)) {
+          const others = servers.length === 0 ? "" : `. Available resource servers: ${servers.join(", ")}`
+          return yield* refusal(server, `does not support resources${others}`)
+        }
+        const named = server === undefined ? {} : { server }
+        const patterns = (server === undefined ? servers : [server]).map((name) => `mcp:${name}:*`)
+        yield* context.ask({ permission: "read", metadata: named, patterns, always: patterns })
+
+        const found: Readonly<Record<string, Listed>> = yield* mcp[list](server)
+        const items = Object.values(found).toSorted((a, b) => (sortKey(a) < sortKey(b) ? -1 : 1))
+        return {
+          title: server === undefined ? title : `${title}: ${server}`,
+          metadata: { count: items.length, servers, ...named },
+          output: JSON.stringify({ [list]: items.map(shown) }, null, 2)
+        }
+      })
+    }))
+  )
+
+const ListResourcesTool = listTool({
+  id: "list_mcp_resources",
+  list: "resources",
+  title: "MCP resources",
+  description:
+    "Lists the resources of the connected MCP servers: documents, records and other data. Read one with read_mcp_resource."
+})
+
+const ListResourceTemplatesTool = listTool({
+  id: "list_mcp_resource_templates",
+  list: "resourceTemplates",
+  title: "MCP resource templates",
+  description:
+    "Lists the URI templates of the connected MCP servers. Fill in a template's parameters to get a URI for read_mcp_resource."
+})
+
+const ReadResourceTool = define(
+  "read_mcp_resource",
+  Effect.map(MCP, (mcp) => ({
+    description: "Reads one resource of an MCP server. Pictures and PDFs come as attachments.",
+    parameters: ReadParameters,
+    execute: Effect.fnUntraced(function* ({ server, uri }: typeof ReadParameters.Type, context: ToolContext) {
+      const client = (yield* mcp.clients()).get(server)
+      if (client === undefined) return yield* refusal(server, "is not connected")
+      if (!client.getServerCapabilities()?.resources) return yield* refusal(server, "does not support resources")
+      yield* context.ask({
+        permission: "read",
+        metadata: { server, uri },
+        patterns: [`mcp:${server}:${uri}`],
+        always: [`mcp:${server}:*`]
+      })
+
+      const result = yield* mcp.readResource(server, uri)
+      if (result === undefined) return yield* new McpError({ message: `Failed to read MCP resource: ${server}/${uri}` })
+      const { contents, attachments, text } = formatMcpResourceContent(server, uri, result)
+      const metadata = { server, uri, contents, attachments: attachments.length }
+      return { title: `MCP resource: ${uri}`, metadata, output: text, attachments }
+    })
+  }))
+)
+
+export const ResourceTools = Effect.all([ListResourcesTool, ListResourceTemplatesTool, ReadResourceTool])
+
+export const resourceServers = (mcp: MCP["Service"]) =>
+  Effect.map(mcp.clients(), (clients) =>
+    [...clients]
+      .flatMap(([name, client]) => (client.getServerCapabilities()?.resources ? [name] : []))
+      .toSorted((a, b) => a.localeCompare(b))
+  )
+
+const refusal = (server: string, why: string) => new McpError({ message: `MCP server "${server}" ${why}` })
+
+const sortKey = ({ client, name, uri, uriTemplate }: Listed) => [client, name, uri ?? uriTemplate].join("\0")
+
+const shown = ({ client, name, uri, uriTemplate, description, mimeType }: Listed) => ({
+  server: client,
+  name,
+  uri,
+  uriTemplate,
+  description,
+  mimeType
+})

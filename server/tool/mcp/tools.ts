@@ -1,0 +1,36 @@
+// The tools of the connected MCP servers, as tools of the agent.
+
+import { Effect, Schema } from "effect"
+import { JsonRecord } from "#common/json.ts"
+import { type McpTool } from "#server/mcp/catalog.ts"
+import { MCP } from "#server/mcp/mcp.ts"
+import { defineRaw } from "#server/tool/define.ts"
+import { convertMcpResult } from "#server/tool/mcp/content.ts"
+import { mcpToolPermission } from "#server/tool/mcp/permission.ts"
+import { resourceServers, ResourceTools } from "#server/tool/mcp/resource.ts"
+import { type RawTool, type Tool } from "#server/tool/tool.ts"
+import { Truncate } from "#server/tool/truncate.ts"
+
+/** Gives the operation that lists them as they are at that moment. The resource tools come only with resources. */
+export const makeMcpTools = Effect.gen(function* () {
+  const mcp = yield* MCP
+  const truncate = yield* Truncate
+  const resourceTools = yield* ResourceTools
+
+  return Effect.gen(function* (): Effect.fn.Return<ReadonlyArray<Tool | RawTool>, never, Truncate> {
+    const tools = yield* Effect.forEach(Object.entries(yield* mcp.tools()), ([key, tool]) => fromServer(key, tool))
+    return (yield* resourceServers(mcp)).length === 0 ? tools : [...tools, ...resourceTools]
+  }).pipe(Effect.provideService(Truncate, truncate))
+})
+
+/** The server checks them against its own schema. */
+const Arguments = Schema.UndefinedOr(JsonRecord)
+
+const fromServer = (key: string, { description, inputSchema, execute }: McpTool) =>
+  defineRaw(key, {
+    description,
+    parameters: Arguments,
+    jsonSchema: inputSchema,
+    execute: (args, context) => Effect.andThen(context.ask(mcpToolPermission(key, args)), execute(args)),
+    convert: convertMcpResult
+  })

@@ -1,12 +1,14 @@
 // What the server is measured against: the least program that does the same work. It takes everybody at their word,
-// asks for nothing, and knows one tool.
+// asks for nothing, and knows two tools.
 
+import { execFile } from "node:child_process"
 import { randomUUID } from "node:crypto"
 import { mkdirSync } from "node:fs"
 import { readFile } from "node:fs/promises"
 import { Agent, createServer, request } from "node:http"
 import { join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
+import { promisify } from "node:util"
 
 const { baseURL } = JSON.parse(process.env.KESTRUNE_CONFIG_CONTENT).provider.scripted.options
 const folder = join(process.env.XDG_DATA_HOME, "bare")
@@ -62,7 +64,7 @@ const ask = (messages) =>
     call.on("error", fail).end(body)
   })
 
-const prompt = async (session, { parts }) => {
+const prompt = async (session, { parts }, cwd) => {
   const add = (message) => saveMessage.run(randomUUID(), session, JSON.stringify(message))
   add({ role: "user", content: parts[0].text })
   for (;;) {
@@ -70,7 +72,10 @@ const prompt = async (session, { parts }) => {
     add(answer)
     if (answer.tool_calls === undefined) break
     for (const { id, function: call } of answer.tool_calls) {
-      const content = await readFile(JSON.parse(call.arguments).filePath, "utf8")
+      const { filePath, command } = JSON.parse(call.arguments)
+      const content = command
+        ? (await promisify(execFile)("bash", ["-c", command], { cwd })).stdout
+        : await readFile(filePath, "utf8")
       add({ role: "tool", tool_call_id: id, content })
     }
   }
@@ -114,10 +119,11 @@ const server = createServer(async (incoming, response) => {
     clients.add(response)
     return response.on("close", () => clients.delete(response))
   }
+  const query = new URLSearchParams(incoming.url.split("?")[1])
   let text = ""
   for await (const chunk of incoming.setEncoding("utf8")) text += chunk
   const route = routes[`${incoming.method} /${[room, what].filter(Boolean).join("/")}`]
-  const answer = JSON.stringify(await route(id, text && JSON.parse(text)))
+  const answer = JSON.stringify(await route(id, text && JSON.parse(text), query.get("directory")))
   response
     .writeHead(200, { "content-type": "application/json", "content-length": Buffer.byteLength(answer) })
     .end(answer)

@@ -11,9 +11,10 @@ import { Effect } from "effect"
 import { listSessions, newestMessages, promptAfter } from "./conversation.ts"
 import { eventToLast } from "./event.ts"
 import { throughClient, throughSplitter, throughToolkit } from "./model-client.ts"
+import { revert, rewrite } from "./revert.ts"
 import { ripgrep } from "./search.ts"
 import { median, type Side } from "./side.ts"
-import { coldTurn, delta, memoryAtRest, memoryOfColdTurn, toolStep } from "./turn.ts"
+import { cat, coldTurn, delta, firstSteps, memoryAtRest, memoryOfColdTurn, toolStep } from "./turn.ts"
 
 const root = fileURLToPath(new URL("..", import.meta.url))
 const server = join(root, "dist/main.js")
@@ -31,6 +32,29 @@ interface Row {
 const rows: ReadonlyArray<Row> = [
   { work: "cold turn: start to first request", unit: "ms", ours: coldTurn(server), beside: coldTurn(bare) },
   { work: "tool step: reply to next request", unit: "ms", ours: toolStep(server), beside: toolStep(bare) },
+  { work: "first ten steps: read", unit: "ms", ours: firstSteps(server, "step"), beside: firstSteps(bare, "step") },
+  ...(
+    [
+      ["step", "one", "ms"],
+      ["peak", "peak memory", "MiB"],
+      ["cpu", "CPU", "ms"]
+    ] as const
+  ).map(([figure, what, unit]) => ({
+    work: `first ten commands: ${what}`,
+    unit,
+    ours: firstSteps(server, figure, cat),
+    beside: firstSteps(bare, figure, cat)
+  })),
+  ...[1000, 100_000].flatMap((files) =>
+    [{ tool: "read" }, { tool: "cat", call: cat }].map(({ tool, ...options }) => ({
+      work: `snapshots: ${tool} among ${files.toLocaleString("en")} files`,
+      unit: "ms",
+      ours: toolStep(server, { ...options, files }),
+      beside: toolStep(server, { ...options, files, config: { snapshot: false } }),
+      name: "without"
+    }))
+  ),
+  { work: "revert of 500 files", unit: "ms", ours: revert(server, 500), beside: rewrite(500), name: "writing them" },
   { work: "one of 20,000 deltas: CPU", unit: "µs", ours: delta(server), beside: delta(bare) },
   ...(["burst", "trickle"] as const).flatMap((pace) => {
     const row = { work: `client, delta of a ${pace}: CPU`, unit: "µs", ours: throughClient(pace) }
@@ -73,14 +97,14 @@ const rows: ReadonlyArray<Row> = [
     // One hit, so that both sides look at every file: the tools stop at the hundredth.
     work: "glob among 100,000 files",
     unit: "ms",
-    ours: toolStep(server, { call: "glob", with: { pattern: "50000.*" } }, 100_000),
+    ours: toolStep(server, { call: { call: "glob", with: { pattern: "50000.*" } }, files: 100_000 }),
     beside: ripgrep(100_000, "--files", "--glob=50000.*"),
     name: "ripgrep"
   },
   {
     work: "grep among 100,000 files",
     unit: "ms",
-    ours: toolStep(server, { call: "grep", with: { pattern: "苍鹭,50000" } }, 100_000),
+    ours: toolStep(server, { call: { call: "grep", with: { pattern: "苍鹭,50000" } }, files: 100_000 }),
     beside: ripgrep(100_000, "--line-number", "苍鹭,50000", "."),
     name: "ripgrep"
   }

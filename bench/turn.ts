@@ -3,8 +3,9 @@
 import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { Effect } from "effect"
-import { startServer } from "#test/server.ts"
-import { type Said, startModel } from "#test/stand-in/model.ts"
+import { type ConfigInfo } from "#common/config/config.ts"
+import { startServer, type TestServer } from "#test/server.ts"
+import { type Said, type ScriptedModel, startModel } from "#test/stand-in/model.ts"
 import { cpuTimeOf, median, memoryOf, projectOf, type Side } from "./side.ts"
 
 /** From the start of the process to the first request at the model, with a prompt as soon as the server is there. */
@@ -32,30 +33,52 @@ export const memoryAtRest = (program: string): Side =>
     }).pipe(Effect.scoped)
   )
 
-const steps = 20
+/** The times from the end of each reply that calls a tool to the next request, which has the result. */
+const takeSteps = Effect.fnUntraced(function* (server: TestServer, model: ScriptedModel, call: Said, count: number) {
+  const first = model.requests.length
+  model.say(...Array.from({ length: count }, () => call), "Done.")
+  const turn = server.session().then((session) => server.prompt(session, "Go on."))
+  const times: Array<number> = []
+  for (let step = first; step < first + count; step++) {
+    const { end: ending } = yield* model.request(step)
+    yield* Effect.promise(() => ending)
+    const end = performance.now()
+    times.push((yield* model.request(step + 1)).at - end)
+  }
+  yield* Effect.promise(() => turn)
+  return times
+})
 
-/** From the end of a reply that calls a tool to the next request, which has the result. */
-export const toolStep = (program: string, call?: Said, files = 1): Side =>
+const reading = (project: string): Said => ({ call: "read", with: { filePath: join(project, "0/0.csv") } })
+export const cat: Said = { call: "bash", with: { command: "cat 0/0.csv" } }
+
+interface StepOptions {
+  readonly call?: Said
+  readonly files?: number
+  readonly config?: ConfigInfo
+}
+
+/** A step of a server that has been working for a while. */
+export const toolStep = (program: string, { call, files = 1, config = {} }: StepOptions = {}): Side =>
   Effect.gen(function* () {
     const model = yield* startModel
     const project = yield* projectOf(files)
-    const server = yield* startServer({ program, project, model: model.url })
-    const reply = call ?? { call: "read", with: { filePath: join(project, "0/0.csv") } }
-    return Effect.gen(function* () {
-      const first = model.requests.length
-      model.say(...Array.from({ length: steps }, () => reply), "Done.")
-      const turn = server.session().then((session) => server.prompt(session, "Go on."))
-      const times: Array<number> = []
-      for (let step = first; step < first + steps; step++) {
-        const { end: ending } = yield* model.request(step)
-        yield* Effect.promise(() => ending)
-        const end = performance.now()
-        times.push((yield* model.request(step + 1)).at - end)
-      }
-      yield* Effect.promise(() => turn)
-      return median(times)
-    })
+    const server = yield* startServer({ program, project, config, model: model.url })
+    return Effect.map(takeSteps(server, model, call ?? reading(project), 20), median)
   })
+
+/** The first ten steps of a new process: the time of one, or the memory or processor time of the whole. */
+export const firstSteps = (program: string, figure: "step" | "peak" | "cpu", call?: Said): Side =>
+  Effect.map(projectOf(1), (project) =>
+    Effect.gen(function* () {
+      const model = yield* startModel
+      const server = yield* startServer({ program, project, model: model.url })
+      const times = yield* takeSteps(server, model, call ?? reading(project), 10)
+      // A compiler may still be at work in the background.
+      if (figure !== "step") yield* Effect.sleep("2 seconds")
+      return { step: median(times), peak: memoryOf(server, "VmHWM"), cpu: cpuTimeOf(server) }[figure]
+    }).pipe(Effect.scoped)
+  )
 
 const deltas = 20_000
 

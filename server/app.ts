@@ -3,10 +3,15 @@
 import { Effect, Layer, Scope } from "effect"
 import { Agent } from "#server/config/agent/agent.ts"
 import { Auth } from "#server/config/auth.ts"
+import { Command, McpPrompts } from "#server/config/command/command.ts"
 import { Config } from "#server/config/config.ts"
+import { Skill } from "#server/config/skill/skill.ts"
+import { ConfigV2 } from "#server/config/v2/config.ts"
+import { Policy } from "#server/config/v2/policy.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
+import { promptsForCommands } from "#server/mcp/command-prompts.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { Project } from "#server/project/project.ts"
 import { Provider } from "#server/provider/provider.ts"
@@ -24,6 +29,8 @@ import { Question } from "#server/tool/question/question.ts"
 
 /** Built afresh for each directory and workspace, on first use. */
 const locationServices = LayerNode.group([
+  ConfigV2.node,
+  Policy.node,
   Location.node
   //
 ])
@@ -82,6 +89,7 @@ const bootstrap = LayerNode.makeGlobalNode({
 const services = LayerNode.group([
   Agent.node,
   Auth.node,
+  Command.node,
   Config.node,
   EventV2Bridge.node,
   LocationServiceMap.node,
@@ -94,12 +102,14 @@ const services = LayerNode.group([
   SessionPrompt.node,
   SessionStatus.node,
   SessionTodo.node,
+  Skill.node,
   // Closed first, so that every open folder still has its services while it closes.
   InstanceStore.node
 ])
 
 export const AppLayer = LayerNode.compile(services, [
   [InstanceBootstrap.node, bootstrap],
+  [McpPrompts.node, promptsForCommands],
   [LocationServiceMap.node, buildLocationServiceMap(locationServices)]
 ])
 

@@ -9,7 +9,11 @@ import { projectIn } from "#test/instance.ts"
 export const configured =
   <Provides>(node: LayerNode<Provides>, config: ConfigInfo) =>
   <A, E>(operation: Effect.Effect<A, E, Provides>) => {
-    const layer = Layer.mock(Config, { get: () => Effect.succeed(config) })
+    const layer = Layer.mock(Config, {
+      get: () => Effect.succeed(config),
+      directories: () => Effect.succeed([]),
+      unsetVariables: () => Effect.succeed([])
+    })
     const services = LayerNode.compile(node, [[Config.node, LayerNode.make({ service: Config, layer })]])
     return Effect.scopedWith((scope) => {
       const instance = { directory: "/论文", worktree: "/论文", project: projectIn("/论文"), scope }

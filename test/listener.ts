@@ -6,7 +6,9 @@ import { Effect, Layer, Logger } from "effect"
 import { EmptyTokens, type Session as SessionRecord } from "#common/session.ts"
 import { Agent } from "#server/config/agent/agent.ts"
 import { Auth } from "#server/config/auth.ts"
+import { Command } from "#server/config/command/command.ts"
 import { Config } from "#server/config/config.ts"
+import { Skill } from "#server/config/skill/skill.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
@@ -47,7 +49,9 @@ const nothing = Layer.mergeAll(
   Logger.layer([]),
   Layer.mock(Agent, {}),
   Layer.mock(Auth, {}),
+  Layer.mock(Command, {}),
   Layer.mock(Config, {}),
+  Layer.mock(Skill, {}),
   Layer.mock(MessageV2, {}),
   Layer.mock(Permission, {}),
   Layer.mock(Provider, {}),

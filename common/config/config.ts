@@ -83,7 +83,6 @@ export type CommandConfig = typeof CommandConfig.Type
 
 /** A package or a file, alone or with the options that it is given. */
 const PluginSpec = Schema.Union([text, Schema.Tuple([text, JsonRecord])])
-export type PluginSpec = typeof PluginSpec.Type
 
 export const PolicyInfo = Schema.Struct({
   action: text,

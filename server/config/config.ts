@@ -1,15 +1,20 @@
 // The merged configuration of a directory instance.
 
-import { dirname } from "node:path"
-import { Context, Duration, Effect, Exit, Layer } from "effect"
-import { type ConfigInfo } from "#common/config/config.ts"
+import { Context, Duration, Effect, Exit, Fiber, Layer, Record } from "effect"
+import { type ConfigInfo, type ConfigPatch } from "#common/config/config.ts"
 import { Event } from "#common/event.ts"
+import { asWritten } from "#server/config/as-written.ts"
+import { Auth } from "#server/config/auth.ts"
 import { type ConfigError, ConfigInvalidError } from "#server/config/error.ts"
-import { patchText } from "#server/config/jsonc.ts"
-import { fileForUpdates, load, loadGlobal } from "#server/config/load.ts"
-import { mainFile } from "#server/config/paths.ts"
-import { loadText, readConfigFile } from "#server/config/source.ts"
-import { Flock } from "#server/runtime/directory-lock.ts"
+import { patchText, removeMember } from "#server/config/jsonc.ts"
+import { load, loadGlobal } from "#server/config/load.ts"
+import { createConfigDependencyInstaller } from "#server/config/npm/dependencies.ts"
+import { Npm } from "#server/config/npm/npm.ts"
+import { filesOf, mainFile } from "#server/config/paths.ts"
+import { type PluginOrigin } from "#server/config/plugin/specifier.ts"
+import { fileForUpdates, isModelName } from "#server/config/project-file.ts"
+import { changeFile, splitPatch } from "#server/config/write.ts"
+import { AppProcess } from "#server/runtime/child-process.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -17,68 +22,83 @@ import { currentInstance, perInstance } from "#server/runtime/instance/instance.
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 export interface Update {
-  /** What the file says now. */
+  /** What the file says now, in the form of `getPublic`. */
   readonly info: ConfigInfo
   readonly changed: boolean
+}
+
+/** An {env:NAME} that came to nothing. */
+export interface UnsetVariable {
+  /** The keys that lead to the setting, such as "provider", "lab", "options", "apiKey". */
+  readonly setting: ReadonlyArray<string>
+  readonly variable: string
+  /** The file or text that has the placeholder. */
+  readonly source: string
+}
+
+export interface ConsoleState {
+  /** The providers that a console account has configured. */
+  readonly consoleManagedProviders: ReadonlyArray<string>
 }
 
 export class Config extends Context.Service<
   Config,
   {
-    /** Read once per instance. A configuration that cannot be read is a defect that carries its `ConfigError`. */
+    /**
+     * Read once per instance, and shared with no other: plugins change it in place. A configuration that cannot be read
+     * is a defect that carries its error.
+     */
     readonly get: () => Effect.Effect<ConfigInfo>
+    /** For clients: plain data, with the placeholders as they were written wherever they can stand for a key. */
+    readonly getPublic: () => Effect.Effect<ConfigInfo>
+    /** The user's own files alone, in the form of `getPublic`. */
     readonly getGlobal: () => Effect.Effect<ConfigInfo>
+    readonly getConsoleState: () => Effect.Effect<ConsoleState>
+    /** The folders that may hold agents, commands, skills, tools and plugins; `byRank` orders them. */
+    readonly directories: () => Effect.Effect<ReadonlyArray<string>>
+    /** Each plugin once, paths as file URLs, with the file or text that names it. */
+    readonly pluginOrigins: () => Effect.Effect<ReadonlyArray<PluginOrigin & { readonly source: string }>>
+    readonly unsetVariables: () => Effect.Effect<ReadonlyArray<UnsetVariable>>
+    /** Until the packages that the folders' manifests name are installed, or have failed to. */
+    readonly waitForDependencies: () => Effect.Effect<void>
     /** Merges into "config.json" of the instance's directory; takes effect with the next instance. */
     readonly update: (config: ConfigInfo) => Effect.Effect<void, ConfigError>
-    readonly updateGlobal: (config: ConfigInfo) => Effect.Effect<Update, ConfigError>
+    readonly updateGlobal: (patch: ConfigPatch) => Effect.Effect<Update, ConfigError>
+    /** The next `getGlobal` reads the files again. */
+    readonly invalidate: () => Effect.Effect<void>
   }
 >()("@kestrune/Config") {
   static readonly layer = Layer.effect(Config, Effect.gen(make))
   static readonly node = LayerNode.make({
     service: Config,
     layer: Config.layer,
-    dependencies: [FSUtil.node, EventV2Bridge.node]
+    dependencies: [AppProcess.node, Auth.node, EventV2Bridge.node, FSUtil.node, Npm.node]
   })
 }
+
+/** No console account is among the sources. */
+const consoleState: ConsoleState = { consoleManagedProviders: [] }
 
 function* make() {
   const fs = yield* FSUtil
   const events = yield* EventV2Bridge
+  const installDependencies = yield* createConfigDependencyInstaller
+  const withFiles = Effect.provideService(FSUtil, fs)
 
   const [getGlobal, invalidate] = yield* loadGlobal.pipe(
-    Effect.provideService(FSUtil, fs),
+    Effect.map(({ config, filled }) => asWritten(config, filled)),
+    withFiles,
     Effect.cachedInvalidateWithTTL((exit) => (Exit.isSuccess(exit) ? Duration.infinity : Duration.zero))
   )
 
-  const merged = yield* perInstance(
+  const state = yield* perInstance(
     Effect.gen(function* () {
-      // Somebody may have edited the file by hand.
+      // Somebody may have edited the files by hand.
       yield* invalidate
-      return yield* load(yield* currentInstance, yield* getGlobal)
-    })
-  )
-
-  const write: (path: string, config: ConfigInfo) => Effect.Effect<Update, ConfigError> = Effect.fnUntraced(
-    function* (path, config) {
-      const text = (yield* readConfigFile(path)) ?? "{}"
-      const source = { path, directory: dirname(path) }
-      // Chinese comments in an older encoding would be lost.
-      if (text.includes("\uFFFD")) {
-        return yield* Effect.fail(new ConfigInvalidError({ path, message: "The file is no UTF-8 text" }))
-      }
-      // A file with a mistake in it stays as it is.
-      yield* loadText(text, source)
-      const patched = patchText(text, config, path.endsWith(".jsonc"))
-      const info = yield* loadText(patched, source)
-      if (patched === text) return { info, changed: false }
-      // The user may have saved the file in her editor meanwhile.
-      if (((yield* readConfigFile(path)) ?? "{}") !== text) return yield* write(path, config)
-      // The user's own settings may hold keys; those of a project can be for several people.
-      const isOwn = source.directory === Path.config
-      yield* Effect.orDie(fs.writeWithDirs(path, patched, isOwn ? { mode: 0o600 } : {}))
-      return { info, changed: true }
-    },
-    Effect.provideService(FSUtil, fs)
+      const loaded = yield* load(yield* currentInstance)
+      const deps = yield* Effect.forEach(loaded.directories, (folder) => Effect.forkScoped(installDependencies(folder)))
+      return { ...loaded, deps, consoleState }
+    }).pipe(Effect.withSpan("Config.state"), Effect.orDie)
   )
 
   const announce = Effect.forEach([Event.ConfigUpdated, Event.AgentUpdated, Event.CommandUpdated], (event) =>
@@ -86,28 +106,45 @@ function* make() {
   )
 
   const update = Effect.fn("Config.update")(function* (config: ConfigInfo) {
-    const { directory } = yield* currentInstance
-    const path = yield* Effect.provideService(fileForUpdates(directory), FSUtil, fs)
-    const { changed } = yield* locked(path, write(path, config))
+    if (Object.keys(config).length === 0) return
+    const path = yield* fileForUpdates((yield* currentInstance).directory)
+    // With such a model the file would pass for another program's from now on.
+    if (!isModelName(config.model)) {
+      const issues = [{ path: ["model"], message: 'Expected "provider/model"' }]
+      return yield* Effect.fail(new ConfigInvalidError({ path, issues }))
+    }
+    const { changed } = yield* changeFile(path, (text) => patchText(text, config, path.endsWith(".jsonc")))
     if (changed) yield* announce
-  })
+  }, withFiles)
 
-  const updateGlobal = Effect.fn("Config.updateGlobal")(function* (config: ConfigInfo) {
-    const path = yield* Effect.provideService(mainFile(Path.config), FSUtil, fs)
-    const result = yield* locked(path, write(path, config))
-    yield* invalidate
-    if (result.changed) yield* announce
-    return result
-  })
+  const updateGlobal = Effect.fn("Config.updateGlobal")(function* (patch: ConfigPatch) {
+    const { set, removed } = splitPatch(patch)
+    const remove = (text: string) => removed.reduce(removeMember, text)
+    const path = yield* mainFile(Path.config)
+    const main = yield* changeFile(path, (text) =>
+      Record.isEmptyRecord(set) ? remove(text) : patchText(remove(text), set, path.endsWith(".jsonc"))
+    )
+    // What the other file says of a removed member would take its place.
+    const others = removed.length === 0 ? [] : filesOf(Path.config).filter((other) => other !== path)
+    const rest = yield* Effect.forEach(others, (other) => changeFile(other, remove))
+    const changed = [main, ...rest].some(({ changed }) => changed)
+    if (changed) yield* Effect.andThen(invalidate, announce)
+    return { info: asWritten(main.source.info, main.source.filled ?? []), changed }
+  }, withFiles)
 
   return Config.of({
-    get: () => Effect.orDie(merged),
+    get: () => Effect.map(state, ({ config }) => config),
+    getPublic: () => Effect.map(state, ({ config, filled }) => asWritten(config, filled)),
     getGlobal: () => Effect.orDie(getGlobal),
+    getConsoleState: () => Effect.map(state, ({ consoleState }) => consoleState),
+    directories: () => Effect.map(state, ({ directories }) => directories),
+    pluginOrigins: () => Effect.map(state, ({ pluginOrigins }) => pluginOrigins),
+    unsetVariables: () => Effect.map(state, ({ unsetVariables }) => unsetVariables),
+    waitForDependencies: Effect.fn("Config.waitForDependencies")(function* () {
+      yield* Fiber.awaitAll((yield* state).deps)
+    }),
     update,
-    updateGlobal
+    updateGlobal,
+    invalidate: () => invalidate
   })
 }
-
-/** Several servers may change the same file. */
-const locked = <A>(path: string, change: Effect.Effect<A, ConfigError>) =>
-  Effect.catchTag(Flock.withLock(path, change), "FlockError", Effect.die)

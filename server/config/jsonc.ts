@@ -3,6 +3,7 @@
 import { Effect } from "effect"
 import {
   applyEdits,
+  createScanner,
   findNodeAtLocation,
   modify,
   parse,
@@ -71,6 +72,29 @@ export const patchJsonc = (text: string, patch: unknown, path: ReadonlyArray<str
   const isShort = isRecord(patch) && path.at(-1) === "permission" && node?.type === "string"
   const value = isShort ? { "*": node.value, ...patch } : patch
   return applyEdits(text, modify(text, [...path], value, { formattingOptions: indentation(text) }))
+}
+
+/** Takes out one member with its comma. The comments around it stay; the parser's own removal takes them along. */
+export const removeMember = (text: string, path: ReadonlyArray<string>): string => {
+  const root = parseTree(text, [], { allowTrailingComma: true })
+  const member = root && findNodeAtLocation(root, [...path])?.parent
+  if (member === undefined) return text
+  const end = member.offset + member.length
+  const previous = member.parent?.children?.findLast(({ offset }) => offset < member.offset)
+  const comma = commaAfter(text, end) ?? (previous && commaAfter(text, previous.offset + previous.length))
+  const withoutComma = (piece: string, start: number) =>
+    comma === undefined || comma < start ? piece : piece.slice(0, comma - start) + piece.slice(comma - start + 1)
+  const before = withoutComma(text.slice(0, member.offset), 0)
+  const after = withoutComma(text.slice(end), end)
+  // A line that held nothing else goes too.
+  return /^[ \t]*\r?\n/.test(after) ? before.replace(/\r?\n[ \t]*$/, "") + after : before + after
+}
+
+const commaAfter = (text: string, offset: number) => {
+  const scanner = createScanner(text, true)
+  scanner.setPosition(offset)
+  scanner.scan()
+  return text[scanner.getTokenOffset()] === "," ? scanner.getTokenOffset() : undefined
 }
 
 const indentation = (text: string) => {

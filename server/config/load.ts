@@ -1,53 +1,84 @@
 // Which sources make up the configuration of an open folder, and which of them outranks which.
 
-import { join, resolve } from "node:path"
+import { basename, join, resolve } from "node:path"
 import { Effect } from "effect"
-import { ConfigInfo } from "#common/config/config.ts"
-import { isRecord } from "#common/json.ts"
+import { type ConfigInfo } from "#common/config/config.ts"
+import { inForce } from "#server/config/as-written.ts"
+import { Auth } from "#server/config/auth.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
-import { salvage } from "#server/config/jsonc.ts"
+import { loadFolder } from "#server/config/folder.ts"
+import { readManagedPreferences } from "#server/config/managed.ts"
 import { merge } from "#server/config/merge.ts"
-import { filesOf, homeFolder, mainFile, managedConfigDir, projectFiles, projectFolders } from "#server/config/paths.ts"
-import { substitute } from "#server/config/placeholder.ts"
-import { decodeConfig, loadFile, loadText, readConfigFile } from "#server/config/source.ts"
+import { directories, filesOf, managedConfigDir, projectFiles, ranked } from "#server/config/paths.ts"
+import { deduplicatePluginOrigins, resolvePluginSpec } from "#server/config/plugin/specifier.ts"
+import { fileForUpdates } from "#server/config/project-file.ts"
+import { loadRemote, organisationsOf } from "#server/config/remote.ts"
+import { loadFile, loadText, type Source } from "#server/config/source.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
 import { type Instance } from "#server/runtime/instance/instance.ts"
 
-/**
- * The user's own settings come first, then the project's from the outside in, then what this server was started with,
- * and last what an administrator laid down: each outranks those before it.
- */
-export const load = Effect.fn("Config.load")(function* (
-  { directory, worktree }: Pick<Instance, "directory" | "worktree">,
-  global: ConfigInfo
-) {
-  const project = Flag.KESTRUNE_DISABLE_PROJECT_CONFIG
-    ? []
-    : [
-        ...(yield* projectFiles(directory, worktree)),
-        ...(yield* projectFolders(directory, worktree)).toReversed().flatMap(filesOf),
-        yield* fileForUpdates(directory)
-      ]
-  const files = [
-    ...filesOf(homeFolder()),
-    ...project,
-    ...(yield* namedFile),
-    ...(Flag.KESTRUNE_CONFIG_DIR ? filesOf(Flag.KESTRUNE_CONFIG_DIR) : [])
-  ]
-  const inline = Flag.KESTRUNE_CONFIG_CONTENT ?? ""
-  return [
-    global,
-    ...(yield* Effect.forEach(new Set(files), loadFile)),
-    yield* loadText(inline, { path: "KESTRUNE_CONFIG_CONTENT", directory }),
-    ...(yield* Effect.forEach(filesOf(managedConfigDir()), loadFile))
-  ].reduce(merge)
+export const load = Effect.fn("Config.load")(function* (instance: Pick<Instance, "directory" | "worktree">) {
+  const folders = yield* directories(instance.directory, instance.worktree)
+  const sources = yield* readSources(instance, folders)
+  for (const { path, ignored = [] } of sources) {
+    for (const setting of ignored) yield* Effect.logWarning("setting ignored", { path, ...setting })
+  }
+  const { config, filled, pluginOrigins } = yield* combine(sources)
+  const unsetVariables = filled.flatMap(({ place, source, unset }) =>
+    unset.map((variable) => ({ setting: place.map(String), variable, source }))
+  )
+  for (const { setting, variable, source } of unsetVariables) {
+    yield* Effect.logWarning("environment variable not set", { variable, setting: setting.join("."), path: source })
+  }
+  return { config, directories: folders, filled, pluginOrigins, unsetVariables }
 })
 
 export const loadGlobal = Effect.suspend(() =>
-  Effect.map(Effect.forEach(filesOf(Path.config), loadFile), (configs) => configs.reduce(merge))
+  Effect.flatMap(
+    Effect.forEach(filesOf(Path.config), (path) => loadFile(path)),
+    (sources) => combine(sources.flat())
+  )
 )
+
+/**
+ * An organisation's defaults come first, then the user's own settings, then the project's from the outside in, then what
+ * this server was started with, and last what an administrator laid down: each outranks those before it.
+ */
+const readSources = Effect.fnUntraced(function* (
+  { directory, worktree }: Pick<Instance, "directory" | "worktree">,
+  folders: ReadonlyArray<string>
+) {
+  const organisations = organisationsOf(yield* Auth.use((auth) => auth.all()))
+  const env = Object.fromEntries(organisations.flatMap(({ env }) => Object.entries(env)))
+  const files = (paths: ReadonlyArray<string>) => Effect.forEach(paths, (path) => loadFile(path, env))
+  const inFolders = (paths: ReadonlyArray<string>) => Effect.forEach(paths, (path) => loadFolder(path, env))
+  const text = (path: string, written?: string) =>
+    Effect.forEach(written ? [written] : [], (written) => loadText(written, { path, directory, env }))
+
+  const { own, project, named } = ranked(folders)
+  const inProject = !Flag.KESTRUNE_DISABLE_PROJECT_CONFIG
+  const preferences = yield* readManagedPreferences()
+  const sources: ReadonlyArray<Source> = [
+    yield* Effect.forEach(organisations, loadRemote, { concurrency: "unbounded" }),
+    yield* inFolders(own),
+    yield* files(inProject ? yield* projectFiles(directory, worktree) : []),
+    yield* inFolders(project),
+    yield* files(inProject ? [yield* fileForUpdates(directory)] : []),
+    yield* files(yield* namedFile),
+    yield* inFolders(named),
+    yield* text("KESTRUNE_CONFIG_CONTENT", Flag.KESTRUNE_CONFIG_CONTENT),
+    yield* text("KESTRUNE_PERMISSION", Flag.KESTRUNE_PERMISSION && `{"permission": ${Flag.KESTRUNE_PERMISSION}}`),
+    { path: "environment", directory, info: switchedOff() },
+    yield* files(filesOf(managedConfigDir())),
+    preferences === undefined ? [] : yield* text(preferences.source, preferences.text)
+  ].flat(2)
+  // A file that is reached in two ways counts where it came first.
+  return sources.filter((source, index) => !sources.slice(0, index).some((other) => isSameFile(source, other)))
+})
+
+const isSameFile = (one: Source, other: Source) => one.path === other.path && /\.jsonc?$/.test(one.path)
 
 const namedFile = Effect.gen(function* () {
   if (!Flag.KESTRUNE_CONFIG) return []
@@ -57,28 +88,21 @@ const namedFile = Effect.gen(function* () {
   return yield* Effect.fail(new ConfigInvalidError({ path, message: "KESTRUNE_CONFIG names a file that isn't there" }))
 })
 
-/**
- * The file that takes the settings of an open folder. Its name is a common one: a "config.json" that is no
- * configuration of ours is part of the user's work. It is neither read nor changed, and "kestrune.json" takes its place.
- */
-export const fileForUpdates = Effect.fnUntraced(function* (directory: string) {
-  const file = join(directory, "config.json")
-  if (yield* isOurs(file, directory)) return file
-  yield* Effect.logInfo("not a configuration of this server, left alone", { file })
-  return yield* mainFile(directory)
+const switchedOff = (): ConfigInfo => {
+  const { KESTRUNE_DISABLE_AUTOCOMPACT: noAuto, KESTRUNE_DISABLE_PRUNE: noPrune } = Flag
+  return noAuto || noPrune ? { compaction: { ...(noAuto && { auto: false }), ...(noPrune && { prune: false }) } } : {}
+}
+
+/** Every source's plugins count, each with its path read from where that source lies. */
+const combine = Effect.fnUntraced(function* (sources: ReadonlyArray<Source>) {
+  const mentioned = yield* Effect.forEach(sources, ({ path, directory, info }) =>
+    Effect.forEach(info.plugin ?? [], (item) =>
+      Effect.map(resolvePluginSpec(item, join(directory, basename(path))), (spec) => ({ spec, source: path }))
+    )
+  )
+  const pluginOrigins = yield* deduplicatePluginOrigins(mentioned.flat())
+  const merged = sources.map(({ info }) => info).reduce(merge, {})
+  const config: ConfigInfo = { ...merged, ...(merged.plugin && { plugin: pluginOrigins.map(({ spec }) => spec) }) }
+  const filled = sources.flatMap(({ filled = [] }) => filled)
+  return { config, pluginOrigins, filled: inForce(config, filled) }
 })
-
-/** A slip in a file of ours has to be reported: to pass over the file would quietly lift its prohibitions. */
-const isOurs = (path: string, directory: string) =>
-  Effect.gen(function* () {
-    const written = (yield* readConfigFile(path)) ?? ""
-    const { text } = yield* Effect.orElseSucceed(substitute(written, { path, directory }), () => ({ text: written }))
-    const { value, errors } = salvage(text)
-    if (!isRecord(value)) return false
-    const keys = Object.keys(value)
-    if (keys.length === 0) return errors.length === 0
-    if (keys.includes("permission") && (yield* isValid({ permission: value["permission"] }))) return true
-    return keys.every((key) => Object.hasOwn(ConfigInfo.fields, key)) && (yield* isValid(value))
-  }).pipe(Effect.orElseSucceed(() => false))
-
-const isValid = (data: unknown) => Effect.isSuccess(decodeConfig(data, ""))

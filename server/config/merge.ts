@@ -1,11 +1,20 @@
 import { type ConfigInfo } from "#common/config/config.ts"
-import { isRecord, type JsonRecord } from "#common/json.ts"
+import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
 
-/** Lays one configuration over another: objects member by member, the rest as a whole. Instructions add up. */
+/** Lays one configuration over another: objects member by member, the rest as a whole. Lists of sources add up. */
 export const merge = (below: ConfigInfo, above: ConfigInfo): ConfigInfo => {
-  const instructions = [...new Set([...(below.instructions ?? []), ...(above.instructions ?? [])])]
-  return { ...mergeRecords(below, above, false), ...(instructions.length > 0 && { instructions }) }
+  const merged: ConfigInfo = mergeRecords(below, above, false)
+  const skills =
+    merged.skills &&
+    withoutAbsent({
+      paths: joined(below.skills?.paths, above.skills?.paths),
+      urls: joined(below.skills?.urls, above.skills?.urls)
+    })
+  return { ...merged, ...withoutAbsent({ instructions: joined(below.instructions, above.instructions), skills }) }
 }
+
+const joined = (below?: ReadonlyArray<string>, above?: ReadonlyArray<string>) =>
+  (below ?? above) && [...new Set([...(below ?? []), ...(above ?? [])])]
 
 /** Of permission rules the last that fits decides, so those from above move behind those from below. */
 const mergeRecords = (below: JsonRecord, above: JsonRecord, areRules: boolean): JsonRecord => {

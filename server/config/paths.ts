@@ -1,12 +1,13 @@
 // Where configuration lies.
 
-import { join } from "node:path"
+import { join, resolve } from "node:path"
 import { Effect } from "effect"
 import { FSUtil } from "#server/runtime/file-util.ts"
+import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
 
-const folderName = ".kestrune"
-const fileNames = ["kestrune.json", "kestrune.jsonc"]
+export const folderName = ".kestrune"
+export const fileNames = ["kestrune.json", "kestrune.jsonc"]
 
 /** The settings files that a folder may hold; the second outranks the first. */
 export const filesOf = (folder: string) => fileNames.map((name) => join(folder, name))
@@ -36,10 +37,30 @@ const findInProject = Effect.fnUntraced(function* (
 export const projectFiles = (directory: string, worktree: string) =>
   Effect.map(findInProject(fileNames.toReversed(), directory, worktree), (files) => files.toReversed())
 
-/** The configuration folders of the project, innermost first. */
-export const projectFolders = (directory: string, worktree: string) => findInProject([folderName], directory, worktree)
+/** The configuration folders: the global one, the project's from the inside out, the home's, the environment's. */
+export const directories = Effect.fnUntraced(function* (directory: string, worktree: string) {
+  const fs = yield* FSUtil
+  const project = Flag.KESTRUNE_DISABLE_PROJECT_CONFIG ? [] : yield* findInProject([folderName], directory, worktree)
+  const found = yield* Effect.filter([...project, homeFolder()], fs.isDir)
+  return [...new Set([Path.config, ...found, ...namedFolder()])]
+})
 
-export const homeFolder = () => join(Path.home, folderName)
+/** The same folders apart by whose they are, each outranking those before it. */
+export const ranked = (directories: ReadonlyArray<string>) => {
+  const own = [Path.config, homeFolder()].filter((folder) => directories.includes(folder))
+  const named = namedFolder().filter((folder) => !own.includes(folder))
+  const project = directories.filter((folder) => !own.includes(folder) && !named.includes(folder)).toReversed()
+  return { own, project, named }
+}
+
+export const byRank = (directories: ReadonlyArray<string>) => Object.values(ranked(directories)).flat()
+
+const homeFolder = () => join(Path.home, folderName)
+const namedFolder = () => (Flag.KESTRUNE_CONFIG_DIR ? [resolve(Flag.KESTRUNE_CONFIG_DIR)] : [])
+
+/** A path as settings give it: absolute, below "~/", or relative to a folder. */
+export const resolveWritten = (folder: string, path: string) =>
+  path.startsWith("~/") ? join(Path.home, path.slice(2)) : resolve(folder, path)
 
 /** The folder in which an administrator lays down settings for everybody on a computer. */
 export const managedConfigDir = (platform: NodeJS.Platform = process.platform) => {

@@ -1,11 +1,10 @@
 // Placeholders in a configuration text: {env:NAME} and {file:PATH}.
 
-import { resolve } from "node:path"
 import { Effect } from "effect"
 import { parseJson } from "#common/json.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
+import { resolveWritten } from "#server/config/paths.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
-import { Path } from "#server/runtime/global.ts"
 
 /** A text with its placeholders filled in, and as it was written: only that one may be shown, for it holds no secret. */
 export interface ConfigText {
@@ -13,6 +12,17 @@ export interface ConfigText {
   readonly written: string
   /** Where a place of `text` stands in `written`. */
   readonly writtenOffset: (offset: number) => number
+  readonly filled: ReadonlyArray<FilledString>
+}
+
+/** A string that had placeholders in it. */
+export interface FilledString {
+  /** Where it stands in the filled text. */
+  readonly offset: number
+  readonly written: string
+  readonly value: string
+  /** The variables in it that are not set. */
+  readonly unset: ReadonlyArray<string>
 }
 
 export interface ConfigSource {
@@ -20,10 +30,17 @@ export interface ConfigSource {
   readonly path: string
   /** Where relative file names start. */
   readonly directory: string
+  /** Variables that hold over those of the process. */
+  readonly env?: Readonly<Record<string, string>>
+  /** What a file that can't be read comes to; an error if absent. */
+  readonly missing?: "error" | "empty"
+  /** Another computer wrote the text and may have it sent anywhere: it gets the variables of `env`, and no files. */
+  readonly isRemote?: boolean
 }
 
 /** Strings, comments, and placeholders that stand outside of both. */
 const pieces = /"(?:\\.|[^"\\\n])*"|\/\/.*|\/\*[^]*?\*\/|\{(?:env|file):[^}]+\}/g
+const variables = /\{env:([^}]+)\}/g
 
 export const substitute = Effect.fn("Config.substitute")(function* (written: string, source: ConfigSource) {
   const { text, replaced } = yield* replaceEach(written, pieces, ([piece]) => fillPiece(piece, source))
@@ -32,7 +49,15 @@ export const substitute = Effect.fn("Config.substitute")(function* (written: str
     if (last === undefined) return offset
     return offset < last.end ? last.writtenStart : last.writtenEnd + offset - last.end
   }
-  return { text, written, writtenOffset } satisfies ConfigText
+  const filled = replaced.flatMap(({ start, end, writtenStart, writtenEnd }): ReadonlyArray<FilledString> => {
+    const piece = written.slice(writtenStart, writtenEnd)
+    const value = piece === text.slice(start, end) ? undefined : parseJson(text.slice(start, end))
+    if (typeof value !== "string") return []
+    const names = Array.from(piece.matchAll(variables), ([, name = ""]) => name)
+    const unset = names.filter((name) => variable(name, source) === undefined)
+    return [{ offset: start, written: String(parseJson(piece) ?? piece), value, unset }]
+  })
+  return { text, written, writtenOffset, filled } satisfies ConfigText
 })
 
 const fillPiece = (piece: string, source: ConfigSource) => {
@@ -45,23 +70,30 @@ const fillPiece = (piece: string, source: ConfigSource) => {
     : Effect.map(fill(value, source), (text) => JSON.stringify(text))
 }
 
-const fill = (text: string, source: ConfigSource) =>
-  Effect.map(
-    replaceEach(
-      text.replace(/\{env:([^}]+)\}/g, (_, name) => process.env[name] ?? ""),
-      /\{file:([^}]+)\}/g,
-      ([token, name = ""]) => readReference(token, name, source)
-    ),
-    ({ text }) => text
-  )
+const fill = Effect.fnUntraced(function* (written: string, source: ConfigSource) {
+  const text = fillVariables(written, source)
+  if (source.isRemote) return text
+  return (yield* replaceEach(text, /\{file:([^}]+)\}/g, ([token, name = ""]) => readReference(token, name, source)))
+    .text
+})
 
-const readReference = Effect.fnUntraced(function* (token: string, name: string, { path, directory }: ConfigSource) {
+type Environment = Pick<ConfigSource, "env" | "isRemote">
+
+export const fillVariables = (text: string, environment: Environment) =>
+  text.replace(variables, (_, name: string) => variable(name, environment) ?? "")
+
+const variable = (name: string, { env = {}, isRemote }: Environment) =>
+  [env, ...(isRemote ? [] : [process.env])].find((variables) => Object.hasOwn(variables, name))?.[name]
+
+const readReference = Effect.fnUntraced(function* (token: string, name: string, source: ConfigSource) {
   const fs = yield* FSUtil
-  const file = name.startsWith("~/") ? Path.home + name.slice(1) : resolve(directory, name)
-  const bad = (reason: string, options?: ErrorOptions) =>
-    new ConfigInvalidError({ path, message: `bad file reference: "${token}"${reason}` }, options)
-  const content = yield* Effect.mapError(fs.readFileStringSafe(file), (cause) => bad("", { cause }))
-  return content === undefined ? yield* Effect.fail(bad(` ${file} does not exist`)) : content.trim()
+  const file = resolveWritten(source.directory, name)
+  const content = yield* Effect.catch(fs.readFileString(file), (cause) => {
+    if (source.missing === "empty") return Effect.succeed("")
+    const message = `bad file reference: "${token}"${cause.reason._tag === "NotFound" ? ` ${file} does not exist` : ""}`
+    return Effect.fail(new ConfigInvalidError({ path: source.path, message }, { cause }))
+  })
+  return content.trim()
 })
 
 interface Replaced {

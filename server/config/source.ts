@@ -1,13 +1,32 @@
 // Reads one configuration file or text.
 
 import { dirname } from "node:path"
-import { Effect, Record, Schema, SchemaIssue } from "effect"
+import { Effect, Record } from "effect"
 import { ConfigInfo } from "#common/config/config.ts"
+import { isRecord } from "#common/json.ts"
 import { normalize } from "#server/config/agent/config.ts"
+import { type FilledSetting, filledSettings } from "#server/config/as-written.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
 import { jsonc } from "#server/config/jsonc.ts"
+import { lower, nativeKeys } from "#server/config/lowering/lower.ts"
 import { type ConfigSource, substitute } from "#server/config/placeholder.ts"
+import { validate } from "#server/config/validate.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
+
+/** What one file, text or folder says. */
+export interface Source extends Pick<ConfigSource, "path" | "directory"> {
+  readonly info: ConfigInfo
+  /** What it had placeholders for, with the text as it was written. */
+  readonly filled?: ReadonlyArray<FilledSetting>
+  /** What it says to no effect, for the log. */
+  readonly ignored?: ReadonlyArray<{ readonly setting: string; readonly reason: string }>
+}
+
+/** A missing file is no source. */
+export const loadFile = Effect.fnUntraced(function* (path: string, env: ConfigSource["env"] = {}) {
+  const text = yield* readConfigFile(path)
+  return text === undefined ? [] : [yield* loadText(text, { path, directory: dirname(path), env })]
+})
 
 /** Nothing when there is no such file. */
 export const readConfigFile = Effect.fnUntraced(function* (path: string) {
@@ -19,34 +38,27 @@ export const readConfigFile = Effect.fnUntraced(function* (path: string) {
   return text?.replace(/^\uFEFF/, "")
 })
 
-const parseConfig = (text: string, source: ConfigSource) =>
-  Effect.flatMap(substitute(text, source), (filled) => jsonc(filled, source.path))
-
-const decode = Schema.decodeUnknownEffect(ConfigInfo, { errors: "all" })
-const report = SchemaIssue.makeFormatterStandardSchemaV1()
-
-/** Its reports name no values: they may be secrets. */
-export const decodeConfig = (data: unknown, path: string) =>
-  decode(data).pipe(
-    Effect.mapError(
-      ({ issue }) =>
-        new ConfigInvalidError({
-          path,
-          issues: report(issue).issues.map(({ message, path = [] }) => ({ message, path: path.map(String) }))
-        })
-    ),
-    Effect.map((config): ConfigInfo => ({
-      ...config,
-      ...(config.agent && { agent: Record.map(config.agent, normalize) }),
-      ...(config.mode && { mode: Record.map(config.mode, normalize) })
-    }))
-  )
-
-export const loadText = (text: string, source: ConfigSource) =>
-  Effect.flatMap(parseConfig(text, source), (data) => decodeConfig(data, source.path))
-
-/** A missing file configures nothing. */
-export const loadFile = Effect.fnUntraced(function* (path: string) {
-  const text = yield* readConfigFile(path)
-  return text === undefined ? {} : yield* loadText(text, { path, directory: dirname(path) })
+export const loadText = Effect.fnUntraced(function* (written: string, source: ConfigSource) {
+  const { path, directory } = source
+  const text = yield* substitute(written, source)
+  const data = yield* jsonc(text, path)
+  const { value, diagnostics } = yield* lower(data, path)
+  const info = yield* decodeConfig(value, path)
+  const ignored = [
+    ...diagnostics.map(({ path, message }) => ({ setting: path.join("."), reason: message })),
+    ...unknownKeys(data).map((setting) => ({ setting, reason: "There is no such setting" }))
+  ]
+  return { path, directory, info, filled: filledSettings(text, data, info, path), ignored } satisfies Source
 })
+
+export const decodeConfig = (data: unknown, path: string) =>
+  Effect.map(validate(ConfigInfo, data, path), (config): ConfigInfo => ({
+    ...config,
+    ...(config.agent && { agent: Record.map(config.agent, normalize) }),
+    ...(config.mode && { mode: Record.map(config.mode, normalize) })
+  }))
+
+export const unknownKeys = (data: unknown) =>
+  Object.keys(isRecord(data) ? data : {}).filter(
+    (key) => !Object.hasOwn(ConfigInfo.fields, key) && !nativeKeys.includes(key)
+  )

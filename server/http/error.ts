@@ -4,7 +4,13 @@ import { Cause, Effect, Schema, SchemaGetter } from "effect"
 import { HttpServerError, HttpServerResponse } from "effect/http"
 import { HttpApiError, HttpApiSchema } from "effect/http-api"
 import { NamedError, type NamedErrorObject } from "#common/named-error.ts"
-import { ConfigInvalidError, ConfigJsonError } from "#server/config/error.ts"
+import {
+  ConfigDirectoryTypoError,
+  ConfigFrontmatterError,
+  ConfigInvalidError,
+  ConfigJsonError,
+  ConfigRemoteAuthError
+} from "#server/config/error.ts"
 import { NotFoundError } from "#server/runtime/not-found-error.ts"
 
 const text = Schema.String
@@ -64,7 +70,13 @@ export const onlyDeclared =
     )
 
 /** A folder's settings can turn out to be broken under any route. */
-const configErrors = [ConfigJsonError, ConfigInvalidError]
+const configErrors = [
+  ConfigJsonError,
+  ConfigInvalidError,
+  ConfigFrontmatterError,
+  ConfigDirectoryTypoError,
+  ConfigRemoteAuthError
+]
 
 /** The answer to a request that has failed in a way that its route does not declare. */
 export const answerFailure = (cause: Cause.Cause<unknown>): Effect.Effect<HttpServerResponse.HttpServerResponse> => {

@@ -23,7 +23,9 @@ it.live("names what is wrong with a request", () =>
       Logger.layer([Logger.make(({ message, cause }) => log.push(message, Cause.pretty(cause)))]),
       sessionsWith(sessionIn(root)),
       Layer.mock(SessionTodo, { get: () => Effect.die(new Error("no such table: todo")) }),
-      Layer.mock(Config, { get: () => Effect.die(new ConfigJsonError({ path: "/kestrune.json", message: "a comma" })) })
+      Layer.mock(Config, {
+        getPublic: () => Effect.die(new ConfigJsonError({ path: "/kestrune.json", message: "a comma" }))
+      })
     )
     const { url } = yield* listenWith(services)
     const bad = (kind: string) => ({ name: "BadRequest", data: { kind } })

@@ -7,6 +7,7 @@ import { Agent } from "#server/config/agent/agent.ts"
 import { Config } from "#server/config/config.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
+import { Skill } from "#server/config/skill/skill.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
@@ -29,6 +30,7 @@ import { Question } from "#server/tool/question/question.ts"
 import { QuestionAskTool } from "#server/tool/question/tool.ts"
 import { ReadTool } from "#server/tool/read/read.ts"
 import { ShellTool } from "#server/tool/shell/shell.ts"
+import { SkillTool } from "#server/tool/skill.ts"
 import { TaskTool } from "#server/tool/task/task.ts"
 import { TodoWriteTool } from "#server/tool/todo-write.ts"
 import { type Tool } from "#server/tool/tool.ts"
@@ -75,6 +77,7 @@ export class ToolRegistry extends Context.Service<
       Ripgrep.node,
       Session.node,
       SessionTodo.node,
+      Skill.node,
       Truncate.node
     ]
   })
@@ -100,6 +103,7 @@ function* make() {
         yield* WriteTool,
         yield* TaskTool,
         yield* TodoWriteTool,
+        yield* SkillTool,
         yield* ApplyPatchTool
       ]
       return { builtin, read }

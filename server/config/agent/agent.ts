@@ -1,12 +1,16 @@
 // The agents that a project offers: the built-in ones and those of its configuration.
 
+import { basename, dirname } from "node:path"
 import { Context, Effect, Layer } from "effect"
 import { type AgentInfo } from "#common/agent.ts"
 import { agentsOf, defaultAgent } from "#server/config/agent/table.ts"
 import { Config } from "#server/config/config.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
-import { perInstance } from "#server/runtime/instance/instance.ts"
+import { skillFile } from "#server/config/skill/discovery.ts"
+import { Skill } from "#server/config/skill/skill.ts"
+import { containsPath, currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 
 export class Agent extends Context.Service<
   Agent,
@@ -14,24 +18,44 @@ export class Agent extends Context.Service<
     readonly get: (name: string) => Effect.Effect<AgentInfo | undefined>
     readonly list: () => Effect.Effect<ReadonlyArray<AgentInfo>>
     readonly defaultInfo: () => Effect.Effect<AgentInfo>
+    /** The name of `defaultInfo`. */
+    readonly defaultAgent: () => Effect.Effect<string>
   }
 >()("@kestrune/Agent") {
   static readonly layer = Layer.effect(Agent, Effect.gen(make))
-  static readonly node = LayerNode.make({ service: Agent, layer: Agent.layer, dependencies: [Config.node] })
+  static readonly node = LayerNode.make({
+    service: Agent,
+    layer: Agent.layer,
+    dependencies: [Config.node, RuntimeFlags.node, Skill.node]
+  })
 }
 
 function* make() {
   const config = yield* Config
-  const agents = yield* perInstance(Effect.map(Effect.suspend(config.get), agentsOf))
+  const skills = yield* Skill
+  const { experimentalPlanMode } = yield* RuntimeFlags
+
+  const agents = yield* perInstance(
+    Effect.gen(function* () {
+      const instance = yield* currentInstance
+      const skillFolders = (yield* skills.all())
+        .filter(({ location }) => basename(location) === skillFile && !containsPath(location, instance))
+        .map(({ location }) => dirname(location))
+      return agentsOf(yield* config.get(), { skillFolders, hasPlanFiles: experimentalPlanMode })
+    })
+  )
+
+  const defaultInfo = Effect.fn("Agent.defaultInfo")(function* () {
+    const agent = defaultAgent(yield* agents, (yield* config.get()).default_agent)
+    if (agent !== undefined) return agent
+    const message = "every agent that could answer is disabled"
+    return yield* Effect.die(new ConfigInvalidError({ path: "agent", message }))
+  })
 
   return Agent.of({
     get: (name) => Effect.map(agents, (all) => all.find((agent) => agent.name === name)),
     list: () => agents,
-    defaultInfo: Effect.fn("Agent.defaultInfo")(function* () {
-      const agent = defaultAgent(yield* agents, (yield* config.get()).default_agent)
-      if (agent !== undefined) return agent
-      const message = "every agent that could answer is disabled"
-      return yield* Effect.die(new ConfigInvalidError({ path: "agent", message }))
-    })
+    defaultInfo,
+    defaultAgent: () => Effect.map(defaultInfo(), ({ name }) => name)
   })
 }

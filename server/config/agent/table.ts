@@ -21,6 +21,9 @@ const defaultRules = fromConfig({
   glob: "allow",
   grep: "allow",
   edit: "allow",
+  lsp: "allow",
+  skill: "allow",
+  task: "allow",
   todowrite: "allow",
   bash: { "*": "ask", "ls *": "allow", "pwd *": "allow", "*>*": "ask" }
 })
@@ -63,11 +66,37 @@ const builtIn: Readonly<Record<string, BuiltIn>> = {
   compaction: servant(PROMPT_COMPACTION)
 }
 
-export const agentsOf = (config: ConfigInfo): ReadonlyArray<AgentInfo> => {
-  const general = [...defaultRules, ...fromConfig(asPermissions(config.tools)), ...fromConfig(config.permission ?? {})]
+/** The files that a skill tells the agent to read are no strangers to ask about. To change one is another matter. */
+const skillRules = (folder: string) =>
+  fromConfig({ external_directory: { [join(folder, "*")]: "allow" }, edit: { [join(folder, "*")]: "ask" } })
+
+/** A plan lies in the project if that is under version control, and else with the server's data. */
+const writesPlans = fromConfig({
+  edit: { ".kestrune/plans/*.md": "allow", [join(Path.data, "plans", "*.md")]: "allow" }
+})
+const readsPlans = fromConfig({ external_directory: { [join(Path.data, "plans", "*")]: "allow" } })
+
+export interface Surroundings {
+  /** Of the skills that lie outside of the project. */
+  readonly skillFolders?: ReadonlyArray<string>
+  /** The agent "plan" writes its plan into a file. */
+  readonly hasPlanFiles?: boolean
+}
+
+export const agentsOf = (
+  config: ConfigInfo,
+  { skillFolders = [], hasPlanFiles = false }: Surroundings = {}
+): ReadonlyArray<AgentInfo> => {
+  const general = [
+    ...defaultRules,
+    ...skillFolders.flatMap(skillRules),
+    ...fromConfig(asPermissions(config.tools)),
+    ...fromConfig(config.permission ?? {})
+  ]
   const agents = new Map<string, AgentInfo>()
   for (const [name, { rules = [], ...agent }] of Object.entries(builtIn)) {
-    agents.set(name, { name, native: true, options: {}, permission: [...general, ...rules], ...agent })
+    const permission = [...general, ...rules, ...(hasPlanFiles && name === "plan" ? writesPlans : [])]
+    agents.set(name, { name, native: true, options: {}, permission, ...agent })
   }
   const configured = [
     ...Object.entries(config.mode ?? {}).map(([name, entry]) => [name, { ...entry, mode: "primary" }] as const),
@@ -78,7 +107,8 @@ export const agentsOf = (config: ConfigInfo): ReadonlyArray<AgentInfo> => {
     if (entry.disable) agents.delete(name)
     else agents.set(name, change(known, entry))
   }
-  return [...agents.values()].map((agent) => ({ ...agent, permission: [...agent.permission, ...ownFolders] }))
+  const own = [...ownFolders, ...(hasPlanFiles ? readsPlans : [])]
+  return [...agents.values()].map((agent) => ({ ...agent, permission: [...agent.permission, ...own] }))
 }
 
 const change = (agent: AgentInfo, entry: AgentConfig): AgentInfo => {

@@ -12,7 +12,7 @@ it.live("answers a change with the change, and opens the folder anew", () =>
     const seen: Array<Instance> = []
     const changes: Array<ConfigInfo> = []
     const config = Layer.mock(Config, {
-      get: () => Effect.map(currentInstance, (instance) => ({ username: String(seen.push(instance)) })),
+      getPublic: () => Effect.map(currentInstance, (instance) => ({ username: String(seen.push(instance)) })),
       update: (change) => Effect.sync(() => void changes.push(change))
     })
     const { url } = yield* listenWith(config)
@@ -32,12 +32,15 @@ it.live("keeps the keys of providers to itself", () =>
     const key = "k-123456"
     const options = { baseURL: "http://lab.test/v1", apiKey: key, headers: { authorization: `Bearer ${key}` } }
     const info: ConfigInfo = {
-      provider: { "secret-lab": { options, models: { "secretary-7b": {} } } },
-      mcp: { files: { type: "local", command: ["files"], environment: { API_KEY: key } } }
+      provider: { "secret-lab": { options, models: { "secretary-7b": {} } } }
     }
     const lab = { id: "secret-lab", name: "Lab", source: "config" as const, env: [], key, options, models: {} }
     const services = Layer.mergeAll(
-      Layer.mock(Config, { get: () => Effect.succeed(info), getGlobal: () => Effect.succeed(info) }),
+      Layer.mock(Config, {
+        get: () => Effect.succeed(info),
+        getPublic: () => Effect.succeed(info),
+        getGlobal: () => Effect.succeed(info)
+      }),
       Layer.mock(Provider, { list: () => Effect.succeed({ [lab.id]: lab }), catalog: () => Effect.succeed({}) }),
       Layer.mock(Auth, { all: () => Effect.succeed({}) })
     )

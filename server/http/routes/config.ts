@@ -4,12 +4,13 @@ import { Effect, Record, Schema } from "effect"
 import { HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { ConfigInfo } from "#common/config/config.ts"
+import { isRecord } from "#common/json.ts"
 import { ProviderInfo } from "#common/provider.ts"
 import { Config } from "#server/config/config.ts"
 import { InstanceContextMiddleware, markInstanceForDisposal } from "#server/http/instance-context.ts"
-import { api, operation } from "#server/http/route.ts"
+import { api, asStored, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
-import { withoutSecrets } from "#server/llm/sensitive-name.ts"
+import { isSensitiveName } from "#server/llm/sensitive-name.ts"
 import { defaultModelIDs } from "#server/provider/model-choice.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { toPublicInfo } from "#server/provider/registry.ts"
@@ -42,13 +43,14 @@ export const ConfigGroup = HttpApiGroup.make("config")
 
 export const ConfigHandlers = HttpApiBuilder.group(api.add(ConfigGroup), "config", (handlers) =>
   handlers.handleAll({
-    get: Effect.fn("ConfigHttpApi.get")(function* () {
-      return withoutKeys(yield* Config.use((config) => config.get()))
-    }),
+    // What a plugin has added need not fit the schema.
+    get: Effect.fn("ConfigHttpApi.get")(() =>
+      asStored(Config.use((config) => Effect.map(config.getPublic(), withoutKeys)))
+    ),
     // A client that hangs up must not leave the file changed and the folder open with the old settings.
     update: Effect.fn("ConfigHttpApi.update")(function* ({ payload, request }) {
       yield* Effect.orDie(Config.use((config) => config.update(payload)))
-      yield* markInstanceForDisposal
+      if (Object.keys(payload).length > 0) yield* markInstanceForDisposal
       // What was asked for, and not what became of it together with the rest.
       return HttpServerResponse.jsonUnsafe(yield* Effect.orDie(request.json))
     }, Effect.uninterruptible),
@@ -59,15 +61,16 @@ export const ConfigHandlers = HttpApiBuilder.group(api.add(ConfigGroup), "config
   })
 )
 
-/** Providers and outside tools have keys in their settings. They are for the server alone. */
-export const withoutKeys = ({ provider, mcp, ...config }: ConfigInfo): ConfigInfo => ({
-  ...config,
-  ...(provider !== undefined && { provider: Record.map(provider, providerWithoutKeys) }),
-  ...(mcp !== undefined && { mcp: Record.map(mcp, withoutSecrets) })
-})
+/** A provider's key that stands in the file itself has no placeholder to show, and is for the server alone. */
+export const withoutKeys = (config: ConfigInfo): ConfigInfo =>
+  config.provider === undefined ? config : { ...config, provider: withoutLiteralKeys(config.provider) }
 
-/** The name of a model is no secret, whatever it sounds like. */
-const providerWithoutKeys = ({ models, ...settings }: NonNullable<ConfigInfo["provider"]>[string]) => ({
-  ...withoutSecrets(settings),
-  ...(models !== undefined && { models: Record.map(models, withoutSecrets) })
-})
+const withoutLiteralKeys = <Settings>(settings: Settings): Settings => {
+  if (!isRecord(settings)) return settings
+  const isKey = (value: unknown, name: string) =>
+    typeof value === "string" && isSensitiveName(name) && !/\{(env|file):/.test(value)
+  return Record.map(
+    Record.filter(settings, (value, name) => !isKey(value, name)),
+    withoutLiteralKeys
+  ) as Settings
+}

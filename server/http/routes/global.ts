@@ -2,7 +2,7 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
-import { ConfigInfo } from "#common/config/config.ts"
+import { ConfigInfo, ConfigPatch } from "#common/config/config.ts"
 import { Config } from "#server/config/config.ts"
 import { openStream } from "#server/http/event-stream.ts"
 import { api, operation } from "#server/http/route.ts"
@@ -28,7 +28,7 @@ export const GlobalGroup = HttpApiGroup.make("global")
       success: ConfigInfo.annotate({ description: "Get global config info" })
     }).annotateMerge(operation("global.config.get", "Get global configuration")),
     HttpApiEndpoint.patch("configUpdate", "/global/config", {
-      payload: ConfigInfo,
+      payload: ConfigPatch,
       success: ConfigInfo.annotate({ description: "Successfully updated global config" })
     }).annotateMerge(operation("global.config.update", "Update global configuration")),
     HttpApiEndpoint.post("dispose", "/global/dispose", {

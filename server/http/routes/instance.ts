@@ -3,7 +3,12 @@
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { AgentInfo } from "#common/agent.ts"
+import { CommandInfo } from "#common/command.ts"
+import { SkillInfo } from "#common/skill.ts"
 import { Agent } from "#server/config/agent/agent.ts"
+import { Command } from "#server/config/command/command.ts"
+import { Config } from "#server/config/config.ts"
+import { Skill } from "#server/config/skill/skill.ts"
 import { InstanceContextMiddleware, markInstanceForDisposal } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
@@ -24,6 +29,12 @@ export const InstanceGroup = HttpApiGroup.make("instance")
     HttpApiEndpoint.get("path", "/path", { query, success: Paths }).annotateMerge(operation("path.get", "Get paths")),
     HttpApiEndpoint.get("agent", "/agent", { query, success: Schema.Array(AgentInfo) }).annotateMerge(
       operation("app.agents", "List agents")
+    ),
+    HttpApiEndpoint.get("command", "/command", { query, success: Schema.Array(CommandInfo) }).annotateMerge(
+      operation("command.list", "List commands")
+    ),
+    HttpApiEndpoint.get("skill", "/skill", { query, success: Schema.Array(SkillInfo) }).annotateMerge(
+      operation("app.skills", "List skills")
     )
   )
   .middleware(InstanceContextMiddleware)
@@ -38,6 +49,15 @@ export const InstanceHandlers = HttpApiBuilder.group(api.add(InstanceGroup), "in
       const { home, state, config } = Path
       return { home, state, config, worktree, directory }
     }),
-    agent: Effect.fn("InstanceHttpApi.agent")(() => Agent.use((agents) => agents.list()))
+    agent: Effect.fn("InstanceHttpApi.agent")(function* () {
+      // An agent's options may have had a key filled in.
+      const { mode, agent } = yield* Config.use((config) => config.getPublic())
+      return (yield* Agent.use((agents) => agents.list())).map((info) => ({
+        ...info,
+        options: { ...info.options, ...mode?.[info.name]?.options, ...agent?.[info.name]?.options }
+      }))
+    }),
+    command: Effect.fn("InstanceHttpApi.command")(() => Command.use((commands) => commands.list())),
+    skill: Effect.fn("InstanceHttpApi.skill")(() => Skill.use((skills) => skills.all()))
   })
 )

@@ -34,7 +34,7 @@ const request = (conversation: string) => `Here is a conversation between a user
 ${conversation}
 </conversation>
 
-Write the summary from which the agent goes on as if it had read everything. Use these sections, and leave out one that would be empty:
+Write the summary from which the agent goes on as if it had read everything. Use all of these sections, and write "None" under one that has nothing to say:
 
 ## Goal
 What the user wants, and what for.

@@ -1,0 +1,72 @@
+// Which settings were filled in from placeholders, so that they can be shown as they were written.
+
+import { getLocation } from "jsonc-parser"
+import { AgentConfig, type ConfigInfo } from "#common/config/config.ts"
+import { isRecord } from "#common/json.ts"
+import { type ConfigText, type FilledString } from "#server/config/placeholder.ts"
+
+type Place = ReadonlyArray<string | number>
+
+export interface FilledSetting extends Omit<FilledString, "offset"> {
+  readonly place: Place
+  /** The file or text that has it. */
+  readonly source: string
+}
+
+/** Finds the filled strings of a text again in `info`, which was decoded from it by way of `data`. */
+export const filledSettings = ({ text, filled }: ConfigText, data: unknown, info: ConfigInfo, source: string) => {
+  if (filled.length === 0) return []
+  const strings = filled.map(({ offset, ...string }) => ({ ...string, place: getLocation(text, offset + 1).path }))
+  const literal = new Set(stringsIn(data).map((string) => JSON.stringify([string.place, string.value])))
+  for (const { place, value } of strings) literal.delete(JSON.stringify([place, value]))
+
+  return stringsIn(info).flatMap(({ place, value }): ReadonlyArray<FilledSetting> => {
+    if (literal.has(JSON.stringify([place, value]))) return []
+    // Reading may have moved it, from "mcp.servers.a" to "mcp.a" or into an agent's "options".
+    const nearness = (other: Place) => other.filter((step) => place.includes(step)).length - other.length / 100
+    const [origin] = strings
+      .filter((string) => string.value === value)
+      .toSorted((one, other) => nearness(other.place) - nearness(one.place))
+    return origin === undefined ? [] : [{ ...origin, place, source }]
+  })
+}
+
+/** Those that no later source has overruled. */
+export const inForce = (config: ConfigInfo, filled: ReadonlyArray<FilledSetting>) => {
+  const known = byKey(filled)
+  return known.size === 0 ? [] : stringsIn(config).flatMap(({ place, value }) => known.get(key(place, value)) ?? [])
+}
+
+/** The configuration as clients may see it: plain data, with placeholders standing wherever they can hide a key. */
+export const asWritten = (config: ConfigInfo, filled: ReadonlyArray<FilledSetting>) => {
+  const known = byKey(filled.filter(({ place }) => mayHoldSecrets(place)))
+  return mapStrings(config, [], (value, place) => known.get(key(place, value))?.written ?? value) as ConfigInfo
+}
+
+/** What is handed to another program or computer. Pages need the values of the rest, such as the model or the shell. */
+const mayHoldSecrets = ([section, , member = ""]: Place) =>
+  section === "agent" || section === "mode"
+    ? member === "options" || !Object.hasOwn(AgentConfig.schema.fields, member)
+    : ["provider", "mcp", "lsp", "formatter", "plugin", "skills", "reference", "references"].includes(String(section))
+
+const byKey = (filled: ReadonlyArray<FilledSetting>) =>
+  new Map(filled.map((setting) => [key(setting.place, setting.value), setting]))
+
+/** Lists are joined, so a position in one tells nothing. */
+const key = (place: Place, value: string) => JSON.stringify([place.filter((step) => typeof step === "string"), value])
+
+const stringsIn = (data: unknown) => {
+  const found: Array<{ readonly place: Place; readonly value: string }> = []
+  mapStrings(data, [], (value, place) => (found.push({ place, value }), value))
+  return found
+}
+
+/** Leaves out what is no data: plugins put functions and objects of their own into the configuration. */
+const mapStrings = (value: unknown, place: Place, change: (value: string, place: Place) => string): unknown => {
+  if (typeof value === "string") return change(value, place)
+  if (Array.isArray(value)) return value.map((item, index) => mapStrings(item, [...place, index], change))
+  if (!isRecord(value)) return value === null || ["number", "boolean"].includes(typeof value) ? value : undefined
+  if (![Object.prototype, null].includes(Object.getPrototypeOf(value))) return undefined
+  const members = Object.entries(value).map(([name, member]) => [name, mapStrings(member, [...place, name], change)])
+  return Object.fromEntries(members.filter(([, member]) => member !== undefined))
+}

@@ -1,0 +1,80 @@
+// The slash commands of an open folder.
+
+import { Context, Effect, Layer, Schema } from "effect"
+import { type CommandInfo } from "#common/command.ts"
+import { commandsOf, type McpPrompt, placeholdersOf } from "#server/config/command/table.ts"
+import { Config } from "#server/config/config.ts"
+import { Skill } from "#server/config/skill/skill.ts"
+import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+export class CommandTemplateError extends Schema.TaggedError<CommandTemplateError>()("CommandTemplateError", {
+  message: Schema.String
+}) {}
+
+/** What commands need of the MCP servers, which stand above them. */
+export class McpPrompts extends Context.Service<
+  McpPrompts,
+  {
+    /** By the name that each has as a command. */
+    readonly list: () => Effect.Effect<Readonly<Record<string, McpPrompt>>>
+    readonly messages: (
+      prompt: McpPrompt,
+      args: Readonly<Record<string, string>>
+    ) => Effect.Effect<
+      ReadonlyArray<{ readonly content: { readonly type: string; readonly text?: string } }>,
+      CommandTemplateError
+    >
+  }
+>()("@kestrune/McpPrompts") {
+  static readonly node = LayerNode.unbound(McpPrompts)
+}
+
+export class Command extends Context.Service<
+  Command,
+  {
+    readonly get: (name: string) => Effect.Effect<CommandInfo | undefined>
+    readonly list: () => Effect.Effect<ReadonlyArray<CommandInfo>>
+    /** The text to run. That of an MCP prompt is fetched from its server now. */
+    readonly template: (command: CommandInfo) => Effect.Effect<string, CommandTemplateError>
+  }
+>()("@kestrune/Command") {
+  static readonly layer = Layer.effect(Command, Effect.gen(make))
+  static readonly node = LayerNode.make({
+    service: Command,
+    layer: Command.layer,
+    dependencies: [Config.node, McpPrompts.node, Skill.node]
+  })
+}
+
+function* make() {
+  const config = yield* Config
+  const mcp = yield* McpPrompts
+  const skills = yield* Skill
+
+  const state = yield* perInstance(
+    Effect.gen(function* () {
+      const { worktree, directory, project } = yield* currentInstance
+      const found = yield* Effect.all({ prompts: mcp.list(), skills: skills.all() }, { concurrency: "unbounded" })
+      // Outside of a repository the worktree is "/", where no project's instructions belong.
+      const root = project.vcs === undefined ? directory : worktree
+      const commands = commandsOf({ root, configured: (yield* config.get()).command ?? {}, ...found })
+      return { commands, prompts: found.prompts }
+    }).pipe(Effect.withSpan("Command.state"))
+  )
+
+  return Command.of({
+    get: Effect.fn("Command.get")(function* (name) {
+      return (yield* state).commands.get(name)
+    }),
+    list: Effect.fn("Command.list")(function* () {
+      return [...(yield* state).commands.values()]
+    }),
+    template: Effect.fn("Command.template")(function* ({ name, source, template }) {
+      const prompt = source === "mcp" ? (yield* state).prompts[name] : undefined
+      if (prompt === undefined) return template
+      const messages = yield* mcp.messages(prompt, placeholdersOf(prompt))
+      return messages.map(({ content }) => (content.type === "text" ? content.text : "")).join("\n")
+    })
+  })
+}

@@ -1,0 +1,40 @@
+// Small files that the configuration names by their address.
+
+import { Effect, Schedule, Schema } from "effect"
+import { errorMessage, innermost } from "#server/runtime/error-text.ts"
+
+export class DownloadError extends Schema.TaggedError<DownloadError>()("DownloadError", {
+  message: Schema.String,
+  /** Absent when no answer came. */
+  status: Schema.optionalKey(Schema.Int)
+}) {}
+
+/** Asks again when the line or the other side fails, as long as `timeoutMs` lasts. */
+export const download = (
+  url: string,
+  { headers = {}, timeoutMs }: { readonly headers?: Readonly<Record<string, string>>; readonly timeoutMs: number }
+) =>
+  Effect.tryPromise({
+    try: async (signal) => {
+      const response = await fetch(url, { headers, signal })
+      return { response, bytes: Buffer.from(await response.arrayBuffer()) }
+    },
+    // A refused header or address is quoted in the error, and may hold a token. A failed connection has a cause.
+    catch: (error) =>
+      new DownloadError({
+        message: error instanceof Error && error.cause ? errorMessage(innermost(error)) : "the request is malformed"
+      })
+  }).pipe(
+    Effect.flatMap(({ response: { ok, status }, bytes }) =>
+      ok ? Effect.succeed(bytes) : Effect.fail(new DownloadError({ message: `status ${status}`, status }))
+    ),
+    Effect.retry({ schedule: Schedule.exponential("100 millis"), times: 2, while: isTransient }),
+    Effect.timeoutOrElse({
+      duration: timeoutMs,
+      orElse: () => Effect.fail(new DownloadError({ message: `no answer within ${timeoutMs} ms` }))
+    })
+  )
+
+const isTransient = ({ status }: DownloadError) => status === undefined || status === 429 || status >= 500
+
+export const isWebAddress = (text: string) => /^https?:\/\//i.test(text)

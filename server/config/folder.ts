@@ -1,0 +1,51 @@
+// What a configuration folder says: its settings files, its Markdown definitions and its plugin files.
+
+import { join } from "node:path"
+import { Effect, Record } from "effect"
+import { type ConfigInfo } from "#common/config/config.ts"
+import { ConfigDirectoryTypoError } from "#server/config/error.ts"
+import { loadAgentMarkdown, loadCommandMarkdown, loadMode } from "#server/config/markdown/definition.ts"
+import { fileNames } from "#server/config/paths.ts"
+import { type ConfigSource } from "#server/config/placeholder.ts"
+import { loadFile, type Source } from "#server/config/source.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+
+/** One listing tells what is worth looking for; most of these folders are nearly empty. */
+export const loadFolder = Effect.fnUntraced(function* (directory: string, env: ConfigSource["env"]) {
+  const fs = yield* FSUtil
+  const entries = yield* Effect.orElseSucceed(fs.readDirectoryEntries(directory), () => [])
+  const folders = entries.filter(({ type }) => type !== "file").map(({ name }) => name)
+  for (const dir of folders) {
+    const suggestion = meant(dir)
+    if (suggestion) return yield* Effect.fail(new ConfigDirectoryTypoError({ path: directory, dir, suggestion }))
+  }
+
+  const files = yield* Effect.forEach(fileNames, (name) => loadFile(join(directory, name), env))
+  const has = (kind: string) => folders.includes(kind) || folders.includes(`${kind}s`)
+  const agent = {
+    ...(has("agent") && (yield* loadAgentMarkdown(directory))),
+    ...(has("mode") && (yield* loadMode(directory)))
+  }
+  const info: ConfigInfo = {
+    ...(!Record.isEmptyRecord(agent) && { agent }),
+    ...(has("command") && { command: yield* loadCommandMarkdown(directory) }),
+    ...(has("plugin") && { plugin: yield* pluginFiles(directory) })
+  }
+  return [...files.flat(), { path: directory, directory, info }] satisfies ReadonlyArray<Source>
+})
+
+const pluginFiles = (directory: string) =>
+  FSUtil.use((fs) => fs.glob("{plugin,plugins}/*.{js,mjs,ts}", { cwd: directory, absolute: true, symlink: true })).pipe(
+    Effect.map((files) => files.toSorted()),
+    Effect.catch(({ message }) => Effect.as(Effect.logWarning("skipped plugins", { directory, error: message }), []))
+  )
+
+/** Only what is no word: the error stops the whole project, and "models" or "comments" may be meant as they stand. */
+const typos: Readonly<Record<string, RegExp>> = {
+  agents: /^(agnet|agnt|aget|agant|agnent)s?$/,
+  commands: /^(comand|commmand|commnad|commad|commnd)s?$/,
+  plugins: /^(pluggin|plugn|plguin|pulgin|plug-in)s?$/,
+  skills: /^(skil|skilll|sklil|skiil)s?$/
+}
+
+const meant = (name: string) => Object.keys(typos).find((folder) => typos[folder]?.test(name))

@@ -1,0 +1,161 @@
+// Rewrites the second generation's settings in a document into the form that `Config` reads.
+
+import { Effect, Record, Schema, Struct } from "effect"
+import { AttachmentConfig } from "#common/config/file.ts"
+import { builtinServerIds, LspServerEntry } from "#common/config/server.ts"
+import { texts } from "#common/config/value.ts"
+import { isRecord, JsonRecord, withoutAbsent } from "#common/json.ts"
+import { isWebAddress } from "#server/config/download.ts"
+import { ConfigInvalidError } from "#server/config/error.ts"
+import { normalizeMcp } from "#server/config/lowering/mcp.ts"
+import { NativeAgent, NativeCommand, NativeSelection } from "#server/config/lowering/native.ts"
+import { type LoweringDiagnostic, makeReport, type Report, type SettingPath } from "#server/config/lowering/report.ts"
+
+export interface Lowered {
+  readonly value: unknown
+  readonly diagnostics: ReadonlyArray<LoweringDiagnostic>
+}
+
+/** Only permission rules fail it: to go on without them would allow what they forbid. */
+export const lower = (input: unknown, source = "configuration"): Effect.Effect<Lowered, ConfigInvalidError> => {
+  if (!isRecord(input)) return Effect.succeed({ value: input, diagnostics: [] })
+  const refused = nativePermissions(input)
+  if (refused.length > 0) return Effect.fail(refusedPermissions(source, refused))
+  const report = makeReport()
+  for (const key of unsupportedKeys) if (Object.hasOwn(input, key)) report.unsupported([key])
+  const value = Object.assign({ ...input }, ...normalizers.map((normalize) => withoutAbsent(normalize(input, report))))
+  return Effect.succeed({ value, diagnostics: report.diagnostics })
+}
+
+const unsupportedKeys = ["plugins", "providers", "websearch", "warming"]
+/** The top-level keys that only the second generation has. */
+export const nativeKeys = [...unsupportedKeys, "snapshots", "media", "attachments", "agents", "commands"]
+
+const nativePermissions = (input: JsonRecord): ReadonlyArray<SettingPath> => [
+  ...(Object.hasOwn(input, "permissions") ? [["permissions"]] : []),
+  ...["agents", "agent", "mode"].flatMap((key) =>
+    Object.entries(membersOf(input[key]))
+      .filter(([, agent]) => Object.hasOwn(membersOf(agent), "permissions"))
+      .map(([name]) => [key, name, "permissions"])
+  )
+]
+
+export const refusedPermissions = (source: string, paths: ReadonlyArray<SettingPath>) => {
+  const message = 'V2 permissions are not supported by Kestrune V1. Use V1 "permission" rules or run kestrune2.'
+  return new ConfigInvalidError({ path: source, issues: paths.map((path) => ({ path, message })) })
+}
+
+/** Gives the top-level members that change. */
+type Normalizer = (input: JsonRecord, report: Report) => JsonRecord
+
+const normalizeSettings: Normalizer = ({ snapshot, snapshots, attachment, media }, { decodeValue, preferLegacy }) => ({
+  snapshot: preferLegacy(snapshot, decodeValue(Schema.Boolean, snapshots, ["snapshots"]), ["snapshots"]),
+  attachment: preferLegacy(attachment, decodeValue(AttachmentConfig, media, ["media"]), ["media"])
+})
+
+const normalizeModel: Normalizer = ({ model }, report) =>
+  Schema.is(NativeSelection)(model) ? { model: withoutVariant(model, ["model"], report) } : {}
+
+const normalizeSkills: Normalizer = ({ skills }, report) => {
+  const places = Array.isArray(skills) ? report.decodeValue(texts, skills, ["skills"]) : undefined
+  if (places === undefined) return {}
+  return { skills: { paths: places.filter((place) => !isWebAddress(place)), urls: places.filter(isWebAddress) } }
+}
+
+const normalizeCompaction: Normalizer = ({ compaction }, { decodeValue, preferLegacy }) => {
+  if (!isRecord(compaction)) return {}
+  const count = (legacy: unknown, native: unknown, path: SettingPath) =>
+    preferLegacy(legacy, decodeValue(Schema.Natural, native, path), path)
+  const keep = decodeValue(JsonRecord, compaction["keep"], ["compaction", "keep"])
+  const { preserve_recent_tokens: recent, reserved, buffer } = compaction
+  const counts = {
+    preserve_recent_tokens: count(recent, keep?.["tokens"], ["compaction", "keep", "tokens"]),
+    reserved: count(reserved, buffer, ["compaction", "buffer"])
+  }
+  return { compaction: { ...compaction, ...withoutAbsent(counts) } }
+}
+
+const normalizeExperimental: Normalizer = (input, { decodeValue, preferLegacy, unsupported }) => {
+  const { portable_shell_scanner: scanner, subagent_depth: depth } = membersOf(input["experimental"])
+  if (scanner !== undefined) unsupported(["experimental", "portable_shell_scanner"])
+  const path = ["experimental", "subagent_depth"]
+  return { subagent_depth: preferLegacy(input["subagent_depth"], decodeValue(Schema.Natural, depth, path), path) }
+}
+
+const normalizeAgents: Normalizer = ({ agent, agents }, report) => {
+  const merged = new Map(Object.entries(membersOf(agent)))
+  for (const [name, written] of Object.entries(report.decodeValue(JsonRecord, agents, ["agents"]) ?? {})) {
+    const path = ["agents", name]
+    if (merged.has(name)) {
+      report.preferLegacy(merged.get(name), written, path)
+      continue
+    }
+    const native = report.decodeValue(NativeAgent, written, path)
+    if (native?.request?.headers !== undefined) report.unsupported([...path, "request", "headers"])
+    if (native !== undefined) merged.set(name, lowerAgent(native))
+  }
+  return merged.size > 0 && isAbsentOrRecord(agent) ? { agent: Record.fromEntries(merged) } : {}
+}
+
+const lowerAgent = (agent: NativeAgent) => ({
+  ...Struct.pick(agent, ["description", "mode", "hidden", "color", "steps", "variant"]),
+  ...withoutAbsent({ prompt: agent.system, disable: agent.disabled, options: agent.request?.body }),
+  ...(agent.model !== undefined && lowerSelection(agent.model))
+})
+
+const normalizeCommands: Normalizer = ({ command, commands }, report) => {
+  const natives = report.decodeValue(JsonRecord, commands, ["commands"])
+  if (natives === undefined || !isAbsentOrRecord(command)) return {}
+  const merged = new Map(Object.entries(membersOf(command)))
+  for (const [name, written] of Object.entries(natives)) {
+    const path = ["commands", name]
+    const native = report.decodeValue(NativeCommand, written, path)
+    if (native === undefined) continue
+    const model = native.model && withoutVariant(native.model, [...path, "model"], report)
+    merged.set(name, report.preferLegacy(merged.get(name), { ...native, ...withoutAbsent({ model }) }, path))
+  }
+  return merged.size > 0 ? { command: Record.fromEntries(merged) } : {}
+}
+
+/** The second generation lets a server of the user's own go without `extensions`; here it would get every file. */
+const normalizeLsp: Normalizer = ({ lsp }, report) => {
+  if (!isRecord(lsp)) return {}
+  const kept = Record.filter(lsp, (entry, id) => {
+    if (builtinServerIds.includes(id) || !Schema.is(LspServerEntry)(entry)) return true
+    if (entry.disabled === true || "extensions" in entry) return true
+    report.unsupported(["lsp", id])
+    return false
+  })
+  return { lsp: kept }
+}
+
+const normalizers = [
+  normalizeSettings,
+  normalizeModel,
+  normalizeSkills,
+  normalizeCompaction,
+  normalizeExperimental,
+  normalizeAgents,
+  normalizeCommands,
+  normalizeMcp,
+  normalizeLsp
+]
+
+export const lowerSelection = (selection: NativeSelection): { readonly model: string; readonly variant?: string } => {
+  const [model = "", variant] =
+    typeof selection === "string"
+      ? selection.split("#")
+      : [`${selection.providerID}/${selection.model}`, selection.variant]
+  return { model, ...withoutAbsent({ variant }) }
+}
+
+/** Only an agent has a place for the variant. */
+const withoutVariant = (selection: NativeSelection, path: SettingPath, report: Report) => {
+  const { model, variant } = lowerSelection(selection)
+  if (variant !== undefined) report.unsupported([...path, "variant"])
+  return model
+}
+
+const membersOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
+/** Anything else stays as it is, for the validation to report. */
+const isAbsentOrRecord = (value: unknown) => value === undefined || isRecord(value)

@@ -1,0 +1,42 @@
+// What was lost on the way from the second generation's settings to the first's.
+
+import { isDeepStrictEqual } from "node:util"
+import { Option, Schema } from "effect"
+
+export type SettingPath = ReadonlyArray<string>
+
+export interface LoweringDiagnostic {
+  readonly kind: keyof typeof messages
+  readonly path: SettingPath
+  readonly message: string
+}
+
+const messages = {
+  invalid: "Native setting could not be lowered because it is malformed",
+  unsupported: "Native setting has no effect in this runtime",
+  conflict: "Native setting is overruled by a first-generation setting"
+}
+
+export type Report = ReturnType<typeof makeReport>
+
+export const makeReport = () => {
+  const diagnostics: Array<LoweringDiagnostic> = []
+  const note = (kind: LoweringDiagnostic["kind"], path: SettingPath) =>
+    void diagnostics.push({ kind, path, message: messages[kind] })
+  return {
+    diagnostics,
+    unsupported: (path: SettingPath) => note("unsupported", path),
+    conflict: (path: SettingPath) => note("conflict", path),
+    /** Nothing for a value that is absent or malformed. */
+    decodeValue: <A>(schema: Schema.Decoder<A>, value: unknown, path: SettingPath) =>
+      value === undefined
+        ? undefined
+        : Option.getOrElse(Schema.decodeUnknownOption(schema)(value), () => note("invalid", path)),
+    /** What the first generation's own key says holds. */
+    preferLegacy: (legacy: unknown, native: unknown, path: SettingPath) => {
+      if (legacy === undefined) return native
+      if (native !== undefined && !isDeepStrictEqual(legacy, native)) note("conflict", path)
+      return legacy
+    }
+  }
+}

@@ -1,0 +1,73 @@
+// Agents, modes and commands that are written as Markdown files in a configuration folder.
+
+import { relative } from "node:path"
+import { Effect, Record, Schema } from "effect"
+import { AgentConfig, CommandConfig } from "#common/config/config.ts"
+import { type JsonRecord } from "#common/json.ts"
+import { normalize } from "#server/config/agent/config.ts"
+import { ConfigInvalidError } from "#server/config/error.ts"
+import { refusedPermissions } from "#server/config/lowering/lower.ts"
+import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
+import { validate } from "#server/config/validate.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+
+export const loadAgentMarkdown = (directory: string) =>
+  loadEach(directory, "{agent,agents}/**/*.md", ({ path, settings, body }) => toAgent(path, settings, body))
+
+export const loadMode = (directory: string) =>
+  loadEach(directory, "{mode,modes}/*.md", ({ path, settings, body }) =>
+    Effect.catch(toAgent(path, { ...settings, mode: "primary" }, body), (error) => skip(path, error))
+  )
+
+export const loadCommandMarkdown = (directory: string) =>
+  loadEach(directory, "{command,commands}/**/*.md", ({ path, settings, body }) =>
+    Effect.mapError(
+      decodeCommand({ ...settings, template: body }),
+      ({ message }) => new ConfigInvalidError({ path, message })
+    )
+  )
+
+/** The Markdown files that fit a pattern, in an order that is the same on every computer. */
+export const findMarkdown = Effect.fnUntraced(function* (folder: string, pattern: string) {
+  const fs = yield* FSUtil
+  const found = fs.glob(pattern, { cwd: folder, absolute: true, dot: true, symlink: true })
+  return (yield* Effect.catch(found, (error) => Effect.as(skip(folder, error), []))).toSorted()
+})
+
+/** What is left out may have held a prohibition, so the log names it. */
+export const skip = (path: string, error: unknown) =>
+  Effect.as(Effect.logWarning("skipped a definition", { path, error: errorMessage(error) }), undefined)
+
+interface Definition {
+  readonly path: string
+  readonly settings: JsonRecord
+  readonly body: string
+}
+
+const loadEach = Effect.fnUntraced(function* <Entry>(
+  directory: string,
+  pattern: string,
+  toEntry: (definition: Definition) => Effect.Effect<Entry | undefined, ConfigInvalidError>
+) {
+  const entries = new Map<string, Entry>()
+  for (const path of yield* findMarkdown(directory, pattern)) {
+    const file = yield* Effect.catch(readFrontmatterFile(path), (error) => skip(path, error))
+    if (file === undefined) continue
+    const name = String(file.data["name"] ?? nameFromPath(relative(directory, path)))
+    const entry = yield* toEntry({ path, settings: { ...file.data, name }, body: file.content.trim() })
+    if (entry !== undefined) entries.set(name, entry)
+  }
+  return Record.fromEntries(entries)
+})
+
+/** "agents/review/deep.md" defines "review/deep". */
+const nameFromPath = (path: string) => path.replaceAll("\\", "/").replace(/^[^/]*\/|\.md$/g, "")
+
+/** Rules of the second generation would pass for a model option, and forbid nothing. */
+const toAgent = (path: string, settings: JsonRecord, prompt: string) =>
+  Object.hasOwn(settings, "permissions")
+    ? Effect.fail(refusedPermissions(path, [["permissions"]]))
+    : Effect.map(validate(AgentConfig, { ...settings, prompt }, path), normalize)
+
+const decodeCommand = Schema.decodeUnknownEffect(CommandConfig, { errors: "all" })

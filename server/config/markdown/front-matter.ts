@@ -1,0 +1,58 @@
+// Markdown files that open with their settings, written in YAML between two lines of "---".
+
+import { isUtf8 } from "node:buffer"
+import { Effect, Schema } from "effect"
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import { ConfigFrontmatterError } from "#server/config/error.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+
+export interface Markdown {
+  readonly data: JsonRecord
+  readonly content: string
+}
+
+class YamlError extends Schema.TaggedError<YamlError>()("YamlError", { message: Schema.String }) {}
+
+export const readFrontmatterFile = Effect.fnUntraced(function* (path: string) {
+  const fs = yield* FSUtil
+  const bytes = yield* fs.readFile(path)
+  // Older editors of a Chinese Windows save in the national encoding.
+  const text = new TextDecoder(isUtf8(bytes) ? "utf-8" : "gb18030").decode(bytes)
+  return yield* Effect.mapError(parseFrontmatter(text), (cause) => {
+    const message = `${path}: Failed to parse YAML frontmatter: ${cause.message}`
+    return new ConfigFrontmatterError({ path, message }, { cause })
+  })
+})
+
+export const parseFrontmatter = (text: string): Effect.Effect<Markdown, YamlError> =>
+  Effect.catch(parse(text), () => parse(fallbackSanitization(text)))
+
+const parse = Effect.fnUntraced(function* (text: string) {
+  if (!/^---[ \t]*\r?\n/.test(text)) return { data: {}, content: text }
+  const [head, block = ""] = /^---[^\n]*\n((?:[^\n]*\n)*?)---[^\n]*\n?/.exec(text) ?? []
+  if (head === undefined) return yield* new YamlError({ message: 'the closing line "---" is missing' })
+  const yaml = yield* Effect.promise(() => import("yaml"))
+  const data = yield* Effect.try({
+    // A pretty error would quote the file, and a key with it.
+    try: (): unknown => yaml.parse(block, { logLevel: "error", prettyErrors: false }) ?? {},
+    catch: (error) => new YamlError({ message: errorMessage(error) })
+  })
+  if (!isRecord(data)) return yield* new YamlError({ message: "the settings are no mapping" })
+  // A key without a value, as templates leave them, says nothing.
+  const given = Object.entries(data).filter(([, value]) => value !== null)
+  return { data: Object.fromEntries(given), content: text.slice(head.length) }
+})
+
+/** People write "description: Use when: asked", which YAML refuses. As a literal block it reads as it was meant. */
+export const fallbackSanitization = (text: string) =>
+  text.replace(
+    /^(---\r?\n)([^]*?)(?=\r?\n---)/,
+    (_, fence: string, block: string) => fence + block.split(/\r?\n/).map(asLiteral).join("\n")
+  )
+
+const asLiteral = (line: string) => {
+  const [, key, written = ""] = /^([A-Za-z_]\w*)\s*:(.*)$/.exec(line) ?? []
+  const value = written.trim()
+  return key === undefined || /^["']/.test(value) || !value.includes(":") ? line : `${key}: |-\n  ${value}`
+}

@@ -1,0 +1,13 @@
+// What has a meaning inside the text of a command or a prompt.
+
+/** Every "@" with the name of a file or an agent, which is the match's first group. */
+export const files = (template: string) => [...template.matchAll(/(?<![\w`])@(\.?[^\s`,.]*(?:\.[^\s`,.]+)*)/g)]
+
+/** Every "!" before a shell command in backticks, which is the match's first group. */
+export const shell = (template: string) => [...template.matchAll(/!`([^`]+)`/g)]
+
+/** The placeholders for a command's arguments. */
+export const hints = (template: string): ReadonlyArray<string> => [
+  ...[...new Set(template.match(/\$\d+/g))].toSorted(),
+  ...(template.includes("$ARGUMENTS") ? ["$ARGUMENTS"] : [])
+]

@@ -1,0 +1,59 @@
+// Whose "config.json" an open folder holds. The name is a common one, and the file may be part of the user's work.
+
+import { join } from "node:path"
+import { Effect } from "effect"
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import { salvage } from "#server/config/jsonc.ts"
+import { lower } from "#server/config/lowering/lower.ts"
+import { mainFile } from "#server/config/paths.ts"
+import { substitute } from "#server/config/placeholder.ts"
+import { decodeConfig, readConfigFile, unknownKeys } from "#server/config/source.ts"
+
+/** The file that takes the folder's settings. Another program's is neither read nor changed: "kestrune.json" stands in. */
+export const fileForUpdates = Effect.fnUntraced(function* (directory: string) {
+  const file = join(directory, "config.json")
+  if (yield* isOurs(file, directory)) return file
+  yield* Effect.logInfo("not a configuration of this server, left alone", { file })
+  return yield* mainFile(directory)
+})
+
+/** A slip in a file of ours has to be reported: to pass over the file would quietly lift its prohibitions. */
+const isOurs = (path: string, directory: string) =>
+  Effect.gen(function* () {
+    const written = yield* readConfigFile(path)
+    if (written === undefined) return true
+    const { value, errors } = salvage((yield* substitute(written, { path, directory, missing: "empty" })).text)
+    if (!isRecord(value)) return false
+    const keys = Object.keys(value)
+    if (keys.length === 0) return errors.length === 0
+    if (holdsRules(value) || keys.some((key) => ownKeys.includes(key))) return true
+    if (unknownKeys(value).length > 0 || keys.every((key) => commonKeys.includes(key))) return false
+    const { model } = yield* decodeConfig((yield* lower(value)).value, path)
+    return isModelName(model)
+  }).pipe(Effect.orElseSucceed(() => false))
+
+/** Ours name their provider. */
+export const isModelName = (model = "") => model === "" || /\/|\{(env|file):/.test(model)
+
+const ownKeys = ["small_model", "default_agent", "disabled_providers", "enabled_providers", "subagent_depth"]
+/** Any program has these, and whatever they hold passes for ours. */
+const commonKeys = ["$schema", "server", "logLevel", "layout", "reference", "references"]
+
+const actions: ReadonlyArray<unknown> = ["allow", "ask", "deny"]
+const toolNames =
+  /^(\*|read|edit|write|patch|bash|glob|grep|task|skill|webfetch|websearch|todowrite|external_directory)$/
+
+/** Whether somebody meant to allow or forbid something, however badly it is spelled. */
+const holdsRules = ({ permission, permissions, tools, agent, agents, mode }: JsonRecord): boolean =>
+  namesAction(permission) ||
+  namesAction(permissions) ||
+  hasTool(permission, "string") ||
+  hasTool(tools, "boolean") ||
+  [agent, agents, mode].filter(isRecord).flatMap(Object.values).filter(isRecord).some(holdsRules)
+
+const namesAction = (value: unknown): boolean =>
+  typeof value === "object" && value !== null ? Object.values(value).some(namesAction) : actions.includes(value)
+
+const hasTool = (members: unknown, type: "string" | "boolean") =>
+  isRecord(members) &&
+  Object.entries(members).some(([name, value]) => toolNames.test(name) && (typeof value === type || value === "false"))

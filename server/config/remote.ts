@@ -1,0 +1,65 @@
+// The settings that an organisation serves to those who have signed in with it.
+
+import { Effect, Predicate, Record } from "effect"
+import { type AuthInfo } from "#common/auth.ts"
+import { isRecord, parseJson } from "#common/json.ts"
+import { download, DownloadError, isWebAddress } from "#server/config/download.ts"
+import { ConfigRemoteAuthError } from "#server/config/error.ts"
+import { fillVariables } from "#server/config/placeholder.ts"
+import { loadText } from "#server/config/source.ts"
+import { Path } from "#server/runtime/global.ts"
+
+export interface Organisation {
+  readonly url: string
+  /** The token of the sign-in, under the name by which placeholders know it. */
+  readonly env: Readonly<Record<string, string>>
+}
+
+/** Opening a folder waits for these requests. */
+const timeoutMs = 5000
+
+export const organisationsOf = (credentials: Readonly<Record<string, AuthInfo>>): ReadonlyArray<Organisation> =>
+  Object.entries(credentials).flatMap(([url, entry]) =>
+    entry.type === "wellknown" && isWebAddress(url)
+      ? [{ url: url.replace(/\/+$/, ""), env: { [entry.key]: entry.token } }]
+      : []
+  )
+
+/** These are defaults that every local file outranks, so a computer without a network works on without them. */
+export const loadRemote = ({ url, env }: Organisation) =>
+  Effect.gen(function* () {
+    const path = `${url}/.well-known/kestrune`
+    const announced = yield* fetchRecord(path, {})
+    const reference = substituteWellKnownRemoteConfig({ value: announced["remote_config"], env })
+    const referenced = reference && (yield* fetchRecord(reference.url, reference.headers ?? {}))
+    const documents = [announced["config"], referenced?.["config"] ?? referenced].filter(isRecord)
+    return yield* Effect.forEach(documents, (document) =>
+      loadText(JSON.stringify(document), { path, directory: Path.config, env, isRemote: true })
+    )
+  }).pipe(
+    Effect.catchTag("DownloadError", ({ status, message }) =>
+      status === 401 || status === 403
+        ? Effect.fail(new ConfigRemoteAuthError({ url, message: `Sign in to ${url} again to get its settings` }))
+        : Effect.as(Effect.logWarning("skipped remote configuration", { url, error: message }), [])
+    )
+  )
+
+/** The server chooses where this is sent, so nothing is filled in but what `env` holds. */
+export const substituteWellKnownRemoteConfig = ({
+  value,
+  env
+}: { readonly value: unknown } & Pick<Organisation, "env">) => {
+  if (!isRecord(value) || typeof value["url"] !== "string") return undefined
+  const fill = (text: string) => fillVariables(text, { env, isRemote: true })
+  const { url, headers } = value
+  return {
+    url: fill(url),
+    ...(isRecord(headers) && { headers: Record.map(Record.filter(headers, Predicate.isString), fill) })
+  }
+}
+
+const fetchRecord = (url: string, headers: Readonly<Record<string, string>>) =>
+  Effect.flatMap(download(url, { headers: { accept: "application/json", ...headers }, timeoutMs }), (bytes) => {
+    const value = parseJson(bytes.toString())
+    return isRecord(value) ? Effect.succeed(value) : new DownloadError({ message: "the answer is no JSON object" })
+  })

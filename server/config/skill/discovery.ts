@@ -1,0 +1,110 @@
+// Mirrors the skills that an index on the web lists into the cache.
+
+import { randomUUID } from "node:crypto"
+import { join } from "node:path"
+import { Context, Effect, Layer, Schema } from "effect"
+import { optional, text, texts } from "#common/config/value.ts"
+import { download } from "#server/config/download.ts"
+import { isSafeRelativePath } from "#server/config/skill/safe-path.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { Path } from "#server/runtime/global.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+export class SkillDiscovery extends Context.Service<
+  SkillDiscovery,
+  {
+    /** The folders of the index's skills, in its order. Trouble on the way is logged and shortens the list. */
+    readonly pull: (url: string) => Effect.Effect<ReadonlyArray<string>>
+  }
+>()("@kestrune/SkillDiscovery") {
+  static readonly layer = Layer.effect(SkillDiscovery, Effect.gen(make))
+  static readonly node = LayerNode.make({
+    service: SkillDiscovery,
+    layer: SkillDiscovery.layer,
+    dependencies: [FSUtil.node]
+  })
+}
+
+const IndexSkill = Schema.Struct({ name: text, files: texts, version: optional(text) })
+type IndexSkill = typeof IndexSkill.Type
+const Index = Schema.fromJsonString(Schema.Struct({ skills: Schema.Array(IndexSkill) }))
+
+export const skillFile = "SKILL.md"
+const versionFile = ".kestrune-version"
+// The first turn of a folder waits for its skills.
+const indexTimeoutMs = 5000
+const fileTimeoutMs = 30_000
+
+function* make() {
+  const fs = yield* FSUtil
+
+  const pull = Effect.fn("SkillDiscovery.pull")(function* (url: string) {
+    const base = url.endsWith("/") ? url : `${url}/`
+    const skills = yield* readIndex(`${base}index.json`)
+    const folders = yield* Effect.forEach(skills, (skill) => mirror(skill, `${base}${skill.name}/`), { concurrency: 4 })
+    return yield* Effect.filter(folders, (folder) => fs.existsSafe(join(folder, skillFile)))
+  })
+
+  const mirror = Effect.fnUntraced(function* (skill: IndexSkill, address: string) {
+    const folder = join(Path.cache, "skills", skill.name)
+    const current = yield* Effect.orElseSucceed(fs.readFileString(join(folder, versionFile)), () => undefined)
+    if (skill.version === undefined || skill.version === current) yield* fetchMissing(skill, address, folder)
+    else yield* replace(skill, skill.version, address, folder)
+    return folder
+  })
+
+  /** Whether all files are there afterwards. */
+  const fetchMissing = ({ files }: IndexSkill, address: string, folder: string) =>
+    Effect.map(
+      Effect.forEach(files, (file) => fetchFile(new URL(file, address).href, join(folder, file)), { concurrency: 8 }),
+      (outcomes) => outcomes.every(Boolean)
+    )
+
+  const fetchFile = (url: string, path: string) =>
+    Effect.gen(function* () {
+      if (yield* fs.existsSafe(path)) return true
+      yield* fs.writeWithDirs(path, yield* download(url, { timeoutMs: fileTimeoutMs }))
+      return true
+    }).pipe(Effect.catch((error) => Effect.as(logFailure("failed to download", { url }, error), false)))
+
+  /** The folder holds one version or the other, never files of both. */
+  const replace = (skill: IndexSkill, version: string, address: string, folder: string) => {
+    const id = randomUUID()
+    const staging = `${folder}.tmp-${id}`
+    return Effect.gen(function* () {
+      if (!(yield* fetchMissing(skill, address, staging))) return
+      yield* fs.writeWithDirs(join(staging, versionFile), version)
+      yield* swap(folder, staging, `${folder}.old-${id}`)
+    }).pipe(
+      Effect.catch((error) => logFailure("failed to refresh skill", { skill: skill.name }, error)),
+      Effect.ensuring(discard(staging))
+    )
+  }
+
+  const swap = Effect.fnUntraced(function* (folder: string, staging: string, backup: string) {
+    if (yield* fs.existsSafe(folder)) yield* fs.rename(folder, backup)
+    yield* Effect.tapError(fs.rename(staging, folder), () => Effect.ignore(fs.rename(backup, folder)))
+    yield* discard(backup)
+  }, Effect.uninterruptible)
+
+  const discard = (folder: string) => Effect.ignore(fs.remove(folder, { recursive: true }))
+
+  return SkillDiscovery.of({ pull })
+}
+
+/** The entries that are skills and stay inside the cache. */
+const readIndex = (url: string) =>
+  Effect.gen(function* () {
+    yield* Effect.logInfo("fetching index", { url })
+    const bytes = yield* download(url, { headers: { accept: "application/json" }, timeoutMs: indexTimeoutMs })
+    const { skills } = yield* Schema.decodeEffect(Index)(bytes.toString())
+    return yield* Effect.filter(skills, ({ name, files }) => {
+      const drop = (reason: string) => Effect.as(Effect.logWarning(reason, { url, skill: name }), false)
+      if (!files.includes(skillFile)) return drop("skill entry missing SKILL.md")
+      return [name, ...files].every(isSafeRelativePath) ? Effect.succeed(true) : drop("skill entry has an unsafe path")
+    })
+  }).pipe(Effect.catch((error) => Effect.as(logFailure("failed to fetch index", { url }, error), [])))
+
+const logFailure = (message: string, subject: object, error: unknown) =>
+  Effect.logError(message, { ...subject, error: errorMessage(error) })

@@ -1,0 +1,35 @@
+// The skills that a folder holds: Markdown files directly in it, and every "SKILL.md" below it.
+
+import { basename, dirname, resolve } from "node:path"
+import { Effect, Schema } from "effect"
+import { optional, text } from "#common/config/value.ts"
+import { type SkillInfo } from "#common/skill.ts"
+import { findMarkdown, skip } from "#server/config/markdown/definition.ts"
+import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+
+const SkillSettings = Schema.Struct({
+  name: optional(text),
+  description: optional(text),
+  slash: optional(Schema.Boolean)
+})
+
+export const skillsIn = Effect.fnUntraced(function* (folder: string) {
+  const fs = yield* FSUtil
+  if (!(yield* fs.isDir(folder))) return []
+  const skills = yield* Effect.forEach(
+    yield* findMarkdown(folder, "{*.md,**/SKILL.md}"),
+    (path) => Effect.catch(readSkill(path, folder), (error) => skip(path, error)),
+    { concurrency: 8 }
+  )
+  return skills.filter((skill) => skill !== undefined)
+})
+
+const readSkill = Effect.fnUntraced(function* (location: string, folder: string) {
+  const { data, content } = yield* readFrontmatterFile(location)
+  if (content === "" && Object.keys(data).length === 0) return undefined
+  const settings = yield* Schema.decodeUnknownEffect(SkillSettings)(data)
+  const name = settings.name ?? (dirname(location) === resolve(folder) ? basename(location, ".md") : "")
+  if (name === "") return yield* skip(location, 'the skill has no "name"')
+  return { ...settings, name, location, content } satisfies SkillInfo
+})

@@ -1,0 +1,72 @@
+// The skills of an open folder: those of its configuration folders, and of the places that its settings name.
+
+import { join } from "node:path"
+import { Context, Effect, Layer, Schema } from "effect"
+import { type AgentInfo } from "#common/agent.ts"
+import { type SkillInfo } from "#common/skill.ts"
+import { Config } from "#server/config/config.ts"
+import { byRank, resolveWritten } from "#server/config/paths.ts"
+import { evaluate } from "#server/config/permission/rule.ts"
+import { SkillDiscovery } from "#server/config/skill/discovery.ts"
+import { skillsIn } from "#server/config/skill/folder.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+export class SkillNotFoundError extends Schema.TaggedError<SkillNotFoundError>()("Skill.NotFoundError", {
+  skill: Schema.String,
+  available: Schema.Array(Schema.String)
+}) {
+  override get message() {
+    return `Skill "${this.skill}" not found. Available skills: ${this.available.join(", ") || "none"}`
+  }
+}
+
+export class Skill extends Context.Service<
+  Skill,
+  {
+    /** Read once per instance. */
+    readonly all: () => Effect.Effect<ReadonlyArray<SkillInfo>>
+    readonly require: (name: string) => Effect.Effect<SkillInfo, SkillNotFoundError>
+    /** Those that the agent's rules don't forbid. */
+    readonly available: (agent: Pick<AgentInfo, "permission">) => Effect.Effect<ReadonlyArray<SkillInfo>>
+  }
+>()("@kestrune/Skill") {
+  static readonly layer = Layer.effect(Skill, Effect.gen(make))
+  static readonly node = LayerNode.make({
+    service: Skill,
+    layer: Skill.layer,
+    dependencies: [Config.node, FSUtil.node, SkillDiscovery.node]
+  })
+}
+
+function* make() {
+  const config = yield* Config
+  const discovery = yield* SkillDiscovery
+
+  const all = yield* perInstance(
+    Effect.gen(function* () {
+      const { directory } = yield* currentInstance
+      const { paths = [], urls = [] } = (yield* config.get()).skills ?? {}
+      const folders = new Set([
+        ...byRank(yield* config.directories()).flatMap((folder) => [join(folder, "skill"), join(folder, "skills")]),
+        ...paths.map((path) => resolveWritten(directory, path)),
+        ...(yield* Effect.forEach(urls, discovery.pull, { concurrency: "unbounded" })).flat()
+      ])
+      const found = (yield* Effect.forEach(folders, skillsIn, { concurrency: 8 })).flat()
+      // A later skill takes the place of an earlier one of its name.
+      return [...new Map(found.map((skill) => [skill.name, skill])).values()]
+    }).pipe(Effect.withSpan("Skill.state"))
+  )
+
+  return Skill.of({
+    all: () => all,
+    require: Effect.fn("Skill.require")(function* (name) {
+      const skills = yield* all
+      const skill = skills.find((skill) => skill.name === name)
+      return skill ?? (yield* new SkillNotFoundError({ skill: name, available: skills.map(({ name }) => name) }))
+    }),
+    available: ({ permission }) =>
+      Effect.map(all, (skills) => skills.filter(({ name }) => evaluate("skill", name, permission).action !== "deny"))
+  })
+}

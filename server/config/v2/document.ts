@@ -1,0 +1,40 @@
+// Reads the text of a configuration file of either generation as a document of the second.
+
+import { Effect, Record, Schema } from "effect"
+import { isRecord } from "#common/json.ts"
+import { ConfigInvalidError } from "#server/config/error.ts"
+import { salvage } from "#server/config/jsonc.ts"
+import { lower, lowerSelection } from "#server/config/lowering/lower.ts"
+import { NativeSelection } from "#server/config/lowering/native.ts"
+import { decodeConfig } from "#server/config/source.ts"
+import { isV1, migrate } from "#server/config/v2/migration.ts"
+import { ConfigInfoV2 } from "#server/config/v2/schema.ts"
+import { validate } from "#server/config/validate.ts"
+
+/** Nothing for a text with a mistake. It may have held a prohibition, so the log names it. */
+export const decodeDocument = (text: string, path: string) =>
+  Effect.gen(function* () {
+    const { value, errors } = salvage(text.replace(/^\uFEFF/, ""))
+    if (errors.length > 0) return yield* Effect.fail(new ConfigInvalidError({ path, message: "no valid JSON" }))
+    const data = isV1(value) ? migrate(yield* decodeConfig((yield* lower(value, path)).value, path)) : value
+    return yield* validate(ConfigInfoV2, withPlainModels(data), path)
+  }).pipe(
+    Effect.catch(({ data: { message, issues = [] } }) => {
+      const reason = message ?? issues.map(({ path, message }) => `${path.join(".")}: ${message}`).join("; ")
+      return Effect.as(Effect.logWarning("file skipped by the location's configuration", { path, reason }), undefined)
+    })
+  )
+
+/** A model may be written with its variant, or in its parts; readers get "provider/model" and `variant`. */
+const withPlainModels = (document: unknown) => {
+  if (!isRecord(document)) return document
+  const each = (entries: unknown) => (isRecord(entries) ? Record.map(entries, withPlainModel) : entries)
+  return Record.map(withPlainModel(document), (value, key) =>
+    ["agents", "commands"].includes(key) ? each(value) : value
+  )
+}
+
+const withPlainModel = <Entry>(entry: Entry) =>
+  isRecord(entry) && Schema.is(NativeSelection)(entry["model"])
+    ? { ...entry, ...lowerSelection(entry["model"]) }
+    : entry

@@ -1,0 +1,159 @@
+// Turns a document of the first generation into one of the second, each time that it is read.
+
+import { Record, Struct } from "effect"
+import { type AgentConfig, type ConfigInfo } from "#common/config/config.ts"
+import { type McpConfig } from "#common/config/server.ts"
+import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
+import { lowererOf, snakeCase } from "#server/config/v2/provider-options.ts"
+
+const firstGenerationKeys = [
+  "logLevel",
+  "server",
+  "command",
+  "reference",
+  "snapshot",
+  "plugin",
+  "autoshare",
+  "disabled_providers",
+  "enabled_providers",
+  "small_model",
+  "mode",
+  "agent",
+  "provider",
+  "permission",
+  "tools",
+  "attachment",
+  "layout"
+]
+
+export const isV1 = (value: unknown) => isRecord(value) && firstGenerationKeys.some((key) => Object.hasOwn(value, key))
+
+/** The result is still to be decoded. */
+export const migrate = (config: ConfigInfo): JsonRecord => {
+  const { compaction, skills, experimental } = config
+  const modes = Record.map(config.mode ?? {}, (agent): AgentConfig => ({ ...agent, mode: "primary" }))
+  return withoutAbsent({
+    ...Struct.pick(config, ["$schema", "shell", "model", "default_agent", "autoupdate", "enterprise", "username"]),
+    ...Struct.pick(config, ["watcher", "formatter", "lsp", "tool_output", "instructions"]),
+    share: config.share ?? (config.autoshare ? "auto" : undefined),
+    permissions: rules(config),
+    agents: unlessEmpty(Record.map({ ...config.agent, ...modes }, migrateAgent)),
+    snapshots: config.snapshot,
+    attachments: config.attachment,
+    mcp: migrateMcp(config),
+    compaction:
+      compaction &&
+      withoutAbsent({
+        ...Struct.pick(compaction, ["auto", "prune"]),
+        keep: withoutAbsent({ tokens: compaction.preserve_recent_tokens }),
+        buffer: compaction.reserved
+      }),
+    skills: skills && [...(skills.paths ?? []), ...(skills.urls ?? [])],
+    commands: config.command,
+    references: config.references ?? config.reference,
+    plugins: config.plugin?.map((item) => (typeof item === "string" ? item : { package: item[0], options: item[1] })),
+    experimental: experimental?.policies && { policies: experimental.policies },
+    providers: config.provider && Record.map(config.provider, migrateProvider)
+  })
+}
+
+/** The last rule that fits decides, so a permission outweighs the switch of a tool. */
+const rules = ({ tools = {}, permission = {} }: Pick<ConfigInfo, "tools" | "permission">) =>
+  unlessEmpty([
+    ...Object.entries(tools).map(([tool, on]) => ({
+      action: normalizeAction(tool),
+      resource: "*",
+      effect: on ? "allow" : "deny"
+    })),
+    ...Object.entries(permission).flatMap(([action, rule]) =>
+      Object.entries(typeof rule === "string" ? { "*": rule } : rule).map(([resource, effect]) => ({
+        action,
+        resource,
+        effect
+      }))
+    )
+  ])
+
+const normalizeAction = (tool: string) => (tool === "write" || tool === "patch" ? "edit" : tool)
+
+const migrateAgent = (agent: AgentConfig) => {
+  const body = unlessEmpty({ ...agent.options, ...Struct.pick(agent, ["temperature", "top_p"]) })
+  return withoutAbsent({
+    ...Struct.pick(agent, ["model", "variant", "description", "mode", "hidden", "color", "steps"]),
+    request: body && { body },
+    system: agent.prompt,
+    disabled: agent.disable,
+    permissions: rules({ permission: agent.permission ?? {} })
+  })
+}
+
+const migrateMcp = ({ mcp = {}, experimental }: ConfigInfo) => {
+  const servers = Object.entries(mcp).flatMap(([name, entry]) =>
+    entry.type === undefined ? [] : [[name, migrateServer(entry)]]
+  )
+  const request = experimental?.mcp_timeout
+  if (!request && servers.length === 0) return undefined
+  return { ...(request && { timeout: { request } }), servers: Object.fromEntries(servers) }
+}
+
+const migrateServer = ({ enabled, timeout, ...server }: McpConfig) => ({
+  ...server,
+  ...(enabled !== undefined && { disabled: !enabled }),
+  ...(timeout !== undefined && { timeout: { request: timeout } }),
+  ...(server.type === "remote" && server.oauth && { oauth: snakeCase(server.oauth) })
+})
+
+type ProviderConfig = NonNullable<ConfigInfo["provider"]>[string]
+type ModelConfig = NonNullable<ProviderConfig["models"]>[string]
+
+const migrateProvider = ({ name, env, npm, api, options, models }: ProviderConfig) => {
+  const { url, headers, body, settings = {} } = lowererOf(npm).provider(options ?? {})
+  return withoutAbsent({
+    name,
+    env,
+    api: npm === undefined ? undefined : withoutAbsent({ type: "aisdk", package: npm, url: api ?? url, settings }),
+    request: options && withoutAbsent({ headers, body }),
+    models: models && Record.map(models, (model) => migrateModel(model, npm))
+  })
+}
+
+const migrateModel = (model: ModelConfig, providerPackage: string | undefined) => {
+  const { id, provider: { npm, api: url } = {}, tool_call: tools, modalities: { input, output } = {} } = model
+  const { headers, options, variants, cost, limit } = model
+  const { request } = lowererOf(npm ?? providerPackage)
+  const reach = npm === undefined ? { id } : { id, type: "aisdk", package: npm, url, settings: {} }
+  return withoutAbsent({
+    ...Struct.pick(model, ["family", "name"]),
+    api: unlessEmpty(withoutAbsent(reach)),
+    capabilities:
+      (tools ?? input ?? output) === undefined
+        ? undefined
+        : { tools: tools ?? false, input: input ?? [], output: output ?? [] },
+    request: (headers ?? options) && withoutAbsent({ headers, body: options && request(options) }),
+    // The second generation can't mark a variant as switched off, and the mark is nothing to send to a provider.
+    variants:
+      variants &&
+      Object.entries(variants).flatMap(([id, { disabled, ...options }]) =>
+        disabled ? [] : [{ id, body: request(options) }]
+      ),
+    cost: cost && [
+      prices(cost),
+      ...(cost.context_over_200k
+        ? [{ tier: { type: "context", size: 200_000 }, ...prices(cost.context_over_200k) }]
+        : [])
+    ],
+    disabled: model.status === "deprecated" ? true : undefined,
+    limit: limit && Record.map<string, number, number>(limit, clamp)
+  })
+}
+
+const prices = ({ input, output, cache_read: read, cache_write: write }: NonNullable<ModelConfig["cost"]>) => ({
+  input,
+  output,
+  cache: withoutAbsent({ read, write })
+})
+
+const clamp = (value: number) => Math.max(Number.MIN_SAFE_INTEGER, Math.min(Number.MAX_SAFE_INTEGER, Math.trunc(value)))
+
+const unlessEmpty = <Members extends object>(members: Members) =>
+  Object.keys(members).length === 0 ? undefined : members

@@ -1,0 +1,36 @@
+// Statements that allow or deny an action on a resource, such as the use of a provider.
+
+import { Context, Effect, Layer } from "effect"
+import { type PolicyInfo } from "#common/config/config.ts"
+import { Wildcard } from "#server/config/permission/wildcard.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+type Verdict = PolicyInfo["effect"]
+
+export class Policy extends Context.Service<
+  Policy,
+  {
+    /** Replaces all statements. */
+    readonly load: (statements: ReadonlyArray<PolicyInfo>) => Effect.Effect<void>
+    readonly hasStatements: () => boolean
+    /** The last statement that fits decides. */
+    readonly evaluate: (action: string, resource: string, fallback: Verdict) => Effect.Effect<Verdict>
+  }
+>()("@kestrune/v2/Policy") {
+  static readonly layer = Layer.sync(Policy, make)
+  static readonly node = LayerNode.makeLocationNode({ service: Policy, layer: Policy.layer })
+}
+
+function make() {
+  let statements: ReadonlyArray<PolicyInfo> = []
+  return Policy.of({
+    load: (given) => Effect.sync(() => void (statements = given)),
+    hasStatements: () => statements.length > 0,
+    evaluate: (action, resource, fallback) =>
+      Effect.sync(() => {
+        const fits = (statement: PolicyInfo) =>
+          Wildcard.match(action, statement.action) && Wildcard.match(resource, statement.resource)
+        return statements.findLast(fits)?.effect ?? fallback
+      })
+  })
+}

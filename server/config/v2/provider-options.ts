@@ -1,0 +1,110 @@
+// How the options of each provider package are said as an address, headers and members of a request's body.
+
+import { Predicate, Record, Struct } from "effect"
+import { isRecord, type JsonRecord, withoutAbsent } from "#common/json.ts"
+
+interface Lowerer {
+  readonly provider: (options: JsonRecord) => {
+    readonly url?: string | undefined
+    readonly headers?: Readonly<Record<string, string>> | undefined
+    readonly body?: JsonRecord | undefined
+    readonly settings?: JsonRecord
+  }
+  /** The options of a model or a variant. */
+  readonly request: (options: JsonRecord) => JsonRecord
+}
+
+export const lowererOf = (npm = "") => lowerers.get(npm) ?? raw
+
+const asText = (value: unknown) => (typeof value === "string" ? value : undefined)
+const asRecord = (value: unknown) => (isRecord(value) ? value : undefined)
+const bearer = (key: unknown) => (typeof key === "string" ? `Bearer ${key}` : undefined)
+
+/** Options that become a header, each with the header's name and perhaps its form. */
+type HeaderOptions = Readonly<Record<string, readonly [header: string, form?: typeof bearer]>>
+
+/** What is neither address, header nor body stays a setting of the package. */
+const split =
+  (asHeaders: HeaderOptions, hasAddress = true): Lowerer["provider"] =>
+  ({ headers, body, ...options }) => {
+    const own = Object.entries(asHeaders).map(([option, [header, form = asText]]) => [header, form(options[option])])
+    const all = Record.filter({ ...Object.fromEntries(own), ...asRecord(headers) }, Predicate.isString)
+    return {
+      url: hasAddress ? asText(options["baseURL"]) : undefined,
+      headers: Record.isEmptyRecord(all) ? undefined : all,
+      body: asRecord(body),
+      settings: Struct.omit(options, [...Object.keys(asHeaders), ...(hasAddress ? ["baseURL"] : [])])
+    }
+  }
+
+const raw: Lowerer = { provider: (options) => ({ body: { ...options } }), request: (options) => ({ ...options }) }
+
+const openai: Lowerer = {
+  provider: split({
+    apiKey: ["Authorization", bearer],
+    organization: ["OpenAI-Organization"],
+    project: ["OpenAI-Project"]
+  }),
+  request: ({ reasoningEffort: effort, reasoningSummary: summary, textVerbosity: verbosity, ...options }) =>
+    nest(nest(snakeCase(options), "reasoning", { effort, summary }), "text", { verbosity })
+}
+
+const anthropic: Lowerer = {
+  provider: split({ apiKey: ["x-api-key"], authToken: ["Authorization", bearer] }),
+  request: ({ effort, taskBudget, ...options }) =>
+    nest(snakeCase(options), "output_config", snakeCase({ effort, taskBudget }))
+}
+
+const google: Lowerer = {
+  provider: split({ apiKey: ["x-goog-api-key"] }),
+  request: ({ thinkingConfig, responseModalities, mediaResolution, imageConfig, ...options }) =>
+    nest(options, "generationConfig", { thinkingConfig, responseModalities, mediaResolution, imageConfig })
+}
+
+const azure: Lowerer = { provider: split({ apiKey: ["api-key"] }), request: openai.request }
+
+const bedrock: Lowerer = {
+  provider: split({}, false),
+  request: (options) => ({ additionalModelRequestFields: { ...options } })
+}
+
+const openaiCompatible: Lowerer = {
+  provider: split({}),
+  request: ({ reasoningEffort, ...options }) => ({
+    ...options,
+    ...withoutAbsent({ reasoning_effort: reasoningEffort })
+  })
+}
+
+const lowerers = new Map<string, Lowerer>([
+  ["@ai-sdk/openai", openai],
+  ["@ai-sdk/anthropic", anthropic],
+  ["@ai-sdk/google-vertex/anthropic", anthropic],
+  ["@ai-sdk/google", google],
+  ["@ai-sdk/google-vertex", google],
+  ["@ai-sdk/azure", azure],
+  ["@ai-sdk/amazon-bedrock", bedrock],
+  ["@ai-sdk/openai-compatible", openaiCompatible],
+  ["@ai-sdk/cerebras", openaiCompatible],
+  ["@ai-sdk/deepinfra", openaiCompatible],
+  ["@ai-sdk/groq", openaiCompatible],
+  ["@ai-sdk/mistral", openaiCompatible],
+  ["@ai-sdk/togetherai", openaiCompatible],
+  ["@ai-sdk/xai", openaiCompatible],
+  ["@openrouter/ai-sdk-provider", openaiCompatible],
+  ["ai-gateway-provider", openaiCompatible],
+  ["venice-ai-sdk-provider", openaiCompatible]
+])
+
+/** Adds those of the members that are set to the record under `key`. */
+const nest = (body: JsonRecord, key: string, members: JsonRecord): JsonRecord => {
+  const given = withoutAbsent(members)
+  return Object.keys(given).length === 0 ? body : { ...body, [key]: { ...asRecord(body[key]), ...given } }
+}
+
+/** At every depth: on the wire "thinking.budgetTokens" is "thinking.budget_tokens". */
+export const snakeCase = (options: JsonRecord): JsonRecord =>
+  Record.mapEntries(options, (value, key) => [
+    key.replace(/(?<=[a-z\d])[A-Z]+/g, (letters) => `_${letters.toLowerCase()}`),
+    isRecord(value) ? snakeCase(value) : value
+  ])

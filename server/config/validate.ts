@@ -1,0 +1,15 @@
+import { Effect, Schema, SchemaIssue } from "effect"
+import { ConfigInvalidError } from "#server/config/error.ts"
+
+const report = SchemaIssue.makeFormatterStandardSchemaV1()
+
+/** Decodes settings and reports all of their mistakes. The report names no values: they may be secrets. */
+export const validate = <A>(schema: Schema.Decoder<A>, data: unknown, source: string) =>
+  Effect.mapError(
+    Schema.decodeUnknownEffect(schema)(data, { errors: "all" }),
+    ({ issue }) =>
+      new ConfigInvalidError({
+        path: source,
+        issues: report(issue).issues.map(({ message, path = [] }) => ({ message, path: path.map(String) }))
+      })
+  )

@@ -1,0 +1,57 @@
+// Changes a configuration file and leaves the rest of it as the user wrote it.
+
+import { dirname } from "node:path"
+import { Effect } from "effect"
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import { type ConfigError, ConfigInvalidError } from "#server/config/error.ts"
+import { loadText, readConfigFile, type Source } from "#server/config/source.ts"
+import { Flock } from "#server/runtime/directory-lock.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { Path } from "#server/runtime/global.ts"
+
+interface Written {
+  readonly source: Source
+  readonly changed: boolean
+}
+
+/** An absent file counts as "{}". Several servers may change the same file. */
+export const changeFile = (path: string, change: (text: string) => string) =>
+  Effect.catchTag(Flock.withLock(path, write(path, change)), "FlockError", Effect.die)
+
+const write: (path: string, change: (text: string) => string) => Effect.Effect<Written, ConfigError, FSUtil> =
+  Effect.fnUntraced(function* (path, change) {
+    const fs = yield* FSUtil
+    const text = (yield* readConfigFile(path)) ?? "{}"
+    const place = { path, directory: dirname(path) }
+    // Chinese comments in an older encoding would be lost.
+    if (text.includes("\uFFFD")) {
+      return yield* Effect.fail(new ConfigInvalidError({ path, message: "The file is no UTF-8 text" }))
+    }
+    // A file with a mistake in it stays as it is.
+    yield* loadText(text, place)
+    const changed = change(text)
+    const source = yield* loadText(changed, place)
+    if (changed === text) return { source, changed: false }
+    // The user may have saved the file in her editor meanwhile.
+    if (((yield* readConfigFile(path)) ?? "{}") !== text) return yield* write(path, change)
+    // The user's own settings may hold keys; those of a project can be for several people.
+    yield* Effect.orDie(fs.writeWithDirs(path, changed, place.directory === Path.config ? { mode: 0o600 } : {}))
+    return { source, changed: true }
+  })
+
+/** The members that a patch sets, and the places of those that it removes by giving null. */
+export const splitPatch = (patch: JsonRecord, path: ReadonlyArray<string> = []) => {
+  const set: Array<readonly [string, unknown]> = []
+  const removed: Array<ReadonlyArray<string>> = []
+  for (const [key, value] of Object.entries(patch)) {
+    if (value === null) removed.push([...path, key])
+    else if (!isRecord(value)) set.push([key, value])
+    else {
+      const inner = splitPatch(value, [...path, key])
+      removed.push(...inner.removed)
+      // An object that only removes has no reason to be created.
+      if (inner.removed.length === 0 || Object.keys(inner.set).length > 0) set.push([key, inner.set])
+    }
+  }
+  return { set: Object.fromEntries(set), removed }
+}

@@ -1,0 +1,83 @@
+// Has a model design an agent from the user's description of it.
+
+import type { LanguageModelV4, LanguageModelV4CallOptions } from "@ai-sdk/provider"
+import { Effect, Schema } from "effect"
+import { type ModelRef } from "#common/message.ts"
+import { Agent } from "#server/config/agent/agent.ts"
+import { Auth } from "#server/config/auth.ts"
+import { Config } from "#server/config/config.ts"
+import { Plugin } from "#server/config/plugin/plugin.ts"
+import { PROMPT_GENERATE } from "#server/config/prompt-text.ts"
+import { providerOptions } from "#server/provider/call-options.ts"
+import { Provider } from "#server/provider/provider.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
+
+const GeneratedAgent = Schema.Struct({
+  identifier: Schema.String,
+  whenToUse: Schema.String,
+  systemPrompt: Schema.String
+})
+
+export class AgentGenerationError extends Schema.TaggedError<AgentGenerationError>()("AgentGenerationError", {
+  message: Schema.String,
+  cause: Schema.Defect()
+}) {}
+
+export const generateAgent = Effect.fn("Agent.generate")(function* (input: {
+  readonly description: string
+  readonly model?: ModelRef
+}) {
+  const providers = yield* Provider
+  const plugin = yield* Plugin
+  const { experimental, username = "unknown" } = yield* Config.use((config) => config.get())
+  if (experimental?.openTelemetry) yield* Effect.annotateCurrentSpan({ userId: username })
+
+  const { providerID, modelID } = input.model ?? (yield* providers.defaultModel())
+  const model = yield* providers.getModel(providerID, modelID)
+  const language = yield* providers.getLanguage(model)
+  const instructions: ReadonlyArray<string> = [PROMPT_GENERATE]
+  const { system } = yield* plugin.trigger("experimental.chat.system.transform", { model }, { system: instructions })
+  const names = (yield* Agent.use((agents) => agents.list())).map(({ name }) => name)
+  // The endpoint for subscribers only streams, stores nothing, and takes its instructions apart from the messages.
+  const isSubscription = providerID === "openai" && (yield* Auth.use((auth) => auth.get(providerID)))?.type === "oauth"
+
+  const call: LanguageModelV4CallOptions = {
+    prompt: [
+      ...(isSubscription ? [] : system.map((content) => ({ role: "system" as const, content }))),
+      { role: "user", content: [{ type: "text", text: request(input.description, names) }] }
+    ],
+    temperature: 0.3,
+    responseFormat: { type: "json", schema: answerSchema() },
+    ...(isSubscription && {
+      providerOptions: providerOptions(model, { instructions: system.join("\n"), store: false })
+    })
+  }
+  const text = yield* Effect.tryPromise({
+    try: (abortSignal) => (isSubscription ? streamed : whole)(language, { ...call, abortSignal }),
+    catch: failed
+  })
+  return yield* Effect.mapError(Schema.decodeEffect(Schema.fromJsonString(GeneratedAgent))(text), failed)
+})
+
+const request = (description: string, names: ReadonlyArray<string>) =>
+  `Create an agent configuration based on this request: "${description}".
+
+IMPORTANT: The following identifiers already exist and must NOT be used: ${names.join(", ")}
+  Return ONLY the JSON object, no other text, do not wrap in backticks`
+
+/** Providers that hold a model to a schema want every object closed. */
+const answerSchema = () => ({ ...Schema.toJsonSchemaDocument(GeneratedAgent).schema, additionalProperties: false })
+
+const whole = async (language: LanguageModelV4, call: LanguageModelV4CallOptions) =>
+  (await language.doGenerate(call)).content.map((part) => (part.type === "text" ? part.text : "")).join("")
+
+const streamed = async (language: LanguageModelV4, call: LanguageModelV4CallOptions) => {
+  let text = ""
+  for await (const part of (await language.doStream(call)).stream) {
+    if (part.type === "error") throw part.error
+    if (part.type === "text-delta") text += part.delta
+  }
+  return text
+}
+
+const failed = (cause: unknown) => new AgentGenerationError({ message: errorMessage(cause), cause })

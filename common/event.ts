@@ -2,10 +2,11 @@
 // one reaches whoever listens at that moment.
 
 import { Schema } from "effect"
-import { MessageID, PartID, PermissionID, QuestionID, SessionID } from "#common/identifier.ts"
+import { MessageID, PartID, PermissionID, PtyID, QuestionID, SessionID } from "#common/identifier.ts"
 import { Message, Part, StoredError } from "#common/message.ts"
 import { PermissionReply, PermissionRequest } from "#common/permission.ts"
 import { Project } from "#common/project.ts"
+import { Pty } from "#common/pty.ts"
 import { QuestionAnswer, QuestionRequest } from "#common/question.ts"
 import { FileDiff, Session, SessionStatus, Todo } from "#common/session.ts"
 import { Toast, TuiCommand } from "#common/tui.ts"
@@ -93,6 +94,10 @@ export const Event = {
     "file.watcher.updated",
     fields({ file: Schema.String, event: Schema.Literals(["add", "change", "unlink"]) })
   ),
+  PtyCreated: live("pty.created", fields({ info: Pty })),
+  PtyUpdated: live("pty.updated", fields({ info: Pty })),
+  PtyExited: live("pty.exited", fields({ id: PtyID, exitCode: Schema.Natural })),
+  PtyDeleted: live("pty.deleted", fields({ id: PtyID })),
   ConfigUpdated: live("config.updated", nothing),
   AgentUpdated: live("agent.updated", nothing),
   CommandUpdated: live("command.updated", nothing),
@@ -105,7 +110,35 @@ export const Event = {
 /** What storage and replay know a durable event by. */
 export const versionedType = (type: string, version: number) => `${type}.${version}`
 
-/** One item of the server-wide event stream. */
+type Definition = (typeof Event)[keyof typeof Event]
+
+/** One item of a folder's event stream, as a client reads it: its `type` tells what its `properties` are. */
+export type StreamItem<Of = Definition> = Of extends EventDefinition
+  ? { readonly id: string; readonly type: Of["type"]; readonly properties: EventData<Of> }
+  : never
+
+/** The copy of a durable event, for another server that keeps the same sessions. */
+type SyncItem<Of = Definition> =
+  Of extends Required<EventDefinition>
+    ? {
+        readonly type: "sync"
+        readonly id?: string
+        readonly syncEvent: {
+          readonly id: string
+          readonly type: `${Of["type"]}.${number}`
+          readonly seq: number
+          readonly aggregateID: string
+          readonly data: EventData<Of>
+        }
+      }
+    : never
+
+/** One item of the server-wide event stream, as a client reads it. */
+export interface GlobalStreamItem extends Omit<GlobalEvent, "payload"> {
+  readonly payload: StreamItem | SyncItem
+}
+
+/** One item of the server-wide event stream, as the server passes it on. */
 export interface GlobalEvent {
   readonly directory?: string
   readonly project?: string

@@ -19,6 +19,7 @@ const { output } = await build({
     /^@npmcli\//,
     "npm-package-arg",
     "semver",
+    "@lydell/node-pty",
     "@parcel/watcher",
     "sharp",
     "@vscode/ripgrep",

@@ -14,6 +14,7 @@ import { SessionTodo } from "#server/history/todo.ts"
 import { promptsForCommands } from "#server/mcp/command-prompts.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { Project } from "#server/project/project.ts"
+import { Pty } from "#server/project/pty/pty.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
@@ -97,6 +98,7 @@ const services = LayerNode.group([
   MessageV2.node,
   Permission.node,
   Provider.node,
+  Pty.node,
   Question.node,
   Session.node,
   SessionPrompt.node,

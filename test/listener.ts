@@ -13,6 +13,7 @@ import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
 import { type ListenOptions, Server } from "#server/http/server.ts"
+import { Pty } from "#server/project/pty/pty.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { InstanceBootstrap, InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -55,6 +56,7 @@ const nothing = Layer.mergeAll(
   Layer.mock(MessageV2, {}),
   Layer.mock(Permission, {}),
   Layer.mock(Provider, {}),
+  Layer.mock(Pty, {}),
   Layer.mock(Question, {}),
   Layer.mock(SessionPrompt, {}),
   Layer.mock(SessionStatus, {}),

@@ -2,12 +2,17 @@
 
 import type { AgentInfo } from "#common/agent.ts"
 import { inFolder, onServer } from "#common/client/operation.ts"
+import type { GlobalStreamItem } from "#common/event.ts"
 import type { StoredMessage } from "#common/message.ts"
+import type { Pty, PtyCreateInput, PtyUpdateInput } from "#common/pty.ts"
 import type { Session } from "#common/session.ts"
+import type { ShellItem } from "#common/shell.ts"
 
 export const operations = {
   global: {
-    health: onServer("GET", "/global/health").answers<{ readonly healthy: true; readonly version: string }>()
+    health: onServer("GET", "/global/health").answers<{ readonly healthy: true; readonly version: string }>(),
+    event: onServer("GET", "/global/event").streams<GlobalStreamItem>(),
+    dispose: onServer("POST", "/global/dispose").answers<boolean>()
   },
   app: {
     log: inFolder("POST", "/log")
@@ -19,6 +24,18 @@ export const operations = {
       }>("service", "level", "message", "extra")
       .answers<boolean>(),
     agents: inFolder("GET", "/agent").answers<ReadonlyArray<AgentInfo>>()
+  },
+  pty: {
+    shells: inFolder("GET", "/pty/shells").answers<ReadonlyArray<ShellItem>>(),
+    list: inFolder("GET", "/pty").answers<ReadonlyArray<Pty>>(),
+    create: inFolder("POST", "/pty").body<PtyCreateInput>("command", "args", "cwd", "title", "env").answers<Pty>(),
+    get: inFolder("GET", "/pty/{ptyID}").answers<Pty>(),
+    update: inFolder("PUT", "/pty/{ptyID}").body<PtyUpdateInput>("title", "size").answers<Pty>(),
+    remove: inFolder("DELETE", "/pty/{ptyID}").answers<boolean>(),
+    connectToken: inFolder("POST", "/pty/{ptyID}/connect-token").answers<{ readonly ticket: string }>(),
+    connect: inFolder("GET", "/pty/{ptyID}/connect")
+      .query<{ readonly cursor?: string; readonly ticket?: string }>("cursor", "ticket")
+      .answers<boolean>()
   },
   session: {
     list: inFolder("GET", "/session").answers<ReadonlyArray<Session>>(),

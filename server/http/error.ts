@@ -11,6 +11,7 @@ import {
   ConfigJsonError,
   ConfigRemoteAuthError
 } from "#server/config/error.ts"
+import { diskFullMessage } from "#server/runtime/disk-full.ts"
 import { NotFoundError } from "#server/runtime/not-found-error.ts"
 
 const text = Schema.String
@@ -20,6 +21,8 @@ export class BadRequest extends NamedError.create("BadRequest", {
   message: text,
   kind: Schema.optionalKey(Schema.Literals(["Params", "Headers", "Query", "Payload"]))
 }) {}
+
+export class DiskFullError extends NamedError.create("DiskFullError", { message: text }) {}
 
 export class InvalidRequestError extends Schema.TaggedError<InvalidRequestError>()(
   "InvalidRequestError",
@@ -85,6 +88,9 @@ export const answerFailure = (cause: Cause.Cause<unknown>): Effect.Effect<HttpSe
     const error = reason._tag === "Fail" ? reason.error : reason._tag === "Die" ? reason.defect : undefined
     const known = explain(error)
     if (known !== undefined) return Effect.succeed(known)
+    const message = diskFullMessage(error)
+    if (message !== undefined)
+      return Effect.as(Effect.logError("failed", cause), failure(507, new DiskFullError({ message })))
   }
   const ref = `err_${crypto.randomUUID().slice(0, 8)}`
   const message = "Unexpected server error. Check server logs for details."

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
+import { vi } from "vitest"
 import { Event } from "#common/event.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 import { call, listenWith, open } from "#test/listener.ts"
@@ -60,20 +61,33 @@ it.live("sends a folder's events until it is closed, and all events to those who
   })
 )
 
-it.live("gives up a client that reads nothing, and no other", () =>
+it.live("gives up a client that has stopped reading, and none that is only far behind", () =>
   Effect.gen(function* () {
+    yield* Effect.acquireRelease(
+      Effect.sync(() => vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] })),
+      () => Effect.sync(() => vi.useRealTimers())
+    )
+    const heartbeat = () => vi.advanceTimersByTime(10_000)
     const { url } = yield* listenWith()
-    const other = yield* follow(`${url}/event${inFolder}`)
-    const stalled = yield* Effect.promise(() => open(`${url}/global/event`))
-    stalled.pause().on("error", () => {})
+    const [stalled, reading] = yield* Effect.promise(() =>
+      Promise.all([open(`${url}/global/event`), open(`${url}/global/event`)])
+    )
+    let readBytes = 0
+    reading.on("data", ({ length }) => (readBytes += length))
+    stalled.on("error", () => {})
 
-    const large = { payload: { id: "evt_1", type: "test", properties: "x".repeat(1024 * 1024) } }
-    for (let sent = 0; sent < 80; sent++) GlobalBus.emit(large)
-    GlobalBus.emit({ directory, payload: { id: "evt_2", type: "test", properties: "last" } })
+    const size = 80 * 1024 * 1024
+    GlobalBus.emit({ payload: { id: "evt_1", type: "test", properties: "x".repeat(size) } })
+    // All of these fall into the reading of that one event.
+    for (const share of [0.2, 0.4, 0.6]) {
+      yield* until(() => readBytes > size * share)
+      heartbeat()
+    }
+    yield* until(() => readBytes > size)
+    assert.isFalse(reading.closed)
 
     stalled.resume()
     yield* until(() => stalled.closed)
     assert.isFalse(stalled.complete)
-    yield* until(() => other.items.at(-1)?.properties === "last")
   })
 )

@@ -9,8 +9,10 @@ import { ServerStopping } from "#server/http/route.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 
 const heartbeatMs = 10_000
-/** What a client may leave unread. After that it has to connect again, and reloads what it shows anyway. */
-const maxUnreadBytes = 64 * 1024 * 1024
+/** A client may leave this much unread for as long as it likes, and any amount while it goes on reading. */
+const maxStalledBytes = 16 * 1024 * 1024
+/** An event may hold a whole PDF; in pieces, one can see how far a client has come with it. */
+const pieceBytes = 256 * 1024
 
 const headers = {
   "content-type": "text/event-stream",
@@ -35,9 +37,14 @@ const open = Effect.fnUntraced(function* (place?: Place) {
   const stopping = yield* ServerStopping
   const stream = new Readable({ read: () => {} })
 
+  let sentBytes = 0
+  /** How far the client had come at the last heartbeat, if it was far behind then. */
+  let stalledAt: number | undefined
+
   const send = (item: object) => {
-    stream.push(frame(item))
-    if (stream.readableLength > maxUnreadBytes) stream.destroy(new Error("the client reads too slowly"))
+    const bytes = frame(item)
+    for (let at = 0; at < bytes.length; at += pieceBytes) stream.push(bytes.subarray(at, at + pieceBytes))
+    sentBytes += bytes.length
   }
   const forward = (event: GlobalEvent) => {
     if (directory === undefined) return send(event)
@@ -48,7 +55,13 @@ const open = Effect.fnUntraced(function* (place?: Place) {
   }
   const tell = ({ type }: { readonly type: string }) =>
     forward({ ...(directory && { directory }), payload: { id: generateID("event"), type, properties: {} } })
-  const heartbeat = setInterval(tell, heartbeatMs, Event.ServerHeartbeat)
+  const heartbeat = setInterval(() => {
+    const readBytes = sentBytes - stream.readableLength
+    // It has to connect again, and then reloads what it shows anyway.
+    if (readBytes === stalledAt) return void stream.destroy(new Error("the client has stopped reading"))
+    stalledAt = stream.readableLength > maxStalledBytes ? readBytes : undefined
+    tell(Event.ServerHeartbeat)
+  }, heartbeatMs)
 
   const stopListening = () => {
     clearInterval(heartbeat)
@@ -61,13 +74,18 @@ const open = Effect.fnUntraced(function* (place?: Place) {
 
   GlobalBus.on(forward)
   tell(Event.ServerConnected)
-  yield* Effect.forkScoped(Effect.andThen(stopping.await, Effect.sync(end)))
 
+  // The stream has a life of its own: inside the process it outlasts its request.
   const name = directory === undefined ? "global event" : "event"
-  yield* Effect.addFinalizer(() => {
-    stopListening()
-    return Effect.logInfo(`${name} disconnected`, { unreadBytes: stream.readableLength })
-  })
+  const run = Effect.runForkWith(yield* Effect.context())
+  const endWithServer = run(Effect.andThen(stopping.await, Effect.sync(end)))
+  stream
+    .on("error", (error) => run(Effect.logDebug(`${name} failed`, { error })))
+    .once("close", () => {
+      stopListening()
+      endWithServer.interruptUnsafe()
+      run(Effect.logInfo(`${name} disconnected`, { unreadBytes: stream.readableLength }))
+    })
   yield* Effect.logInfo(`${name} connected`)
   return HttpServerResponse.raw(stream, { headers })
 })

@@ -7,11 +7,17 @@ import { buffer, text } from "node:stream/consumers"
 import { gunzipSync } from "node:zlib"
 import { assert, it } from "@effect/vitest"
 import { Cause, Effect, Exit, Layer, Logger } from "effect"
+import { createKestruneClient } from "#common/client/client.ts"
+import { NamedError } from "#common/named-error.ts"
+import { Auth } from "#server/config/auth.ts"
 import { Config } from "#server/config/config.ts"
 import { ConfigJsonError } from "#server/config/error.ts"
 import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
+import { ModelNotFoundError } from "#server/provider/error.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
+import { OwnServer } from "#server/runtime/own-server.ts"
+import { SessionPrompt } from "#server/session/prompt.ts"
 import { call, listenWith, open, sessionIn, sessionsWith } from "#test/listener.ts"
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), "http-")))
@@ -73,6 +79,69 @@ it.live("names what is wrong with a request", () =>
     assert.include(JSON.stringify(log), body.data.ref)
     assert.include(JSON.stringify(log), "no such table: todo")
     assert.notInclude(JSON.stringify(log), "secret")
+  })
+)
+
+it.live("answers with the errors that a route declares, and with a full disk", () =>
+  Effect.gen(function* () {
+    const noModel = new ModelNotFoundError({ providerID: "lab", modelID: "m9", cause: "a secret" })
+    const diskFull = Object.assign(new Error("no space"), { code: "ENOSPC", path: "/data/auth.json" })
+    const { url } = yield* listenWith(
+      Layer.mergeAll(
+        sessionsWith(sessionIn(root)),
+        Layer.mock(SessionPrompt, { prompt: () => Effect.fail(noModel) }),
+        Layer.mock(SessionTodo, { get: () => Effect.die(new NamedError.Unknown({ message: "a secret" })) }),
+        Layer.mock(Auth, { remove: () => Effect.die(new Error("cannot write", { cause: diskFull })) })
+      )
+    )
+    const prompt = yield* call(`${url}/session/ses_1/message`, { method: "POST", body: { parts: [] } })
+    const data = { providerID: "lab", modelID: "m9", message: "Model not found: lab/m9." }
+    assert.deepStrictEqual([prompt.status, prompt.body], [400, { name: "ProviderModelNotFoundError", data }])
+    assert.strictEqual((yield* call(`${url}/session/ses_1/todo`)).status, 500)
+
+    const longKey = encodeURIComponent(`https://lab.test/${"a".repeat(300)}`)
+    const { status, body } = yield* call(`${url}/auth/${longKey}`, { method: "DELETE" })
+    assert.deepStrictEqual([status, body.name], [507, "DiskFullError"])
+    assert.include(body.data.message, "The disk that holds /data is full")
+  })
+)
+
+it.live("tells a stranger nothing, and waits for no body of his", () =>
+  Effect.gen(function* () {
+    const { url } = yield* listenWith(undefined, { password: "p" })
+    const cases = [
+      ["GET", "/nowhere", 401],
+      ["GET", "/session?ticket=x", 401],
+      ["GET", "/pty/pty_1/connect?ticket=", 401],
+      ["POST", "/favicon.ico", 401],
+      ["GET", "/favicon.ico", 404]
+    ] as const
+    for (const [method, path, status] of cases) {
+      assert.strictEqual((yield* call(url + path, { method })).status, status, `${method} ${path}`)
+    }
+    const unfinished = yield* call(`${url}/session`, { method: "POST", headers: { "content-length": "9" }, body: "{" })
+    assert.strictEqual(unfinished.status, 401)
+  })
+)
+
+it.live("serves code inside the process without a socket or credentials, for as long as it listens", () =>
+  Effect.gen(function* () {
+    const earlier = yield* listenWith()
+    const listener = yield* listenWith(sessionsWith(sessionIn(root)), { password: "p" })
+    yield* earlier.stop()
+    assert.strictEqual(OwnServer.url(), listener.url)
+
+    const client = createKestruneClient({ baseUrl: "http://localhost", fetch: OwnServer.fetch, directory: root })
+    const { body } = yield* Effect.promise(async () => {
+      assert.strictEqual((await client.session.get({ sessionID: "ses_1" })).data?.title, "苍鹭")
+      assert.containSubset((await client.session.get({ sessionID: "ses_2" })).error, { name: "NotFoundError" })
+      assert.isTrue((await client.app.log({ service: "plugin", level: "info", message: "好" })).data)
+      return OwnServer.request("/global/event")
+    })
+    yield* call(`${listener.url}/global/dispose?auth_token=${btoa("kestrune:p")}`, { method: "POST" })
+    yield* listener.stop()
+    assert.match(yield* Effect.promise(() => text(body!)), /server.connected.*global.disposed/s)
+    assert.isUndefined(OwnServer.url())
   })
 )
 

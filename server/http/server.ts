@@ -4,12 +4,27 @@ import { createServer, type Server as HttpServer } from "node:http"
 import { type AddressInfo } from "node:net"
 import { NodeHttpServer } from "@effect/platform-node"
 import { ByteSize, Effect, Exit, Latch, Schema, Scope } from "effect"
-import { HttpIncomingMessage, HttpMiddleware } from "effect/http"
+import {
+  HttpEffect,
+  HttpIncomingMessage,
+  HttpMiddleware,
+  type HttpServerRequest,
+  type HttpServerResponse
+} from "effect/http"
 import { createRoutes } from "#server/http/api.ts"
+import { Access, makeAccess } from "#server/http/front/access.ts"
+import { withFront, withoutFront } from "#server/http/front/front.ts"
+import { PtyTickets } from "#server/http/front/ticket.ts"
+import { type MdnsOptions, setupMdns } from "#server/http/mdns.ts"
 import { ServerStopping } from "#server/http/route.ts"
+import { makeWebSocketTracker, wantsWebSocket, WebSockets, type WebSocketTracker } from "#server/http/socket/tracker.ts"
 import { Flag } from "#server/runtime/flag.ts"
+import { OwnServer } from "#server/runtime/own-server.ts"
 
-export interface ListenOptions {
+// The model toolkit would print its warnings into the output of whoever has started the server.
+Object.assign(globalThis, { AI_SDK_LOG_WARNINGS: false })
+
+export interface ListenOptions extends MdnsOptions {
   /** 0 picks a free one. */
   readonly port: number
   readonly hostname: string
@@ -48,18 +63,30 @@ const listen = Effect.fn("Server.listen")(function* (options: ListenOptions) {
   const { hostname } = options
   const scope = yield* Scope.make()
   const stopping = Latch.makeUnsafe()
+  const sockets = makeWebSocketTracker()
+  const access = makeAccess({
+    ...options,
+    username: options.username ?? Flag.KESTRUNE_SERVER_USERNAME ?? "kestrune",
+    password: options.password ?? Flag.KESTRUNE_SERVER_PASSWORD
+  })
 
   return yield* Effect.gen(function* () {
-    const routes = yield* createRoutes({
-      ...options,
-      username: options.username ?? Flag.KESTRUNE_SERVER_USERNAME ?? "kestrune",
-      password: options.password ?? Flag.KESTRUNE_SERVER_PASSWORD
-    })
-    const server = createServer(yield* NodeHttpServer.makeHandler(routes, { scope }))
+    const router = yield* createRoutes()
+    const handle = yield* NodeHttpServer.makeHandler(withFront(router, access), { scope })
+    const server = createServer({ shouldUpgradeCallback: wantsWebSocket }, handle)
+    server.on("upgrade", sockets.onUpgrade(handle))
+
+    const fetch = yield* inProcess(withoutFront(router))
     const port = yield* bind(server, options)
     const url = `http://${hostname.includes(":") ? `[${hostname}]` : hostname}:${port}`
-    return { hostname, port, url, stop: yield* makeStop(server, stopping, scope) } satisfies Listener
+    const unpublish = yield* setupMdns(options, port)
+    yield* Scope.addFinalizer(scope, Effect.sync(OwnServer.announce({ url, fetch })))
+    const stop = yield* makeStop({ server, sockets, stopping, scope }, unpublish)
+    return { hostname, port, url, stop } satisfies Listener
   }).pipe(
+    Effect.provide(PtyTickets.layer),
+    Effect.provideService(Access, access),
+    Effect.provideService(WebSockets, sockets),
     Effect.provideService(ServerStopping, stopping),
     Effect.provideService(HttpIncomingMessage.MaxBodySize, maxBodySize),
     // A trace would hold the addresses of requests, and those may hold credentials.
@@ -70,6 +97,18 @@ const listen = Effect.fn("Server.listen")(function* (options: ListenOptions) {
 })
 
 export const Server = { listen }
+
+/** The routes as a `fetch` that needs no socket. */
+const inProcess = <R>(app: Effect.Effect<HttpServerResponse.HttpServerResponse, never, R>) =>
+  Effect.map(Effect.context<Exclude<R, HttpServerRequest.HttpServerRequest | Scope.Scope>>(), (context) => {
+    const answer = HttpEffect.toWebHandlerWith<never, R, never>(context)(app)
+    return async (request: Request) => {
+      request.signal.throwIfAborted()
+      const response = await answer(request)
+      request.signal.throwIfAborted()
+      return response
+    }
+  })
 
 const bind = Effect.fnUntraced(function* (server: HttpServer, { hostname, port }: ListenOptions) {
   yield* Effect.callback<void, ListenError>((resume) => {
@@ -82,22 +121,34 @@ const bind = Effect.fnUntraced(function* (server: HttpServer, { hostname, port }
   return (server.address() as AddressInfo).port
 })
 
+interface ListenerState {
+  readonly server: HttpServer
+  readonly sockets: WebSocketTracker
+  readonly stopping: Latch.Latch
+  readonly scope: Scope.Closeable
+}
+
 /** Closes once, however often it is called; a forced stop also cuts short a gentle one that has begun. */
-const makeStop = Effect.fnUntraced(function* (server: HttpServer, stopping: Latch.Latch, scope: Scope.Closeable) {
-  const shutDown = yield* Effect.cached(Effect.andThen(closeServer(server, stopping), Scope.close(scope, Exit.void)))
+const makeStop = Effect.fnUntraced(function* (state: ListenerState, unpublish: Effect.Effect<void>) {
+  const shutDown = yield* Effect.all([closeServer(state), unpublish], { concurrency: "unbounded" }).pipe(
+    Effect.andThen(Effect.ignoreCause(Scope.close(state.scope, Exit.void), { log: "Warn" })),
+    Effect.cached
+  )
   return (close = false) =>
     Effect.suspend(() => {
-      if (close) server.closeAllConnections()
+      state.sockets.close()
+      if (close) closeAll(state)
       return shutDown
     })
 })
 
 /** Waits for the requests that are being answered, but not for long. */
-const closeServer = (server: HttpServer, stopping: Latch.Latch) =>
+const closeServer = (state: ListenerState) =>
   Effect.callback<void>((resume) => {
+    const { server, stopping } = state
     // Clients keep a connection for their next request.
     const idle = setInterval(() => server.closeIdleConnections(), 20)
-    const grace = setTimeout(() => server.closeAllConnections(), graceMs)
+    const grace = setTimeout(closeAll, graceMs, state)
     stopping.openUnsafe()
     server.close(() => {
       clearInterval(idle)
@@ -105,3 +156,8 @@ const closeServer = (server: HttpServer, stopping: Latch.Latch) =>
       resume(Effect.void)
     })
   })
+
+const closeAll = ({ server, sockets }: ListenerState) => {
+  server.closeAllConnections()
+  sockets.cut()
+}

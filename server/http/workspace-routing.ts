@@ -35,15 +35,13 @@ export class WorkspaceRoutingMiddleware extends HttpApiMiddleware.Service<
     Effect.map(Session, (sessions) =>
       Effect.fnUntraced(function* (route) {
         const { sessionID } = yield* HttpRouter.params
-        const query = yield* HttpServerRequest.ParsedSearchParams
-        const { headers } = yield* HttpServerRequest.HttpServerRequest
+        const requested = yield* requestedPlace
         const session =
           sessionID === undefined ? undefined : yield* Effect.orElseSucceed(sessions.get(sessionID), () => undefined)
 
         // A session's work belongs where the session was begun, whatever else the request names.
-        const directory =
-          session?.directory ?? (first(query["directory"]) || decoded(headers["x-kestrune-directory"]) || process.cwd())
-        const named = session?.workspaceID ? undefined : first(query["workspace"]) || headers["x-kestrune-workspace"]
+        const directory = session?.directory ?? requested.directory
+        const named = session?.workspaceID ? undefined : requested.workspace
         const own = Flag.KESTRUNE_WORKSPACE_ID
         if (named && !named.startsWith(prefixes.workspace)) return yield* invalidWorkspace()
         // A server knows no workspace but the one that it was started for.
@@ -55,6 +53,16 @@ export class WorkspaceRoutingMiddleware extends HttpApiMiddleware.Service<
     )
   )
 }
+
+/** The folder and the workspace that a request names, in its query or else in its headers. */
+export const requestedPlace = Effect.gen(function* () {
+  const query = yield* HttpServerRequest.ParsedSearchParams
+  const { headers } = yield* HttpServerRequest.HttpServerRequest
+  return {
+    directory: first(query["directory"]) || decoded(headers["x-kestrune-directory"]) || process.cwd(),
+    workspace: first(query["workspace"]) || headers["x-kestrune-workspace"] || undefined
+  }
+})
 
 /** The session that routing has found for the path's identifier. */
 export const routedSession = (sessionID: string) =>

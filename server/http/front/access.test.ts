@@ -10,7 +10,7 @@ const judge = (
   headers: Record<string, string>,
   { method = "GET", url = "/session" } = {}
 ) =>
-  makeAccess({ hostname: "127.0.0.1", username: "kestrune", ...options })({
+  makeAccess({ hostname: "127.0.0.1", username: "kestrune", ...options }).refusal({
     method: method as "GET",
     url,
     headers: Headers.fromInput({ host: "127.0.0.1:4777", ...headers })
@@ -57,8 +57,17 @@ it.each([
   ["https://localhost:5173", 403],
   ["http://localhost.evil.test:80", 403],
   ["null", 403]
-])("a page of %s may change something: %s", (origin, status) => {
+])("a page of %s may come in: %s", (origin, status) => {
   const options = { cors: ["https://lab.test"] }
   assert.strictEqual(judge(options, { origin }, { method: "POST" }), status)
-  assert.strictEqual(judge(options, { origin }), undefined)
+  assert.strictEqual(judge(options, { origin }), status)
+})
+
+it.each([
+  ["a picture on a foreign page", { "sec-fetch-site": "cross-site", referer: "https://evil.test/" }, 403],
+  ["one that hides its page", { "sec-fetch-site": "cross-site" }, 403],
+  ["one on our own page", { "sec-fetch-site": "cross-site", referer: "http://localhost:5173/a" }, undefined],
+  ["an address that the user types", { "sec-fetch-site": "none" }, undefined]
+])("a request without an origin: %s", (_name, headers, status) => {
+  assert.strictEqual(judge({}, headers), status)
 })

@@ -1,6 +1,7 @@
 // Who may speak to the server. It reads files and runs commands, so a page that a browser shows by chance must not.
 
 import { hash, timingSafeEqual } from "node:crypto"
+import { Context } from "effect"
 import { type HttpServerRequest, HttpServerResponse } from "effect/http"
 import { failure } from "#server/http/error.ts"
 import { type CorsOptions, isAllowedCorsOrigin } from "#server/http/front/cors.ts"
@@ -21,41 +22,60 @@ interface Credential {
 
 type Request = Pick<HttpServerRequest.HttpServerRequest, "method" | "url" | "headers">
 
-/** Makes the test that gives the answer to a request which must not go on. */
+/** Who may speak to one listener. */
+export class Access extends Context.Service<
+  Access,
+  CorsOptions & {
+    /** The answer to a request that must not go on. A ticket stands in for the credentials; its route has to check it. */
+    readonly refusal: (
+      request: Request,
+      options?: { readonly hasTicket: boolean }
+    ) => HttpServerResponse.HttpServerResponse | undefined
+    /** False when a browser sends the request for a page that we don't know. */
+    readonly isOwnPage: (request: Request) => boolean
+  }
+>()("@kestrune/http/Access") {}
+
 export const makeAccess = (options: AccessOptions) => {
-  const { hostname, username, password } = options
+  const { hostname, username, password, cors = [] } = options
   const expected = password ? digest({ username, password }) : undefined
   const isLocal = isLoopback(hostname)
 
-  return (request: Request) => {
-    if (expected !== undefined) {
-      return timingSafeEqual(digest(credentialFromRequest(request)), expected) ? undefined : unauthorized
+  return Access.of({
+    cors,
+    isOwnPage: (request) => isOwnPage(request, options),
+    refusal: (request, { hasTicket } = { hasTicket: false }) => {
+      if (expected !== undefined) {
+        return hasTicket || timingSafeEqual(digest(credentialFromRequest(request)), expected) ? undefined : unauthorized
+      }
+      if (!isOwnPage(request, options)) return foreignPage
+      // A foreign name that leads to this machine is the way of a page that wants to pass for one of ours.
+      return isLocal && !isLoopback(request.headers["host"]?.replace(/:\d+$/, "")) ? foreignName : undefined
     }
-    if (!isOwnPage(request, options)) return foreignPage
-    // A foreign name that leads to this machine is the way of a page that wants to pass for one of ours.
-    return isLocal && !isLoopback(request.headers["host"]?.replace(/:\d+$/, "")) ? foreignName : undefined
-  }
+  })
 }
+
+/** Browsers fetch these without credentials, and would ask the user for a password if they were refused. */
+export const isPublicWebPath = ({ method, url }: Request) =>
+  method === "GET" && /^\/(?:favicon\.(?:ico|svg)|site\.webmanifest)(?:\?|$)/.test(url)
 
 const unauthorized = HttpServerResponse.empty({
   status: 401,
   headers: { "www-authenticate": 'Basic realm="kestrune"' }
 })
 const forbidden = (message: string) => failure(403, { name: "Forbidden", data: { message } })
-const foreignPage = forbidden("Pages of this origin may not change anything here without a password.")
+const foreignPage = forbidden("Pages of this origin may not use this server without a password.")
 const foreignName = forbidden(
   "Without a password the server answers only to localhost. Set KESTRUNE_SERVER_PASSWORD to reach it by another name."
 )
 
-/** Browsers hide an answer from a foreign page, but they do send its request. Reading ones do no harm. */
-const isOwnPage = ({ method, headers }: Request, options: CorsOptions) => {
-  const { origin, host } = headers
-  return (
-    method === "GET" ||
-    method === "HEAD" ||
-    isAllowedCorsOrigin(origin, options) ||
-    origin?.endsWith(`//${host}`) === true
-  )
+/** Browsers hide an answer from a foreign page, but they do send its request; even a GET opens a folder and runs its plugins. */
+const isOwnPage = ({ headers }: Request, options: CorsOptions) => {
+  const { host, referer } = headers
+  // The request for a picture, a frame or a link names no origin.
+  const isCrossSite = headers["sec-fetch-site"] === "cross-site"
+  const origin = headers["origin"] ?? (isCrossSite ? (/^[^/]+\/\/[^/]+/.exec(referer ?? "")?.[0] ?? "null") : undefined)
+  return isAllowedCorsOrigin(origin, options) || origin?.endsWith(`//${host}`) === true
 }
 
 /** The query goes before the header; it is for clients that can set no headers. */

@@ -12,7 +12,19 @@ const level = constants.Z_BEST_SPEED
 
 /** A shorter answer fits into one packet as it is. */
 const minBytes = 1400
-const compressible = /^(?:text\/(?!event-stream)|application\/json\b|[^;]+\+json\b)/i
+const compressibleTypes = [
+  "text/(?!event-stream)[^;\\s]+",
+  "application/(?:javascript|json|xml|xml-dtd|ecmascript|dart|postscript|rtf|tar|toml|wasm)",
+  "application/vnd\\.(?:dart|ms-fontobject|ms-opentype)",
+  "application/x-(?:httpd-php|javascript|ns-proxy-autoconfig|sh|tar|www-form-urlencoded)",
+  "font/(?:otf|ttf)",
+  "image/(?:bmp|vnd\\.adobe\\.photoshop|vnd\\.microsoft\\.icon|vnd\\.ms-dds|x-icon|x-ms-bmp)",
+  "message/rfc822",
+  "model/gltf-binary",
+  "x-shader/x-(?:fragment|vertex)",
+  "[^;\\s]+\\+(?:json|text|xml|yaml)"
+]
+const compressible = new RegExp(`^(?:${compressibleTypes.join("|")})(?:[;\\s]|$)`, "i")
 /** Clients read the answer to a prompt as it comes. */
 const prompts = /^\/session\/[^/]+\/(?:message|prompt_async)(?:\?|$)/
 
@@ -26,7 +38,8 @@ export const compress = (
     body.contentLength < minBytes ||
     !compressible.test(body.contentType) ||
     headers["content-encoding"] !== undefined ||
-    /\bno-transform\b/.test(headers["cache-control"] ?? "") ||
+    headers["transfer-encoding"] !== undefined ||
+    /(?:^|,)\s*no-transform\s*(?:,|$)/i.test(headers["cache-control"] ?? "") ||
     request.method === "HEAD" ||
     (request.method === "POST" && prompts.test(request.url))
   ) {

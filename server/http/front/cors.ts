@@ -3,13 +3,18 @@
 import { type HttpServerRequest, HttpServerResponse } from "effect/http"
 
 const ownPages = ["http://localhost:", "http://127.0.0.1:", "mq://renderer"]
+/** The web view of the earlier desktop shell, as each system names it. */
+const earlierPages = ["mq://localhost", "http://mq.localhost", "https://mq.localhost"]
 
 /** A caller without an origin is no page of another site. */
 export const isAllowedCorsOrigin = (origin: string | undefined, { cors = [] }: CorsOptions) =>
-  !origin || ownPages.some((start) => origin.startsWith(start)) || cors.includes(origin)
+  !origin ||
+  ownPages.some((start) => origin.startsWith(start)) ||
+  earlierPages.includes(origin) ||
+  cors.includes(origin)
 
 export interface CorsOptions {
-  /** Further origins, exactly as browsers send them. */
+  /** Further origins, such as that of a hosted web application, exactly as browsers send them. */
   readonly cors?: ReadonlyArray<string>
 }
 
@@ -17,7 +22,7 @@ const permissions = {
   "access-control-allow-methods": "GET, HEAD, POST, PUT, PATCH, DELETE",
   "access-control-allow-headers":
     "Authorization, Content-Type, x-kestrune-directory, x-kestrune-workspace, x-kestrune-ticket, x-quorvel-model-prices",
-  "access-control-max-age": "600"
+  "access-control-max-age": "7200"
 }
 
 /** The answer to a browser that asks before it sends the request itself. */

@@ -1,31 +1,62 @@
 // What every request passes before its route, and every answer after it.
 
-import { Effect } from "effect"
-import { HttpServerRequest, type HttpServerResponse } from "effect/http"
+import { Context, Effect } from "effect"
+import { HttpRouter, HttpServerError, HttpServerRequest, type HttpServerResponse } from "effect/http"
+import { type HttpApiEndpoint } from "effect/http-api"
 import { answerFailure } from "#server/http/error.ts"
-import { type AccessOptions, makeAccess } from "#server/http/front/access.ts"
+import { type Access, isPublicWebPath } from "#server/http/front/access.ts"
 import { compress } from "#server/http/front/compression.ts"
 import { preflightAnswer, withCorsHeaders } from "#server/http/front/cors.ts"
+import { PtyConnectAuthorization, requestTicket } from "#server/http/front/ticket.ts"
 
-export const withFront = <E, R>(
-  routes: Effect.Effect<HttpServerResponse.HttpServerResponse, E, R>,
-  options: AccessOptions
-) => {
-  const refuse = makeAccess(options)
-  return Effect.flatMap(HttpServerRequest.HttpServerRequest, (request) => {
-    const early = preflightAnswer(request, options) ?? refuse(request)
+type Router<E, R> = Effect.Effect<HttpServerResponse.HttpServerResponse, E, R>
+
+/** Answers a request that has come over the network. */
+export const withFront = <E, R>(router: Router<E, R>, access: Access["Service"]) =>
+  Effect.flatMap(HttpServerRequest.HttpServerRequest, (request) => {
+    const preflight = preflightAnswer(request, access)
     const answer =
-      early !== undefined
-        ? Effect.succeed(early)
-        : received(request).pipe(
-            Effect.andThen(routes),
+      preflight !== undefined
+        ? Effect.succeed(preflight)
+        : router.pipe(
+            // Which paths there are is nothing that a stranger learns.
+            Effect.catchIf(isRouteNotFound, (error) => {
+              const refusal = isPublicWebPath(request) ? undefined : access.refusal(request)
+              return refusal === undefined ? Effect.fail(error) : Effect.succeed(refusal)
+            }),
             Effect.flatMap((answer) => compress(answer, request)),
             Effect.catchCause(answerFailure)
           )
-    return Effect.map(answer, (answer) => withCorsHeaders(answer, request, options))
+    return Effect.map(answer, (answer) => withCorsHeaders(answer, request, access))
   })
-}
 
-/** The body is read before anything is waited for: what a client has sent is lost when it hangs up meanwhile. */
-const received = (request: HttpServerRequest.HttpServerRequest) =>
-  "content-length" in request.headers || "transfer-encoding" in request.headers ? request.arrayBuffer : Effect.void
+/** Answers a request of code that runs inside the server, and could do anything anyway. */
+export const withoutFront = <E, R>(router: Router<E, R>) =>
+  router.pipe(Effect.provideService(IsOwnRequest, true), Effect.catchCause(answerFailure))
+
+const IsOwnRequest = Context.Reference<boolean>("@kestrune/http/IsOwnRequest", { defaultValue: () => false })
+
+const isRouteNotFound = (error: unknown) =>
+  HttpServerError.isHttpServerError(error) && error.reason._tag === "RouteNotFound"
+
+/** Stands before every route, also before one that forgets to ask for it, and decides by what the route declares. */
+export const gate = (declared: ReadonlyArray<HttpApiEndpoint.Top>, access: Access["Service"]) => {
+  const endpoints = new Map(declared.map((endpoint) => [`${endpoint.method} ${endpoint.path}`, endpoint]))
+
+  const admit = Effect.gen(function* () {
+    if (yield* IsOwnRequest) return undefined
+    const request = yield* HttpServerRequest.HttpServerRequest
+    const { route } = yield* HttpRouter.RouteContext
+    const endpoint = endpoints.get(`${route.method} ${route.path}`)
+
+    const takesTicket = endpoint?.middlewares.has(PtyConnectAuthorization) === true
+    const refusal = access.refusal(request, { hasTicket: takesTicket && (yield* requestTicket) !== undefined })
+    // Read before anything is waited for: what a client has sent is lost when it hangs up meanwhile.
+    if (refusal === undefined && endpoint?.payload.size) yield* Effect.orDie(request.arrayBuffer)
+    return refusal
+  })
+
+  return HttpRouter.middleware((handler) =>
+    Effect.flatMap(admit, (refusal) => (refusal === undefined ? handler : Effect.succeed(refusal)))
+  ).layer
+}

@@ -7,8 +7,10 @@ import { promisify } from "node:util"
 
 /** The children of a process, their children, and so on. Ask before it ends: orphans belong to nobody. */
 export const descendants = async (pid: number): Promise<ReadonlyArray<number>> => {
-  const children = Map.groupBy(await processes(), ({ parent }) => parent)
-  const found = new Set([pid])
+  const all = await processes()
+  const children = Map.groupBy(all, ({ parent }) => parent)
+  // What a terminal's shell has left to itself is still in its session.
+  const found = new Set([pid, ...all.filter(({ session }) => session === pid).map(({ pid }) => pid)])
   for (const parent of found) for (const child of children.get(parent) ?? []) found.add(child.pid)
   return [...found].slice(1)
 }
@@ -60,7 +62,7 @@ const send = (target: number, signal: NodeJS.Signals | 0) => {
   }
 }
 
-const processes = async () => {
+const processes = async (): Promise<ReadonlyArray<{ pid: number; parent: number; session?: number }>> => {
   if (process.platform === "linux") return readdirSync("/proc").flatMap(fromProc)
   const { stdout } = await promisify(execFile)("ps", ["-A", "-o", "pid=,ppid="]).catch(() => ({ stdout: "" }))
   return [...stdout.matchAll(/(\d+)\s+(\d+)/g)].map(([, pid, parent]) => ({ pid: Number(pid), parent: Number(parent) }))
@@ -69,9 +71,10 @@ const processes = async () => {
 const fromProc = (name: string) => {
   if (!/^\d+$/.test(name)) return []
   try {
-    // The program's name, in brackets, may hold anything; state and parent follow it.
+    // The program's name, in brackets, may hold anything; state, parent, group and session follow it.
     const line = readFileSync(`/proc/${name}/stat`, "latin1")
-    return [{ pid: Number(name), parent: Number(line.slice(line.lastIndexOf(")")).split(" ")[2]) }]
+    const [, , parent, , session] = line.slice(line.lastIndexOf(")")).split(" ")
+    return [{ pid: Number(name), parent: Number(parent), session: Number(session) }]
   } catch {
     // It has just ended.
     return []

@@ -1,0 +1,83 @@
+// A browser can put no credentials on a websocket. It fetches a ticket that opens one terminal, once.
+
+import { randomBytes } from "node:crypto"
+import { realpath } from "node:fs/promises"
+import { Clock, Context, Effect, Layer } from "effect"
+import { HttpRouter, HttpServerRequest } from "effect/http"
+import { HttpApiError, HttpApiMiddleware } from "effect/http-api"
+import { requestedPlace } from "#server/http/workspace-routing.ts"
+
+const lifetimeMs = 60_000
+
+/** What a ticket is good for. */
+interface Grant {
+  readonly ptyID: string | undefined
+  readonly directory: string
+  readonly workspace: string | undefined
+}
+
+export class PtyTickets extends Context.Service<
+  PtyTickets,
+  {
+    readonly issue: (grant: Grant) => Effect.Effect<string>
+    /** Whether the ticket is known, unexpired, and for this terminal in this place. */
+    readonly admits: (ticket: string, wanted: Grant) => Effect.Effect<boolean>
+    /** True for the first caller only. */
+    readonly consume: (ticket: string) => Effect.Effect<boolean>
+  }
+>()("@kestrune/http/PtyTickets") {
+  static readonly layer = Layer.sync(PtyTickets, make)
+}
+
+function make() {
+  const tickets = new Map<string, Grant & { readonly expires: number }>()
+
+  const dropExpired = Effect.map(Clock.currentTimeMillis, (now) => {
+    for (const [ticket, { expires }] of tickets) if (expires <= now) tickets.delete(ticket)
+    return now
+  })
+
+  return PtyTickets.of({
+    issue: Effect.fnUntraced(function* (grant) {
+      const ticket = randomBytes(24).toString("base64url")
+      tickets.set(ticket, { ...grant, expires: (yield* dropExpired) + lifetimeMs })
+      return ticket
+    }),
+    admits: Effect.fnUntraced(function* (ticket, { ptyID, directory, workspace }) {
+      yield* dropExpired
+      const grant = tickets.get(ticket)
+      if (grant === undefined || grant.ptyID !== ptyID || grant.workspace !== workspace) return false
+      // An open folder is known by its real path.
+      return grant.directory === (yield* Effect.promise(() => realpath(directory).catch(() => directory)))
+    }),
+    consume: (ticket) => Effect.sync(() => tickets.delete(ticket))
+  })
+}
+
+/** The ticket in the request's query. An empty one is none. */
+export const requestTicket = Effect.map(HttpServerRequest.ParsedSearchParams, ({ ticket }) =>
+  ticket ? String(ticket) : undefined
+)
+
+/**
+ * On a route with this middleware, and on no other, a ticket stands in for the credentials. It must run first: opening
+ * the folder that a request names runs that folder's plugins.
+ */
+export class PtyConnectAuthorization extends HttpApiMiddleware.Service<PtyConnectAuthorization>()(
+  "@kestrune/ExperimentalHttpApiPtyConnectAuthorization",
+  { error: HttpApiError.ForbiddenNoContent }
+) {
+  static readonly layer = Layer.effect(
+    PtyConnectAuthorization,
+    Effect.map(PtyTickets, (tickets) =>
+      Effect.fnUntraced(function* (route) {
+        const ticket = yield* requestTicket
+        const { ptyID } = yield* HttpRouter.params
+        if (ticket === undefined || (yield* tickets.admits(ticket, { ptyID, ...(yield* requestedPlace) }))) {
+          return yield* route
+        }
+        return yield* new HttpApiError.Forbidden({})
+      })
+    )
+  )
+}

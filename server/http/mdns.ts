@@ -1,0 +1,44 @@
+// Tells the local network where the server is, when that was asked for.
+
+import { type EventEmitter } from "node:events"
+import { Effect } from "effect"
+import { isLoopback } from "#server/runtime/loopback.ts"
+
+export interface MdnsOptions {
+  readonly hostname: string
+  readonly mdns?: boolean
+  readonly mdnsDomain?: string
+}
+
+/**
+ * Publishes until the scope closes, or until the returned step withdraws it. A server works without it, so a failure is
+ * a warning. `network` says where the packets go, if not to everybody.
+ */
+export const setupMdns = Effect.fnUntraced(function* (options: MdnsOptions, port: number, network: object = {}) {
+  if (options.mdns !== true || port === 0) return Effect.void
+  if (isLoopback(options.hostname)) {
+    yield* Effect.logWarning("mDNS enabled but hostname is loopback; skipping mDNS publish")
+    return Effect.void
+  }
+
+  const run = Effect.runForkWith(yield* Effect.context())
+  const warn = (error: unknown) => run(Effect.logWarning("mDNS publish failed", { error }))
+  const { default: Bonjour } = yield* Effect.promise(() => import("bonjour-service"))
+  const bonjour = new Bonjour(network, warn)
+  // The library doesn't listen for its socket's failures, and one that nobody hears ends the process.
+  const responder: EventEmitter = Reflect.get(bonjour, "server").mdns
+  responder.on("error", warn)
+  bonjour.publish({ name: `kestrune-${port}`, type: "http", host: options.mdnsDomain ?? "kestrune.local", port })
+
+  const unpublish = yield* Effect.callback<void>((resume) => {
+    bonjour.unpublishAll(() => resume(Effect.void))
+  }).pipe(
+    Effect.interruptible,
+    Effect.timeoutOption("500 millis"),
+    Effect.andThen(Effect.sync(() => bonjour.destroy())),
+    Effect.ignoreCause({ log: "Warn" }),
+    Effect.cached
+  )
+  yield* Effect.addFinalizer(() => unpublish)
+  return unpublish
+})

@@ -1,0 +1,183 @@
+// Terminals: opening, changing and removing them, and the websocket that carries what they show.
+
+import { Effect, Schema } from "effect"
+import { HttpServerResponse } from "effect/http"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiError, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
+import { Pty as PtyRecord, PtyCreateInput, PtyUpdateInput } from "#common/pty.ts"
+import { ShellItem } from "#common/shell.ts"
+import { BadRequest, badRequest } from "#server/http/error.ts"
+import { Access } from "#server/http/front/access.ts"
+import { PtyConnectAuthorization, PtyTickets } from "#server/http/front/ticket.ts"
+import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
+import { api, operation } from "#server/http/route.ts"
+import { serveTerminal } from "#server/http/socket/terminal.ts"
+import { WebSockets } from "#server/http/socket/tracker.ts"
+import { requestedPlace, WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { Pty, PtyNotFoundError } from "#server/project/pty/pty.ts"
+import { Shell } from "#server/project/shell.ts"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
+
+const text = Schema.String
+const query = WorkspaceRoutingQuery
+const params = { ptyID: text }
+const one = "/pty/:ptyID"
+
+const ptyNotFound = HttpApiSchema.status(404)(PtyNotFoundError)
+
+class PtyForbiddenError extends Schema.TaggedError<PtyForbiddenError>()(
+  "PtyForbiddenError",
+  { message: text },
+  { httpApiStatus: 403 }
+) {}
+
+const ConnectQuery = {
+  ...query,
+  /** How much output the client has, in UTF-16 units; "-1" asks for nothing old. */
+  cursor: Schema.optionalKey(text.check(Schema.isPattern(/^(?:-1|\d+)$/))),
+  ticket: Schema.optionalKey(text)
+}
+
+export const PtyGroup = HttpApiGroup.make("pty")
+  .add(
+    HttpApiEndpoint.get("shells", "/pty/shells", {
+      query,
+      success: Schema.Array(ShellItem).annotate({ description: "List of shells" })
+    }).annotateMerge(operation("pty.shells", "List available shells", "Get a list of available shells on the system.")),
+    HttpApiEndpoint.get("list", "/pty", {
+      query,
+      success: Schema.Array(PtyRecord).annotate({ description: "List of sessions" })
+    }).annotateMerge(
+      operation(
+        "pty.list",
+        "List PTY sessions",
+        "Get a list of all active pseudo-terminal (PTY) sessions managed by Kestrune."
+      )
+    ),
+    HttpApiEndpoint.post("create", "/pty", {
+      query,
+      payload: [PtyCreateInput, HttpApiSchema.NoContent],
+      success: PtyRecord.annotate({ description: "Created session" }),
+      error: badRequest
+    }).annotateMerge(
+      operation(
+        "pty.create",
+        "Create PTY session",
+        "Create a new pseudo-terminal (PTY) session for running shell commands and processes."
+      )
+    ),
+    HttpApiEndpoint.get("get", one, {
+      params,
+      query,
+      success: PtyRecord.annotate({ description: "Session info" }),
+      error: ptyNotFound
+    }).annotateMerge(
+      operation(
+        "pty.get",
+        "Get PTY session",
+        "Retrieve detailed information about a specific pseudo-terminal (PTY) session."
+      )
+    ),
+    HttpApiEndpoint.put("update", one, {
+      params,
+      query,
+      payload: PtyUpdateInput,
+      success: PtyRecord.annotate({ description: "Updated session" }),
+      error: ptyNotFound
+    }).annotateMerge(
+      operation("pty.update", "Update PTY session", "Update properties of an existing pseudo-terminal (PTY) session.")
+    ),
+    HttpApiEndpoint.delete("remove", one, {
+      params,
+      query,
+      success: Schema.Boolean.annotate({ description: "Session removed" }),
+      error: ptyNotFound
+    }).annotateMerge(
+      operation("pty.remove", "Remove PTY session", "Remove and terminate a specific pseudo-terminal (PTY) session.")
+    ),
+    HttpApiEndpoint.post("connectToken", `${one}/connect-token`, {
+      params,
+      query,
+      success: Schema.Struct({ ticket: text }).annotate({ description: "WebSocket connect token" }),
+      error: [PtyForbiddenError, ptyNotFound]
+    }).annotateMerge(
+      operation(
+        "pty.connectToken",
+        "Create PTY WebSocket token",
+        "Create a short-lived ticket for opening a PTY WebSocket connection."
+      )
+    )
+  )
+  .middleware(InstanceContextMiddleware)
+  .middleware(WorkspaceRoutingMiddleware)
+  .annotateMerge(OpenApi.annotations({ title: "pty", description: "Experimental HttpApi PTY routes." }))
+
+export const PtyConnectGroup = HttpApiGroup.make("pty-connect")
+  .add(
+    HttpApiEndpoint.get("connect", `${one}/connect`, {
+      params,
+      query: ConnectQuery,
+      success: Schema.Boolean.annotate({ description: "Connected session" }),
+      error: [HttpApiError.ForbiddenNoContent, HttpApiError.NotFoundNoContent, HttpApiSchema.Empty(426)]
+    }).annotateMerge(
+      operation(
+        "pty.connect",
+        "Connect to PTY session",
+        "Establish a WebSocket connection to interact with a pseudo-terminal (PTY) session in real-time."
+      )
+    )
+  )
+  .middleware(InstanceContextMiddleware)
+  .middleware(WorkspaceRoutingMiddleware)
+  .middleware(PtyConnectAuthorization)
+  .annotateMerge(OpenApi.annotations({ title: "pty", description: "PTY websocket route." }))
+
+export const PtyHandlers = HttpApiBuilder.group(api.add(PtyGroup), "pty", (handlers) =>
+  handlers.handleAll({
+    shells: Effect.fn("PtyHttpApi.shells")(() => Effect.sync(() => Shell.list())),
+    list: Effect.fn("PtyHttpApi.list")(() => Pty.use((ptys) => ptys.list())),
+    create: Effect.fn("PtyHttpApi.create")(({ payload }) =>
+      Pty.use((ptys) => ptys.create(payload ?? {})).pipe(
+        Effect.mapError(({ message }) => new BadRequest({ message, kind: "Payload" }))
+      )
+    ),
+    get: Effect.fn("PtyHttpApi.get")(({ params }) => Pty.use((ptys) => ptys.get(params.ptyID))),
+    update: Effect.fn("PtyHttpApi.update")(({ params, payload }) =>
+      Pty.use((ptys) => ptys.update(params.ptyID, payload))
+    ),
+    remove: Effect.fn("PtyHttpApi.remove")(({ params }) =>
+      Pty.use((ptys) => Effect.as(ptys.remove(params.ptyID), true))
+    ),
+    connectToken: Effect.fn("PtyHttpApi.connectToken")(function* ({ params: { ptyID }, request }) {
+      // A foreign page may be able to use credentials that the browser remembers, but can't send this header.
+      if (request.headers["x-kestrune-ticket"] !== "1" || !(yield* Access).isOwnPage(request)) {
+        return yield* new PtyForbiddenError({
+          message: 'A ticket is only for the server\'s own pages, which send "x-kestrune-ticket: 1".'
+        })
+      }
+      yield* Pty.use((ptys) => ptys.get(ptyID))
+      const { workspace } = yield* requestedPlace
+      const grant = { ptyID, directory: (yield* currentInstance).directory, workspace }
+      return { ticket: yield* PtyTickets.use((tickets) => tickets.issue(grant)) }
+    })
+  })
+)
+
+export const PtyConnectHandlers = HttpApiBuilder.group(api.add(PtyConnectGroup), "pty-connect", (handlers) =>
+  handlers.handle(
+    "connect",
+    Effect.fn("PtyHttpApi.connect")(function* ({ params, query: { ticket, cursor = "0" }, request }) {
+      const isAdmitted = ticket
+        ? yield* PtyTickets.use((tickets) => tickets.consume(ticket))
+        : // Browsers let any page open a websocket and read it, with the credentials that they remember.
+          (yield* Access).isOwnPage(request)
+      if (!isAdmitted) return yield* new HttpApiError.Forbidden({})
+
+      const terminal = yield* Pty.use((ptys) => ptys.terminal(params.ptyID)).pipe(
+        Effect.mapError(() => new HttpApiError.NotFound({}))
+      )
+      const sockets = yield* WebSockets
+      const isAccepted = yield* sockets.accept(request, (socket) => serveTerminal(socket, terminal, Number(cursor)))
+      return isAccepted || HttpServerResponse.empty({ status: 426, headers: { upgrade: "websocket" } })
+    })
+  )
+)

@@ -1,0 +1,138 @@
+// The terminals of an open folder. They end with it.
+
+import { resolve } from "node:path"
+import { Context, Effect, Exit, FiberSet, Layer, Schema, Scope } from "effect"
+import { Event } from "#common/event.ts"
+import { generateID } from "#common/identifier.ts"
+import { type Pty as PtyRecord, type PtyCreateInput, type PtyUpdateInput } from "#common/pty.ts"
+import { Config } from "#server/config/config.ts"
+import { loadSpawn } from "#server/project/pty/spawn.ts"
+import { Terminal } from "#server/project/pty/terminal.ts"
+import { Shell } from "#server/project/shell.ts"
+import { commandEnvironment, which } from "#server/runtime/environment.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { isDirectory } from "#server/runtime/file-util.ts"
+import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+export class PtyNotFoundError extends Schema.TaggedError<PtyNotFoundError>()("PtyNotFoundError", {
+  ptyID: Schema.String,
+  message: Schema.String
+}) {}
+
+export class PtyStartError extends Schema.TaggedError<PtyStartError>()("PtyStartError", { message: Schema.String }) {}
+
+export class Pty extends Context.Service<
+  Pty,
+  {
+    /** Also those that have ended: they stay until they are removed. */
+    readonly list: () => Effect.Effect<ReadonlyArray<PtyRecord>>
+    /** Without a command, the user's shell. */
+    readonly create: (input: PtyCreateInput) => Effect.Effect<PtyRecord, PtyStartError>
+    readonly get: (ptyID: string) => Effect.Effect<PtyRecord, PtyNotFoundError>
+    readonly update: (ptyID: string, input: PtyUpdateInput) => Effect.Effect<PtyRecord, PtyNotFoundError>
+    /** Returns when the program and its children are gone. */
+    readonly remove: (ptyID: string) => Effect.Effect<void, PtyNotFoundError>
+    /** For reading its output and typing into it. */
+    readonly terminal: (ptyID: string) => Effect.Effect<Terminal, PtyNotFoundError>
+  }
+>()("@kestrune/Pty") {
+  static readonly layer = Layer.effect(Pty, Effect.gen(make))
+  static readonly node = LayerNode.make({
+    service: Pty,
+    layer: Pty.layer,
+    dependencies: [Config.node, EventV2Bridge.node]
+  })
+}
+
+function* make() {
+  const config = yield* Config
+  const events = yield* EventV2Bridge
+  const state = yield* perInstance(Effect.gen(makeState))
+
+  const find = Effect.fnUntraced(function* (ptyID: string) {
+    const entry = (yield* state).entries.get(ptyID)
+    return entry ?? (yield* new PtyNotFoundError({ ptyID, message: `PTY session not found: ${ptyID}` }))
+  })
+
+  const launchOf = Effect.fnUntraced(function* (input: PtyCreateInput) {
+    const cwd = resolve((yield* currentInstance).directory, input.cwd ?? "")
+    const command = input.command || Shell.preferred((yield* config.get()).shell)
+    const env = { ...terminalEnvironment(), ...input.env }
+    // The child would only print these and end, after we have said that it runs.
+    if (!(yield* Effect.promise(() => isDirectory(cwd)))) {
+      return yield* new PtyStartError({ message: `No such folder: ${cwd}` })
+    }
+    if (which(command.includes("/") ? resolve(cwd, command) : command, env) === undefined) {
+      return yield* new PtyStartError({ message: `No such program: ${command}` })
+    }
+    return { command, args: input.args ?? [], cwd, env }
+  })
+
+  const create = Effect.fn("Pty.create")(function* (input: PtyCreateInput) {
+    const { env, ...launch } = yield* launchOf(input)
+    const { entries, run, scope: all } = yield* state
+    const spawn = yield* Effect.promise(loadSpawn)
+    const id = generateID("pty")
+    const record = { id, title: input.title ?? `Terminal ${id.slice(-4)}`, ...launch }
+    const terminal = yield* Effect.try({
+      try: () =>
+        new Terminal(record, {
+          spawn,
+          env,
+          onExit: (exitCode) => run(events.publish(Event.PtyExited, { id, exitCode })),
+          onSubscriberFailure: (error) => run(Effect.logWarning("a terminal's subscriber has failed", { id, error }))
+        }),
+      catch: (error) => new PtyStartError({ message: `The terminal could not be opened: ${errorMessage(error)}` })
+    })
+
+    const scope = yield* Scope.fork(all)
+    entries.set(id, { terminal, scope })
+    const { info } = terminal
+    yield* events.publish(Event.PtyCreated, { info })
+    // A process that the system cannot kill, as on a drive that hangs, must not hold the folder open.
+    const stop = Effect.interruptible(Effect.promise(() => terminal.stop()))
+    yield* Scope.addFinalizer(scope, Effect.timeoutOption(stop, "3 seconds"))
+    return info
+  }, Effect.uninterruptible)
+
+  const update = Effect.fn("Pty.update")(function* (ptyID: string, { title, size }: PtyUpdateInput) {
+    const { terminal } = yield* find(ptyID)
+    if (title !== undefined) terminal.info = { ...terminal.info, title }
+    if (size !== undefined) terminal.resize(size)
+    yield* events.publish(Event.PtyUpdated, { info: terminal.info })
+    return terminal.info
+  })
+
+  const remove = Effect.fn("Pty.remove")(function* (ptyID: string) {
+    const { scope } = yield* find(ptyID)
+    const { entries } = yield* state
+    entries.delete(ptyID)
+    yield* Scope.close(scope, Exit.void)
+    yield* events.publish(Event.PtyDeleted, { id: ptyID })
+  }, Effect.uninterruptible)
+
+  return Pty.of({
+    list: () => Effect.map(state, ({ entries }) => [...entries.values()].map(({ terminal }) => terminal.info)),
+    create,
+    get: (ptyID) => Effect.map(find(ptyID), ({ terminal }) => terminal.info),
+    update,
+    remove,
+    terminal: (ptyID) => Effect.map(find(ptyID), ({ terminal }) => terminal)
+  })
+}
+
+function* makeState() {
+  const run = yield* FiberSet.makeRuntime<never>()
+  // All terminals end at once, and while their ends can still be announced.
+  const scope = yield* Scope.fork(yield* Effect.scope, "parallel")
+  return { run, scope, entries: new Map<string, { readonly terminal: Terminal; readonly scope: Scope.Closeable }>() }
+}
+
+const terminalEnvironment = (): NodeJS.ProcessEnv => {
+  // These describe the terminal that the server itself was started in.
+  const { COLUMNS, LINES, TMUX, TMUX_PANE, STY, TERMCAP, ...environment } = commandEnvironment()
+  // A shell without a locale takes no Chinese input.
+  return { LANG: "C.UTF-8", ...environment, TERM: "xterm-256color" }
+}

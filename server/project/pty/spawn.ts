@@ -1,0 +1,100 @@
+// A program under a pseudo-terminal, of whose input and output nothing is lost.
+
+import { readSync, writeSync } from "node:fs"
+import { StringDecoder } from "node:string_decoder"
+import { type ReadStream } from "node:tty"
+
+export interface SpawnOptions {
+  readonly cwd: string
+  readonly env: NodeJS.ProcessEnv
+  /** Whole characters only. */
+  readonly onData: (text: string) => void
+  /** After the last output. A signal counts as shells count it: 128 and its number. */
+  readonly onExit: (exitCode: number) => void
+}
+
+export interface PtyProcess {
+  readonly pid: number
+  readonly write: (input: Buffer) => void
+  readonly resize: (cols: number, rows: number) => void
+  /** While nothing is read, a program that writes has to wait. */
+  readonly pause: () => void
+  readonly resume: () => void
+}
+
+export type Spawn = (file: string, args: ReadonlyArray<string>, options: SpawnOptions) => PtyProcess
+
+export const loadSpawn = async (): Promise<Spawn> => {
+  const library = await import("@lydell/node-pty")
+  return (file, args, { cwd, env, onData, onExit }) => {
+    const child = library.spawn(file, [...args], { cwd, env, name: env["TERM"] ?? "xterm" })
+    const master = child as unknown as Master
+    readAll(master, onData)
+    child.onExit(({ exitCode, signal }) => onExit(signal ? 128 + signal : exitCode))
+    return {
+      pid: child.pid,
+      write: makeWriter(master),
+      // The number of a closed descriptor may already mean another file.
+      resize: (cols, rows) => master._socket.destroyed || child.resize(cols, rows),
+      pause: () => child.pause(),
+      resume: () => child.resume()
+    }
+  }
+}
+
+/** Our end of the pseudo-terminal, as the library holds it. */
+interface Master {
+  readonly fd: number
+  readonly _socket: ReadStream
+}
+
+/** More than the system holds for a terminal; a job in the background may write for ever. */
+const maxLeftoverBytes = 1024 * 1024
+
+/** The library closes the terminal 200 ms after the program's end, and would drop what a paused reader has left there. */
+const readAll = ({ fd, _socket: socket }: Master, onData: (text: string) => void) => {
+  const decoder = new StringDecoder("utf8")
+  const emit = (text: string) => text !== "" && onData(text)
+  // One decoder must see the bytes of both roads. The library has to be told UTF-8, or backspace erases single bytes.
+  socket.setEncoding("latin1").on("data", (bytes: string) => emit(decoder.write(Buffer.from(bytes, "latin1"))))
+
+  const destroy = socket.destroy.bind(socket)
+  socket.destroy = (error) => {
+    if (socket.destroyed) return socket
+    while (socket.read() !== null);
+    const rest = Buffer.allocUnsafe(maxLeftoverBytes)
+    let length = 0
+    for (let read = 1; read > 0 && length < rest.length; length += read) read = readSome(fd, rest.subarray(length))
+    emit(decoder.end(rest.subarray(0, length)))
+    return destroy(error)
+  }
+}
+
+const readSome = (fd: number, into: Buffer) => {
+  try {
+    return readSync(fd, into)
+  } catch {
+    // An empty terminal answers EAGAIN, or EIO once its other end is closed.
+    return 0
+  }
+}
+
+/** The library's own write stops the whole server until the program has read a long paste. */
+const makeWriter = ({ fd, _socket: socket }: Master) => {
+  const waiting: Array<Buffer> = []
+  const flush = () => {
+    try {
+      while (waiting[0] !== undefined && !socket.destroyed) {
+        waiting[0] = waiting[0].subarray(writeSync(fd, waiting[0]))
+        if (waiting[0].length === 0) waiting.shift()
+      }
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === "EAGAIN") return void setTimeout(flush, 5)
+    }
+    // What is still there has no reader any more.
+    waiting.length = 0
+  }
+  return (input: Buffer) => {
+    if (waiting.push(input) === 1) flush()
+  }
+}

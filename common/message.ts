@@ -201,11 +201,14 @@ export const CompactionPart = Schema.Struct({
 }).annotate({ identifier: "CompactionPart" })
 export type CompactionPart = typeof CompactionPart.Type
 
+/** What a step has changed between the snapshots `hash` and `after`; `folders` are those that it has made. */
 export const PatchPart = Schema.Struct({
   ...partFields,
   type: Schema.Literal("patch"),
   hash: text,
-  files: Schema.Array(text)
+  after: optionalText,
+  files: Schema.Array(text),
+  folders: Schema.optionalKey(Schema.Array(text))
 }).annotate({ identifier: "PatchPart" })
 
 export const StepStartPart = Schema.Struct({

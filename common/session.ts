@@ -44,10 +44,18 @@ export type SessionSummary = typeof SessionSummary.Type
 export const SessionRevert = Schema.Struct({
   messageID: MessageID,
   partID: Schema.optionalKey(PartID),
+  /** The folder before the revert, the files that the revert has changed, and the folders that it has made. */
   snapshot: Schema.optionalKey(Schema.String),
+  files: Schema.optionalKey(Schema.Array(Schema.String)),
+  folders: Schema.optionalKey(Schema.Array(Schema.String)),
   diff: Schema.optionalKey(Schema.String)
 })
 export type SessionRevert = typeof SessionRevert.Type
+
+export const RevertInput = Schema.Struct({ messageID: MessageID, partID: Schema.optionalKey(PartID) }).annotate({
+  identifier: "RevertInput"
+})
+export type RevertInput = typeof RevertInput.Type
 
 /** One conversation of the user with the agent, bound to a directory of a project. */
 export const Session = Schema.Struct({

@@ -24,8 +24,10 @@ import { buildLocationServiceMap, Location, LocationServiceMap } from "#server/r
 import { runtimeOf } from "#server/runtime/runtime.ts"
 import { Permission } from "#server/session/permission.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
+import { SessionRevert } from "#server/session/revert/revert.ts"
 import { SessionRunState } from "#server/session/run-state.ts"
 import { SessionStatus } from "#server/session/status.ts"
+import { SessionSummary } from "#server/session/summary.ts"
 import { Question } from "#server/tool/question/question.ts"
 
 /** Built afresh for each directory and workspace, on first use. */
@@ -105,6 +107,8 @@ const services = LayerNode.group([
   SessionStatus.node,
   SessionTodo.node,
   Skill.node,
+  SessionRevert.node,
+  SessionSummary.node,
   // Closed first, so that every open folder still has its services while it closes.
   InstanceStore.node
 ])

@@ -20,7 +20,9 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { NotFoundError } from "#server/runtime/not-found-error.ts"
 import { Permission } from "#server/session/permission.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
+import { SessionRevert } from "#server/session/revert/revert.ts"
 import { SessionStatus } from "#server/session/status.ts"
+import { SessionSummary } from "#server/session/summary.ts"
 import { Question } from "#server/tool/question/question.ts"
 import { projectIn } from "#test/instance.ts"
 
@@ -61,6 +63,8 @@ const nothing = Layer.mergeAll(
   Layer.mock(SessionPrompt, {}),
   Layer.mock(SessionStatus, {}),
   Layer.mock(SessionTodo, {}),
+  Layer.mock(SessionRevert, {}),
+  Layer.mock(SessionSummary, {}),
   sessionsWith()
 )
 

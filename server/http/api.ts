@@ -22,6 +22,7 @@ import { PermissionGroup, PermissionHandlers } from "#server/http/routes/permiss
 import { ProviderGroup, ProviderHandlers } from "#server/http/routes/provider.ts"
 import { PtyConnectGroup, PtyConnectHandlers, PtyGroup, PtyHandlers } from "#server/http/routes/pty.ts"
 import { QuestionGroup, QuestionHandlers } from "#server/http/routes/question.ts"
+import { RevertGroup, RevertHandlers } from "#server/http/routes/revert.ts"
 import { SessionGroup, SessionHandlers } from "#server/http/routes/session.ts"
 import { WorkspaceRoutingMiddleware } from "#server/http/workspace-routing.ts"
 
@@ -38,6 +39,7 @@ export const KestruneHttpApi = api.add(
   QuestionGroup,
   PermissionGroup,
   ProviderGroup,
+  RevertGroup,
   SessionGroup,
   MessageGroup,
   PartGroup
@@ -70,6 +72,7 @@ const routes = HttpApiBuilder.layer(KestruneHttpApi).pipe(
     QuestionHandlers,
     PermissionHandlers,
     ProviderHandlers,
+    RevertHandlers,
     SessionHandlers,
     MessageHandlers,
     PartHandlers

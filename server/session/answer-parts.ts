@@ -8,7 +8,6 @@ import { type ProviderModel } from "#common/provider.ts"
 import { type Session } from "#server/history/session/session.ts"
 import { getUsage, type StepUsage } from "#server/history/usage.ts"
 import { type LLMEvent } from "#server/llm/event.ts"
-import { type Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { growingPart, type GrowingPart } from "#server/session/growing-part.ts"
 import { toolCalls } from "#server/session/tool/calls.ts"
 import { type Attachment, type ToolResult } from "#server/tool/tool.ts"
@@ -18,12 +17,11 @@ type Kind = "text" | "reasoning"
 
 interface Surroundings {
   readonly sessions: Session["Service"]
-  readonly snapshots: Snapshot["Service"]
   readonly scope: Scope.Scope
 }
 
 export const answerParts = (
-  { sessions, snapshots, scope }: Surroundings,
+  { sessions, scope }: Surroundings,
   { sessionID, id: messageID }: AssistantMessage,
   model: ProviderModel
 ) => {
@@ -32,20 +30,9 @@ export const answerParts = (
   const open = { text: new Map<string, GrowingPart>(), reasoning: new Map<string, GrowingPart>() }
   /** All texts of this attempt, open or not. */
   const said: Array<GrowingPart> = []
-  let firstSnapshot: { readonly snapshot?: string } = {}
   let hasStarted = false
   let hasWords = false
   let end: (StepUsage & { readonly finish: string }) | undefined
-
-  const track = Effect.map(
-    Effect.suspend(() => snapshots.track()),
-    (snapshot) => (snapshot === undefined ? {} : { snapshot })
-  )
-
-  /** Before the model is asked, since its first event may be a call that changes files. */
-  const begin = Effect.map(track, (tracked) => {
-    if (!hasStarted) firstSnapshot = tracked
-  })
 
   const write = (event: LLMEvent): Effect.Effect<unknown> => {
     if (!hasStarted) return Effect.andThen(startStep(), () => write(event))
@@ -83,7 +70,7 @@ export const answerParts = (
 
   const startStep = () => {
     hasStarted = true
-    return sessions.updatePart({ ...place, id: generateID("part"), type: "step-start", ...firstSnapshot })
+    return sessions.updatePart({ ...place, id: generateID("part"), type: "step-start" })
   }
 
   const append = (type: Kind, { id, text }: { readonly id: string; readonly text: string }) =>
@@ -103,7 +90,7 @@ export const answerParts = (
   const finishStep = Effect.fnUntraced(function* ({ reason, usage = {}, providerMetadata }: EventOf<"step-finish">) {
     const used = getUsage({ usage, model, ...(providerMetadata !== undefined && { metadata: providerMetadata }) })
     const part = { ...place, id: generateID("part"), type: "step-finish", reason } as const
-    yield* sessions.updatePart({ ...part, ...(yield* track), ...used })
+    yield* sessions.updatePart({ ...part, ...used })
     end = { ...used, finish: reason }
   })
 
@@ -116,7 +103,6 @@ export const answerParts = (
 
   return {
     calls,
-    begin,
     write,
     /** Leaves nothing open. */
     finish: Effect.gen(function* () {

@@ -11,7 +11,6 @@ import { Session } from "#server/history/session/session.ts"
 import { fromError } from "#server/history/stored-error.ts"
 import { type LLMEvent } from "#server/llm/event.ts"
 import { type LocalTools } from "#server/llm/tool-runtime.ts"
-import { Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
@@ -19,6 +18,7 @@ import { answerParts } from "#server/session/answer-parts.ts"
 import { SessionLLM, type StreamInput } from "#server/session/llm.ts"
 import { policy } from "#server/session/retry.ts"
 import { SessionStatus } from "#server/session/status.ts"
+import { StepChanges, type StepWatch } from "#server/session/step-changes.ts"
 import { type ToolCalls } from "#server/session/tool/calls.ts"
 import { type StepFinish, withToolResults } from "#server/session/tool/results.ts"
 import { isOverflow, modelForMessages } from "#server/session/usable.ts"
@@ -48,6 +48,8 @@ export interface StepProcessor {
   /** Writes a call that the user has asked for into the message, and runs it, as if the model had made it. */
   readonly perform: (call: UserCall, tools: LocalTools) => Effect.Effect<Outcome>
   readonly calls: ToolCalls["outcome"]
+  /** Wraps the work of a tool, so that what it changes can be taken back. */
+  readonly watchFiles: StepWatch["during"]
   /** Shows a running call's news. */
   readonly updateToolCall: ToolCalls["progress"]
   /** Stores how a call has ended, also when the answer was stopped before. */
@@ -72,7 +74,7 @@ export class SessionProcessor extends Context.Service<
       Session.node,
       SessionLLM.node,
       SessionStatus.node,
-      Snapshot.node
+      StepChanges.node
     ]
   })
 }
@@ -83,14 +85,15 @@ function* make() {
   const status = yield* SessionStatus
   const config = yield* Config
   const events = yield* EventV2Bridge
-  const snapshots = yield* Snapshot
+  const stepChanges = yield* StepChanges
   const { outputTokenMax } = yield* RuntimeFlags
 
   const create = Effect.fn("SessionProcessor.create")(function* (input: ProcessorInput) {
     const { sessionID, assistantMessage } = input
     const about = { "session.id": sessionID, messageID: assistantMessage.id }
-    const parts = answerParts({ sessions, snapshots, scope: yield* Effect.scope }, assistantMessage, input.model)
+    const parts = answerParts({ sessions, scope: yield* Effect.scope }, assistantMessage, input.model)
     const { calls } = parts
+    const changes = yield* stepChanges.watch(assistantMessage)
     const abort = new AbortController()
     const parse = (failure: unknown) => fromError(failure, { providerID: assistantMessage.providerID })
     let message = yield* sessions.updateMessage(assistantMessage)
@@ -132,7 +135,6 @@ function* make() {
           { type: "tool-call", ...call },
           { type: "step-finish", index: 0, reason: "tool-calls" }
         ])
-        yield* parts.begin
         yield* parts.write({ type: "tool-input-start", id: call.id, name: call.name })
         yield* calls.open({ ...call, userExecuted: true })
         yield* Effect.orDie(Stream.runForEach(withToolResults(said, tools, { callsComeLast: false }), parts.write))
@@ -155,7 +157,6 @@ function* make() {
 
     const attempt = Effect.fnUntraced(function* (request: StreamInput) {
       yield* status.set(sessionID, { type: "busy" })
-      yield* parts.begin
       yield* Stream.runForEach(llm.stream(request), parts.write)
     })
 
@@ -174,6 +175,10 @@ function* make() {
         message = { ...message, ...Struct.pick(parts.end() ?? message, ["cost", "tokens"]) }
       }
       yield* parts.finish
+      yield* changes.end
+      // Who waits for the turn finds its changes stored; who has stopped it is not kept waiting for them.
+      if (message.error !== undefined) yield* Effect.timeoutOption(stepChanges.settled(sessionID), "500 millis")
+      else if (!calls.hasStarted() || calls.isRefused()) yield* stepChanges.settled(sessionID)
       message = { ...message, time: { ...message.time, completed: yield* Clock.currentTimeMillis } }
       yield* sessions.updateMessage(message)
     })
@@ -193,6 +198,7 @@ function* make() {
       process,
       perform,
       calls: calls.outcome,
+      watchFiles: changes.during,
       updateToolCall: calls.progress,
       completeToolCall: calls.settle
     }

@@ -30,6 +30,7 @@ import { SessionProcessor } from "#server/session/processor.ts"
 import { SessionReminders } from "#server/session/reminders.ts"
 import { makeMentionResolver } from "#server/session/request/mention.ts"
 import { makeUserMessage } from "#server/session/request/user-message.ts"
+import { SessionRevert } from "#server/session/revert/revert.ts"
 import { type SessionBusyError, SessionRunState } from "#server/session/run-state.ts"
 import { SessionStatus } from "#server/session/status.ts"
 import { SessionSummary } from "#server/session/summary.ts"
@@ -90,6 +91,7 @@ export class SessionPrompt extends Context.Service<
       SessionLLM.node,
       SessionProcessor.node,
       SessionReminders.node,
+      SessionRevert.node,
       SessionRunState.node,
       SessionStatus.node,
       SessionSummary.node,
@@ -106,6 +108,7 @@ function* make() {
   const jobs = yield* BackgroundJob
   const messages = yield* MessageV2
   const resolvePromptParts = yield* makeMentionResolver
+  const reverts = yield* SessionRevert
   const runLoop = yield* makeLoop
   const runs = yield* SessionRunState
   const runShell = yield* makeUserShell
@@ -140,6 +143,7 @@ function* make() {
     model
   }) {
     const ask = Effect.gen(function* () {
+      yield* reverts.cleanup(yield* sessions.get(sessionID))
       const { user } = latest(yield* messages.filterCompacted(sessionID))
       return user && (yield* compaction.create({ ...user, model, auto: false }))
     })

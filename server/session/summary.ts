@@ -1,11 +1,108 @@
+// What a turn has changed in the project's files, kept on the message that asked for it.
+
+import { isDeepStrictEqual } from "node:util"
 import { Context, Effect, Layer } from "effect"
+import { Event } from "#common/event.ts"
+import { type StoredMessage } from "#common/message.ts"
+import { type FileDiff } from "#common/session.ts"
+import { Config } from "#server/config/config.ts"
+import { MessageV2 } from "#server/history/message/message.ts"
+import { Session } from "#server/history/session/session.ts"
+import { unquoteGitPath } from "#server/project/git/name.ts"
+import { Snapshot } from "#server/project/snapshot/snapshot.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-/** What a turn has changed in the project's files. No states of them are kept yet, so there is nothing to tell. */
+/** Names a turn by the message of the user that began it. */
+interface Turn {
+  readonly sessionID: string
+  readonly messageID: string
+}
+
+type Diffs = Effect.Effect<ReadonlyArray<FileDiff>>
+
 export class SessionSummary extends Context.Service<
   SessionSummary,
-  { readonly summarize: (input: { readonly sessionID: string; readonly messageID: string }) => Effect.Effect<void> }
+  {
+    /** Works out the changes of a turn anew, and clears the totals that a revert has left on the session. */
+    readonly summarize: (turn: Turn) => Effect.Effect<void>
+    /** The stored changes of a turn; none without such a turn. */
+    readonly diff: (input: { readonly sessionID: string; readonly messageID?: string }) => Diffs
+    /** What the steps of the messages have changed, from before the first to after the last. */
+    readonly computeDiff: (input: { readonly messages: ReadonlyArray<StoredMessage> }) => Diffs
+  }
 >()("@kestrune/SessionSummary") {
-  static readonly layer = Layer.succeed(SessionSummary, { summarize: () => Effect.void })
-  static readonly node = LayerNode.make({ service: SessionSummary, layer: SessionSummary.layer })
+  static readonly layer = Layer.effect(SessionSummary, Effect.gen(make))
+  static readonly node = LayerNode.make({
+    service: SessionSummary,
+    layer: SessionSummary.layer,
+    dependencies: [Config.node, EventV2Bridge.node, MessageV2.node, Session.node, Snapshot.node]
+  })
 }
+
+function* make() {
+  const config = yield* Config
+  const events = yield* EventV2Bridge
+  const history = yield* MessageV2
+  const sessions = yield* Session
+  const snapshots = yield* Snapshot
+  // Else an older summary could be stored last.
+  const mutex = KeyedMutex.makeUnsafe<string>()
+
+  /** Files that no step lists were changed by the user between the steps. */
+  const computeDiff = Effect.fn("SessionSummary.computeDiff")(function* (input: {
+    readonly messages: ReadonlyArray<StoredMessage>
+  }) {
+    const patches = patchesOf(input.messages)
+    const from = patches[0]?.hash
+    const to = patches.at(-1)?.after
+    if (from === undefined || to === undefined) return []
+    const files = patches.flatMap((patch) => patch.files)
+    return yield* snapshots.diffFull(from, to, files)
+  })
+
+  const summarize = Effect.fn("SessionSummary.summarize")(
+    function* (turn: Turn) {
+      const { sessionID } = turn
+      if (!isDeepStrictEqual((yield* sessions.get(sessionID)).summary, nothing)) {
+        yield* sessions.setSummary({ sessionID, summary: nothing })
+      }
+      yield* events.publish(Event.SessionDiff, { sessionID, diff: [] })
+      if ((yield* config.get()).snapshot === false) return
+
+      const diffs = yield* computeDiff({ messages: yield* answersTo(turn) })
+      // Read last, since it may have been changed or deleted while git worked.
+      const { info } = yield* history.get(turn)
+      if (info.role !== "user" || isDeepStrictEqual(info.summary?.diffs, diffs)) return
+      yield* sessions.updateMessage({ ...info, summary: { ...info.summary, diffs } })
+    },
+    Effect.catchTag("NotFoundError", () => Effect.void),
+    (work, { messageID }) => mutex.withLock(messageID)(work)
+  )
+
+  /** A turn is nearly always the end of its conversation, so that is all that is read. */
+  const answersTo = Effect.fnUntraced(function* ({ sessionID, messageID }: Turn) {
+    for (let limit = 2; ; limit *= 8) {
+      const { items, more } = yield* history.page({ sessionID, limit })
+      if (more && !items.some(({ info }) => info.id === messageID)) continue
+      return items.filter(({ info }) => info.role === "assistant" && info.parentID === messageID)
+    }
+  })
+
+  const diff = Effect.fn("SessionSummary.diff")(
+    function* ({ sessionID, messageID }: { readonly sessionID: string; readonly messageID?: string }) {
+      const info = messageID === undefined ? undefined : (yield* history.get({ sessionID, messageID })).info
+      const diffs = info?.role === "user" ? (info.summary?.diffs ?? []) : []
+      return diffs.map((entry) => ({ ...entry, file: unquoteGitPath(entry.file) }))
+    },
+    Effect.catchTag("NotFoundError", () => Effect.succeed([]))
+  )
+
+  return SessionSummary.of({ summarize, diff, computeDiff })
+}
+
+export const patchesOf = (messages: ReadonlyArray<StoredMessage>) =>
+  messages.flatMap(({ parts }) => parts.filter((part) => part.type === "patch"))
+
+const nothing = { additions: 0, deletions: 0, files: 0 }

@@ -15,6 +15,7 @@ import { commandEnvironment } from "#server/runtime/environment.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { emptyAnswer } from "#server/session/empty-answer.ts"
 import { makeChoices } from "#server/session/request/choice.ts"
+import { SessionRevert } from "#server/session/revert/revert.ts"
 import { toolCalls } from "#server/session/tool/calls.ts"
 import { collectOutput, type FinishedOutput, savedOutputNotice } from "#server/tool/shell/output.ts"
 import { readableGit, runCommand } from "#server/tool/shell/run.ts"
@@ -28,6 +29,7 @@ export const makeUserShell = Effect.gen(function* () {
   const messages = yield* MessageV2
   const plugins = yield* Plugin
   const processes = yield* AppProcess
+  const reverts = yield* SessionRevert
   const sessions = yield* Session
   const truncate = yield* Truncate
 
@@ -60,6 +62,7 @@ export const makeUserShell = Effect.gen(function* () {
     const agent = yield* lookUpAgent(input.agent)
     const model = input.model ?? agent.model ?? (yield* currentModel(session))
     yield* messages.assertUnused({ messageID, partIDs: [] })
+    yield* reverts.cleanup(session)
 
     const id = messageID ?? generateID("message")
     const time = { created: yield* Clock.currentTimeMillis }

@@ -11,6 +11,7 @@ import { Session } from "#server/history/session/session.ts"
 import { Image } from "#server/project/image.ts"
 import { makeChoices } from "#server/session/request/choice.ts"
 import { makePartResolver } from "#server/session/request/part.ts"
+import { SessionRevert } from "#server/session/revert/revert.ts"
 import { Instruction } from "#server/tool/instruction.ts"
 import { type PromptInput } from "#server/tool/task/prompt-ops.ts"
 
@@ -21,6 +22,7 @@ export const makeUserMessage = Effect.gen(function* () {
   const messages = yield* MessageV2
   const plugins = yield* Plugin
   const resolvePart = yield* makePartResolver
+  const reverts = yield* SessionRevert
   const sessions = yield* Session
 
   return Effect.fn("SessionPrompt.createUserMessage")(function* (input: PromptInput) {
@@ -64,6 +66,8 @@ export const makeUserMessage = Effect.gen(function* () {
     )
 
     yield* logIssues({ info: changed.message, parts })
+    // Last of all: a prompt that is refused must not make a revert final.
+    yield* reverts.cleanup(session)
     return yield* sessions.addMessage({ info: changed.message, parts })
   })
 })

@@ -72,6 +72,7 @@ export const makeToolSet = Effect.gen(function* () {
         return yield* plugins.trigger("tool.execute.after", after, output)
       })
       return work.pipe(
+        processor.watchFiles(tool.id),
         Effect.raceFirst(interruptAfter(processor.signal, tool.lingerMs ?? 0)),
         Effect.exit,
         Effect.flatMap((exit) => processor.completeToolCall(callID, exit))

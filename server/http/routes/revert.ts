@@ -1,0 +1,64 @@
+// What a turn has changed, and taking it back.
+
+import { Effect, Schema } from "effect"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
+import { FileDiff, RevertInput, Session } from "#common/session.ts"
+import { named, notFound } from "#server/http/error.ts"
+import { InstanceContextMiddleware, requireFolder } from "#server/http/instance-context.ts"
+import { api, asStored, operation } from "#server/http/route.ts"
+import { routedSession, WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { RevertIncompleteError, SessionRevert } from "#server/session/revert/revert.ts"
+import { SessionBusyError } from "#server/session/run-state.ts"
+import { SessionSummary } from "#server/session/summary.ts"
+
+const query = WorkspaceRoutingQuery
+const params = { sessionID: Schema.String }
+const one = "/session/:sessionID"
+const error = [notFound, named(SessionBusyError, 409), named(RevertIncompleteError, 409)] as const
+
+export const RevertGroup = HttpApiGroup.make("revert")
+  .add(
+    HttpApiEndpoint.post("revert", `${one}/revert`, {
+      params,
+      query,
+      payload: RevertInput,
+      success: Session,
+      error
+    }).annotateMerge(
+      operation(
+        "session.revert",
+        "Revert message",
+        "Takes back the files from a message on. The next prompt drops the messages."
+      )
+    ),
+    HttpApiEndpoint.post("unrevert", `${one}/unrevert`, { params, query, success: Session, error }).annotateMerge(
+      operation("session.unrevert", "Restore reverted messages")
+    )
+  )
+  .middleware(InstanceContextMiddleware)
+  .add(
+    HttpApiEndpoint.get("diff", `${one}/diff`, {
+      params,
+      query: { ...query, messageID: Schema.optionalKey(Schema.String) },
+      success: Schema.Array(FileDiff)
+    }).annotateMerge(operation("session.diff", "Get the file changes that followed from a message of the user"))
+  )
+  .middleware(WorkspaceRoutingMiddleware)
+  .annotateMerge(OpenApi.annotations({ title: "revert", description: "The file changes of a conversation." }))
+
+export const RevertHandlers = HttpApiBuilder.group(api.add(RevertGroup), "revert", (handlers) =>
+  handlers.handleAll({
+    revert: Effect.fn("SessionHttpApi.revert")(function* ({ params, payload }) {
+      yield* requireFolder
+      return yield* asStored(SessionRevert.use((reverts) => reverts.revert({ ...payload, ...params })))
+    }),
+    unrevert: Effect.fn("SessionHttpApi.unrevert")(function* ({ params }) {
+      yield* requireFolder
+      return yield* asStored(SessionRevert.use((reverts) => reverts.unrevert(params)))
+    }),
+    diff: Effect.fn("SessionHttpApi.diff")(function* ({ params, query }) {
+      yield* routedSession(params.sessionID)
+      return yield* asStored(SessionSummary.use((summary) => summary.diff({ ...query, ...params })))
+    })
+  })
+)

@@ -1,0 +1,44 @@
+// Tells in a few milliseconds, and without starting git, that nothing in a small folder has changed.
+
+import { lstatSync, readdirSync } from "node:fs"
+
+export type Fingerprint = ReadonlyArray<string | number>
+
+/** Synchronous calls are several times faster here; a folder that takes longer than this is left to git. */
+const budgetMs = 20
+
+/** Nothing when the folder is too large or too slow, or so freshly changed that the next change might look the same. */
+export const takeFingerprint = (directory: string, isSkipped: (path: string) => boolean): Fingerprint | undefined => {
+  const deadline = performance.now() + budgetMs
+  const now = Date.now()
+  const facts: Array<string | number> = []
+  const folders = [directory]
+  try {
+    for (const folder of folders) {
+      for (const name of readdirSync(folder)) {
+        if (name === ".git") continue
+        const path = `${folder}/${name}`
+        const found = lstatSync(path)
+        if (performance.now() > deadline) return undefined
+        facts.push(name, found.ino)
+        if (found.isDirectory()) {
+          if (!isSkipped(path)) folders.push(path)
+          continue
+        }
+        if (now - found.ctimeMs < clockStepMs(found.ctimeMs)) return undefined
+        facts.push(found.size, found.mtimeMs, found.ctimeMs)
+      }
+      facts.push("/")
+    }
+    return facts
+  } catch {
+    // Whatever can't be read here, git knows how to deal with.
+    return undefined
+  }
+}
+
+export const isSame = (one: Fingerprint | undefined, other: Fingerprint | undefined) =>
+  one !== undefined && one.length === other?.length && one.every((fact, index) => fact === other[index])
+
+/** Memory sticks and some network drives count in steps of up to two seconds. */
+const clockStepMs = (time: number) => (time % 10 === 0 ? 2000 : 20)

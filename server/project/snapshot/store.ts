@@ -1,0 +1,114 @@
+// The snapshots of one open folder: a storage repository, its lock, and the capture of the folder's state.
+
+import { existsSync, mkdirSync, rmSync } from "node:fs"
+import { join } from "node:path"
+import { Effect } from "effect"
+import { Git } from "#server/project/git/git.ts"
+import { splitNames } from "#server/project/git/name.ts"
+import { type Repository, scopeOf } from "#server/project/git/repository.ts"
+import { gitOutput } from "#server/project/git/run.ts"
+import { type Fingerprint, isSame, takeFingerprint } from "#server/project/snapshot/fingerprint.ts"
+import { type LeftOut, listLeftOut } from "#server/project/snapshot/left-out.ts"
+import { Flock } from "#server/runtime/directory-lock.ts"
+import { Path } from "#server/runtime/global.ts"
+import { Hash } from "#server/runtime/hash.ts"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
+
+/** The state of a folder at one moment. */
+export interface Capture {
+  /** The tree that holds its files. */
+  readonly hash: string
+  readonly leftOut: LeftOut
+  readonly time: number
+}
+
+const maximumUntrackedFileBytes = 2 * 1024 ** 2
+/** More than this is no paper but somebody's photo archive, and would fill the disk a second time. */
+const maximumUntrackedBytes = 2 * 1024 ** 3
+
+export type Store = Effect.Success<typeof makeStore>
+
+export const makeStore = Effect.gen(function* () {
+  const { repo, storage } = yield* Git
+  const { directory, worktree: root } = yield* currentInstance
+  const worktree = root === "/" ? directory : root
+  const scope = scopeOf(worktree, directory)
+  // Not named after the project, whose identifier changes with its first commit and with every new remote.
+  const gitDirectory = join(Path.data, "snapshot", Hash.fast(`${worktree}\0${scope}`))
+  const repository: Repository = { worktree, gitDirectory, commonDirectory: gitDirectory }
+  const index = join(gitDirectory, "index")
+  const findProject = yield* Effect.cached(
+    root === "/" ? Effect.undefined : Effect.uninterruptible(repo.discover(root))
+  )
+  let last: { readonly capture: Capture; readonly fingerprint: Fingerprint | undefined } | undefined
+
+  /** A server that was killed holds up the next one for a few seconds only. */
+  const locked = <A, E>(work: Effect.Effect<A, E>) =>
+    Flock.withLock(`snapshot:${gitDirectory}`, work, { staleMs: 6000, maxDelayMs: 250 })
+
+  const fingerprint = () =>
+    takeFingerprint(directory, (path) => last?.capture.leftOut.unknown.has(path.slice(worktree.length + 1)) ?? false)
+
+  /** Takes the lock itself, where there is anything to do. */
+  const capture = Effect.suspend(() => {
+    const known = last
+    if (known?.fingerprint !== undefined && isSame(known.fingerprint, fingerprint())) {
+      return Effect.succeed({ ...known.capture, time: Date.now() })
+    }
+    return locked(scan([]))
+  })
+
+  /** Needs the lock. The named files are kept however large or ignored they are. */
+  const scan = Effect.fnUntraced(function* (including: ReadonlyArray<string>) {
+    const time = Date.now()
+    // Taken first, so that a change during the scan shows in the next one.
+    const before = fingerprint()
+    const project = yield* findProject
+    if (!existsSync(gitDirectory)) {
+      yield* storage.create({ worktree, gitDirectory, seed: project })
+      yield* Effect.logInfo("initialized", { git: gitDirectory })
+    }
+    const state = yield* Effect.catchIf(stage(project, including), isDamage, ({ message }) =>
+      Effect.logWarning("rebuilding the snapshot index", { git: gitDirectory, error: message }).pipe(
+        Effect.andThen(Effect.try(() => rmSync(index, { force: true }))),
+        Effect.andThen(stage(project, including))
+      )
+    )
+    yield* Effect.logInfo("tracking", { hash: state.hash, cwd: directory, git: gitDirectory })
+    last = { capture: { ...state, time }, fingerprint: before }
+    return last.capture
+  })
+
+  const stage = Effect.fnUntraced(function* (project: Repository | undefined, including: ReadonlyArray<string>) {
+    yield* Effect.try(() => {
+      // Whoever made it is dead, since we hold the lock.
+      rmSync(`${index}.lock`, { force: true })
+      // Backups drop empty folders, and without this one git knows no repository.
+      mkdirSync(join(gitDirectory, "refs"), { recursive: true })
+    })
+    const tracked = project === undefined || existsSync(index) ? [] : yield* trackedBy(project)
+    yield* storage.refresh({
+      repository,
+      scope,
+      ignores: project ?? repository,
+      maximumUntrackedFileBytes,
+      maximumUntrackedBytes,
+      including: [...tracked, ...including]
+    })
+    return yield* Effect.all(
+      { hash: storage.writeTree(repository), leftOut: listLeftOut(repository, scope) },
+      { concurrency: 2 }
+    )
+  })
+
+  const trackedBy = (project: Repository) =>
+    gitOutput(["ls-files", "-z", "--", scope], { cwd: project.worktree }).pipe(
+      Effect.map(splitNames),
+      Effect.catch(({ message }) => Effect.as(Effect.logWarning("tracked files not listed", { error: message }), []))
+    )
+
+  return { repository, directory, locked, capture, scan }
+})
+
+/** The index is only a cache: it may be torn, or name objects that the project's repository has pruned since. */
+const isDamage = ({ message }: Error) => /invalid object|index file|bad signature|error building trees/.test(message)

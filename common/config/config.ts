@@ -149,7 +149,3 @@ export const ConfigInfo = Schema.Struct({
   server: anything
 }).annotate({ identifier: "Config" })
 export type ConfigInfo = typeof ConfigInfo.Type
-
-/** Members of the configuration to change, at any depth. One that is null is removed. */
-export const ConfigPatch = JsonRecord.annotate({ identifier: "ConfigPatch" })
-export type ConfigPatch = typeof ConfigPatch.Type

@@ -4,6 +4,7 @@ import { dirname, join } from "node:path"
 import { afterEach, assert, describe, it } from "@effect/vitest"
 import { Cause, Effect, Exit, Layer, Scope } from "effect"
 import { type ConfigInfo } from "#common/config/config.ts"
+import { type ConfigPatch } from "#common/config/patch.ts"
 import { Agent } from "#server/config/agent/agent.ts"
 import { Config } from "#server/config/config.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
@@ -99,6 +100,101 @@ it.live("lets each source outrank those before it", () =>
   }).pipe(provided)
 )
 
+it.live("joins the lists of all sources, with each plugin once and its path read from where it is named", () =>
+  Effect.gen(function* () {
+    write({ [globalFile]: { plugin: ["cite@1", "./own.js"], skills: ["~/技能", "HTTPS://lab.test/skills"] } })
+    const directory = project({
+      "kestrune.json": { plugin: [["cite@2", { style: "gb" }]] },
+      ".kestrune/plugins/a.js": ""
+    })
+    Flag.KESTRUNE_CONFIG_CONTENT = JSON.stringify({ plugin: ["file:///desktop.js"], skills: { paths: ["/desktop"] } })
+    const { plugin, skills } = yield* configOf(directory)
+    assert.deepStrictEqual(skills, { paths: ["~/技能", "/desktop"], urls: ["HTTPS://lab.test/skills"] })
+    assert.deepStrictEqual(plugin, [
+      `file://${Path.config}/own.js`,
+      ["cite@2", { style: "gb" }],
+      `file://${directory}/.kestrune/plugins/a.js`,
+      "file:///desktop.js"
+    ])
+  }).pipe(provided)
+)
+
+it.live.each<[string, Readonly<Record<string, unknown>>, ConfigInfo]>([
+  ["a plain file named like the folder", { ".kestrune": "notes" }, {}],
+  ["a server without a type", { "kestrune.json": { mcp: { a: { url: "x" } } } }, { mcp: { a: {} } }],
+  [
+    "a server that a later source switches off",
+    {
+      "kestrune.json": { mcp: { a: { type: "remote", url: "x" } } },
+      "kestrune.jsonc": { mcp: { a: { enabled: false } } }
+    },
+    { mcp: { a: { type: "remote", url: "x", enabled: false } } }
+  ],
+  ["folders of the user's own", { ".kestrune/models/a.md": "", ".kestrune/comments/a.md": "" }, {}]
+])("takes %s", ([, files, expected]) =>
+  Effect.map(configOf(project(files)), (config) => assert.deepStrictEqual(config, expected)).pipe(provided)
+)
+
+it.live("names a folder whose definitions would be passed over for a typo", () =>
+  Effect.gen(function* () {
+    const directory = project({ ".kestrune/comands/a.md": "A" })
+    assert.deepInclude(yield* Effect.catchDefect(configOf(directory), Effect.succeed), {
+      name: "ConfigDirectoryTypoError",
+      data: { path: join(directory, ".kestrune"), dir: "comands", suggestion: "commands" }
+    })
+  }).pipe(provided)
+)
+
+it.live("shows placeholders where keys may stand, and knows which of them came to nothing", () =>
+  Effect.gen(function* () {
+    const key = "{env:CONFIG_TEST_KEY}"
+    process.env["CONFIG_TEST_KEY"] = "heron-17"
+    const unchanged = {
+      provider: {
+        a: { options: { apiKey: "{env:UNSET_A}" } },
+        b: { options: { apiKey: "{env:UNSET_B}", region: "" } }
+      },
+      lsp: { pyright: { command: ["pyright"], env: { TOKEN: "{file:key.txt}" } } },
+      plugin: [["cite", { key }]]
+    }
+    const remote = { type: "remote", url: `https://lab.test/?k=${key}`, headers: { "X-Key": key } }
+    const local = { type: "local", command: ["run", `--key=${key}`], environment: { A_KEY: key, XAUTHORITY: "/x" } }
+    const mcp = {
+      local,
+      open: { ...remote, oauth: false },
+      servers: { moved: { ...remote, oauth: { client_secret: key } } }
+    }
+    const agents = { agent: { writer: { prompt: "{file:prompt.txt}", apiKey: key } } }
+    const directory = project({
+      "kestrune.json": { ...unchanged, ...agents, mcp },
+      "key.txt": "heron-18",
+      "prompt.txt": "写"
+    })
+
+    const [config, shown, unset] = yield* within(
+      directory,
+      Config.use((service) =>
+        Effect.gen(function* () {
+          const config = yield* service.get()
+          // As a plugin does.
+          Object.assign(config.provider?.["a"]?.options ?? {}, { fetch, signal: new AbortController() })
+          return [config, yield* service.getPublic(), yield* service.unsetVariables()] as const
+        })
+      )
+    )
+    assert.deepNestedInclude(config, { "agent.writer.options.apiKey": "heron-17", "lsp.pyright.env.TOKEN": "heron-18" })
+    assert.deepStrictEqual<unknown>(shown, {
+      ...unchanged,
+      agent: { writer: { prompt: "写", apiKey: key, options: { apiKey: key }, permission: {} } },
+      mcp: { local, open: mcp.open, moved: { ...remote, enabled: true, oauth: { clientSecret: key } } }
+    })
+    assert.deepStrictEqual(
+      unset.map(({ setting, variable }) => `${setting.join(".")} ${variable}`),
+      ["provider.a.options.apiKey UNSET_A", "provider.b.options.apiKey UNSET_B"]
+    )
+  }).pipe(provided)
+)
+
 it.live("fails every request with the mistake until it is mended", () =>
   Effect.gen(function* () {
     const directory = project({ "kestrune.json": '{"share": "s-1234", "agent": {"x": {"steps": 0}}}' })
@@ -136,6 +232,24 @@ it.live("keeps the order of permission rules, and reads the older ways to write 
 )
 
 describe("update", () => {
+  it.live("keeps the prohibitions of a config.json that has a misspelt key", () =>
+    Effect.gen(function* () {
+      const directory = project({ "config.json": { tools: { edit: false }, modle: "x" } })
+      assert.deepStrictEqual(yield* configOf(directory), { tools: { edit: false } })
+    }).pipe(provided)
+  )
+
+  it.live("writes nothing for an empty change, nor a model that would make the file a stranger's", () =>
+    Effect.gen(function* () {
+      const text = '{"username":"ann"}'
+      const directory = project({ "config.json": text })
+      yield* change(directory, {})
+      yield* Effect.flip(change(directory, { model: "resnet50" }))
+      assert.strictEqual(readFileSync(join(directory, "config.json"), "utf8"), text)
+      assert.deepStrictEqual(published, [])
+    }).pipe(provided)
+  )
+
   it.live("keeps what is there, also when two arrive at once", () =>
     Effect.gen(function* () {
       const directory = project({ "config.json": '{\n  // me\n  "username": "ann"\n}' })
@@ -150,22 +264,31 @@ describe("update", () => {
     }).pipe(provided)
   )
 
-  it.live.each(['{"model": "google/bert", "epochs": 3}', '{"model": {"layers": 12}}', "[1, 2", "{'lr': 1}"])(
-    "leaves a config.json of the user's own alone: %s",
-    (text) =>
-      Effect.gen(function* () {
-        const directory = project({ "config.json": text })
-        assert.deepStrictEqual(yield* configOf(directory), {})
-        yield* change(directory, { username: "ann" })
-        assert.strictEqual(readFileSync(join(directory, "config.json"), "utf8"), text)
-        assert.deepStrictEqual(yield* configOf(directory), { username: "ann" })
-      }).pipe(provided)
+  it.live.each([
+    '{"model": "google/bert", "epochs": 3}',
+    '{"model": {"layers": 12}}',
+    "[1, 2",
+    "{'lr': 1}",
+    '{"model": "resnet50"}',
+    '{"server": {"port": 80}}',
+    '{"permissions": ["storage"], "tools": {"lint": true}}'
+  ])("leaves a config.json of the user's own alone: %s", (text) =>
+    Effect.gen(function* () {
+      const directory = project({ "config.json": text })
+      assert.deepStrictEqual(yield* configOf(directory), {})
+      yield* change(directory, { username: "ann" })
+      assert.strictEqual(readFileSync(join(directory, "config.json"), "utf8"), text)
+      assert.deepStrictEqual(yield* configOf(directory), { username: "ann" })
+    }).pipe(provided)
   )
 
   it.live.each([
     ["ConfigJsonError", '{"username": "ann" "share": "auto"}'],
     ["ConfigInvalidError", '{"username": "{file:gone}"}'],
-    ["ConfigInvalidError", '{"permission": {"edit": "deny"}, "share": "never", "theme": "dark"}']
+    ["ConfigInvalidError", '{"permission": {"edit": "deny"}, "share": "never", "theme": "dark"}'],
+    ["ConfigInvalidError", '{"permission": {"edit": "deny", "bash": "denny"}}'],
+    ["ConfigInvalidError", '{"permission": {"bash": "denny"}}'],
+    ["ConfigInvalidError", '{"permissions": [{"action": "edit", "resource": "*", "effect": "deny"}]}']
   ] as const)("reports a slip in a config.json of ours as %s: %s", ([name, text]) =>
     Effect.gen(function* () {
       const directory = project({ "config.json": text })
@@ -177,7 +300,23 @@ describe("update", () => {
 })
 
 describe("updateGlobal", () => {
-  const update = (config: ConfigInfo) => Config.use(({ updateGlobal }) => updateGlobal(config))
+  const update = (patch: ConfigPatch) => Config.use(({ updateGlobal }) => updateGlobal(patch))
+
+  it.live("removes what is null from both files, and touches none for nothing", () =>
+    Effect.gen(function* () {
+      const plain = '{"shell":"zsh","username":"ann"}'
+      write({ [globalFile]: plain })
+      for (const patch of [{}, { model: null, provider: { lab: null } }]) assert.isFalse((yield* update(patch)).changed)
+      assert.strictEqual(readFileSync(globalFile, "utf8"), plain)
+
+      write({ [`${globalFile}c`]: { shell: "fish", provider: { lab: { name: "Lab", api: "x" } } } })
+      yield* update({ shell: null, provider: { lab: { api: null }, hub: { name: "Hub", api: null } } })
+      assert.deepStrictEqual(yield* Config.use(({ getGlobal }) => getGlobal()), {
+        username: "ann",
+        provider: { lab: { name: "Lab" }, hub: { name: "Hub" } }
+      })
+    }).pipe(provided)
+  )
 
   it.live("writes only what changes something", () =>
     Effect.gen(function* () {

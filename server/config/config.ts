@@ -1,7 +1,8 @@
 // The merged configuration of a directory instance.
 
 import { Context, Duration, Effect, Exit, Fiber, Layer, Record } from "effect"
-import { type ConfigInfo, type ConfigPatch } from "#common/config/config.ts"
+import { type ConfigInfo } from "#common/config/config.ts"
+import { type ConfigPatch, splitPatch } from "#common/config/patch.ts"
 import { Event } from "#common/event.ts"
 import { asWritten } from "#server/config/as-written.ts"
 import { Auth } from "#server/config/auth.ts"
@@ -13,7 +14,7 @@ import { Npm } from "#server/config/npm/npm.ts"
 import { filesOf, mainFile } from "#server/config/paths.ts"
 import { type PluginOrigin } from "#server/config/plugin/specifier.ts"
 import { fileForUpdates, isModelName } from "#server/config/project-file.ts"
-import { changeFile, splitPatch } from "#server/config/write.ts"
+import { changeFile } from "#server/config/write.ts"
 import { AppProcess } from "#server/runtime/child-process.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"

@@ -4,7 +4,7 @@ import { join } from "node:path"
 import { Effect, Record } from "effect"
 import { type ConfigInfo } from "#common/config/config.ts"
 import { ConfigDirectoryTypoError } from "#server/config/error.ts"
-import { loadAgentMarkdown, loadCommandMarkdown, loadMode } from "#server/config/markdown/definition.ts"
+import { findFiles, loadAgentMarkdown, loadCommandMarkdown, loadMode } from "#server/config/markdown/definition.ts"
 import { fileNames } from "#server/config/paths.ts"
 import { type ConfigSource } from "#server/config/placeholder.ts"
 import { loadFile, type Source } from "#server/config/source.ts"
@@ -29,16 +29,10 @@ export const loadFolder = Effect.fnUntraced(function* (directory: string, env: C
   const info: ConfigInfo = {
     ...(!Record.isEmptyRecord(agent) && { agent }),
     ...(has("command") && { command: yield* loadCommandMarkdown(directory) }),
-    ...(has("plugin") && { plugin: yield* pluginFiles(directory) })
+    ...(has("plugin") && { plugin: yield* findFiles(directory, "{plugin,plugins}/[!.]*.{js,mjs,ts}") })
   }
   return [...files.flat(), { path: directory, directory, info }] satisfies ReadonlyArray<Source>
 })
-
-const pluginFiles = (directory: string) =>
-  FSUtil.use((fs) => fs.glob("{plugin,plugins}/*.{js,mjs,ts}", { cwd: directory, absolute: true, symlink: true })).pipe(
-    Effect.map((files) => files.toSorted()),
-    Effect.catch(({ message }) => Effect.as(Effect.logWarning("skipped plugins", { directory, error: message }), []))
-  )
 
 /** Only what is no word: the error stops the whole project, and "models" or "comments" may be meant as they stand. */
 const typos: Readonly<Record<string, RegExp>> = {

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { assert, describe, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { jsonc, patchJsonc, patchText } from "#server/config/jsonc.ts"
+import { jsonc, patchJsonc, patchText, removeMember } from "#server/config/jsonc.ts"
 import { substitute } from "#server/config/placeholder.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -89,6 +89,15 @@ describe("patches", () => {
     if (expected === undefined)
       assert.deepStrictEqual(JSON.parse(patched), { permission: { "*": "ask", bash: "deny" } })
     else assert.strictEqual(patched, expected)
+  })
+
+  it.each([
+    ['{\n  "a": 1, // one\n  "b": 2\n}', '{\n  "a": 1 // one\n}'],
+    ['{\r\n  // first\r\n  "b": {"c": [1, 2]},\r\n  "a": 1\r\n}', '{\r\n  // first\r\n  "a": 1\r\n}'],
+    ['{"b": 2 /* , */ ,}', "{ /* , */ }"],
+    ['{"a": ","}', '{"a": ","}']
+  ])("removes a member and nothing else from %j", (text, expected) => {
+    assert.strictEqual(removeMember(text, ["b"]), expected)
   })
 
   it("lays out plain JSON anew, but no text with comments", () => {

@@ -2,7 +2,6 @@
 
 import { dirname } from "node:path"
 import { Effect } from "effect"
-import { isRecord, type JsonRecord } from "#common/json.ts"
 import { type ConfigError, ConfigInvalidError } from "#server/config/error.ts"
 import { loadText, readConfigFile, type Source } from "#server/config/source.ts"
 import { Flock } from "#server/runtime/directory-lock.ts"
@@ -38,20 +37,3 @@ const write: (path: string, change: (text: string) => string) => Effect.Effect<W
     yield* Effect.orDie(fs.writeWithDirs(path, changed, place.directory === Path.config ? { mode: 0o600 } : {}))
     return { source, changed: true }
   })
-
-/** The members that a patch sets, and the places of those that it removes by giving null. */
-export const splitPatch = (patch: JsonRecord, path: ReadonlyArray<string> = []) => {
-  const set: Array<readonly [string, unknown]> = []
-  const removed: Array<ReadonlyArray<string>> = []
-  for (const [key, value] of Object.entries(patch)) {
-    if (value === null) removed.push([...path, key])
-    else if (!isRecord(value)) set.push([key, value])
-    else {
-      const inner = splitPatch(value, [...path, key])
-      removed.push(...inner.removed)
-      // An object that only removes has no reason to be created.
-      if (inner.removed.length === 0 || Object.keys(inner.set).length > 0) set.push([key, inner.set])
-    }
-  }
-  return { set: Object.fromEntries(set), removed }
-}

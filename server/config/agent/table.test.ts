@@ -3,7 +3,7 @@ import { assert, it } from "@effect/vitest"
 import { type ConfigInfo } from "#common/config/config.ts"
 import { agentsOf, defaultAgent } from "#server/config/agent/table.ts"
 import { merge } from "#server/config/merge.ts"
-import { evaluate } from "#server/config/permission/rule.ts"
+import { evaluate, evaluateFile } from "#server/config/permission/rule.ts"
 import { Path } from "#server/runtime/global.ts"
 
 const agent = (config: ConfigInfo, name: string) => agentsOf(config).find((agent) => agent.name === name)
@@ -83,4 +83,18 @@ it.each<[ConfigInfo, string | undefined]>([
   [{ agent: { build: { hidden: true }, plan: { mode: "subagent" } } }, undefined]
 ])("with %j the default agent is %s", (config, name) => {
   assert.strictEqual(defaultAgent(agentsOf(config), config.default_agent)?.name, name)
+})
+
+it("opens the folder of a skill for reading only, and a plan's file for the planner only", () => {
+  const surroundings = { skillFolders: ["/技能/cite"], hasPlanFiles: true }
+  const decide = (config: ConfigInfo, name: string, permission: string, path: string) => {
+    const rules = agentsOf(config, surroundings).find((agent) => agent.name === name)!.permission
+    return evaluateFile(permission, path, "/论文", rules).action
+  }
+  assert.strictEqual(decide({}, "build", "external_directory", "/技能/cite/ref/*"), "allow")
+  assert.strictEqual(decide({}, "build", "edit", "../技能/cite/SKILL.md"), "ask")
+  assert.strictEqual(decide({ permission: { edit: "deny" } }, "build", "edit", "../技能/cite/SKILL.md"), "deny")
+  assert.strictEqual(decide({}, "plan", "edit", ".kestrune/plans/1.md"), "allow")
+  assert.strictEqual(decide({}, "plan", "edit", "thesis.md"), "deny")
+  assert.strictEqual(decide({}, "explore", "edit", ".kestrune/plans/1.md"), "deny")
 })

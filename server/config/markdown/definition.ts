@@ -28,11 +28,11 @@ export const loadCommandMarkdown = (directory: string) =>
     )
   )
 
-/** The Markdown files that fit a pattern, in an order that is the same on every computer. */
-export const findMarkdown = Effect.fnUntraced(function* (folder: string, pattern: string) {
+/** The files that fit a pattern, in the order of their paths. */
+export const findFiles = Effect.fnUntraced(function* (folder: string, pattern: string) {
   const fs = yield* FSUtil
   const found = fs.glob(pattern, { cwd: folder, absolute: true, dot: true, symlink: true })
-  return (yield* Effect.catch(found, (error) => Effect.as(skip(folder, error), []))).toSorted()
+  return yield* Effect.catch(found, (error) => Effect.as(skip(folder, error), []))
 })
 
 /** What is left out may have held a prohibition, so the log names it. */
@@ -51,7 +51,7 @@ const loadEach = Effect.fnUntraced(function* <Entry>(
   toEntry: (definition: Definition) => Effect.Effect<Entry | undefined, ConfigInvalidError>
 ) {
   const entries = new Map<string, Entry>()
-  for (const path of yield* findMarkdown(directory, pattern)) {
+  for (const path of yield* findFiles(directory, pattern)) {
     const file = yield* Effect.catch(readFrontmatterFile(path), (error) => skip(path, error))
     if (file === undefined) continue
     const name = String(file.data["name"] ?? nameFromPath(relative(directory, path)))

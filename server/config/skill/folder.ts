@@ -4,7 +4,7 @@ import { basename, dirname, resolve } from "node:path"
 import { Effect, Schema } from "effect"
 import { optional, text } from "#common/config/value.ts"
 import { type SkillInfo } from "#common/skill.ts"
-import { findMarkdown, skip } from "#server/config/markdown/definition.ts"
+import { findFiles, skip } from "#server/config/markdown/definition.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 
@@ -18,7 +18,7 @@ export const skillsIn = Effect.fnUntraced(function* (folder: string) {
   const fs = yield* FSUtil
   if (!(yield* fs.isDir(folder))) return []
   const skills = yield* Effect.forEach(
-    yield* findMarkdown(folder, "{*.md,**/SKILL.md}"),
+    yield* findFiles(folder, "{*.md,**/SKILL.md}"),
     (path) => Effect.catch(readSkill(path, folder), (error) => skip(path, error)),
     { concurrency: 8 }
   )

@@ -17,10 +17,15 @@ it.live("answers a change with the change, and opens the folder anew", () =>
     })
     const { url } = yield* listenWith(config)
     yield* call(`${url}/config`)
+    yield* call(`${url}/config`, { method: "PATCH", body: {} })
+    yield* call(`${url}/config`)
+    assert.strictEqual(seen.pop(), seen[0])
+    const refused = yield* call(`${url}/global/config`, { method: "PATCH", body: { shell: null, share: "never" } })
+    assert.containSubset(refused, { status: 400, body: { name: "BadRequest" } })
     const body = { permission: "allow", username: "安" }
     const { body: answer } = yield* call(`${url}/config`, { method: "PATCH", body })
     assert.deepStrictEqual(answer, body)
-    assert.deepStrictEqual(changes, [{ permission: { "*": "allow" }, username: "安" }])
+    assert.deepStrictEqual(changes, [{}, { permission: { "*": "allow" }, username: "安" }])
     yield* call(`${url}/config`)
     assert.strictEqual(seen[0]!.directory, seen[1]!.directory)
     assert.notStrictEqual(seen[0], seen[1])
@@ -32,7 +37,7 @@ it.live("keeps the keys of providers to itself", () =>
     const key = "k-123456"
     const options = { baseURL: "http://lab.test/v1", apiKey: key, headers: { authorization: `Bearer ${key}` } }
     const info: ConfigInfo = {
-      provider: { "secret-lab": { options, models: { "secretary-7b": {} } } }
+      provider: { "secret-lab": { options, models: { "secretary-7b": {} } }, hub: { options: { apiKey: "{env:HUB}" } } }
     }
     const lab = { id: "secret-lab", name: "Lab", source: "config" as const, env: [], key, options, models: {} }
     const services = Layer.mergeAll(
@@ -51,7 +56,7 @@ it.live("keeps the keys of providers to itself", () =>
       assert.include(JSON.stringify(body), "secret-lab")
       assert.include(JSON.stringify(body), options.baseURL)
       assert.notInclude(JSON.stringify(body), key)
-      if (path.endsWith("config")) assert.include(JSON.stringify(body), "secretary-7b")
+      if (path.endsWith("config")) assert.match(JSON.stringify(body), /secretary-7b.*\{env:HUB\}/)
     }
   })
 )

@@ -2,7 +2,8 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
-import { ConfigInfo, ConfigPatch } from "#common/config/config.ts"
+import { ConfigInfo } from "#common/config/config.ts"
+import { ConfigPatch } from "#common/config/patch.ts"
 import { Config } from "#server/config/config.ts"
 import { openStream } from "#server/http/event-stream.ts"
 import { api, operation } from "#server/http/route.ts"

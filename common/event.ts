@@ -98,6 +98,7 @@ export const Event = {
   PtyUpdated: live("pty.updated", fields({ info: Pty })),
   PtyExited: live("pty.exited", fields({ id: PtyID, exitCode: Schema.Natural })),
   PtyDeleted: live("pty.deleted", fields({ id: PtyID })),
+  LspUpdated: live("lsp.updated", nothing),
   ConfigUpdated: live("config.updated", nothing),
   AgentUpdated: live("agent.updated", nothing),
   CommandUpdated: live("command.updated", nothing),

@@ -11,6 +11,8 @@ import { Policy } from "#server/config/v2/policy.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
+import { Formatters } from "#server/lsp/formatter/formatter.ts"
+import { LSP } from "#server/lsp/lsp.ts"
 import { promptsForCommands } from "#server/mcp/command-prompts.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { Project } from "#server/project/project.ts"
@@ -40,8 +42,9 @@ const locationServices = LayerNode.group([
 
 /** What starts with an instance, all at once; one that fails leaves the others alone. */
 const inits: ReadonlyArray<{ readonly node: LayerNode; readonly init: Effect.Effect<void, unknown, any> }> = [
-  { node: MCP.node, init: MCP.use((mcp) => mcp.init()) }
-  // { node: LSP.node, init: LSP.use((lsp) => lsp.init()) }
+  { node: MCP.node, init: MCP.use((mcp) => mcp.init()) },
+  { node: LSP.node, init: LSP.use((lsp) => lsp.init()) },
+  { node: Formatters.node, init: Formatters.use((formatters) => formatters.init()) }
 ]
 
 /** The life of an open folder, step by step. */
@@ -95,8 +98,10 @@ const services = LayerNode.group([
   Command.node,
   Config.node,
   EventV2Bridge.node,
+  Formatters.node,
   LocationServiceMap.node,
   MCP.node,
+  LSP.node,
   MessageV2.node,
   Permission.node,
   Provider.node,

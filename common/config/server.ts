@@ -43,7 +43,8 @@ export const builtinServerIds = [
   "tinymist",
   "haskell-language-server",
   "julials"
-]
+] as const
+export type BuiltinServerId = (typeof builtinServerIds)[number]
 
 export const LspServerEntry = Schema.Union([
   Schema.Struct({
@@ -59,7 +60,8 @@ export const LspServerEntry = Schema.Union([
 const requiresExtensionsForCustomServers = Schema.makeFilter(
   (servers: Readonly<Record<string, typeof LspServerEntry.Type>>) =>
     Object.entries(servers).every(
-      ([id, server]) => server.disabled === true || builtinServerIds.includes(id) || "extensions" in server
+      ([id, server]) =>
+        server.disabled === true || builtinServerIds.some((known) => known === id) || "extensions" in server
     ) || "For custom LSP servers, 'extensions' array is required."
 )
 

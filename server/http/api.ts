@@ -15,6 +15,7 @@ import { EventGroup, EventHandlers } from "#server/http/routes/event.ts"
 import { ExperimentalGroup, ExperimentalHandlers } from "#server/http/routes/experimental.ts"
 import { GlobalGroup, GlobalHandlers } from "#server/http/routes/global.ts"
 import { InstanceGroup, InstanceHandlers } from "#server/http/routes/instance.ts"
+import { LspGroup, LspHandlers } from "#server/http/routes/lsp.ts"
 import { McpGroup, McpHandlers } from "#server/http/routes/mcp.ts"
 import { MessageGroup, MessageHandlers } from "#server/http/routes/message.ts"
 import { PartGroup, PartHandlers } from "#server/http/routes/part.ts"
@@ -36,6 +37,7 @@ export const KestruneHttpApi = api.add(
   McpGroup,
   PtyGroup,
   PtyConnectGroup,
+  LspGroup,
   QuestionGroup,
   PermissionGroup,
   ProviderGroup,
@@ -69,6 +71,7 @@ const routes = HttpApiBuilder.layer(KestruneHttpApi).pipe(
     McpHandlers,
     PtyHandlers,
     PtyConnectHandlers,
+    LspHandlers,
     QuestionHandlers,
     PermissionHandlers,
     ProviderHandlers,

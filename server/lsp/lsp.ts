@@ -1,25 +1,111 @@
+// Language servers judge the files that the agent writes, and answer its questions about code.
+
 import { Context, Effect, Layer } from "effect"
+import { type LspStatus } from "#common/lsp.ts"
+import { Config } from "#server/config/config.ts"
+import { Npm } from "#server/config/npm/npm.ts"
+import type { WaitMode } from "#server/lsp/client/findings.ts"
+import { byFile, type Diagnostics } from "#server/lsp/diagnostic.ts"
+import { LSPError } from "#server/lsp/error.ts"
+import type { Pool, Run } from "#server/lsp/pool.ts"
+import { type Query, questions } from "#server/lsp/query.ts"
+import { AppProcess } from "#server/runtime/child-process.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 
-export interface Diagnostic {
-  readonly range: { readonly start: { readonly line: number; readonly character: number } }
-  /** 1 is an error, 4 a hint. */
-  readonly severity?: number
-  readonly message: string
-}
-
-/** By the path of their file. */
-export type Diagnostics = Readonly<Record<string, ReadonlyArray<Diagnostic>>>
-
-/** Language servers. There are none yet. */
+/** All paths are absolute. */
 export class LSP extends Context.Service<
   LSP,
   {
-    /** Opens or refreshes a file in the servers that know its kind; with "document" its diagnostics are read next. */
-    readonly touchFile: (path: string, mode?: "document") => Effect.Effect<void>
+    readonly init: () => Effect.Effect<void>
+    readonly status: () => Effect.Effect<ReadonlyArray<LspStatus>>
+    /** Whether a server for the file runs or is on its way. */
+    readonly hasClients: (path: string) => Effect.Effect<boolean>
+    /**
+     * Opens or refreshes a file in the servers that know its kind. With a mode it waits, some seconds at most, until
+     * `diagnostics` is current for it; without one it is a warm-up for the background.
+     */
+    readonly touchFile: (path: string, mode?: WaitMode) => Effect.Effect<void>
+    /** Only files of which something is said. */
     readonly diagnostics: () => Effect.Effect<Diagnostics>
+    /** The answers of all servers in one list. It fails when none has answered: that is not the same as finding nothing. */
+    readonly query: (query: Query) => Effect.Effect<ReadonlyArray<unknown>, LSPError>
   }
 >()("@kestrune/LSP") {
-  static readonly layer = Layer.succeed(LSP, { touchFile: () => Effect.void, diagnostics: () => Effect.succeed({}) })
-  static readonly node = LayerNode.make({ service: LSP, layer: LSP.layer })
+  static readonly layer = Layer.effect(LSP, Effect.gen(make))
+  static readonly node = LayerNode.make({
+    service: LSP,
+    layer: LSP.layer,
+    dependencies: [AppProcess.node, Config.node, EventV2Bridge.node, FSUtil.node, Npm.node, RuntimeFlags.node]
+  })
 }
+
+export const noServer = "No LSP server available for this file type."
+
+function* make() {
+  const config = yield* Config
+  const fs = yield* FSUtil
+
+  const state = yield* perInstance(
+    Effect.gen(function* () {
+      const { lsp } = yield* config.get()
+      if (!lsp) return yield* Effect.as(Effect.logInfo("all LSPs are disabled"), noPool)
+      const { makePool } = yield* Effect.promise(() => import("#server/lsp/pool.ts"))
+      return yield* makePool(lsp)
+    })
+  )
+  const serversOf = (path: string) => Effect.flatMap(state, (pool) => pool.servers(path))
+
+  const touchFile = Effect.fn("LSP.touchFile")(function* (path: string, mode?: WaitMode) {
+    const touch = Effect.fnUntraced(function* (run: Run) {
+      yield* mode === undefined ? run.settled.await : waitForStart(run)
+      yield* Effect.catch(run.client?.touch(path, mode) ?? Effect.void, ({ message }) =>
+        Effect.logWarning("failed to touch file", { path, serverID: run.id, error: message })
+      )
+    })
+    yield* Effect.forEach(yield* serversOf(path), touch, { concurrency: "unbounded", discard: true })
+  })
+
+  const diagnostics = Effect.fn("LSP.diagnostics")(function* () {
+    const lists = yield* Effect.forEach((yield* state).clients(), (client) => client.diagnostics())
+    const found = [...byFile(lists.flat())].filter(([, list]) => list.length > 0)
+    // Servers keep what they have found in a file that they read on their own, also when it is gone.
+    return Object.fromEntries(yield* Effect.filter(found, ([path]) => fs.existsSafe(path), { concurrency: 8 }))
+  })
+
+  const query = Effect.fn("LSP.query")(function* (input: Query) {
+    const runs = yield* serversOf(input.file)
+    const clients =
+      input.kind === "workspaceSymbol" ? (yield* state).clients() : runs.flatMap((run) => run.client ?? [])
+    if (clients.length === 0) {
+      const message = runs.length > 0 ? "The language server is still starting. Try again later." : noServer
+      return yield* new LSPError({ message })
+    }
+    // A linter beside the language's own server knows none of these questions.
+    const outcomes = yield* Effect.forEach(clients, (client) => Effect.result(questions[input.kind](input)(client)), {
+      concurrency: "unbounded"
+    })
+    const answers = outcomes.flatMap((outcome) => (outcome._tag === "Success" ? [outcome.success] : []))
+    return answers.length > 0 ? answers.flat() : yield* Effect.fromResult(outcomes[0]!)
+  })
+
+  return LSP.of({
+    init: () => Effect.asVoid(state),
+    status: () => Effect.map(state, (pool) => pool.status()),
+    hasClients: (path) => Effect.map(serversOf(path), (runs) => runs.length > 0),
+    touchFile,
+    diagnostics,
+    query
+  })
+}
+
+const noPool: Pool = { servers: () => Effect.succeed([]), clients: () => [], status: () => [] }
+
+const startWaitMs = 5000
+
+/** The start goes on and serves a later call. One that takes long, such as a download, must not slow down every write. */
+const waitForStart = ({ settled, startedAt }: Run) =>
+  Effect.timeoutOption(settled.await, Math.max(0, Math.min(startWaitMs, startedAt + 2 * startWaitMs - Date.now())))

@@ -42,6 +42,9 @@ export const Flag = {
   get KESTRUNE_PERMISSION() {
     return process.env["KESTRUNE_PERMISSION"]
   },
+  get KESTRUNE_LSP_DOWNLOAD_MIRROR() {
+    return process.env["KESTRUNE_LSP_DOWNLOAD_MIRROR"]
+  },
   get KESTRUNE_CLIENT() {
     return process.env["KESTRUNE_CLIENT"] ?? "cli"
   }

@@ -6,6 +6,7 @@ import { type StoredMessage } from "#common/message.ts"
 import { Config } from "#server/config/config.ts"
 import { expand } from "#server/config/permission/rule.ts"
 import { send } from "#server/provider/http.ts"
+import { readableText } from "#server/runtime/encoding.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
@@ -14,7 +15,6 @@ import { currentInstance, type Instance } from "#server/runtime/instance/instanc
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { contains } from "#server/runtime/path.ts"
 import { projectRoot } from "#server/tool/external-directory.ts"
-import { readableText } from "#server/tool/file/text.ts"
 
 export interface InstructionFile {
   readonly path: string

@@ -25,6 +25,7 @@ import { GlobTool } from "#server/tool/glob.ts"
 import { GrepTool } from "#server/tool/grep.ts"
 import { Instruction } from "#server/tool/instruction.ts"
 import { InvalidTool } from "#server/tool/invalid.ts"
+import { LspTool } from "#server/tool/lsp.ts"
 import { ApplyPatchTool } from "#server/tool/patch/patch.ts"
 import { Question } from "#server/tool/question/question.ts"
 import { QuestionAskTool } from "#server/tool/question/tool.ts"
@@ -104,7 +105,8 @@ function* make() {
         yield* TaskTool,
         yield* TodoWriteTool,
         yield* SkillTool,
-        yield* ApplyPatchTool
+        yield* ApplyPatchTool,
+        ...(flags.experimentalLspTool ? [yield* LspTool] : [])
       ]
       return { builtin, read }
     }).pipe(Effect.withSpan("ToolRegistry.state"))

@@ -1,8 +1,8 @@
 // What a file is: by its first bytes where they tell, else by its name.
 
 import { extname } from "node:path"
+import { guessEncoding } from "#server/runtime/encoding.ts"
 import { mimeType } from "#server/runtime/path.ts"
-import { guessEncoding } from "#server/tool/file/text.ts"
 
 export const SAMPLE_BYTES = 4096
 

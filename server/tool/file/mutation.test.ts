@@ -13,8 +13,9 @@ import { join } from "node:path"
 import { assert, describe, it } from "@effect/vitest"
 import { Deferred, Effect, Exit, Fiber, Layer, PlatformError } from "effect"
 import { PermissionRejectedError } from "#server/config/permission/error.ts"
-import { Formatters } from "#server/lsp/formatter.ts"
-import { type Diagnostics, LSP } from "#server/lsp/lsp.ts"
+import { type Diagnostics } from "#server/lsp/diagnostic.ts"
+import { Formatters } from "#server/lsp/formatter/formatter.ts"
+import { LSP } from "#server/lsp/lsp.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { EditTool } from "#server/tool/edit/edit.ts"
@@ -52,8 +53,8 @@ const project = (
   const mutation = FileMutation.layer.pipe(
     Layer.provide([
       disk,
-      Layer.succeed(Formatters, { file: (file) => Effect.sync(() => own.format?.(file) ?? false) }),
-      Layer.succeed(LSP, {
+      Layer.mock(Formatters, { file: (file) => Effect.sync(() => own.format?.(file) ?? false) }),
+      Layer.mock(LSP, {
         touchFile: () => Effect.void,
         diagnostics: () => Effect.sync(() => own.diagnostics?.() ?? {})
       }),

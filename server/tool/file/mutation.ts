@@ -4,9 +4,9 @@ import { Context, Effect, Layer, type PlatformError, Result } from "effect"
 import { Event } from "#common/event.ts"
 import { isSettingsFile } from "#server/config/paths.ts"
 import { type PermissionError } from "#server/config/permission/error.ts"
-import { Formatters } from "#server/lsp/formatter.ts"
-import { type Diagnostics, LSP } from "#server/lsp/lsp.ts"
-import { report } from "#server/lsp/report.ts"
+import { type Diagnostics, report } from "#server/lsp/diagnostic.ts"
+import { Formatters } from "#server/lsp/formatter/formatter.ts"
+import { LSP } from "#server/lsp/lsp.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
@@ -92,16 +92,16 @@ function* make() {
       const stored = yield* readAll(paths)
       const isAsShown = paths.every((path) => sameBytes(shown.get(path)?.bytes, stored.get(path)?.bytes))
       const final = isAsShown ? proposed : yield* Effect.fromResult(plan(yield* decodeAll(stored), true))
-      return yield* Effect.uninterruptible(
-        Effect.andThen(
-          store(final, stored),
-          Effect.forEach(final, (one) => Effect.tap(format(one), announce))
-        )
+      // A stop need not wait for a slow formatter: the files then stay as they were written.
+      return yield* Effect.acquireUseRelease(
+        store(final, stored),
+        () => Effect.forEach(final, format),
+        () => Effect.forEach(final, announce)
       )
     }).pipe(holding(places))
 
     const written = changes.flatMap(({ path, after }) => (after === undefined ? [] : [path]))
-    for (const path of written) yield* lsp.touchFile(path, "document")
+    yield* Effect.forEach(written, (path) => lsp.touchFile(path, "document"), { concurrency: "unbounded" })
     const diagnostics = yield* lsp.diagnostics()
     return { changes, diagnostics, errors: describeErrors(diagnostics, written) }
   })

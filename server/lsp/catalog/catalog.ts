@@ -1,0 +1,286 @@
+// The language servers that are known without any configuration.
+
+import { dirname } from "node:path"
+import { Effect } from "effect"
+import { type BuiltinServerId } from "#common/config/server.ts"
+import { type JsonRecord } from "#common/json.ts"
+import {
+  type LanguageServerDefinition,
+  type Launch,
+  type Lookup,
+  type RootFinder
+} from "#server/lsp/catalog/definition.ts"
+import {
+  instanceRoot,
+  javaRoot,
+  kotlinRoot,
+  NearestRoot,
+  rustRoot,
+  StrictNearestRoot
+} from "#server/lsp/catalog/root.ts"
+import {
+  alwaysFromNpm,
+  firstOf,
+  fromNpm,
+  fromRelease,
+  fromTool,
+  given,
+  inProject,
+  inVirtualEnvironment,
+  onPath,
+  projectModule,
+  type Source
+} from "#server/lsp/catalog/source.ts"
+import {
+  jdtls,
+  oxlint,
+  razor,
+  roslyn,
+  roslynArguments,
+  unpackedClangd,
+  xcodeSourceKit
+} from "#server/lsp/catalog/special.ts"
+import { releases } from "#server/lsp/install/release.ts"
+import { Path } from "#server/runtime/global.ts"
+
+interface Row {
+  /** Separated by blanks. */
+  readonly extensions: string
+  readonly root: RootFinder
+  readonly launch: Lookup<Launch>
+}
+
+/** Options that are looked up come first: without them the server is neither fetched nor started. */
+const start = (
+  source: Source,
+  args: ReadonlyArray<string> = [],
+  options?: JsonRecord | Lookup<JsonRecord>
+): Lookup<Launch> =>
+  Effect.fnUntraced(function* (site) {
+    const initialization = typeof options === "function" ? yield* options(site) : options
+    if (options !== undefined && initialization === undefined) return undefined
+    const program = yield* source(site)
+    return program === undefined ? undefined : { command: [program, ...args], initialization }
+  })
+
+/** These servers work with the TypeScript that the project has installed. */
+const withTypeScript =
+  (options: (tsserver: string) => JsonRecord): Lookup<JsonRecord> =>
+  (site) =>
+    Effect.map(projectModule("typescript/lib/tsserver.js")(site), (path) =>
+      path === undefined ? undefined : options(path)
+    )
+
+const withPython: Lookup<JsonRecord> = (site) =>
+  Effect.map(inVirtualEnvironment("python")(site), (pythonPath) => (pythonPath === undefined ? {} : { pythonPath }))
+
+const stdio = ["--stdio"]
+const scripts = ".ts .tsx .js .jsx .mjs .cjs .mts .cts"
+const denoMarkers = ["deno.json", "deno.jsonc"]
+const lockFiles = ["package-lock.json", "bun.lockb", "bun.lock", "pnpm-lock.yaml", "yarn.lock"]
+const packageRoot = NearestRoot(lockFiles)
+const pythonRoot = NearestRoot([
+  "pyproject.toml",
+  "pyrightconfig.json",
+  "ty.toml",
+  "setup.py",
+  "setup.cfg",
+  "requirements.txt",
+  "Pipfile"
+])
+const dotnetRoot = NearestRoot(["global.json", "Directory.Build.props"])
+
+const rows: Readonly<Record<BuiltinServerId, Row>> = {
+  deno: { extensions: scripts, root: StrictNearestRoot(denoMarkers), launch: start(onPath("deno"), ["lsp"]) },
+  typescript: {
+    extensions: scripts,
+    root: NearestRoot(lockFiles, denoMarkers),
+    launch: start(
+      alwaysFromNpm("typescript-language-server"),
+      stdio,
+      withTypeScript((path) => ({ tsserver: { path } }))
+    )
+  },
+  vue: {
+    extensions: ".vue",
+    root: packageRoot,
+    launch: start(fromNpm("vue-language-server", "@vue/language-server"), stdio, {})
+  },
+  eslint: {
+    extensions: `${scripts} .vue`,
+    root: packageRoot,
+    launch: given(
+      projectModule("eslint"),
+      start(fromNpm("vscode-eslint-language-server", "vscode-langservers-extracted"), stdio)
+    )
+  },
+  oxlint: {
+    extensions: `${scripts} .vue .astro .svelte`,
+    root: NearestRoot([".oxlintrc.json", ...lockFiles]),
+    launch: oxlint
+  },
+  biome: {
+    extensions: `${scripts} .json .jsonc .vue .astro .svelte .css .graphql .gql`,
+    root: NearestRoot(["biome.json", "biome.jsonc", ...lockFiles]),
+    launch: start(
+      firstOf(
+        inProject("biome"),
+        onPath("biome"),
+        given(projectModule("@biomejs/biome/package.json", "root"), alwaysFromNpm("@biomejs/biome"))
+      ),
+      ["lsp-proxy", "--stdio"]
+    )
+  },
+  gopls: {
+    extensions: ".go",
+    root: NearestRoot(["go.work", "go.mod"]),
+    launch: start(fromTool(onPath("gopls"), ["go", "install", "golang.org/x/tools/gopls@latest"], { GOBIN: Path.bin }))
+  },
+  "ruby-lsp": {
+    extensions: ".rb .rake .gemspec .ru",
+    root: NearestRoot(["Gemfile"]),
+    launch: start(
+      firstOf(
+        onPath("rubocop"),
+        given(onPath("ruby"), fromTool(onPath("rubocop"), ["gem", "install", "rubocop", "--bindir", Path.bin]))
+      ),
+      ["--lsp"]
+    )
+  },
+  ty: {
+    extensions: ".py .pyi",
+    root: pythonRoot,
+    launch: start(firstOf(onPath("ty"), inVirtualEnvironment("ty")), ["server"], withPython)
+  },
+  pyright: {
+    extensions: ".py .pyi",
+    root: pythonRoot,
+    launch: start(fromNpm("pyright-langserver", "pyright"), stdio, withPython)
+  },
+  "elixir-ls": {
+    extensions: ".ex .exs",
+    root: NearestRoot(["mix.exs", "mix.lock"]),
+    launch: start(firstOf(onPath("elixir-ls"), fromRelease(releases.elixir, "elixir")))
+  },
+  zls: {
+    extensions: ".zig .zon",
+    root: NearestRoot(["build.zig"]),
+    launch: start(firstOf(onPath("zls"), fromRelease(releases.zls, "zig")))
+  },
+  csharp: { extensions: ".cs .csx", root: dotnetRoot, launch: start(roslyn, roslynArguments) },
+  razor: { extensions: ".razor .cshtml", root: dotnetRoot, launch: razor },
+  fsharp: {
+    extensions: ".fs .fsi .fsx .fsscript",
+    root: dotnetRoot,
+    launch: start(
+      fromTool(onPath("fsautocomplete"), ["dotnet", "tool", "install", "fsautocomplete", "--tool-path", Path.bin])
+    )
+  },
+  "sourcekit-lsp": {
+    extensions: ".swift",
+    root: NearestRoot(["Package.swift"]),
+    launch: start(firstOf(onPath("sourcekit-lsp"), xcodeSourceKit))
+  },
+  rust: { extensions: ".rs", root: rustRoot, launch: start(onPath("rust-analyzer")) },
+  clangd: {
+    extensions: ".c .cpp .cc .cxx .c++ .h .hpp .hh .hxx .h++",
+    root: NearestRoot(["compile_commands.json", "compile_flags.txt", ".clangd"]),
+    launch: start(firstOf(onPath("clangd"), unpackedClangd, fromRelease(releases.clangd)), [
+      "--background-index",
+      "--clang-tidy"
+    ])
+  },
+  svelte: {
+    extensions: ".svelte",
+    root: packageRoot,
+    launch: start(fromNpm("svelteserver", "svelte-language-server"), stdio, {})
+  },
+  astro: {
+    extensions: ".astro",
+    root: packageRoot,
+    launch: start(
+      fromNpm("astro-ls", "@astrojs/language-server"),
+      stdio,
+      withTypeScript((path) => ({ typescript: { tsdk: dirname(path) } }))
+    )
+  },
+  jdtls: { extensions: ".java", root: javaRoot, launch: jdtls },
+  "kotlin-ls": { extensions: ".kt .kts", root: kotlinRoot, launch: start(fromRelease(releases.kotlin), stdio) },
+  "yaml-ls": { extensions: ".yaml .yml", root: instanceRoot, launch: start(fromNpm("yaml-language-server"), stdio) },
+  "lua-ls": {
+    extensions: ".lua",
+    root: NearestRoot([".luarc.json", ".luarc.jsonc"]),
+    launch: start(firstOf(onPath("lua-language-server"), fromRelease(releases.lua)))
+  },
+  "php intelephense": {
+    extensions: ".php",
+    root: NearestRoot(["composer.json", "composer.lock"]),
+    launch: start(fromNpm("intelephense"), stdio, { telemetry: { enabled: false } })
+  },
+  prisma: { extensions: ".prisma", root: packageRoot, launch: start(onPath("prisma-language-server"), stdio) },
+  dart: {
+    extensions: ".dart",
+    root: NearestRoot(["pubspec.yaml"]),
+    launch: start(onPath("dart"), ["language-server"])
+  },
+  "ocaml-lsp": {
+    extensions: ".ml .mli",
+    root: NearestRoot(["dune-project", "dune-workspace"]),
+    launch: start(onPath("ocamllsp"))
+  },
+  bash: {
+    extensions: ".sh .bash .zsh .ksh",
+    root: instanceRoot,
+    launch: start(fromNpm("bash-language-server"), ["start"])
+  },
+  terraform: {
+    extensions: ".tf .tfvars",
+    root: NearestRoot([".terraform.lock.hcl", "terraform.tfstate"]),
+    launch: start(firstOf(onPath("terraform-ls"), fromRelease(releases.terraform)), ["serve"], {
+      experimentalFeatures: { prefillRequiredFields: true, validateOnSave: true }
+    })
+  },
+  texlab: {
+    extensions: ".tex .latex .bib",
+    root: NearestRoot([".latexmkrc", "latexmkrc", ".texlabroot", "texlabroot"]),
+    launch: start(firstOf(onPath("texlab"), fromRelease(releases.texlab)))
+  },
+  dockerfile: {
+    extensions: ".dockerfile",
+    root: instanceRoot,
+    launch: start(fromNpm("docker-langserver", "dockerfile-language-server-nodejs"), stdio)
+  },
+  gleam: { extensions: ".gleam", root: NearestRoot(["gleam.toml"]), launch: start(onPath("gleam"), ["lsp"]) },
+  "clojure-lsp": {
+    extensions: ".clj .cljs .cljc .edn",
+    root: NearestRoot(["deps.edn", "project.clj", "shadow-cljs.edn", "bb.edn"]),
+    launch: start(onPath("clojure-lsp"))
+  },
+  nixd: { extensions: ".nix", root: NearestRoot(["flake.nix"]), launch: start(onPath("nixd")) },
+  tinymist: {
+    extensions: ".typ .typc",
+    root: NearestRoot(["typst.toml"]),
+    launch: start(firstOf(onPath("tinymist"), fromRelease(releases.tinymist)))
+  },
+  "haskell-language-server": {
+    extensions: ".hs .lhs",
+    root: NearestRoot(["stack.yaml", "cabal.project", "hie.yaml"]),
+    launch: start(onPath("haskell-language-server-wrapper"), ["--lsp"])
+  },
+  julials: {
+    extensions: ".jl",
+    root: NearestRoot(["Project.toml", "Manifest.toml"]),
+    launch: start(onPath("julia"), [
+      "--startup-file=no",
+      "--history-file=no",
+      "-e",
+      "using LanguageServer; runserver()"
+    ])
+  }
+}
+
+export const catalog: ReadonlyArray<LanguageServerDefinition> = Object.entries(rows).map(([id, row]) => ({
+  ...row,
+  id,
+  extensions: row.extensions.split(" ")
+}))

@@ -1,0 +1,81 @@
+// The folder in which a language server runs is told by the files that mark a project of its language.
+
+import { dirname, join, relative } from "node:path"
+import { Effect } from "effect"
+import { type Folders, type RootFinder } from "#server/lsp/catalog/definition.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { contains } from "#server/runtime/path.ts"
+
+type Markers = ReadonlyArray<string>
+
+export const instanceRoot: RootFinder = (_, { directory }) => Effect.succeed(directory)
+
+/** Nearest first. A file of the working tree beside the open folder never passes that folder on its way up. */
+const markersAbove = (file: string, targets: Markers, { directory, worktree }: Folders) =>
+  FSUtil.use((fs) => fs.up({ targets, start: dirname(file), stop: contains(directory, file) ? directory : worktree }))
+
+const nearest =
+  (otherwise: RootFinder) =>
+  (include: Markers, exclude: Markers = []): RootFinder =>
+    Effect.fnUntraced(function* (file, instance) {
+      if ((yield* markersAbove(file, exclude, instance)).length > 0) return undefined
+      const [marker] = yield* markersAbove(file, include, instance)
+      return marker === undefined ? yield* otherwise(file, instance) : dirname(marker)
+    })
+
+/** The nearest folder with a marker, else the open one; nothing below a marker that excludes. */
+export const NearestRoot = nearest(instanceRoot)
+export const StrictNearestRoot = nearest(() => Effect.undefined)
+
+const firstOf =
+  (...finders: ReadonlyArray<RootFinder>): RootFinder =>
+  (file, instance) =>
+    Effect.gen(function* () {
+      for (const finder of finders) {
+        const root = yield* finder(file, instance)
+        if (root !== undefined) return root
+      }
+      return undefined
+    })
+
+const textOf = (path: string) => FSUtil.use((fs) => Effect.orElseSucceed(fs.readFileString(path), () => ""))
+
+/** The workspace of the file's crate, which may lie above the open folder. */
+export const rustRoot: RootFinder = Effect.fnUntraced(function* (file, instance) {
+  const crate = (yield* StrictNearestRoot(["Cargo.toml", "Cargo.lock"])(file, instance)) ?? instance.directory
+  const manifests = yield* FSUtil.use((fs) => fs.up({ targets: ["Cargo.toml"], start: crate, stop: instance.worktree }))
+  for (const manifest of manifests) if ((yield* textOf(manifest)).includes("[workspace]")) return dirname(manifest)
+  return crate
+})
+
+/** Climbs as long as each parent declares the folder below it as its module. */
+const mavenRoot: RootFinder = Effect.fnUntraced(function* (file, instance) {
+  const [own, ...parents] = (yield* markersAbove(file, ["pom.xml"], instance)).map((pom) => dirname(pom))
+  if (own === undefined) return undefined
+  let root = own
+  for (const parent of parents) {
+    if (!isModuleOf(yield* textOf(join(parent, "pom.xml")), relative(parent, root))) break
+    root = parent
+  }
+  return root
+})
+
+const isModuleOf = (pom: string, module: string) => {
+  const plain = (path: string) => path.replaceAll("\\", "/").replace(/^\.\/|\/$/g, "")
+  const blocks = pom.replace(/<!--.*?-->/gs, "").match(/<modules>.*?<\/modules>/gs) ?? []
+  return [...blocks.join("").matchAll(/<module>(.*?)<\/module>/gs)].some(
+    ([, name]) => plain(name!.trim()) === plain(module)
+  )
+}
+
+const gradle = {
+  settings: ["settings.gradle", "settings.gradle.kts"],
+  wrapper: ["gradlew", "gradlew.bat"],
+  build: ["build.gradle", "build.gradle.kts"]
+}
+const gradleRoot = firstOf(
+  ...[gradle.settings, gradle.wrapper, gradle.build].map((markers) => StrictNearestRoot(markers))
+)
+
+export const javaRoot = firstOf(gradleRoot, mavenRoot, StrictNearestRoot([".project", ".classpath"]))
+export const kotlinRoot = firstOf(gradleRoot, NearestRoot(["pom.xml"]))

@@ -1,0 +1,92 @@
+// The places where a language server is looked for, and the ways in which a missing one is fetched.
+
+import { join } from "node:path"
+import { Effect } from "effect"
+import { Npm } from "#server/config/npm/npm.ts"
+import { type Lookup } from "#server/lsp/catalog/definition.ts"
+import { installOnce, installRelease } from "#server/lsp/install/install.ts"
+import { type Release } from "#server/lsp/install/release.ts"
+import { type Command, type Environment, runProgram } from "#server/lsp/program.ts"
+import { commandEnvironment, which } from "#server/runtime/environment.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { Path } from "#server/runtime/global.ts"
+import { Module } from "#server/runtime/import-module.ts"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+
+/** Gives the path of a program. */
+export type Source = Lookup<string>
+
+export const firstOf =
+  <A>(...lookups: ReadonlyArray<Lookup<A>>): Lookup<A> =>
+  (site) =>
+    Effect.gen(function* () {
+      for (const lookup of lookups) {
+        const found = yield* lookup(site)
+        if (found !== undefined) return found
+      }
+      return undefined
+    })
+
+/** Looks only when the condition has found something. */
+export const given =
+  <A>(condition: Lookup<unknown>, lookup: Lookup<A>): Lookup<A> =>
+  (site) =>
+    Effect.flatMap(condition(site), (found) => (found === undefined ? Effect.undefined : lookup(site)))
+
+export const firstExisting = (paths: ReadonlyArray<string>) =>
+  FSUtil.use((fs) => Effect.map(Effect.filter(paths, fs.existsSafe), ([first]) => first))
+
+/** In the user's search path, then among the server's own programs. */
+export const onPath =
+  (name: string): Source =>
+  () =>
+    Effect.sync(() => which(name, commandEnvironment()))
+
+/** Among the programs of the packages that the project has installed at the root, or anywhere above it. */
+export const inProject =
+  (name: string, reach: "root" | "worktree" = "root"): Source =>
+  ({ root, instance }) => {
+    const where = { targets: [join("node_modules", ".bin", name)], start: root }
+    const stop = reach === "root" ? root : instance.worktree
+    return FSUtil.use((fs) => Effect.map(fs.up({ ...where, stop }), ([nearest]) => nearest))
+  }
+
+export const projectModule =
+  (specifier: string, from: "root" | "directory" = "directory"): Source =>
+  ({ root, instance }) =>
+    Effect.sync(() => Module.resolve(specifier, from === "root" ? root : instance.directory))
+
+export const inVirtualEnvironment =
+  (name: string): Source =>
+  ({ root }) => {
+    const active = process.env["VIRTUAL_ENV"]
+    const folders = [...(active ? [active] : []), join(root, ".venv"), join(root, "venv")]
+    return firstExisting(folders.map((folder) => join(folder, "bin", name)))
+  }
+
+const mayDownload: Lookup<true> = () =>
+  RuntimeFlags.use(({ disableLspDownload }) => (disableLspDownload ? Effect.undefined : Effect.succeed(true as const)))
+
+/** For a server that belongs to a package which the project has chosen itself. */
+export const alwaysFromNpm =
+  (name: string, executable?: string): Source =>
+  () =>
+    Npm.use((npm) => npm.which(name, executable))
+
+/** On the path under the name of its executable, else from its package. */
+export const fromNpm = (executable: string, name = executable) =>
+  firstOf(onPath(executable), given(mayDownload, alwaysFromNpm(name, executable)))
+
+/** Installed by the language's own tool when `installed` finds nothing. */
+export const fromTool = (installed: Source, command: Command, env?: Environment): Source => {
+  const install: Source = (site) =>
+    installOnce(command.join(" "), installed(site), runProgram(command, { cwd: Path.bin, env, timeout: "10 minutes" }))
+  return firstOf(installed, given(onPath(command[0]!), given(mayDownload, install)))
+}
+
+/** Where an earlier download has put it, else from its publisher. `needs` is a program without which it is of no use. */
+export const fromRelease = (release: Release, needs?: string): Source => {
+  const installed: Source = () => firstExisting([join(Path.bin, release.program)])
+  const install = given(mayDownload, (site) => installOnce(release.program, installed(site), installRelease(release)))
+  return firstOf(installed, needs === undefined ? install : given(onPath(needs), install))
+}

@@ -1,0 +1,124 @@
+// The servers that take more than a program and its arguments.
+
+import { mkdtemp } from "node:fs/promises"
+import { join } from "node:path"
+import { Effect } from "effect"
+import { type Launch, type Lookup } from "#server/lsp/catalog/definition.ts"
+import {
+  firstExisting,
+  firstOf,
+  fromRelease,
+  fromTool,
+  inProject,
+  onPath,
+  type Source
+} from "#server/lsp/catalog/source.ts"
+import { releases } from "#server/lsp/install/release.ts"
+import { probe } from "#server/lsp/program.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { Path } from "#server/runtime/global.ts"
+
+const namesIn = (folder: string) => FSUtil.use((fs) => Effect.orElseSucceed(fs.readDirectory(folder), () => []))
+
+/** Newer versions are their own server; older ones came with a second program. */
+export const oxlint: Lookup<Launch> = Effect.fnUntraced(function* (site) {
+  const find = (name: string) => firstOf(inProject(name, "worktree"), onPath(name))(site)
+  const lint = yield* find("oxlint")
+  if (lint !== undefined && (yield* probe([lint, "--help"]))?.stdout.includes("--lsp"))
+    return { command: [lint, "--lsp"] }
+  const server = yield* find("oxc_language_server")
+  return server === undefined ? undefined : { command: [server] }
+})
+
+export const xcodeSourceKit: Source = () =>
+  Effect.map(probe(["xcrun", "--find", "sourcekit-lsp"]), (output) => output?.stdout.trim() || undefined)
+
+/** A release of clangd whose link is missing. */
+export const unpackedClangd: Source = Effect.fnUntraced(function* () {
+  const folders = (yield* namesIn(Path.bin)).filter((name) => name.startsWith("clangd_"))
+  return yield* firstExisting(folders.map((name) => join(Path.bin, name, "bin", "clangd")))
+})
+
+const globalDotnetTool =
+  (name: string): Source =>
+  () =>
+    firstExisting([join(process.env["DOTNET_CLI_HOME"] || Path.home, ".dotnet", "tools", name)])
+
+const roslynName = "roslyn-language-server"
+export const roslynArguments = ["--stdio", "--autoLoadProjects"]
+export const roslyn = fromTool(firstOf(onPath(roslynName), globalDotnetTool(roslynName)), [
+  "dotnet",
+  "tool",
+  "install",
+  "--global",
+  roslynName,
+  "--prerelease"
+])
+
+export const razor: Lookup<Launch> = Effect.fnUntraced(function* (site) {
+  const support = yield* findVscodeRazorExtension
+  const server = support && (yield* roslyn(site))
+  if (support === undefined || server === undefined) return undefined
+  const { compiler, targets, extension } = support
+  const own = [`--razorSourceGenerator=${compiler}`, `--razorDesignTimePath=${targets}`, "--extension", extension]
+  return { command: [server, ...roslynArguments, ...own] }
+})
+
+/** Support for Razor is published only inside the editor's extension for C#. */
+const findVscodeRazorExtension = Effect.gen(function* () {
+  const fs = yield* FSUtil
+  const editors = [".vscode", ".vscode-insiders", ".vscode-server", ".vscode-server-insiders"]
+  const own = process.env["VSCODE_EXTENSIONS"]
+  for (const folder of new Set([
+    ...(own ? [own] : []),
+    ...editors.map((name) => join(Path.home, name, "extensions"))
+  ])) {
+    const versions = []
+    for (const name of yield* namesIn(folder)) {
+      if (!name.startsWith("ms-dotnettools.csharp-")) continue
+      const { modifiedMs } = yield* Effect.orElseSucceed(fs.stat(join(folder, name)), () => ({ modifiedMs: 0 }))
+      versions.push({ path: join(folder, name, ".razorExtension"), modifiedMs })
+    }
+    for (const { path } of versions.toSorted((one, other) => other.modifiedMs - one.modifiedMs)) {
+      const files = {
+        compiler: join(path, "Microsoft.CodeAnalysis.Razor.Compiler.dll"),
+        targets: join(path, "Targets", "Microsoft.NET.Sdk.Razor.DesignTime.targets"),
+        extension: join(path, "Microsoft.VisualStudioCode.RazorExtension.dll")
+      }
+      if (!(yield* Effect.forEach(Object.values(files), fs.existsSafe)).includes(false)) return files
+    }
+  }
+  return undefined
+})
+
+/** They are for Java itself, which reads only what stands before "-jar". */
+const javaOptions = [
+  "-Declipse.application=org.eclipse.jdt.ls.core.id1",
+  "-Dosgi.bundles.defaultStartLevel=4",
+  "-Declipse.product=org.eclipse.jdt.ls.core.product",
+  "-Dlog.level=ALL",
+  "--add-modules=ALL-SYSTEM",
+  "--add-opens=java.base/java.util=ALL-UNNAMED",
+  "--add-opens=java.base/java.lang=ALL-UNNAMED"
+]
+const javaConfigurations: Partial<Record<NodeJS.Platform, string>> = { darwin: "config_mac", win32: "config_win" }
+
+export const jdtls: Lookup<Launch> = Effect.fnUntraced(function* (site) {
+  const fs = yield* FSUtil
+  const java = yield* onPath("java")(site)
+  if (java === undefined) return undefined
+  const [, major = 0] = /version "(\d+)/.exec((yield* probe([java, "-version"]))?.stderr ?? "") ?? []
+  const plugins = Number(major) < 21 ? undefined : yield* fromRelease(releases.jdtls)(site)
+  if (plugins === undefined) return undefined
+  const launcher = (yield* namesIn(plugins)).find((name) => /^org\.eclipse\.equinox\.launcher_.*\.jar$/.test(name))
+  if (launcher === undefined) return undefined
+
+  const configuration = join(plugins, "..", javaConfigurations[process.platform] ?? "config_linux")
+  const data = yield* Effect.acquireRelease(
+    Effect.promise(() => mkdtemp(join(Path.tmp, "kestrune-jdtls-data"))),
+    (folder) => Effect.ignore(fs.remove(folder, { recursive: true }), { log: "Warn" })
+  )
+  return {
+    command: [java, ...javaOptions, "-jar", join(plugins, launcher), "-configuration", configuration, "-data", data]
+  }
+})

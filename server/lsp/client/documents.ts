@@ -1,0 +1,102 @@
+// The files that a server has been shown. It reads these from us and no longer from the disk, so we keep them current.
+
+import { Effect, type PlatformError } from "effect"
+import { type Connection } from "#server/lsp/client/connection.ts"
+import { languageOf } from "#server/lsp/client/language.ts"
+import { uriOf } from "#server/lsp/client/protocol.ts"
+import { type Position } from "#server/lsp/diagnostic.ts"
+import { readableText } from "#server/runtime/encoding.ts"
+import { type FileStat, FSUtil } from "#server/runtime/file-util.ts"
+import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
+
+export interface OpenDocument {
+  readonly version: number
+  readonly text: string
+  /** Differs once the file has been written. */
+  readonly stamp: string
+}
+
+export interface Documents {
+  /** Shows the server what the file holds now, and gives the version of that text. */
+  readonly open: (path: string) => Effect.Effect<number, PlatformError.PlatformError>
+  /** Follows what the user, a command or a revert has done to the open files, but for the one named. */
+  readonly refresh: (except?: string) => Effect.Effect<void>
+}
+
+const FileChange = { created: 1, changed: 2, deleted: 3 }
+
+export const makeDocuments = Effect.fnUntraced(function* (input: {
+  readonly connection: Connection
+  readonly files: Map<string, OpenDocument>
+  readonly isIncremental: boolean
+  /** What the server has said of the file is about another text. */
+  readonly forget: (path: string) => void
+}) {
+  const { connection, files, isIncremental, forget } = input
+  const fs = yield* FSUtil
+  // Else two writers could both open a file, or the older text arrive last.
+  const locks = KeyedMutex.makeUnsafe<string>()
+
+  const read = Effect.fnUntraced(function* (path: string) {
+    const stamp = stampOf(yield* fs.stat(path))
+    return { stamp, text: readableText(yield* fs.readFile(path)) }
+  })
+
+  const announce = (path: string, type: number) =>
+    connection.notify("workspace/didChangeWatchedFiles", { changes: [{ uri: uriOf(path), type }] })
+
+  const send = (path: string, { stamp, text }: Omit<OpenDocument, "version">) => {
+    const uri = uriOf(path)
+    const before = files.get(path)
+    const version = before === undefined ? 0 : before.version + 1
+    files.set(path, { version, text, stamp })
+    announce(path, before === undefined ? FileChange.created : FileChange.changed)
+    if (before === undefined) {
+      forget(path)
+      connection.notify("textDocument/didOpen", { textDocument: { uri, languageId: languageOf(path), version, text } })
+    } else {
+      const range = { start: { line: 0, character: 0 }, end: endPosition(before.text) }
+      const contentChanges = [isIncremental ? { range, text } : { text }]
+      connection.notify("textDocument/didChange", { textDocument: { uri, version }, contentChanges })
+    }
+    return version
+  }
+
+  const close = (path: string) => {
+    files.delete(path)
+    forget(path)
+    connection.notify("textDocument/didClose", { textDocument: { uri: uriOf(path) } })
+    announce(path, FileChange.deleted)
+  }
+
+  const follow = (path: string) =>
+    Effect.gen(function* () {
+      const known = files.get(path)
+      if (known === undefined || known.stamp === stampOf(yield* fs.stat(path))) return
+      const present = yield* read(path)
+      if (present.text === known.text) return void files.set(path, { ...known, ...present })
+      forget(path)
+      send(path, present)
+    }).pipe(
+      Effect.catch(() => Effect.sync(() => close(path))),
+      locks.withLock(path)
+    )
+
+  const documents: Documents = {
+    open: (path) => Effect.map(read(path), (present) => send(path, present)).pipe(locks.withLock(path)),
+    refresh: (except) =>
+      Effect.suspend(() => {
+        const others = [...files.keys()].filter((path) => path !== except)
+        return Effect.forEach(others, follow, { concurrency: 8, discard: true })
+      })
+  }
+  return documents
+})
+
+const stampOf = ({ modifiedMs, size }: FileStat) => `${modifiedMs} ${size}`
+
+/** The protocol counts UTF-16 units, as JavaScript does, and knows all three line ends. */
+const endPosition = (text: string): Position => {
+  const lines = text.split(/\r\n|\r|\n/)
+  return { line: lines.length - 1, character: lines.at(-1)!.length }
+}

@@ -1,0 +1,179 @@
+// The diagnostics of one server: those that it pushes, and those that it gives only when they are pulled.
+
+import { Effect, FiberSet, Queue } from "effect"
+import { type JsonRecord } from "#common/json.ts"
+import { type Connection } from "#server/lsp/client/connection.ts"
+import { type OpenDocument } from "#server/lsp/client/documents.ts"
+import { diagnosticsIn, fieldsOf, getFilePath, recordsIn, uriOf } from "#server/lsp/client/protocol.ts"
+import { byFile, type Diagnostic, isError } from "#server/lsp/diagnostic.ts"
+
+/** "document" is content with the file's own diagnostics; "full" also asks for those of the workspace. */
+export type WaitMode = "document" | "full"
+
+export interface Wait {
+  readonly path: string
+  readonly version: number
+  readonly mode: WaitMode
+  /** When the text was sent: a push without a version counts from then on. */
+  readonly after: number
+}
+
+const DIAGNOSTICS_REQUEST_TIMEOUT_MS = 3000
+const DIAGNOSTICS_DEBOUNCE_MS = 150
+const waitTimeoutMs: Readonly<Record<WaitMode, number>> = { document: 5000, full: 10_000 }
+
+const pullMethod = "textDocument/diagnostic"
+
+/** The first push of this server holds only the errors of syntax; those of the types follow much later. */
+const shouldSeedDiagnosticsOnFirstPush = (serverID: string) => serverID === "typescript"
+
+type Report = readonly [path: string, ReadonlyArray<Diagnostic>]
+
+/** Listens from now on; servers register for pulls in the middle of the handshake. */
+export const makeFindings = Effect.fnUntraced(function* (
+  serverID: string,
+  connection: Connection,
+  files: ReadonlyMap<string, OpenDocument>
+) {
+  const pushDiagnostics = new Map<string, ReadonlyArray<Diagnostic>>()
+  const pullDiagnostics = new Map<string, ReadonlyArray<Diagnostic>>()
+  const published = new Map<string, { readonly at: number; readonly version: number | undefined }>()
+  const registrations = new Map<unknown, JsonRecord>()
+  let registrationChanges = 0
+  const listeners = new Set<() => void>()
+  const wake = () => listeners.forEach((listener) => listener())
+  const fork = yield* FiberSet.makeRuntime<never, unknown, never>()
+
+  connection.on("textDocument/publishDiagnostics", (params) => {
+    const { uri, version, diagnostics } = fieldsOf(params)
+    const path = getFilePath(uri)
+    if (path === undefined) return
+    const isSeed = shouldSeedDiagnosticsOnFirstPush(serverID) && !pushDiagnostics.has(path)
+    pushDiagnostics.set(path, diagnosticsIn(diagnostics))
+    if (isSeed) return
+    published.set(path, { at: Date.now(), version: typeof version === "number" ? version : undefined })
+    wake()
+  })
+
+  const onRegistration = (method: string, list: string, apply: (registration: JsonRecord) => void) =>
+    connection.on(method, (params) => {
+      for (const registration of recordsIn(fieldsOf(params)[list])) {
+        if (registration["method"] !== pullMethod) continue
+        apply(registration)
+        registrationChanges += 1
+      }
+      wake()
+      return null
+    })
+  const register = ({ id, registerOptions }: JsonRecord) => void registrations.set(id, fieldsOf(registerOptions))
+  onRegistration("client/registerCapability", "registrations", register)
+  // The protocol spells it so.
+  onRegistration("client/unregisterCapability", "unregisterations", ({ id }) => registrations.delete(id))
+
+  /** One request without an identifier, and one with each that is registered; none when nothing is. */
+  const identifiers = (ofWorkspace: boolean) => {
+    const found = [...registrations.values()].filter((one) => (one["workspaceDiagnostics"] === true) === ofWorkspace)
+    return found.length === 0
+      ? []
+      : [...new Set([undefined, ...found.map(({ identifier }) => identifier || undefined)])]
+  }
+
+  /** Nothing when the server gives no answer that can be used. */
+  const ask = (method: string, params: object, read: (answer: JsonRecord) => ReadonlyArray<Report> | undefined) =>
+    connection.request(method, params, DIAGNOSTICS_REQUEST_TIMEOUT_MS).pipe(
+      Effect.map((answer) => (answer === null ? undefined : read(fieldsOf(answer)))),
+      Effect.catch(({ message }) => Effect.as(Effect.logDebug("pull failed", { serverID, error: message }), undefined))
+    )
+
+  /** Tells whether the server has answered for the present text. What arrives after an early end is still stored. */
+  const pull = Effect.fnUntraced(function* (path: string, mode: WaitMode) {
+    const textDocument = { uri: uriOf(path) }
+    const requests = [
+      ...identifiers(false).map((identifier) => ask(pullMethod, { textDocument, identifier }, documentReports)),
+      ...(mode === "full" ? identifiers(true) : []).map((identifier) =>
+        ask("workspace/diagnostic", { previousResultIds: [], identifier }, ({ items }) => reportsIn(recordsIn(items)))
+      )
+    ]
+    function documentReports({ items, relatedDocuments }: JsonRecord) {
+      const related = Object.entries(fieldsOf(relatedDocuments)).map(([uri, report]) => ({ ...fieldsOf(report), uri }))
+      const reports = reportsIn([{ ...textDocument, items }, ...related])
+      return reports.length > 0 ? reports : undefined
+    }
+
+    const asked = new Map(files)
+    const isCurrent = (file: string) => files.get(file)?.version === asked.get(file)?.version
+    const gathered: Array<Report> = []
+    const answers = yield* Queue.unbounded<boolean>()
+    for (const request of requests) {
+      fork(
+        Effect.flatMap(request, (reports) => {
+          gathered.push(...(reports ?? []))
+          // An answer about an older text would tell the model to fix what it has fixed.
+          for (const [file, list] of byFile(gathered))
+            if (isCurrent(path) && isCurrent(file)) pullDiagnostics.set(file, list)
+          return Queue.offer(answers, reports !== undefined)
+        })
+      )
+    }
+
+    const own = () => gathered.filter(([file]) => file === path).map(([, list]) => list)
+    let isHandled = false
+    for (let open = requests.length; open > 0; open--) {
+      isHandled = (yield* Queue.take(answers)) || isHandled
+      if (mode === "document" && own().flat().some(isError)) break
+    }
+    if (!isCurrent(path)) return "outdated"
+    return (mode === "full" ? isHandled : own().length > 0) ? "answered" : "silent"
+  })
+
+  /** Ends when the condition holds; it is tested again whenever the server has said something. */
+  const until = (condition: () => boolean) =>
+    Effect.callback<void>((resume) => {
+      if (condition()) return resume(Effect.void)
+      const listener = () => {
+        if (!condition()) return
+        listeners.delete(listener)
+        resume(Effect.void)
+      }
+      listeners.add(listener)
+      return Effect.sync(() => listeners.delete(listener))
+    })
+
+  /** Servers push in bursts, so the last one must be followed by some quiet. */
+  const waitForFreshPush = Effect.fnUntraced(function* ({ path, version, after }: Wait) {
+    yield* until(() => {
+      const push = published.get(path)
+      return push !== undefined && (push.version === undefined ? push.at >= after : push.version >= version)
+    })
+    const quietLeftMs = () => (published.get(path)?.at ?? 0) + DIAGNOSTICS_DEBOUNCE_MS - Date.now()
+    while (quietLeftMs() > 0) yield* Effect.sleep(quietLeftMs())
+  })
+
+  /** Returns once the diagnostics of the file are current, and at the latest when the mode's time is over. */
+  const waitForDiagnostics = (wait: Wait) =>
+    Effect.gen(function* () {
+      while (true) {
+        const changesBefore = registrationChanges
+        const outcome = yield* pull(wait.path, wait.mode)
+        if (outcome === "answered") return
+        if (outcome === "outdated") continue
+        const registered = until(() => registrationChanges > changesBefore)
+        if (yield* Effect.raceFirst(Effect.as(waitForFreshPush(wait), true), Effect.as(registered, false))) return
+      }
+    }).pipe(Effect.raceFirst(connection.lost), Effect.timeout(waitTimeoutMs[wait.mode]), Effect.ignore)
+
+  return {
+    waitForDiagnostics,
+    /** For a server that has said in the handshake that it can be pulled. */
+    registerStatic: () => register({ id: Symbol() }),
+    forget: (path: string) => [pushDiagnostics, pullDiagnostics, published].forEach((store) => store.delete(path)),
+    all: (): ReadonlyArray<Report> => [...pushDiagnostics, ...pullDiagnostics]
+  }
+})
+
+/** A report that only says "unchanged" has no items. */
+const reportsIn = (reports: ReadonlyArray<JsonRecord>) =>
+  reports.flatMap(({ uri, items }): ReadonlyArray<Report> => {
+    const path = getFilePath(uri)
+    return path === undefined || !Array.isArray(items) ? [] : [[path, diagnosticsIn(items)]]
+  })

@@ -1,0 +1,70 @@
+// The opening of a connection, and the answers that servers wait for before they say anything.
+
+import { basename } from "node:path"
+import { Effect } from "effect"
+import { type JsonRecord } from "#common/json.ts"
+import { type Connection } from "#server/lsp/client/connection.ts"
+import { fieldsOf, recordsIn, uriOf } from "#server/lsp/client/protocol.ts"
+
+const TEXT_DOCUMENT_SYNC_INCREMENTAL = 2
+
+const capabilities = {
+  general: { positionEncodings: ["utf-16"] },
+  window: { workDoneProgress: true },
+  workspace: { configuration: true, workspaceFolders: true, didChangeWatchedFiles: {}, symbol: {} },
+  textDocument: {
+    synchronization: {},
+    publishDiagnostics: { versionSupport: true },
+    diagnostic: { dynamicRegistration: true, relatedDocumentSupport: true },
+    definition: {},
+    references: {},
+    implementation: {},
+    hover: { contentFormat: ["markdown", "plaintext"] },
+    documentSymbol: { hierarchicalDocumentSymbolSupport: true },
+    callHierarchy: {}
+  }
+}
+
+/** Tells what the server can do. */
+export const shakeHands = Effect.fnUntraced(function* (connection: Connection, root: string, options?: JsonRecord) {
+  const workspaceFolders = [{ name: basename(root), uri: uriOf(root) }]
+  connection.on("workspace/workspaceFolders", () => workspaceFolders)
+  connection.on("workspace/configuration", (params) =>
+    recordsIn(fieldsOf(params)["items"]).map(({ section }) => settingsOf(options, section))
+  )
+  for (const method of [
+    "window/workDoneProgress/create",
+    "window/showMessageRequest",
+    "workspace/diagnostic/refresh"
+  ]) {
+    connection.on(method, () => null)
+  }
+
+  const answer = yield* connection.request(
+    "initialize",
+    {
+      processId: process.pid,
+      clientInfo: { name: "kestrune" },
+      rootUri: uriOf(root),
+      workspaceFolders,
+      initializationOptions: options,
+      capabilities
+    },
+    "45 seconds"
+  )
+  connection.notify("initialized", {})
+  // Some servers ask for their settings only when they are told of a change.
+  if (options !== undefined) connection.notify("workspace/didChangeConfiguration", { settings: options })
+
+  const { textDocumentSync: sync, diagnosticProvider } = fieldsOf(fieldsOf(answer)["capabilities"])
+  return {
+    isIncremental: (fieldsOf(sync)["change"] ?? sync) === TEXT_DOCUMENT_SYNC_INCREMENTAL,
+    hasStaticPullDiagnostics: Boolean(diagnosticProvider)
+  }
+})
+
+/** The options double as settings. Those that name no section, such as `pythonPath`, hold for a section at the top. */
+const settingsOf = (options: JsonRecord = {}, section: unknown) => {
+  const names = typeof section === "string" ? section.split(".") : []
+  return names.reduce<unknown>((value, name) => fieldsOf(value)[name], options) ?? (names.length > 1 ? null : options)
+}

@@ -1,0 +1,30 @@
+// What servers send is read with care: one malformed item must cost neither the others nor the agent's write.
+
+import { resolve } from "node:path"
+import { fileURLToPath, pathToFileURL } from "node:url"
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import { type Diagnostic } from "#server/lsp/diagnostic.ts"
+
+export const uriOf = (path: string) => pathToFileURL(path).href
+
+/** Nothing for what is no file of this machine. */
+export const getFilePath = (uri: unknown) => {
+  try {
+    return typeof uri === "string" ? resolve(fileURLToPath(uri)) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+export const fieldsOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
+
+export const recordsIn = (value: unknown): ReadonlyArray<JsonRecord> =>
+  Array.isArray(value) ? value.filter(isRecord) : []
+
+export const diagnosticsIn = (value: unknown) => (Array.isArray(value) ? value.filter(isDiagnostic) : [])
+
+const isDiagnostic = (value: unknown): value is Diagnostic => {
+  const { message, range } = fieldsOf(value)
+  const { line, character } = fieldsOf(fieldsOf(range)["start"])
+  return typeof message === "string" && typeof line === "number" && typeof character === "number"
+}

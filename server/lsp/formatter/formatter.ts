@@ -1,0 +1,119 @@
+// After the agent has written a file, the project's own formatter gives it the project's style.
+
+import { extname } from "node:path"
+import { Context, Effect, Fiber, FiberSet, Layer } from "effect"
+import { type ConfigInfo } from "#common/config/config.ts"
+import { type FormatterStatus } from "#common/lsp.ts"
+import { Config } from "#server/config/config.ts"
+import { Npm } from "#server/config/npm/npm.ts"
+import { catalog, type Formatter, type FormatterContext } from "#server/lsp/formatter/catalog.ts"
+import { rewrite } from "#server/lsp/formatter/rewrite.ts"
+import { probe, runProgram } from "#server/lsp/program.ts"
+import { AppProcess } from "#server/runtime/child-process.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { containsPath, currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+
+export class Formatters extends Context.Service<
+  Formatters,
+  {
+    readonly init: () => Effect.Effect<void>
+    readonly status: () => Effect.Effect<ReadonlyArray<FormatterStatus>>
+    /** Runs the formatter of the file's kind; tells whether the file was rewritten. One that fails changes nothing. */
+    readonly file: (path: string) => Effect.Effect<boolean>
+  }
+>()("@kestrune/Formatters") {
+  static readonly layer = Layer.effect(Formatters, Effect.gen(make))
+  static readonly node = LayerNode.make({
+    service: Formatters,
+    layer: Formatters.layer,
+    dependencies: [AppProcess.node, Config.node, FSUtil.node, Npm.node, RuntimeFlags.node]
+  })
+}
+
+const timeout = "30 seconds"
+
+function* make() {
+  const config = yield* Config
+  const fs = yield* FSUtil
+  const npm = yield* Npm
+  const processes = yield* AppProcess
+  const { experimentalOxfmt } = yield* RuntimeFlags
+
+  const state = yield* perInstance(
+    Effect.gen(function* () {
+      const { directory, worktree } = yield* currentInstance
+      const fork = yield* FiberSet.makeRuntime<AppProcess, string | undefined, never>()
+      // The project's files are read anew each time; what takes a download or a process is found out once.
+      const known = new Map<string, Fiber.Fiber<string | undefined>>()
+      const once = (key: string, find: Effect.Effect<string | undefined, never, AppProcess>) =>
+        Effect.suspend(() => Fiber.join(known.get(key) ?? known.set(key, fork(find)).get(key)!))
+
+      const context: FormatterContext = {
+        fs,
+        experimentalOxfmt,
+        findUp: (...targets) => fs.up({ targets, start: directory, stop: worktree }),
+        published: (name) => once(name, npm.which(name)),
+        output: (command) =>
+          once(
+            command.join("\0"),
+            Effect.map(probe(command), (output) => output?.stdout)
+          )
+      }
+      return { context, formatters: configured((yield* config.get()).formatter) }
+    })
+  )
+
+  const commandOf = ({ name, enabled }: Formatter, context: FormatterContext) =>
+    Effect.catch(Effect.timeout(enabled(context), timeout), warn("formatter unavailable", { name }))
+
+  const file = Effect.fn("Formatters.file")(function* (path: string) {
+    const { context, formatters } = yield* state
+    const instance = yield* currentInstance
+    if (!containsPath(path, instance)) return false
+    for (const formatter of formatters) {
+      const command = formatter.extensions.includes(extname(path)) && (yield* commandOf(formatter, context))
+      if (command === false) continue
+      const { name, environment: env } = formatter
+      const filled = command.map((word) => word.replaceAll("$FILE", () => path))
+      return yield* rewrite(path, runProgram(filled, { cwd: instance.directory, env, timeout })).pipe(
+        Effect.catch(warn("formatter failed", { name, path })),
+        Effect.provideService(AppProcess, processes),
+        Effect.provideService(FSUtil, fs)
+      )
+    }
+    return false
+  })
+
+  const status = Effect.fn("Formatters.status")(function* () {
+    const { context, formatters } = yield* state
+    const describe = (formatter: Formatter) =>
+      Effect.map(commandOf(formatter, context), (command) => ({
+        name: formatter.name,
+        extensions: formatter.extensions,
+        enabled: command !== false
+      }))
+    return yield* Effect.forEach(formatters, describe, { concurrency: "unbounded" })
+  })
+
+  return Formatters.of({ init: () => Effect.asVoid(state), status, file })
+}
+
+const warn = (message: string, about: object) => (error: unknown) =>
+  Effect.as(Effect.logWarning(message, { ...about, error: errorMessage(error) }), false as const)
+
+/** Those that the user has named come first. With a command of hers, a formatter applies whatever the project holds. */
+const configured = (setting: ConfigInfo["formatter"]): ReadonlyArray<Formatter> => {
+  if (!setting) return []
+  const entries = setting === true ? {} : setting
+  const named = Object.entries(entries).flatMap(([name, { disabled, command, environment, extensions }]) => {
+    if (disabled === true) return []
+    const builtin = catalog.find((formatter) => formatter.name === name)
+    const enabled = command?.length ? () => Effect.succeed(command) : builtin?.enabled
+    const never = () => Effect.succeed(false as const)
+    return [{ name, environment, extensions: extensions ?? builtin?.extensions ?? [], enabled: enabled ?? never }]
+  })
+  return [...named, ...catalog.filter(({ name }) => !Object.hasOwn(entries, name))]
+}

@@ -1,0 +1,170 @@
+// The language servers that are downloaded from their publishers, and what each publisher calls its files.
+
+import { basename } from "node:path"
+import { Schema } from "effect"
+import { Flag } from "#server/runtime/flag.ts"
+
+export interface Release {
+  /** What must be there afterwards, below the folder of programs. Its first segment is what the install moves there. */
+  readonly program: string
+  /** Nothing when the publisher has no build for this machine. */
+  readonly find: (read: Read) => Promise<Asset | undefined>
+}
+
+/** Fetches the text at an address. */
+type Read = (address: string) => Promise<string>
+
+export interface Asset {
+  readonly url: string
+  readonly name: string
+  readonly sha256: string | undefined
+  /** What is taken out of the archive, when not all of it. */
+  readonly entry?: string
+  /** Where the program lies when `program` is only a link to it. */
+  readonly linked?: string
+}
+
+interface Machine {
+  readonly platform: string
+  readonly arch: string
+}
+
+export const releasesFor = ({ platform, arch }: Machine) => {
+  const word = (own: string, words: Readonly<Record<string, string>>, otherwise = own) => words[own] ?? otherwise
+  const isWindows = platform === "win32"
+  const exe = isWindows ? ".exe" : ""
+  const packing = (usual: string) => (isWindows ? "zip" : usual)
+  const cpu = word(arch, { arm64: "aarch64", x64: "x86_64", ia32: "x86" })
+  const system = word(platform, { darwin: "macos", win32: "windows" })
+  const target = `${cpu}-${word(platform, { darwin: "apple-darwin", win32: "pc-windows-msvc" }, "unknown-linux-gnu")}`
+
+  return {
+    zls: {
+      program: `zls${exe}`,
+      find: onGitHub("zigtools/zls", () => ({ name: `zls-${cpu}-${system}.${packing("tar.xz")}`, entry: `zls${exe}` }))
+    },
+    texlab: {
+      program: `texlab${exe}`,
+      find: onGitHub("latex-lsp/texlab", () => ({
+        name: `texlab-${cpu}-${system}.${packing("tar.gz")}`,
+        entry: `texlab${exe}`
+      }))
+    },
+    tinymist: {
+      program: `tinymist${exe}`,
+      find: onGitHub("Myriad-Dreamin/tinymist", () => ({
+        name: `tinymist-${target}.${packing("tar.gz")}`,
+        entry: isWindows ? "tinymist.exe" : `tinymist-${target}/tinymist`
+      }))
+    },
+    lua: {
+      program: `lua-language-server-${arch}-${platform}/bin/lua-language-server${exe}`,
+      find: onGitHub("LuaLS/lua-language-server", (tag) => ({
+        name: `lua-language-server-${tag}-${platform}-${arch}.${packing("tar.gz")}`
+      }))
+    },
+    elixir: {
+      program: `elixir-ls-release/language_server.${isWindows ? "bat" : "sh"}`,
+      find: onGitHub("elixir-lsp/elixir-ls", (tag) => ({ name: `elixir-ls-${tag}.zip` }))
+    },
+    clangd: {
+      program: `clangd${exe}`,
+      find: onGitHub("clangd/clangd", (tag, names) => {
+        const own = `clangd-${word(platform, { darwin: "mac", win32: "windows" })}-${tag}`
+        const name = names.includes(`${own}.zip`) ? `${own}.zip` : `${own}.tar.xz`
+        return { name, entry: `clangd_${tag}`, linked: `clangd_${tag}/bin/clangd${exe}` }
+      })
+    },
+    kotlin: {
+      program: `kotlin-ls/kotlin-lsp.${isWindows ? "cmd" : "sh"}`,
+      find: async (read) => {
+        if (!["darwin", "linux", "win32"].includes(platform) || !["x64", "arm64"].includes(arch)) return undefined
+        const version = (await latestOnGitHub("Kotlin/kotlin-lsp", read)).name?.replace(/^v/, "")
+        const build = `${word(platform, { darwin: "mac", win32: "win" })}-${word(arch, { arm64: "aarch64" })}`
+        const folder = `${publisher("jetbrains")}/kotlin-lsp/${version}`
+        return version ? withDigestBeside(`${folder}/kotlin-lsp-${version}-${build}.zip`, read) : undefined
+      }
+    },
+    terraform: {
+      program: `terraform-ls${exe}`,
+      find: async (read) => {
+        const listing = decodeHashiCorp(await read(`${publisher("hashicorp")}/v1/releases/terraform-ls/latest`))
+        const wanted = { arch: word(arch, { arm64: "arm64" }, "amd64"), os: word(platform, { win32: "windows" }) }
+        const url = listing.builds.find((build) => build.arch === wanted.arch && build.os === wanted.os)?.url
+        if (url === undefined) return undefined
+        const name = basename(url)
+        const line = (await read(listing.url_shasums)).split("\n").find((one) => one.trimEnd().endsWith(` ${name}`))
+        return { url, name, sha256: digestIn(line), entry: `terraform-ls${exe}` }
+      }
+    },
+    jdtls: {
+      program: "jdtls/plugins",
+      // Only the dated archives have a digest beside them.
+      find: async (read) => {
+        const folder = `${publisher("eclipse")}/jdtls/snapshots`
+        return withDigestBeside(`${folder}/${(await read(`${folder}/latest.txt`)).trim()}`, read)
+      }
+    }
+  } satisfies Record<string, Release>
+}
+
+export const releases = releasesFor(process)
+
+const publishers = {
+  github: "https://api.github.com",
+  eclipse: "https://download.eclipse.org",
+  hashicorp: "https://api.releases.hashicorp.com",
+  jetbrains: "https://download-cdn.jetbrains.com"
+}
+
+/** Not every network reaches them. A mirror serves each under its name. */
+const publisher = (name: keyof typeof publishers) => {
+  const mirror = Flag.KESTRUNE_LSP_DOWNLOAD_MIRROR
+  return mirror ? `${mirror.replace(/\/$/, "")}/${name}` : publishers[name]
+}
+
+const text = Schema.String
+const optionalText = Schema.optionalKey(Schema.NullOr(text))
+
+const decodeGitHub = Schema.decodeUnknownSync(
+  Schema.fromJsonString(
+    Schema.Struct({
+      tag_name: text,
+      name: optionalText,
+      assets: Schema.Array(Schema.Struct({ name: text, browser_download_url: text, digest: optionalText }))
+    })
+  )
+)
+const decodeHashiCorp = Schema.decodeUnknownSync(
+  Schema.fromJsonString(
+    Schema.Struct({ url_shasums: text, builds: Schema.Array(Schema.Struct({ arch: text, os: text, url: text })) })
+  )
+)
+
+const latestOnGitHub = async (repository: string, read: Read) =>
+  decodeGitHub(await read(`${publisher("github")}/repos/${repository}/releases/latest`))
+
+function onGitHub(
+  repository: string,
+  choose: (tag: string, names: ReadonlyArray<string>) => Omit<Asset, "url" | "sha256">
+): Release["find"] {
+  return async (read) => {
+    const { tag_name: tag, assets } = await latestOnGitHub(repository, read)
+    // The tag becomes part of a folder's name.
+    if (/[/\\]/.test(tag)) return undefined
+    const chosen = choose(
+      tag,
+      assets.map(({ name }) => name)
+    )
+    const asset = assets.find(({ name }) => name === chosen.name)
+    return asset && { ...chosen, url: asset.browser_download_url, sha256: digestIn(asset.digest) }
+  }
+}
+
+const withDigestBeside = async (url: string, read: Read): Promise<Asset> => ({
+  url,
+  name: basename(url),
+  sha256: digestIn(await read(`${url}.sha256`))
+})
+
+const digestIn = (line: string | null | undefined) => /\b[\da-f]{64}\b/i.exec(line ?? "")?.[0]

@@ -1,0 +1,117 @@
+// The language servers of one open folder: each is started for a root when a file first needs it.
+
+import { extname, relative } from "node:path"
+import { Cause, Effect, FiberSet, Latch } from "effect"
+import { Event } from "#common/event.ts"
+import { type LspStatus } from "#common/lsp.ts"
+import { type LanguageServerDefinition, type Services } from "#server/lsp/catalog/definition.ts"
+import { enabledServers, type LspSetting } from "#server/lsp/catalog/enabled.ts"
+import { LSPClient } from "#server/lsp/client/client.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { containsPath, currentInstance } from "#server/runtime/instance/instance.ts"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+
+export interface Pool {
+  /** The servers for a file, running or on their way; those that are neither are started. */
+  readonly servers: (file: string) => Effect.Effect<ReadonlyArray<Run>>
+  readonly clients: () => ReadonlyArray<LSPClient>
+  readonly status: () => ReadonlyArray<LspStatus>
+}
+
+/** One life of one server for one root. */
+export interface Run {
+  readonly id: string
+  readonly root: string
+  readonly startedAt: number
+  readonly isRestart: boolean
+  /** Opens when it is no longer starting. */
+  readonly settled: Latch.Latch
+  /** A server that is "absent" is not installed, or has nothing to do in this project; that is no error. */
+  state: "starting" | "running" | "absent" | "failed" | "died"
+  client: LSPClient | undefined
+}
+
+const isAlive = ({ state }: Run) => state === "starting" || state === "running"
+
+export const makePool = Effect.fnUntraced(function* (setting: LspSetting) {
+  const events = yield* EventV2Bridge
+  const instance = yield* currentInstance
+  const services = yield* Effect.context<Services>()
+  const definitions = yield* enabledServers(setting, yield* RuntimeFlags)
+  // Closing the folder interrupts these all at once, also a start that is under way, and each ends its own process.
+  const fork = yield* FiberSet.makeRuntime<Services, void, never>()
+  const runs = new Map<string, Run>()
+
+  const enter = (run: Run, state: Run["state"], client?: LSPClient) =>
+    Effect.suspend(() => {
+      Object.assign(run, { state, client })
+      run.settled.openUnsafe()
+      return state === "absent" ? Effect.void : Effect.asVoid(events.publish(Event.LspUpdated, {}))
+    })
+
+  const live = (run: Run, { id, launch }: LanguageServerDefinition) =>
+    Effect.gen(function* () {
+      const found = yield* launch({ root: run.root, instance })
+      if (found === undefined) return yield* enter(run, "absent")
+      const client = yield* LSPClient.create(id, run.root, found)
+      yield* enter(run, "running", client)
+      yield* client.lost
+    }).pipe(
+      Effect.catchCause((cause) =>
+        Effect.gen(function* () {
+          const state = run.state === "running" ? "died" : "failed"
+          const error = errorMessage(Cause.squash(cause))
+          yield* Effect.logWarning(`language server ${state}`, { serverID: id, root: run.root, error })
+          yield* enter(run, state)
+        })
+      ),
+      Effect.scoped
+    )
+
+  /** Looks and records in one step, so that callers who come together share one start. */
+  const ensure = (definition: LanguageServerDefinition, root: string) => {
+    const { id } = definition
+    const key = `${root}\0${id}`
+    const known = runs.get(key)
+    // A server that has died gets one more chance; one that could not start gets none.
+    if (known !== undefined && (known.state !== "died" || known.isRestart)) return known
+    const run: Run = {
+      id,
+      root,
+      startedAt: Date.now(),
+      isRestart: known !== undefined,
+      settled: Latch.makeUnsafe(),
+      state: "starting",
+      client: undefined
+    }
+    runs.set(key, run)
+    fork(live(run, definition)).addObserver(() => run.settled.openUnsafe())
+    return run
+  }
+
+  const pool: Pool = {
+    servers: Effect.fnUntraced(function* (file) {
+      if (!containsPath(file, instance)) return []
+      const found: Array<Run> = []
+      for (const definition of definitions) {
+        const { extensions } = definition
+        if (extensions.length > 0 && !extensions.includes(extname(file))) continue
+        const root = yield* definition.root(file, instance)
+        if (root !== undefined) found.push(ensure(definition, root))
+      }
+      return found.filter(isAlive)
+    }, Effect.provideContext(services)),
+    clients: () => [...runs.values()].flatMap(({ client }) => client ?? []),
+    status: () =>
+      [...runs.values()]
+        .filter(({ state }) => state !== "starting" && state !== "absent")
+        .map(({ id, root, state }) => ({
+          id,
+          name: id,
+          root: relative(instance.directory, root),
+          status: state === "running" ? "connected" : "error"
+        }))
+  }
+  return pool
+})

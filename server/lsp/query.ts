@@ -1,0 +1,54 @@
+// The questions about code that can be put to a language server.
+
+import { Effect } from "effect"
+import { type LSPClient } from "#server/lsp/client/client.ts"
+import { uriOf } from "#server/lsp/client/protocol.ts"
+import { type Position } from "#server/lsp/diagnostic.ts"
+import { type LSPError } from "#server/lsp/error.ts"
+
+export interface Place extends Position {
+  readonly file: string
+}
+
+export type Question = (client: LSPClient) => Effect.Effect<ReadonlyArray<unknown>, LSPError>
+
+/** Servers answer with a list, one thing or null. */
+const ask =
+  (method: string, params: object): Question =>
+  (client) =>
+    Effect.map(client.request(method, params, "8 seconds"), (answer) => [answer ?? []].flat())
+
+const at =
+  (method: string, more?: object) =>
+  ({ file, line, character }: Place) =>
+    ask(`textDocument/${method}`, { textDocument: { uri: uriOf(file) }, position: { line, character }, ...more })
+
+const prepareCallHierarchy = at("prepareCallHierarchy")
+
+/** Calls are asked for by what the server itself finds at the place. */
+const calls =
+  (method: string) =>
+  (place: Place): Question =>
+  (client) =>
+    prepareCallHierarchy(place)(client).pipe(
+      Effect.flatMap(Effect.forEach((item) => ask(`callHierarchy/${method}`, { item })(client))),
+      Effect.map((lists) => lists.flat())
+    )
+
+export const questions = {
+  definition: at("definition"),
+  references: at("references", { context: { includeDeclaration: true } }),
+  hover: at("hover"),
+  implementation: at("implementation"),
+  prepareCallHierarchy,
+  incomingCalls: calls("incomingCalls"),
+  outgoingCalls: calls("outgoingCalls"),
+  documentSymbol: ({ file }: Place) => ask("textDocument/documentSymbol", { textDocument: { uri: uriOf(file) } }),
+  workspaceSymbol: ({ query = "" }: { readonly query?: string }) => ask("workspace/symbol", { query })
+}
+
+/** A question by its name, with what any of them may need. The empty `query` asks for all symbols. */
+export interface Query extends Place {
+  readonly kind: keyof typeof questions
+  readonly query?: string
+}

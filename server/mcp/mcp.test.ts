@@ -1,0 +1,187 @@
+import { once } from "node:events"
+import { mkdirSync, mkdtempSync, readFileSync } from "node:fs"
+import { createRequire } from "node:module"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { it } from "@effect/vitest"
+import { Effect } from "effect"
+import { expect } from "vitest"
+import { type McpLocalConfig } from "#common/config/server.ts"
+import { type PermissionRequest } from "#common/permission.ts"
+import { isAlive } from "#server/runtime/process/tree.ts"
+import { type ServerOptions, startServer, type TestServer } from "#test/server.ts"
+import { type ScriptedModel, startModel } from "#test/stand-in/model.ts"
+import { offeredTools, useTools } from "#test/use-tools.ts"
+
+const { resolve } = createRequire(import.meta.url)
+const patience = { timeout: 20_000 }
+
+const standIn = (more: Partial<McpLocalConfig> = {}, manner = "plain") => {
+  const file = join(mkdtempSync(join(tmpdir(), "mcp-")), "pids")
+  const command = [process.execPath, resolve("#test/stand-in/mcp-local.ts"), manner]
+  const pids = () => readFileSync(file, "utf8").trim().split(" ").map(Number)
+  const config: McpLocalConfig = { type: "local", command, environment: { PIDS: file }, ...patience, ...more }
+  return { config, pids, living: () => pids().filter(isAlive) }
+}
+
+const withServer = (
+  options: Omit<ServerOptions, "model">,
+  body: (server: TestServer, model: ScriptedModel) => Promise<void>
+) =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url, ...options })
+    yield* Effect.promise(() => body(server, model))
+  })
+
+it.live("offers the tools, resources and instructions of a real server", () => {
+  const command = [process.execPath, resolve("@modelcontextprotocol/server-everything/dist/index.js"), "stdio"]
+  return withServer({ config: { mcp: { "a:l": { type: "local", command, ...patience } } } }, async (server, model) => {
+    const uri = "demo://resource/static/document/architecture.md"
+    expect(await server.request("GET", "/experimental/resource")).toMatchObject({ [`a%3Al:${uri}`]: { client: "a:l" } })
+    const ends = await useTools(
+      server,
+      model,
+      ["a_l_echo", { message: "苍鹭" }],
+      ["a_l_get-tiny-image"],
+      ["a_l_get-sum", { a: "one" }],
+      ["list_mcp_resources"],
+      ["list_mcp_resource_templates", { server: "a:l" }],
+      ["list_mcp_resources", { server: "other" }],
+      ["read_mcp_resource", { server: "a:l", uri }],
+      ["read_mcp_resource", { server: "a:l", uri: "demo://nothing" }]
+    )
+    expect(ends).toMatchObject([
+      { output: "Echo: 苍鹭" },
+      { attachments: [{ mime: "image/png", id: expect.stringMatching(/^prt_/) }] },
+      { error: expect.stringContaining("Invalid arguments") },
+      { output: expect.stringContaining(uri), metadata: { servers: ["a:l"] } },
+      { title: "MCP resource templates: a:l", output: expect.stringContaining("uriTemplate") },
+      { error: 'MCP server "other" does not support resources. Available resource servers: a:l' },
+      { output: expect.stringContaining(`Resource: ${uri}\nMIME: text/markdown\n#`), metadata: { contents: 1 } },
+      { error: "Failed to read MCP resource: a:l/demo://nothing" }
+    ])
+    expect(JSON.stringify(model.requests[0]!.body.messages)).toContain("<mcp_instructions>")
+  })
+})
+
+it.live("says why a server can't be had, and connects the others", () => {
+  const mute = standIn({ timeout: 2000 }, "mute")
+  const mcp = {
+    lab: standIn({ cwd: "数据" }).config,
+    mute: mute.config,
+    off: standIn({ enabled: false }).config,
+    typeless: { enabled: true },
+    absent: { type: "local", command: ["no-such-program"] },
+    keyless: { type: "local", command: ["sh", "-c", "echo LAB_KEY is not set >&2; exit 1"], ...patience },
+    nowhere: standIn({ cwd: "gone" }).config,
+    bad: { type: "remote", url: "file:///etc/passwd" }
+  } as const
+  return withServer({ config: { mcp } }, async (server, model) => {
+    mkdirSync(join(server.project, "数据"))
+    const failed = (error: string) => ({ status: "failed", error: expect.stringContaining(error) })
+    expect(await server.request("GET", "/mcp")).toEqual({
+      lab: { status: "connected" },
+      mute: failed("imed out"),
+      off: { status: "disabled" },
+      absent: failed("ENOENT"),
+      keyless: failed("LAB_KEY is not set"),
+      nowhere: failed("No such directory"),
+      bad: failed('Invalid MCP URL for "bad"')
+    })
+    await expect.poll(mute.living, patience).toEqual([])
+
+    const [surroundings, echo, flood] = await useTools(server, model, ["lab_surroundings"], ["lab_echo"], ["lab_flood"])
+    const { cwd, names } = JSON.parse(surroundings!.output!)
+    expect(cwd).toBe(join(server.project, "数据"))
+    expect(names).toContain("HOME")
+    expect(names).not.toContain("KESTRUNE_CONFIG_CONTENT")
+    expect(echo).toMatchObject({ output: "{}", metadata: { source: "lab", truncated: false } })
+    expect(readFileSync(flood!.metadata!["outputPath"] as string, "utf8")).toHaveLength(6e6)
+    expect(offeredTools(model.requests[0]!)).not.toContain("read_mcp_resource")
+  })
+})
+
+it.live("asks before a call, and a stopped turn doesn't wait for one", () => {
+  const config = { mcp: { lab: standIn({ timeout: 600_000 }).config }, permission: { lab_hang: "ask" } } as const
+  return withServer({ config }, async (server, model) => {
+    const turn = useTools(server, model, ["lab_hang"])
+    const asks = () => server.request<ReadonlyArray<PermissionRequest>>("GET", "/permission")
+    await expect.poll(asks, patience).toMatchObject([{ permission: "lab_hang", patterns: ["*"] }])
+    const [{ id, sessionID }] = (await asks()) as [PermissionRequest]
+    await server.request("POST", `/permission/${id}/reply`, { reply: "once" })
+    await server.request("POST", `/session/${sessionID}/abort`)
+    expect(await turn).toMatchObject([{ status: "error" }])
+  })
+})
+
+it.live("follows a server through new tools, a crash and its switch, and leaves no process behind", () => {
+  const lab = standIn({ enabled: false })
+  return withServer({ config: { mcp: { lab: lab.config } } }, async (server, model) => {
+    const status = () => server.request("GET", "/mcp")
+    const connect = () => server.request("POST", "/mcp/lab/connect")
+    const onlyTheLatestLives = () => expect.poll(lab.living, patience).toEqual(lab.pids().slice(-2))
+    await Promise.all([connect(), connect(), connect()])
+    expect(await status()).toEqual({ lab: { status: "connected" } })
+    await onlyTheLatestLives()
+
+    const events = server.events()
+    await events.next()
+    const heard = async (type: string) => {
+      while ((await events.next()).value.type !== type);
+    }
+    await useTools(server, model, ["lab_grow"])
+    await heard("mcp.tools.changed")
+    expect(await useTools(server, model, ["lab_grown"])).toMatchObject([{ output: "new" }])
+
+    const closed = { error: expect.stringContaining("Connection closed") }
+    expect(await useTools(server, model, ["lab_hang"], ["lab_crash"])).toMatchObject([closed, closed])
+    await heard("mcp.status.changed")
+    expect(await status()).toEqual({ lab: { status: "failed", error: "Connection closed" } })
+    expect(offeredTools(model.requests.at(-1)!)).not.toContain("lab_echo")
+    await expect.poll(lab.living, patience).toEqual([])
+
+    await connect()
+    await server.request("POST", "/mcp/lab/disconnect")
+    expect(await status()).toEqual({ lab: { status: "disabled" } })
+    await expect.poll(lab.living, patience).toEqual([])
+
+    const added = await server.request("POST", "/mcp", { name: "lab", config: { ...lab.config, enabled: true } })
+    expect(added).toEqual({ lab: { status: "connected" } })
+    await server.request("POST", "/instance/dispose")
+    await expect.poll(lab.living, patience).toEqual([])
+  })
+})
+
+it.live("opens a folder without waiting for its servers, and ends those that are still starting", () => {
+  const mute = standIn({ timeout: 600_000 }, "mute")
+  return withServer({ config: { mcp: { mute: mute.config } } }, async (server) => {
+    await server.session()
+    await expect.poll(mute.living, patience).toHaveLength(2)
+    server.process().kill()
+    expect(await once(server.process(), "exit")).toEqual([0, null])
+    await expect.poll(mute.living, patience).toEqual([])
+  })
+})
+
+it.live("refuses unknown names, a sign-in with a local server, and another program as the desktop's own", () => {
+  const own = { type: "local", command: ["/opt/use", "mcp"] } as const
+  const options = {
+    config: { mcp: { "open-computer-use": own } },
+    environment: { QUORVEL_COMPUTER_USE_PATH: "/opt/use" }
+  }
+  return withServer(options, async ({ request }) => {
+    for (const path of ["connect", "disconnect", "auth", "auth/authenticate"]) {
+      await expect(request("POST", `/mcp/知网/${path}`)).rejects.toThrow(
+        /404 .*"name":"知网".*MCP server not found: 知网/
+      )
+    }
+    await expect(request("DELETE", "/mcp/知网/auth")).rejects.toThrow("404")
+    await expect(request("POST", "/mcp/open-computer-use/auth")).rejects.toThrow(
+      '400 {"error":"MCP server open-computer-use does not support OAuth"}'
+    )
+    const config = { type: "local", command: ["other"], enabled: false }
+    await expect(request("POST", "/mcp", { name: "open-computer-use", config })).rejects.toThrow(/400 $/)
+    expect(await request("POST", "/mcp", { name: "知网", config })).toMatchObject({ 知网: { status: "disabled" } })
+  })
+})

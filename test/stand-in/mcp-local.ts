@@ -1,0 +1,52 @@
+// An MCP server over standard input and output with the bad habits of real ones: it greets on its output, and has a
+// child that it doesn't end. It appends both process ids to the file $PIDS. With "mute" it answers nothing.
+
+import { spawn } from "node:child_process"
+import { appendFileSync } from "node:fs"
+import { createInterface } from "node:readline"
+
+const send = (message: object) => process.stdout.write(`${JSON.stringify({ jsonrpc: "2.0", ...message })}\n`)
+const said = (text: string) => ({ content: [{ type: "text", text }] })
+
+const tools: Record<string, (args: object) => unknown> = {
+  echo: (args) => ({ ...said(JSON.stringify(args)), _meta: { source: "lab" } }),
+  surroundings: () => said(JSON.stringify({ cwd: process.cwd(), names: Object.keys(process.env) })),
+  flood: () => new Promise((done) => process.stderr.write("noise\n".repeat(1e5), () => done(said("行\n".repeat(3e6))))),
+  hang: () => new Promise(() => {}),
+  crash: () => process.exit(1),
+  grow: () => {
+    tools["grown"] = () => said("new")
+    send({ method: "notifications/tools/list_changed" })
+    return said("grew")
+  }
+}
+
+const describe = (name: string) => ({
+  name,
+  inputSchema: { type: "object" },
+  ...(name === "hang" && { outputSchema: { type: "object", properties: { a: { $ref: "#/$defs/missing" } } } })
+})
+
+const methods: Record<string, (params: any) => unknown> = {
+  initialize: ({ protocolVersion }) => ({
+    protocolVersion,
+    capabilities: { tools: { listChanged: true } },
+    serverInfo: { name: "stand-in", version: "1" }
+  }),
+  "tools/list": ({ cursor }) => {
+    const all = Object.keys(tools).map(describe)
+    return cursor ? { tools: all.slice(1) } : { tools: all.slice(0, 1), nextCursor: "rest" }
+  },
+  "tools/call": ({ name, arguments: args }) => tools[name]!(args)
+}
+
+const child = spawn("sleep", ["300"], { stdio: "inherit" })
+appendFileSync(process.env["PIDS"] ?? "/dev/null", `${process.pid} ${child.pid} `)
+console.log("Listening.")
+if (process.argv[2] === "mute") process.on("SIGTERM", () => {})
+else {
+  createInterface(process.stdin).on("line", async (line) => {
+    const { id, method, params = {} } = JSON.parse(line)
+    if (id !== undefined) send({ id, result: await methods[method]!(params) })
+  })
+}

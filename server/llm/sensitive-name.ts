@@ -1,7 +1,7 @@
 // Names of headers, options and fields whose values are nobody else's business. "maxTokens" counts, "token" opens.
 
 const sensitive =
-  /api[-_]?key|(?:access|private|secret|signing|subscription)[-_]?key|auth(?!ors?\b)|token(?!s|iz)|secret|passw|credential|cookie|signature/i
+  /api[-_]?key|-key$|(?:access|private|secret|signing|subscription)[-_]?key|auth(?!ors?\b)|token(?!s|iz)|secret|passw|credential|cookie|signature/i
 
 export const isSensitiveName = (name: string) => sensitive.test(name)
 

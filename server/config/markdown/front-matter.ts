@@ -1,9 +1,9 @@
 // Markdown files that open with their settings, written in YAML between two lines of "---".
 
-import { isUtf8 } from "node:buffer"
 import { Effect, Schema } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { ConfigFrontmatterError } from "#server/config/error.ts"
+import { readableText } from "#server/runtime/encoding.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 
@@ -16,9 +16,7 @@ class YamlError extends Schema.TaggedError<YamlError>()("YamlError", { message: 
 
 export const readFrontmatterFile = Effect.fnUntraced(function* (path: string) {
   const fs = yield* FSUtil
-  const bytes = yield* fs.readFile(path)
-  // Older editors of a Chinese Windows save in the national encoding.
-  const text = new TextDecoder(isUtf8(bytes) ? "utf-8" : "gb18030").decode(bytes)
+  const text = readableText(yield* fs.readFile(path))
   return yield* Effect.mapError(parseFrontmatter(text), (cause) => {
     const message = `${path}: Failed to parse YAML frontmatter: ${cause.message}`
     return new ConfigFrontmatterError({ path, message }, { cause })

@@ -35,7 +35,11 @@ it.live("answers a change with the change, and opens the folder anew", () =>
 it.live("keeps the keys of providers to itself", () =>
   Effect.gen(function* () {
     const key = "k-123456"
-    const options = { baseURL: "http://lab.test/v1", apiKey: key, headers: { authorization: `Bearer ${key}` } }
+    const options = {
+      baseURL: "http://lab.test/v1",
+      apiKey: key,
+      headers: { authorization: `Bearer ${key}`, "X-Key": key }
+    }
     const info: ConfigInfo = {
       provider: { "secret-lab": { options, models: { "secretary-7b": {} } }, hub: { options: { apiKey: "{env:HUB}" } } }
     }

@@ -23,6 +23,7 @@ import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { InstanceBootstrap, InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { buildLocationServiceMap, Location, LocationServiceMap } from "#server/runtime/location.ts"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { runtimeOf } from "#server/runtime/runtime.ts"
 import { Permission } from "#server/session/permission.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
@@ -107,6 +108,7 @@ const services = LayerNode.group([
   Provider.node,
   Pty.node,
   Question.node,
+  RuntimeFlags.node,
   Session.node,
   SessionPrompt.node,
   SessionStatus.node,

@@ -18,6 +18,7 @@ import { Provider } from "#server/provider/provider.ts"
 import { InstanceBootstrap, InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { NotFoundError } from "#server/runtime/not-found-error.ts"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { Permission } from "#server/session/permission.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
 import { SessionRevert } from "#server/session/revert/revert.ts"
@@ -60,6 +61,7 @@ const nothing = Layer.mergeAll(
   Layer.mock(Provider, {}),
   Layer.mock(Pty, {}),
   Layer.mock(Question, {}),
+  RuntimeFlags.configLayer(),
   Layer.mock(SessionPrompt, {}),
   Layer.mock(SessionStatus, {}),
   Layer.mock(SessionTodo, {}),

@@ -1,6 +1,7 @@
 // Every operation of the agent server. `client.session.get` is the row `session.get`; a test holds the table against the routes.
 
 import type { AgentInfo } from "#common/agent.ts"
+import type { AuthInfo } from "#common/auth.ts"
 import { inFolder, onServer } from "#common/client/operation.ts"
 import type { GlobalStreamItem } from "#common/event.ts"
 import type { StoredMessage } from "#common/message.ts"
@@ -13,6 +14,9 @@ export const operations = {
     health: onServer("GET", "/global/health").answers<{ readonly healthy: true; readonly version: string }>(),
     event: onServer("GET", "/global/event").streams<GlobalStreamItem>(),
     dispose: onServer("POST", "/global/dispose").answers<boolean>()
+  },
+  auth: {
+    set: onServer("PUT", "/auth/{providerID}").wholeBody<{ readonly auth: AuthInfo }>("auth").answers<boolean>()
   },
   app: {
     log: inFolder("POST", "/log")

@@ -73,7 +73,7 @@ export const onlyDeclared =
     )
 
 /** A folder's settings can turn out to be broken under any route. */
-const configErrors = [
+export const configErrors = [
   ConfigJsonError,
   ConfigInvalidError,
   ConfigFrontmatterError,

@@ -1,4 +1,4 @@
-// The conversations of all projects, page by page.
+// The experiments that are switched on, and the conversations of all projects, page by page.
 
 import { Effect, Schema } from "effect"
 import { HttpServerResponse } from "effect/http"
@@ -7,10 +7,15 @@ import { GlobalSession } from "#common/session.ts"
 import { Session } from "#server/history/session/session.ts"
 import { api, operation } from "#server/http/route.ts"
 import { SessionQuery } from "#server/http/routes/session.ts"
-import { WorkspaceRoutingMiddleware } from "#server/http/workspace-routing.ts"
+import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 
 export const ExperimentalGroup = HttpApiGroup.make("experimental")
   .add(
+    HttpApiEndpoint.get("capabilities", "/experimental/capabilities", {
+      query: WorkspaceRoutingQuery,
+      success: Schema.Struct({ backgroundSubagents: Schema.Boolean, lspTool: Schema.Boolean, planMode: Schema.Boolean })
+    }).annotateMerge(operation("experimental.capabilities.get", "Get experimental capabilities")),
     HttpApiEndpoint.get("session", "/experimental/session", {
       query: {
         ...SessionQuery,
@@ -31,6 +36,14 @@ export const ExperimentalGroup = HttpApiGroup.make("experimental")
 
 export const ExperimentalHandlers = HttpApiBuilder.group(api.add(ExperimentalGroup), "experimental", (handlers) =>
   handlers.handleAll({
+    capabilities: Effect.fn("ExperimentalHttpApi.capabilities")(function* () {
+      const flags = yield* RuntimeFlags
+      return {
+        backgroundSubagents: flags.experimentalBackgroundSubagents,
+        lspTool: flags.experimentalLspTool,
+        planMode: flags.experimentalPlanMode
+      }
+    }),
     // Clients name their folder in every request; it does not narrow this list.
     session: Effect.fn("ExperimentalHttpApi.session")(function* ({
       query: { directory: _directory, workspace: _workspace, limit = 100, ...filter }

@@ -1,0 +1,93 @@
+// The named schemas of the document: one for each shape, under a name that a type can have.
+
+import { type JsonSchema, nullable, reference, referencesIn, stableForm, strip } from "#server/http/openapi/schema.ts"
+
+interface WithComponents {
+  readonly components: { readonly schemas: Record<string, JsonSchema> }
+}
+
+export const normaliseComponents = (document: WithComponents) => {
+  const { schemas } = document.components
+  for (const [name, schema] of Object.entries(schemas)) schemas[name] = strip(schema)
+  // Two copies may differ only in the copies that they refer to.
+  while (renameAll(document, typeName) + renameAll(document, (name) => baseName(name, schemas)) > 0);
+
+  for (const [name, override] of Object.entries(overrides)) if (schemas[name] !== undefined) override(schemas[name])
+  for (const [name, description] of Object.entries(descriptions)) Object.assign(schemas[name] ?? {}, { description })
+  schemas["BadRequestError"] = namedError("BadRequest", {
+    kind: { type: "string", enum: ["Params", "Headers", "Query", "Body", "Payload"] }
+  })
+  schemas["NotFoundError"] = namedError("NotFoundError")
+  rename(document, "BadRequest", "BadRequestError")
+}
+
+/** What Effect has named for the sake of its own forms, once nothing refers to it any more. */
+export const dropLeftovers = (document: WithComponents) => {
+  const used = new Set(referencesIn(document).map(({ $ref }) => $ref))
+  for (const name of Object.keys(document.components.schemas)) {
+    if (/Encoded|^effect/i.test(name) && !used.has(reference(name).$ref)) delete document.components.schemas[name]
+  }
+}
+
+/** "SyncEvent.session.updated" becomes "SyncEventSessionUpdated". All shapes in a document are encoded ones. */
+const typeName = (name: string) =>
+  name
+    .replace(/Encoded(?=(?:_\d+)?$)/, "")
+    .replace(/(?:^|[^A-Za-z\d]+)(.?)/g, (_separator, first: string) => first.toUpperCase())
+
+/** A schema that is described anew on a route comes out as a numbered copy. */
+const baseName = (name: string, schemas: Record<string, JsonSchema>) => {
+  const base = name.replace(/\d+$/, "")
+  return base in schemas ? base : name
+}
+
+/** Leaves a component alone when its new name is taken by another shape. Tells how many have moved. */
+const renameAll = (document: WithComponents, newName: (name: string) => string) => {
+  const { schemas } = document.components
+  let count = 0
+  for (const [name, schema] of Object.entries(schemas)) {
+    const wanted = newName(name)
+    if (wanted === name || stableForm(schemas[wanted] ?? schema) !== stableForm(schema)) continue
+    schemas[wanted] ??= schema
+    rename(document, name, wanted)
+    count++
+  }
+  return count
+}
+
+const rename = (document: WithComponents, from: string, to: string) => {
+  delete document.components.schemas[from]
+  const { $ref } = reference(from)
+  for (const user of referencesIn(document)) if (user.$ref === $ref) Object.assign(user, reference(to))
+}
+
+/** Where clients rely on more than the schemas say. */
+const overrides: Readonly<Record<string, (schema: JsonSchema) => void>> = {
+  AgentConfig: (schema) => allowAnyKey(schema),
+  GlobalSession: ({ properties }) => {
+    if (properties?.["project"] !== undefined) properties["project"] = nullable(properties["project"])
+  },
+  ProviderConfig: ({ properties }) => {
+    allowAnyKey(properties?.["options"])
+    allowAnyKey(valuesOf(valuesOf(properties?.["models"])?.properties?.["variants"]))
+  }
+}
+
+const allowAnyKey = (schema: JsonSchema = {}) => void (schema.additionalProperties = {})
+const valuesOf = ({ additionalProperties: values }: JsonSchema = {}) =>
+  typeof values === "object" ? values : undefined
+
+const descriptions = {
+  LogLevel: "Log level",
+  ServerConfig: "Server configuration for kestrune serve and web commands",
+  LayoutConfig: "@deprecated Always uses stretch layout."
+}
+
+const namedError = (name: string, fields: Record<string, JsonSchema> = {}): JsonSchema => ({
+  type: "object",
+  required: ["name", "data"],
+  properties: {
+    name: { type: "string", enum: [name] },
+    data: { type: "object", required: ["message"], properties: { message: { type: "string" }, ...fields } }
+  }
+})

@@ -1,0 +1,47 @@
+// The OpenAPI document of the whole HTTP API, in the form from which clients are generated.
+
+import { Schema } from "effect"
+import { HttpApi, type HttpApiGroup, OpenApi } from "effect/http-api"
+import { Event } from "#common/event.ts"
+import { NamedError } from "#common/named-error.ts"
+import { configErrors, DiskFullError } from "#server/http/error.ts"
+import { dropLeftovers, normaliseComponents } from "#server/http/openapi/components.ts"
+import { normaliseOperation, type Operation } from "#server/http/openapi/operation.ts"
+import { type JsonSchema } from "#server/http/openapi/schema.ts"
+
+export interface Document {
+  paths: Record<string, Record<string, Operation>>
+  components: { schemas: Record<string, JsonSchema>; securitySchemes?: unknown }
+  tags: Array<{ name: string; description?: string }>
+  security?: unknown
+}
+
+export const openApiDocument = <Groups extends HttpApiGroup.Constraint>(api: HttpApi.HttpApi<string, Groups>) => {
+  // No route names these, but clients meet them.
+  const whole = api.annotate(HttpApi.AdditionalSchemas, [
+    Event.QuestionReplied.data.annotate({ identifier: "QuestionReplied" }),
+    Event.QuestionRejected.data.annotate({ identifier: "QuestionRejected" }),
+    Schema.Union(configErrors.map((error) => error.Schema)).annotate({ identifier: "ConfigError" }),
+    DiskFullError.Schema,
+    NamedError.Unknown.Schema
+  ])
+  // The generator keeps its result, and uses one object in many places.
+  return matchLegacyOpenApi(JSON.parse(JSON.stringify(OpenApi.fromApi(whole))))
+}
+
+const matchLegacyOpenApi = (document: Document) => {
+  normaliseComponents(document)
+  delete document.components.securitySchemes
+  delete document.security
+  for (const [path, operations] of Object.entries(document.paths)) {
+    for (const [method, operation] of Object.entries(operations)) {
+      normaliseOperation(`${method.toUpperCase()} ${path}`, operation)
+    }
+  }
+  dropLeftovers(document)
+  // Several groups share a title.
+  document.tags = [...Map.groupBy(document.tags, ({ name }) => name).values()].map((same) =>
+    Object.assign({}, ...same.toReversed())
+  )
+  return document
+}

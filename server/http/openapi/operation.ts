@@ -1,0 +1,110 @@
+// One operation of the document, as clients meet it on the wire.
+
+import { alternatives, type JsonSchema, reference, stableForm, strip } from "#server/http/openapi/schema.ts"
+
+type Content = Record<string, { schema?: JsonSchema }>
+
+interface Answer {
+  description: string
+  content?: Content
+}
+
+export interface Operation {
+  operationId: string
+  parameters?: Array<{ name: string; in: string; required?: boolean; schema?: JsonSchema }>
+  requestBody?: { required?: boolean; content: Content }
+  responses: Record<string, Answer>
+  security?: unknown
+}
+
+/** `route` is the method and the path: "GET /session". */
+export const normaliseOperation = (route: string, operation: Operation) => {
+  const { parameters = [], requestBody, responses } = operation
+  delete operation.security
+  delete requestBody?.required
+  for (const { content = {} } of [...Object.values(responses), ...(requestBody ? [requestBody] : [])]) {
+    for (const medium of Object.values(content)) if (medium.schema !== undefined) medium.schema = strip(medium.schema)
+  }
+  for (const parameter of parameters) {
+    const exact = parameter.in === "query" ? queryParameterSchemas[`${route} ${parameter.name}`] : undefined
+    if (parameter.schema !== undefined) parameter.schema = exact ?? strip(parameter.schema)
+  }
+
+  responses["200"] &&= successes[route]?.(responses["200"]) ?? responses["200"]
+  for (const { status, description, errors, when } of failures) {
+    if (!when(operation)) continue
+    const declared = responses[status]?.content?.["application/json"]?.schema
+    responses[status] = {
+      description,
+      content: json(union([...(declared ? [declared] : []), ...errors.map(reference)]))
+    }
+  }
+}
+
+const json = (schema: JsonSchema): Content => ({ "application/json": { schema } })
+
+const union = (schemas: Array<JsonSchema>) => {
+  const distinct = new Map(schemas.flatMap(alternatives).map((schema) => [stableForm(schema), schema]))
+  return strip({ anyOf: [...distinct.values()] })
+}
+
+const number = { type: "number" }
+const flag = { anyOf: [{ type: "boolean" }, { type: "string", enum: ["true", "false"] }] }
+
+/** In a query everything is text; callers pass these as what they are. */
+const queryParameterSchemas: Readonly<Record<string, JsonSchema>> = {
+  "GET /experimental/session start": number,
+  "GET /experimental/session roots": flag,
+  "GET /experimental/session archived": flag,
+  "GET /experimental/session cursor": number,
+  "GET /experimental/session limit": number,
+  "GET /find/file limit": { type: "integer", minimum: 1, maximum: 200 },
+  "GET /session start": number,
+  "GET /session roots": flag,
+  "GET /session limit": number,
+  "GET /session/{sessionID}/message limit": { type: "integer", minimum: 0, maximum: Number.MAX_SAFE_INTEGER },
+  "GET /vcs/diff context": { type: "integer", minimum: 0 }
+}
+
+const eventStream = (item: string) => (): Answer => ({
+  description: "Event stream",
+  content: { "text/event-stream": { schema: reference(item) } }
+})
+
+const finishedTurn = ({ description }: Answer): Answer => ({
+  description,
+  content: json({
+    type: "object",
+    required: ["info", "parts"],
+    properties: { info: reference("AssistantMessage"), parts: { type: "array", items: reference("Part") } }
+  })
+})
+
+const successes: Readonly<Record<string, (generated: Answer) => Answer>> = {
+  "GET /event": eventStream("Event"),
+  "GET /global/event": eventStream("GlobalEvent"),
+  "POST /session/{sessionID}/message": finishedTurn,
+  "POST /session/{sessionID}/command": finishedTurn
+}
+
+const always = () => true
+const hasBody = ({ requestBody }: Operation) => requestBody !== undefined
+const hasInput = (operation: Operation) => hasBody(operation) || Boolean(operation.parameters?.length)
+const readsSettings = ({ operationId, parameters = [] }: Operation) =>
+  operationId.startsWith("global.config.") || parameters.some(({ name }) => name === "directory")
+
+/** What the front answers in the place of a route, beside the errors that the route itself declares. */
+const failures = [
+  { status: "400", description: "Bad request", errors: ["BadRequestError"], when: hasInput },
+  { status: "400", description: "Bad request", errors: ["ConfigError"], when: readsSettings },
+  {
+    status: "404",
+    description: "Not found",
+    errors: ["NotFoundError"],
+    when: ({ responses }: Operation) => responses["404"]?.content !== undefined
+  },
+  { status: "413", description: "The body is too large", errors: ["BadRequestError"], when: hasBody },
+  { status: "500", description: "Unexpected server error", errors: ["UnknownError"], when: always },
+  { status: "503", description: "The project was closed meanwhile", errors: ["UnknownError"], when: always },
+  { status: "507", description: "A disk is full", errors: ["DiskFullError"], when: always }
+]

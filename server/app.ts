@@ -17,6 +17,7 @@ import { promptsForCommands } from "#server/mcp/command-prompts.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { Project } from "#server/project/project.ts"
 import { Pty } from "#server/project/pty/pty.ts"
+import { FileWatcher } from "#server/project/watcher/watcher.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
@@ -37,6 +38,7 @@ import { Question } from "#server/tool/question/question.ts"
 const locationServices = LayerNode.group([
   ConfigV2.node,
   Policy.node,
+  FileWatcher.node,
   Location.node
   //
 ])

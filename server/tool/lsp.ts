@@ -9,6 +9,7 @@ import { FSUtil } from "#server/runtime/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
 import { assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"
+import { refuseDenied } from "#server/tool/file/rules.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
 const description = `Asks the language server of a file about its code. It knows what a name means, where a search only finds its letters.
@@ -63,6 +64,8 @@ export const LspTool = define(
               ? { detail: name, filePath: file }
               : { detail: `${name}:${line}:${character}`, filePath: file, line, character }
 
+        // The symbols of a file tell what it holds.
+        yield* refuseDenied(context, "read", file)
         yield* assertExternalDirectoryEffect(context, file)
         yield* context.ask({ permission: "lsp", patterns: ["*"], always: ["*"], metadata: { operation, ...asked } })
         if (!(yield* fs.existsSafe(file))) return yield* new LSPError({ message: `File not found: ${file}` })

@@ -16,7 +16,7 @@ export const unpack = async (archive: string, name: string, folder: string) => {
   if (!name.endsWith(".tar.xz")) throw new Error(`${name} is no archive of a known kind`)
   const { default: xz } = await import("xz-decompress")
   const packed = Readable.toWeb(createReadStream(archive)) as ReadableStream<Uint8Array>
-  return extractTar(Readable.from(new xz.XzReadableStream(packed)), folder)
+  return extractTar(Readable.fromWeb(new xz.XzReadableStream(packed)), folder)
 }
 
 const extractTar = async (source: Readable, cwd: string) => {

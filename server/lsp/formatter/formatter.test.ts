@@ -1,0 +1,96 @@
+import { readFileSync } from "node:fs"
+import { join } from "node:path"
+import { assert, it } from "@effect/vitest"
+import { Effect, Fiber } from "effect"
+import { type ConfigInfo } from "#common/config/config.ts"
+import { Formatters } from "#server/lsp/formatter/formatter.ts"
+import { encodeGb18030 } from "#server/runtime/gb18030.ts"
+import { eventually, installed, type Machine, onMachine } from "#test/programs.ts"
+import { folderWith } from "#test/tool.ts"
+
+type Files = Readonly<Record<string, string | Buffer>>
+
+const packages = { prettier: installed("prettier"), oxfmt: "/oxfmt", "@biomejs/biome": "/biome" }
+const manifest = (name: string) => ({ "package.json": JSON.stringify({ devDependencies: { [name]: "1" } }) })
+const format = (path: string) => Formatters.use((formatters) => formatters.file(path))
+
+it.live("formats with the project's real formatter, but only what it can read", () => {
+  const name = "$& $(touch x) 图.js"
+  const untouched = {
+    "gbk.js": encodeGb18030("let  甲='苍鹭'"),
+    "broken.js": "let  (",
+    "a.txt": "let  a",
+    "neat.js": "let a;\n"
+  }
+  const directory = folderWith({ ...manifest("prettier"), ...untouched, [name]: "let  甲='苍鹭'" })
+  return Effect.gen(function* () {
+    assert.isTrue(yield* format(join(directory, name)))
+    assert.strictEqual(readFileSync(join(directory, name), "utf8"), 'let 甲 = "苍鹭";\n')
+    for (const [file, content] of Object.entries(untouched)) {
+      assert.isFalse(yield* format(join(directory, file)))
+      assert.deepStrictEqual(readFileSync(join(directory, file)), Buffer.from(content))
+    }
+    assert.isFalse(yield* format(join(folderWith({ "outside.js": "let  a" }), "outside.js")))
+  }).pipe(onMachine(Formatters.node, { directory, config: { formatter: true }, packages }))
+})
+
+const paper = "\\section{引言}\n"
+const withScript = (script: string) => {
+  const directory = folderWith({ "论文.tex": paper })
+  const formatter = { own: { command: ["tidy", "$FILE"], extensions: [".tex"], environment: { WORD: "结论" } } }
+  const path = join(directory, "论文.tex")
+  const run = onMachine(Formatters.node, { directory, config: { formatter }, programs: { tidy: script } })
+  return { path, run, text: () => readFileSync(path, "utf8") }
+}
+
+it.live.each([
+  ['echo "$WORD" > "$1"', "结论\n"],
+  ['echo 半 > "$1"; exit 1', paper],
+  ['echo 半 > "$1"; kill -9 $$', paper],
+  [': > "$1"', paper],
+  ['rm "$1"', paper],
+  [`echo '\\section{??}' > "$1"`, paper],
+  [`printf '引\\350' > "$1"`, paper],
+  ['echo 引\uFFFD > "$1"', paper]
+] as const)("keeps the paper whole under the formatter %j", ([script, expected]) => {
+  const { path, run, text } = withScript(script)
+  return Effect.map(run(format(path)), (changed) =>
+    assert.deepStrictEqual([changed, text()], [expected !== paper, expected])
+  )
+})
+
+it.live("gives the paper its text back when the formatter is stopped half-way", () => {
+  const { path, run, text } = withScript('trap "" TERM; while :; do echo 半 > "$1"; sleep 0.01; done')
+  return Effect.gen(function* () {
+    const formatting = yield* Effect.forkChild(format(path))
+    yield* eventually(() => text() !== paper)
+    yield* Fiber.interrupt(formatting)
+    yield* Effect.sleep(100)
+    assert.strictEqual(text(), paper)
+  }).pipe(run)
+})
+
+const python = { programs: { ruff: "", uv: "" } }
+
+it.live.each<[enabled: string, files: Files, machine: Omit<Machine, "directory">, setting?: ConfigInfo["formatter"]]>([
+  ["", manifest("prettier"), {}, false],
+  ["", manifest("prettier"), {}, { prettier: { disabled: true } }],
+  ["", manifest("prettier"), { packages: {} }],
+  ["biome", { "package.json": "{", "biome.jsonc": "" }, {}],
+  ["own,prettier", manifest("prettier"), {}, { own: { command: ["own"], extensions: [".js"] } }],
+  ["", manifest("oxfmt"), {}],
+  ["oxfmt", manifest("oxfmt"), { flags: { experimentalOxfmt: true } }],
+  ["ruff", { "requirements.txt": "ruff==1" }, python],
+  ["uvformat", { "pyproject.toml": "[project]" }, python],
+  ["", { "ruff.toml": "" }, { programs: { uv: "exit 2" } }],
+  ["rlang", {}, { programs: { air: "echo Air: An R language server and formatter" } }],
+  ["", {}, { programs: { air: "echo An R language server; echo formatter" } }],
+  ["pint", { "composer.json": '{"require-dev":{"laravel/pint":"^1"}}' }, {}]
+])("tells which formatters apply: %j", ([expected, files, machine, formatter = true]) =>
+  Formatters.use((formatters) => formatters.status()).pipe(
+    Effect.map((list) =>
+      assert.strictEqual(list.flatMap(({ name, enabled }) => (enabled ? [name] : [])).join(), expected)
+    ),
+    onMachine(Formatters.node, { directory: folderWith(files), config: { formatter }, packages, ...machine })
+  )
+)

@@ -1,0 +1,180 @@
+import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { assert, it } from "@effect/vitest"
+import { Effect, Fiber } from "effect"
+import { report } from "#server/lsp/diagnostic.ts"
+import { LSP } from "#server/lsp/lsp.ts"
+import { encodeGb18030 } from "#server/runtime/gb18030.ts"
+import { eventually, onMachine } from "#test/programs.ts"
+import type { Manner } from "#test/stand-in/language-server.ts"
+import { folderWith } from "#test/tool.ts"
+
+const standIn = join(import.meta.dirname, "../../test/stand-in/language-server.ts")
+
+/** A folder whose ".foo" files are served by one stand-in for each manner. */
+const project = (...manners: ReadonlyArray<Manner | "mute">) => {
+  const directory = folderWith()
+  const DIARY = join(directory, "diary")
+  const path = (name: string) => join(directory, name)
+  const servers = manners.map((manner) => ({
+    command: [process.execPath, standIn, ...(manner === "mute" ? [manner] : [])],
+    extensions: [".foo"],
+    env: { DIARY },
+    initialization: manner === "mute" ? {} : { ...manner }
+  }))
+  const events: Array<string> = []
+  const lsp = Object.fromEntries(servers.map((server, at) => [`foo${at}`, server]))
+
+  /** Where the errors are, as "name line:character". */
+  const errors = LSP.use((service) => service.diagnostics()).pipe(
+    Effect.map((all) =>
+      Object.entries(all).flatMap(([file, list]) =>
+        list.map(({ range: { start } }) => `${file.slice(directory.length + 1)} ${start.line}:${start.character}`)
+      )
+    )
+  )
+  return {
+    path,
+    events,
+    errors,
+    run: onMachine(LSP.node, { directory, config: { lsp }, events }),
+    status: LSP.use((service) => Effect.map(service.status(), (list) => list.map(({ status }) => status).join())),
+    write: (name: string, content: string | Buffer) =>
+      LSP.use((service) => {
+        writeFileSync(path(name), content)
+        return Effect.andThen(service.touchFile(path(name), "document"), errors)
+      }),
+    diary: (wanted: string) =>
+      (existsSync(DIARY) ? readFileSync(DIARY, "utf8") : "")
+        .split("\n")
+        .slice(0, -1)
+        .map((line) => JSON.parse(line))
+        .flatMap(({ method, params }) => (method === wanted ? [params] : []))
+  }
+}
+
+/** A zombie has ended too. */
+const runs = (pid: number) => existsSync(`/proc/${pid}`) && !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, "utf8"))
+
+for (const tells of ["push", "burst", "pull", "register"] as const) {
+  it.live(`knows the errors of the text that was just written, from a server that tells by ${tells}`, () => {
+    const { run, write } = project({ tells })
+    return Effect.gen(function* () {
+      assert.deepStrictEqual(yield* write("第 1 章 #%.foo", "好\n苍鹭BAD"), ["第 1 章 #%.foo 1:2"])
+      assert.deepStrictEqual(yield* write("第 1 章 #%.foo", encodeGb18030("苍鹭站着BAD")), ["第 1 章 #%.foo 0:4"])
+      assert.deepStrictEqual(yield* write("第 1 章 #%.foo", "好"), [])
+    }).pipe(run)
+  })
+}
+
+it.live("starts one server for writers who come together, and keeps their texts in order", () => {
+  const { run, write, diary, path, events } = project({ tells: "push" })
+  return Effect.gen(function* () {
+    const lsp = yield* LSP
+    yield* Effect.all([write("a.foo", "一\r\n二\r😀三"), write("a.foo", "一\r\n二\r😀三")], { concurrency: 2 })
+    yield* write("a.foo", "")
+    assert.lengthOf(diary("start"), 1)
+    assert.lengthOf(diary("textDocument/didOpen"), 1)
+    const changes = diary("textDocument/didChange")
+    assert.deepStrictEqual(
+      changes.map(({ textDocument }) => textDocument.version),
+      [1, 2]
+    )
+    assert.deepStrictEqual(changes[1].contentChanges[0].range.end, { line: 2, character: 3 })
+    assert.deepStrictEqual(diary("settings")[0], ["push"])
+    assert.deepStrictEqual(yield* lsp.status(), [{ id: "foo0", name: "foo0", root: "", status: "connected" }])
+    assert.deepStrictEqual(events, ["lsp.updated"])
+    for (const other of [path("a.unknown"), "/elsewhere/a.foo"]) assert.isFalse(yield* lsp.hasClients(other))
+  }).pipe(run)
+})
+
+it.live("drops a late answer about an older text", () => {
+  const { run, write, diary, errors } = project({ tells: "pull", lags: true })
+  return Effect.gen(function* () {
+    const first = yield* Effect.forkChild(write("a.foo", "BAD"))
+    yield* eventually(() => diary("textDocument/diagnostic").length > 0)
+    yield* write("a.foo", "mended")
+    assert.deepStrictEqual([yield* Fiber.join(first), yield* errors], [[], []])
+  }).pipe(run)
+})
+
+it.live("stops reporting what was mended or deleted behind the agent's back", () => {
+  const { run, write, path, diary } = project({ tells: "pull" })
+  return Effect.gen(function* () {
+    for (const name of ["mended.foo", "deleted.foo", "kept.foo"]) yield* write(name, "BAD")
+    writeFileSync(path("mended.foo"), "by hand")
+    rmSync(path("deleted.foo"))
+    assert.deepStrictEqual(yield* write("other.foo", ""), ["kept.foo 0:0"])
+    assert.strictEqual(diary("textDocument/didChange")[0].contentChanges[0].text, "by hand")
+    assert.lengthOf(diary("textDocument/didClose"), 1)
+  }).pipe(run)
+})
+
+it.live("forgets what a dead server said, and starts it again once", () => {
+  const { run, write, diary, status, errors } = project({ tells: "push" })
+  return Effect.gen(function* () {
+    for (const _life of [1, 2]) {
+      assert.lengthOf(yield* write("a.foo", "BAD"), 1)
+      process.kill(diary("start").at(-1), "SIGKILL")
+      yield* eventually(() => Effect.map(status, (text) => text === "error"))
+      assert.isEmpty(yield* errors)
+    }
+    assert.isEmpty(yield* write("a.foo", "BAD"))
+    assert.lengthOf(diary("start"), 2)
+  }).pipe(run)
+})
+
+it.live("waits for silent servers side by side, and leaves no process behind", () =>
+  Effect.gen(function* () {
+    const silent = { tells: "nothing", stubborn: true } as const
+    const { run, write, diary } = project("mute", "mute", "mute", silent, silent, silent)
+    // One after the other they would take 30 seconds.
+    yield* run(
+      Effect.timeout(
+        Effect.andThen(
+          write("a.foo", "BAD"),
+          eventually(() => diary("start").length === 9)
+        ),
+        20_000
+      )
+    )
+    yield* eventually(() => !diary("start").some(runs))
+  })
+)
+
+it.live("tells a refused question from one that has found nothing", () => {
+  const { run, write, path } = project({ tells: "push" })
+  return Effect.gen(function* () {
+    const lsp = yield* LSP
+    yield* write("a.foo", "")
+    const place = { file: path("a.foo"), line: 0, character: 0 }
+    assert.deepStrictEqual(yield* lsp.query({ kind: "definition", ...place }), [])
+    assert.include((yield* Effect.flip(lsp.query({ kind: "hover", ...place }))).message, "no hover here")
+  }).pipe(run)
+})
+
+it.live("shows a configured server that can't start as an error, but not a built-in one that is absent", () => {
+  const directory = folderWith({ "a.go": "" })
+  const lsp = { own: { command: ["no-such-program"], extensions: [".go"] }, empty: { command: [], extensions: [] } }
+  return Effect.gen(function* () {
+    const service = yield* LSP
+    yield* service.touchFile(join(directory, "a.go"))
+    assert.deepStrictEqual(
+      (yield* service.status()).map(({ id, status }) => `${id} ${status}`),
+      ["own error", "empty error"]
+    )
+    assert.isFalse(yield* service.hasClients(join(directory, "a.go")))
+  }).pipe(onMachine(LSP.node, { directory, config: { lsp } }))
+})
+
+it("reports only errors, and only the first of many", () => {
+  const at = (line: number, severity: number) => ({ range: { start: { line, character: 4 } }, severity, message: "错" })
+  assert.strictEqual(report("a.tex", [at(0, 2)]), "")
+  const lines = report("a.tex", [at(0, 2), ...Array.from({ length: 22 }, (_, line) => at(line + 9, 1))]).split("\n")
+  assert.deepStrictEqual(lines.toSpliced(2, 19), [
+    '<diagnostics file="a.tex">',
+    "ERROR [10:5] 错",
+    "... and 2 more",
+    "</diagnostics>"
+  ])
+})

@@ -1,0 +1,44 @@
+// What is not watched: what programs make and nobody edits, and what the system guards with a question to the user.
+
+import { join } from "node:path"
+import { Path } from "#server/runtime/global.ts"
+import { contains } from "#server/runtime/path.ts"
+
+const words = (text: string) => text.trim().split(/\s+/)
+
+const patterns = words(`
+  **/*.swp **/*.swo **/*.pyc **/.DS_Store **/Thumbs.db **/logs/** **/tmp/** **/temp/** **/*.log **/coverage/**
+  **/.nyc_output/**`)
+
+/** The server writes a file under such a name before it moves it into place. */
+const ownTemporaryFiles = "**/.kestrune-????????-*"
+
+/** Only directly inside the watched folder. */
+const folders = words(`
+  node_modules bower_components .pnpm-store vendor .npm dist build out .next target bin obj .git .svn .hg .vscode .idea
+  .turbo .output desktop .sst .cache .webkit-cache __pycache__ .pytest_cache mypy_cache .history .gradle`)
+
+const protectedPaths = (): ReadonlyArray<string> => {
+  const inHome = (names: ReadonlyArray<string>, folder = "") => names.map((name) => join(Path.home, folder, name))
+  if (process.platform === "win32")
+    return inHome(words("AppData Downloads Desktop Documents Pictures Music Videos OneDrive"))
+  if (process.platform !== "darwin") return []
+  return [
+    ...inHome(words("Music Pictures Movies Downloads Desktop Documents Public Applications Library")),
+    ...inHome(
+      words("Calendars Mail Messages Safari Cookies PersonalizationPortrait Metadata/CoreSpotlight Suggestions"),
+      "Library"
+    ),
+    ...inHome(["AddressBook", "com.apple.TCC"], "Library/Application Support"),
+    ...words("/.DocumentRevisions-V100 /.Spotlight-V100 /.Trashes /.fseventsd")
+  ]
+}
+
+/** A protected folder that the user has opened herself is watched. */
+export const ignoreList = (directory: string, configured: ReadonlyArray<string>) => [
+  ...patterns,
+  ownTemporaryFiles,
+  ...folders,
+  ...configured,
+  ...protectedPaths().filter((path) => path !== directory && contains(directory, path))
+]

@@ -1,0 +1,67 @@
+// Watches a folder with all that lies below it, through the watcher of the operating system.
+
+import { readdir } from "node:fs/promises"
+import type ParcelWatcher from "@parcel/watcher"
+import { Effect, Latch } from "effect"
+import { type Event, type EventData } from "#common/event.ts"
+
+export type Change = EventData<typeof Event.FileChanged>
+
+const backends: Partial<Record<NodeJS.Platform, ParcelWatcher.BackendType>> = {
+  win32: "windows",
+  darwin: "fs-events",
+  linux: "inotify"
+}
+const kinds = { create: "add", update: "change", delete: "unlink" } as const
+
+/** Runs until it is interrupted. */
+export const watchTree = Effect.fnUntraced(function* (
+  directory: string,
+  ignore: Array<string>,
+  report: (change: Change) => void
+) {
+  const { platform } = process
+  const backend = backends[platform]
+  if (backend === undefined) return yield* Effect.logError("watcher backend not supported", { directory, platform })
+  const { default: native } = yield* Effect.tryPromise(() => import("@parcel/watcher"))
+  yield* Effect.logInfo("watcher backend", { directory, platform, backend })
+
+  // Of a tree that appears at once (unpacked, moved, checked out) inotify watches only the top, until we subscribe anew.
+  const incomplete = Latch.makeUnsafe()
+  const onBatch: ParcelWatcher.SubscribeCallback = (_error, batch) => {
+    for (const { path, type } of batch ?? []) {
+      report({ file: path, event: kinds[type] })
+      if (backend !== "inotify" || type !== "create") continue
+      void hasSubfolders(path).then((has) => has && incomplete.openUnsafe())
+    }
+  }
+
+  while (true) {
+    incomplete.closeUnsafe()
+    const subscribing = Effect.sync(() => native.subscribe(directory, onBatch, { ignore, backend }))
+    yield* Effect.acquireUseRelease(
+      subscribing,
+      (subscription) =>
+        Effect.gen(function* () {
+          yield* Effect.timeout(
+            Effect.tryPromise(() => subscription),
+            "10 seconds"
+          )
+          yield* incomplete.await
+          // Changes go unnoticed between two subscriptions, so what is being written gets time to end.
+          yield* Effect.sleep("1 second")
+        }),
+      cancel
+    )
+  }
+})
+
+/** One that is still being set up is cancelled as soon as it is there; nobody waits long for that. */
+const cancel = (subscription: Promise<ParcelWatcher.AsyncSubscription>) =>
+  Effect.tryPromise(async () => (await subscription).unsubscribe()).pipe(Effect.timeout("1 second"), Effect.ignore)
+
+const hasSubfolders = (path: string) =>
+  readdir(path, { withFileTypes: true }).then(
+    (entries) => entries.some((entry) => entry.isDirectory()),
+    () => false
+  )

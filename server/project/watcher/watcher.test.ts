@@ -1,0 +1,98 @@
+import { execFileSync } from "node:child_process"
+import { mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs"
+import { dirname, join, relative } from "node:path"
+import { assert, it } from "@effect/vitest"
+import { ConfigProvider, Effect, Layer, References } from "effect"
+import { type Change } from "#server/project/watcher/tree.ts"
+import { FileWatcher } from "#server/project/watcher/watcher.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Location } from "#server/runtime/location.ts"
+import { eventually } from "#test/programs.ts"
+import { folderWith } from "#test/tool.ts"
+
+/** A watched repository. */
+const watched = Effect.fnUntraced(function* (switches: object, files: Readonly<Record<string, string>> = {}) {
+  const directory = folderWith(files)
+  const git = (...args: ReadonlyArray<string>) => execFileSync("git", args, { cwd: directory, stdio: "ignore" })
+  git("init")
+  const seen: Array<string> = []
+  const events = Layer.mock(EventV2Bridge, {
+    publish: ({ type }, data, options) =>
+      Effect.sync(() => {
+        const { event, file } = data as Change
+        seen.push(`${event} ${relative(options!.location!.directory, file)}`)
+        return { id: "evt_1", type, data }
+      })
+  })
+  const location = Layer.succeed(Location, { directory, project: { id: "p", directory }, vcs: "git" })
+  yield* Layer.build(
+    LayerNode.compile(FileWatcher.node, [
+      [Location.node, location],
+      [EventV2Bridge.node, events]
+    ])
+  ).pipe(
+    Effect.provideService(ConfigProvider.ConfigProvider, ConfigProvider.fromUnknown(switches)),
+    Effect.provideService(References.MinimumLogLevel, "Warn")
+  )
+
+  const write = (name: string) => {
+    mkdirSync(dirname(join(directory, name)), { recursive: true })
+    writeFileSync(join(directory, name), String(Math.random()))
+  }
+  /** Does it again and again: nothing tells when the watch has begun. */
+  const noticed = (notice: string, act: () => unknown = () => {}) =>
+    eventually(() => seen.includes(notice) || (act(), false))
+  return { directory, git, seen, write, noticed }
+})
+
+const on = { KESTRUNE_EXPERIMENTAL_FILEWATCHER: "true" }
+
+it.live("tells of what is added, changed and deleted, but for what is ignored", () =>
+  Effect.gen(function* () {
+    const ignored = ["node_modules/a.js", "章/main.log", "数据/raw.csv"]
+    const settings = { "kestrune.json": JSON.stringify({ watcher: { ignore: ["数据"] } }) }
+    const files = Object.fromEntries([...ignored, "章/一.tex", "章/build/a"].map((name) => [name, ""]))
+    const { directory, seen, write, noticed } = yield* watched(on, { ...files, ...settings })
+    yield* noticed("change 章/一.tex", () => write("章/一.tex"))
+    for (const name of [...ignored, "章/二.tex", "章/build/a"]) write(name)
+    rmSync(join(directory, "章/一.tex"))
+    for (const notice of ["add 章/二.tex", "change 章/build/a", "unlink 章/一.tex"]) yield* noticed(notice)
+    assert.isEmpty(seen.filter((notice) => ignored.some((name) => notice.endsWith(name))))
+  })
+)
+
+it.live("watches all of a tree that is moved in", () =>
+  Effect.gen(function* () {
+    const { directory, write, noticed } = yield* watched(on, { "a.tex": "" })
+    yield* noticed("change a.tex", () => write("a.tex"))
+    renameSync(folderWith({ "章/节/一.tex": "" }), join(directory, "旧稿"))
+    yield* noticed("change 旧稿/章/节/一.tex", () => write("旧稿/章/节/一.tex"))
+  })
+)
+
+it.live("tells of every change of the branch, and without its switch of nothing else", () =>
+  Effect.gen(function* () {
+    const { git, seen, write, noticed } = yield* watched({})
+    for (const branch of ["一稿", "二稿"]) {
+      seen.length = 0
+      write("a.tex")
+      yield* noticed("change .git/HEAD", () => git("symbolic-ref", "HEAD", `refs/heads/${branch}`))
+      assert.deepStrictEqual([...new Set(seen)], ["change .git/HEAD"])
+    }
+  })
+)
+
+it.live('leaves the branch alone when ".git" is ignored', () =>
+  Effect.gen(function* () {
+    const { git, seen, write, noticed } = yield* watched(on, {
+      "a.tex": "",
+      "kestrune.json": '{"watcher":{"ignore":[".git"]}}'
+    })
+    yield* noticed("change a.tex", () => write("a.tex"))
+    git("symbolic-ref", "HEAD", "refs/heads/二稿")
+    write("b.tex")
+    yield* noticed("add b.tex")
+    assert.notInclude(seen, "change .git/HEAD")
+  })
+)

@@ -1,0 +1,74 @@
+// Tells of files that change on disk, so that pages can show them anew and a change of the branch is noticed.
+
+import { watch } from "node:fs"
+import { join } from "node:path"
+import { Cause, Context, Effect, FiberSet, Layer } from "effect"
+import { Event } from "#common/event.ts"
+import { ConfigV2, documents } from "#server/config/v2/config.ts"
+import { Git } from "#server/project/git/git.ts"
+import { ignoreList } from "#server/project/watcher/ignore.ts"
+import { type Change, watchTree } from "#server/project/watcher/tree.ts"
+import { errorMessage, innermost } from "#server/runtime/error-text.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { Flag } from "#server/runtime/flag.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Location } from "#server/runtime/location.ts"
+
+/** Has no operations: it watches as long as the services of its location live. */
+export class FileWatcher extends Context.Service<FileWatcher, object>()("@kestrune/v2/FileWatcher") {
+  static readonly layer = Layer.effect(FileWatcher, Effect.gen(make))
+  static readonly node = LayerNode.makeLocationNode({
+    service: FileWatcher,
+    layer: FileWatcher.layer,
+    dependencies: [ConfigV2.node, EventV2Bridge.node, FSUtil.node, Git.node, Location.node]
+  })
+}
+
+function* make() {
+  const config = yield* ConfigV2
+  const events = yield* EventV2Bridge
+  const fs = yield* FSUtil
+  const git = yield* Git
+  const { vcs, ...location } = yield* Location
+  const { directory } = location
+  const builtAt = Date.now()
+  const fork = yield* FiberSet.makeRuntime<never, unknown, never>()
+  const report = (change: Change) => void fork(events.publish(Event.FileChanged, change, { location }))
+
+  /** Every repository that is opened has this watch, so it does without the native package. */
+  const watchHead = Effect.fnUntraced(function* (ignored: ReadonlyArray<string>) {
+    const found = (yield* git.repo.discover(directory))?.gitDirectory
+    if (found === undefined) return
+    const folder = yield* Effect.orElseSucceed(fs.realPath(found), () => found)
+    if ([".git", found, folder].some((name) => ignored.includes(name))) return
+
+    const change = { file: join(folder, "HEAD"), event: "change" } as const
+    // Git moves a new HEAD into place, which would end a watch of the file itself.
+    const watcher = yield* Effect.acquireRelease(
+      Effect.try(() => watch(folder, { persistent: false }, (_, name) => name === "HEAD" && report(change))),
+      (watcher) => Effect.sync(() => watcher.close())
+    )
+    watcher.on("error", (error) => fork(logFailure(error)))
+    // Whoever has read the branch before the watch began must not miss a change.
+    if ((yield* fs.stat(change.file)).modifiedMs >= builtAt) report(change)
+    yield* Effect.never
+  }, Effect.scoped)
+
+  const logFailure = (error: Error) =>
+    Effect.logError("failed to subscribe", { directory, cause: errorMessage(innermost(error)) })
+
+  const start = Effect.gen(function* () {
+    if (vcs === undefined || (yield* Flag.KESTRUNE_EXPERIMENTAL_DISABLE_FILEWATCHER)) return
+    const ignored = documents(yield* config.entries()).flatMap(({ watcher }) => watcher?.ignore ?? [])
+    if (yield* Flag.KESTRUNE_EXPERIMENTAL_FILEWATCHER) {
+      fork(Effect.catch(watchTree(directory, ignoreList(directory, ignored), report), logFailure))
+    }
+    fork(Effect.catch(watchHead(ignored), logFailure))
+  })
+  yield* Effect.catchCause(start, (cause) =>
+    Effect.logError("failed to init watcher service", { cause: Cause.pretty(cause) })
+  )
+
+  return FileWatcher.of({})
+}

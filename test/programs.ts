@@ -1,0 +1,71 @@
+// An open folder on a machine whose search path holds only the programs that a test gives it.
+
+import { chmodSync } from "node:fs"
+import { join } from "node:path"
+import { Effect, Layer, References } from "effect"
+import { vi } from "vitest"
+import { type ConfigInfo } from "#common/config/config.ts"
+import { Config } from "#server/config/config.ts"
+import { Npm } from "#server/config/npm/npm.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { InstanceRef } from "#server/runtime/instance/instance.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import { instanceIn } from "#test/instance.ts"
+import { folderWith } from "#test/tool.ts"
+
+export interface Machine {
+  readonly directory: string
+  readonly config?: ConfigInfo
+  readonly flags?: Partial<RuntimeFlags["Service"]>
+  /** Shell scripts by their names. */
+  readonly programs?: Readonly<Record<string, string>>
+  /** The executables that the registry has, by package. */
+  readonly packages?: Readonly<Record<string, string>>
+  /** Takes the types of what is published. */
+  readonly events?: Array<string>
+}
+
+export const onMachine =
+  <Provides>(
+    node: LayerNode<Provides>,
+    { directory, config = {}, flags, programs = {}, packages = {}, events }: Machine
+  ) =>
+  <A, E>(operation: Effect.Effect<A, E, Provides>) => {
+    const scripts = Object.entries(programs).map(([name, script]) => [
+      name,
+      `#!/bin/sh\nPATH=/usr/bin:/bin\n${script}\n`
+    ])
+    const bin = folderWith(Object.fromEntries(scripts))
+    for (const name of Object.keys(programs)) chmodSync(join(bin, name), 0o755)
+
+    const services = LayerNode.compile(node, [
+      [Config.node, Layer.mock(Config, { get: () => Effect.succeed(config) })],
+      [Npm.node, Layer.mock(Npm, { which: (name) => Effect.succeed(packages[name]) })],
+      [RuntimeFlags.node, RuntimeFlags.configLayer(flags)],
+      [
+        EventV2Bridge.node,
+        Layer.mock(EventV2Bridge, {
+          publish: ({ type }, data) => Effect.sync(() => (events?.push(type), { id: "evt_1", type, data }))
+        })
+      ]
+    ])
+    return Effect.acquireUseRelease(
+      Effect.sync(() => vi.stubEnv("PATH", bin)),
+      () => Effect.scopedWith((scope) => Effect.provideService(operation, InstanceRef, instanceIn(directory, scope))),
+      () => Effect.sync(() => vi.unstubAllEnvs())
+    ).pipe(Effect.provide(services), Effect.provideService(References.MinimumLogLevel, "Error"))
+  }
+
+/** A program among the packages that this repository is developed with. */
+export const installed = (name: string) => join(import.meta.dirname, "..", "node_modules", ".bin", name)
+
+export const eventually = Effect.fnUntraced(function* <R = never>(
+  condition: () => boolean | Effect.Effect<boolean, never, R>
+) {
+  while (true) {
+    const holds = condition()
+    if (typeof holds === "boolean" ? holds : yield* holds) return
+    yield* Effect.sleep(20)
+  }
+})

@@ -1,0 +1,84 @@
+// A language server to which every "BAD" in a text is an error. It notes what it is sent in the file $DIARY, and its
+// initialization options say how it behaves.
+
+import { spawn } from "node:child_process"
+import { appendFileSync } from "node:fs"
+import { setTimeout as sleep } from "node:timers/promises"
+import { createMessageConnection } from "vscode-jsonrpc/node"
+
+export interface Manner {
+  /** "burst" first pushes that all is well; "register" offers pulls only once it has been shown a file. */
+  readonly tells: "push" | "burst" | "pull" | "register" | "nothing"
+  /** Answers the first pull only after the next one. */
+  readonly lags?: boolean
+  /** Has a child, and ends neither when asked nor at SIGTERM. */
+  readonly stubborn?: boolean
+}
+
+interface Document {
+  readonly uri: string
+  readonly version: number
+  readonly text: string
+}
+
+const note = (method: string, params: unknown) =>
+  appendFileSync(process.env["DIARY"]!, `${JSON.stringify({ method, params })}\n`)
+const rpc = createMessageConnection(process.stdin, process.stdout)
+const texts = new Map<string, string>()
+let manner: Manner
+let held: (() => void) | undefined
+
+const findings = (uri: string) =>
+  (texts.get(uri) ?? "")
+    .split("\n")
+    .flatMap((text, line) => [...text.matchAll(/BAD/g)].map(({ index }) => ({ line, character: index })))
+    .map((start) => ({ range: { start, end: start }, severity: 1, message: "不要写 BAD" }))
+
+const take = async ({ uri, version, text }: Document) => {
+  texts.set(uri, text)
+  const push = (diagnostics: unknown) =>
+    rpc.sendNotification("textDocument/publishDiagnostics", { uri, version, diagnostics })
+  if (manner.tells === "register") {
+    const registrations = [{ id: "1", method: "textDocument/diagnostic", registerOptions: { identifier: "again" } }]
+    await rpc.sendRequest("client/registerCapability", { registrations })
+  }
+  if (manner.tells === "burst") await push([])
+  if (manner.tells !== "push" && manner.tells !== "burst") return
+  // Real servers, too, say nothing until they have their settings.
+  note("settings", await rpc.sendRequest("workspace/configuration", { items: [{ section: "tells" }] }))
+  await push([...findings(uri), { message: "without a range" }])
+}
+
+const methods: Record<string, (params: any) => unknown> = {
+  initialize: ({ initializationOptions }) => {
+    manner = initializationOptions
+    // More than a pipe holds.
+    process.stderr.write("x".repeat(200_000))
+    if (manner.stubborn) {
+      const stay = "process.on('SIGTERM', () => {}); setInterval(() => {}, 1000)"
+      note("start", spawn(process.execPath, ["-e", stay], { detached: true, stdio: "ignore" }).pid)
+      process.on("SIGTERM", () => {})
+    }
+    return { capabilities: { textDocumentSync: { change: 2 }, diagnosticProvider: manner.tells === "pull" } }
+  },
+  "textDocument/didOpen": ({ textDocument }) => take(textDocument),
+  "textDocument/didChange": ({ textDocument, contentChanges }) => take({ ...textDocument, ...contentChanges[0] }),
+  "textDocument/diagnostic": async ({ textDocument }) => {
+    const items = findings(textDocument.uri)
+    if (manner.lags && held === undefined) await new Promise<void>((release) => (held = release))
+    else void sleep(50).then(held)
+    return { kind: "full", items }
+  },
+  "textDocument/hover": () => Promise.reject(new Error("no hover here")),
+  exit: () => manner.stubborn || process.exit()
+}
+
+const receive = (method: string, params: unknown) => {
+  note(method, params)
+  return methods[method]?.(params) ?? null
+}
+rpc.onRequest(receive)
+rpc.onNotification((method, params) => void receive(method, params))
+note("start", process.pid)
+if (process.argv[2] === "mute") setInterval(() => {}, 1000)
+else rpc.listen()

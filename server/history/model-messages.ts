@@ -31,7 +31,8 @@ export const toModelMessages = (history: ReadonlyArray<StoredMessage>, model: Pr
   for (const { info, parts } of answersInPlace(history)) {
     if (info.role === "user") {
       // A request for a summary has no words of its own.
-      ask(summarised.has(info.id) ? [say("What did we do so far?")] : parts.flatMap(askedIn))
+      if (summarised.has(info.id)) ask([say("What did we do so far?")])
+      ask(parts.flatMap(askedIn))
       continue
     }
     // A summary that failed, or is being written, is no part of the conversation.

@@ -5,6 +5,7 @@ import { Event } from "#common/event.ts"
 import { type ModelRef, type StoredMessage } from "#common/message.ts"
 import { NamedError } from "#common/named-error.ts"
 import { Agent } from "#server/config/agent/agent.ts"
+import { Command, type CommandTemplateError } from "#server/config/command/command.ts"
 import { Config } from "#server/config/config.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { latest } from "#server/history/latest.ts"
@@ -22,12 +23,13 @@ import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { NotFoundError } from "#server/runtime/not-found-error.ts"
+import { type CommandInput, makeCommandPrompt } from "#server/session/command/command.ts"
 import { SessionCompaction } from "#server/session/compaction/compaction.ts"
 import { SessionLLM } from "#server/session/llm.ts"
 import { makeLoop } from "#server/session/loop/loop.ts"
 import { Permission } from "#server/session/permission.ts"
 import { SessionProcessor } from "#server/session/processor.ts"
-import { SessionReminders } from "#server/session/reminders.ts"
+import { SessionReminders } from "#server/session/reminders/reminders.ts"
 import { makeMentionResolver } from "#server/session/request/mention.ts"
 import { makeUserMessage } from "#server/session/request/user-message.ts"
 import { SessionRevert } from "#server/session/revert/revert.ts"
@@ -45,7 +47,7 @@ import { Truncate } from "#server/tool/truncate.ts"
 type TurnError = NotFoundError | InstanceType<typeof NamedError.Unknown> | ModelNotFoundError
 /** Why a message is not stored. */
 type RequestError = TurnError | IdentifierTakenError | NoProvidersError | NoModelsError
-export type PromptError = RequestError | ImageDecodeError | ImageSizeError
+type PromptError = RequestError | ImageDecodeError | ImageSizeError
 
 export class SessionPrompt extends Context.Service<
   SessionPrompt,
@@ -56,6 +58,8 @@ export class SessionPrompt extends Context.Service<
     readonly createUserMessage: (input: PromptInput) => Effect.Effect<StoredMessage, PromptError>
     /** Starts the session's run or joins it, and returns the last answer of the run that has read the given message. */
     readonly loop: (sessionID: string, messageID: string) => Effect.Effect<StoredMessage, TurnError>
+    /** Sends the prompt that a slash command stands for, and returns the answer to it. */
+    readonly command: (input: CommandInput) => Effect.Effect<StoredMessage, PromptError | CommandTemplateError>
     /** Runs a line in the user's shell, without a model, and returns the message that holds its output. */
     readonly shell: (input: ShellInput) => Effect.Effect<StoredMessage, RequestError | SessionBusyError>
     /** Replaces the conversation so far by a summary, and returns that. */
@@ -76,6 +80,7 @@ export class SessionPrompt extends Context.Service<
       Agent.node,
       AppProcess.node,
       BackgroundJob.node,
+      Command.node,
       Config.node,
       EventV2Bridge.node,
       FSUtil.node,
@@ -103,6 +108,7 @@ export class SessionPrompt extends Context.Service<
 }
 
 function* make() {
+  const commandPrompt = yield* makeCommandPrompt
   const compaction = yield* SessionCompaction
   const events = yield* EventV2Bridge
   const jobs = yield* BackgroundJob
@@ -134,6 +140,18 @@ function* make() {
     })
 
   const ops: PromptOps = { prompt, resolvePromptParts, cancel: runs.cancel }
+
+  const command = Effect.fn("SessionPrompt.command")(function* (input: CommandInput) {
+    const { sessionID, command: name } = input
+    const answer = yield* prompt(yield* telling(sessionID, commandPrompt(input)))
+    yield* events.publish(Event.CommandExecuted, {
+      name,
+      sessionID,
+      arguments: input.arguments,
+      messageID: answer.info.id
+    })
+    return answer
+  })
 
   const shell = (input: ShellInput) =>
     runs.startShell(input.sessionID, (ready) => telling(input.sessionID, runShell(input, ready)))
@@ -175,5 +193,14 @@ function* make() {
     )
   })
 
-  return SessionPrompt.of({ prompt, createUserMessage, loop, shell, summarize, detachSubagents, cancel: runs.cancel })
+  return SessionPrompt.of({
+    prompt,
+    createUserMessage,
+    loop,
+    command,
+    shell,
+    summarize,
+    detachSubagents,
+    cancel: runs.cancel
+  })
 }

@@ -5,7 +5,8 @@ import { type HttpServerRequest, HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiError, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
 import { ModelRef, StoredError, StoredMessage } from "#common/message.ts"
 import { NamedError } from "#common/named-error.ts"
-import { PromptRequest, ShellRequest } from "#common/prompt.ts"
+import { CommandRequest, PromptRequest, ShellRequest } from "#common/prompt.ts"
+import { CommandTemplateError } from "#server/config/command/command.ts"
 import { decodeCursor } from "#server/history/cursor.ts"
 import { IdentifierTakenError, MessageV2, type PageInput } from "#server/history/message/message.ts"
 import { failure, named, notFound } from "#server/http/error.ts"
@@ -55,6 +56,13 @@ export const MessageGroup = HttpApiGroup.make("message")
       success: HttpApiSchema.NoContent,
       error: turnErrors
     }).annotateMerge(operation("session.promptAsync", "Send a message without waiting for the answer")),
+    HttpApiEndpoint.post("command", `${one}/command`, {
+      params,
+      query,
+      payload: CommandRequest,
+      success: StoredMessage,
+      error: [...turnErrors, named(CommandTemplateError, 502)]
+    }).annotateMerge(operation("session.command", "Run a slash command", "Answers when the turn has ended.")),
     HttpApiEndpoint.post("shell", `${one}/shell`, {
       params,
       query,
@@ -130,6 +138,13 @@ export const MessageHandlers = HttpApiBuilder.group(api.add(MessageGroup), "mess
         // What is accepted is stored.
         const { info } = yield* prompts.createUserMessage({ ...params, ...payload })
         if (payload.noReply !== true) yield* inFolder(prompts.loop(params.sessionID, info.id))
+      }),
+      options: { uninterruptible: true }
+    },
+    command: {
+      handler: Effect.fn("SessionHttpApi.command")(function* ({ params, payload }) {
+        const prompts = yield* promptsOf(params.sessionID)
+        return yield* asStored(answer(yield* inFolder(prompts.command({ ...params, ...payload }))))
       }),
       options: { uninterruptible: true }
     },

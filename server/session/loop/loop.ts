@@ -15,7 +15,7 @@ import { finalAnswer, isOrphanedInterruptedTool } from "#server/session/loop/ans
 import { afterStep, afterSummary, noProgressYet } from "#server/session/loop/progress.ts"
 import { makeStep } from "#server/session/loop/step.ts"
 import { makeSubtask, pendingSubtask } from "#server/session/loop/subtask.ts"
-import { SessionReminders } from "#server/session/reminders.ts"
+import { SessionReminders } from "#server/session/reminders/reminders.ts"
 import { makeChoices } from "#server/session/request/choice.ts"
 import { type Run } from "#server/session/run-state.ts"
 import { SessionStatus } from "#server/session/status.ts"

@@ -65,6 +65,7 @@ export const makeStep = Effect.gen(function* () {
         ...(yield* systemPrompt.environment(model)),
         ...(yield* Fiber.join(instructed)),
         yield* systemPrompt.mcp(agent, permission),
+        yield* systemPrompt.skills(agent, permission),
         schema && STRUCTURED_OUTPUT_SYSTEM_PROMPT
       ].filter((text) => text !== undefined)
 

@@ -4,6 +4,7 @@ import { join, resolve } from "node:path"
 import { pathToFileURL } from "node:url"
 import { Effect } from "effect"
 import { Agent } from "#server/config/agent/agent.ts"
+import { files } from "#server/config/markdown/template.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
@@ -11,10 +12,8 @@ import { projectRoot } from "#server/tool/external-directory.ts"
 import { type PromptOps, type PromptPart } from "#server/tool/task/prompt-ops.ts"
 
 /** Each name once. A full stop or comma that ends a sentence is no part of it. */
-export const mentionsIn = (text: string): ReadonlyArray<string> => {
-  const names = Array.from(text.matchAll(/(?<![\w`])@(\.?[^\s`,.]*(?:\.[^\s`,.]+)*)/g), ([, name = ""]) => name)
-  return [...new Set(names)].filter((name) => name !== "")
-}
+export const mentionsIn = (text: string): ReadonlyArray<string> =>
+  [...new Set(files(text).map(([, name = ""]) => name))].filter((name) => name !== "")
 
 /** Chinese puts no blank behind a name, so it may end at any of the sentence's signs. The longest reading comes first. */
 export const readingsOf = (name: string) => {

@@ -8,17 +8,21 @@ import { type JsonRecord } from "#common/json.ts"
 import { type FileRequest, type RequestPart } from "#common/message.ts"
 import { PermissionDeniedError } from "#server/config/permission/error.ts"
 import { evaluate, evaluateFile } from "#server/config/permission/rule.ts"
+import { MCP } from "#server/mcp/mcp.ts"
 import { readableText } from "#server/runtime/encoding.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
+import { formatMcpResourceContent } from "#server/tool/mcp/content.ts"
 import { MAX_BYTES } from "#server/tool/read/line-window.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
 import { type PromptPart } from "#server/tool/task/prompt-ops.ts"
 import { type ToolAsk, type ToolContext, type ToolResult } from "#server/tool/tool.ts"
+import { Truncate } from "#server/tool/truncate.ts"
 
 /** The message under construction, and the rules of the agent that will answer it. */
 type Reader = Pick<ToolContext, "sessionID" | "messageID" | "agent" | "rules">
+type Resource = Extract<FileRequest["source"], { readonly type: "resource" }>
 type Parts = ReadonlyArray<RequestPart>
 
 /** A longer text is not kept in the conversation, which is read at every step and sent to every window. */
@@ -26,7 +30,9 @@ const maxKeptBytes = 2 * 1024 * 1024
 
 export const makePartResolver = Effect.gen(function* () {
   const fs = yield* FSUtil
+  const mcp = yield* MCP
   const registry = yield* ToolRegistry
+  const truncate = yield* Truncate
 
   const resolveUserPart = Effect.fn("SessionPrompt.resolveUserPart")((
     { origin, ...part }: PromptPart,
@@ -48,6 +54,7 @@ export const makePartResolver = Effect.gen(function* () {
     )
 
   const resolveFile = Effect.fnUntraced(function* (part: FileRequest, reader: Reader) {
+    if (part.source?.type === "resource") return yield* readResource(part, part.source, reader)
     // The user chose the file herself, so it is read without asking, wherever it lies.
     const freePass = { ...reader, rules: [], extra: { bypassCwdCheck: true }, ask: () => Effect.void }
     if (part.url.startsWith("file:")) return yield* read(part, freePass)
@@ -68,6 +75,18 @@ export const makePartResolver = Effect.gen(function* () {
       note(`The user attached ${nameOf(part)}. All of it is saved as ${filePath}. It begins:\n\n${output}`),
       bytes.length <= maxKeptBytes ? part : { ...part, url: pathToFileURL(filePath).href }
     ]
+  })
+
+  const readResource = Effect.fnUntraced(function* (
+    part: FileRequest,
+    { clientName, uri }: Resource,
+    { rules }: Reader
+  ) {
+    const result = yield* mcp.readResource(clientName, uri)
+    if (result === undefined) return [note(`Failed to read MCP resource: ${clientName}/${uri}`), part]
+    const { text, attachments } = formatMcpResourceContent(clientName, uri, result)
+    const { content } = yield* truncate.output(text, {}, { permission: rules })
+    return [note(`The user attached ${nameOf(part)} from ${clientName}:\n\n${content}`), ...attachments, part]
   })
 
   const read = Effect.fnUntraced(function* (part: FileRequest, access: Access) {
@@ -105,7 +124,7 @@ const handOver = (agent: string) =>
   `The user wants the agent "${agent}" for this. Write a prompt for it from the message above and its context, and call the task tool with subagent_type "${agent}".`
 
 /** A selection travels as the first and last line in the address. */
-export const readArguments = (url: string): JsonRecord => {
+export const readArguments = (url: string): { filePath: string; offset?: number; limit?: number } => {
   const [, address = url, query = ""] = /^(.*?)(?:\?((?:start|end)=.*))?$/s.exec(url) ?? []
   // Not everybody writes these characters as addresses want them.
   const written = address.replace(/%(?![\da-f]{2})|[?#]/gi, encodeURIComponent)

@@ -5,7 +5,7 @@ import { type AgentInfo } from "#common/agent.ts"
 import { withoutAbsent } from "#common/json.ts"
 import { Agent } from "#server/config/agent/agent.ts"
 import { Config } from "#server/config/config.ts"
-import { fromConfig } from "#server/config/permission/rule.ts"
+import { evaluate, fromConfig } from "#server/config/permission/rule.ts"
 import { latest } from "#server/history/latest.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { redact } from "#server/history/redact.ts"
@@ -70,7 +70,7 @@ export const TaskTool = define(
         yield* context.ask({ permission: "task", patterns: [name], always: ["*"], metadata })
       }
 
-      const sessionID = yield* childSession(context.sessionID, task, subagent)
+      const sessionID = yield* childSession(context, task, subagent)
       const title = task.description
       const metadata = { sessionId: sessionID, parentSessionId: context.sessionID }
       yield* context.metadata({ title, metadata })
@@ -99,10 +99,11 @@ export const TaskTool = define(
     })
 
     /** The session that the task resumes, or a new one; in both the caller's rules hold as they are now. */
-    const childSession = Effect.fnUntraced(function* (parentID: string, task: Task, { name }: AgentInfo) {
+    const childSession = Effect.fnUntraced(function* (caller: ToolContext, task: Task, { name }: AgentInfo) {
+      const parentID = caller.sessionID
       const permission = deriveSubagentSessionPermission({
         subagent: { permission: fromConfig((yield* config.get()).agent?.[name]?.permission ?? {}) },
-        parentSessionPermission: (yield* sessions.get(parentID)).permission ?? []
+        parentSessionPermission: [...((yield* sessions.get(parentID)).permission ?? []), ...planRules(caller)]
       })
       if (!task.task_id) {
         const title = `${task.description} (@${name} subagent)`
@@ -153,6 +154,10 @@ export const TaskTool = define(
     }
   })
 )
+
+/** The user is promised that planning changes no file, also not through another agent. */
+const planRules = ({ agent, rules }: ToolContext) =>
+  agent === "plan" && evaluate("edit", "*", rules).action === "deny" ? fromConfig({ edit: "deny" }) : []
 
 /** Nobody is asked about an agent that the user has called for herself. That opens no other agent. */
 const isChosenByUser = (name: string, { extra, messages }: ToolContext) =>

@@ -1,0 +1,84 @@
+// A slash command, made into the prompt that it stands for.
+
+import { Effect, Option } from "effect"
+import { withoutAbsent } from "#common/json.ts"
+import { type CommandRequest } from "#common/prompt.ts"
+import { Command } from "#server/config/command/command.ts"
+import { parseModel } from "#server/config/model-ref.ts"
+import { Plugin } from "#server/config/plugin/plugin.ts"
+import { Session } from "#server/history/session/session.ts"
+import { Provider } from "#server/provider/provider.ts"
+import { makeExpand } from "#server/session/command/expand.ts"
+import { makeChoices, unknownName } from "#server/session/request/choice.ts"
+import { makeMentionResolver } from "#server/session/request/mention.ts"
+import { readArguments } from "#server/session/request/part.ts"
+import { type PromptInput, type PromptPart } from "#server/tool/task/prompt-ops.ts"
+
+export type CommandInput = CommandRequest & { readonly sessionID: string }
+
+export const makeCommandPrompt = Effect.gen(function* () {
+  const commands = yield* Command
+  const { currentModel, lookUpAgent } = yield* makeChoices
+  const expand = yield* makeExpand
+  const plugins = yield* Plugin
+  const providers = yield* Provider
+  const resolvePromptParts = yield* makeMentionResolver
+  const sessions = yield* Session
+
+  const promptOf = Effect.fnUntraced(function* (input: CommandInput) {
+    const { sessionID, command: name, messageID, variant } = input
+    yield* Effect.logInfo("command", { "session.id": sessionID, command: name, agent: input.agent })
+    const command = yield* lookUpCommand(name)
+
+    // Before anything of the template runs.
+    const agent = yield* lookUpAgent(command.agent ?? input.agent)
+    const usersModel = input.model
+      ? Effect.succeed(parseModel(input.model))
+      : Effect.flatMap(sessions.get(sessionID), currentModel)
+    const agentsModel = command.agent === undefined ? undefined : agent.model
+    const model = command.model ? parseModel(command.model) : (agentsModel ?? (yield* usersModel))
+    yield* providers.getModel(model.providerID, model.modelID)
+
+    const template = yield* commands.template(command)
+    const { text, trustedMentions } = yield* expand({
+      sessionID,
+      source: command.source,
+      template,
+      typed: input.arguments
+    })
+    const isSubtask = command.subtask ?? agent.mode === "subagent"
+    const { description = "" } = command
+    const parts: ReadonlyArray<PromptPart> = isSubtask
+      ? [{ type: "subtask", agent: agent.name, description, command: name, model, prompt: text, trustedMentions }]
+      : withAttachments(yield* resolvePromptParts(text, trustedMentions), input.parts ?? [])
+    // The result of a subtask goes to the agent with which the user is talking.
+    const answerer = isSubtask
+      ? { agent: (yield* lookUpAgent(input.agent)).name, model: yield* usersModel }
+      : { agent: agent.name, model }
+
+    const about = { command: name, sessionID, arguments: input.arguments }
+    const changed = yield* plugins.trigger("command.execute.before", about, { parts })
+    const prompt: PromptInput = { sessionID, ...withoutAbsent({ messageID, variant }), ...answerer, ...changed }
+    return prompt
+  })
+
+  const lookUpCommand = Effect.fnUntraced(function* (name: string) {
+    const command = yield* commands.get(name)
+    if (command !== undefined) return command
+    const names = (yield* commands.list()).map((known) => known.name)
+    return yield* Effect.fail(unknownName("Command", name, names))
+  })
+
+  return promptOf
+})
+
+/** A file that the template names and the user has attached is sent once. */
+const withAttachments = (named: ReadonlyArray<PromptPart>, attached: ReadonlyArray<PromptPart>) => {
+  const paths = new Set(attached.flatMap(pathsOf))
+  return [...named.filter((part) => !pathsOf(part).some((path) => paths.has(path))), ...attached]
+}
+
+const pathsOf = (part: PromptPart) =>
+  part.type === "file" && part.url.startsWith("file:")
+    ? Option.toArray(Option.liftThrowable(readArguments)(part.url)).map(({ filePath }) => filePath)
+    : []

@@ -1,0 +1,54 @@
+// A shell command of a template, with its placeholders filled. People paste text from anywhere behind a command, so
+// arguments never become part of the line: they travel in environment variables, whose values no shell parses.
+
+import { placeholder, type Value } from "#server/session/command/arguments.ts"
+
+export interface ShellLine {
+  readonly line: string
+  readonly environment: Readonly<Record<string, string>>
+}
+
+/** What encloses a place in the line. */
+type Enclosure = "'" | '"' | "(" | "(("
+
+const token = new RegExp(String.raw`${placeholder.source}|\$?\(\(?|\\[^']|[)'"\\]`, "g")
+
+export const shellLine = (written: string, valueOf: (name: string) => Value, isPowerShell = false): ShellLine => {
+  const environment: Record<string, string> = {}
+  const open: Array<Enclosure> = []
+  let escapedAt = -1
+
+  const variable = (value: string) => {
+    const name = `KESTRUNE_ARGUMENT_${Object.keys(environment).length + 1}`
+    environment[name] = value
+    return isPowerShell ? `\${env:${name}}` : `$${name}`
+  }
+
+  const fill = ({ text, words }: Value) => {
+    // Arithmetic evaluates even the value of a variable.
+    if (open.includes("((")) return /^-?\d+$/.test(text) ? text : ""
+    if (open.at(-1) === "'") return `'"${variable(text)}"'`
+    // The empty quotes keep what follows from being read as more of the name.
+    if (open.at(-1) === '"') return variable(text) + (isPowerShell ? "" : '""')
+    return words.map((word) => `"${variable(word)}"`).join(" ")
+  }
+
+  const line = written.replace(token, (found, at: number) => {
+    if (/^\$\w/.test(found)) return fill(valueOf(found))
+    // Within single quotes a backslash protects nothing, not even the quote that ends them.
+    if (found === "\\" && open.at(-1) !== "'") escapedAt = at + 1
+    else if (at !== escapedAt) follow(open, found)
+    return found
+  })
+  return { line, environment }
+}
+
+const follow = (open: Array<Enclosure>, sign: string) => {
+  const inner = open.at(-1)
+  if (sign === inner && (sign === "'" || sign === '"')) return void open.pop()
+  if (inner === "'" || (inner === '"' && !sign.startsWith("$"))) return
+  if (sign === "'" || sign === '"') open.push(sign)
+  else if (sign.endsWith("((")) open.push("((", "((")
+  else if (sign.endsWith("(")) open.push("(")
+  else if (sign === ")") open.pop()
+}

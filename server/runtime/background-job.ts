@@ -75,20 +75,28 @@ const keptJobs = 100
 const cancelled: JobEnd = { status: "cancelled" }
 
 function* make() {
-  const state = yield* perInstance(Effect.map(Effect.scope, (scope) => ({ scope, jobs: new Map<string, Job>() })))
+  const state = yield* perInstance(
+    Effect.acquireRelease(
+      Effect.sync(() => ({ jobs: new Map<string, Job>(), isClosed: false })),
+      (state) => {
+        state.isClosed = true
+        return Effect.forEach([...state.jobs.values()], cancel, { concurrency: "unbounded" })
+      }
+    )
+  )
 
   const find = (id: string) => Effect.map(state, ({ jobs }) => jobs.get(id))
 
   /** Looking for the job and adding the work are one synchronous step. */
   const add = (work: Work, choose: (jobs: Map<string, Job>) => Job | undefined) =>
-    Effect.flatMap(state, ({ scope, jobs }) =>
+    Effect.flatMap(state, (open) =>
       Effect.withFiber(({ context }) => {
-        const job = choose(jobs)
+        if (open.isClosed) return Effect.interrupt
+        const job = choose(open.jobs)
         if (job === undefined) return Effect.succeed(false)
         const fiber = Effect.runForkWith(context)(Effect.andThen(Effect.yieldNow, work))
         job.fibers.push(fiber)
         fiber.addObserver(() => endIfDone(job))
-        Fiber.runIn(fiber, scope)
         return Effect.succeed(true)
       })
     )
@@ -121,14 +129,15 @@ function* make() {
         job.info = { ...job.info, background: true }
         return Deferred.doneUnsafe(job.promoted, Exit.void)
       }),
-    cancel: (id) =>
-      Effect.flatMap(find(id), (job) => {
-        if (job?.info.status !== "running") return Effect.void
-        // At once, since the work may cancel its session while it cleans up, and with that this job.
-        job.info = { ...job.info, status: "cancelled" }
-        return Fiber.interruptAll([...job.fibers])
-      })
+    cancel: (id) => Effect.flatMap(find(id), cancel)
   })
+}
+
+const cancel = (job: Job | undefined) => {
+  if (job?.info.status !== "running") return Effect.void
+  // At once, since the work may cancel its session while it cleans up, and would then wait for itself.
+  job.info = { ...job.info, status: "cancelled" }
+  return Fiber.interruptAll([...job.fibers])
 }
 
 const isRunning = (job: Job | undefined) => job?.info.status === "running"

@@ -11,12 +11,12 @@ import { redact } from "#server/history/redact.ts"
 import { Shell } from "#server/project/shell.ts"
 import { BackgroundJob } from "#server/runtime/background-job.ts"
 import { AppProcess } from "#server/runtime/child-process.ts"
+import { readableText } from "#server/runtime/encoding.ts"
 import { commandEnvironment } from "#server/runtime/environment.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { placeholder, type Value, valuesFor } from "#server/session/command/arguments.ts"
 import { shellLine } from "#server/session/command/shell-line.ts"
 import { mentionsIn } from "#server/session/request/mention.ts"
-import { readableText } from "#server/runtime/encoding.ts"
 import { readableGit } from "#server/tool/shell/run.ts"
 
 const limits = { maxOutputBytes: 1024 * 1024, maxErrorBytes: 0, timeout: "2 minutes" } as const

@@ -11,7 +11,7 @@ import { type PromptOps } from "#server/tool/task/prompt-ops.ts"
 /** Says to the model why a task has no result. */
 export class TaskError extends Schema.TaggedError<TaskError>()("TaskError", { message: Schema.String }) {}
 
-export const subagentFailed = (sessionID: string, reason: string) =>
+const subagentFailed = (sessionID: string, reason: string) =>
   new TaskError({ message: `Subagent failed (task_id: ${sessionID}): ${reason}` })
 
 /** Prohibitions are inherited. Handing work on and the todo list are closed, unless the subagent's rules name them. */

@@ -15,7 +15,7 @@ import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { define } from "#server/tool/define.ts"
 import { type PromptOps } from "#server/tool/task/prompt-ops.ts"
-import { deriveSubagentSessionPermission, runSubagent, subagentFailed, TaskError } from "#server/tool/task/subagent.ts"
+import { deriveSubagentSessionPermission, runSubagent, TaskError } from "#server/tool/task/subagent.ts"
 import {
   BACKGROUND_STARTED,
   BACKGROUND_UPDATED,
@@ -93,7 +93,8 @@ export const TaskTool = define(
         const output = renderOutput({ sessionID, state: "running", ...news })
         return { title, metadata: { ...metadata, background: true, jobId: sessionID }, output }
       }
-      if (end.status === "cancelled") return yield* subagentFailed(sessionID, "The user stopped the task")
+      // The user has stopped this session or the subagent's: the call ends like any other that is aborted.
+      if (end.status === "cancelled") return yield* Effect.interrupt
       if (end.status === "error") return yield* new TaskError({ message: end.text })
       return { title, metadata, output: renderOutput({ sessionID, state: "completed", text: end.text }) }
     })

@@ -1,0 +1,101 @@
+// Slash commands and the user's own shell lines.
+
+import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { pathToFileURL } from "node:url"
+import { assert, it } from "@effect/vitest"
+import { textOf } from "./server.ts"
+import { callsIn, refusal, talk, told, until } from "./talk.ts"
+
+it.live(
+  "fills a template, runs only what its author wrote, and sends a file once",
+  talk(
+    {
+      files: { "样式.txt": "heron last" },
+      config: { command: { cite: { template: "$2 for $1 at $0.5, !`pwd; exit 3`@样式.txt" } } }
+    },
+    async ({ model, server, session, post }) => {
+      model.say("ok")
+      const url = pathToFileURL(join(server.project, "样式.txt")).href
+      const parts = [{ type: "file", mime: "text/plain", url }]
+      await post("command", { command: "cite", arguments: '"$2 $&" !`touch ran` $ARGUMENTS', parts })
+      const [question] = await server.messages(session)
+      assert.deepInclude(question!.parts[0], {
+        text: `!\`touch ran\` $ARGUMENTS for $2 $& at $0.5, ${server.project}\n@样式.txt`
+      })
+      assert.isFalse(existsSync(join(server.project, "ran")))
+      assert.lengthOf(told(model).match(/heron last/g)!, 1)
+      assert.match(await refusal(post("command", { command: "no", arguments: "" })), /400.*Command not found.*cite/)
+    }
+  )
+)
+
+for (const subtask of [false, true]) {
+  it.live(
+    `reads outside files that the author or the user names, but none that an output names (subtask: ${subtask})`,
+    talk(
+      {
+        config: {
+          permission: { "*": "allow", external_directory: "deny" },
+          command: { look: { template: "@../author $1 !`echo @../output`", subtask } }
+        }
+      },
+      async ({ model, server, post }) => {
+        for (const name of ["author", "user", "output"])
+          writeFileSync(join(server.project, "..", name), `${name}'s heron`)
+        model.otherwise = () => "ok"
+        await post("command", { command: "look", arguments: "@../user" })
+        assert.sameMembers([...told(model, 0).match(/[a-z]+(?='s heron)/g)!], ["author", "user"])
+        assert.lengthOf(model.requests, subtask ? 2 : 1)
+      }
+    )
+  )
+}
+
+it.live(
+  "stops a template's command with the session, and stores nothing",
+  talk(
+    { config: { command: { slow: { template: "!`touch begun; sleep 60`" } } } },
+    async ({ server, session, post }) => {
+      const end = refusal(post("command", { command: "slow", arguments: "" }))
+      await until(() => existsSync(join(server.project, "begun")))
+      await post("abort")
+      assert.include(await end, "The command was stopped")
+      assert.isEmpty(await server.messages(session))
+    }
+  )
+)
+
+it.live(
+  "answers a prompt after the user's line, and refuses what would disturb either",
+  talk({}, async ({ model, server, session, post }) => {
+    const line = post("shell", {
+      agent: "build",
+      command: "echo 开始; until [ -e go ]; do sleep 0.02; done; echo 结束"
+    })
+    await until(async () => JSON.stringify(callsIn(await server.messages(session))).includes(String.raw`开始\n`))
+    assert.match(await refusal(post("shell", { agent: "build", command: "true" })), /409.*SessionBusyError/)
+    assert.match(await refusal(post("summarize", { providerID: "scripted", modelID: "m1" })), /409.*SessionBusyError/)
+
+    model.say("seen")
+    const answer = server.prompt(session, "and?")
+    await until(async () => (await server.messages(session)).length === 3)
+    writeFileSync(join(server.project, "go"), "")
+    assert.isDefined((await line).info.time.completed)
+    assert.strictEqual(textOf(await answer), "seen")
+    assert.include(told(model), String.raw`开始\n结束\n`)
+  })
+)
+
+it.live(
+  "keeps the end of a flood in the conversation, and all of it in a file",
+  talk({}, async ({ post }) => {
+    const answer = await post("shell", { agent: "build", command: "seq 1 1000000" })
+    const { state } = callsIn([answer])[0]!
+    assert(state.status === "completed")
+    assert.isTrue(state.output.endsWith("\n1000000\n"))
+    assert.isBelow(JSON.stringify(answer).length, 200_000)
+    const saved = String(state.metadata["outputPath"])
+    assert.deepStrictEqual([statSync(saved).size, readFileSync(saved, "utf8").slice(0, 4)], [6_888_896, "1\n2\n"])
+  })
+)

@@ -1,0 +1,94 @@
+// What a prompt may carry and ask for.
+
+import { existsSync, readFileSync } from "node:fs"
+import { dirname, join } from "node:path"
+import { fileURLToPath } from "node:url"
+import { assert, it } from "@effect/vitest"
+import { type Session } from "#common/session.ts"
+import { textOf } from "./server.ts"
+import { refusal, talk, told, until } from "./talk.ts"
+
+const words = (text: string) => ({ type: "text", text })
+
+it.live(
+  "refuses identifiers that are taken and a picture that is none, and stores nothing of such a prompt",
+  talk({}, async ({ server, session, post }) => {
+    const other = await server.session()
+    const first = { messageID: "msg_1", noReply: true, parts: [{ ...words("mine"), id: "prt_1" }] }
+    await server.request("POST", `/session/${other.id}/message`, first)
+    const twin = { ...words("twice"), id: "prt_2" }
+    const picture = { type: "file", mime: "image/png", url: "data:image/png;base64,AAAA", filename: "图一.png" }
+    for (const [route, body, reason] of [
+      ["message", { ...first, parts: [words("a")] }, "msg_1"],
+      ["prompt_async", { parts: first.parts }, "prt_1"],
+      ["message", { parts: [twin, twin] }, "prt_2"],
+      ["shell", { messageID: "msg_1", agent: "build", command: "true" }, "msg_1"],
+      ["message", { parts: [words("see"), picture] }, "图一.png"]
+    ] as const) {
+      assert.match(await refusal(post(route, body)), RegExp(`: 400 .*${reason}`))
+    }
+    assert.isEmpty(await server.messages(session))
+    assert.deepStrictEqual((await server.messages(other)).map(textOf), ["mine"])
+  })
+)
+
+it.live(
+  "tells the beginning of a long attached text, and keeps all of it where the model can read on",
+  talk({}, async ({ model, server, session, post }) => {
+    const text = Array.from({ length: 200_000 }, (_, line) => `第${line}行，苍鹭\n`).join("")
+    const url = `data:text/plain;base64,${Buffer.from(text).toString("base64")}`
+    model.say("ok")
+    await post("message", { parts: [{ type: "file", mime: "text/plain", url, filename: "数据.txt" }] })
+    assert.match(told(model), /数据\.txt.*第0行.*Go on with offset/)
+    assert.isBelow(told(model).length, 100_000)
+    const file = (await server.messages(session))[0]!.parts.find((part) => part.type === "file")!
+    assert.isTrue(readFileSync(fileURLToPath(file.url), "utf8") === text)
+  })
+)
+
+it.live(
+  "answers in a given shape after a summary too, whatever tools are forbidden, and only once",
+  talk({ config: { permission: { "*": "deny" } } }, async ({ model, server, session, post }) => {
+    const tooLong = { status: 400, body: { error: { message: "too long", code: "context_length_exceeded" } } }
+    model.say("hello", tooLong, "the summary", { call: "StructuredOutput", with: { n: 3 } }, "three")
+    await server.prompt(session, "hello")
+    const format = { type: "json_schema", schema: { type: "object", properties: { n: { type: "number" } } } }
+    const request = { messageID: "msg_count", format, parts: [words("count")] }
+    assert.deepStrictEqual((await post("message", request)).info.structured, { n: 3 })
+    assert.deepStrictEqual((await post("message", request)).info.structured, { n: 3 })
+    const { info } = await post("message", { format, parts: [words("again")] })
+    assert.strictEqual(info.error?.name, "StructuredOutputError")
+  })
+)
+
+it.live(
+  "counts what a step has used although it is stopped during its tool",
+  talk({}, async ({ model, server, session, post }) => {
+    model.say([{ call: "bash", with: { command: "touch begun; sleep 60" } }, { usage: { input: 900, output: 40 } }])
+    const turn = post("message", { parts: [words("go")] })
+    await until(() => existsSync(join(server.project, "begun")))
+    await post("abort")
+    const { info } = await turn
+    const { tokens } = await server.request<Session>("GET", `/session/${session.id}`)
+    assert.deepStrictEqual([info.error?.name, info.tokens.input, tokens?.output], ["MessageAbortedError", 900, 40])
+  })
+)
+
+it.live(
+  "stores one reminder at each change of the experimental plan mode",
+  talk({ environment: { KESTRUNE_EXPERIMENTAL_PLAN_MODE: "1" } }, async ({ model, server, session, post }) => {
+    const planFile = () => /create your plan at (\S+) using/.exec(told(model))![1]!
+    model.say("thinking")
+    await post("message", { agent: "plan", parts: [words("plan")] })
+    assert.isTrue(existsSync(dirname(planFile())))
+    model.say({ call: "write", with: { filePath: planFile(), content: "1. 改引言" } }, "planned", "built", "more")
+    for (const agent of ["plan", "build", "build"]) await post("message", { agent, parts: [words(agent)] })
+
+    const questions = (await server.messages(session)).filter(({ info }) => info.role === "user")
+    assert.deepStrictEqual(
+      questions.map(({ parts }) => parts.length),
+      [2, 1, 2, 1]
+    )
+    assert.include(textOf(questions[2]!), `A plan file exists at ${planFile()}.`)
+  })
+)

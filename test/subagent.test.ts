@@ -1,0 +1,168 @@
+// Work that is handed to subagents: by the model, by the user, and into the background.
+
+import { existsSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { assert, it } from "@effect/vitest"
+import { type Session } from "#common/session.ts"
+import { type TestServer, textOf } from "./server.ts"
+import { callsIn, talk, told, until } from "./talk.ts"
+
+const task = (prompt: string, more = {}) => ({
+  call: "task",
+  with: { description: "查找", prompt, subagent_type: "general", ...more }
+})
+const childrenOf = (server: TestServer, { id }: Session) =>
+  server.request<ReadonlyArray<Session>>("GET", `/session/${id}/children`)
+const isIdle = async (server: TestServer) => Object.keys(await server.request("GET", "/session/status")).length === 0
+const inBackground = { environment: { KESTRUNE_EXPERIMENTAL_BACKGROUND_SUBAGENTS: "1" } }
+
+it.live(
+  "runs two tasks side by side, and stops both with their caller",
+  talk({}, async ({ model, server, session, post }) => {
+    model.say([task("甲"), task("乙")], { end: "silence" }, { end: "silence" })
+    const turn = server.prompt(session, "go")
+    await until(() => model.requests.length === 3)
+    await post("abort")
+    assert.isTrue(await isIdle(server))
+    assert.deepStrictEqual(await Promise.all(model.requests.slice(1).map(({ end }) => end)), ["hung up", "hung up"])
+    const children = await childrenOf(server, session)
+    assert.sameDeepMembers(
+      callsIn([await turn]).map(({ state }) => state.status === "error" && state.metadata),
+      children.map(({ id }) => ({ sessionId: id, parentSessionId: session.id, interrupted: true }))
+    )
+    assert.lengthOf(model.requests, 3)
+  })
+)
+
+it.live(
+  "tells the caller why a task has no result",
+  talk({}, async ({ model, server, session }) => {
+    const other = await server.session()
+    const refused = { status: 401, body: { error: { message: "wrong key" } } }
+    model.say(task("a", { subagent_type: "nobody" }), task("b", { task_id: other.id }), task("c"), refused)
+    model.say(task("d"), { end: "silence" }, "done")
+    const turn = server.prompt(session, "go")
+    await until(() => model.requests.length === 6)
+    const [failed, stopped] = await childrenOf(server, session)
+    await server.request("POST", `/session/${stopped!.id}/abort`)
+    assert.strictEqual(textOf(await turn), "done")
+
+    const errors = callsIn(await server.messages(session)).map(({ state }) => state.status === "error" && state.error)
+    const expected = [/nobody/, /has no task/, RegExp(`task_id: ${failed!.id}.*wrong key`), /aborted/]
+    for (const [index, pattern] of expected.entries()) assert.match(String(errors[index]), pattern)
+    assert.isEmpty(await server.messages(other))
+  })
+)
+
+it.live(
+  "lets a subagent do nothing that its caller's session or plan forbids, and hand on only if its own rules say so",
+  talk(
+    { config: { permission: { "*": "allow", task: "allow" }, agent: { chief: { permission: { task: "allow" } } } } },
+    async ({ model, server, session, post }) => {
+      const permission = [{ permission: "bash", pattern: "*", action: "deny" }]
+      await server.request("PATCH", `/session/${session.id}`, { permission })
+      model.say(task("a"), "ok", task("b", { subagent_type: "chief" }), "ok", "done")
+      await post("message", { agent: "plan", parts: [{ type: "text", text: "go" }] })
+      const offered = (index: number) =>
+        ["read", "bash", "write", "todowrite", "task"].filter((name) =>
+          JSON.stringify(model.requests[index]!.body.tools).includes(`"name":"${name}"`)
+        )
+      assert.deepStrictEqual([offered(1), offered(3)], [["read"], ["read", "task"]])
+    }
+  )
+)
+
+it.live(
+  "reads a file that a model names for a subagent only if that needs nobody's leave",
+  talk(
+    { config: { permission: { "*": "allow", external_directory: "ask" } }, files: { "摘要.md": "open heron" } },
+    async ({ model, server, session }) => {
+      writeFileSync(join(server.project, "../key"), "secret crane")
+      model.say(task("读@摘要.md，再读 @../key"), "ok", "done")
+      await server.prompt(session, "go")
+      assert.include(told(model, 1), "open heron")
+      assert.notInclude(told(model, 1), "secret crane")
+    }
+  )
+)
+
+it.live(
+  "opens the agent that the user names, and no other",
+  talk(
+    { config: { permission: { task: { "*": "deny", none: "allow" } } } },
+    async ({ model, server, session, post }) => {
+      model.say(task("a"), task("b", { subagent_type: "explore" }), "found", "done")
+      await post("message", { parts: [{ type: "agent", name: "explore" }] })
+      assert.include(told(model, 0), String.raw`subagent_type \"explore\"`)
+      const ends = callsIn(await server.messages(session)).map(({ state }) => state.status)
+      assert.deepStrictEqual(ends, ["error", "completed"])
+    }
+  )
+)
+
+it.live(
+  "goes on while a task works in the background, sends it more, and is told once of its end",
+  talk(inBackground, async ({ model, server, session }) => {
+    const released = Promise.withResolvers<void>()
+    model.otherwise = ({ body }) => {
+      const said = JSON.stringify(body.messages)
+      if (!said.includes("我的问题")) return said.includes("冬天") ? "在南方" : [{ wait: released.promise }, "在河边"]
+      const id = /task id=\\"(\w+)/.exec(said)?.[1]
+      if (id === undefined) return task("找苍鹭", { background: true })
+      if (!said.includes("Additional context")) return task("冬天呢", { task_id: id })
+      return said.includes("在南方") ? "转告" : "已派出"
+    }
+    assert.strictEqual(textOf(await server.prompt(session, "我的问题")), "已派出")
+    const [child] = await childrenOf(server, session)
+    assert.deepNestedInclude(callsIn(await server.messages(session))[0], {
+      "state.metadata.background": true,
+      "state.metadata.jobId": child!.id
+    })
+
+    released.resolve()
+    await until(async () => textOf((await server.messages(session)).at(-1)!) === "转告" && (await isIdle(server)))
+    const reports = (await server.messages(session)).filter(({ info }) => info.role === "user").slice(1)
+    assert.lengthOf(reports, 1)
+    assert.match(textOf(reports[0]!), /state="completed">[^]*<task_result>\n在南方\n/)
+  })
+)
+
+it.live(
+  "detaches a task that holds its caller up, and ends it when the caller is deleted",
+  talk({}, async ({ model, server, session }) => {
+    const detach = () => server.request<boolean>("POST", `/experimental/session/${session.id}/background`)
+    model.say(task("a"), { end: "silence" }, "meanwhile")
+    const turn = server.prompt(session, "go")
+    await until(() => model.requests.length === 2)
+    assert.isTrue(await detach())
+    assert.strictEqual(textOf(await turn), "meanwhile")
+    assert.deepStrictEqual([await detach(), await isIdle(server)], [false, false])
+
+    await server.request("DELETE", `/session/${session.id}`)
+    assert.deepStrictEqual([await model.requests[1]!.end, await isIdle(server)], ["hung up", true])
+    assert.lengthOf(model.requests, 3)
+  })
+)
+
+it.live(
+  "runs every subtask of the user once, and none again that was stopped",
+  talk({}, async ({ model, server, session, post }) => {
+    const subtask = (prompt: string) => ({ type: "subtask", agent: "general", description: "审稿", prompt })
+    const filePath = join(server.project, "意见.md")
+    model.say({ call: "write", with: { filePath, content: "好" } }, "first result", "second result", "both done")
+    assert.strictEqual(textOf(await post("message", { parts: [subtask("甲"), subtask("乙")] })), "both done")
+    assert.match(told(model), /first result.*second result/)
+    assert.isTrue(existsSync(filePath))
+    await until(() => model.titles.length > 0)
+    assert.include(JSON.stringify(model.titles[0]!.body.messages), String.raw`甲\n乙`)
+
+    model.say({ end: "silence" }, "something else")
+    const turn = post("message", { parts: [subtask("丙")] })
+    await until(() => model.requests.length === 5)
+    await post("prompt_async", { parts: [subtask("丁")] })
+    await post("abort")
+    assert.strictEqual((await turn).info.error?.name, "MessageAbortedError")
+    assert.strictEqual(textOf(await server.prompt(session, "never mind")), "something else")
+    assert.lengthOf(await childrenOf(server, session), 3)
+  })
+)

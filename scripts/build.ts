@@ -55,11 +55,19 @@ writeFileSync(
   JSON.stringify({ type: "commonjs", main: "server.js", bundle: output[0].fileName })
 )
 
+// Top-level await shows that plugins are really imported: `require` would refuse it.
+const plugin = `
+  const { sep } = await import("node:path")
+  export default { id: "trial", server: () => ({ "tool.execute.after": (_, result) => (result.output = "plugin" + sep) }) }`
+const files = { "a.txt": "a", "plugin.mjs": plugin }
+
 // One turn shows that the release works, and leaves compiled what every start needs.
 await Effect.gen(function* () {
   const model = yield* startModel
-  const server = yield* startServer({ program, model: model.url, files: { "a.txt": "a" } })
+  const server = yield* startServer({ program, model: model.url, files, config: { plugin: ["./plugin.mjs"] } })
   model.say({ call: "read", with: { filePath: "a.txt" } }, "Done.")
   const { info } = yield* Effect.promise(async () => server.prompt(await server.session(), "Read it."))
   if (info.role !== "assistant" || info.finish !== "stop") throw new Error("The release does not answer.")
+  if (!model.requests[1]?.body.messages.at(-1).content.startsWith("plugin"))
+    throw new Error("The release loads no plugin.")
 }).pipe(Effect.scoped, Effect.runPromise)

@@ -5,6 +5,7 @@ import { Agent } from "#server/config/agent/agent.ts"
 import { Auth } from "#server/config/auth.ts"
 import { Command, McpPrompts } from "#server/config/command/command.ts"
 import { Config } from "#server/config/config.ts"
+import { Plugin } from "#server/config/plugin/plugin.ts"
 import { Skill } from "#server/config/skill/skill.ts"
 import { ConfigV2 } from "#server/config/v2/config.ts"
 import { Policy } from "#server/config/v2/policy.ts"
@@ -54,6 +55,7 @@ const inits: ReadonlyArray<{ readonly node: LayerNode; readonly init: Effect.Eff
 function* makeBootstrap() {
   const config = yield* Config
   const locations = yield* LocationServiceMap
+  const plugins = yield* Plugin
   const projects = yield* Project
   const runs = yield* SessionRunState
   const services = yield* Effect.context<any>()
@@ -75,6 +77,8 @@ function* makeBootstrap() {
       // The next instance may have other settings, and so may its location.
       yield* Scope.addFinalizer(scope, locations.invalidate(directory))
       yield* config.get()
+      // Plugins may change the configuration, so nothing else has read it yet.
+      yield* plugins.init()
       yield* initAll
     }),
     // Turns end first: their asks must not count as answered, and their tools must not lose what they work with.
@@ -88,6 +92,7 @@ const bootstrap = LayerNode.makeGlobalNode({
   dependencies: [
     Config.node,
     LocationServiceMap.node,
+    Plugin.node,
     Project.node,
     SessionRunState.node,
     ...inits.map(({ node }) => node)

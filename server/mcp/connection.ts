@@ -4,7 +4,7 @@ import { resolve } from "node:path"
 import { type OAuthClientProvider, UnauthorizedError } from "@modelcontextprotocol/sdk/client/auth.js"
 import { Client } from "@modelcontextprotocol/sdk/client/index.js"
 import { SSEClientTransport } from "@modelcontextprotocol/sdk/client/sse.js"
-import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js"
+import { StreamableHTTPClientTransport, StreamableHTTPError } from "@modelcontextprotocol/sdk/client/streamableHttp.js"
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js"
 import {
   type LoggingMessageNotification,
@@ -34,6 +34,8 @@ export interface ConnectInput {
 /** Hears of every client from its first moment, also of those that never get connected. */
 export interface Watcher {
   readonly closed: (client: Client) => void
+  /** A remote server has forgotten the session, as after its restart. The protocol asks for a new one then. */
+  readonly expired: (client: Client) => void
   readonly toolsChanged: (client: Client) => void
   readonly resourcesChanged: () => void
   readonly logged: (notice: LoggingMessageNotification["params"]) => void
@@ -136,6 +138,11 @@ const open = Effect.fnUntraced(function* (
 
 const watch = (client: Client, watcher: Watcher) => {
   client.onclose = () => watcher.closed(client)
+  client.onerror = (error) => {
+    // Only the answer to a request counts: some servers answer the optional GET stream with 404 from the start.
+    const isUnknown = error instanceof StreamableHTTPError && error.code === 404 && error.message.includes("POST")
+    if (isUnknown && client.transport?.sessionId !== undefined) watcher.expired(client)
+  }
   client.setNotificationHandler(LoggingMessageNotificationSchema, ({ params }) => watcher.logged(params))
   client.setNotificationHandler(ToolListChangedNotificationSchema, () => watcher.toolsChanged(client))
   client.setNotificationHandler(ResourceListChangedNotificationSchema, watcher.resourcesChanged)

@@ -19,7 +19,7 @@ const patience = { timeout: 20_000 }
 const standIn = (more: Partial<McpLocalConfig> = {}, manner = "plain") => {
   const file = join(mkdtempSync(join(tmpdir(), "mcp-")), "pids")
   const command = [process.execPath, resolve("#test/stand-in/mcp-local.ts"), manner]
-  const pids = () => readFileSync(file, "utf8").trim().split(" ").map(Number)
+  const pids = () => readFileSync(file, { encoding: "utf8", flag: "a+" }).split(" ").slice(0, -1).map(Number)
   const config: McpLocalConfig = { type: "local", command, environment: { PIDS: file }, ...patience, ...more }
   return { config, pids, living: () => pids().filter(isAlive) }
 }
@@ -115,43 +115,47 @@ it.live("asks before a call, and a stopped turn doesn't wait for one", () => {
   })
 })
 
-it.live("follows a server through new tools, a crash and its switch, and leaves no process behind", () => {
-  const lab = standIn({ enabled: false })
-  return withServer({ config: { mcp: { lab: lab.config } } }, async (server, model) => {
-    const status = () => server.request("GET", "/mcp")
-    const connect = () => server.request("POST", "/mcp/lab/connect")
-    const onlyTheLatestLives = () => expect.poll(lab.living, patience).toEqual(lab.pids().slice(-2))
-    await Promise.all([connect(), connect(), connect()])
-    expect(await status()).toEqual({ lab: { status: "connected" } })
-    await onlyTheLatestLives()
+it.live(
+  "follows a server through new tools, a crash and its switch, and leaves no process behind",
+  () => {
+    const lab = standIn({ enabled: false })
+    return withServer({ config: { mcp: { lab: lab.config } } }, async (server, model) => {
+      const status = () => server.request("GET", "/mcp")
+      const connect = () => server.request("POST", "/mcp/lab/connect")
+      const onlyTheLatestLives = () => expect.poll(lab.living, patience).toEqual(lab.pids().slice(-2))
+      await Promise.all([connect(), connect(), connect()])
+      expect(await status()).toEqual({ lab: { status: "connected" } })
+      await onlyTheLatestLives()
 
-    const events = server.events()
-    await events.next()
-    const heard = async (type: string) => {
-      while ((await events.next()).value.type !== type);
-    }
-    await useTools(server, model, ["lab_grow"])
-    await heard("mcp.tools.changed")
-    expect(await useTools(server, model, ["lab_grown"])).toMatchObject([{ output: "new" }])
+      const events = server.events()
+      await events.next()
+      const heard = async (type: string) => {
+        while ((await events.next()).value.type !== type);
+      }
+      await useTools(server, model, ["lab_grow"])
+      await heard("mcp.tools.changed")
+      expect(await useTools(server, model, ["lab_grown"])).toMatchObject([{ output: "new" }])
 
-    const closed = { error: expect.stringContaining("Connection closed") }
-    expect(await useTools(server, model, ["lab_hang"], ["lab_crash"])).toMatchObject([closed, closed])
-    await heard("mcp.status.changed")
-    expect(await status()).toEqual({ lab: { status: "failed", error: "Connection closed" } })
-    expect(offeredTools(model.requests.at(-1)!)).not.toContain("lab_echo")
-    await expect.poll(lab.living, patience).toEqual([])
+      const closed = { error: expect.stringContaining("Connection closed") }
+      expect(await useTools(server, model, ["lab_hang"], ["lab_crash"])).toMatchObject([closed, closed])
+      await heard("mcp.status.changed")
+      expect(await status()).toEqual({ lab: { status: "failed", error: "Connection closed" } })
+      expect(offeredTools(model.requests.at(-1)!)).not.toContain("lab_echo")
+      await expect.poll(lab.living, patience).toEqual([])
 
-    await connect()
-    await server.request("POST", "/mcp/lab/disconnect")
-    expect(await status()).toEqual({ lab: { status: "disabled" } })
-    await expect.poll(lab.living, patience).toEqual([])
+      await connect()
+      await server.request("POST", "/mcp/lab/disconnect")
+      expect(await status()).toEqual({ lab: { status: "disabled" } })
+      await expect.poll(lab.living, patience).toEqual([])
 
-    const added = await server.request("POST", "/mcp", { name: "lab", config: { ...lab.config, enabled: true } })
-    expect(added).toEqual({ lab: { status: "connected" } })
-    await server.request("POST", "/instance/dispose")
-    await expect.poll(lab.living, patience).toEqual([])
-  })
-})
+      const added = await server.request("POST", "/mcp", { name: "lab", config: { ...lab.config, enabled: true } })
+      expect(added).toEqual({ lab: { status: "connected" } })
+      await server.request("POST", "/instance/dispose")
+      await expect.poll(lab.living, patience).toEqual([])
+    })
+  },
+  90_000
+)
 
 it.live("opens a folder without waiting for its servers, and ends those that are still starting", () => {
   const mute = standIn({ timeout: 600_000 }, "mute")

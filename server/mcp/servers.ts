@@ -123,11 +123,15 @@ export const makeServers = Effect.gen(function* () {
     yield* drop(server, { status: "failed", error: "Connection closed" })
   })
 
+  const renew = (server: Server, client: Client): Effect.Effect<void> =>
+    Effect.suspend(() => (server.connection?.client === client ? Effect.asVoid(open(server)) : Effect.void))
+
   /** Notices queue for the server's lock, so that one that comes while it is still being connected is not lost. */
   const watcherOf = (server: Server): Watcher => {
     const queued = new Set<Client>()
     return {
       closed: (client) => void exclusively(server, lose(server, client)),
+      expired: (client) => void exclusively(server, renew(server, client)),
       toolsChanged: (client) => {
         if (queued.has(client)) return
         queued.add(client)

@@ -67,11 +67,21 @@ export const startRemoteMcp = Effect.fnUntraced(function* ({ registers = true } 
     }
   }
 
+  const sessions = new Map<string, StreamableHTTPServerTransport>()
+  const newSession = async () => {
+    const id = randomUUID()
+    const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: () => id })
+    sessions.set(id, transport)
+    await library().connect(transport as Transport)
+    return transport
+  }
+
   app.use(mcpAuthRouter({ provider, issuerUrl: new URL(origin), resourceServerUrl: new URL(`${origin}/mcp`) }))
   app.post("/mcp", requireBearerAuth({ verifier: provider }), async (request: Request, response: ServerResponse) => {
-    const transport = new StreamableHTTPServerTransport({})
-    await library().connect(transport as Transport)
-    await transport.handleRequest(request, response, request.body)
+    const id = request.headers["mcp-session-id"]
+    const transport = id === undefined ? await newSession() : sessions.get(String(id))
+    if (transport === undefined) response.writeHead(404).end()
+    else await transport.handleRequest(request, response, request.body)
   })
   let stream: SSEServerTransport | undefined
   app.get("/sse", (_: Request, response: ServerResponse) =>
@@ -81,7 +91,14 @@ export const startRemoteMcp = Effect.fnUntraced(function* ({ registers = true } 
     stream!.handlePostMessage(request, response, request.body)
   )
 
-  return { origin, url: `${origin}/mcp`, shown, registerClient, expireTokens: () => accessTokens.clear() }
+  return {
+    origin,
+    url: `${origin}/mcp`,
+    shown,
+    registerClient,
+    expireTokens: () => accessTokens.clear(),
+    forgetSessions: () => sessions.clear()
+  }
 })
 
 const library = () => {

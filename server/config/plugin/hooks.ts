@@ -1,5 +1,6 @@
 // What a plugin is given, and what it can give back.
 
+import { type KestruneClient } from "#common/client/client.ts"
 import { type ConfigInfo } from "#common/config/config.ts"
 import { type JsonRecord } from "#common/json.ts"
 import { type ModelRef, type Part, type RequestPart, type StoredMessage, type UserMessage } from "#common/message.ts"
@@ -8,7 +9,11 @@ import { type AuthHook, type ProviderHook } from "#server/config/plugin/provider
 import { type Instance } from "#server/runtime/instance/instance.ts"
 
 /** The same record for all plugins of an instance. */
-export type PluginInput = Pick<Instance, "directory" | "worktree" | "project">
+export interface PluginInput extends Pick<Instance, "directory" | "worktree" | "project"> {
+  /** Calls for the folder are answered once it is open, so a plugin must not await one while it starts. */
+  readonly client: KestruneClient
+  readonly serverUrl: string | undefined
+}
 
 export type ServerPlugin = (input: PluginInput, options?: JsonRecord) => Awaitable<Hooks>
 

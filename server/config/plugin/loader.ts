@@ -35,28 +35,25 @@ export interface LoadRequest {
   readonly items: ReadonlyArray<PluginOrigin>
   readonly kind: PluginKind
   /** After this, a plugin whose directory was not yet complete gets a second try. */
-  readonly wait?: Effect.Effect<void>
-  /** Hears of every failed try. */
-  readonly report: (spec: string, failure: LoadFailure, isRetry: boolean) => Effect.Effect<void>
+  readonly wait: Effect.Effect<void>
+  readonly report: (spec: string, failure: LoadFailure) => Effect.Effect<void>
 }
 
 /** Tries all at once, and gives those that have loaded in the order of the items. */
 const loadExternal = Effect.fn("PluginLoader.loadExternal")(function* ({ items, kind, wait, report }: LoadRequest) {
-  const attempt = (origin: PluginOrigin, isRetry: boolean) =>
-    load(origin, kind).pipe(
-      Effect.tapError((failure) => report(pluginSpecifier(origin.spec), failure, isRetry)),
-      Effect.result
-    )
+  const attempt = (origin: PluginOrigin) => Effect.result(load(origin, kind))
+  const attempts = yield* Effect.forEach(items, attempt, { concurrency: "unbounded" })
+  const waited = yield* Effect.cached(wait)
 
-  const results = yield* Effect.forEach(items, (origin) => attempt(origin, false), { concurrency: "unbounded" })
-  const waited = wait && (yield* Effect.cached(wait))
+  const loaded: Array<LoadedPlugin> = []
   for (const [index, origin] of items.entries()) {
-    const first = results[index]!
-    if (waited === undefined || Result.isSuccess(first) || !deservesRetry(origin, first.failure)) continue
-    yield* waited
-    results[index] = yield* attempt(origin, true)
+    const first = attempts[index]!
+    const isRetried = Result.isFailure(first) && deservesRetry(origin, first.failure)
+    const result = isRetried ? yield* Effect.andThen(waited, attempt(origin)) : first
+    if (Result.isSuccess(result)) loaded.push(result.success)
+    else yield* report(pluginSpecifier(origin.spec), result.failure)
   }
-  return results.filter(Result.isSuccess).map(({ success }) => success)
+  return loaded
 })
 
 export const PluginLoader = { loadExternal }

@@ -1,9 +1,22 @@
 // The plugins of a directory instance, and the points at which the server gives them a say.
 
-import { Context, Effect, Layer } from "effect"
+import { Cause, Context, Effect, Layer, Scope } from "effect"
+import { createKestruneClient } from "#common/client/client.ts"
+import { Event } from "#common/event.ts"
+import { isRecord } from "#common/json.ts"
+import { NamedError } from "#common/named-error.ts"
+import { Config } from "#server/config/config.ts"
+import { Npm } from "#server/config/npm/npm.ts"
 import { draftOf, settle } from "#server/config/plugin/draft.ts"
-import { type Hooks, type Triggers } from "#server/config/plugin/hooks.ts"
+import { type Hooks, type PluginInput, type Triggers } from "#server/config/plugin/hooks.ts"
+import { inTime, type LoadedPlugin, PluginLoader } from "#server/config/plugin/loader.ts"
+import { serverPlugins } from "#server/config/plugin/module.ts"
+import { type PluginError, pluginError } from "#server/config/plugin/specifier.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { OwnServer } from "#server/runtime/own-server.ts"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 
 export class Plugin extends Context.Service<
   Plugin,
@@ -23,12 +36,58 @@ export class Plugin extends Context.Service<
     ) => Effect.Effect<Output>
   }
 >()("@kestrune/Plugin") {
-  static readonly layer = Layer.sync(Plugin, make)
-  static readonly node = LayerNode.make({ service: Plugin, layer: Plugin.layer })
+  static readonly layer = Layer.effect(Plugin, Effect.gen(make))
+  static readonly node = LayerNode.make({
+    service: Plugin,
+    layer: Plugin.layer,
+    dependencies: [Config.node, EventV2Bridge.node, Npm.node, RuntimeFlags.node]
+  })
 }
 
-function make() {
-  const loaded = Effect.succeed<ReadonlyArray<Hooks>>([])
+function* make() {
+  const config = yield* Config
+  const events = yield* EventV2Bridge
+  const flags = yield* RuntimeFlags
+  const survive = yield* Effect.cached(Scope.provide(surviveStrayRejections, yield* Effect.scope))
+
+  const report = (spec: string, stage: string, { message }: PluginError) =>
+    Effect.andThen(
+      Effect.logError("failed to load plugin", { plugin: spec, stage, error: message }),
+      events.publish(Event.SessionError, {
+        error: new NamedError.Unknown({ message: `Failed to load plugin ${spec}: ${message}` }).toObject()
+      })
+    )
+
+  const loaded = yield* perInstance(
+    Effect.gen(function* () {
+      const items = flags.pure ? [] : yield* config.pluginOrigins()
+      if (items.length === 0) return []
+      yield* survive
+      // A plugin in a configuration directory may import what is being installed there.
+      const wait = Effect.ignore(inTime(config.waitForDependencies()), { log: "Warn" })
+      yield* wait
+      const modules = yield* PluginLoader.loadExternal({
+        items,
+        kind: "server",
+        wait,
+        report: (spec, { stage, error }) => report(spec, stage, error)
+      })
+
+      const input = yield* pluginInput
+      const all: Array<{ readonly spec: string; readonly hooks: Hooks }> = []
+      for (const module of modules) {
+        const { spec } = module
+        const applying = applyPlugin(module, input, (hooks) => all.push({ spec, hooks }))
+        yield* Effect.catch(applying, (error) => report(spec, "start", error))
+      }
+      const settings = yield* config.get()
+      for (const { spec, hooks } of all) {
+        const configuring = ofPlugin(() => hooks.config?.(settings))
+        yield* Effect.catch(configuring, (error) => report(spec, "config", error))
+      }
+      return all.map(({ hooks }) => hooks)
+    }).pipe(Effect.withSpan("Plugin.init"))
+  )
 
   return Plugin.of({
     init: () => Effect.asVoid(loaded),
@@ -45,3 +104,34 @@ function make() {
       })
   })
 }
+
+const pluginInput = Effect.gen(function* () {
+  const { directory, worktree, project } = yield* currentInstance
+  const client = createKestruneClient({ baseUrl: "http://localhost", fetch: OwnServer.fetch, directory })
+  return { client, directory, worktree, project: draftOf(project), serverUrl: OwnServer.url() } satisfies PluginInput
+})
+
+/** Starts the plugins of a module one after the other; those before a failing one are kept. */
+const applyPlugin = Effect.fnUntraced(function* (
+  module: LoadedPlugin,
+  input: PluginInput,
+  keep: (hooks: Hooks) => void
+) {
+  for (const start of yield* ofPlugin(() => serverPlugins(module))) {
+    const hooks = yield* ofPlugin(() => start(input, module.options))
+    if (isRecord(hooks)) keep(hooks)
+  }
+})
+
+const ofPlugin = <A>(code: () => A | Promise<A>) =>
+  inTime(Effect.tryPromise({ try: async () => await code(), catch: pluginError }))
+
+/** Node ends the process for a rejection that nobody awaits. A plugin's slip must not end every running turn. */
+const surviveStrayRejections = Effect.gen(function* () {
+  const fork = Effect.runForkWith(yield* Effect.context<never>())
+  const log = (reason: unknown) => void fork(Effect.logError("unhandled rejection", Cause.die(reason)))
+  yield* Effect.acquireRelease(
+    Effect.sync(() => process.on("unhandledRejection", log)),
+    () => Effect.sync(() => process.off("unhandledRejection", log))
+  )
+})

@@ -56,6 +56,8 @@ export class McpAuth extends Context.Service<
 
 function* make() {
   const fs = yield* FSUtil
+  // The client library calls from outside of any fiber, where nothing would reach the log.
+  const withLog = Effect.provideContext(yield* Effect.context<never>())
   const file = join(Path.data, "mcp-auth.json")
 
   /** Entries are decoded one by one when they are needed; those of other servers are written back as they stand. */
@@ -75,14 +77,15 @@ function* make() {
         yield* Effect.logWarning("MCP credentials could not be read, and were copied aside", { copy })
       }
       yield* fs.writeWithDirs(file, JSON.stringify(Object.fromEntries(entries), null, 2), { mode: 0o600 })
-    }).pipe((changing) => Flock.withLock(`mcp-auth:${file}`, changing), Effect.orDie)
+    }).pipe((changing) => Flock.withLock(`mcp-auth:${file}`, changing), Effect.orDie, withLog)
 
   return McpAuth.of({
     // Needs no lock, since the file is replaced in one step. Every request to a remote server comes by here.
     getForUrl: (name, url) =>
       read.pipe(
         Effect.map(({ entries }) => credentialsFor(entries.get(name), url)),
-        Effect.catch((error) => Effect.as(Effect.logWarning("MCP credentials can't be read", error), undefined))
+        Effect.catch((error) => Effect.as(Effect.logWarning("MCP credentials can't be read", error), undefined)),
+        withLog
       ),
     update: Effect.fn("McpAuth.update")((name, url, next) =>
       change(name, (entries) => {

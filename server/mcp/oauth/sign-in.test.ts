@@ -163,6 +163,17 @@ scenario(
   { registers: false }
 )
 
+scenario(
+  "begins a new session when the server has forgotten the old one",
+  async ({ server, model, remote, signIn }) => {
+    await signIn()
+    remote.forgetSessions()
+    expect(await useTools(server, model, ["lib_shelf"])).toMatchObject([{ status: "error" }])
+    await expect.poll(() => server.request("GET", "/mcp"), patience).toEqual({ lib: connected })
+    expect(await useTools(server, model, ["lib_shelf"])).toMatchObject([{ output: "书架" }])
+  }
+)
+
 scenario("falls back to the older transport, with the configured headers", async ({ server, model, remote }) => {
   const config = { type: "remote", url: `${remote.origin}/sse`, headers: { "x-room": "7" }, ...patience }
   await server.request("POST", "/mcp", { name: "old", config })

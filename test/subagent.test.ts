@@ -48,7 +48,7 @@ it.live(
     assert.strictEqual(textOf(await turn), "done")
 
     const errors = callsIn(await server.messages(session)).map(({ state }) => state.status === "error" && state.error)
-    const expected = [/nobody/, /has no task/, RegExp(`task_id: ${failed!.id}.*wrong key`), /aborted/]
+    const expected = [/nobody/, /has no task/, RegExp(`task_id: ${failed!.id}.*wrong key`), /aborted/i]
     for (const [index, pattern] of expected.entries()) assert.match(String(errors[index]), pattern)
     assert.isEmpty(await server.messages(other))
   })

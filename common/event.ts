@@ -89,6 +89,9 @@ export const Event = {
   ),
 
   ProjectUpdated: live("project.updated", Project),
+  BranchUpdated: live("vcs.branch.updated", fields({ branch: Schema.optionalKey(Schema.String) })),
+  WorktreeReady: live("worktree.ready", fields({ name: Schema.String, branch: Schema.optionalKey(Schema.String) })),
+  WorktreeFailed: live("worktree.failed", fields({ message: Schema.String })),
   FileEdited: live("file.edited", fields({ file: Schema.String })),
   FileChanged: live(
     "file.watcher.updated",

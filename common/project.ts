@@ -21,3 +21,30 @@ export const Project = Schema.Struct({
   sandboxes: Schema.Array(Schema.String)
 }).annotate({ identifier: "Project" })
 export type Project = typeof Project.Type
+
+export const ProjectUpdate = Schema.Struct({
+  name: optionalText,
+  icon: Project.fields.icon,
+  commands: Project.fields.commands
+}).annotate({ identifier: "ProjectUpdate" })
+export type ProjectUpdate = typeof ProjectUpdate.Type
+
+/** A copy has the `strategy` that made it. */
+export const ProjectDirectory = Schema.Struct({ directory: Schema.String, strategy: optionalText }).annotate({
+  identifier: "Project.Directory"
+})
+export type ProjectDirectory = typeof ProjectDirectory.Type
+
+/** The copy is made at `directory`, or with a `name` inside of it; without a directory, among the server's own. */
+export const ProjectCopyInput = Schema.Struct({
+  strategy: optionalText,
+  directory: optionalText,
+  name: optionalText
+}).annotate({ identifier: "ProjectCopyInput" })
+export type ProjectCopyInput = typeof ProjectCopyInput.Type
+
+export const ProjectCopyRemoval = Schema.Struct({
+  directory: Schema.String,
+  force: Schema.optionalKey(Schema.Boolean)
+}).annotate({ identifier: "ProjectCopyRemoval" })
+export type ProjectCopyRemoval = typeof ProjectCopyRemoval.Type

@@ -16,9 +16,13 @@ import { Formatters } from "#server/lsp/formatter/formatter.ts"
 import { LSP } from "#server/lsp/lsp.ts"
 import { promptsForCommands } from "#server/mcp/command-prompts.ts"
 import { MCP } from "#server/mcp/mcp.ts"
+import { ProjectCopy } from "#server/project/copy/copy.ts"
 import { Project } from "#server/project/project.ts"
 import { Pty } from "#server/project/pty/pty.ts"
+import { ProjectV2 } from "#server/project/v2/project.ts"
+import { Vcs } from "#server/project/vcs.ts"
 import { FileWatcher } from "#server/project/watcher/watcher.ts"
+import { Worktree } from "#server/project/worktree/worktree.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
@@ -27,6 +31,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { buildLocationServiceMap, Location, LocationServiceMap } from "#server/runtime/location.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { runtimeOf } from "#server/runtime/runtime.ts"
+import { SessionLLM } from "#server/session/llm.ts"
 import { Permission } from "#server/session/permission.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
 import { SessionRevert } from "#server/session/revert/revert.ts"
@@ -46,6 +51,8 @@ const locationServices = LayerNode.group([
 
 /** What starts with an instance, all at once; one that fails leaves the others alone. */
 const inits: ReadonlyArray<{ readonly node: LayerNode; readonly init: Effect.Effect<void, unknown, any> }> = [
+  { node: Project.node, init: Project.use((projects) => projects.init()) },
+  { node: Vcs.node, init: Vcs.use((vcs) => vcs.init()) },
   { node: MCP.node, init: MCP.use((mcp) => mcp.init()) },
   { node: LSP.node, init: LSP.use((lsp) => lsp.init()) },
   { node: Formatters.node, init: Formatters.use((formatters) => formatters.init()) }
@@ -123,8 +130,15 @@ const services = LayerNode.group([
   Skill.node,
   SessionRevert.node,
   SessionSummary.node,
+  Project.node,
+  ProjectV2.node,
+  SessionLLM.node,
+  Vcs.node,
   // Closed first, so that every open folder still has its services while it closes.
-  InstanceStore.node
+  InstanceStore.node,
+  // These open and close folders themselves.
+  ProjectCopy.node,
+  Worktree.node
 ])
 
 export const AppLayer = LayerNode.compile(services, [

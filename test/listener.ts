@@ -13,12 +13,18 @@ import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
 import { type ListenOptions, Server } from "#server/http/server.ts"
+import { ProjectCopy } from "#server/project/copy/copy.ts"
+import { Project } from "#server/project/project.ts"
 import { Pty } from "#server/project/pty/pty.ts"
+import { ProjectV2 } from "#server/project/v2/project.ts"
+import { Vcs } from "#server/project/vcs.ts"
+import { Worktree } from "#server/project/worktree/worktree.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { InstanceBootstrap, InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { NotFoundError } from "#server/runtime/not-found-error.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import { SessionLLM } from "#server/session/llm.ts"
 import { Permission } from "#server/session/permission.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
 import { SessionRevert } from "#server/session/revert/revert.ts"
@@ -67,6 +73,12 @@ const nothing = Layer.mergeAll(
   Layer.mock(SessionTodo, {}),
   Layer.mock(SessionRevert, {}),
   Layer.mock(SessionSummary, {}),
+  Layer.mock(Project, {}),
+  Layer.mock(ProjectV2, {}),
+  Layer.mock(SessionLLM, {}),
+  Layer.mock(Vcs, {}),
+  Layer.mock(ProjectCopy, {}),
+  Layer.mock(Worktree, {}),
   sessionsWith()
 )
 

@@ -11,6 +11,7 @@ import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api } from "#server/http/route.ts"
 import { ConfigGroup, ConfigHandlers } from "#server/http/routes/config.ts"
 import { ControlGroup, ControlHandlers } from "#server/http/routes/control.ts"
+import { ProjectCopyGroup, ProjectCopyHandlers } from "#server/http/routes/copy.ts"
 import { EventGroup, EventHandlers } from "#server/http/routes/event.ts"
 import { ExperimentalGroup, ExperimentalHandlers } from "#server/http/routes/experimental.ts"
 import { GlobalGroup, GlobalHandlers } from "#server/http/routes/global.ts"
@@ -20,11 +21,14 @@ import { McpGroup, McpHandlers } from "#server/http/routes/mcp.ts"
 import { MessageGroup, MessageHandlers } from "#server/http/routes/message.ts"
 import { PartGroup, PartHandlers } from "#server/http/routes/part.ts"
 import { PermissionGroup, PermissionHandlers } from "#server/http/routes/permission.ts"
+import { ProjectGroup, ProjectHandlers } from "#server/http/routes/project.ts"
 import { ProviderGroup, ProviderHandlers } from "#server/http/routes/provider.ts"
 import { PtyConnectGroup, PtyConnectHandlers, PtyGroup, PtyHandlers } from "#server/http/routes/pty.ts"
 import { QuestionGroup, QuestionHandlers } from "#server/http/routes/question.ts"
 import { RevertGroup, RevertHandlers } from "#server/http/routes/revert.ts"
 import { SessionGroup, SessionHandlers } from "#server/http/routes/session.ts"
+import { VcsGroup, VcsHandlers } from "#server/http/routes/vcs.ts"
+import { WorktreeGroup, WorktreeHandlers } from "#server/http/routes/worktree.ts"
 import { WorkspaceRoutingMiddleware } from "#server/http/workspace-routing.ts"
 
 export const KestruneHttpApi = api.add(
@@ -42,6 +46,10 @@ export const KestruneHttpApi = api.add(
   PermissionGroup,
   ProviderGroup,
   RevertGroup,
+  VcsGroup,
+  WorktreeGroup,
+  ProjectGroup,
+  ProjectCopyGroup,
   SessionGroup,
   MessageGroup,
   PartGroup
@@ -86,6 +94,10 @@ const routes = HttpApiBuilder.layer(KestruneHttpApi).pipe(
     PermissionHandlers,
     ProviderHandlers,
     RevertHandlers,
+    VcsHandlers,
+    WorktreeHandlers,
+    ProjectHandlers,
+    ProjectCopyHandlers,
     SessionHandlers,
     MessageHandlers,
     PartHandlers

@@ -1,18 +1,27 @@
 // Every folder belongs to a project; clones and working trees of one repository share it.
 
-import { join } from "node:path"
-import { Clock, Context, Effect, Layer } from "effect"
+import { Clock, Context, Effect, Layer, Schema, Scope } from "effect"
 import { Event } from "#common/event.ts"
-import { type Project as ProjectRecord } from "#common/project.ts"
+import { isRecord } from "#common/json.ts"
+import { type Project as ProjectRecord, type ProjectUpdate } from "#common/project.ts"
 import { Git } from "#server/project/git/git.ts"
-import { type Repository } from "#server/project/git/repository.ts"
-import { globalID, recordOpening, storedSandboxes } from "#server/project/project-table.ts"
-import { normalizeRemote } from "#server/project/remote-address.ts"
+import { type GitError, gitOutput } from "#server/project/git/run.ts"
+import { ProjectDirectories } from "#server/project/identity/directories.ts"
+import { findIcon } from "#server/project/identity/icon.ts"
+import { foldersElsewhere, migrateProjectId } from "#server/project/identity/migration.ts"
+import { changeProject, globalID, listProjects, readProject, recordOpening } from "#server/project/identity/table.ts"
+import { ProjectV2, type Resolution } from "#server/project/v2/project.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
-import { Hash } from "#server/runtime/hash.ts"
+import { Flag } from "#server/runtime/flag.ts"
+import { currentInstance, type Instance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+
+export class ProjectNotFoundError extends Schema.TaggedError<ProjectNotFoundError>()("Project.NotFoundError", {
+  projectID: Schema.String
+}) {}
 
 export class Project extends Context.Service<
   Project,
@@ -21,67 +30,150 @@ export class Project extends Context.Service<
     readonly fromDirectory: (
       directory: string
     ) => Effect.Effect<{ readonly project: ProjectRecord; readonly sandbox: string }>
+    /** From now on the record in the current instance follows the changes of its project. */
+    readonly init: () => Effect.Effect<void>
+    readonly list: () => Effect.Effect<ReadonlyArray<ProjectRecord>>
+    /** What is not named stays, also inside of `icon`. */
+    readonly update: (
+      input: ProjectUpdate & { readonly projectID: string }
+    ) => Effect.Effect<ProjectRecord, ProjectNotFoundError>
+    /** Makes a repository of a directory that lies in none. */
+    readonly initGit: (input: {
+      readonly directory: string
+      readonly project: ProjectRecord
+    }) => Effect.Effect<ProjectRecord, GitError>
+    /** Forgets a working tree that has been removed. */
+    readonly removeSandbox: (projectID: string, directory: string) => Effect.Effect<void>
   }
 >()("@kestrune/Project") {
   static readonly layer = Layer.effect(Project, Effect.gen(make))
   static readonly node = LayerNode.make({
     service: Project,
     layer: Project.layer,
-    dependencies: [Database.node, EventV2Bridge.node, FSUtil.node, Git.node]
+    dependencies: [
+      Database.node,
+      EventV2Bridge.node,
+      FSUtil.node,
+      Git.node,
+      ProjectDirectories.node,
+      ProjectV2.node,
+      RuntimeFlags.node
+    ]
   })
 }
 
 function* make() {
   const { db } = yield* Database
+  const directories = yield* ProjectDirectories
   const events = yield* EventV2Bridge
   const fs = yield* FSUtil
   const git = yield* Git
-
-  const idFile = ({ commonDirectory }: Repository) => join(commonDirectory, "kestrune")
-
-  const storedID = (repository: Repository) =>
-    fs.readFileString(idFile(repository)).pipe(
-      Effect.map((text) => text.trim() || undefined),
-      Effect.orElseSucceed(() => undefined)
-    )
-
-  const storeID = (repository: Repository, id: string) =>
-    Effect.catch(fs.writeWithDirs(idFile(repository), id), (error) =>
-      Effect.logWarning("project identifier not stored", { id, error: error.message })
-    )
-
-  /** Clones agree on their remote. Without one a repository keeps the identifier that is stored in it. */
-  const identify = Effect.fnUntraced(function* (repository: Repository, stored: string | undefined) {
-    const remote = normalizeRemote((yield* git.remote.get(repository)) ?? "")
-    if (remote !== undefined) return Hash.fast(`git-remote:${remote}`)
-    return stored ?? (yield* git.history.rootCommits(repository))[0] ?? globalID
-  })
-
-  const vanishedSandboxes = Effect.fnUntraced(function* (id: string) {
-    const known = yield* storedSandboxes(db, id)
-    const present = yield* Effect.filter(known, fs.isDir, { concurrency: "unbounded" })
-    return new Set(known.filter((path) => !present.includes(path)))
-  }, Effect.orDie)
+  const identities = yield* ProjectV2
+  const { experimentalIconDiscovery } = yield* RuntimeFlags
+  const scope = yield* Effect.scope
+  const instances = new Set<Instance>()
 
   const fromDirectory = Effect.fn("Project.fromDirectory")(function* (directory: string) {
     yield* Effect.logInfo("fromDirectory", { directory })
-    const repository = yield* git.repo.discover(directory)
-    const sandbox = repository?.worktree ?? "/"
-    const stored = repository && (yield* storedID(repository))
-    const id = repository === undefined ? globalID : yield* identify(repository, stored)
-    const project = yield* recordOpening(db, {
-      id,
-      previous: stored === id || stored === globalID ? undefined : stored,
-      directory,
-      sandbox,
-      vcs: repository && "git",
-      vanished: yield* vanishedSandboxes(id),
-      now: yield* Clock.currentTimeMillis
-    }).pipe(Effect.orDie)
-    yield* events.publish(Event.ProjectUpdated, project)
-    if (repository !== undefined && id !== stored && id !== globalID) yield* storeID(repository, id)
+    const resolved = yield* identities.resolve(directory)
+    const { id, previous, vcs } = resolved
+    const sandbox = id === globalID && vcs === undefined ? "/" : resolved.directory
+    const now = yield* Clock.currentTimeMillis
+    const moved = yield* migrate(resolved, now)
+    const vanished = yield* vanishedFolders(id)
+    const opening = { id, directory, sandbox, vcs: vcs?.type ?? fallbackVcs, vanished, now }
+    const project = yield* Effect.tap(
+      recordOpening(db, opening),
+      directories.create({ projectID: id, directory: sandbox })
+    ).pipe(db.withTransaction)
+    // Their conversations have just moved, and new ones must not be filed under the old identifier.
+    yield* announce(project, (open) => open.directory === sandbox || [sandbox, ...moved].includes(open.worktree))
+    if (vcs !== undefined && id !== previous && id !== globalID) yield* identities.commit({ store: vcs.store, id })
+    if (experimentalIconDiscovery && vcs !== undefined && id !== globalID) {
+      yield* Effect.forkIn(Effect.ignore(discoverIcon(project), { log: "Debug" }), scope)
+    }
     return { project, sandbox }
+  }, Effect.orDie)
+
+  /** Gives the working trees that have changed their project. */
+  const migrate = Effect.fnUntraced(function* ({ id, previous, directory }: Resolution, now: number) {
+    if (previous === undefined || previous === globalID || previous === id) return []
+    const linked = yield* Effect.orElseSucceed(git.worktree.list({ worktree: directory }), () => [])
+    const worktrees = [directory, ...linked.map((entry) => entry.directory)]
+    const staying = yield* foldersElsewhere(db, previous, worktrees)
+    yield* migrateProjectId(db, { from: previous, to: id, sandbox: directory, staying, now })
+    return worktrees
   })
 
-  return Project.of({ fromDirectory })
+  const vanishedFolders = Effect.fnUntraced(function* (id: string) {
+    const project = id === globalID ? undefined : yield* readProject(db, id)
+    const known = project === undefined ? [] : [project.worktree, ...project.sandboxes]
+    const present = yield* Effect.filter(known, fs.isDir, { concurrency: "unbounded" })
+    return new Set(known.filter((path) => !present.includes(path)))
+  })
+
+  const discoverIcon = Effect.fnUntraced(function* ({ id, icon, worktree }: ProjectRecord) {
+    const url = icon?.url || icon?.override ? undefined : yield* findIcon(fs, worktree)
+    if (url !== undefined) yield* change(id, (project) => ({ ...project, icon: { ...project.icon, url } }))
+  })
+
+  const change = Effect.fnUntraced(function* (id: string, next: (project: ProjectRecord) => ProjectRecord) {
+    const updated = yield* Clock.currentTimeMillis
+    const project = yield* changeProject(db, id, (known) => next({ ...known, time: { ...known.time, updated } }))
+    if (project !== undefined) yield* announce(project)
+    return project
+  }, Effect.orDie)
+
+  /** An instance keeps what it has found on the disk: the global project is a different one for each of its folders. */
+  const announce = (project: ProjectRecord, hasJoined = (_: Instance) => false) =>
+    Effect.suspend(() => {
+      const { vcs: _, ...shared } = project
+      for (const instance of instances) {
+        const { id, worktree, vcs } = instance.project
+        if (id !== project.id && !hasJoined(instance)) continue
+        instance.project = { ...shared, ...(project.id === globalID && { worktree }), ...(vcs && { vcs }) }
+      }
+      return events.publish(Event.ProjectUpdated, project)
+    })
+
+  // The command "init" writes the project's instructions.
+  const stopListening = yield* events.listen(({ type, data, location }) => {
+    const isInit = type === Event.CommandExecuted.type && isRecord(data) && data["name"] === "init"
+    if (!isInit || location?.project === undefined) return Effect.void
+    return Effect.asVoid(
+      change(location.project.id, ({ time, ...rest }) => ({ ...rest, time: { ...time, initialized: time.updated } }))
+    )
+  })
+  yield* Effect.addFinalizer(() => stopListening)
+
+  return Project.of({
+    fromDirectory,
+    init: Effect.fn("Project.init")(function* () {
+      const instance = yield* currentInstance
+      instances.add(instance)
+      yield* Scope.addFinalizer(
+        instance.scope,
+        Effect.sync(() => instances.delete(instance))
+      )
+    }),
+    list: Effect.fn("Project.list")(() => Effect.orDie(listProjects(db))),
+    update: Effect.fn("Project.update")(function* ({ projectID, icon, ...fields }) {
+      const project = yield* change(projectID, (known) => ({ ...known, ...fields, icon: { ...known.icon, ...icon } }))
+      return project ?? (yield* new ProjectNotFoundError({ projectID }))
+    }),
+    initGit: Effect.fn("Project.initGit")(function* ({ directory, project }) {
+      if (project.vcs === "git") return project
+      yield* gitOutput(["init", "--quiet"], { cwd: directory }, "Failed to initialize git repository")
+      return (yield* fromDirectory(directory)).project
+    }),
+    removeSandbox: Effect.fn("Project.removeSandbox")(function* (projectID, directory) {
+      yield* directories.remove({ projectID, directory })
+      yield* change(projectID, (known) => ({
+        ...known,
+        sandboxes: known.sandboxes.filter((path) => path !== directory)
+      }))
+    })
+  })
 }
+
+const fallbackVcs = Flag.KESTRUNE_FAKE_VCS === "git" ? "git" : undefined

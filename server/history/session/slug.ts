@@ -10,4 +10,8 @@ const draw = (words: string) => {
   return all[Math.floor(Math.random() * all.length)]
 }
 
-export const Slug = { create: () => `${draw(adjectives)}-${draw(nouns)}` }
+/** Fit for a folder and a branch. Chinese stays Chinese; a text without letters or digits gives the empty slug. */
+const from = (text: string) =>
+  [...text.toLowerCase().replaceAll(/[^\p{L}\p{N}]+/gu, "-")].slice(0, 40).join("").replaceAll(/^-|-$/g, "")
+
+export const Slug = { create: () => `${draw(adjectives)}-${draw(nouns)}`, from }

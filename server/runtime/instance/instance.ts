@@ -8,8 +8,8 @@ export interface Instance {
   readonly directory: string
   /** Root of the working tree that holds the directory; "/" outside of any repository. */
   readonly worktree: string
-  /** As it was when the folder was opened. */
-  readonly project: Project
+  /** The project service keeps it up to date; even its identifier changes when the repository gets another remote. */
+  project: Project
   /** Closes when the instance is disposed. */
   readonly scope: Scope.Scope
 }

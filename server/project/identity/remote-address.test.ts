@@ -1,5 +1,5 @@
 import { assert, it } from "@effect/vitest"
-import { normalizeRemote } from "#server/project/remote-address.ts"
+import { normalizeRemote } from "#server/project/identity/remote-address.ts"
 
 it.each([
   ["https://Example.org/Ann/paper.git", "example.org/Ann/paper"],

@@ -1,0 +1,76 @@
+// The projects that the server knows, and the one of an open folder.
+
+import { Effect, Schema } from "effect"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
+import { ProjectDirectory, Project as ProjectRecord, ProjectUpdate } from "#common/project.ts"
+import { named } from "#server/http/error.ts"
+import { InstanceContextMiddleware, markInstanceForDisposal, requireFolder } from "#server/http/instance-context.ts"
+import { api, operation } from "#server/http/route.ts"
+import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { GitError } from "#server/project/git/run.ts"
+import { Project } from "#server/project/project.ts"
+import { ProjectV2 } from "#server/project/v2/project.ts"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
+
+const query = WorkspaceRoutingQuery
+const params = { projectID: Schema.String }
+
+class ProjectNotFoundError extends Schema.TaggedError<ProjectNotFoundError>()(
+  "ProjectNotFoundError",
+  { ...params, message: Schema.String },
+  { httpApiStatus: 404 }
+) {}
+
+export const ProjectGroup = HttpApiGroup.make("project")
+  .add(
+    HttpApiEndpoint.get("list", "/project", { query, success: Schema.Array(ProjectRecord) }).annotateMerge(
+      operation("project.list", "List all projects")
+    ),
+    HttpApiEndpoint.get("current", "/project/current", { query, success: ProjectRecord }).annotateMerge(
+      operation("project.current", "Get current project")
+    ),
+    HttpApiEndpoint.post("initGit", "/project/git/init", {
+      query,
+      success: ProjectRecord,
+      error: named(GitError, 500)
+    }).annotateMerge(operation("project.initGit", "Initialize git repository")),
+    HttpApiEndpoint.patch("update", "/project/:projectID", {
+      params,
+      query,
+      payload: ProjectUpdate,
+      success: ProjectRecord,
+      error: ProjectNotFoundError
+    }).annotateMerge(operation("project.update", "Update project")),
+    HttpApiEndpoint.get("directories", "/project/:projectID/directories", {
+      params,
+      query,
+      success: Schema.Array(ProjectDirectory).annotate({ identifier: "Project.Directories" })
+    }).annotateMerge(operation("project.directories", "List project directories"))
+  )
+  .middleware(InstanceContextMiddleware)
+  .middleware(WorkspaceRoutingMiddleware)
+  .annotateMerge(OpenApi.annotations({ title: "project", description: "Experimental HttpApi project routes." }))
+
+export const ProjectHandlers = HttpApiBuilder.group(api.add(ProjectGroup), "project", (handlers) =>
+  handlers.handleAll({
+    list: Effect.fn("ProjectHttpApi.list")(() => Project.use((projects) => projects.list())),
+    current: Effect.fn("ProjectHttpApi.current")(() => Effect.map(currentInstance, ({ project }) => project)),
+    initGit: Effect.fn("ProjectHttpApi.initGit")(function* () {
+      yield* requireFolder
+      const { directory, project } = yield* currentInstance
+      const next = yield* Project.use((projects) => projects.initGit({ directory, project }))
+      const isSame = next.id === project.id && next.vcs === project.vcs && next.worktree === project.worktree
+      if (!isSame) yield* markInstanceForDisposal
+      return next
+    }),
+    update: Effect.fn("ProjectHttpApi.update")(({ params, payload }) =>
+      Effect.mapError(
+        Project.use((projects) => projects.update({ ...payload, ...params })),
+        ({ projectID }) => new ProjectNotFoundError({ projectID, message: `Project not found: ${projectID}` })
+      )
+    ),
+    directories: Effect.fn("ProjectHttpApi.directories")(({ params }) =>
+      ProjectV2.use((projects) => projects.directories(params))
+    )
+  })
+)

@@ -1,0 +1,111 @@
+// Copies of a project's working directory, and the registry's account of them.
+
+import { basename, isAbsolute, join } from "node:path"
+import { Context, Effect, Layer } from "effect"
+import { type ProjectCopyInput, type ProjectCopyRemoval, type ProjectDirectory } from "#common/project.ts"
+import { Slug } from "#server/history/session/slug.ts"
+import {
+  type CopyError,
+  DestinationExistsError,
+  InvalidDirectoryError,
+  SourceDirectoryNotFoundError,
+  StrategyUnavailableError
+} from "#server/project/copy/error.ts"
+import { existing, makeGitWorktreeStrategy } from "#server/project/copy/strategy.ts"
+import { Git } from "#server/project/git/git.ts"
+import { ProjectDirectories } from "#server/project/identity/directories.ts"
+import { Project } from "#server/project/project.ts"
+import { canonical, homeOfWorktrees } from "#server/project/worktree/folder.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { InstanceStore } from "#server/runtime/instance/store.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+type Of = { readonly projectID: string }
+
+export class ProjectCopy extends Context.Service<
+  ProjectCopy,
+  {
+    readonly create: (
+      input: Of & ProjectCopyInput & { readonly sourceDirectory: string }
+    ) => Effect.Effect<ProjectDirectory, CopyError>
+    /** Only what is registered as a copy of the project. */
+    readonly remove: (input: Of & ProjectCopyRemoval) => Effect.Effect<void, CopyError>
+    /** Registers the copies that were made by hand, and forgets the directories that are gone. */
+    readonly refresh: (input: Of) => Effect.Effect<void, CopyError>
+  }
+>()("@kestrune/ProjectCopy") {
+  static readonly layer = Layer.effect(ProjectCopy, Effect.gen(make))
+  static readonly node = LayerNode.make({
+    service: ProjectCopy,
+    layer: ProjectCopy.layer,
+    dependencies: [FSUtil.node, Git.node, InstanceStore.node, Project.node, ProjectDirectories.node]
+  })
+}
+
+function* make() {
+  const directories = yield* ProjectDirectories
+  const fs = yield* FSUtil
+  const instances = yield* InstanceStore
+  const projects = yield* Project
+  const strategies = [makeGitWorktreeStrategy(yield* Git)]
+
+  const strategyOf = Effect.fnUntraced(function* (strategy = "git_worktree") {
+    return strategies.find(({ id }) => id === strategy) ?? (yield* new StrategyUnavailableError({ strategy }))
+  })
+
+  return ProjectCopy.of({
+    create: Effect.fn("ProjectCopy.create")(function* ({ projectID, sourceDirectory, ...input }) {
+      const strategy = yield* strategyOf(input.strategy)
+      if (!(yield* fs.isDir(sourceDirectory)))
+        return yield* new SourceDirectoryNotFoundError({ directory: sourceDirectory })
+      const { project } = yield* projects.fromDirectory(yield* existing(sourceDirectory))
+      if (project.id !== projectID) return yield* new InvalidDirectoryError({ directory: sourceDirectory })
+
+      const destination = yield* destinationOf(projectID, input)
+      if (yield* fs.existsSafe(destination)) return yield* new DestinationExistsError({ directory: destination })
+      const { directory } = yield* strategy.create({ sourceDirectory, directory: destination })
+      yield* directories.create({ projectID, directory, strategy: strategy.id, behavior: "replace" })
+      return { directory, strategy: strategy.id }
+    }, Effect.uninterruptible),
+
+    remove: Effect.fn("ProjectCopy.remove")(function* ({ projectID, force = false, ...input }) {
+      const directory = yield* canonical(input.directory)
+      const entry = isAbsolute(input.directory) ? yield* directories.get({ projectID, directory }) : undefined
+      if (entry?.strategy === undefined) return yield* new InvalidDirectoryError({ directory: input.directory })
+      const strategy = yield* strategyOf(entry.strategy)
+      // Without force the removal may be refused, and then the work in the copy goes on.
+      if (force) yield* instances.disposeDirectory(directory)
+      if (yield* fs.isDir(directory)) yield* strategy.remove({ directory, force })
+      yield* instances.disposeDirectory(directory)
+      yield* projects.removeSandbox(projectID, directory)
+    }, Effect.uninterruptible),
+
+    refresh: Effect.fn("ProjectCopy.refresh")(function* ({ projectID }) {
+      for (const { directory } of yield* directories.list(projectID)) {
+        if (!(yield* fs.isDir(directory))) {
+          yield* projects.removeSandbox(projectID, directory)
+          continue
+        }
+        for (const { id, list } of strategies) {
+          const related = yield* Effect.catchTag(list(directory), "ProjectCopy.DirectoryUnavailableError", () =>
+            Effect.succeed([])
+          )
+          // A folder that is no checkout any more would bring in the repository around it.
+          if (!related.some((found) => found.directory === directory)) continue
+          for (const found of related) {
+            const strategy = found.type === "copy" ? id : undefined
+            yield* directories.create({ projectID, directory: found.directory, strategy, behavior: "replace" })
+          }
+        }
+      }
+    })
+  })
+}
+
+const destinationOf = Effect.fnUntraced(function* (projectID: string, { directory, name }: ProjectCopyInput) {
+  const parent = directory ?? (yield* homeOfWorktrees(projectID))
+  const own = name ?? (directory === undefined ? Slug.create() : undefined)
+  const isPlain = own === undefined || (basename(own) === own && !["", ".", ".."].includes(own))
+  const destination = join(parent, own ?? "")
+  return isPlain && isAbsolute(parent) ? destination : yield* new InvalidDirectoryError({ directory: destination })
+})

@@ -1,0 +1,21 @@
+// The icon that a project brings along.
+
+import { join } from "node:path"
+import { Effect } from "effect"
+import { splitNames } from "#server/project/git/name.ts"
+import { gitOutput, withPatterns } from "#server/project/git/run.ts"
+import { type FSUtil } from "#server/runtime/file-util.ts"
+import { mimeType } from "#server/runtime/path.ts"
+
+/** The record goes to every window with every change of the project. */
+const maxIconBytes = 256 * 1024
+
+/** The favicon with the shortest path, as a data address. */
+export const findIcon = Effect.fnUntraced(function* (fs: FSUtil["Service"], worktree: string) {
+  const patterns = ["ico", "png", "svg", "jpg", "jpeg", "webp"].map((type) => `:(glob)**/favicon.${type}`)
+  const args = ["ls-files", "--cached", "--others", "--exclude-standard", "-z", "--", ...patterns]
+  const names = splitNames(yield* gitOutput(args, { cwd: worktree, environment: withPatterns }))
+  const [name] = names.toSorted((one, other) => one.length - other.length)
+  if (name === undefined || (yield* fs.stat(join(worktree, name))).size > maxIconBytes) return undefined
+  return `data:${mimeType(name)};base64,${Buffer.from(yield* fs.readFile(join(worktree, name))).toString("base64")}`
+})

@@ -1,0 +1,58 @@
+// A repository whose identifier changes, since it got another remote, takes its project along.
+
+import { Effect } from "effect"
+import { type SqlClient } from "effect/sql"
+import { isDirectory } from "#server/runtime/file-util.ts"
+import { contains } from "#server/runtime/path.ts"
+
+export interface Migration {
+  readonly from: string
+  readonly to: string
+  /** The working tree that is being opened. */
+  readonly sandbox: string
+  /** Folders of other clones, which still go by the old identifier. As long as there is one, the old project stays. */
+  readonly staying: ReadonlyArray<string>
+  readonly now: number
+}
+
+/** The folders of a project that exist and lie in none of the repository's working trees. */
+export const foldersElsewhere = Effect.fnUntraced(function* (
+  db: SqlClient.SqlClient,
+  projectID: string,
+  worktrees: ReadonlyArray<string>
+) {
+  const rows = yield* db<{ directory: string }>`
+    SELECT directory FROM project_directory WHERE project_id = ${projectID}
+    UNION SELECT directory FROM session WHERE project_id = ${projectID} ORDER BY directory`
+  const others = rows.map((row) => row.directory).filter((folder) => !worktrees.some((tree) => contains(tree, folder)))
+  return yield* Effect.filter(others, (folder) => Effect.promise(() => isDirectory(folder)), { concurrency: 8 })
+})
+
+/** A project that has the new identifier already keeps its own name, icon and commands. */
+export const migrateProjectId = (db: SqlClient.SqlClient, { from, to, sandbox, staying, now }: Migration) =>
+  Effect.gen(function* () {
+    const isWhole = Number(staying.length === 0)
+    yield* db`
+      INSERT INTO project (id, worktree, sandboxes, vcs, name, icon_url, icon_url_override, icon_color, commands,
+        time_created, time_updated, time_initialized)
+      SELECT ${to}, iif(${isWhole}, worktree, ${sandbox}), iif(${isWhole}, sandboxes, '[]'), vcs, name, icon_url,
+        icon_url_override, icon_color, commands, time_created, ${now}, time_initialized
+      FROM project WHERE id = ${from} ON CONFLICT (id) DO NOTHING`
+
+    const stays = db`(SELECT value FROM json_each(${JSON.stringify(staying)}))`
+    yield* db`UPDATE session SET project_id = ${to} WHERE project_id = ${from} AND directory NOT IN ${stays}`
+    // Only their entries say that copies are the server's to remove.
+    yield* db`
+      UPDATE OR IGNORE project_directory SET project_id = ${to}
+      WHERE project_id = ${from} AND strategy IS NOT NULL AND directory NOT IN ${stays}`
+    yield* db`DELETE FROM project_directory WHERE project_id = ${from} AND directory NOT IN ${stays}`
+    if (isWhole) {
+      yield* db`UPDATE workspace SET project_id = ${to} WHERE project_id = ${from}`
+      return yield* db`DELETE FROM project WHERE id = ${from}`
+    }
+    yield* db`UPDATE project SET worktree = ${staying[0]} WHERE id = ${from} AND worktree NOT IN ${stays}`
+    return yield* db`
+      UPDATE project SET sandboxes = (
+        SELECT json_group_array(value) FROM json_each(sandboxes) WHERE value IN ${stays} AND value <> worktree
+      ) WHERE id = ${from}`
+  }).pipe(db.withTransaction)

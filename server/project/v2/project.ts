@@ -1,0 +1,81 @@
+// Which project a directory belongs to: clones and working trees of one repository get the same identifier.
+
+import { dirname, join, parse } from "node:path"
+import { Context, Effect, Layer } from "effect"
+import { type ProjectDirectory } from "#common/project.ts"
+import { Git } from "#server/project/git/git.ts"
+import { type Repository } from "#server/project/git/repository.ts"
+import { ProjectDirectories } from "#server/project/identity/directories.ts"
+import { normalizeRemote } from "#server/project/identity/remote-address.ts"
+import { globalID } from "#server/project/identity/table.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { Hash } from "#server/runtime/hash.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+export interface Resolution {
+  readonly id: string
+  /** The identifier that is stored in the repository. */
+  readonly previous?: string
+  /** The working tree; outside of any, the root of the file system. */
+  readonly directory: string
+  /** `store` is the git directory that all working trees share. */
+  readonly vcs?: { readonly type: "git"; readonly store: string }
+}
+
+export class ProjectV2 extends Context.Service<
+  ProjectV2,
+  {
+    readonly resolve: (directory: string) => Effect.Effect<Resolution>
+    /** Stores the identifier in the repository, which keeps it when its remote goes away. */
+    readonly commit: (input: { readonly store: string; readonly id: string }) => Effect.Effect<void>
+    readonly directories: (input: { readonly projectID: string }) => Effect.Effect<ReadonlyArray<ProjectDirectory>>
+  }
+>()("@kestrune/ProjectV2") {
+  static readonly layer = Layer.effect(ProjectV2, Effect.gen(make))
+  static readonly node = LayerNode.makeGlobalNode({
+    service: ProjectV2,
+    layer: ProjectV2.layer,
+    dependencies: [FSUtil.node, Git.node, ProjectDirectories.node]
+  })
+}
+
+function* make() {
+  const directories = yield* ProjectDirectories
+  const fs = yield* FSUtil
+  const git = yield* Git
+
+  const resolve = Effect.fn("Project.resolve")(function* (directory: string): Effect.fn.Return<Resolution> {
+    const outside = { id: globalID, directory: parse(directory).root }
+    const [marker] = yield* fs.up({ targets: [".git"], start: directory })
+    if (marker === undefined) return outside
+    const repository = yield* git.repo.discover(directory)
+    // A repository that git can't read just now, in the middle of a sync or without git, is still the same project.
+    const known = repository?.worktree === dirname(marker) ? undefined : yield* directories.projectOf(dirname(marker))
+    if (known !== undefined && known !== globalID) return { id: known, directory: dirname(marker) }
+    if (repository === undefined) return outside
+
+    const store = repository.commonDirectory
+    const previous = (yield* Effect.orElseSucceed(fs.readFileString(idFile(store)), () => "")).trim() || undefined
+    const id = yield* identify(repository, previous)
+    return { id, ...(previous && { previous }), directory: repository.worktree, vcs: { type: "git", store } }
+  })
+
+  /** Clones agree on their remote. Without one a repository keeps the identifier that is stored in it. */
+  const identify = Effect.fnUntraced(function* (repository: Repository, stored: string | undefined) {
+    const remote = normalizeRemote((yield* git.remote.get(repository)) ?? "")
+    if (remote !== undefined) return Hash.fast(`git-remote:${remote}`)
+    return stored ?? (yield* git.history.rootCommits(repository))[0] ?? globalID
+  })
+
+  return ProjectV2.of({
+    resolve,
+    commit: Effect.fn("Project.commit")(({ store, id }) =>
+      Effect.catch(fs.writeWithDirs(idFile(store), id), (error) =>
+        Effect.logWarning("project identifier not stored", { id, error: error.message })
+      )
+    ),
+    directories: Effect.fn("Project.directories")(({ projectID }) => directories.list(projectID))
+  })
+}
+
+const idFile = (store: string) => join(store, "kestrune")

@@ -1,0 +1,213 @@
+// The version control of an open folder, as a review shows it: branches, changed files and their patches.
+
+import { lstat } from "node:fs/promises"
+import { resolve } from "node:path"
+import { Context, Effect, Layer, Schema, Semaphore } from "effect"
+import { Event } from "#common/event.ts"
+import { isRecord } from "#common/json.ts"
+import { type VcsFileDiff, type VcsFileStatus, type VcsMode } from "#common/vcs.ts"
+import { GitCommands, type Scope, type StatusItem } from "#server/project/git/commands.ts"
+import { type LineCounts, patchesByFile } from "#server/project/git/diff.ts"
+import { Git } from "#server/project/git/git.ts"
+import { pathOf } from "#server/project/git/name.ts"
+import { type PatchError, scopeOf } from "#server/project/git/repository.ts"
+import { type GitError } from "#server/project/git/run.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { currentInstance, InstanceRef, perInstance } from "#server/runtime/instance/instance.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { currentLocation, LocationServiceMap } from "#server/runtime/location.ts"
+import { contains } from "#server/runtime/path.ts"
+
+export class VcsPatchApplyError extends Schema.TaggedError<VcsPatchApplyError>()("VcsPatchApplyError", {
+  message: Schema.String,
+  reason: Schema.Literals(["non-git", "not-clean"])
+}) {}
+
+interface DiffOptions {
+  /** Lines around each change; by default the whole file. */
+  readonly context?: number
+  /** One file or folder, named as the answers name it. */
+  readonly path?: string
+}
+
+type Asked<A> = Effect.Effect<A, GitError>
+
+/** Files are named relative to the working tree. Outside of git every answer is empty. */
+export class Vcs extends Context.Service<
+  Vcs,
+  {
+    /** Begins to follow the branch, in the background. */
+    readonly init: () => Effect.Effect<void>
+    readonly branch: () => Asked<string | undefined>
+    readonly defaultBranch: () => Asked<string | undefined>
+    readonly status: () => Asked<ReadonlyArray<VcsFileStatus>>
+    /** Lists every changed file; beyond the size limits its patch has no hunks. */
+    readonly diff: (mode: VcsMode, options?: DiffOptions) => Asked<ReadonlyArray<VcsFileDiff>>
+    /** All uncommitted changes as one patch that `apply` takes. */
+    readonly diffRaw: () => Effect.Effect<string, PatchError>
+    readonly apply: (input: { readonly patch: string }) => Effect.Effect<{ readonly applied: true }, VcsPatchApplyError>
+  }
+>()("@kestrune/Vcs") {
+  static readonly layer = Layer.effect(Vcs, Effect.gen(make))
+  static readonly node = LayerNode.make({
+    service: Vcs,
+    layer: Vcs.layer,
+    dependencies: [EventV2Bridge.node, Git.node, GitCommands.node, LocationServiceMap.node]
+  })
+}
+
+const PATCH_CONTEXT_LINES = 1_000_000
+const MAX_PATCH_BYTES = 5_000_000
+const MAX_TOTAL_PATCH_BYTES = 10_000_000
+
+function* make() {
+  const { change } = yield* Git
+  const git = yield* GitCommands
+  const currentBranch = yield* perInstance(followBranch)
+
+  /** The tracked files that differ from the commit, and the new ones. Before the first commit every file is new. */
+  const changesSince = Effect.fnUntraced(function* (scope: Scope, ref: string | undefined) {
+    const [tracked, counts, status] = yield* Effect.all(
+      [
+        ref === undefined ? Effect.succeed([]) : git.diff(scope, ref),
+        ref === undefined ? Effect.succeed(new Map<string, LineCounts>()) : git.stats(scope, ref),
+        git.status(scope)
+      ],
+      { concurrency: "unbounded" }
+    )
+    const listed = new Set(tracked.map(({ file }) => file))
+    const untracked = status.filter(({ file, code }) => ref === undefined || (code === "??" && !listed.has(file)))
+    const newFiles = untracked.map(({ file }) => file)
+    const allCounts = new Map([...counts, ...(yield* git.statUntracked(scope.worktree, newFiles))])
+    return { tracked, untracked, newFiles, status, counts: allCounts }
+  })
+
+  const head = ({ worktree }: Scope) => Effect.map(git.hasHead(worktree), (exists) => (exists ? "HEAD" : undefined))
+
+  const forkPoint = Effect.fnUntraced(function* ({ worktree }: Scope) {
+    const [current, root] = yield* Effect.all([git.branch(worktree), git.defaultBranch(worktree)], { concurrency: 2 })
+    return root === undefined || root.name === current ? undefined : yield* git.mergeBase(worktree, root.ref)
+  })
+
+  const diff = Effect.fn("Vcs.diff")(function* (mode: VcsMode, options: DiffOptions = {}) {
+    const scope = yield* currentScope(options.path)
+    if (scope === undefined) return []
+    const ref = yield* mode === "git" ? head(scope) : forkPoint(scope)
+    if (mode === "branch" && ref === undefined) return []
+
+    const { tracked, untracked, newFiles, counts } = yield* changesSince(scope, ref)
+    const context = Math.min(options.context ?? Infinity, PATCH_CONTEXT_LINES)
+    const limits = { context, maxOutputBytes: MAX_TOTAL_PATCH_BYTES }
+    // One data set must not use up the room of all files after it.
+    const shown = yield* Effect.filter(newFiles, (file) => isShown(scope, file, counts.get(file)), { concurrency: 8 })
+    const batches = yield* Effect.all(
+      [
+        git.patchUntracked(scope.worktree, shown, limits),
+        ...(ref === undefined || tracked.length === 0 ? [] : [git.patch(scope, ref, limits)])
+      ],
+      { concurrency: 2 }
+    )
+    const patches = new Map(batches.flatMap((batch) => [...patchesByFile(batch)]))
+    let total = 0
+    return withCounts([...tracked, ...untracked], counts).map((item) => {
+      const patch = patches.get(item.file)
+      total += Buffer.byteLength(patch ?? "")
+      return { ...item, patch: patch === undefined || total > MAX_TOTAL_PATCH_BYTES ? emptyPatch(item.file) : patch }
+    })
+  })
+
+  return Vcs.of({
+    init: Effect.fn("Vcs.init")(function* () {
+      const { project, scope } = yield* currentInstance
+      if (project.vcs !== "git") return
+      // The request that opens the folder comes first.
+      const follow = Effect.ignoreCause(Effect.flatten(currentBranch), { log: "Warn" })
+      yield* Effect.forkIn(Effect.delay(follow, "100 millis"), scope)
+    }),
+    branch: Effect.fn("Vcs.branch")(function* () {
+      return (yield* currentScope()) && (yield* Effect.flatten(currentBranch))
+    }),
+    defaultBranch: Effect.fn("Vcs.defaultBranch")(function* () {
+      const scope = yield* currentScope()
+      return scope && (yield* git.defaultBranch(scope.worktree))?.name
+    }),
+    status: Effect.fn("Vcs.status")(function* () {
+      const scope = yield* currentScope()
+      if (scope === undefined) return []
+      const { status, counts } = yield* changesSince(scope, yield* head(scope))
+      return withCounts(status, counts)
+    }),
+    diff,
+    diffRaw: Effect.fn("Vcs.diffRaw")(function* () {
+      const { directory } = yield* currentInstance
+      const repository = yield* currentScope()
+      return repository === undefined ? "" : yield* change.capture({ repository, path: directory })
+    }),
+    apply: Effect.fn("Vcs.apply")(function* ({ patch }) {
+      const { directory } = yield* currentInstance
+      const repository = yield* currentScope()
+      if (repository === undefined) {
+        const message = "Patch can't be applied because the project is not git-based"
+        return yield* new VcsPatchApplyError({ message, reason: "non-git" })
+      }
+      yield* change.apply({ repository, path: directory, changes: patch }).pipe(
+        Effect.tapError(({ message }) => Effect.logInfo("patch not applied", { error: message })),
+        Effect.mapError(() => new VcsPatchApplyError({ message: "Patch can't be applied", reason: "not-clean" }))
+      )
+      return { applied: true } as const
+    })
+  })
+}
+
+/** Gives what reads the branch and announces a new one. It asks git each time, since watching may be switched off. */
+const followBranch = Effect.gen(function* () {
+  const events = yield* EventV2Bridge
+  const git = yield* GitCommands
+  const instance = yield* currentInstance
+  const oneAtATime = Semaphore.makeUnsafe(1)
+  let known: { readonly branch?: string } | undefined
+
+  const read = Effect.gen(function* () {
+    const branch = yield* git.branch(instance.directory)
+    const isNews = known !== undefined && known.branch !== branch
+    known = branch === undefined ? {} : { branch }
+    if (isNews) yield* events.publish(Event.BranchUpdated, known)
+    return branch
+  }).pipe(oneAtATime.withPermit, Effect.provideService(InstanceRef, instance))
+
+  const listening = events.listen(({ type, data, location }) => {
+    const isHere = type === Event.FileChanged.type && location?.directory === instance.directory
+    if (!isHere || !isRecord(data) || !String(data["file"]).endsWith("HEAD")) return Effect.void
+    return Effect.asVoid(Effect.forkIn(Effect.ignore(read, { log: "Warn" }), instance.scope))
+  })
+  yield* Effect.acquireRelease(listening, (stop) => stop)
+  // The watcher of HEAD is among the location's services, which live only while somebody holds them.
+  yield* (yield* LocationServiceMap).get(yield* currentLocation)
+  return read
+}).pipe(Effect.withSpan("Vcs.state"))
+
+/** The open folder, or a path in it; nothing outside of git. */
+const currentScope = (path?: string) =>
+  Effect.map(currentInstance, ({ directory, worktree, project }): Scope | undefined => {
+    const target = path === undefined ? directory : resolve(worktree, path)
+    const isUnderGit = project.vcs === "git" && worktree !== "/"
+    return isUnderGit && contains(directory, target) ? { worktree, path: scopeOf(worktree, target) } : undefined
+  })
+
+const isShown = ({ worktree }: Scope, file: string, counts: LineCounts | undefined) =>
+  Effect.promise(async () => {
+    const found = await lstat(pathOf(worktree, file)).catch(() => undefined)
+    return found !== undefined && (counts?.isBinary === true || found.size <= MAX_PATCH_BYTES)
+  })
+
+/** A file that was taken out of the index but is still on the disk is listed once, as deleted. */
+const withCounts = (items: ReadonlyArray<StatusItem>, counts: ReadonlyMap<string, LineCounts>) =>
+  Array.from(
+    Map.groupBy(items, ({ file }) => file),
+    ([file, [item]]): VcsFileStatus => {
+      const { additions = 0, deletions = 0 } = counts.get(file) ?? {}
+      return { file, additions, deletions, status: item!.status }
+    }
+  ).sort((one, other) => one.file.localeCompare(other.file))
+
+const emptyPatch = (file: string) => `diff --git a/${file} b/${file}\n--- a/${file}\n+++ b/${file}\n`

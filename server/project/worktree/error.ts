@@ -1,0 +1,15 @@
+import { Effect, Schema } from "effect"
+
+const fields = { message: Schema.String }
+
+export class NotGitError extends Schema.TaggedError<NotGitError>()("WorktreeNotGitError", fields) {}
+export class ListFailedError extends Schema.TaggedError<ListFailedError>()("WorktreeListFailedError", fields) {}
+export class CreateFailedError extends Schema.TaggedError<CreateFailedError>()("WorktreeCreateFailedError", fields) {}
+export class RemoveFailedError extends Schema.TaggedError<RemoveFailedError>()("WorktreeRemoveFailedError", fields) {}
+export class ResetFailedError extends Schema.TaggedError<ResetFailedError>()("WorktreeResetFailedError", fields) {}
+
+/** Every failure of the work, with its own message. */
+export const failingWith =
+  <Failure>(Failure: new (fields: { readonly message: string }) => Failure) =>
+  <A, R>(work: Effect.Effect<A, Error, R>) =>
+    Effect.mapError(work, ({ message }) => new Failure({ message }))

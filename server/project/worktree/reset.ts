@@ -1,0 +1,46 @@
+// Puts a worktree back on the default branch, with nothing else in it.
+
+import { resolve } from "node:path"
+import { Effect } from "effect"
+import { type DefaultBranch } from "#server/project/git/commands.ts"
+import { unquoteGitPath } from "#server/project/git/name.ts"
+import { gitOutput, runGit, withPatterns } from "#server/project/git/run.ts"
+import { ResetFailedError } from "#server/project/worktree/error.ts"
+import { cleanDirectory } from "#server/project/worktree/folder.ts"
+import { contains } from "#server/runtime/path.ts"
+
+export const resetCheckout = Effect.fnUntraced(function* (directory: string, { name, ref }: DefaultBranch) {
+  const place = { cwd: directory, environment: withPatterns }
+  if (ref !== name) {
+    const remote = ref.slice(0, -`/${name}`.length)
+    yield* gitOutput(["fetch", "--", remote, name], place, `Failed to fetch ${ref}`)
+  }
+  yield* gitOutput(["reset", "--hard", ref, "--"], place, "Failed to reset worktree to target")
+  yield* sweep(directory)
+  for (const [args, otherwise] of submoduleSteps) yield* gitOutput(["submodule", ...args], place, otherwise)
+  const left = (yield* gitOutput(["status", "--porcelain=v1"], place, "Failed to read git status")).toString().trim()
+  if (left !== "") yield* new ResetFailedError({ message: `Worktree reset left local changes:\n${left}` })
+})
+
+const submoduleSteps = [
+  [["update", "--init", "--recursive", "--force"], "Failed to update submodules"],
+  [["foreach", "--recursive", "git", "reset", "--hard"], "Failed to reset submodules"],
+  [["foreach", "--recursive", "git", "clean", "-fdx"], "Failed to clean submodules"]
+] as const
+
+/** What git can't delete at once gets more patience, and then git looks again. */
+const sweep = Effect.fnUntraced(function* (directory: string) {
+  const clean = ["clean", "-ffdx"]
+  const { exitCode, stderr } = yield* runGit(clean, { cwd: directory })
+  if (exitCode === 0) return
+  for (const path of failedRemoves(stderr).map((name) => resolve(directory, name))) {
+    if (path !== directory && contains(directory, path)) yield* Effect.ignore(cleanDirectory(path))
+  }
+  yield* gitOutput(clean, { cwd: directory }, "Failed to clean worktree")
+})
+
+/** The paths that git says it could not delete. */
+export const failedRemoves = (text: string) =>
+  Array.from(text.matchAll(/^\s*warning:\s+failed to remove\s+(.+):\s/gim), ([, path = ""]) =>
+    unquoteGitPath(path.trim()).replace(/^'(.*)'$/, "$1")
+  ).filter(Boolean)

@@ -1,0 +1,24 @@
+// The commands that make a fresh worktree ready for work.
+
+import { Effect } from "effect"
+import { ChildProcess } from "effect/process"
+import { Shell } from "#server/project/shell.ts"
+import { type AppProcess } from "#server/runtime/child-process.ts"
+import { commandEnvironment } from "#server/runtime/environment.ts"
+
+/** In the user's own shell, one after the other; one that fails is logged and ends the rest. */
+export const runStartScripts = Effect.fnUntraced(
+  function* (processes: AppProcess["Service"], directory: string, commands: ReadonlyArray<string | undefined>) {
+    const shell = Shell.preferred(undefined)
+    for (const command of commands.flatMap((line) => line?.trim() || [])) {
+      const { exitCode, stderr } = yield* processes.run(
+        ChildProcess.make(shell, Shell.args(shell, command, directory), { cwd: directory, env: commandEnvironment() }),
+        { maxOutputBytes: 0, maxErrorBytes: 4000 }
+      )
+      if (exitCode !== 0) return yield* Effect.logError(failed, { directory, exitCode, error: stderr.toString() })
+    }
+  },
+  (work, _, directory) => Effect.catch(work, ({ message }) => Effect.logError(failed, { directory, error: message }))
+)
+
+const failed = "worktree start task failed"

@@ -1,0 +1,226 @@
+// Further checkouts of the current project, in which a session can work without touching the primary one.
+
+import { existsSync } from "node:fs"
+import { basename, dirname, isAbsolute, join } from "node:path"
+import { Cause, Context, Effect, FiberMap, Layer, Semaphore } from "effect"
+import { Event } from "#common/event.ts"
+import { type WorktreeCreateInput, type WorktreeInfo, type WorktreeTarget } from "#common/worktree.ts"
+import { Slug } from "#server/history/session/slug.ts"
+import { GitCommands } from "#server/project/git/commands.ts"
+import { Git } from "#server/project/git/git.ts"
+import { gitOutput, gitValue, withPatterns } from "#server/project/git/run.ts"
+import { type WorktreeEntry } from "#server/project/git/worktree.ts"
+import { ProjectDirectories } from "#server/project/identity/directories.ts"
+import { Project } from "#server/project/project.ts"
+import {
+  CreateFailedError,
+  failingWith,
+  ListFailedError,
+  NotGitError,
+  RemoveFailedError,
+  ResetFailedError
+} from "#server/project/worktree/error.ts"
+import { canonical, cleanDirectory, homeOfWorktrees } from "#server/project/worktree/folder.ts"
+import { resetCheckout } from "#server/project/worktree/reset.ts"
+import { runStartScripts } from "#server/project/worktree/start-scripts.ts"
+import { AppProcess } from "#server/runtime/child-process.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { InstanceStore } from "#server/runtime/instance/store.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+type CreateInput = WorktreeCreateInput & { readonly detached?: boolean }
+
+export class Worktree extends Context.Service<
+  Worktree,
+  {
+    /** All but the primary checkout. */
+    readonly list: () => Effect.Effect<ReadonlyArray<WorktreeInfo>, ListFailedError>
+    /** Answers before the files are there; "worktree.ready" or "worktree.failed" follows. */
+    readonly create: (input?: CreateInput) => Effect.Effect<WorktreeInfo, NotGitError | CreateFailedError>
+    /** With its folder and its branch. A folder that is no worktree of the project is refused. */
+    readonly remove: (input: WorktreeTarget) => Effect.Effect<true, NotGitError | RemoveFailedError>
+    /** Throws away all that differs from the default branch. */
+    readonly reset: (input: WorktreeTarget) => Effect.Effect<true, NotGitError | ResetFailedError>
+  }
+>()("@kestrune/Worktree") {
+  static readonly layer = Layer.effect(Worktree, Effect.gen(make))
+  static readonly node = LayerNode.make({
+    service: Worktree,
+    layer: Worktree.layer,
+    dependencies: [
+      AppProcess.node,
+      EventV2Bridge.node,
+      Git.node,
+      GitCommands.node,
+      InstanceStore.node,
+      Project.node,
+      ProjectDirectories.node
+    ]
+  })
+}
+
+function* make() {
+  const commands = yield* GitCommands
+  const directories = yield* ProjectDirectories
+  const events = yield* EventV2Bridge
+  const git = yield* Git
+  const instances = yield* InstanceStore
+  const processes = yield* AppProcess
+  const projects = yield* Project
+  /** What still fills a worktree or runs its start scripts, by directory. */
+  const starting = yield* FiberMap.make<string>()
+  const naming = Semaphore.makeUnsafe(1)
+
+  const entriesOf = Effect.fnUntraced(function* (worktree: string) {
+    const listed = yield* git.worktree.list({ worktree })
+    return yield* Effect.forEach(listed, (entry) =>
+      Effect.map(canonical(entry.directory), (directory): WorktreeEntry => ({ ...entry, directory }))
+    )
+  })
+
+  /** What a caller's path really names, and its entry if git knows it. */
+  const locate = Effect.fnUntraced(function* (path: string) {
+    const instance = yield* currentInstance
+    // Not normalised first: behind a link, ".." leads elsewhere.
+    const directory = yield* canonical(isAbsolute(path) ? path : `${instance.directory}/${path}`)
+    const all = yield* entriesOf(instance.worktree)
+    const primary = all[0]?.directory ?? instance.worktree
+    return { directory, primary, entry: all.find((entry) => entry.directory === directory) }
+  })
+
+  const list = Effect.fn("Worktree.list")(function* () {
+    if (!(yield* isGit)) return []
+    const [primary, ...others] = yield* entriesOf((yield* currentInstance).worktree)
+    return others.map(({ directory, branch }): WorktreeInfo => {
+      const own = basename(directory).toLowerCase()
+      const name = own === basename(primary!.directory).toLowerCase() ? basename(dirname(directory)) : own
+      return { name, directory, ...(branch && { branch }) }
+    })
+  }, failingWith(ListFailedError))
+
+  const makeWorktreeInfo = Effect.fnUntraced(function* (wish: string, detached: boolean) {
+    const { project, worktree } = yield* currentInstance
+    const home = yield* homeOfWorktrees(project.id)
+    for (let attempt = 0; attempt < 30; attempt++) {
+      const name = attempt === 0 && wish ? wish : [wish, Slug.create()].filter(Boolean).join("-")
+      const branch = `kestrune/${name}`
+      const taken = yield* gitValue(["rev-parse", "--quiet", "--verify", `refs/heads/${branch}`], { cwd: worktree })
+      if (taken !== undefined || existsSync(join(home, name))) continue
+      return { name, directory: join(home, name), ...(!detached && { branch }) }
+    }
+    return yield* new CreateFailedError({ message: "Failed to generate a unique worktree name" })
+  })
+
+  const create = Effect.fn("Worktree.create")(
+    function* ({ name = "", startCommand, detached = false }: CreateInput = {}) {
+      const repository = yield* currentInstance
+      if (!(yield* commands.hasHead(repository.worktree))) {
+        return yield* new CreateFailedError({ message: "A worktree needs a commit, and the repository has none yet" })
+      }
+      const info = yield* makeWorktreeInfo(Slug.from(name), detached).pipe(
+        Effect.tap((chosen) => git.worktree.create({ repository, ...chosen, empty: true })),
+        naming.withPermit
+      )
+      yield* FiberMap.run(starting, info.directory, Effect.interruptible(populateWorktree(info, startCommand)))
+      return info
+    },
+    Effect.uninterruptible,
+    failingWith(CreateFailedError),
+    onlyInGit
+  )
+
+  const populateWorktree = Effect.fnUntraced(function* ({ directory, ...about }: WorktreeInfo, extra?: string) {
+    const { project } = yield* currentInstance
+    const place = { location: { directory, project: { id: project.id, directory } } }
+    const step = (name: string, work: Effect.Effect<unknown, Error>) =>
+      Effect.catchCause(Effect.as(work, true), (cause) => {
+        const message = errorMessage(Cause.squash(cause))
+        const told = events.publish(Event.WorktreeFailed, { message }, place)
+        return Effect.as(
+          Effect.andThen(Effect.logError(`worktree ${name} failed`, { directory, message }), told),
+          false
+        )
+      })
+
+    const checkout = { cwd: directory, environment: withPatterns }
+    if (!(yield* step("checkout", gitOutput(["reset", "--hard"], checkout, "Failed to populate worktree")))) return
+    if (!(yield* step("bootstrap", instances.load({ directory })))) return
+    yield* events.publish(Event.WorktreeReady, about, place)
+    yield* runStartScripts(processes, directory, [project.commands?.start, extra])
+  })
+
+  const remove = Effect.fn("Worktree.remove")(
+    function* (target: WorktreeTarget) {
+      const { project } = yield* currentInstance
+      const { directory, primary, entry } = yield* locate(target.directory)
+      if (entry?.kind === "main") return yield* refusal(`'${directory}' is a main working tree`)
+      if (entry === undefined && !existsSync(directory)) return true as const
+      if (entry === undefined && !(yield* isLeftover(project.id, directory))) {
+        return yield* refusal(`Not a worktree of this project: ${directory}`)
+      }
+
+      yield* FiberMap.remove(starting, directory)
+      yield* instances.disposeDirectory(directory)
+      // Git's own watcher, where there is one, holds the folder open.
+      yield* Effect.ignore(git.run(["fsmonitor--daemon", "stop"], { cwd: directory, timeout: "5 seconds" }))
+      if (entry !== undefined) yield* unregister(primary, directory)
+      yield* cleanDirectory(directory)
+      yield* projects.removeSandbox(project.id, directory)
+      if (entry?.branch !== undefined) {
+        yield* gitOutput(["branch", "-D", "--", entry.branch], { cwd: primary }, "Failed to delete worktree branch")
+      }
+      return true as const
+    },
+    Effect.uninterruptible,
+    failingWith(RemoveFailedError),
+    onlyInGit
+  )
+
+  /** Of the folders that git does not know, only those that the server itself has made may be deleted. */
+  const isLeftover = Effect.fnUntraced(function* (projectID: string, directory: string) {
+    if (dirname(directory) === (yield* homeOfWorktrees(projectID))) return true
+    return (yield* directories.get({ projectID, directory }))?.strategy !== undefined
+  })
+
+  /** Git may drop the registration and then fail to delete the files. */
+  const unregister = (worktree: string, directory: string) =>
+    Effect.catch(git.worktree.remove({ repository: { worktree }, directory, force: true }), (error) =>
+      Effect.flatMap(entriesOf(worktree), (left) =>
+        left.some((entry) => entry.directory === directory) ? error : Effect.void
+      )
+    )
+
+  const reset = Effect.fn("Worktree.reset")(
+    function* (target: WorktreeTarget) {
+      const { project } = yield* currentInstance
+      const { directory, primary, entry } = yield* locate(target.directory)
+      if (entry?.kind === "main") return yield* refusal("Cannot reset the primary workspace")
+      // In a folder that has lost its ".git", git would reset the repository around it.
+      if (entry === undefined || (yield* git.repo.discover(directory))?.worktree !== directory) {
+        return yield* refusal("Worktree not found")
+      }
+      const branch = yield* commands.defaultBranch(primary)
+      if (branch === undefined) return yield* refusal("Default branch not found")
+
+      yield* FiberMap.remove(starting, directory)
+      yield* resetCheckout(directory, branch)
+      yield* FiberMap.run(starting, directory, runStartScripts(processes, directory, [project.commands?.start]))
+      return true as const
+    },
+    failingWith(ResetFailedError),
+    onlyInGit
+  )
+
+  return Worktree.of({ list, create, remove, reset })
+}
+
+const isGit = Effect.map(currentInstance, ({ project, worktree }) => project.vcs === "git" && worktree !== "/")
+
+const onlyInGit = <A, E>(work: Effect.Effect<A, E>) =>
+  Effect.flatMap(isGit, (is): Effect.Effect<A, E | NotGitError> =>
+    is ? work : new NotGitError({ message: "Worktrees are only supported for git projects" })
+  )
+
+const refusal = (message: string) => Effect.fail(new Error(message))

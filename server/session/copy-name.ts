@@ -1,0 +1,64 @@
+// A short name for a copy of a project, made by a model from the task that the copy is for.
+
+import { Cause, Clock, Effect, Stream } from "effect"
+import { type AgentInfo } from "#common/agent.ts"
+import { generateID } from "#common/identifier.ts"
+import { redact } from "#server/history/redact.ts"
+import { Slug } from "#server/history/session/slug.ts"
+import { Provider } from "#server/provider/provider.ts"
+import { SessionLLM } from "#server/session/llm.ts"
+
+const COPY_NAME_AGENT: AgentInfo = {
+  name: "project-copy-name",
+  mode: "primary",
+  permission: [],
+  options: {},
+  native: true,
+  prompt: ""
+}
+
+/** Whatever goes wrong, there is a name. */
+export const generateCopyName = Effect.fnUntraced(function* (projectID: string, context = "") {
+  if (context.trim() === "") return Slug.create()
+  const text = yield* Effect.catchCause(ask(context.trim()), (cause) =>
+    Effect.as(
+      Effect.logWarning("project copy name generation failed", { projectID, cause: redact(Cause.pretty(cause)) }),
+      ""
+    )
+  )
+  const words = text
+    .replaceAll(/<think>.*?<\/think>/gs, "")
+    .trim()
+    .split(/\s+/)
+  return Slug.from(words.slice(0, 3).join(" ")) || Slug.create()
+})
+
+const ask = Effect.fnUntraced(function* (task: string) {
+  const providers = yield* Provider
+  const { providerID, modelID } = yield* providers.defaultModel()
+  const model = (yield* providers.getSmallModel(providerID)) ?? (yield* providers.getModel(providerID, modelID))
+  const sessionID = generateID("session")
+  const answer = (yield* SessionLLM).stream({
+    agent: COPY_NAME_AGENT,
+    user: {
+      id: generateID("message"),
+      sessionID,
+      role: "user",
+      time: { created: yield* Clock.currentTimeMillis },
+      agent: COPY_NAME_AGENT.name,
+      model: { providerID: model.providerID, modelID: model.id }
+    },
+    system: [],
+    small: true,
+    tools: {},
+    model,
+    sessionID,
+    retries: 2,
+    messages: [{ role: "user", content: `Generate a short 2-3 word name that describes this task:\n${task}` }]
+  })
+  return yield* Stream.runFold(
+    answer,
+    () => "",
+    (text, event) => (event.type === "text-delta" ? text + event.text : text)
+  )
+})

@@ -88,6 +88,19 @@ it.live("starts one server for writers who come together, and keeps their texts 
   }).pipe(run)
 })
 
+it.live("asks for the whole workspace in a full wait, with each identifier and without", () => {
+  const { run, diary, path, errors } = project({ tells: "workspace" })
+  return Effect.gen(function* () {
+    writeFileSync(path("a.foo"), "BAD")
+    yield* LSP.use((lsp) => lsp.touchFile(path("a.foo"), "full"))
+    assert.deepStrictEqual(yield* errors, ["a.foo 0:0"])
+    assert.deepStrictEqual(
+      diary("workspace/diagnostic").map(({ identifier }) => identifier),
+      [undefined, "again"]
+    )
+  }).pipe(run)
+})
+
 it.live("drops a late answer about an older text", () => {
   const { run, write, diary, errors } = project({ tells: "pull", lags: true })
   return Effect.gen(function* () {

@@ -9,7 +9,6 @@ import { byFile, type Diagnostics } from "#server/lsp/diagnostic.ts"
 import { LSPError } from "#server/lsp/error.ts"
 import type { Pool, Run } from "#server/lsp/pool.ts"
 import { type Query, questions } from "#server/lsp/query.ts"
-import { AppProcess } from "#server/runtime/child-process.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
@@ -39,7 +38,7 @@ export class LSP extends Context.Service<
   static readonly node = LayerNode.make({
     service: LSP,
     layer: LSP.layer,
-    dependencies: [AppProcess.node, Config.node, EventV2Bridge.node, FSUtil.node, Npm.node, RuntimeFlags.node]
+    dependencies: [Config.node, EventV2Bridge.node, FSUtil.node, Npm.node, RuntimeFlags.node]
   })
 }
 

@@ -1,11 +1,13 @@
 // How language servers, their installers and formatters are run.
 
 import { delimiter, dirname } from "node:path"
-import { type Duration, Effect } from "effect"
-import { ChildProcess } from "effect/process"
-import { AppProcess, AppProcessError } from "#server/runtime/child-process.ts"
+import { setTimeout as sleep } from "node:timers/promises"
+import { type Duration, Effect, Exit, Schema } from "effect"
 import { commandEnvironment } from "#server/runtime/environment.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
 import { Path } from "#server/runtime/global.ts"
+import { type Child, Process } from "#server/runtime/process/process.ts"
+import { endTree } from "#server/runtime/process/tree.ts"
 
 /** The program, then its arguments. */
 export type Command = ReadonlyArray<string>
@@ -25,18 +27,42 @@ interface RunOptions {
   readonly timeout?: Duration.Input
 }
 
-/** Runs a program to its end and gives what it printed. An exit code other than 0 is a failure. */
-export const runProgram = Effect.fnUntraced(function* ([program = "", ...args]: Command, options: RunOptions = {}) {
-  const processes = yield* AppProcess
-  const { cwd, env, timeout = "10 seconds" } = options
-  const { command, exitCode, ...output } = yield* processes.run(
-    ChildProcess.make(program, args, { cwd, env: programEnvironment(env), forceKillAfter: "1 second" }),
-    { timeout, maxOutputBytes: 64 * 1024, maxErrorBytes: 4 * 1024 }
-  )
-  const [stdout, stderr] = [output.stdout.toString(), output.stderr.toString()]
-  if (exitCode !== 0) return yield* new AppProcessError({ command, exitCode, stderr })
-  return { stdout, stderr }
-})
+export class ProgramError extends Schema.TaggedError<ProgramError>()("ProgramError", { message: Schema.String }) {}
+
+/**
+ * Runs a program to its end and gives the beginning of what it printed. An exit code other than 0 is a failure. One that
+ * is stopped is killed at once, with all that it has started: a server that is ending has little time to undo its work.
+ */
+export const runProgram = (command: Command, { cwd = Path.tmp, env, timeout = "10 seconds" }: RunOptions = {}) => {
+  const failure = (reason: unknown) => new ProgramError({ message: `${command.join(" ")}: ${errorMessage(reason)}` })
+  const options = { cwd, env: programEnvironment(env), stdout: "pipe", stderr: "pipe", detached: true } as const
+  return Effect.acquireUseRelease(
+    Effect.try({ try: () => Process.spawn(command, options), catch: failure }),
+    (child) => Effect.tryPromise({ try: () => outputOf(child), catch: failure }),
+    (child, exit) => Effect.promise(() => end(child, Exit.isFailure(exit)))
+  ).pipe(Effect.timeoutOrElse({ duration: timeout, orElse: () => failure("Timed out") }))
+}
+
+const outputOf = async (child: Child) => {
+  const output = { stdout: "", stderr: "" }
+  for (const name of ["stdout", "stderr"] as const) {
+    child[name]!.setEncoding("utf8").on(
+      "data",
+      (text: string) => output[name].length < 64_000 && (output[name] += text)
+    )
+  }
+  const closed = new Promise((resolve) => child.once("close", resolve))
+  const code = await child.exited
+  // A daemon that it has left for its next run may hold the outputs open.
+  await Promise.race([closed, sleep(250)])
+  if (code !== 0) throw new Error(`exit code ${code}. ${output.stderr.slice(0, 2000)}`.trim())
+  return output
+}
+
+const end = async ({ pid, exited, stdio }: Child, hasFailed: boolean) => {
+  if (hasFailed && pid !== undefined) await endTree(pid, { signal: "SIGKILL", graceMs: 0 }).then(() => exited)
+  for (const stream of stdio) stream?.destroy()
+}
 
 /** Asks a program about itself; nothing when it is missing or fails. */
 export const probe = (command: Command) => Effect.orElseSucceed(runProgram(command), () => undefined)

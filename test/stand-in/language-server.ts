@@ -8,7 +8,7 @@ import { createMessageConnection } from "vscode-jsonrpc/node"
 
 export interface Manner {
   /** "burst" first pushes that all is well; "register" offers pulls only once it has been shown a file. */
-  readonly tells: "push" | "burst" | "pull" | "register" | "nothing"
+  readonly tells: "push" | "burst" | "pull" | "register" | "workspace" | "nothing"
   /** Answers the first pull only after the next one. */
   readonly lags?: boolean
   /** Has a child, and ends neither when asked nor at SIGTERM. */
@@ -38,8 +38,9 @@ const take = async ({ uri, version, text }: Document) => {
   texts.set(uri, text)
   const push = (diagnostics: unknown) =>
     rpc.sendNotification("textDocument/publishDiagnostics", { uri, version, diagnostics })
-  if (manner.tells === "register") {
-    const registrations = [{ id: "1", method: "textDocument/diagnostic", registerOptions: { identifier: "again" } }]
+  if (manner.tells === "register" || manner.tells === "workspace") {
+    const registerOptions = { identifier: "again", workspaceDiagnostics: manner.tells === "workspace" }
+    const registrations = [{ id: "1", method: "textDocument/diagnostic", registerOptions }]
     await rpc.sendRequest("client/registerCapability", { registrations })
   }
   if (manner.tells === "burst") await push([])
@@ -69,6 +70,7 @@ const methods: Record<string, (params: any) => unknown> = {
     else void sleep(50).then(held)
     return { kind: "full", items }
   },
+  "workspace/diagnostic": () => ({ items: [...texts.keys()].map((uri) => ({ uri, items: findings(uri) })) }),
   "textDocument/hover": () => Promise.reject(new Error("no hover here")),
   exit: () => manner.stubborn || process.exit()
 }

@@ -1,11 +1,11 @@
-import { readFileSync, rmSync } from "node:fs"
+import { existsSync, readFileSync, renameSync, rmSync, utimesSync } from "node:fs"
 import { basename, join, relative } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
+import { vi } from "vitest"
 import { Npm } from "#server/config/npm/npm.ts"
 import { catalog } from "#server/lsp/catalog/catalog.ts"
 import { enabledServers } from "#server/lsp/catalog/enabled.ts"
-import { AppProcess } from "#server/runtime/child-process.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -15,7 +15,7 @@ import { folderWith } from "#test/tool.ts"
 
 type Files = Readonly<Record<string, string>>
 
-const services = LayerNode.group([AppProcess.node, FSUtil.node, Npm.node, RuntimeFlags.node])
+const services = LayerNode.group([FSUtil.node, Npm.node, RuntimeFlags.node])
 const server = (id: string) => catalog.find((one) => one.id === id)!
 const pom = (modules: string) => `<project><modules>\n${modules}\n</modules></project>`
 
@@ -96,6 +96,37 @@ it.live("installs with the language's own tool, once, and says why that failed",
     for (const _start of [1, 2]) assert.strictEqual(yield* launch("gopls", {}, { programs }), "gopls")
     assert.strictEqual(readFileSync(join(Path.bin, "gopls"), "utf8"), "installed\n")
   }).pipe(Effect.ensuring(Effect.sync(() => rmSync(join(Path.bin, "gopls"), { force: true }))))
+)
+
+it.live("gives Java its options before the launcher, and removes the server's data afterwards", () =>
+  Effect.gen(function* () {
+    renameSync(folderWith({ "plugins/org.eclipse.equinox.launcher_1.7.jar": "" }), join(Path.bin, "jdtls"))
+    const command = yield* launch("jdtls", {}, { programs: { java: `echo 'openjdk version "21" 2023-09-19' >&2` } })
+    const [, data] =
+      /^java -D.*=ALL-UNNAMED -jar .*launcher_1\.7\.jar -configuration .*jdtls\/config_\w+ -data (.*)$/.exec(command!)!
+    assert.isFalse(existsSync(data!))
+  }).pipe(Effect.ensuring(Effect.sync(() => rmSync(join(Path.bin, "jdtls"), { recursive: true }))))
+)
+
+it.live("takes Razor from the newest extension that is complete", () =>
+  Effect.gen(function* () {
+    const parts = [
+      "Microsoft.CodeAnalysis.Razor.Compiler.dll",
+      "Microsoft.VisualStudioCode.RazorExtension.dll",
+      "Targets/Microsoft.NET.Sdk.Razor.DesignTime.targets"
+    ]
+    const folder = (version: number) => `ms-dotnettools.csharp-${version}`
+    const files = [1, 2, 3].flatMap((version) =>
+      parts.map((part) => [`${folder(version)}/.razorExtension/${part}`, ""])
+    )
+    const extensions = folderWith(Object.fromEntries(files.slice(0, -1)))
+    for (const version of [1, 2, 3]) utimesSync(join(extensions, folder(version)), version, version)
+    vi.stubEnv("VSCODE_EXTENSIONS", extensions)
+    assert.include(
+      yield* launch("razor", {}, { programs: { "roslyn-language-server": "" } }),
+      `--extension ${extensions}/${folder(2)}/`
+    )
+  })
 )
 
 it.effect("lets the configuration switch servers off and replace their commands", () =>

@@ -29,8 +29,8 @@ const toError = (cause: unknown) => new LSPError({ message: errorMessage(cause) 
 
 const open = (command: Command, cwd: string, env?: Environment) => {
   const pipes = { stdin: "pipe", stdout: "pipe", stderr: "pipe" } as const
-  const child = Process.spawn(command, { cwd, env: programEnvironment(env), ...pipes })
-  const spare = killAtExit(...(child.pid === undefined ? [] : [child.pid]))
+  const child = Process.spawn(command, { cwd, env: programEnvironment(env), ...pipes, detached: true })
+  const spare = killAtExit(...(child.pid === undefined ? [] : [-child.pid]))
   const rpc = createMessageConnection(child.stdout!, child.stdin!)
 
   // Somebody has to read it: a full pipe would stop the server.
@@ -42,7 +42,6 @@ const open = (command: Command, cwd: string, env?: Environment) => {
   void child.exited
     .then((code) => `The language server ended with code ${code}. ${lastWords}`.trim(), errorMessage)
     .then((message) => {
-      spare()
       Deferred.doneUnsafe(loss, Effect.fail(new LSPError({ message })))
     })
   rpc.listen()
@@ -74,16 +73,17 @@ const open = (command: Command, cwd: string, env?: Environment) => {
 
   const close = Effect.gen(function* () {
     const { pid } = child
-    if (pid === undefined || Deferred.isDoneUnsafe(loss)) return
+    if (pid === undefined) return
     // Once it has ended, nothing tells any more which processes were its children.
     const helpers = yield* Effect.promise(() => descendants(pid))
     const spareHelpers = killAtExit(...helpers)
-    yield* askToEnd
+    if (!Deferred.isDoneUnsafe(loss)) yield* askToEnd
     yield* Effect.promise(() => Promise.all([pid, ...helpers].map((one) => endTree(one))))
     spareHelpers()
   }).pipe(
     Effect.ensuring(
       Effect.sync(() => {
+        spare()
         rpc.dispose()
         for (const stream of child.stdio) stream?.destroy()
       })

@@ -9,7 +9,6 @@ import { Npm } from "#server/config/npm/npm.ts"
 import { catalog, type Formatter, type FormatterContext } from "#server/lsp/formatter/catalog.ts"
 import { rewrite } from "#server/lsp/formatter/rewrite.ts"
 import { probe, runProgram } from "#server/lsp/program.ts"
-import { AppProcess } from "#server/runtime/child-process.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { containsPath, currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
@@ -29,7 +28,7 @@ export class Formatters extends Context.Service<
   static readonly node = LayerNode.make({
     service: Formatters,
     layer: Formatters.layer,
-    dependencies: [AppProcess.node, Config.node, FSUtil.node, Npm.node, RuntimeFlags.node]
+    dependencies: [Config.node, FSUtil.node, Npm.node, RuntimeFlags.node]
   })
 }
 
@@ -39,16 +38,15 @@ function* make() {
   const config = yield* Config
   const fs = yield* FSUtil
   const npm = yield* Npm
-  const processes = yield* AppProcess
   const { experimentalOxfmt } = yield* RuntimeFlags
 
   const state = yield* perInstance(
     Effect.gen(function* () {
       const { directory, worktree } = yield* currentInstance
-      const fork = yield* FiberSet.makeRuntime<AppProcess, string | undefined, never>()
+      const fork = yield* FiberSet.makeRuntime<never, string | undefined, never>()
       // The project's files are read anew each time; what takes a download or a process is found out once.
       const known = new Map<string, Fiber.Fiber<string | undefined>>()
-      const once = (key: string, find: Effect.Effect<string | undefined, never, AppProcess>) =>
+      const once = (key: string, find: Effect.Effect<string | undefined>) =>
         Effect.suspend(() => Fiber.join(known.get(key) ?? known.set(key, fork(find)).get(key)!))
 
       const context: FormatterContext = {
@@ -80,7 +78,6 @@ function* make() {
       const filled = command.map((word) => word.replaceAll("$FILE", () => path))
       return yield* rewrite(path, runProgram(filled, { cwd: instance.directory, env, timeout })).pipe(
         Effect.catch(warn("formatter failed", { name, path })),
-        Effect.provideService(AppProcess, processes),
         Effect.provideService(FSUtil, fs)
       )
     }

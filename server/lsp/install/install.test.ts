@@ -13,7 +13,6 @@ import { vi } from "vitest"
 import { Npm } from "#server/config/npm/npm.ts"
 import { fromRelease } from "#server/lsp/catalog/source.ts"
 import { type Release, releasesFor } from "#server/lsp/install/release.ts"
-import { AppProcess } from "#server/runtime/child-process.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -78,7 +77,7 @@ const onGitHub =
     "/store": archive
   })
 
-const services = LayerNode.compile(LayerNode.group([AppProcess.node, FSUtil.node, Npm.node, RuntimeFlags.node]))
+const services = LayerNode.compile(LayerNode.group([FSUtil.node, Npm.node, RuntimeFlags.node]))
 const install = (release: Release) =>
   fromRelease(release)({ root: "/", instance: { directory: "/", worktree: "/" } }).pipe(Effect.provide(services))
 

@@ -17,6 +17,7 @@ import { LSP } from "#server/lsp/lsp.ts"
 import { promptsForCommands } from "#server/mcp/command-prompts.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { ProjectCopy } from "#server/project/copy/copy.ts"
+import { FileSystem } from "#server/project/file/file-system.ts"
 import { Project } from "#server/project/project.ts"
 import { Pty } from "#server/project/pty/pty.ts"
 import { ProjectV2 } from "#server/project/v2/project.ts"
@@ -39,9 +40,11 @@ import { SessionRunState } from "#server/session/run-state.ts"
 import { SessionStatus } from "#server/session/status.ts"
 import { SessionSummary } from "#server/session/summary.ts"
 import { Question } from "#server/tool/question/question.ts"
+import { ToolRegistry } from "#server/tool/registry.ts"
 
 /** Built afresh for each directory and workspace, on first use. */
 const locationServices = LayerNode.group([
+  FileSystem.node,
   ConfigV2.node,
   Policy.node,
   FileWatcher.node,
@@ -127,6 +130,7 @@ const services = LayerNode.group([
   SessionPrompt.node,
   SessionStatus.node,
   SessionTodo.node,
+  ToolRegistry.node,
   Skill.node,
   SessionRevert.node,
   SessionSummary.node,

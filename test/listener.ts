@@ -31,6 +31,7 @@ import { SessionRevert } from "#server/session/revert/revert.ts"
 import { SessionStatus } from "#server/session/status.ts"
 import { SessionSummary } from "#server/session/summary.ts"
 import { Question } from "#server/tool/question/question.ts"
+import { ToolRegistry } from "#server/tool/registry.ts"
 import { projectIn } from "#test/instance.ts"
 
 export const sessionIn = (directory: string, id = "ses_1"): SessionRecord => {
@@ -79,6 +80,7 @@ const nothing = Layer.mergeAll(
   Layer.mock(Vcs, {}),
   Layer.mock(ProjectCopy, {}),
   Layer.mock(Worktree, {}),
+  Layer.mock(ToolRegistry, {}),
   sessionsWith()
 )
 

@@ -14,6 +14,7 @@ import { ControlGroup, ControlHandlers } from "#server/http/routes/control.ts"
 import { ProjectCopyGroup, ProjectCopyHandlers } from "#server/http/routes/copy.ts"
 import { EventGroup, EventHandlers } from "#server/http/routes/event.ts"
 import { ExperimentalGroup, ExperimentalHandlers } from "#server/http/routes/experimental.ts"
+import { FileGroup, FileHandlers } from "#server/http/routes/file.ts"
 import { GlobalGroup, GlobalHandlers } from "#server/http/routes/global.ts"
 import { InstanceGroup, InstanceHandlers } from "#server/http/routes/instance.ts"
 import { LspGroup, LspHandlers } from "#server/http/routes/lsp.ts"
@@ -27,6 +28,7 @@ import { PtyConnectGroup, PtyConnectHandlers, PtyGroup, PtyHandlers } from "#ser
 import { QuestionGroup, QuestionHandlers } from "#server/http/routes/question.ts"
 import { RevertGroup, RevertHandlers } from "#server/http/routes/revert.ts"
 import { SessionGroup, SessionHandlers } from "#server/http/routes/session.ts"
+import { ToolGroup, ToolHandlers } from "#server/http/routes/tool.ts"
 import { VcsGroup, VcsHandlers } from "#server/http/routes/vcs.ts"
 import { WorktreeGroup, WorktreeHandlers } from "#server/http/routes/worktree.ts"
 import { WorkspaceRoutingMiddleware } from "#server/http/workspace-routing.ts"
@@ -37,6 +39,8 @@ export const KestruneHttpApi = api.add(
   EventGroup,
   ConfigGroup,
   ExperimentalGroup,
+  FileGroup,
+  ToolGroup,
   InstanceGroup,
   McpGroup,
   PtyGroup,
@@ -85,6 +89,8 @@ const routes = HttpApiBuilder.layer(KestruneHttpApi).pipe(
     EventHandlers,
     ConfigHandlers,
     ExperimentalHandlers,
+    FileHandlers,
+    ToolHandlers,
     InstanceHandlers,
     McpHandlers,
     PtyHandlers,

@@ -17,7 +17,7 @@ import { emptyAnswer } from "#server/session/empty-answer.ts"
 import { makeChoices } from "#server/session/request/choice.ts"
 import { SessionRevert } from "#server/session/revert/revert.ts"
 import { toolCalls } from "#server/session/tool/calls.ts"
-import { collectOutput, type FinishedOutput, savedOutputNotice } from "#server/tool/shell/output.ts"
+import { collectOutput, type FinishedOutput } from "#server/tool/shell/output.ts"
 import { readableGit, runCommand } from "#server/tool/shell/run.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 
@@ -90,8 +90,8 @@ export const makeUserShell = Effect.gen(function* () {
   return shell
 })
 
-const resultOf = ({ text, outputPath }: FinishedOutput, isAborted: boolean) => {
-  const notice = isAborted ? ["<metadata>\nUser aborted the command\n</metadata>"] : []
-  const output = [...savedOutputNotice(outputPath), text, ...notice].join("\n\n")
+const resultOf = ({ text, outputPath, notice }: FinishedOutput, isAborted: boolean) => {
+  const end = isAborted ? ["<metadata>\nUser aborted the command\n</metadata>"] : []
+  const output = [...notice, text, ...end].join("\n\n")
   return { title: "", output, metadata: { output, ...(outputPath !== undefined && { truncated: true, outputPath }) } }
 }

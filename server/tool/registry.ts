@@ -13,12 +13,15 @@ import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
 import { LSP } from "#server/lsp/lsp.ts"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
+import { Provider } from "#server/provider/provider.ts"
 import { BackgroundJob } from "#server/runtime/background-job.ts"
 import { AppProcess } from "#server/runtime/child-process.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import { replacedParameters } from "#server/tool/custom/arguments.ts"
+import { customTools } from "#server/tool/custom/custom.ts"
 import { EditTool } from "#server/tool/edit/edit.ts"
 import { FileMutation } from "#server/tool/file/mutation.ts"
 import { GlobTool } from "#server/tool/glob.ts"
@@ -27,6 +30,7 @@ import { Instruction } from "#server/tool/instruction.ts"
 import { InvalidTool } from "#server/tool/invalid.ts"
 import { LspTool } from "#server/tool/lsp.ts"
 import { ApplyPatchTool } from "#server/tool/patch/patch.ts"
+import { PlanExitTool } from "#server/tool/plan-exit.ts"
 import { Question } from "#server/tool/question/question.ts"
 import { QuestionAskTool } from "#server/tool/question/tool.ts"
 import { ReadTool } from "#server/tool/read/read.ts"
@@ -36,6 +40,9 @@ import { TaskTool } from "#server/tool/task/task.ts"
 import { TodoWriteTool } from "#server/tool/todo-write.ts"
 import { type Tool } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
+import { WebFetchTool } from "#server/tool/web/fetch.ts"
+import { webSearchEnabled } from "#server/tool/web/search-provider.ts"
+import { WebSearchTool } from "#server/tool/web/search.ts"
 import { WriteTool } from "#server/tool/write.ts"
 
 export interface ToolCaller {
@@ -73,6 +80,7 @@ export class ToolRegistry extends Context.Service<
       LSP.node,
       MessageV2.node,
       Plugin.node,
+      Provider.node,
       Question.node,
       RuntimeFlags.node,
       Ripgrep.node,
@@ -103,21 +111,24 @@ function* make() {
         yield* EditTool,
         yield* WriteTool,
         yield* TaskTool,
+        yield* WebFetchTool,
         yield* TodoWriteTool,
+        yield* WebSearchTool,
         yield* SkillTool,
         yield* ApplyPatchTool,
-        ...(flags.experimentalLspTool ? [yield* LspTool] : [])
+        ...(flags.experimentalLspTool ? [yield* LspTool] : []),
+        ...(flags.experimentalPlanMode && flags.client === "cli" ? [yield* PlanExitTool] : [])
       ]
-      return { builtin, read }
+      return { tools: [...builtin, ...(yield* customTools)], read }
     }).pipe(Effect.withSpan("ToolRegistry.state"))
   )
 
   const all = Effect.fn("ToolRegistry.all")(function* () {
-    return (yield* state).builtin
+    return (yield* state).tools
   })
 
   const tools = Effect.fn("ToolRegistry.tools")(function* (caller: ToolCaller) {
-    const offered = (yield* all()).filter(({ id }) => isOffered(id, caller))
+    const offered = (yield* all()).filter(({ id }) => isOffered(id, caller, flags))
     return yield* Effect.forEach(offered, (tool) => present(tool, caller), { concurrency: "unbounded" })
   })
 
@@ -125,12 +136,13 @@ function* make() {
   const present = Effect.fnUntraced(function* ({ jsonSchema, ...tool }: Tool, caller: ToolCaller) {
     const own = { description: tool.description, parameters: tool.parameters, jsonSchema }
     const changed = yield* plugin.trigger("tool.definition", { toolID: tool.id }, own)
-    const isOutdated = changed.parameters !== tool.parameters && changed.jsonSchema === jsonSchema
+    const isReplaced = changed.parameters !== tool.parameters
+    const isOutdated = isReplaced && changed.jsonSchema === jsonSchema
     const delegates = tool.id === "task" ? yield* describeTask(caller) : ""
     return {
       ...tool,
       description: [changed.description, delegates].filter(Boolean).join("\n"),
-      parameters: changed.parameters,
+      ...(isReplaced && (yield* replacedParameters(changed.parameters))),
       ...(!isOutdated && changed.jsonSchema !== undefined && { jsonSchema: changed.jsonSchema })
     }
   })
@@ -156,7 +168,8 @@ function* make() {
 
 const manualOnly = "This subagent should only be called manually by the user."
 
-const isOffered = (id: string, { modelID }: ToolCaller) => {
+const isOffered = (id: string, { providerID, modelID }: ToolCaller, flags: RuntimeFlags["Service"]) => {
+  if (id === "websearch") return webSearchEnabled(providerID, { exa: flags.enableExa, parallel: flags.enableParallel })
   if (id === "apply_patch") return usesPatch(modelID)
   return id === "edit" || id === "write" ? !usesPatch(modelID) : true
 }

@@ -1,10 +1,21 @@
-import { mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs"
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync
+} from "node:fs"
 import { join } from "node:path"
 import { setTimeout } from "node:timers/promises"
 import { assert, describe, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { TestClock } from "effect/testing"
+import { fromConfig } from "#server/config/permission/rule.ts"
 import { Path } from "#server/runtime/global.ts"
+import { saveOutput } from "#server/tool/saved-output.ts"
 import { cutText, Truncate } from "#server/tool/truncate.ts"
 import { configured } from "#test/configured.ts"
 
@@ -37,6 +48,34 @@ it.effect("a long output names the file that holds all of it", () =>
     const tail = yield* truncate.output("论文\n123", { direction: "tail", maxLines: 1 })
     assert.match(tail.content, /^\.\.\.1 lines truncated\.\.\.\n\nThe tool[^]*sections\.\n\n123$/)
   }).pipe(configured(Truncate.node, { tool_output: { max_bytes: 8 } }))
+)
+
+it.effect("only an agent that has the task tool is told to delegate", () =>
+  Effect.gen(function* () {
+    const { output } = yield* Truncate
+    const hint = (task: "allow" | "deny") => output("论文\n123", {}, { permission: fromConfig({ task }) })
+    assert.include((yield* hint("allow")).content, "Use the Task tool")
+    assert.include((yield* hint("deny")).content, "Use Grep")
+  }).pipe(configured(Truncate.node, { tool_output: { max_bytes: 8 } }))
+)
+
+it.effect("an endless output fills no disk, and its file is not called whole", () =>
+  Effect.gen(function* () {
+    const saved = yield* saveOutput("1234", 6)
+    for (const text of ["5678", "9"]) yield* saved.append(text)
+    assert.strictEqual(readFileSync(saved.path, "utf8"), "123456")
+    assert.strictEqual(saved.notice(), `Only the first 6 of 9 bytes were saved to: ${saved.path}`)
+  })
+)
+
+it.effect.runIf(existsSync("/dev/full"))("an output that finds no room gives its room back, and says where", () =>
+  Effect.gen(function* () {
+    const saved = yield* saveOutput("1")
+    rmSync(saved.path)
+    symlinkSync("/dev/full", saved.path)
+    assert.include(String(yield* Effect.exit(saved.append("2"))), `The disk that holds ${Path.toolOutput} is full`)
+    assert.isFalse(existsSync(saved.path))
+  })
 )
 
 it.effect("a week later it is removed", () =>

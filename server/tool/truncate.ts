@@ -3,12 +3,13 @@
 import { join } from "node:path"
 import { Clock, Context, Effect, Layer, Schedule } from "effect"
 import { type AgentInfo } from "#common/agent.ts"
-import { generateID, prefixes } from "#common/identifier.ts"
+import { prefixes } from "#common/identifier.ts"
 import { Config } from "#server/config/config.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { type SavedOutput, saveOutput } from "#server/tool/saved-output.ts"
 
 export interface Limits {
   readonly maxLines: number
@@ -31,8 +32,8 @@ export class Truncate extends Context.Service<
       /** Who reads the result: an agent that can hand the file to another one is told so. */
       agent?: Pick<AgentInfo, "permission">
     ) => Effect.Effect<Truncated>
-    /** Saves a text and gives its path. */
-    readonly write: (text: string) => Effect.Effect<string>
+    /** Saves a text in a new file, to which more can be added. */
+    readonly write: (text: string) => Effect.Effect<SavedOutput>
     readonly limits: () => Effect.Effect<Limits>
   }
 >()("@kestrune/Truncate") {
@@ -58,23 +59,19 @@ function* make() {
     }
   })
 
-  const write = Effect.fn("Truncate.write")(function* (text: string) {
-    const path = join(Path.toolOutput, generateID("tool"))
-    yield* fs.writeWithDirs(path, text, { mode: 0o600 })
-    return path
-  }, Effect.orDie)
+  const write = Effect.fn("Truncate.write")((text: string) => saveOutput(text))
 
   const output: Truncate["Service"]["output"] = Effect.fn("Truncate.output")(function* (text, options = {}, agent) {
     const { direction = "head", ...own } = options
     const { kept, removed } = cutText(text, { ...(yield* limits()), ...own }, direction)
     if (removed === undefined) return { content: text, truncated: false }
-    const outputPath = yield* write(text)
+    const saved = yield* write(text)
     const notice = [
       `...${removed} truncated...`,
-      `The tool call succeeded but the output was truncated. Full output saved to: ${outputPath}\n${hasTaskTool(agent) ? hints.delegate : hints.search}`
+      `The tool call succeeded but the output was truncated. ${saved.notice()}\n${hasTaskTool(agent) ? hints.delegate : hints.search}`
     ]
     const content = (direction === "head" ? [kept, ...notice] : [...notice, kept]).join("\n\n")
-    return { content, truncated: true, outputPath }
+    return { content, truncated: true, outputPath: saved.path }
   })
 
   const removeIfOld = Effect.fnUntraced(function* (path: string, now: number) {

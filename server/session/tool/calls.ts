@@ -7,6 +7,7 @@ import { type FilePart, type ToolPart, type ToolState } from "#common/message.ts
 import { aborted } from "#server/history/message/cut-off.ts"
 import { type Session } from "#server/history/session/session.ts"
 import { type ProviderMetadata } from "#server/llm/tool-output.ts"
+import { diskFullMessage } from "#server/runtime/disk-full.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 import { type Attachment, type ToolResult } from "#server/tool/tool.ts"
 
@@ -142,7 +143,12 @@ export const toolCalls = (
       const { metadata } = call.part.state.status === "running" ? call.part.state : {}
       set(call, { status: "error", input, error: errorMessage(error), ...(metadata && { metadata }), time })
     }
-    yield* store(call)
+    // The call must not stay running for want of room for its result: an error takes less.
+    yield* Effect.catchDefect(store(call), (error) => {
+      const reason = diskFullMessage(error) ?? errorMessage(error)
+      set(call, { status: "error", input, error: `The tool ran, but its result could not be stored. ${reason}`, time })
+      return store(call)
+    })
     yield* Deferred.succeed(call.settled, undefined)
   }, Effect.uninterruptible)
 

@@ -8,6 +8,7 @@ import { type Session } from "#common/session.ts"
 import { merge } from "#server/config/permission/rule.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { type LocalTool } from "#server/llm/tool-runtime.ts"
+import { Image } from "#server/project/image.ts"
 import { fired } from "#server/runtime/signal.ts"
 import { Permission } from "#server/session/permission.ts"
 import { type StepProcessor } from "#server/session/processor.ts"
@@ -15,7 +16,7 @@ import { attachedTo } from "#server/session/tool/calls.ts"
 import { makeMcpTools } from "#server/tool/mcp/tools.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
 import { fromTool } from "#server/tool/schema.ts"
-import { type RawTool, type Tool, type ToolContext, type ToolExtra } from "#server/tool/tool.ts"
+import { type RawTool, type Tool, type ToolContext, type ToolExtra, type ToolResult } from "#server/tool/tool.ts"
 
 export interface ToolSetInput {
   readonly agent: AgentInfo
@@ -29,10 +30,24 @@ export interface ToolSetInput {
 }
 
 export const makeToolSet = Effect.gen(function* () {
+  const images = yield* Image
   const mcpTools = yield* makeMcpTools
   const permission = yield* Permission
   const plugins = yield* Plugin
   const registry = yield* ToolRegistry
+
+  /** A provider refuses a picture that is too large, and with it every later turn. One that can't be scaled stays. */
+  const withFittingPictures = Effect.fnUntraced(function* (result: ToolResult) {
+    if (result.attachments === undefined) return result
+    const attachments = yield* Effect.forEach(result.attachments, (file) =>
+      file.mime.startsWith("image/")
+        ? Effect.catch(images.normalize(file), ({ message }) =>
+            Effect.as(Effect.logWarning("picture of a tool left as it is", { message }), file)
+          )
+        : Effect.succeed(file)
+    )
+    return { ...result, attachments }
+  })
 
   return Effect.fn("SessionPrompt.resolveTools")(function* (input: ToolSetInput) {
     const { agent, session, model, processor } = input
@@ -73,6 +88,7 @@ export const makeToolSet = Effect.gen(function* () {
       })
       return work.pipe(
         processor.watchFiles(tool.id),
+        Effect.flatMap(withFittingPictures),
         Effect.raceFirst(interruptAfter(processor.signal, tool.lingerMs ?? 0)),
         Effect.exit,
         Effect.flatMap((exit) => processor.completeToolCall(callID, exit))

@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { evaluateFile, fromConfig } from "#server/config/permission/rule.ts"
-import { startServer } from "#test/server.ts"
+import { startServer, toldOf, toolStates } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 import { folderWith } from "#test/tool.ts"
 
@@ -45,14 +45,9 @@ it.live("no answer of a tool depends on what a forbidden file holds, or on wheth
       read: { "secret/*": "deny" },
       edit: { "secret/*": "deny", [`${project}/raw/*`]: "deny" }
     })
-    const session = yield* Effect.promise(() => server.session({ permission }))
-    yield* Effect.promise(() => server.prompt(session, "Look."))
-
-    const parts = (yield* Effect.promise(() => server.messages(session))).flatMap(({ parts }) => parts)
-    const states = parts.flatMap((part) => (part.type === "tool" ? [part.state] : []))
+    const states = yield* toolStates(server, { permission })
     for (const [index, [, args, expected]] of calls.entries()) {
-      const state = states[index]!
-      const told = state.status === "completed" ? state.output : state.status === "error" ? state.error : ""
+      const told = toldOf(states[index])
       if (typeof expected === "string") assert.strictEqual(told, expected, JSON.stringify(args))
       else assert.match(told, expected, JSON.stringify(args))
     }

@@ -7,6 +7,7 @@ import { type QuestionAnswer, type QuestionInfo, type QuestionRequest, type Ques
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { type ToolContext } from "#server/tool/tool.ts"
 
 export class QuestionRejectedError extends Schema.TaggedError<QuestionRejectedError>()("QuestionRejectedError", {}) {
   override get message() {
@@ -41,6 +42,13 @@ export class Question extends Context.Service<
     dependencies: [EventV2Bridge.node]
   })
 }
+
+/** Asks for a call, so that clients can show the questions with it. */
+export const askUser = (
+  question: Question["Service"],
+  { sessionID, messageID, callID }: ToolContext,
+  questions: ReadonlyArray<QuestionInfo>
+) => question.ask({ sessionID, questions, ...(callID !== undefined && { tool: { messageID, callID } }) })
 
 function* make() {
   const events = yield* EventV2Bridge

@@ -1,7 +1,7 @@
 import { Effect, Schema } from "effect"
 import { QuestionPrompt } from "#common/question.ts"
 import { define } from "#server/tool/define.ts"
-import { Question } from "#server/tool/question/question.ts"
+import { askUser, Question } from "#server/tool/question/question.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
 const description = `Asks the user one or more questions and waits for the answers.
@@ -25,12 +25,7 @@ export const QuestionAskTool = define(
       description,
       parameters,
       execute: Effect.fnUntraced(function* ({ questions }: typeof parameters.Type, context: ToolContext) {
-        const { sessionID, messageID, callID } = context
-        const answers = yield* question.ask({
-          sessionID,
-          questions,
-          ...(callID !== undefined && { tool: { messageID, callID } })
-        })
+        const answers = yield* askUser(question, context, questions)
         const pairs = questions.map(({ question: asked }, index) => {
           const answer = answers[index]?.join(", ")
           return `"${asked}"="${answer || "Unanswered"}"`

@@ -4,6 +4,7 @@ import { constants } from "node:os"
 import { Effect, Fiber, Stream } from "effect"
 import { type ChildProcess, type ChildProcessSpawner } from "effect/process"
 import { type AppProcess, awakeFor, stopProcess } from "#server/runtime/child-process.ts"
+import { decodeOutput } from "#server/tool/shell/decode.ts"
 
 interface Watcher {
   readonly onOutput: (text: string) => Effect.Effect<void>
@@ -28,7 +29,7 @@ export const runCommand = Effect.fnUntraced(function* (
   // What the command leaves in the background goes on after it. Its output is read to the end, since a full or a
   // broken pipe would stop it.
   yield* child.unref
-  const reading = yield* Stream.merge(Stream.decodeText(child.stdout), Stream.decodeText(child.stderr)).pipe(
+  const reading = yield* Stream.merge(decodeOutput(child.stdout), decodeOutput(child.stderr)).pipe(
     Stream.runForEach((text) => (isOver ? Effect.void : onOutput(text))),
     Effect.forkDetach
   )

@@ -28,6 +28,8 @@ it.live.each<[string, string, number]>([
   ["printf 论文; exit 3", "论文", 3],
   ["cat; echo no input", "no input\n", 0],
   ["git init -q . 2> /dev/null; touch 论文; git ls-files --others", "论文\n", 0],
+  ["printf '\\xc2\\xdb\\xce'; sleep 0.1; printf '\\xc4\\n结论\\n\\xbd\\xe1\\xc2\\xdb'", "论文\n结论\n结论", 0],
+  ["printf '\\xe8\\xae'; sleep 0.1; printf '\\xba'", "论", 0],
   ["true", "(no output)", 0],
   ["kill -9 $$", "(no output)", 137]
 ])("runs %s", ([command, output, exit]) =>

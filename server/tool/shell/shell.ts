@@ -16,7 +16,7 @@ import { fired } from "#server/runtime/signal.ts"
 import { define } from "#server/tool/define.ts"
 import { ask, collect } from "#server/tool/shell/analysis.ts"
 import { render } from "#server/tool/shell/description.ts"
-import { collectOutput, type FinishedOutput, savedOutputNotice } from "#server/tool/shell/output.ts"
+import { collectOutput, type FinishedOutput } from "#server/tool/shell/output.ts"
 import { readableGit, runCommand } from "#server/tool/shell/run.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
@@ -100,9 +100,9 @@ export const ShellTool = define(
 )
 
 /** `end` is the exit code, or why the command was stopped. */
-const resultOf = (command: string, end: number | string, { text, outputPath, preview }: FinishedOutput) => {
+const resultOf = (command: string, end: number | string, { text, outputPath, notice, preview }: FinishedOutput) => {
   const output = [
-    ...savedOutputNotice(outputPath),
+    ...notice,
     text || "(no output)",
     ...(typeof end === "string" ? [`<shell_metadata>\n${end}\n</shell_metadata>`] : [])
   ].join("\n\n")

@@ -1,0 +1,10 @@
+import { Schema } from "effect"
+import { JsonRecord } from "#common/json.ts"
+
+/** A tool as a model is offered it; `parameters` is a JSON Schema. */
+export const ToolListItem = Schema.Struct({
+  id: Schema.String,
+  description: Schema.String,
+  parameters: JsonRecord
+}).annotate({ identifier: "ToolListItem" })
+export type ToolListItem = typeof ToolListItem.Type

@@ -1,0 +1,53 @@
+import { assert, it } from "@effect/vitest"
+import { Effect } from "effect"
+import { startServer } from "#test/server.ts"
+import { folderWith } from "#test/tool.ts"
+
+it.live("serves the files of a folder exactly, and finds them", () =>
+  Effect.gen(function* () {
+    const text = "\n\n  <svg>--图</svg>\r\n"
+    const project = folderWith({ ".ignore": "build/\n", "章/build/a.log": "", "章/a.svg": text, "b.pdf": "%PDF\0" })
+    const server = yield* startServer({ model: "http://127.0.0.1:1", project })
+    const cases: ReadonlyArray<readonly [path: string, answer: unknown]> = [
+      ["/file/content?path=章/a.svg", { type: "text", content: text, mimeType: "image/svg+xml" }],
+      [
+        "/file/content?path=b.pdf",
+        { type: "binary", content: "JVBERgA=", encoding: "base64", mimeType: "application/pdf" }
+      ],
+      ["/file/content?path=none.txt", { type: "text", content: "", mimeType: "text/plain" }],
+      ["/file/content?path=../none.txt", 500],
+      [
+        "/file?path=章",
+        [
+          { name: "build", path: "章/build/", absolute: `${project}/章/build`, type: "directory", ignored: true },
+          { name: "a.svg", path: "章/a.svg", absolute: `${project}/章/a.svg`, type: "file", ignored: false }
+        ]
+      ],
+      [
+        "/find?pattern=--.",
+        [
+          {
+            path: { text: "章/a.svg" },
+            lines: { text: "  <svg>--图</svg>" },
+            line_number: 3,
+            absolute_offset: 2,
+            submatches: [{ match: { text: "--图" }, start: 7, end: 12 }]
+          }
+        ]
+      ],
+      ["/find?pattern=(", 500],
+      ["/find/file?query=章", ["章/", "章/a.svg"]],
+      ["/find/file?query=章&dirs=false", ["章/a.svg"]],
+      ["/find/file?query=章&dirs=false&type=directory", ["章/"]],
+      ["/find/file?query=&limit=201", 400]
+    ]
+    for (const [path, expected] of cases) {
+      const response = yield* Effect.promise(() => fetch(server.address(path)))
+      assert.deepStrictEqual(
+        response.ok ? yield* Effect.promise(() => response.json()) : response.status,
+        expected,
+        path
+      )
+    }
+  })
+)

@@ -1,0 +1,135 @@
+// The files of a folder: listed, read and searched.
+
+import { isUtf8 } from "node:buffer"
+import { access, readFile } from "node:fs/promises"
+import { basename, join, relative, resolve, sep } from "node:path"
+import { Effect, IgnoreFile, PathFilter, Schema } from "effect"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
+import { EntryType, FileContent, type FileMatch, FileNode, FileStatus, LegacyMatch } from "#common/file.ts"
+import { JsonRecord } from "#common/json.ts"
+import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
+import { api, operation } from "#server/http/route.ts"
+import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { inside } from "#server/project/file/confine.ts"
+import { FileSystem } from "#server/project/file/file-system.ts"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { LocationServiceMap } from "#server/runtime/location.ts"
+import { mimeType } from "#server/runtime/path.ts"
+import { projectRoot } from "#server/tool/external-directory.ts"
+
+const FileQuery = { ...WorkspaceRoutingQuery, path: Schema.String }
+const FindFileQuery = {
+  ...WorkspaceRoutingQuery,
+  query: Schema.String,
+  dirs: Schema.optionalKey(Schema.Literals(["true", "false"])),
+  type: Schema.optionalKey(EntryType),
+  limit: Schema.optionalKey(Schema.Int.check(Schema.isBetween({ minimum: 1, maximum: 200 })))
+}
+
+export const FileGroup = HttpApiGroup.make("file")
+  .add(
+    HttpApiEndpoint.get("findText", "/find", {
+      query: { ...WorkspaceRoutingQuery, pattern: Schema.String },
+      success: Schema.Array(LegacyMatch).annotate({ description: "Matches" })
+    }).annotateMerge(
+      operation("find.text", "Find text", "Search the files for a regular expression; ten lines at most.")
+    ),
+    HttpApiEndpoint.get("findFile", "/find/file", {
+      query: FindFileQuery,
+      success: Schema.Array(Schema.String).annotate({ description: "File paths" })
+    }).annotateMerge(
+      operation("find.files", "Find files", "Search for files and directories by name, the best first.")
+    ),
+    HttpApiEndpoint.get("findSymbol", "/find/symbol", {
+      query: { ...WorkspaceRoutingQuery, query: Schema.String },
+      success: Schema.Array(JsonRecord).annotate({ description: "Symbols" })
+    }).annotateMerge(operation("find.symbols", "Find symbols", "Always empty: no language server is asked.")),
+    HttpApiEndpoint.get("list", "/file", {
+      query: FileQuery,
+      success: Schema.Array(FileNode).annotate({ description: "Files and directories" })
+    }).annotateMerge(operation("file.list", "List files", "List what a directory holds.")),
+    HttpApiEndpoint.get("content", "/file/content", {
+      query: FileQuery,
+      success: FileContent.annotate({ description: "File content" })
+    }).annotateMerge(operation("file.read", "Read file", "A file's exact text, or its bytes in base64.")),
+    HttpApiEndpoint.get("status", "/file/status", {
+      query: WorkspaceRoutingQuery,
+      success: Schema.Array(FileStatus).annotate({ description: "File status" })
+    }).annotateMerge(operation("file.status", "Get file status", 'Always empty: "/vcs/status" lists changed files.'))
+  )
+  .middleware(InstanceContextMiddleware)
+  .middleware(WorkspaceRoutingMiddleware)
+  .annotateMerge(OpenApi.annotations({ title: "file", description: "Experimental HttpApi file routes." }))
+
+export const FileHandlers = HttpApiBuilder.group(api.add(FileGroup), "file", (handlers) =>
+  handlers.handleAll({
+    findText: Effect.fn("FileHttpApi.findText")(function* ({ query: { pattern } }) {
+      const matches = yield* Effect.orDie((yield* files).grep({ pattern, limit: 10 }))
+      return matches.map(toLegacyMatch)
+    }),
+
+    findFile: Effect.fn("FileHttpApi.findFile")(function* ({ query: { query, dirs, limit = 10, ...wanted } }) {
+      const { directory } = yield* currentInstance
+      const type = wanted.type ?? (dirs === "false" ? "file" : undefined)
+      const start = performance.now()
+      const found = yield* Effect.orDie((yield* files).find({ query, limit, ...(type && { type }) }))
+      const duration = Math.round(performance.now() - start)
+      yield* Effect.logInfo("find file", { query, type, directory, limit, results: found.length, duration })
+      return found.map(({ path }) => path)
+    }),
+
+    findSymbol: Effect.fn("FileHttpApi.findSymbol")(() => Effect.succeed([])),
+
+    list: Effect.fn("FileHttpApi.list")(function* ({ query: { path } }) {
+      const instance = yield* currentInstance
+      const entries = yield* (yield* files).list({ path })
+      const isIgnored = yield* ignoredIn(projectRoot(instance))
+      return entries.map(({ path, type }) => {
+        const absolute = resolve(instance.directory, path)
+        return { name: basename(path), path, absolute, type, ignored: isIgnored(absolute, type) }
+      })
+    }),
+
+    content: Effect.fn("FileHttpApi.content")(function* ({ query: { path } }) {
+      const { directory } = yield* currentInstance
+      const absolute = yield* inside(directory, resolve(directory, path))
+      if (yield* isMissing(absolute)) return { type: "text" as const, content: "", mimeType: mimeType(path) }
+      const { content, mime } = yield* (yield* files).read({ path })
+      return toContent(Buffer.from(content.buffer, content.byteOffset, content.length), mime)
+    }),
+
+    status: Effect.fn("FileHttpApi.status")(() => Effect.succeed([]))
+  })
+)
+
+const files = LocationServiceMap.use((locations) => locations.service(FileSystem))
+
+/** A file that may not be looked at is no empty one. */
+const isMissing = (path: string) =>
+  Effect.promise(() =>
+    access(path).then(
+      () => false,
+      ({ code }: NodeJS.ErrnoException) => code === "ENOENT" || code === "ENOTDIR"
+    )
+  )
+
+const toLegacyMatch = ({ entry, text, line, offset, submatches }: FileMatch): LegacyMatch => ({
+  path: { text: entry.path },
+  lines: { text },
+  line_number: line,
+  absolute_offset: offset,
+  submatches: submatches.map(({ text, start, end }) => ({ match: { text }, start, end }))
+})
+
+const ignoredIn = Effect.fnUntraced(function* (root: string) {
+  const read = (name: string) => Effect.promise(() => readFile(join(root, name), "utf8").catch(() => ""))
+  const filter = IgnoreFile.gitignore((yield* Effect.forEach([".gitignore", ".ignore"], read)).join("\n"))
+  return (path: string, type: EntryType) =>
+    PathFilter.excludes(filter, relative(root, path).replaceAll(sep, "/"), { directory: type === "directory" })
+})
+
+/** A text goes out as it is: pages count its lines. */
+const toContent = (bytes: Buffer, mimeType: string): FileContent =>
+  bytes.includes(0) || !isUtf8(bytes)
+    ? { type: "binary", content: bytes.toString("base64"), encoding: "base64", mimeType }
+    : { type: "text", content: bytes.toString(), mimeType }

@@ -1,0 +1,13 @@
+import { resolve } from "node:path"
+import { Effect } from "effect"
+import { type FSUtil } from "#server/runtime/file-util.ts"
+import { contains } from "#server/runtime/path.ts"
+
+/** The real path of something in a directory. Dies when the path leads out, as it is written or through a link. */
+export const confine = Effect.fnUntraced(function* (fs: FSUtil["Service"], directory: string, path: string) {
+  const absolute = yield* inside(directory, resolve(directory, path))
+  return yield* inside(yield* fs.realPath(directory), yield* fs.realPath(absolute))
+}, Effect.orDie)
+
+export const inside = (directory: string, path: string) =>
+  contains(directory, path) ? Effect.succeed(path) : Effect.die(new Error("Path escapes the location"))

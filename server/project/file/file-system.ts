@@ -1,0 +1,60 @@
+// The files of a location, for clients. No path leads out of it, neither by ".." nor through a symbolic link.
+
+import { join, relative, resolve, sep } from "node:path"
+import { Context, Effect, Layer } from "effect"
+import { type FileEntry } from "#common/file.ts"
+import { confine } from "#server/project/file/confine.ts"
+import { Search } from "#server/project/file/search.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Location } from "#server/runtime/location.ts"
+import { mimeType } from "#server/runtime/path.ts"
+
+/** A path that leads out, is missing or is of the wrong kind is a defect. */
+export class FileSystem extends Context.Service<
+  FileSystem,
+  Search["Service"] & {
+    readonly read: (input: {
+      readonly path: string
+    }) => Effect.Effect<{ readonly content: Uint8Array; readonly mime: string }>
+    /** Directories first, then files, each by name. */
+    readonly list: (input?: { readonly path?: string }) => Effect.Effect<ReadonlyArray<FileEntry>>
+  }
+>()("@kestrune/v2/FileSystem") {
+  static readonly layer = Layer.effect(FileSystem, Effect.gen(make))
+  static readonly node = LayerNode.makeLocationNode({
+    service: FileSystem,
+    layer: FileSystem.layer,
+    dependencies: [FSUtil.node, Location.node, Search.node]
+  })
+}
+
+function* make() {
+  const fs = yield* FSUtil
+  const { directory } = yield* Location
+  const search = yield* Search
+
+  return FileSystem.of({
+    ...search,
+
+    read: Effect.fn("FileSystem.read")(function* ({ path }) {
+      const real = yield* confine(fs, directory, path)
+      if ((yield* fs.stat(real)).type !== "File") return yield* Effect.die(new Error("Path is not a file"))
+      return { content: yield* fs.readFile(real), mime: mimeType(path) }
+    }, Effect.orDie),
+
+    list: Effect.fn("FileSystem.list")(function* ({ path = "." } = {}) {
+      const real = yield* confine(fs, directory, path)
+      if (!(yield* fs.isDir(real))) return yield* Effect.die(new Error("Path is not a directory"))
+      const folder = relative(directory, resolve(directory, path))
+      const entries = yield* fs.readDirectoryEntries(real)
+      const { compare } = new Intl.Collator()
+      const ofType = (type: FileEntry["type"], end: string) =>
+        entries
+          .filter((entry) => entry.type === type)
+          .map(({ name }) => ({ path: join(folder, name) + end, type }))
+          .toSorted((one, other) => compare(one.path, other.path))
+      return [...ofType("directory", sep), ...ofType("file", "")]
+    }, Effect.orDie)
+  })
+}

@@ -1,0 +1,45 @@
+// The tools that are not built in: those from files in the configuration folders, then those of plugins.
+
+import { parse } from "node:path"
+import { Effect } from "effect"
+import { Config } from "#server/config/config.ts"
+import { Plugin } from "#server/config/plugin/plugin.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
+import { Glob } from "#server/runtime/glob.ts"
+import { importModule } from "#server/runtime/import-module.ts"
+import { fromDefinition, isPluginTool, type PluginToolDefinition } from "#server/tool/custom/definition.ts"
+
+export const customTools = Effect.gen(function* () {
+  const config = yield* Config
+  const plugins = yield* Plugin
+
+  const scan = (cwd: string) => Glob.scan("{tool,tools}/*.{js,ts}", { cwd, absolute: true, dot: true, symlink: true })
+  const directories = yield* config.directories()
+  const files = (yield* Effect.promise(() => Promise.all(directories.map(scan)))).flat()
+  if (files.length > 0) yield* config.waitForDependencies()
+
+  const definitions = [
+    ...(yield* Effect.forEach(files, definitionsIn)).flat(),
+    ...(yield* plugins.list()).flatMap(({ tool = {} }) => Object.entries(tool) as Array<Named>)
+  ]
+  return yield* Effect.forEach(definitions, ([id, definition]) =>
+    Effect.catchDefect(fromDefinition(id, definition), unusable(`The tool "${id}"`))
+  )
+})
+
+type Named = readonly [id: string, PluginToolDefinition]
+
+/** The default export is named after the file, any other after the file and itself. */
+const definitionsIn = Effect.fnUntraced(function* (file: string) {
+  const exports = yield* Effect.catchDefect(
+    Effect.promise(() => importModule(file)),
+    unusable(`The tool file ${file}`)
+  )
+  const { name } = parse(file)
+  return Object.entries(exports).flatMap(([key, value]): ReadonlyArray<Named> =>
+    isPluginTool(value) ? [[key === "default" ? name : `${name}_${key}`, value]] : []
+  )
+})
+
+const unusable = (what: string) => (cause: unknown) =>
+  Effect.die(new Error(`${what} could not be loaded: ${errorMessage(cause)}`, { cause }))

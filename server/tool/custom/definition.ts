@@ -1,0 +1,89 @@
+// A tool that a plugin or a file of the user defines, made one of the server's.
+
+import { Effect, Predicate, Schema } from "effect"
+import { isRecord, JsonRecord } from "#common/json.ts"
+import { type QuestionInfo } from "#common/question.ts"
+import { draftOf } from "#server/config/plugin/draft.ts"
+import { makeEffectBridge } from "#server/runtime/effect-bridge.ts"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { argumentsOf } from "#server/tool/custom/arguments.ts"
+import { define } from "#server/tool/define.ts"
+import { askUser, Question } from "#server/tool/question/question.ts"
+import { type Tool, type ToolAsk, type ToolContext, type ToolResult } from "#server/tool/tool.ts"
+
+export interface PluginToolDefinition {
+  readonly description?: unknown
+  readonly args?: unknown
+  readonly execute: (args: unknown, context: PluginToolContext) => unknown
+}
+
+type PluginToolContext = Effect.Success<ReturnType<typeof pluginContext>>
+
+export const isPluginTool = (value: unknown): value is PluginToolDefinition =>
+  ["args", "description", "execute"].every((member) => Predicate.hasProperty(value, member))
+
+export const fromDefinition = Effect.fnUntraced(function* (id: string, definition: PluginToolDefinition) {
+  const question = yield* Question
+  const declared = yield* argumentsOf(isRecord(definition.args) ? definition.args : {})
+  const execute = Effect.fnUntraced(function* (args: unknown, context: ToolContext) {
+    const { bind } = yield* makeEffectBridge()
+    const given = yield* pluginContext(question, context)
+    // The stored call shares the record of arguments.
+    return yield* toResult(id, yield* Effect.promise(bind(async () => definition.execute(draftOf(args), given))))
+  })
+  // The plugin gets the arguments as the model sent them, and says in its own words what is wrong with them.
+  const info = { description: String(definition.description ?? ""), parameters: Schema.Unknown, execute }
+  return { ...(yield* define(id, Effect.succeed(info))), ...declared } satisfies Tool as Tool
+})
+
+/** The context of a call, with promises in the place of the server's operations. */
+const pluginContext = Effect.fnUntraced(function* (question: Question["Service"], context: ToolContext) {
+  const { directory, worktree } = yield* currentInstance
+  const { promise } = yield* makeEffectBridge()
+  const { messages, rules: _, extra, ...plain } = context
+  let copied: typeof messages | undefined
+  return {
+    ...plain,
+    directory,
+    worktree,
+    extra: draftOf(extra),
+    /** A copy, since turns share their messages; made only for a tool that looks. */
+    get messages() {
+      return (copied ??= draftOf(messages))
+    },
+    metadata: (update: Parameters<ToolContext["metadata"]>[0]) => promise(context.metadata(draftOf(update))),
+    ask: ({
+      permission,
+      patterns,
+      always = [],
+      metadata = {}
+    }: Pick<ToolAsk, "permission" | "patterns"> & Partial<ToolAsk>) =>
+      promise(context.ask({ permission, patterns, always, metadata })),
+    question: ({ questions }: { readonly questions: ReadonlyArray<QuestionInfo> }) =>
+      promise(askUser(question, context, questions), { signal: context.abort })
+  }
+})
+
+const Attachment = Schema.Struct({
+  mime: Schema.String,
+  url: Schema.String,
+  filename: Schema.optionalKey(Schema.String)
+})
+const Answer = Schema.Struct({
+  output: Schema.String,
+  title: Schema.optionalKey(Schema.NullOr(Schema.String)),
+  metadata: Schema.optionalKey(Schema.NullOr(JsonRecord)),
+  attachments: Schema.optionalKey(Schema.Array(Attachment))
+})
+
+/** The answer is stored with the conversation, which one odd value must not make unreadable. */
+const toResult = Effect.fnUntraced(function* (id: string, answer: unknown): Effect.fn.Return<ToolResult, Error> {
+  const json = JSON.stringify(typeof answer === "string" ? { output: answer } : (answer ?? null))
+  const { output, title, metadata, attachments } = yield* Schema.decodeEffect(Schema.fromJsonString(Answer))(json).pipe(
+    Effect.mapError(({ message }) => new Error(`The ${id} tool ran, but its answer cannot be used: ${message}`))
+  )
+  // Its output is bounded here, whatever it claims.
+  const { truncated: _, ...own } = metadata ?? {}
+  const files = attachments?.map((file) => ({ type: "file" as const, ...file }))
+  return { title: title ?? "", output, metadata: own, ...(files !== undefined && { attachments: files }) }
+})

@@ -1,0 +1,62 @@
+// Lets the planning agent hand its finished plan over to the one that builds.
+
+import { relative } from "node:path"
+import { Clock, Effect, Schema } from "effect"
+import { generateID } from "#common/identifier.ts"
+import { plan } from "#server/history/plan.ts"
+import { Session } from "#server/history/session/session.ts"
+import { Provider } from "#server/provider/provider.ts"
+import { currentInstance } from "#server/runtime/instance/instance.ts"
+import { define } from "#server/tool/define.ts"
+import { askUser, Question, QuestionRejectedError } from "#server/tool/question/question.ts"
+import { type ToolContext } from "#server/tool/tool.ts"
+
+const description = `Asks the user whether your plan is to be carried out now. Call it when the plan is written to the plan file and no question is open. If she agrees, the build agent takes over.`
+
+export const PlanExitTool = define(
+  "plan_exit",
+  Effect.gen(function* () {
+    const providers = yield* Provider
+    const question = yield* Question
+    const sessions = yield* Session
+    return {
+      description,
+      parameters: Schema.Struct({}),
+      jsonSchema: { type: "object", properties: {} },
+      execute: Effect.fnUntraced(function* (_: unknown, context: ToolContext) {
+        const { sessionID } = context
+        const instance = yield* currentInstance
+        const path = relative(instance.worktree, plan(yield* sessions.get(sessionID), instance))
+        const [answer] = yield* askUser(question, context, [approvalOf(path)])
+        if (answer?.[0] === "No") return yield* new QuestionRejectedError()
+
+        const messages = yield* sessions.messages({ sessionID })
+        const last = messages.flatMap(({ info }) => (info.role === "user" && info.model ? [info.model] : [])).at(-1)
+        const model = last ?? (yield* providers.defaultModel())
+        const messageID = generateID("message")
+        const time = { created: yield* Clock.currentTimeMillis }
+        const text = `The plan at ${path} has been approved, you can now edit files. Execute the plan`
+        // The turn takes up the newest message of the user at its next step.
+        yield* sessions.addMessage({
+          info: { id: messageID, sessionID, role: "user", time, agent: "build", model },
+          parts: [{ id: generateID("part"), sessionID, messageID, type: "text", text, synthetic: true }]
+        })
+        return {
+          title: "Switching to build agent",
+          output: "User approved switching to build agent. Wait for further instructions.",
+          metadata: {}
+        }
+      })
+    }
+  })
+)
+
+const approvalOf = (path: string) => ({
+  question: `Plan at ${path} is complete. Would you like to switch to the build agent and start implementing?`,
+  header: "Build Agent",
+  custom: false,
+  options: [
+    { label: "Yes", description: "Switch to build agent and start implementing the plan" },
+    { label: "No", description: "Stay with plan agent to continue refining the plan" }
+  ]
+})

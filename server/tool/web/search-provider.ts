@@ -1,0 +1,120 @@
+// The outside services that search the web. Each is one tool of a hosted MCP server.
+
+import { Effect, Option, Schema } from "effect"
+import { type JsonRecord } from "#common/json.ts"
+import { maskSecrets } from "#server/llm/secret-text.ts"
+import { type ToolContext } from "#server/tool/tool.ts"
+import { readBody, request, WebError, within } from "#server/tool/web/download.ts"
+
+export type WebSearchProvider = "exa" | "parallel"
+
+export interface WebSearchSwitches {
+  readonly exa?: boolean
+  readonly parallel?: boolean
+}
+
+export interface WebSearch {
+  readonly query: string
+  readonly numResults?: number
+  readonly livecrawl?: string
+  readonly type?: string
+  readonly contextMaxCharacters?: number
+}
+
+interface Service {
+  readonly label: string
+  /** The environment variables that hold its address and its key. */
+  readonly addressVariable: string
+  readonly keyVariable: string
+  readonly authorize: (key: string) => { readonly query?: string; readonly headers?: Record<string, string> }
+  readonly tool: string
+  readonly args: (search: WebSearch, context: ToolContext) => JsonRecord
+}
+
+export const webSearchProviders: Readonly<Record<WebSearchProvider, Service>> = {
+  exa: {
+    label: "Exa Web Search",
+    addressVariable: "KESTRUNE_EXA_URL",
+    keyVariable: "EXA_API_KEY",
+    authorize: (key) => ({ query: `exaApiKey=${encodeURIComponent(key)}` }),
+    tool: "web_search_exa",
+    args: ({ type, numResults, livecrawl, ...rest }) => ({
+      ...rest,
+      type: type || "auto",
+      numResults: numResults || 8,
+      livecrawl: livecrawl || "fallback"
+    })
+  },
+  parallel: {
+    label: "Parallel Web Search",
+    addressVariable: "KESTRUNE_PARALLEL_URL",
+    keyVariable: "PARALLEL_API_KEY",
+    authorize: (key) => ({ headers: { Authorization: `Bearer ${key}` } }),
+    tool: "web_search",
+    args: ({ query }, { sessionID, extra: { model } }) => ({
+      objective: query,
+      search_queries: [query],
+      session_id: sessionID,
+      ...(model !== undefined && { model_name: model.api.id.slice(0, 100) })
+    })
+  }
+}
+
+export const webSearchEnabled = (providerID: string, { exa = false, parallel = false }: WebSearchSwitches = {}) =>
+  providerID === "kestrune" || providerID === "kestrune-go" || exa || parallel
+
+/** Where nobody has chosen, a session stays with one of them. */
+export const selectWebSearchProvider = (sessionID: string, switches: WebSearchSwitches): WebSearchProvider => {
+  const forced = process.env["KESTRUNE_WEBSEARCH_PROVIDER"]
+  if (forced === "exa" || forced === "parallel") return forced
+  if (switches.parallel) return "parallel"
+  return switches.exa || sessionID === "" || fnv1a(sessionID) % 2 === 0 ? "exa" : "parallel"
+}
+
+const fnv1a = (text: string) =>
+  text.split("").reduce((hash, unit) => Math.imul(hash ^ unit.charCodeAt(0), 0x01000193), 0x811c9dc5) >>> 0
+
+/** The service's text; nothing when it has none. */
+export const callProvider = Effect.fnUntraced(function* (
+  provider: WebSearchProvider,
+  search: WebSearch,
+  context: ToolContext
+) {
+  const { label, addressVariable, keyVariable, authorize, tool, args } = webSearchProviders[provider]
+  const [address = "", key] = [process.env[addressVariable], process.env[keyVariable]]
+  if (!URL.canParse(address)) {
+    return yield* new WebError({ message: `${label} is not set up: ${addressVariable} has to hold its address.` })
+  }
+  const { query, headers = {} } = key ? authorize(key) : {}
+  const url = query === undefined ? address : `${address}${address.includes("?") ? "&" : "?"}${query}`
+  const call = { jsonrpc: "2.0", id: 1, method: "tools/call", params: { name: tool, arguments: args(search, context) } }
+  return yield* request(url, {
+    method: "POST",
+    headers: { ...headers, Accept: "application/json, text/event-stream", "Content-Type": "application/json" },
+    body: JSON.stringify(call)
+  }).pipe(
+    Effect.flatMap(readBody),
+    within(25_000),
+    Effect.flatMap((body) => parseResponse(body.toString())),
+    Effect.mapError(({ message }) => new WebError({ message: `${label}: ${maskSecrets(message, { url, headers })}` }))
+  )
+})
+
+const Content = Schema.Array(Schema.Struct({ text: Schema.optionalKey(Schema.String) }))
+const Payload = Schema.Union([
+  Schema.Struct({ result: Schema.Struct({ content: Content, isError: Schema.optionalKey(Schema.Boolean) }) }),
+  Schema.Struct({ error: Schema.Struct({ message: Schema.String }) })
+])
+
+/** The answer is one JSON text, or server-sent events. A refusal is no search without results. */
+const parseResponse = Effect.fn("McpWebSearch.parseResponse")(function* (body: string) {
+  const decode = Schema.decodeOption(Schema.fromJsonString(Payload))
+  const events = body.split("\n").flatMap((line) => (line.startsWith("data: ") ? [line.slice(6)] : []))
+  for (const payload of [body, ...events].flatMap((text) => Option.toArray(decode(text)))) {
+    if ("error" in payload) return yield* new WebError(payload.error)
+    const text = payload.result.content.flatMap(({ text }) => text || []).join("\n\n")
+    if (payload.result.isError) return yield* new WebError({ message: text })
+    if (text !== "") return text
+  }
+  return undefined
+})

@@ -1,0 +1,59 @@
+// Searches the web.
+
+import { Effect, Schema } from "effect"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import { define } from "#server/tool/define.ts"
+import { type ToolContext } from "#server/tool/tool.ts"
+import { callProvider, selectWebSearchProvider, webSearchProviders } from "#server/tool/web/search-provider.ts"
+
+const description = `Searches the web, and gives passages of the pages found with their addresses.
+
+- Use it for what is newer than your knowledge, and to check a fact or a source. Read a whole page with webfetch.
+- Write the query as a phrase that the page would hold. For literature, search in English as well.
+- It is {{year}} now: name this year when you look for what is recent.
+- The query goes to an outside service. Put no unpublished text or data of the user into it.`
+
+const parameters = Schema.Struct({
+  query: Schema.String.annotate({ description: "Websearch query" }),
+  numResults: Schema.optionalKey(
+    Schema.Finite.annotate({ description: "Number of search results to return (default: 8)" })
+  ),
+  livecrawl: Schema.optionalKey(
+    Schema.Literals(["fallback", "preferred"]).annotate({
+      description:
+        "Live crawl mode - 'fallback': use live crawling as backup if cached content unavailable, 'preferred': prioritize live crawling (default: 'fallback')"
+    })
+  ),
+  type: Schema.optionalKey(
+    Schema.Literals(["auto", "fast", "deep"]).annotate({
+      description:
+        "Search type - 'auto': balanced search (default), 'fast': quick results, 'deep': comprehensive search"
+    })
+  ),
+  contextMaxCharacters: Schema.optionalKey(
+    Schema.Finite.annotate({ description: "Maximum characters for context string optimized for LLMs (default: 10000)" })
+  )
+})
+
+export const WebSearchTool = define(
+  "websearch",
+  Effect.map(RuntimeFlags, ({ enableExa: exa, enableParallel: parallel }) => ({
+    get description() {
+      return description.replace("{{year}}", String(new Date().getFullYear()))
+    },
+    parameters,
+    execute: Effect.fnUntraced(function* (args: typeof parameters.Type, context: ToolContext) {
+      const { query } = args
+      const provider = selectWebSearchProvider(context.sessionID, { exa, parallel })
+      const { label } = webSearchProviders[provider]
+      yield* context.metadata({ title: `${label} "${query}"`, metadata: { provider } })
+      yield* context.ask({ permission: "websearch", patterns: [query], always: ["*"], metadata: { ...args, provider } })
+      const text = yield* callProvider(provider, args, context)
+      return {
+        title: `${label}: ${query}`,
+        output: text ?? "No search results found. Please try a different query.",
+        metadata: { provider }
+      }
+    })
+  }))
+)

@@ -1,0 +1,149 @@
+import { once } from "node:events"
+import { createServer, type RequestListener } from "node:http"
+import { type AddressInfo } from "node:net"
+import { json } from "node:stream/consumers"
+import { afterEach, assert, it, vi } from "@effect/vitest"
+import { Cause, Effect } from "effect"
+import { encodeGb18030 } from "#server/runtime/gb18030.ts"
+import { MAX_RESPONSE_SIZE } from "#server/tool/web/download.ts"
+import { WebFetchTool } from "#server/tool/web/fetch.ts"
+import { selectWebSearchProvider } from "#server/tool/web/search-provider.ts"
+import { WebSearchTool } from "#server/tool/web/search.ts"
+import { callTool } from "#test/tool.ts"
+
+const serve = (listener: RequestListener) =>
+  Effect.acquireRelease(
+    Effect.promise(async () => {
+      const server = createServer(listener).listen(0, "127.0.0.1")
+      return once(server, "listening").then(() => server)
+    }),
+    (server) => Effect.sync(() => server.close().closeAllConnections())
+  ).pipe(Effect.map((server) => `http://127.0.0.1:${(server.address() as AddressInfo).port}/`))
+
+/** The output, or what the call failed with. */
+const told = (tool: typeof WebSearchTool, args: object) =>
+  Effect.matchCause(callTool(tool, args, { directory: "/" }), {
+    onSuccess: ({ output }) => output,
+    onFailure: (cause) => `${Cause.squash(cause)}`
+  })
+
+const send =
+  (type: string, body: string | Buffer): RequestListener =>
+  (_, response) =>
+    response.setHeader("content-type", type).end(body)
+const html = "<h1>苍鹭</h1><script>hidden()</script><object><b>no</b></object><p>A <em>grey</em> &amp; tall bird</p>"
+
+it.live.each<[string, RequestListener, object, RegExp]>([
+  [
+    "a page as Markdown",
+    send("text/html; charset=utf-8", html),
+    {},
+    /^# 苍鹭\n\n\*\*no\*\*\n\nA \*grey\* & tall bird$/
+  ],
+  ["a page as text", send("text/html", html), { format: "text" }, /^苍鹭A grey & tall bird$/],
+  ["a page as it is", send("text/html", html), { format: "html" }, /^<h1>苍鹭/],
+  ["a text as it is", send("text/plain", "<b>a</b>"), {}, /^<b>a<\/b>$/],
+  ["a page in GBK", send("text/html", encodeGb18030('<meta charset="gbk"><p>小</p>')), {}, /^小$/],
+  [
+    "a page that names the wrong encoding",
+    send("text/html; charset=utf-8", encodeGb18030("<p>论文</p>")),
+    {},
+    /^论文$/
+  ],
+  ["no archive", send("application/zip", "PK\x03\x04\0"), {}, /is no text/],
+  ["all that is allowed", send("text/plain", Buffer.alloc(MAX_RESPONSE_SIZE, "x\n")), {}, /output was truncated/],
+  ["no more, without waiting for an end", (_, out) => out.write(Buffer.alloc(MAX_RESPONSE_SIZE + 1)), {}, /too large/],
+  [
+    "nothing declared too large",
+    (_, out) => out.setHeader("content-length", MAX_RESPONSE_SIZE + 1).flushHeaders(),
+    {},
+    /too large/
+  ],
+  ["nothing that never ends", (_, out) => out.write("."), { timeout: 0.2 }, /Request timed out/],
+  [
+    "no refusal",
+    ({ headers }, out) => out.writeHead(headers["user-agent"] === "kestrune" ? 200 : 403).end(),
+    {},
+    /status 403/
+  ],
+  [
+    "a page behind a challenge",
+    ({ headers }, out) =>
+      out.writeHead(headers["user-agent"] === "kestrune" ? 200 : 403, { "cf-mitigated": "challenge" }).end("in"),
+    {},
+    /^in$/
+  ],
+  ["no file", send("", ""), { url: "file:///etc/passwd" }, /URL must start with http/],
+  ["nothing from a closed port", send("", ""), { url: "http://127.0.0.1:2/" }, /ECONNREFUSED/]
+])("fetches %s", ([, page, args, expected]) =>
+  Effect.gen(function* () {
+    assert.match(yield* told(WebFetchTool, { url: yield* serve(page), ...args }), expected)
+  })
+)
+
+it.live("attaches a picture as what it is, after an ask", () =>
+  Effect.gen(function* () {
+    const url = yield* serve(send("image/png; x=1", "GIF89a"))
+    const { title, attachments, asks } = yield* callTool(WebFetchTool, { url }, { directory: "/" })
+    assert.strictEqual(title, `${url} (image/png; x=1)`)
+    assert.deepStrictEqual(attachments, [{ type: "file", mime: "image/gif", url: "data:image/gif;base64,R0lGODlh" }])
+    assert.deepStrictEqual(asks, [
+      { permission: "webfetch", patterns: [url], always: ["*"], metadata: { url, format: "markdown" } }
+    ])
+  })
+)
+
+afterEach(() => void vi.unstubAllEnvs())
+
+it.each([
+  ["", "", {}, "exa"],
+  ["", "a", {}, "exa"],
+  ["", "b", {}, "parallel"],
+  ["EXA", "a", { exa: true, parallel: true }, "parallel"],
+  ["exa", "b", { parallel: true }, "exa"]
+])("with %j forced, session %j and %j, %s searches", (forced, sessionID, switches, provider) => {
+  vi.stubEnv("KESTRUNE_WEBSEARCH_PROVIDER", forced)
+  assert.strictEqual(selectWebSearchProvider(sessionID, switches), provider)
+})
+
+const result = (text: string, rest = {}) => JSON.stringify({ result: { content: [{ type: "text", text }], ...rest } })
+
+it.live.each([
+  [
+    "exa",
+    "/?exaApiKey=key%261234",
+    undefined,
+    { name: "web_search_exa", arguments: { query: "苍鹭", type: "auto", numResults: 8, livecrawl: "fallback" } }
+  ],
+  [
+    "parallel",
+    "/",
+    "Bearer key&1234",
+    { name: "web_search", arguments: { objective: "苍鹭", search_queries: ["苍鹭"], session_id: "ses_1" } }
+  ]
+] as const)("searches with %s", ([provider, ...expected]) =>
+  Effect.gen(function* () {
+    const answers = [
+      [result("found"), /^found$/],
+      [`event: message\r\ndata: {\r\n\r\ndata: ${result("second")}\r\n`, /^second$/],
+      ["{}", /^No search results found/],
+      [result("No credit left", { isError: true }), /WebError.*No credit left/],
+      [JSON.stringify({ error: { message: "Unknown key&1234" } }), /WebError.*Unknown \*\*\*$/]
+    ] as const
+    const seen: Array<unknown> = []
+    const url = yield* serve(async (request, response) => {
+      const { params } = (await json(request)) as { params: unknown }
+      response.end(answers[seen.push([request.url, request.headers.authorization, params]) - 1]![0])
+    })
+    const search = told(WebSearchTool, { query: "苍鹭", numResults: 0 })
+    const name = provider.toUpperCase()
+    vi.stubEnv("KESTRUNE_WEBSEARCH_PROVIDER", provider)
+    vi.stubEnv(`KESTRUNE_${name}_URL`, "")
+    assert.include(yield* search, `not set up: KESTRUNE_${name}_URL`)
+
+    vi.stubEnv(`KESTRUNE_${name}_URL`, url)
+    vi.stubEnv(`${name}_API_KEY`, "key&1234")
+    for (const [, output] of answers) assert.match(yield* search, output)
+    assert.deepStrictEqual(seen[0], expected)
+  })
+)

@@ -2,7 +2,7 @@
 
 import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
-import { pathToFileURL } from "node:url"
+import { fileURLToPath, pathToFileURL } from "node:url"
 import { assert, it } from "@effect/vitest"
 import { textOf } from "./server.ts"
 import { callsIn, refusal, talk, told, until } from "./talk.ts"
@@ -51,6 +51,26 @@ for (const subtask of [false, true]) {
     )
   )
 }
+
+const everything = fileURLToPath(import.meta.resolve("@modelcontextprotocol/server-everything/dist/index.js"))
+
+it.live(
+  "sends the prompt of a real MCP server with one of its resources, and says which resource it could not get",
+  talk(
+    { config: { mcp: { all: { type: "local", command: [process.execPath, everything, "stdio"], timeout: 25_000 } } } },
+    async ({ model, post }) => {
+      const parts = ["demo://resource/static/document/architecture.md", "demo://nothing"].map((uri) => ({
+        type: "file",
+        mime: "text/plain",
+        url: uri,
+        source: { type: "resource", clientName: "all", uri, text: { value: "", start: 0, end: 0 } }
+      }))
+      model.say("ok")
+      await post("command", { command: "all:args-prompt", arguments: '"北 京" 中国', parts })
+      assert.match(told(model), /北 京, 中国.*# Everything Server.*Failed to read MCP resource: all\/demo:\/\/nothing/)
+    }
+  )
+)
 
 it.live(
   "stops a template's command with the session, and stores nothing",

@@ -36,9 +36,9 @@ it.effect("a run ends with one word that the session is idle, also when its fold
     yield* Effect.gen(function* () {
       const first = yield* Effect.forkChild(prompt("s"))
       while (Object.keys(yield* status.list()).length === 0) yield* Effect.yieldNow
-      assert.strictEqual((yield* Effect.flip(runs.assertNotBusy("s"))).sessionID, "s")
+      assert.strictEqual((yield* Effect.flip(runs.exclusive("s", Effect.void))).sessionID, "s")
       yield* runs.cancel("s")
-      yield* runs.assertNotBusy("s")
+      yield* runs.exclusive("s", Effect.void)
       assert.strictEqual(yield* Fiber.join(first), "stopped")
       assert.deepStrictEqual(heard.splice(0), ["busy", "idle", "session.idle"])
 

@@ -45,8 +45,6 @@ export class SessionRunState extends Context.Service<
     readonly cancel: (sessionID: string) => Effect.Effect<void>
     /** Ends every run and background job of the instance, and lets no other begin. */
     readonly dispose: () => Effect.Effect<void>
-    /** For changes that are one step; longer ones run as `exclusive`. */
-    readonly assertNotBusy: (sessionID: string) => Effect.Effect<void, SessionBusyError>
   }
 >()("@kestrune/SessionRunState") {
   static readonly layer = Layer.effect(SessionRunState, Effect.gen(make))
@@ -97,9 +95,6 @@ function* make() {
     dispose: Effect.fn("SessionRunState.dispose")(function* () {
       const all = [(yield* runners).dispose, ...(yield* jobs.list()).map(({ id }) => jobs.cancel(id))]
       yield* Effect.all(all, { concurrency: "unbounded", discard: true })
-    }),
-    assertNotBusy: Effect.fn("SessionRunState.assertNotBusy")(function* (sessionID) {
-      if ((yield* runners).isBusy(sessionID)) return yield* new SessionBusyError({ sessionID })
     })
   })
 }

@@ -2,7 +2,7 @@
 
 import { Effect, Struct } from "effect"
 import { generateID } from "#common/identifier.ts"
-import { type StoredMessage, type SubtaskPart, type UserMessage } from "#common/message.ts"
+import { MessageAbortedError, type StoredMessage, type SubtaskPart, type UserMessage } from "#common/message.ts"
 import { emptyAnswer } from "#server/session/empty-answer.ts"
 import { type StepInput } from "#server/session/loop/step.ts"
 import { SessionProcessor } from "#server/session/processor.ts"
@@ -18,13 +18,14 @@ interface Subtask {
 
 /**
  * The oldest subtask that has not been begun: the first answers to a message are its subtasks, one each. What waited
- * behind an answer that was stopped, or failed, has been given up with it.
+ * behind an answer that was stopped has been stopped with it.
  */
 export const pendingSubtask = (history: ReadonlyArray<StoredMessage>): Subtask | undefined => {
   for (const { info: user, parts } of history) {
     if (user.role !== "user" || !parts.some(({ type }) => type === "subtask")) continue
     const answers = history.flatMap(({ info }) => (info.role === "assistant" ? [info] : []))
-    if (answers.some(({ error, time }) => error && (time.completed ?? time.created) >= user.time.created)) continue
+    const stopped = answers.filter(({ error }) => MessageAbortedError.isInstance(error))
+    if (stopped.some(({ time }) => (time.completed ?? time.created) >= user.time.created)) continue
     const begun = answers.filter(({ parentID }) => parentID === user.id).length
     const part = parts.filter((part) => part.type === "subtask")[begun]
     if (part !== undefined) return { part, user }

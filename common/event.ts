@@ -102,6 +102,7 @@ export const Event = {
   PtyExited: live("pty.exited", fields({ id: PtyID, exitCode: Schema.Natural })),
   PtyDeleted: live("pty.deleted", fields({ id: PtyID })),
   LspUpdated: live("lsp.updated", nothing),
+  CatalogueRefreshed: live("catalox.refreshed", nothing),
   ConfigUpdated: live("config.updated", nothing),
   AgentUpdated: live("agent.updated", nothing),
   CommandUpdated: live("command.updated", nothing),

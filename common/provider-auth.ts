@@ -36,3 +36,32 @@ export const ProviderAuthorization = Schema.Struct({
   instructions: text
 }).annotate({ identifier: "ProviderAuthAuthorization" })
 export type ProviderAuthorization = typeof ProviderAuthorization.Type
+
+export const ProviderAuthorizeInput = Schema.Struct({
+  /** The position among the provider's methods. */
+  method: Schema.Int,
+  inputs: optional(Schema.Record(text, text))
+}).annotate({ identifier: "ProviderAuthorizeInput" })
+export type ProviderAuthorizeInput = typeof ProviderAuthorizeInput.Type
+
+export const ProviderCallbackInput = Schema.Struct({ method: Schema.Int, code: optional(text) }).annotate({
+  identifier: "ProviderCallbackInput"
+})
+export type ProviderCallbackInput = typeof ProviderCallbackInput.Type
+
+export const ProviderAuthFailure = Schema.Struct({
+  name: Schema.Literals([
+    "BadRequest",
+    "ProviderAuthOauthMissing",
+    "ProviderAuthOauthCodeMissing",
+    "ProviderAuthOauthCallbackFailed",
+    "ProviderAuthValidationFailed"
+  ]),
+  data: Schema.Struct({
+    providerID: optional(text),
+    field: optional(text),
+    message: optional(text),
+    kind: optional(text)
+  })
+}).annotate({ identifier: "ProviderAuthFailure" })
+export type ProviderAuthFailure = typeof ProviderAuthFailure.Type

@@ -69,3 +69,11 @@ export const ProviderInfo = Schema.Struct({
   models: Schema.Record(text, ProviderModel)
 }).annotate({ identifier: "Provider" })
 export type ProviderInfo = typeof ProviderInfo.Type
+
+export const ProviderList = Schema.Struct({
+  all: Schema.Array(ProviderInfo),
+  /** By provider id, the id of its default model. */
+  default: Schema.Record(text, text),
+  connected: Schema.Array(text)
+}).annotate({ identifier: "ProviderList", description: "List of providers" })
+export type ProviderList = typeof ProviderList.Type

@@ -11,11 +11,19 @@ const root = join(import.meta.dirname, "..")
 const folder = join(root, "dist")
 const program = join(folder, "main.js")
 
+/** Most users have none of these. In the bundle their text alone would cost every start time and memory. */
+const lateProviders = [
+  /^@ai-sdk\/(?!(anthropic|google|openai|openai-compatible|provider|provider-utils)(\/|$))/,
+  /^(@[\w-]+\/)?[\w-]*(ai-sdk|ai-gateway|gitlab-ai)-provider(\/|$)/,
+  "@aws-sdk/credential-provider-node"
+]
+
 const { output } = await build({
   cwd: root,
   input: "scripts/release/entry.ts",
   platform: "node",
   external: [
+    ...lateProviders,
     /^@npmcli\//,
     "npm-package-arg",
     "semver",

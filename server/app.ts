@@ -24,6 +24,7 @@ import { ProjectV2 } from "#server/project/v2/project.ts"
 import { Vcs } from "#server/project/vcs.ts"
 import { FileWatcher } from "#server/project/watcher/watcher.ts"
 import { Worktree } from "#server/project/worktree/worktree.ts"
+import { ProviderAuth } from "#server/provider/auth.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
@@ -123,6 +124,7 @@ const services = LayerNode.group([
   MessageV2.node,
   Permission.node,
   Provider.node,
+  ProviderAuth.node,
   Pty.node,
   Question.node,
   RuntimeFlags.node,

@@ -12,6 +12,7 @@ export const configured =
     const layer = Layer.mock(Config, {
       get: () => Effect.succeed(config),
       directories: () => Effect.succeed([]),
+      pluginOrigins: () => Effect.succeed([]),
       unsetVariables: () => Effect.succeed([])
     })
     const services = LayerNode.compile(node, [[Config.node, LayerNode.make({ service: Config, layer })]])

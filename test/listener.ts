@@ -19,6 +19,7 @@ import { Pty } from "#server/project/pty/pty.ts"
 import { ProjectV2 } from "#server/project/v2/project.ts"
 import { Vcs } from "#server/project/vcs.ts"
 import { Worktree } from "#server/project/worktree/worktree.ts"
+import { ProviderAuth } from "#server/provider/auth.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { InstanceBootstrap, InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -66,6 +67,7 @@ const nothing = Layer.mergeAll(
   Layer.mock(MessageV2, {}),
   Layer.mock(Permission, {}),
   Layer.mock(Provider, {}),
+  Layer.mock(ProviderAuth, {}),
   Layer.mock(Pty, {}),
   Layer.mock(Question, {}),
   RuntimeFlags.configLayer(),

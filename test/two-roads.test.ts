@@ -16,7 +16,6 @@ interface Protocol {
   readonly cacheMark?: string
   /** Our client speaks it, but the server does not hand it such calls. */
   readonly isHeldBack?: true
-  readonly isUnknownToToolkit?: true
 }
 
 const results = ["它们吃鱼", "nowhere.md"]
@@ -48,8 +47,7 @@ const protocols: ReadonlyArray<Protocol> = [
     tooLong: "max_tokens",
     repeats: ['"signature":"sig-1"', "toolResult", results[0]!, "toolResult", results[1]!],
     cacheMark: '"cachePoint"',
-    isHeldBack: true,
-    isUnknownToToolkit: true
+    isHeldBack: true
   }
 ]
 
@@ -159,8 +157,8 @@ const converse = Effect.fnUntraced(function* (protocol: Protocol, environment: R
   return JSON.parse(text.replaceAll(server.project, "").replaceAll(model.url, ""))
 }, Effect.scoped)
 
-/** Names of what is different in any two conversations. */
-const differing = /^(id|sessionID|messageID|parentID|tail_start_id|time|path)$/
+/** Names of what is different in any two conversations, and the second name under which Bedrock's package files. */
+const differing = /^(amazonBedrock|id|sessionID|messageID|parentID|tail_start_id|time|path)$/
 
 const moduleOf = (source: string) => `data:text/javascript,${encodeURIComponent(source)}`
 
@@ -173,7 +171,7 @@ const native = ({ isHeldBack }: Protocol) => {
     registerHooks({
       resolve(name, context, next) {
         if (/^(ai|@ai-sdk\\/(?!provider$).*)$/.test(name)) throw new Error("the toolkit was loaded: " + name)
-        return next(${isHeldBack} && name.endsWith("/native-support.ts") ? "${takesAll}" : name, context)
+        return next(${isHeldBack} && name.endsWith("/native/support.ts") ? "${takesAll}" : name, context)
       }
     })`
   return { KESTRUNE_EXPERIMENTAL_NATIVE_LLM: "1", NODE_OPTIONS: `--import=${moduleOf(hooks)}` }
@@ -181,7 +179,7 @@ const native = ({ isHeldBack }: Protocol) => {
 
 it.live.each(protocols)("stores the same through both clients: $npm", (protocol) =>
   Effect.gen(function* () {
-    const roads = protocol.isUnknownToToolkit ? [native(protocol)] : [native(protocol), {}]
+    const roads = [native(protocol), {}]
     const [own, ...others] = yield* Effect.forEach(roads, (road) => converse(protocol, road), { concurrency: 2 })
     for (const toolkit of others) assert.deepStrictEqual(own, toolkit)
   })

@@ -29,7 +29,16 @@ const ProviderModelConfig = Schema.Struct({
   modalities: optional(Schema.Struct({ input: modalities, output: modalities })),
   experimental: optional(Schema.Boolean),
   status: optional(Schema.Literals(["alpha", "beta", "deprecated", "active"])),
-  provider: optional(Schema.Struct({ npm: optional(text), api: optional(text) })),
+  provider: optional(
+    Schema.Struct({
+      npm: optional(text),
+      api: optional(text),
+      endpoint: optional(
+        Schema.Literals(["chat", "responses"]),
+        "Which of OpenAI's two protocols the model is called in"
+      )
+    })
+  ),
   options: optional(JsonRecord),
   headers: optional(textMap),
   variants: optional(

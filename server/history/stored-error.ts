@@ -13,7 +13,7 @@ import {
 import { NamedError } from "#common/named-error.ts"
 import { parseAPICallError, parseStreamError } from "#server/history/provider-failure.ts"
 import { redact } from "#server/history/redact.ts"
-import { HeaderTimeoutError, InitError, ResponseStreamError } from "#server/provider/error.ts"
+import { HeaderTimeoutError, InitError, ResponseStreamError, SettingError } from "#server/provider/error.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 
 interface Context {
@@ -29,7 +29,10 @@ export const fromError = (thrown: unknown, context: Context): StoredError => {
   if (isToolkitError<LoadAPIKeyError>(thrown, "AI_LoadAPIKeyError")) {
     return new ProviderAuthError({ providerID: context.providerID, message }).toObject()
   }
-  if (thrown instanceof InitError && thrown.cause !== undefined) return fromError(thrown.cause, context)
+  if (thrown instanceof InitError && isToolkitError(thrown.cause, "AI_LoadAPIKeyError")) {
+    return fromError(thrown.cause, context)
+  }
+  if (thrown instanceof SettingError) return withAdvice(thrown, context)
 
   const failure = systemFailure(thrown)
   if (failure?.code === "ECONNRESET") return passing("Connection reset by server", failure)
@@ -49,6 +52,14 @@ export const fromError = (thrown: unknown, context: Context): StoredError => {
     // Not every value has a JSON text.
     return new NamedError.Unknown({ message }).toObject()
   }
+}
+
+/** The provider's own words, where it has said any, and then the setting to look at. */
+const withAdvice = ({ _tag: code, message: advice, cause }: SettingError, context: Context) => {
+  const refusal = cause === undefined ? undefined : fromError(cause, context)
+  const told = APIError.isInstance(refusal) ? refusal.data : undefined
+  const message = redact(told === undefined ? advice : `${told.message}\n${advice}`)
+  return new APIError({ ...told, message, isRetryable: false, metadata: { ...told?.metadata, code } }).toObject()
 }
 
 /** A failure that may be over at the next attempt. */

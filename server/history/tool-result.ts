@@ -3,6 +3,7 @@
 import type { ToolResultPart } from "ai"
 import { type FilePart, type ToolPart } from "#common/message.ts"
 import { type ProviderModel } from "#common/provider.ts"
+import { packageOf } from "#server/provider/package.ts"
 
 /** A picture or pages, as the toolkit takes them. */
 type Media = NonNullable<ReturnType<typeof mediaIn>>
@@ -28,7 +29,7 @@ export const resultOf = ({ state }: ToolPart, model: ProviderModel): ToldResult 
     if (part?.data.data) media.push(part)
     else text += `\n[Attached ${file.mime}: ${file.filename ?? "file"}]`
   }
-  const isTaken = ({ mediaType }: Media) => supportsMediaInToolResult(model, mediaType)
+  const isTaken = ({ mediaType }: Media) => packageOf(model).takesInResult?.(mediaType, model.api) === true
   return { output: toModelOutput(text, media.filter(isTaken)), media: media.filter((part) => !isTaken(part)) }
 }
 
@@ -42,26 +43,6 @@ const toModelOutput = (text: string, media: ReadonlyArray<Media> = []): ToldResu
 const exitNote = (code: unknown) => (typeof code === "number" && code !== 0 ? `\n\n(exit code ${code})` : "")
 
 const failed = (value: string): ToldResult => ({ output: { type: "error-text", value }, media: [] })
-
-const supportsMediaInToolResult = ({ api }: ProviderModel, mime: string) => {
-  switch (api.npm) {
-    case "@ai-sdk/anthropic":
-    case "@ai-sdk/amazon-bedrock/mantle":
-    case "@ai-sdk/google-vertex/anthropic":
-      return true
-    case "@ai-sdk/openai":
-      // In the older of its two protocols a tool's result is text.
-      return api.endpoint !== "chat"
-    case "@ai-sdk/amazon-bedrock":
-      return mime.startsWith("image/") && /anthropic\.|nova|llama-?4/i.test(api.id)
-    case "@ai-sdk/xai":
-      return mime.startsWith("image/")
-    case "@ai-sdk/google":
-      return /gemini-3/i.test(api.id) && !/gemini-2/i.test(api.id)
-    default:
-      return false
-  }
-}
 
 /** Nothing for other files: their text was read when they were attached. */
 export const mediaIn = ({ mime, url, filename }: FilePart) => {

@@ -46,6 +46,15 @@ it.each([
   ],
   [model(compatible, "glm-5", "zhipuai"), { thinking: { type: "enabled", clear_thinking: false } }],
   [model(compatible, "qwen3", "alibaba-cn", true), { enable_thinking: true }],
+  [
+    model("@ai-sdk/amazon-bedrock/mantle", "openai.gpt-5.4"),
+    { store: false, reasoningEffort: "medium", ...summary, textVerbosity: "low" }
+  ],
+  [model("@ai-sdk/google-vertex/anthropic", "claude-opus-5"), { toolStreaming: false }],
+  [model("@ai-sdk/xai", "grok-4"), openai],
+  [model("@ai-sdk/cerebras", "glm-5"), { prompt_cache_key: "ses" }],
+  [model("@llmgateway/ai-sdk-provider", "gemini-3-pro"), { usage: { include: true }, reasoning: { effort: "high" } }],
+  [model("@ai-sdk/gateway", "meta/llama"), { gateway: { caching: "auto" } }],
   [model(compatible, "qwen3"), {}]
 ])("sets what $providerID's $id wants", (asked, expected) => {
   assert.deepStrictEqual(options({ model: asked, sessionID: "ses", providerOptions: {} }), expected)
@@ -69,6 +78,15 @@ const bound = { type: "adaptive", blockBinding: { prefixMismatchBehavior: "drop_
 
 it.each([
   [model(compatible, "m", "lab.local"), { a: 1 }, { lab: { a: 1 } }],
+  [
+    model("@ai-sdk/gateway", "anthropic/claude-4"),
+    { gateway: { a: 1 }, b: 2 },
+    { gateway: { a: 1 }, anthropic: { b: 2 } }
+  ],
+  [model("@ai-sdk/gateway", "amazon/nova-pro"), { b: 2 }, { bedrock: { b: 2 } }],
+  [model("@ai-sdk/gateway", "nova"), { gateway: { a: 1 }, b: 2 }, { gateway: { a: 1, b: 2 } }],
+  [model("@ai-sdk/gateway", "amazon/nova-pro"), {}, {}],
+  [model("@ai-sdk/google-vertex/anthropic", "claude-opus-5-1@1"), {}, { anthropic: { thinking: bound } }],
   [model("@ai-sdk/openai", "o5", "work", true), {}, { openai: { forceReasoning: true } }],
   [model("@ai-sdk/openai", "gpt-4"), { store: false }, { openai: { store: false } }],
   [model("@ai-sdk/anthropic", "claude-opus-5-1"), {}, { anthropic: { thinking: bound } }],

@@ -5,13 +5,16 @@ import type { JSONObject, SharedV4ProviderOptions } from "@ai-sdk/provider"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { type ProviderModel } from "#common/provider.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
-import { isServedBy, sdkKey } from "#server/provider/package.ts"
+import { anthropicBindsThinking, isKimiFamily, isLegacyGemini } from "#server/provider/family.ts"
+import { hasTrait, isServedBy, packageOf, sdkKey, speaks } from "#server/provider/package.ts"
+
+/** The longest answer that is asked for, and so the ceiling of all thinking. */
+export const OUTPUT_TOKEN_MAX = 32_000
 
 type Rows = ReadonlyArray<readonly [test: RegExp, value: number | undefined]>
 
 /** Gemini 2.5, 3, 3.1 and 3.5 Flash, but not its lite edition. */
 const GEMINI_MODELS_WITH_SAMPLING_DEFAULTS = /gemini-(2[.-]5|3-(flash|pro)|3[.-]1|3[.-]5-flash(?!-lite))([.-]|$)/
-const GEMINI_LEGACY_RE = /gemini-((flash|pro)-)?[12]([.-]|$)/i
 
 const temperatures: Rows = [
   [/north-mini-code/, 1],
@@ -51,20 +54,21 @@ interface Call {
 
 /** The settings of an ordinary call. */
 export const options = (call: Call): JsonRecord =>
-  Object.assign({}, ...rules.map(([applies, settings]) => applies(call) && settings(call)))
+  Object.assign(
+    {},
+    packageOf(call.model).defaults,
+    ...rules.map(([applies, settings]) => applies(call) && settings(call))
+  )
 
-const INCLUDE_ENCRYPTED_REASONING = ["reasoning.encrypted_content"]
+export const INCLUDE_ENCRYPTED_REASONING = ["reasoning.encrypted_content"]
 const summarized = { reasoningSummary: "auto", include: INCLUDE_ENCRYPTED_REASONING }
 
 /** Every rule that applies adds its settings, over those of the rules before it. */
 const rules: ReadonlyArray<readonly [applies: (call: Call) => boolean, settings: (call: Call) => JsonRecord]> = [
   [({ model }) => isServedBy(model, "anthropic") && !model.api.id.includes("claude"), () => ({ toolStreaming: false })],
+  [({ model }) => model.providerID === "openai", () => ({ store: false })],
   [
-    ({ model }) => isServedBy(model, "openai", "copilot", "azure") || model.providerID === "openai",
-    () => ({ store: false })
-  ],
-  [
-    ({ model }) => isServedBy(model, "openrouter"),
+    ({ model }) => hasTrait(model, "router"),
     ({ model: { api } }) => ({
       usage: { include: true },
       ...(/gemini/i.test(api.id) && !isLegacyGemini(api.id) && { reasoning: { effort: "high" } })
@@ -81,7 +85,7 @@ const rules: ReadonlyArray<readonly [applies: (call: Call) => boolean, settings:
   ],
   [({ model }) => isServedBy(model, "openai") && model.providerID === "meta", () => summarized],
   [
-    ({ model }) => isServedBy(model, "google") && model.capabilities.reasoning,
+    ({ model }) => speaks(model, "gemini") && model.capabilities.reasoning,
     ({ model }) => ({
       thinkingConfig: { includeThoughts: true, ...(!isLegacyGemini(model.api.id) && { thinkingLevel: "high" }) }
     })
@@ -91,7 +95,7 @@ const rules: ReadonlyArray<readonly [applies: (call: Call) => boolean, settings:
     () => ({ thinking: { type: "adaptive" } })
   ],
   [
-    ({ model }) => isServedBy(model, "anthropic") && isKimiFamily(model) && model.capabilities.reasoning,
+    ({ model }) => speaks(model, "messages") && isKimiFamily(model) && model.capabilities.reasoning,
     () => ({ thinking: { type: "adaptive", display: "summarized" }, effort: "high" })
   ],
   [
@@ -104,20 +108,21 @@ const rules: ReadonlyArray<readonly [applies: (call: Call) => boolean, settings:
   ],
   [
     ({ model, providerOptions: { setCacheKey } }) =>
-      setCacheKey === true || (setCacheKey !== false && isServedBy(model, "openai", "azure")),
-    ({ sessionID }) => ({ promptCacheKey: sessionID })
+      setCacheKey === true || (setCacheKey !== false && packageOf(model).cacheKey !== undefined),
+    ({ model, sessionID }) => ({ [packageOf(model).cacheKey ?? "promptCacheKey"]: sessionID })
   ],
   [(call) => isAzureChat(call) && !isGPT55OrNewer(call.model.api.id), () => ({ reasoningEffort: "medium" })],
   [
     (call) => hasGPT5Defaults(call) && !call.model.api.id.includes("gpt-5-pro"),
     ({ model }) => ({
       reasoningEffort: "medium",
-      ...(isServedBy(model, "azure", "copilot") && { reasoningSummary: "auto" }),
-      ...(isServedBy(model, "openai") && summarized)
+      ...(hasTrait(model, "responseItems") && { reasoningSummary: "auto" }),
+      ...(hasTrait(model, "allOfOpenAI") && summarized)
     })
   ],
   [
-    ({ model }) => isServedBy(model, "openai") && model.api.id.includes("gpt-5.") && !/codex|-chat/.test(model.api.id),
+    ({ model }) =>
+      hasTrait(model, "allOfOpenAI") && model.api.id.includes("gpt-5.") && !/codex|-chat/.test(model.api.id),
     () => ({ textVerbosity: "low" })
   ],
   [
@@ -128,11 +133,6 @@ const rules: ReadonlyArray<readonly [applies: (call: Call) => boolean, settings:
     ({ sessionID }) => ({ promptCacheKey: sessionID, ...summarized })
   ]
 ]
-
-const isLegacyGemini = (id: string) => GEMINI_LEGACY_RE.test(id)
-
-const isKimiFamily = ({ providerID, api }: ProviderModel) =>
-  /kimi|moonshot/i.test(`${providerID} ${api.id}`) || /api\.(kimi\.com|moonshot\.(ai|cn)|moonshotai\.cn)/i.test(api.url)
 
 const isAzureChat = ({ model, providerOptions }: Call) =>
   isServedBy(model, "azure") && Boolean(providerOptions["useCompletionUrls"])
@@ -148,7 +148,8 @@ const hasGPT5Defaults = (call: Call) => /gpt-5(?!-chat)/.test(call.model.api.id)
 export const smallOptions = (model: ProviderModel): JsonRecord => {
   const { providerID, api, variants } = model
   const [lightest = {}] = Object.values(variants)
-  if (providerID === "openai" || isServedBy(model, "openai", "copilot")) return mergeRecords({ store: false }, lightest)
+  if (providerID === "openai" || isServedBy(model, "openai", "copilot", "xai"))
+    return mergeRecords({ store: false }, lightest)
   if (Object.keys(lightest).length > 0) return lightest
   if (providerID === "venice") return { veniceParameters: { disableThinking: true } }
   const isRouted = providerID === "openrouter" || providerID === "llmgateway"
@@ -159,20 +160,33 @@ export const smallOptions = (model: ProviderModel): JsonRecord => {
 export const providerOptions = (model: ProviderModel, settings: JsonRecord): SharedV4ProviderOptions => {
   const { api, capabilities, providerID } = model
   const thinks = capabilities.reasoning || "reasoningEffort" in settings || "reasoningSummary" in settings
-  const isForced = thinks && isServedBy(model, "openai", "azure")
+  const isForced = thinks && hasTrait(model, "forceReasoning")
   const filed = (
     isForced ? { ...settings, forceReasoning: true } : anthropicBlockBinding(model, settings)
   ) as JSONObject
+  if (isServedBy(model, "gateway")) return nestedForGateway(api.id, filed)
   if (isServedBy(model, "azure")) return { openai: filed, azure: filed }
   const ownName = isServedBy(model, "compatible") ? providerID.replace(/\..*/s, "") : providerID
   return { [sdkKey(api.npm) ?? ownName]: filed }
+}
+
+/** Makers whose package reads another key than the gateway's name for them. */
+const SLUG_OVERRIDES = new Map([["amazon", "bedrock"]])
+
+/** The gateway keeps its own settings, and hands the others to the package of the maker that the model's id names. */
+const nestedForGateway = (id: string, { gateway, ...others }: JSONObject) => {
+  const own = gateway === undefined ? {} : { gateway: gateway as JSONObject }
+  if (Object.keys(others).length === 0) return own
+  const slug = /^([^/]+)\//.exec(id)?.[1]
+  if (slug !== undefined) return { ...own, [SLUG_OVERRIDES.get(slug) ?? slug]: others }
+  return { gateway: { ...(isRecord(gateway) && gateway), ...others } }
 }
 
 const ANTHROPIC_BLOCK_BINDING = { prefixMismatchBehavior: "drop_block" }
 
 /** Newer Claude models tie their thinking to what stood before it, and refuse it after a change unless told to drop it. */
 const anthropicBlockBinding = (model: ProviderModel, settings: JsonRecord): JsonRecord => {
-  if (!isServedBy(model, "anthropic", "bedrock")) return settings
+  if (!speaks(model, "messages") && !isServedBy(model, "bedrock")) return settings
   const name = isServedBy(model, "bedrock") ? "reasoningConfig" : "thinking"
   const { [name]: given, ...others } = settings
   const { blockBinding, ...thinking } = isRecord(given) ? given : ({ type: "adaptive" } as JsonRecord)
@@ -181,13 +195,4 @@ const anthropicBlockBinding = (model: ProviderModel, settings: JsonRecord): Json
   const isOn = thinking["type"] === "adaptive" || thinking["type"] === "enabled"
   if (!isOn || blockBinding !== undefined || !anthropicBindsThinking(model.api.id)) return settings
   return { ...others, [name]: { ...thinking, blockBinding: ANTHROPIC_BLOCK_BINDING } }
-}
-
-const claudeVersion = /claude-(?:([a-z]+)-)?(\d+)(?:[.-](\d{1,2}))?(?:-([a-z]+))?(?:[.@-]|$)/i
-
-const anthropicBindsThinking = (id: string) => {
-  const [, before, major, minor = "0", after] = claudeVersion.exec(id) ?? []
-  if (major === undefined) return false
-  const version = Number(major) * 100 + Number(minor)
-  return version >= 501 && !(version === 501 && (before ?? after)?.toLowerCase() === "mythos")
 }

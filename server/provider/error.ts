@@ -26,6 +26,13 @@ export class InitError extends Schema.TaggedError<InitError>()("ProviderInitErro
   }
 }
 
+/** Something that only the user can mend, by a setting that the message names. `cause` is the provider's refusal. */
+export class SettingError extends Schema.TaggedError<SettingError>()("ProviderSettingError", {
+  providerID: text,
+  message: text,
+  cause: Schema.optionalKey(Schema.Defect())
+}) {}
+
 export class NoProvidersError extends Schema.TaggedError<NoProvidersError>()("NoProvidersError", {}) {
   override get message() {
     return "No model is connected yet. Add a provider to the configuration."

@@ -71,6 +71,8 @@ describe("marks for the prompt cache", () => {
     ],
     ["on parts behind a proxy", marks("@ai-sdk/openai-compatible", "claude-5"), ["a", "b", "e+", "f+"]],
     ["none where the package does it", marks("@ai-sdk/anthropic", "claude-5", "p", { cacheControl: {} }), []],
+    ["for every model of Alibaba's", marks("@ai-sdk/alibaba", "qwen"), ["a", "b", "e+", "f+"]],
+    ["none where the gateway does it", marks("@ai-sdk/gateway", "anthropic/claude-5"), []],
     ["none for others", marks("@ai-sdk/openai", "gpt-5"), []]
   ])("%s", (_, found, expected) => assert.deepStrictEqual(found, expected))
 })

@@ -5,30 +5,32 @@ import type { FilePart, ImagePart, ModelMessage, TextPart, ToolResultPart } from
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { type ProviderModalities, type ProviderModel } from "#common/provider.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
-import { isServedBy, sdkKey } from "#server/provider/package.ts"
+import { hasTrait, isServedBy, sdkKey, speaks } from "#server/provider/package.ts"
 
 type Messages = ReadonlyArray<ModelMessage>
 type Part = Exclude<ModelMessage["content"], string>[number]
 
 /** `options` are the call's own settings, before they are filed under the provider's key. */
 export const message = (messages: Messages, model: ProviderModel, options: JsonRecord): Messages => {
-  let fitted = normalizeMessages(unsupportedParts(messages, model), model)
+  let fitted = withThinkingField(normalizeMessages(unsupportedParts(messages, model), model), model)
   if (cachesPrompts(model, options)) fitted = applyCaching(fitted, model)
 
   const key = sdkKey(model.api.npm)
   if (key === undefined) return fitted
   if (key !== model.providerID) fitted = mapProviderOptions(fitted, renamed(model.providerID, key))
   // The provider keeps no responses that these could refer to.
-  const forgets = isServedBy(model, "openai", "azure", "copilot") && options["store"] !== true
+  const forgets = hasTrait(model, "responseItems") && options["store"] !== true
   return forgets ? mapProviderOptions(fitted, withoutItemID(key)) : fitted
 }
 
 /** Whether the model reads a marked beginning of the conversation from its cache. */
-export const cachesPrompts = (model: ProviderModel, options: JsonRecord) =>
-  isClaude(model) && !(isServedBy(model, "anthropic") && "cacheControl" in options)
+export const cachesPrompts = (model: ProviderModel, options: JsonRecord) => {
+  const setsMarksItself = isServedBy(model, "gateway") || (speaks(model, "messages") && "cacheControl" in options)
+  return !setsMarksItself && (isClaude(model) || hasTrait(model, "cacheMarks"))
+}
 
 const isClaude = (model: ProviderModel) =>
-  isServedBy(model, "anthropic") ||
+  speaks(model, "messages") ||
   ["anthropic", "google-vertex-anthropic"].includes(model.providerID) ||
   /anthropic|claude/.test(`${model.id} ${model.api.id}`)
 
@@ -74,6 +76,25 @@ const normalizeMessages = (messages: Messages, model: ProviderModel): Messages =
       ? ({ ...message, content: sanitizeSurrogates(message.content) } as ModelMessage)
       : mapParts(message, normalize)
   )
+}
+
+/** A server that wants its thinking back in a field refuses every answer without it, also one that had no thought. */
+const withThinkingField = (messages: Messages, model: ProviderModel): Messages => {
+  const field = thinkingField(model)
+  if (field === undefined || !hasTrait(model, "extraFields")) return messages
+  return messages.map((message) => {
+    if (message.role !== "assistant") return message
+    const parts = typeof message.content === "string" ? [] : message.content
+    const thinking = parts.map((part) => (part.type === "reasoning" ? part.text : "")).join("")
+    const providerOptions = mergeRecords(message.providerOptions ?? {}, { openaiCompatible: { [field]: thinking } })
+    const content = parts.length > 0 ? parts.filter(({ type }) => type !== "reasoning") : message.content
+    return { role: message.role, content, providerOptions: providerOptions as SharedV4ProviderOptions }
+  })
+}
+
+const thinkingField = ({ capabilities: { interleaved }, api }: ProviderModel) => {
+  if (typeof interleaved === "object") return interleaved.field
+  return /deepseek-v4/i.test(api.id) ? "reasoning_content" : undefined
 }
 
 /** A text can have been cut inside a character. */

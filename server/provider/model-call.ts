@@ -12,6 +12,8 @@ export interface ModelCall {
   readonly toolChoice?: "required"
   readonly generation: Pick<GenerationOptions, "maxTokens" | "temperature" | "topP" | "topK">
   readonly providerOptions: SharedV4ProviderOptions
+  /** Beside those of the provider and the model. */
+  readonly headers: Readonly<Record<string, string>>
   /** The provider can keep the beginning of the conversation in its cache. */
   readonly isCached: boolean
 }

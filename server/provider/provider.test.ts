@@ -1,61 +1,46 @@
 import { mkdirSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
-import { assert, describe, it } from "@effect/vitest"
+import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { type ConfigInfo } from "#common/config/config.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { Path } from "#server/runtime/global.ts"
 import { configured } from "#test/configured.ts"
-import { startModel } from "#test/stand-in/model.ts"
 
 const withProvider = (config: ConfigInfo) => configured(Provider.node, config)
-
-describe("a built-in package", () => {
-  const cases = [
-    ["@ai-sdk/openai-compatible", "authorization", "Bearer k-1"],
-    ["@ai-sdk/openai", "authorization", "Bearer k-1"],
-    ["@ai-sdk/anthropic", "x-api-key", "k-1"],
-    ["@ai-sdk/google", "x-goog-api-key", "k-1"],
-    ["@ai-sdk/github-copilot", "authorization", "Bearer k-1"]
-  ] as const
-  it.live.each(cases)("reaches its provider: %s", ([npm, header, value]) =>
-    Effect.gen(function* () {
-      const server = yield* startModel
-      process.env["TEST_MODEL_PORT"] = new URL(server.url).port
-      const options = {
-        baseURL: "http://127.0.0.1:${TEST_MODEL_PORT}/v1",
-        apiKey: "k-1",
-        headers: { "x-lab": "heron" }
-      }
-      const models = { m1: { headers: { "x-model": "m1" } } }
-      yield* Effect.gen(function* () {
-        const providers = yield* Provider
-        const model = yield* providers.getModel("p", "m1")
-        const language = yield* providers.getLanguage(model)
-        assert.strictEqual(yield* providers.getLanguage(model), language)
-        const prompt = [{ role: "user" as const, content: [{ type: "text" as const, text: "hi" }] }]
-        const refused: any = yield* Effect.promise(() => Promise.resolve(language.doStream({ prompt })).catch((e) => e))
-        assert.strictEqual(refused.statusCode, 400)
-      }).pipe(withProvider({ provider: { p: { npm, options, models } } }))
-      assert.deepInclude(server.requests[0]?.headers, { [header]: value, "x-lab": "heron", "x-model": "m1" })
-    }).pipe(Effect.scoped)
-  )
-})
 
 it.live("says what is wrong with a provider that cannot be used", () =>
   Effect.gen(function* () {
     const providers = yield* Provider
     const failure = (providerID: string) =>
-      providers.getModel(providerID, "m1").pipe(Effect.flatMap(providers.getLanguage), Effect.flip)
-    assert.match((yield* failure("strange")).message, /"strange" cannot be used: The package "some-package" is not/)
-    assert.match((yield* failure("homeless")).message, /"homeless" cannot be used: "options.baseURL"/)
-    assert.strictEqual((yield* failure("homless")).message, "Model not found: homless/m1. Did you mean: homeless?")
-    assert.strictEqual((yield* failure("constructor")).message, "Model not found: constructor/m1.")
+      providers.getModel(providerID, "m1").pipe(
+        Effect.flatMap(providers.getLanguage),
+        Effect.flip,
+        Effect.map(({ message }) => message)
+      )
+    assert.match(yield* failure("strange"), /"strange" cannot be used: The package .* is not published/)
+    assert.strictEqual(yield* failure("homeless"), '"options.baseURL" of the provider "homeless" is missing.')
+    assert.match(yield* failure("azure"), /^AZURE_RESOURCE_NAME is missing/)
+    assert.strictEqual(yield* failure("homless"), "Model not found: homless/m1. Did you mean: homeless?")
+    assert.strictEqual(yield* failure("constructor"), "Model not found: constructor/m1.")
   }).pipe(
     withProvider({
-      provider: { strange: { npm: "some-package", models: { m1: {} } }, homeless: { models: { m1: {} } } }
+      provider: {
+        strange: { npm: "merge-gateway-ai-sdk-provider", models: { m1: {} } },
+        homeless: { models: { m1: {} } },
+        azure: { npm: "@ai-sdk/azure", models: { m1: {} } }
+      }
     })
   )
+)
+
+it.live("finds the model closest to a list of wishes", () =>
+  Effect.gen(function* () {
+    const { closest } = yield* Provider
+    assert.deepStrictEqual(yield* closest("a", ["haiku", "mini", "gpt"]), { providerID: "a", modelID: "gpt-6-mini" })
+    assert.isUndefined(yield* closest("a", ["haiku"]))
+    assert.isUndefined(yield* closest("b", ["gpt"]))
+  }).pipe(withProvider({ provider: { a: { models: { "gpt-5": {}, "gpt-6-mini": {} } } } }))
 )
 
 it.live("takes the model that the user named, used last, or has", () =>

@@ -8,16 +8,20 @@ import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
 import { Auth } from "#server/config/auth.ts"
 import { Config } from "#server/config/config.ts"
 import { parseModel } from "#server/config/model-ref.ts"
+import { Npm } from "#server/config/npm/npm.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
+import { type Connection, slipError } from "#server/provider/advice.ts"
 import { Catalox } from "#server/provider/catalox/catalox.ts"
 import { fromCataloxProvider } from "#server/provider/catalox/record.ts"
-import { InitError, ModelNotFoundError, NoModelsError, NoProvidersError } from "#server/provider/error.ts"
-import { makeLanguageModel, type SDK } from "#server/provider/language-model.ts"
+import { InitError, ModelNotFoundError, NoModelsError, NoProvidersError, SettingError } from "#server/provider/error.ts"
 import { fuzzyMatches, modelSuggestions, smallModel, sort } from "#server/provider/model-choice.ts"
-import { toPublicInfo, usableProviders } from "#server/provider/registry.ts"
+import { toPublicInfo } from "#server/provider/public-info.ts"
+import { usableProviders } from "#server/provider/registry/registry.ts"
+import { accessTo, slipIn } from "#server/provider/sdk/access.ts"
+import { languageModels } from "#server/provider/sdk/language-model.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
-import { perInstance } from "#server/runtime/instance/instance.ts"
+import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 
@@ -30,7 +34,13 @@ export class Provider extends Context.Service<
     readonly catalog: () => Effect.Effect<Readonly<Record<string, ProviderInfo>>>
     readonly getProvider: (providerID: string) => Effect.Effect<ProviderInfo | undefined>
     readonly getModel: (providerID: string, modelID: string) => Effect.Effect<ProviderModel, ModelNotFoundError>
-    readonly getLanguage: (model: ProviderModel) => Effect.Effect<LanguageModelV4, ModelNotFoundError | InitError>
+    /** Fails where the settings allow no request. */
+    readonly getConnection: (model: ProviderModel) => Effect.Effect<Connection, ModelNotFoundError | SettingError>
+    readonly getLanguage: (
+      model: ProviderModel
+    ) => Effect.Effect<LanguageModelV4, ModelNotFoundError | SettingError | InitError>
+    /** The provider's first model whose id holds the first fragment that any of them holds. */
+    readonly closest: (providerID: string, fragments: ReadonlyArray<string>) => Effect.Effect<ModelRef | undefined>
     readonly getSmallModel: (providerID: string) => Effect.Effect<ProviderModel | undefined>
     readonly defaultModel: () => Effect.Effect<ModelRef, NoProvidersError | NoModelsError>
   }
@@ -39,7 +49,7 @@ export class Provider extends Context.Service<
   static readonly node = LayerNode.make({
     service: Provider,
     layer: Provider.layer,
-    dependencies: [Auth.node, Config.node, Catalox.node, FSUtil.node, Plugin.node, RuntimeFlags.node]
+    dependencies: [Auth.node, Config.node, Catalox.node, FSUtil.node, Npm.node, Plugin.node, RuntimeFlags.node]
   })
 }
 
@@ -48,20 +58,28 @@ function* make() {
   const config = yield* Config
   const catalox = yield* Catalox
   const fs = yield* FSUtil
+  const npm = yield* Npm
   const plugin = yield* Plugin
   const { enableExperimentalModels } = yield* RuntimeFlags
 
   const state = yield* perInstance(
     Effect.gen(function* () {
+      // First, because plugins may change the configuration.
+      const hooks = yield* plugin.list()
       const feed = yield* catalox.get()
-      const providers = usableProviders({
+      const run = Effect.runPromiseWith(yield* Effect.context())
+      const registry = yield* usableProviders({
         feed,
         config: yield* config.get(),
         credentials: yield* auth.all(),
+        readCredential: (providerID) => run(auth.get(providerID)),
         environment: process.env,
+        hooks,
+        directory: (yield* currentInstance).directory,
         enableExperimentalModels
       })
-      return { providers, feed, models: new Map<string, LanguageModelV4>(), sdk: new Map<string, SDK>() }
+      const makeLanguage = languageModels(npm, registry.namedPackages)
+      return { ...registry, feed, makeLanguage, models: new Map<string, LanguageModelV4>() }
     })
   )
 
@@ -87,21 +105,38 @@ function* make() {
     return yield* new ModelNotFoundError({ ...missing, suggestions })
   })
 
+  const getConnection = Effect.fnUntraced(function* (model: ProviderModel) {
+    const { providerID } = model
+    const { providers, findings } = yield* state
+    const provider = own(providers, providerID)
+    if (provider === undefined) return yield* new ModelNotFoundError({ providerID, modelID: model.id })
+    const { missing, vars, autoload = false } = findings.get(providerID) ?? {}
+    if (missing !== undefined) return yield* new SettingError({ providerID, message: missing })
+
+    const access = accessTo(provider, model, (name) => vars?.[name] ?? process.env[name])
+    const variables = yield* config.unsetVariables()
+    const unset = (option: string) =>
+      variables.find(({ setting }) => setting.join(".") === `provider.${providerID}.options.${option}`)?.variable
+    const connection: Connection = { provider, access, isSigned: autoload, unset }
+    const slip = slipIn(provider, model, access)
+    return slip === undefined ? connection : yield* slipError(connection, slip)
+  })
+
   const getLanguage = Effect.fn("Provider.getLanguage")(function* (model: ProviderModel) {
-    const { providers, models, sdk } = yield* state
+    const { models, findings, makeLanguage } = yield* state
     const key = `${model.providerID}/${model.id}`
     const made = models.get(key)
     if (made !== undefined) return made
-
-    const { providerID } = model
-    const provider = providers[providerID]
-    if (provider === undefined) return yield* new ModelNotFoundError({ providerID, modelID: model.id })
-    const language = yield* Effect.tryPromise({
-      try: () => makeLanguageModel(provider, model, process.env, sdk),
-      catch: (cause) => new InitError({ providerID, cause })
-    })
+    const { provider, access } = yield* getConnection(model)
+    const language = yield* makeLanguage({ provider, model, access, findings: findings.get(provider.id) })
     models.set(key, language)
     return language
+  })
+
+  const closest = Effect.fn("Provider.closest")(function* (providerID: string, fragments: ReadonlyArray<string>) {
+    const ids = Object.keys(own((yield* state).providers, providerID)?.models ?? {})
+    const [modelID] = fragments.flatMap((fragment) => ids.filter((id) => id.includes(fragment)))
+    return modelID === undefined ? undefined : { providerID, modelID }
   })
 
   const getSmallModel = Effect.fn("Provider.getSmallModel")(function* (providerID: string) {
@@ -149,7 +184,9 @@ function* make() {
       Effect.map(state, ({ providers }) => own(providers, providerID))
     ),
     getModel,
+    getConnection,
     getLanguage,
+    closest,
     getSmallModel,
     defaultModel
   })

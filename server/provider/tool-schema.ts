@@ -3,14 +3,14 @@
 import { Record } from "effect"
 import { isRecord } from "#common/json.ts"
 import { type ProviderModel } from "#common/provider.ts"
-import { isServedBy } from "#server/provider/package.ts"
+import { hasTrait } from "#server/provider/package.ts"
 
 type Rewrite = (node: unknown) => unknown
 
 /** The schema of a tool's arguments as this model's provider takes it. */
 export const schema = ({ api, providerID }: ProviderModel, node: unknown): unknown => {
   const rewrites: ReadonlyArray<readonly [applies: boolean, rewrite: Rewrite]> = [
-    [isServedBy({ api }, "openai", "azure"), sanitizeOpenAISchema],
+    [hasTrait({ api }, "strictSchema"), sanitizeOpenAISchema],
     [providerID === "moonshotai" || /kimi/i.test(api.id), moonshot],
     [providerID === "google" || api.id.includes("gemini"), gemini]
   ]

@@ -3,15 +3,22 @@
 import type { LanguageModelV4Usage } from "@ai-sdk/provider"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { type Usage } from "#server/llm/event.ts"
+import { cacheReadIn, outputIn } from "#server/llm/protocol/chat-usage.ts"
 
 /** The token counts in a usage record of the toolkit; nothing when the provider told no numbers. */
-export const usage = ({ inputTokens: input, outputTokens: output }: LanguageModelV4Usage): Usage | undefined => {
+export const usage = ({
+  inputTokens: input,
+  outputTokens: output,
+  raw = {}
+}: LanguageModelV4Usage): Usage | undefined => {
+  // The packages read Chat Completions by OpenAI's rules.
+  const written = raw["completion_tokens"] === output.total ? (outputIn(raw) ?? output.total) : output.total
   const counts = {
     inputTokens: input.total,
-    outputTokens: output.total,
-    totalTokens: (input.total ?? output.total) === undefined ? undefined : (input.total ?? 0) + (output.total ?? 0),
+    outputTokens: written,
+    totalTokens: (input.total ?? written) === undefined ? undefined : (input.total ?? 0) + (written ?? 0),
     reasoningTokens: output.reasoning,
-    cacheReadInputTokens: input.cacheRead,
+    cacheReadInputTokens: input.cacheRead || (cacheReadIn(raw) ?? input.cacheRead),
     cacheWriteInputTokens: input.cacheWrite
   }
   const told = Object.entries(counts).filter(([, count]) => typeof count === "number")

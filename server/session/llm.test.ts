@@ -48,11 +48,12 @@ describe.each([
   /** Runs a test against a scripted model; `options` are those of its provider. */
   const withModel = <A, E>(
     test: (server: ScriptedModel) => Effect.Effect<A, E, SessionLLM | Provider>,
-    options: object = {}
+    options: object = {},
+    settings: object = {}
   ) =>
     Effect.gen(function* () {
       const server = yield* startModel
-      const provider = { options: { baseURL: server.url, apiKey: "k-1", ...options }, models: { m1: {} } }
+      const provider = { options: { baseURL: server.url, apiKey: "k-1", ...options }, models: { m1: settings } }
       const services = LayerNode.group([SessionLLM.node, Provider.node])
       return yield* configured(services, { provider: { kestrune: provider } })(test(server))
     }).pipe(Effect.scoped, Effect.provideService(ConfigProvider.ConfigProvider, ConfigProvider.fromEnv({ env })))
@@ -129,18 +130,174 @@ describe.each([
       )
     )
 
-    it.live("names a server that is not there", () =>
+    const slips: ReadonlyArray<readonly [what: string, options: object, reply: Reply, message: RegExp]> = [
+      [
+        "nobody at the address",
+        { baseURL: "http://127.0.0.1:47/v1" },
+        "",
+        /"kestrune" cannot be reached at http:..127.0.0.1:47.v1 .ECONNREFUSED/
+      ],
+      ["no scheme", { baseURL: "localhost:11434/v1" }, "", /"options.baseURL" of the provider "kestrune" has to begin/],
+      [
+        "a wrong path",
+        {},
+        { status: 404 },
+        /^scripted 404\nCheck "options.baseURL" of the provider "kestrune" at http/
+      ],
+      [
+        "a key in Chinese",
+        { apiKey: "你的密钥" },
+        "",
+        /^"options.apiKey" of the provider "kestrune" holds characters[^你]*$/
+      ],
+      ["such a header", { headers: { "x-lab": "鹭" } }, "", /"options.headers.x-lab" of the provider "kestrune"/],
+      ["no key", { apiKey: "" }, { status: 401 }, /The provider "kestrune" has no key/]
+    ]
+    it.live.each(slips)("names provider and setting, and is final: %s", ([, options, reply, message]) =>
       withModel(
-        () =>
+        (server) =>
           Effect.gen(function* () {
+            server.say(reply)
             const error = fromError(yield* Effect.flip(Stream.runDrain(ask())), { providerID: "kestrune" })
-            assert.match((error.data as any).message, /ECONNREFUSED/)
-            assert.isDefined(retryable(error))
+            assert.match((error.data as any).message, message)
+            assert.isUndefined(retryable(error))
           }),
-        { baseURL: "http://127.0.0.1:47/v1" }
+        options
       )
     )
+
+    it.live("is worth waiting for when the provider has answered before", () => {
+      let isAway = false
+      const away: typeof fetch = (url, init) => fetch(isAway ? "http://127.0.0.1:47" : url, init)
+      return withModel(
+        (server) =>
+          Effect.gen(function* () {
+            server.say("好")
+            yield* Stream.runDrain(ask())
+            isAway = true
+            const failure = yield* Effect.flip(Stream.runDrain(ask()))
+            assert.isDefined(retryable(fromError(failure, { providerID: "kestrune" })))
+          }),
+        { fetch: away }
+      )
+    })
   })
+
+  it.live.each([
+    [{ id: "deepseek-v4-pro" }, "reasoning_content"],
+    [{ interleaved: { field: "reasoning" } }, "reasoning"]
+  ] as const)("gives every earlier answer of %j its field for thinking", ([settings, field]) =>
+    withModel(
+      (server) =>
+        Effect.gen(function* () {
+          server.say("好")
+          const messages: StreamInput["messages"] = [
+            {
+              role: "assistant",
+              content: [
+                { type: "reasoning", text: "嗯" },
+                { type: "text", text: "一" }
+              ]
+            },
+            { role: "user", content: "再来" },
+            { role: "assistant", content: [{ type: "text", text: "二" }] }
+          ]
+          yield* Stream.runDrain(ask({ messages }))
+          assert.deepStrictEqual(
+            server.requests[0]!.body.messages.filter(({ role }: any) => role === "assistant"),
+            [
+              { role: "assistant", content: "一", [field]: "嗯" },
+              { role: "assistant", content: "二", [field]: "" }
+            ]
+          )
+        }),
+      {},
+      settings
+    )
+  )
+
+  const thinking = { completion_tokens: 26, completion_tokens_details: { reasoning_tokens: 196 } }
+  it.live.each([
+    ["thinking beside the completion", { ...thinking, total_tokens: 513 }, { outputTokens: 222, totalTokens: 513 }],
+    [
+      "cached tokens at the top",
+      { completion_tokens: 9, cached_tokens: 256 },
+      { outputTokens: 9, cacheReadInputTokens: 256 }
+    ]
+  ] as const)("counts %s", ([, told, counts]) =>
+    withModel((server) =>
+      Effect.gen(function* () {
+        server.say(["好", { event: { choices: [], usage: { prompt_tokens: 291, ...told } } }])
+        assert.deepInclude(((yield* Stream.runCollect(ask())).at(-1) as any).usage, counts)
+      })
+    )
+  )
+
+  const responses = { provider: { npm: "@ai-sdk/openai" } }
+
+  it.live("passes on the plain thinking of an open model", () =>
+    withModel(
+      (server) =>
+        Effect.gen(function* () {
+          const item = { type: "reasoning", id: "rs_9" }
+          const events = [
+            { type: "response.output_item.added", output_index: 9, item },
+            {
+              type: "response.reasoning_text.delta",
+              item_id: "rs_9",
+              output_index: 9,
+              content_index: 0,
+              delta: "想想"
+            },
+            { type: "response.output_item.done", output_index: 9, item }
+          ]
+          server.say([...events.map((event) => ({ event })), "好"])
+          const thoughts = (yield* Stream.runCollect(ask())).filter((event) => event.type === "reasoning-delta")
+          assert.deepStrictEqual(
+            thoughts.map((event: any) => event.text),
+            ["想想"]
+          )
+        }),
+      {},
+      responses
+    )
+  )
+
+  it.live("calls a model in the protocol, with the variant and for the session that are named", () =>
+    withModel(
+      (server) =>
+        Effect.gen(function* () {
+          server.say("好")
+          yield* Stream.runDrain(
+            ask({ parentSessionID: "ses_0", user: { ...user, model: { ...user.model, variant: "deep" } } })
+          )
+          const { url, body, headers } = server.requests[0]!
+          assert.deepStrictEqual([url, body.reasoning_effort], ["/v1/chat/completions", "high"])
+          assert.deepInclude(headers, { "x-session-id": "ses_1", "x-parent-session-id": "ses_0" })
+        }),
+      {},
+      { provider: { ...responses.provider, endpoint: "chat" }, variants: { deep: { reasoningEffort: "high" } } }
+    )
+  )
+
+  it.live("withdraws a tool of the product that keeps failing, and says so", () =>
+    withModel((server) =>
+      Effect.gen(function* () {
+        server.say("没改成")
+        const output = { type: "text" as const, value: '{"ok":false,"code":"stale"}' }
+        const content = [{ type: "tool-result" as const, toolCallId: "c", toolName: "quorvel_latex_edit", output }]
+        const { read } = tools(() => "")
+        const messages = Array.from({ length: 3 }, () => ({ role: "tool" as const, content }))
+        yield* Stream.runDrain(ask({ messages, tools: { read: read!, quorvel_latex_edit: read! } }))
+        const { body } = server.requests[0]!
+        assert.deepStrictEqual(
+          body.tools.map((tool: any) => tool.function.name),
+          ["read"]
+        )
+        assert.include(body.messages[0].content, "quorvel_latex_edit failed 3 times")
+      })
+    )
+  )
 
   describe("an answer that nobody waits for any more", () => {
     it.live("closes the connection when its reader is interrupted", () =>

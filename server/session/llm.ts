@@ -7,7 +7,7 @@ import { type AgentInfo } from "#common/agent.ts"
 import { type JsonRecord, withoutAbsent } from "#common/json.ts"
 import { type UserMessage } from "#common/message.ts"
 import { type PermissionRuleset } from "#common/permission.ts"
-import { type ProviderInfo, type ProviderModel } from "#common/provider.ts"
+import { type ProviderModel } from "#common/provider.ts"
 import { Auth } from "#server/config/auth.ts"
 import { disabled, merge } from "#server/config/permission/rule.ts"
 import { basePrompt } from "#server/config/prompt-text.ts"
@@ -17,6 +17,7 @@ import { LLMClient } from "#server/llm/client.ts"
 import { type LLMEvent } from "#server/llm/event.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
 import { type LocalTools, nativeTools, ToolRuntime } from "#server/llm/tool-runtime.ts"
+import { advised, type Connection, isAnswer } from "#server/provider/advice.ts"
 import { options, providerOptions, smallOptions, temperature, topK, topP } from "#server/provider/call-options.ts"
 import { cachesPrompts, message } from "#server/provider/message.ts"
 import { type ModelCall } from "#server/provider/model-call.ts"
@@ -24,12 +25,16 @@ import { speaksChat } from "#server/provider/package.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { schema } from "#server/provider/tool-schema.ts"
 import { toolkitAnswer } from "#server/provider/toolkit/call.ts"
+import { isWorkflowModel } from "#server/provider/workflow.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import { Permission } from "#server/session/permission.ts"
 import { policy } from "#server/session/retry.ts"
+import { repeatedQuorvelToolFailure, withdrawalNote } from "#server/session/tool/repeated-failure.ts"
 import { type StepFinish, withToolResults } from "#server/session/tool/results.ts"
 import { maxOutputTokens } from "#server/session/usable.ts"
+import { makeWorkflowHost } from "#server/session/workflow.ts"
 
 export interface StreamInput {
   readonly agent: AgentInfo
@@ -41,6 +46,8 @@ export interface StreamInput {
   readonly tools: LocalTools
   readonly model: ProviderModel
   readonly sessionID: string
+  /** Of a subagent's session. */
+  readonly parentSessionID?: string | undefined
   /** How often a call that fails before its first event is made again. A step gives none: it has its own policy. */
   readonly retries?: number
   readonly messages: ReadonlyArray<ModelMessage>
@@ -64,7 +71,7 @@ export class SessionLLM extends Context.Service<
   static readonly node = LayerNode.make({
     service: SessionLLM,
     layer: SessionLLM.layer,
-    dependencies: [Auth.node, LLMClient.node, Provider.node, RuntimeFlags.node]
+    dependencies: [Auth.node, LLMClient.node, Permission.node, Provider.node, RuntimeFlags.node]
   })
 }
 
@@ -74,32 +81,57 @@ function* make() {
   const llmClient = yield* LLMClient
   const { outputTokenMax, experimentalNativeLlm } = yield* RuntimeFlags
 
+  const hostWorkflow = yield* makeWorkflowHost
+  /** The providers, each with its address, that have answered this process. */
+  const reached = new Set<string>()
+
   /** The one place where the client is chosen. Nobody can tell from the answer which one it was. */
-  const ask = Effect.fnUntraced(function* (provider: ProviderInfo | undefined, call: ModelCall) {
-    if (experimentalNativeLlm && provider !== undefined) {
+  const ask = Effect.fnUntraced(function* (
+    { provider, access }: Connection,
+    call: ModelCall,
+    input: StreamInput,
+    tools: LocalTools
+  ) {
+    if (experimentalNativeLlm) {
       const { stream } = yield* Effect.promise(() => import("#server/provider/native/call.ts"))
-      const native = stream({ ...call, provider, auth: yield* credentials.get(provider.id), llmClient })
+      const native = stream({ ...call, provider, access, auth: yield* credentials.get(provider.id), llmClient })
       if (native.type === "supported") return native.stream
       yield* Effect.logDebug("native model call", native)
     }
-    return toolkitAnswer(yield* providers.getLanguage(call.model), call, provider)
+    const language = yield* providers.getLanguage(call.model)
+    if (!isWorkflowModel(language) || input.small === true) return toolkitAnswer(language, call, access)
+    const { host, follow } = yield* hostWorkflow(input.sessionID, tools)
+    return follow(toolkitAnswer(language.hostedBy(host), call, access))
   })
 
+  const withAdvice = <R>(connection: Connection, events: Stream.Stream<LLMEvent, unknown, R>) => {
+    const key = `${connection.provider.id} ${connection.access.baseURL}`
+    return events.pipe(
+      Stream.onFirst(() => Effect.sync(() => reached.add(key))),
+      Stream.mapError((failure) => {
+        if (isAnswer(failure)) reached.add(key)
+        return advised(failure, connection, reached.has(key))
+      })
+    )
+  }
+
   const answer = Effect.fn("SessionLLM.stream")(function* (input: StreamInput) {
-    const { agent, model, sessionID, small = false } = input
-    const provider = yield* providers.getProvider(model.providerID)
-    const defaults = small
-      ? smallOptions(model)
-      : options({ model, sessionID, providerOptions: provider?.options ?? {} })
+    const { agent, model, sessionID, parentSessionID, small = false } = input
+    yield* Effect.annotateCurrentSpan("session.id", sessionID)
+    const connection = yield* providers.getConnection(model)
+    const { provider } = connection
+    const defaults = small ? smallOptions(model) : options({ model, sessionID, providerOptions: provider.options })
     const variant = small ? undefined : model.variants[input.user.model.variant ?? "default"]
     const settings = mergeRecords(defaults, model.options, agent.options, variant ?? {})
     const isCached = cachesPrompts(model, settings)
     const said = small ? titleMessages(input.messages) : input.messages
-    const tools = offeredTools(input)
+    const withdrawn = repeatedQuorvelToolFailure(said)
+    const system = withdrawn.length > 0 ? [...input.system, withdrawalNote(withdrawn)] : input.system
+    const tools = offeredTools(input, withdrawn)
 
-    const events = yield* ask(provider, {
+    const call: ModelCall = {
       model,
-      messages: message([...systemMessages(input, isCached), ...said], model, settings),
+      messages: message([...systemMessages({ ...input, system }, isCached), ...said], model, settings),
       // "invalid" is where we send a call, and nothing for the model to choose.
       tools: ToolRuntime.toDefinitions(nativeTools(tools)).filter(({ name }) => name !== "invalid"),
       ...(input.toolChoice !== undefined && { toolChoice: input.toolChoice }),
@@ -110,10 +142,16 @@ function* make() {
         maxTokens: model.limit.output > 0 ? maxOutputTokens(model, outputTokenMax) : undefined
       }),
       providerOptions: providerOptions(model, settings),
+      // With these a gateway keeps a conversation at the machine that has it in its cache.
+      headers: withoutAbsent({ "x-session-id": sessionID, "x-parent-session-id": parentSessionID }),
       isCached
-    })
+    }
+    const events = withAdvice(connection, yield* ask(connection, call, input, tools))
     // In Chat Completions only the answer's end says that a call is whole, and the toolkit takes a closed line for it.
-    return withToolResults(events, tools, { callsComeLast: speaksChat(model), onStepFinish: input.onStepFinish })
+    return withToolResults(events, tools, {
+      callsComeLast: speaksChat(model, provider.options),
+      onStepFinish: input.onStepFinish
+    })
   })
 
   return SessionLLM.of({
@@ -179,11 +217,15 @@ export const titleMessages = (messages: ReadonlyArray<ModelMessage>) =>
 const alwaysOffered = ["invalid", "StructuredOutput"]
 
 /** Without the tools that the user or the rules have switched off, and with schemas that the provider takes. */
-const offeredTools = ({ tools, user, agent, permission = [], model }: StreamInput): LocalTools => {
+const offeredTools = (
+  { tools, user, agent, permission = [], model }: StreamInput,
+  withdrawn: ReadonlyArray<string>
+): LocalTools => {
   if (!model.capabilities.toolcall) return {}
   const isOff = disabled(Object.keys(tools), merge(agent.permission, permission))
   const offered = Object.entries(tools).filter(
-    ([name]) => alwaysOffered.includes(name) || (!isOff.has(name) && user.tools?.[name] !== false)
+    ([name]) =>
+      alwaysOffered.includes(name) || (!isOff.has(name) && !withdrawn.includes(name) && user.tools?.[name] !== false)
   )
   return Object.fromEntries(
     offered.map(([name, tool]) => [name, { ...tool, inputSchema: schema(model, tool.inputSchema) as JsonRecord }])

@@ -40,7 +40,8 @@ export const retryable = (error: StoredError): { readonly message: string } | un
   if (ContextOverflowError.isInstance(error) || !("message" in error.data)) return undefined
   const { message } = error.data
   if (APIError.isInstance(error)) {
-    const { isRetryable, statusCode = 0, responseBody = "" } = error.data
+    const { isRetryable, statusCode = 0, responseBody = "", metadata } = error.data
+    if (metadata?.["code"] === "ProviderSettingError") return undefined
     const told = `${message}\n${responseBody}`
     if (unpaid.test(told) || !(isRetryable || statusCode >= 500 || passing.test(told))) return undefined
     return { message: message.includes("Overloaded") ? "Provider is overloaded" : message }

@@ -5,8 +5,8 @@ import { type ConfigInfo } from "#common/config/config.ts"
 import { isRecord } from "#common/json.ts"
 import { type ProviderModel } from "#common/provider.ts"
 import { type TokenUsage } from "#common/session.ts"
+import { OUTPUT_TOKEN_MAX } from "#server/provider/call-options.ts"
 
-const defaultOutputMax = 32_000
 /** Room for the request that asks for a summary. */
 const compactionBuffer = 20_000
 
@@ -33,7 +33,7 @@ export const usable = ({ cfg, model, outputTokenMax }: Window) => {
 }
 
 /** The longest answer to ask for. Many small models claim their whole window for it, which leaves no question. */
-export const maxOutputTokens = ({ limit }: Pick<ProviderModel, "limit">, outputTokenMax = defaultOutputMax) =>
+export const maxOutputTokens = ({ limit }: Pick<ProviderModel, "limit">, outputTokenMax = OUTPUT_TOKEN_MAX) =>
   Math.min(limit.output || Infinity, outputTokenMax, Math.floor(limit.context / 2) || Infinity)
 
 /** The models of our own provider have a smaller window for requests with pictures. */

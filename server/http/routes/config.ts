@@ -13,7 +13,7 @@ import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/
 import { isSensitiveName } from "#server/llm/sensitive-name.ts"
 import { defaultModelIDs } from "#server/provider/model-choice.ts"
 import { Provider } from "#server/provider/provider.ts"
-import { toPublicInfo } from "#server/provider/registry.ts"
+import { toPublicInfo } from "#server/provider/public-info.ts"
 
 const query = WorkspaceRoutingQuery
 

@@ -1,30 +1,76 @@
-// The providers of models: those that can be used, and those that could be.
+// The providers of models: those that can be used, those that could be, and signing in to them.
 
 import { Effect, Schema } from "effect"
-import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
-import { ProviderInfo } from "#common/provider.ts"
+import { HttpServerRequest, HttpServerResponse } from "effect/http"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
+import {
+  ProviderAuthFailure,
+  ProviderAuthMethod,
+  ProviderAuthorization,
+  ProviderAuthorizeInput,
+  ProviderCallbackInput
+} from "#common/provider-auth.ts"
+import { type ProviderInfo, ProviderList } from "#common/provider.ts"
 import { Auth } from "#server/config/auth.ts"
 import { Config } from "#server/config/config.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { ProviderAuth, type SignInError } from "#server/provider/auth.ts"
 import { defaultModelIDs } from "#server/provider/model-choice.ts"
 import { Provider } from "#server/provider/provider.ts"
-import { toPublicInfo } from "#server/provider/registry.ts"
+import { toPublicInfo } from "#server/provider/public-info.ts"
+import { isEnabled } from "#server/provider/registry/draft.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
 
-const ProviderList = Schema.Struct({
-  all: Schema.Array(ProviderInfo),
-  default: Schema.Record(Schema.String, Schema.String),
-  connected: Schema.Array(Schema.String)
-}).annotate({ description: "List of providers" })
+const query = WorkspaceRoutingQuery
+const signIn = { params: { providerID: Schema.String }, query, error: HttpApiSchema.status(400)(ProviderAuthFailure) }
 
 export const ProviderGroup = HttpApiGroup.make("provider")
   .add(
-    HttpApiEndpoint.get("list", "/provider", { query: WorkspaceRoutingQuery, success: ProviderList }).annotateMerge(
+    HttpApiEndpoint.get("list", "/provider", {
+      query,
+      headers: { "x-quorvel-model-prices": Schema.optionalKey(Schema.String) },
+      success: ProviderList
+    }).annotateMerge(
       operation(
         "provider.list",
         "List providers",
         "Get a list of all available AI providers, including both available and connected ones."
+      )
+    ),
+    HttpApiEndpoint.get("auth", "/provider/auth", {
+      query,
+      success: Schema.Record(Schema.String, Schema.Array(ProviderAuthMethod)).annotate({
+        description: "Provider auth methods"
+      })
+    }).annotateMerge(
+      operation(
+        "provider.auth",
+        "Get provider auth methods",
+        "Retrieve available authentication methods for all AI providers."
+      )
+    ),
+    HttpApiEndpoint.post("authorize", "/provider/:providerID/oauth/authorize", {
+      ...signIn,
+      payload: ProviderAuthorizeInput,
+      success: Schema.NullOr(ProviderAuthorization).annotate({ description: "Authorization URL and method" })
+    }).annotateMerge(
+      operation(
+        "provider.oauth.authorize",
+        "Start OAuth authorization",
+        "Start the OAuth authorization flow for a provider."
+      )
+    ),
+    HttpApiEndpoint.post("callback", "/provider/:providerID/oauth/callback", {
+      ...signIn,
+      payload: ProviderCallbackInput,
+      success: Schema.Boolean.annotate({ description: "OAuth callback processed successfully" })
+    }).annotateMerge(
+      operation(
+        "provider.oauth.callback",
+        "Handle OAuth callback",
+        "Handle the OAuth callback from a provider after user authorization."
       )
     )
   )
@@ -33,22 +79,74 @@ export const ProviderGroup = HttpApiGroup.make("provider")
   .annotateMerge(OpenApi.annotations({ title: "provider", description: "Experimental HttpApi provider routes." }))
 
 export const ProviderHandlers = HttpApiBuilder.group(api.add(ProviderGroup), "provider", (handlers) =>
-  handlers.handle("list", list)
+  handlers
+    .handle("list", ({ headers }) => list(headers["x-quorvel-model-prices"] === "1"))
+    .handle("auth", () => methods())
+    .handleRaw("authorize", ({ params }) => authorize(params.providerID))
+    .handle("callback", ({ params, payload }) => callback(params.providerID, payload))
 )
 
-const list = Effect.fn("ProviderHttpApi.list")(function* () {
-  const { disabled_providers: disabled = [], enabled_providers: enabled } = yield* Config.use((config) => config.get())
+const list = Effect.fn("ProviderHttpApi.list")(function* (wantsPrices: boolean) {
   const providers = yield* Provider
   const usable = yield* providers.list()
+  const config = yield* Config.use((config) => config.get())
   const credentials = yield* Auth.use((auth) => auth.all())
 
-  const offered = Object.entries(yield* providers.catalog()).filter(
-    ([id]) => (enabled === undefined || enabled.includes(id)) && !disabled.includes(id)
-  )
+  const offered = Object.entries(yield* providers.catalog()).filter(([id]) => isEnabled(config, id))
   const all = { ...Object.fromEntries(offered), ...usable }
+  const quorvelModelPrices = wantsPrices ? yield* pricesOf(usable["quorvel"]) : undefined
+  const priced = (provider: ProviderInfo) =>
+    provider.id === "quorvel" && Array.isArray(quorvelModelPrices)
+      ? { ...provider, options: { ...provider.options, quorvelModelPrices } }
+      : provider
   return {
-    all: Object.values(all).map(toPublicInfo),
+    all: Object.values(all).map(toPublicInfo).map(priced),
     default: defaultModelIDs(all),
     connected: Object.keys(all).filter((id) => id in usable || id in credentials)
   }
 })
+
+/** The desktop's plugin fetches them. Without them the list is still a list. */
+const pricesOf = (provider: ProviderInfo | undefined) => {
+  const load = provider?.options["loadQuorvelModelPrices"]
+  if (typeof load !== "function") return Effect.undefined
+  return Effect.tryPromise({ try: async (): Promise<unknown> => load(), catch: errorMessage }).pipe(
+    Effect.timeout("10 seconds"),
+    Effect.catch((error) => Effect.as(Effect.logWarning("no model prices", { error: errorMessage(error) }), undefined))
+  )
+}
+
+const methods = Effect.fn("ProviderHttpApi.auth")(() => ProviderAuth.use((auth) => auth.methods()))
+
+/** Reads the body itself: a malformed one has to fail as every other mistake of a sign-in does. */
+const authorize = Effect.fn("ProviderHttpApi.authorize")(function* (providerID: string) {
+  const request = yield* HttpServerRequest.HttpServerRequest
+  const input = yield* Effect.mapError(decodeAuthorizeInput(yield* Effect.orDie(request.text)), () => malformed)
+  const auth = yield* ProviderAuth
+  const authorization = yield* Effect.mapError(auth.authorize({ providerID, ...input }), asFailure)
+  return HttpServerResponse.jsonUnsafe(authorization ?? null)
+})
+
+const decodeAuthorizeInput = Schema.decodeUnknownEffect(Schema.fromJsonString(ProviderAuthorizeInput))
+
+const callback = Effect.fn("ProviderHttpApi.callback")(function* (providerID: string, input: ProviderCallbackInput) {
+  const auth = yield* ProviderAuth
+  yield* Effect.mapError(auth.callback({ providerID, ...input }), asFailure)
+  return true
+})
+
+const malformed: ProviderAuthFailure = { name: "BadRequest", data: {} }
+
+const asFailure = (error: SignInError): ProviderAuthFailure => {
+  switch (error._tag) {
+    case "ProviderAuthOauthMissing":
+    case "ProviderAuthOauthCodeMissing":
+      return { name: error._tag, data: { providerID: error.providerID } }
+    case "ProviderAuthOauthCallbackFailed":
+      return { name: error._tag, data: {} }
+    case "ProviderAuthValidationFailed":
+      return { name: error._tag, data: { field: error.field, message: error.message } }
+    default:
+      return malformed
+  }
+}

@@ -1,5 +1,6 @@
 // Chat Completions: what most model servers speak, each with habits of its own.
 
+import { type JsonRecord } from "#common/json.ts"
 import { type FinishReason } from "#server/llm/event.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
 import {
@@ -13,6 +14,7 @@ import {
   type UserMessage
 } from "#server/llm/message.ts"
 import { type ProtocolRequest } from "#server/llm/model.ts"
+import { cacheReadIn, type ChatUsage, outputIn } from "#server/llm/protocol/chat-usage.ts"
 import { type Protocol } from "#server/llm/protocol/protocol.ts"
 import { contentOf, IMAGE_MIMES, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
 import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
@@ -124,13 +126,7 @@ export const openAIChat: Protocol = {
 /** What is read of a chunk. Any of it can be missing, null, or something else. */
 interface Chunk {
   readonly error?: { readonly message?: unknown; readonly type?: unknown; readonly code?: unknown }
-  readonly usage?: {
-    readonly prompt_tokens?: unknown
-    readonly completion_tokens?: unknown
-    readonly total_tokens?: unknown
-    readonly prompt_tokens_details?: { readonly cached_tokens?: unknown; readonly cache_write_tokens?: unknown }
-    readonly completion_tokens_details?: { readonly reasoning_tokens?: unknown }
-  }
+  readonly usage?: ChatUsage
   readonly choices?: ReadonlyArray<{
     readonly finish_reason?: unknown
     readonly delta?: {
@@ -164,12 +160,12 @@ const mapUsage = (usage: Chunk["usage"]) =>
   usage &&
   usageIn({
     input: usage.prompt_tokens,
-    output: usage.completion_tokens,
+    output: outputIn(usage),
     total: usage.total_tokens,
-    cacheRead: usage.prompt_tokens_details?.cached_tokens,
+    cacheRead: cacheReadIn(usage),
     cacheWrite: usage.prompt_tokens_details?.cache_write_tokens,
     reasoning: usage.completion_tokens_details?.reasoning_tokens,
-    providerMetadata: { openai: usage }
+    providerMetadata: { openai: { ...usage } }
   })
 
 /** A provider's options and metadata stand under the first word of its name. */
@@ -232,7 +228,9 @@ const mediaPart = (part: Pick<MediaPart, "mediaType" | "data" | "filename">) => 
     : { type: "image_url", image_url: { url: dataUrl } }
 }
 
-const answer = ({ content }: AssistantMessage) => {
+const answer = ({ content, native }: AssistantMessage) => {
+  // Cache marks have their own way here.
+  const { cache_control: _, ...fields } = (native?.providerOptions["openaiCompatible"] ?? {}) as JsonRecord
   const text = textsOf(
     content.filter((part) => part.type === "text"),
     ""
@@ -243,6 +241,7 @@ const answer = ({ content }: AssistantMessage) => {
     role: "assistant",
     content: text === "" && calls.length > 0 ? null : text,
     ...(thoughts !== "" && { reasoning_content: thoughts }),
+    ...fields,
     ...(calls.length > 0 && { tool_calls: calls.map(toolCall) })
   }
 }

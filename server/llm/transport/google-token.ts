@@ -7,8 +7,10 @@ import { Auth, type Credential, MissingCredentialError } from "#server/llm/trans
 
 const scopes = ["https://www.googleapis.com/auth/cloud-platform"]
 
-/** Without options, of the account that this computer is signed in to. */
-export const googleToken = (options: GoogleAuthOptions = {}): Credential => {
+export const googleToken = (options?: GoogleAuthOptions): Credential => Auth.credential(googleAccount(options))
+
+/** Gives a valid token at each run. Without options, of the account that this computer is signed in to. */
+export const googleAccount = (options: GoogleAuthOptions = {}) => {
   const open = async () => new (await import("google-auth-library")).GoogleAuth({ scopes, ...options })
   let account: ReturnType<typeof open> | undefined
   const load = async () => {
@@ -16,11 +18,9 @@ export const googleToken = (options: GoogleAuthOptions = {}): Credential => {
     if (!token) throw new Error("The account has none")
     return token
   }
-  return Auth.credential(
-    Effect.tryPromise({
-      try: load,
-      // The library's errors hold the whole request, with the account's secret.
-      catch: (error) => new MissingCredentialError({ message: `No Google access token: ${errorText(error)}` })
-    })
-  )
+  return Effect.tryPromise({
+    try: load,
+    // The library's errors hold the whole request, with the account's secret.
+    catch: (error) => new MissingCredentialError({ message: `No Google access token: ${errorText(error)}` })
+  })
 }

@@ -6,6 +6,7 @@ import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
 import { Catalox, type CataloxSettings } from "#server/provider/catalox/catalox.ts"
+import { EventV2 } from "#server/runtime/event/event.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
@@ -33,11 +34,15 @@ const startCatalogue = Effect.acquireRelease(
     })
 ).pipe(Effect.map(({ catalogue }) => catalogue))
 
+const published: Array<string> = []
+const publish = ({ type }: { readonly type: string }) => Effect.sync(() => published.push(type) as never)
+const services = Layer.merge(FSUtil.layer, Layer.mock(EventV2, { publish }))
+
 /** As one more server would: with a service of its own. */
 const known = (settings: CataloxSettings) =>
   Catalox.use((catalox) => Effect.map(catalox.get(), Object.keys)).pipe(
     Effect.provide(Layer.fresh(Catalox.layerWith(settings))),
-    Effect.provide(FSUtil.layer)
+    Effect.provide(services)
   )
 
 it.live("fetches the catalogue once for all servers, and again when it has aged", () =>
@@ -51,7 +56,7 @@ it.live("fetches the catalogue once for all servers, and again when it has aged"
     catalogue.answer = JSON.stringify(feed("second"))
     const refreshed = Catalox.use((catalox) =>
       Effect.andThen(catalox.refresh(), Effect.map(catalox.get(), Object.keys))
-    ).pipe(Effect.provide(Layer.fresh(Catalox.layerWith({ url }))), Effect.provide(FSUtil.layer))
+    ).pipe(Effect.provide(Layer.fresh(Catalox.layerWith({ url }))), Effect.provide(services))
     assert.deepStrictEqual(yield* refreshed, ["first"])
     utimesSync(cacheFile(url), 0, 0)
     assert.deepStrictEqual(yield* refreshed, ["second"])
@@ -61,6 +66,21 @@ it.live("fetches the catalogue once for all servers, and again when it has aged"
     utimesSync(cacheFile(url), 0, 0)
     assert.deepStrictEqual(yield* refreshed, ["second"])
     assert.deepStrictEqual(yield* known({ url, isOffline: true }), ["second"])
+  }).pipe(Effect.scoped)
+)
+
+it.live("fetches a fresh catalogue again when told to, and announces it", () =>
+  Effect.gen(function* () {
+    const catalogue = yield* startCatalogue
+    writeFileSync(cacheFile(catalogue.url), JSON.stringify(feed("old")))
+    published.length = 0
+    yield* Effect.gen(function* () {
+      const { get, refresh } = yield* Catalox
+      yield* refresh()
+      assert.deepStrictEqual([Object.keys(yield* get()), published], [["old"], []])
+      yield* refresh(true)
+      assert.deepStrictEqual([Object.keys(yield* get()), published], [["first"], ["catalox.refreshed"]])
+    }).pipe(Effect.provide(Layer.fresh(Catalox.layerWith({ url: catalogue.url }))), Effect.provide(services))
   }).pipe(Effect.scoped)
 )
 
@@ -74,7 +94,7 @@ it.live("does without a catalogue that cannot be had, and asks again", () =>
       assert.deepStrictEqual(yield* get(), {})
       catalogue.status = 200
       assert.containsAllKeys(yield* get(), ["first"])
-    }).pipe(Effect.provide(Layer.fresh(Catalox.layerWith({ url }))), Effect.provide(FSUtil.layer))
+    }).pipe(Effect.provide(Layer.fresh(Catalox.layerWith({ url }))), Effect.provide(services))
   }).pipe(Effect.scoped)
 )
 
@@ -87,9 +107,15 @@ it.live("throws a torn cache away, and does not insist where there is no catalog
     assert.isFalse(existsSync(cacheFile(url)))
 
     catalogue.status = 404
-    yield* Catalox.use(({ refresh }) => refresh()).pipe(
+    yield* Catalox.use(({ refresh }) => refresh(true)).pipe(
       Effect.provide(Layer.fresh(Catalox.layerWith({ url, isOffline: true }))),
-      Effect.provide(FSUtil.layer)
+      Effect.provide(services)
+    )
+    assert.strictEqual(catalogue.requests, 0)
+    writeFileSync(cacheFile(url), "{}")
+    yield* Catalox.use(({ refresh }) => refresh(true)).pipe(
+      Effect.provide(Layer.fresh(Catalox.layerWith({ url }))),
+      Effect.provide(services)
     )
     assert.strictEqual(catalogue.requests, 1)
   }).pipe(Effect.scoped)

@@ -2,10 +2,12 @@
 
 import { join } from "node:path"
 import { Clock, Context, Data, Effect, Layer, Schedule, Semaphore } from "effect"
+import { Event } from "#common/event.ts"
 import { type Feed, readFeed } from "#server/provider/catalox/record.ts"
 import { send } from "#server/provider/http.ts"
 import { Flock } from "#server/runtime/directory-lock.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
+import { EventV2 } from "#server/runtime/event/event.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -27,82 +29,89 @@ export class Catalox extends Context.Service<
   {
     /** Empty as long as no catalogue can be had. */
     readonly get: () => Effect.Effect<Feed>
-    /** Fetches the feed unless what is there is fresh; a failure leaves everything as it was. */
-    readonly refresh: () => Effect.Effect<void>
+    /** Fetches the feed, unless what is there is fresh and nobody insists. A failure leaves everything as it was. */
+    readonly refresh: (force?: boolean) => Effect.Effect<void>
   }
 >()("@kestrune/Catalox") {
-  static readonly layerWith = ({ url, path, isOffline = false }: CataloxSettings) =>
+  static readonly layerWith = (settings: CataloxSettings) =>
     Layer.effect(
       Catalox,
-      Effect.gen(function* () {
-        const fs = yield* FSUtil
-        const loading = yield* Semaphore.make(1)
-        const cacheFile = url === undefined ? undefined : join(Path.cache, `models-${Hash.fast(url)}.json`)
-        let known: Feed | undefined
-
-        const isFresh = (file: string) =>
-          Effect.gen(function* () {
-            return (yield* Clock.currentTimeMillis) - (yield* fs.stat(file)).modifiedMs < freshMs
-          }).pipe(Effect.orElseSucceed(() => false))
-
-        const read = (file: string) => Effect.flatMap(fs.readFileString(file), parse)
-
-        const fetchAndWrite = Effect.fn("Catalox.fetchAndWrite")(function* (address: string, file: string) {
-          const text = yield* fetchApi(address)
-          // What can't be read must not replace what can.
-          const feed = yield* parse(text)
-          yield* fs.writeWithDirs(file, text)
-          return feed
-        })
-
-        /** Only our own file is thrown away when it makes no sense. */
-        const readCache = (file: string) =>
-          Effect.flatMap(fs.readFileString(file), (text) =>
-            Effect.tapError(parse(text), () => Effect.ignore(fs.remove(file)))
-          )
-
-        const load = Effect.gen(function* () {
-          const kept =
-            path !== undefined ? read(path) : cacheFile !== undefined ? readCache(cacheFile) : Effect.undefined
-          const feed = yield* Effect.orElseSucceed(kept, () => undefined)
-          if (feed !== undefined) return feed
-          if (path !== undefined) yield* Effect.logWarning("the model catalogue cannot be read", { path })
-          if (url === undefined || cacheFile === undefined || isOffline) return {}
-          // Another process may have fetched it while this one waited.
-          const fetched = Effect.catch(read(cacheFile), () => fetchAndWrite(url, cacheFile))
-          return yield* Effect.timeout(Flock.withLock(lockKey(cacheFile), fetched), firstLoadMs)
-        })
-
-        const get = Effect.fn("Catalox.populate")(
-          function* () {
-            return (known ??= yield* load)
-          },
-          loading.withPermit,
-          Effect.catch((error) => Effect.as(logFailure(error), {}))
-        )
-
-        const refresh = Effect.fn("Catalox.refresh")(function* () {
-          if (url === undefined || cacheFile === undefined || (yield* isFresh(cacheFile))) return
-          const renewed = Effect.gen(function* () {
-            if (!(yield* isFresh(cacheFile))) yield* fetchAndWrite(url, cacheFile)
-          })
-          yield* Flock.withLock(lockKey(cacheFile), renewed)
-          // A load that is under way may have read the old file.
-          yield* loading.withPermit(Effect.sync(() => (known = undefined)))
-        }, Effect.catch(logFailure))
-
-        if (url !== undefined && !isOffline) {
-          yield* Effect.forkScoped(Effect.repeat(refresh(), Schedule.spaced("60 minutes")))
-        }
-        return Catalox.of({ get, refresh })
-      })
+      Effect.gen(() => make(settings))
     )
 
   static readonly layer = Layer.suspend(() => {
     const { KESTRUNE_MODELS_URL: url, KESTRUNE_MODELS_PATH: path, KESTRUNE_DISABLE_MODELS_FETCH: isOffline } = Flag
     return Catalox.layerWith({ ...(url && { url }), ...(path && { path }), isOffline })
   })
-  static readonly node = LayerNode.make({ service: Catalox, layer: Catalox.layer, dependencies: [FSUtil.node] })
+  static readonly node = LayerNode.make({
+    service: Catalox,
+    layer: Catalox.layer,
+    dependencies: [EventV2.node, FSUtil.node]
+  })
+}
+
+function* make({ url, path, isOffline = false }: CataloxSettings) {
+  const fs = yield* FSUtil
+  const events = yield* EventV2
+  const loading = yield* Semaphore.make(1)
+  const cacheFile = url === undefined ? undefined : join(Path.cache, `models-${Hash.fast(url)}.json`)
+  let known: Feed | undefined
+
+  const isFresh = (file: string) =>
+    Effect.gen(function* () {
+      return (yield* Clock.currentTimeMillis) - (yield* fs.stat(file)).modifiedMs < freshMs
+    }).pipe(Effect.orElseSucceed(() => false))
+
+  const read = (file: string) => Effect.flatMap(fs.readFileString(file), parse)
+
+  const fetchAndWrite = Effect.fn("Catalox.fetchAndWrite")(function* (address: string, file: string) {
+    const text = yield* fetchApi(address)
+    // What can't be read must not replace what can.
+    const feed = yield* parse(text)
+    yield* fs.writeWithDirs(file, text)
+    return feed
+  })
+
+  /** Only our own file is thrown away when it makes no sense. */
+  const readCache = (file: string) =>
+    Effect.flatMap(fs.readFileString(file), (text) =>
+      Effect.tapError(parse(text), () => Effect.ignore(fs.remove(file)))
+    )
+
+  const load = Effect.gen(function* () {
+    const kept = path !== undefined ? read(path) : cacheFile !== undefined ? readCache(cacheFile) : Effect.undefined
+    const feed = yield* Effect.orElseSucceed(kept, () => undefined)
+    if (feed !== undefined) return feed
+    if (path !== undefined) yield* Effect.logWarning("the model catalogue cannot be read", { path })
+    if (url === undefined || cacheFile === undefined || isOffline) return {}
+    // Another process may have fetched it while this one waited.
+    const fetched = Effect.catch(read(cacheFile), () => fetchAndWrite(url, cacheFile))
+    return yield* Effect.timeout(Flock.withLock(lockKey(cacheFile), fetched), firstLoadMs)
+  })
+
+  const get = Effect.fn("Catalox.populate")(
+    function* () {
+      return (known ??= yield* load)
+    },
+    loading.withPermit,
+    Effect.catch((error) => Effect.as(logFailure(error), {}))
+  )
+
+  const refresh = Effect.fn("Catalox.refresh")(function* (force = false) {
+    if (url === undefined || cacheFile === undefined || isOffline) return
+    const isDue = force ? Effect.succeed(true) : Effect.map(isFresh(cacheFile), (fresh) => !fresh)
+    if (!(yield* isDue)) return
+    // Another process may have fetched it while this one waited.
+    yield* Flock.withLock(lockKey(cacheFile), Effect.when(fetchAndWrite(url, cacheFile), isDue))
+    // A load that is under way may have read the old file.
+    yield* loading.withPermit(Effect.sync(() => (known = undefined)))
+    yield* events.publish(Event.CatalogueRefreshed, {})
+  }, Effect.catch(logFailure))
+
+  if (url !== undefined && !isOffline) {
+    yield* Effect.forkScoped(Effect.repeat(refresh(), Schedule.spaced("60 minutes")))
+  }
+  return Catalox.of({ get, refresh })
 }
 
 const freshMs = 5 * 60_000

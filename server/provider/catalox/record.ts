@@ -4,6 +4,8 @@ import { Option, Schema } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { type ProviderCost, type ProviderInfo, type ProviderModalities, type ProviderModel } from "#common/provider.ts"
 import { isServedBy, Package } from "#server/provider/package.ts"
+import { type Target } from "#server/provider/variant/dialect.ts"
+import { reasoningVariants, variants } from "#server/provider/variant/variant.ts"
 
 const text = Schema.String
 const number = Schema.Finite
@@ -44,13 +46,20 @@ export const FeedModel = Schema.Struct({
   reasoning: flag,
   temperature: flag,
   tool_call: flag,
+  reasoning_options: optional(Schema.Array(Schema.Unknown)),
   interleaved: optional(Schema.Union([Schema.Boolean, text, Schema.Struct({ field: text })])),
   cost: optional(FeedCost),
   limit: Schema.Struct({ context: number, input: optional(number), output: number }),
   modalities: optional(Schema.Struct({ input: optional(Schema.Array(text)), output: optional(Schema.Array(text)) })),
   experimental: optional(Schema.Struct({ modes: optional(Schema.Record(text, FeedMode)) })),
   status: optional(Schema.Literals(["alpha", "beta", "deprecated", "active"])),
-  provider: optional(Schema.Struct({ npm: optional(text), api: optional(text) }))
+  provider: optional(
+    Schema.Struct({
+      npm: optional(text),
+      api: optional(text),
+      endpoint: optional(Schema.Literals(["chat", "responses"]))
+    })
+  )
 })
 export type FeedModel = typeof FeedModel.Type
 
@@ -98,7 +107,12 @@ export const fromCataloxProvider = (provider: FeedProvider): ProviderInfo => ({
   )
 })
 
-export const fromCataloxModel = (provider: Omit<FeedProvider, "models">, model: FeedModel): ProviderModel => ({
+export const fromCataloxModel = (provider: Omit<FeedProvider, "models">, model: FeedModel): ProviderModel => {
+  const record = withoutVariants(provider, model)
+  return { ...record, variants: reasoningVariants(model.reasoning_options, record) ?? variants(record) }
+}
+
+const withoutVariants = (provider: Omit<FeedProvider, "models">, model: FeedModel): Target => ({
   id: model.id,
   providerID: provider.id,
   name: model.name,
@@ -106,7 +120,8 @@ export const fromCataloxModel = (provider: Omit<FeedProvider, "models">, model: 
   api: {
     id: model.id,
     url: model.provider?.api ?? provider.api ?? "",
-    npm: cloudflareGatewayNpm(provider.id, model.id) ?? model.provider?.npm ?? provider.npm ?? Package.compatible
+    npm: cloudflareGatewayNpm(provider.id, model.id) ?? model.provider?.npm ?? provider.npm ?? Package.compatible.npm,
+    ...(model.provider?.endpoint !== undefined && { endpoint: model.provider.endpoint })
   },
   status: model.status ?? "active",
   headers: {},
@@ -122,15 +137,14 @@ export const fromCataloxModel = (provider: Omit<FeedProvider, "models">, model: 
     output: modalities(model.modalities?.output),
     interleaved: typeof model.interleaved === "string" ? { field: model.interleaved } : (model.interleaved ?? false)
   },
-  release_date: model.release_date ?? "",
-  variants: {}
+  release_date: model.release_date ?? ""
 })
 
 /** This gateway passes these makers' own protocols through. */
 const cloudflareGatewayNpm = (providerID: string, modelID: string) => {
   if (providerID !== "cloudflare-ai-gateway") return undefined
-  if (modelID.startsWith("openai/")) return Package.openai
-  return modelID.startsWith("anthropic/") ? Package.anthropic : undefined
+  if (modelID.startsWith("openai/")) return Package.openai.npm
+  return modelID.startsWith("anthropic/") ? Package.anthropic.npm : undefined
 }
 
 /** Each mode of a model, such as a faster one, is offered as a model of its own. */

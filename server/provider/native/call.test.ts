@@ -16,15 +16,15 @@ describe("whether our client takes a call", () => {
   type Given = Partial<ProviderInfo> & { readonly auth?: AuthInfo; readonly fetch?: typeof fetch }
 
   it.each<readonly [id: string, npm: string, given: Given, keyOrReason: string]>([
-    ["google", Package.google, { key: "k" }, "provider is not openai, kestrune, or anthropic"],
-    ["openai-proxy", Package.openai, { key: "k" }, "provider is not openai, kestrune, or anthropic"],
-    ["kestrune", Package.google, { key: "k" }, "provider package is not OpenAI, OpenAI-compatible, or Anthropic"],
-    ["kestrune-go", Package.compatible, { key: "stored", options: { apiKey: "named" } }, "named"],
-    ["anthropic", Package.anthropic, { key: "stored", options: { apiKey: "" } }, "stored"],
-    ["anthropic", Package.anthropic, {}, "API key is not configured"],
-    ["anthropic", Package.anthropic, { key: "k", auth: oauth, fetch }, noOAuth],
-    ["openai", Package.openai, { key: "k", auth: oauth }, noOAuth],
-    ["openai", Package.openai, { key: "k", auth: oauth, fetch }, "k"]
+    ["google", Package.google.npm, { key: "k" }, "provider is not openai, kestrune, or anthropic"],
+    ["openai-proxy", Package.openai.npm, { key: "k" }, "provider is not openai, kestrune, or anthropic"],
+    ["kestrune", Package.google.npm, { key: "k" }, "provider package is not OpenAI, OpenAI-compatible, or Anthropic"],
+    ["kestrune-go", Package.compatible.npm, { key: "stored", options: { apiKey: "named" } }, "named"],
+    ["anthropic", Package.anthropic.npm, { key: "stored", options: { apiKey: "" } }, "stored"],
+    ["anthropic", Package.anthropic.npm, {}, "API key is not configured"],
+    ["anthropic", Package.anthropic.npm, { key: "k", auth: oauth, fetch }, noOAuth],
+    ["openai", Package.openai.npm, { key: "k", auth: oauth }, noOAuth],
+    ["openai", Package.openai.npm, { key: "k", auth: oauth, fetch }, "k"]
   ])("%s over %s with %j", (id, npm, { auth, fetch, ...given }, expected) => {
     const provider = { id, name: id, source: "config" as const, env: [], options: {}, models: {}, ...given }
     const status = statusWithFetch({ model: modelOf(npm, id), provider, auth }, fetch)
@@ -35,17 +35,17 @@ describe("whether our client takes a call", () => {
 describe("the request", () => {
   const baseURL = "http://lab.test/v1"
   const ask = (...messages: ReadonlyArray<unknown>) =>
-    request({ model: modelOf(Package.openai), system: ["first"], messages: messages as Array<ModelMessage> })
+    request({ model: modelOf(Package.openai.npm), system: ["first"], messages: messages as Array<ModelMessage> })
 
   it("goes the way of the model's package", () => {
     const routeOf = (npm: string) => request({ model: modelOf(npm), baseURL, messages: [] }).model.route.id
-    assert.deepStrictEqual([Package.openai, Package.azure, Package.openrouter].map(routeOf), [
+    assert.deepStrictEqual([Package.openai.npm, Package.azure.npm, Package.openrouter.npm].map(routeOf), [
       "openai-responses",
       "azure-responses",
       "openrouter-chat"
     ])
     assert.throws(() => routeOf("other"), "Native LLM request adapter does not support provider package other")
-    assert.throws(() => request({ model: modelOf(Package.azure), messages: [] }), /needs a base URL/)
+    assert.throws(() => request({ model: modelOf(Package.azure.npm), messages: [] }), /needs a base URL/)
   })
 
   it("keeps what the provider wants to see again, and pictures as pictures", () => {

@@ -7,12 +7,13 @@ import { type LLMEvent } from "#server/llm/event.ts"
 import { type LLMRequest } from "#server/llm/model.ts"
 import { Fetch } from "#server/llm/transport/call.ts"
 import { fetchOverride, limitedFetch } from "#server/provider/http.ts"
-import { accessTo } from "#server/provider/language-model.ts"
 import { type ModelCall } from "#server/provider/model-call.ts"
 import { request } from "#server/provider/native/request.ts"
 import { type NativeStatus, type NativeTarget, statusWithFetch } from "#server/provider/native/support.ts"
+import { type Access } from "#server/provider/sdk/access.ts"
 
 export interface NativeCall extends ModelCall, NativeTarget {
+  readonly access: Access
   readonly llmClient: LLMClient["Service"]
 }
 
@@ -39,13 +40,14 @@ export const stream = (call: NativeCall): NativeAnswer => {
 }
 
 const requestOf = (call: NativeCall, apiKey: string): LLMRequest => {
-  const { model, provider, generation, providerOptions } = call
+  const { access, provider, generation, providerOptions } = call
   const withoutUsage = provider.options["includeUsage"] === false && { openaiCompatible: { includeUsage: false } }
   const asked = request({
     ...call,
-    ...accessTo(provider, model, process.env),
+    ...access,
+    headers: { ...access.headers, ...call.headers },
     ...generation,
-    apiKey,
+    apiKey: apiKey.trim(),
     maxOutputTokens: generation.maxTokens,
     providerOptions: { ...providerOptions, ...withoutUsage }
   })

@@ -48,13 +48,13 @@ export const request = (input: NativeRequestInput): LLMRequest => {
 }
 
 const facades = new Map<string, Facade<FacadeSettings, unknown>>([
-  [Package.openai, openAI],
-  [Package.azure, azure],
-  [Package.anthropic, anthropic],
-  [Package.google, google],
-  [Package.bedrock, amazonBedrock],
-  [Package.compatible, openAICompatible],
-  [Package.openrouter, openRouter]
+  [Package.openai.npm, openAI],
+  [Package.azure.npm, azure],
+  [Package.anthropic.npm, anthropic],
+  [Package.google.npm, google],
+  [Package.bedrock.npm, amazonBedrock],
+  [Package.compatible.npm, openAICompatible],
+  [Package.openrouter.npm, openRouter]
 ])
 
 const nativeModel = ({ model, apiKey, ...given }: NativeRequestInput): Model => {
@@ -72,5 +72,6 @@ const nativeModel = ({ model, apiKey, ...given }: NativeRequestInput): Model => 
     headers: { ...model.headers, ...given.headers },
     limits: { context: limit.context, ...(limit.output > 0 && { output: limit.output }) }
   }
+  if (api.endpoint === "chat" && isServedBy(model, "openai")) return openAI.configure(settings).chat(api.id)
   return facade.configure(settings).model(api.id)
 }

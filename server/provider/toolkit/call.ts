@@ -4,22 +4,22 @@
 import { APICallError, type LanguageModelV4, type LanguageModelV4Message, type SharedV4Warning } from "@ai-sdk/provider"
 import type { ModelMessage } from "ai"
 import { Effect, Stream } from "effect"
-import { type ProviderInfo } from "#common/provider.ts"
 import { asCallError } from "#server/llm/call-error.ts"
 import { maskSecrets } from "#server/llm/secret-text.ts"
-import { accessTo } from "#server/provider/language-model.ts"
 import { type ModelCall } from "#server/provider/model-call.ts"
+import { hasTrait } from "#server/provider/package.ts"
+import { type Access } from "#server/provider/sdk/access.ts"
 import { toEvents } from "#server/provider/toolkit/events.ts"
 
 /** Ending the stream closes the connection. The toolkit only hears of the tools; it runs none. */
-export const toolkitAnswer = (language: LanguageModelV4, call: ModelCall, provider: ProviderInfo | undefined) =>
+export const toolkitAnswer = (language: LanguageModelV4, call: ModelCall, access: Access) =>
   Stream.unwrap(
     Effect.gen(function* () {
       const { maxTokens, ...sampling } = call.generation
       const abortSignal = yield* Effect.abortSignal
       const log = Effect.runForkWith(yield* Effect.context())
       const warn = (warnings: ReadonlyArray<SharedV4Warning>) => void log(Effect.logDebug("model call", { warnings }))
-      const failure = (error: unknown) => withoutKeys(error, call, provider)
+      const failure = (error: unknown) => withoutKeys(error, access)
 
       const { stream } = yield* Effect.tryPromise({
         try: () =>
@@ -34,6 +34,9 @@ export const toolkitAnswer = (language: LanguageModelV4, call: ModelCall, provid
             ...(maxTokens !== undefined && { maxOutputTokens: maxTokens }),
             ...sampling,
             providerOptions: call.providerOptions,
+            headers: call.headers,
+            // Of the thinking of open models, this package tells nothing but the raw events.
+            includeRawChunks: hasTrait(call.model, "responseItems"),
             abortSignal
           }),
         catch: (error) => failure(asCallError(error))
@@ -49,9 +52,8 @@ const inParts = (message: ModelMessage) =>
     : message) as LanguageModelV4Message
 
 /** The toolkit keeps the provider's words as they stand, and providers repeat the key or header that they refuse. */
-const withoutKeys = (error: unknown, { model }: ModelCall, provider: ProviderInfo | undefined) => {
-  if (!APICallError.isInstance(error) || provider === undefined) return error
-  const { apiKey = "", headers } = accessTo(provider, model, process.env)
+const withoutKeys = (error: unknown, { apiKey = "", headers }: Access) => {
+  if (!APICallError.isInstance(error)) return error
   const mask = (text: string) => maskSecrets(text, { url: error.url, headers: { ...headers, apiKey } })
   const responseBody = error.responseBody && mask(error.responseBody)
   return Object.assign(error, { message: mask(error.message), responseBody })

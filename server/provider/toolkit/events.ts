@@ -1,6 +1,7 @@
 // The model toolkit's stream of one answer, told as our own events.
 
 import type { LanguageModelV4StreamPart, SharedV4Warning } from "@ai-sdk/provider"
+import { isRecord } from "#common/json.ts"
 import { asCallError, brokenOff, endedInError, streamError } from "#server/llm/call-error.ts"
 import { type FinishReason, type LLMEvent } from "#server/llm/event.ts"
 import { reasonInSubstance } from "#server/llm/protocol/stream-lifecycle.ts"
@@ -17,6 +18,7 @@ export async function* toEvents(
   const toolNames = new Map<string, string>()
   /** The last metadata that was told of a block stands on its end: a signature comes as a piece without words. */
   const marks = new Map<string, ProviderMetadata | undefined>()
+  let thought: string | undefined
   let hasText = false
   let hasCalls = false
   let isFinished = false
@@ -37,6 +39,7 @@ export async function* toEvents(
       case "text-start":
       case "reasoning-start":
         marks.set(part.id, part.providerMetadata)
+        if (part.type === "reasoning-start") thought = part.id
         yield { type: part.type, id: part.id }
         break
       case "text-delta":
@@ -53,6 +56,14 @@ export async function* toEvents(
           ...marksOf({ providerMetadata: part.providerMetadata ?? marks.get(part.id) })
         }
         break
+
+      case "raw": {
+        const { type, delta: text } = isRecord(part.rawValue) ? part.rawValue : noEvent
+        if (type === "response.reasoning_text.delta" && thought !== undefined && typeof text === "string") {
+          yield { type: "reasoning-delta", id: thought, text }
+        }
+        break
+      }
 
       case "tool-input-start":
         toolNames.set(part.id, part.toolName)
@@ -96,6 +107,8 @@ export async function* toEvents(
     }
   }
 }
+
+const noEvent: Readonly<Record<string, unknown>> = {}
 
 const reasons: Partial<Record<string, FinishReason>> = {
   stop: "stop",

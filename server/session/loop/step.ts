@@ -76,6 +76,7 @@ export const makeStep = Effect.gen(function* () {
         tools,
         model,
         sessionID,
+        parentSessionID: session.parentID,
         messages,
         ...(permission !== undefined && { permission }),
         ...(schema !== undefined && { toolChoice: "required" })

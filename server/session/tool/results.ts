@@ -49,7 +49,6 @@ export const withToolResults = <E, R>(
           doubtful.push(call)
           return []
         }
-        told.push(call)
         return [call]
       }
 
@@ -62,7 +61,13 @@ export const withToolResults = <E, R>(
         )
       })
 
-      const sorted = Stream.flattenIterable(Stream.map(answer, sort))
+      /** Not before the event is handed on: those that arrive together are sorted at once, and told one by one. */
+      const tell = (event: LLMEvent) => {
+        if (event.type === "tool-call" && event.providerExecuted !== true) told.push(event)
+        return event
+      }
+
+      const sorted = Stream.map(Stream.flattenIterable(Stream.map(answer, sort)), tell)
       // The reader asks for more when it has dealt with all that it was told.
       const said = Stream.transformPull(sorted, (pull) => Effect.succeed(Effect.andThen(beginTold, pull))).pipe(
         Stream.catch((error) => {

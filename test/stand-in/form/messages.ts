@@ -3,7 +3,7 @@
 import { type Form } from "./form.ts"
 
 export const messages: Form = {
-  path: /\/messages$/,
+  path: /(\/messages|:streamRawPredict)$/,
   answer({ model }, { input = 0, cached = 0, output = 0, thinking = 0 } = {}) {
     const usage = {
       input_tokens: input - cached,

@@ -15,7 +15,7 @@ const writings = {
 }
 
 export const responses: Form = {
-  path: /\/responses$/,
+  path: /\/(responses|agent)$/,
   answer({ model }, usage) {
     const id = `resp_${crypto.randomUUID()}`
     let number = 0
@@ -28,7 +28,7 @@ export const responses: Form = {
       ...members
     })
     const whole = (type: string, status: string, rest?: object) => {
-      const nothing = { error: null, incomplete_details: null, usage: null, service_tier: "default" }
+      const nothing = { output: [], error: null, incomplete_details: null, usage: null, service_tier: "default" }
       return event(type, { response: { id, object: "response", created_at: 1, status, model, ...nothing, ...rest } })
     }
     const itemID = () => `item_${place}`

@@ -1,7 +1,11 @@
-import { assert, describe, it } from "vitest"
+import { assert, describe, it } from "@effect/vitest"
+import { Effect, Fiber } from "effect"
+import { TestClock } from "effect/testing"
 import { type ConfigInfo } from "#common/config/config.ts"
 import { readFeed } from "#server/provider/catalox/record.ts"
-import { type Sources, toPublicInfo, usableProviders } from "#server/provider/registry.ts"
+import { toPublicInfo } from "#server/provider/public-info.ts"
+import { type Sources } from "#server/provider/registry/draft.ts"
+import { usableProviders } from "#server/provider/registry/registry.ts"
 
 const model = (id: string, more: object = {}) => ({
   id,
@@ -31,13 +35,21 @@ const feed = readFeed(
         broken: { id: "broken" }
       }
     },
+    "amazon-bedrock": { id: "amazon-bedrock", name: "B", env: ["AWS_ACCESS_KEY_ID"], models: { b: model("b") } },
     two: { id: "two", name: "Two", models: { m: model("m") } },
     broken: { name: 7 }
   })
 )
 
-const usable = (sources: Partial<Sources>) =>
-  usableProviders({ feed, config: {}, credentials: {}, environment: {}, enableExperimentalModels: false, ...sources })
+const nothing = { feed, config: {}, credentials: {}, environment: {}, hooks: [], enableExperimentalModels: false }
+const registry = (sources: Partial<Sources>) =>
+  usableProviders({
+    ...nothing,
+    directory: "/论文",
+    readCredential: async (id) => sources.credentials?.[id],
+    ...sources
+  })
+const usable = (sources: Partial<Sources>) => Effect.runSync(registry(sources)).providers
 const idsOf = (sources: Partial<Sources>) =>
   Object.values(usable(sources)).map(({ id, models }) => `${id}: ${Object.keys(models).join(" ")}`)
 
@@ -49,6 +61,18 @@ describe("what can be used", () => {
     ["nothing without a key", { environment: { ONE_ACCOUNT: "me" } }, []],
     ["a key in the environment", { environment }, [one]],
     ["stored keys come first", { environment, credentials }, ["two: m", one]],
+    ["a sign-in", { credentials: { two: { type: "oauth", access: "a", refresh: "r", expires: 0 } } }, ["two: m"]],
+    [
+      "an account that a loader finds",
+      { environment: { ...environment, AWS_PROFILE: "lab" } },
+      [one, "amazon-bedrock: b"]
+    ],
+    ["unless it is switched off", { environment: { AWS_PROFILE: "lab" }, config: { enabled_providers: [] } }, []],
+    [
+      "a package that the user names",
+      { config: { provider: { x: { npm: "some-package" } } }, environment },
+      [`${one} foreign`, "x: "]
+    ],
     ["experiments", { environment, enableExperimentalModels: true }, ["one: new new-fast raw"]],
     ["named providers only", { environment, credentials, config: { enabled_providers: ["one"] } }, [one]],
     ["all but one", { environment, credentials, config: { disabled_providers: ["one"] } }, ["two: m"]],
@@ -87,6 +111,43 @@ it("lays the user's settings over what the catalogue knows", () => {
   assert.deepInclude(qwen, { name: "qwen", cost: { input: 0, output: 0, cache: { read: 0, write: 0 } } })
   assert.isTrue(qwen.limit.context > 0 && qwen.capabilities.toolcall && qwen.capabilities.input.image)
 })
+
+it("takes the name of an AWS key for no bearer token", () => {
+  const { key, options } = usable({ environment: { AWS_ACCESS_KEY_ID: "AKIA" } })["amazon-bedrock"]!
+  assert.deepStrictEqual(
+    [key, options["apiKey"], typeof options["credentialProvider"]],
+    [undefined, undefined, "function"]
+  )
+})
+
+it("lays the user's variants over those of the model that is really called", () => {
+  const variants = { low: { disabled: true }, high: { textVerbosity: "high" }, mine: { disabled: false, a: 1 } }
+  const config = { provider: { one: { models: { mine: { id: "gpt-5.1", reasoning: true, variants } } } } }
+  const found = usable({ config })["one"]!.models["mine"]!.variants
+  assert.deepStrictEqual(Object.keys(found), ["none", "medium", "high", "mine"])
+  assert.deepInclude(found["high"], { reasoningEffort: "high", textVerbosity: "high" })
+  assert.deepStrictEqual(found["mine"], { a: 1 })
+})
+
+it.effect("goes on without a plugin that fails or stalls, and without its incomplete models", () =>
+  Effect.gen(function* () {
+    const hooks: Sources["hooks"] = [
+      { auth: { provider: "two", methods: [], loader: () => new Promise(() => {}) } },
+      { provider: { id: "two", models: () => Promise.reject(new Error("offline")) } },
+      {
+        provider: {
+          id: "one",
+          models: ({ models }) => ({ ...models, copy: models["new"]!, half: { name: "?" } as never })
+        }
+      }
+    ]
+    const credentials = { one: { type: "api", key: "k" }, two: { type: "api", key: "k" } } as const
+    const assembly = yield* Effect.forkChild(registry({ hooks, credentials }))
+    yield* TestClock.adjust("1 minute")
+    const { one, two } = (yield* Fiber.join(assembly)).providers
+    assert.deepStrictEqual([Object.keys(one!.models), Object.keys(two!.models)], [["new", "new-fast", "copy"], ["m"]])
+  })
+)
 
 it("shows no secrets to clients", () => {
   const secret = "s3cr3t"

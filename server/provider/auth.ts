@@ -1,0 +1,166 @@
+// Signing in to a provider. Plugins bring the methods and talk to the provider; what they obtain is stored here.
+
+import { Context, Effect, Fiber, Layer, Schema } from "effect"
+import { AuthInfo } from "#common/auth.ts"
+import {
+  ProviderAuthMethod,
+  ProviderAuthorization,
+  type ProviderAuthorizeInput,
+  type ProviderCallbackInput
+} from "#common/provider-auth.ts"
+import { Auth, type AuthError } from "#server/config/auth.ts"
+import { Plugin } from "#server/config/plugin/plugin.ts"
+import { type SignInFlow, type SignInMethod } from "#server/config/plugin/provider-hook.ts"
+import { maskSecrets } from "#server/llm/secret-text.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
+import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+const text = Schema.String
+
+export class OauthMissing extends Schema.TaggedError<OauthMissing>()("ProviderAuthOauthMissing", {
+  providerID: text
+}) {}
+export class OauthCodeMissing extends Schema.TaggedError<OauthCodeMissing>()("ProviderAuthOauthCodeMissing", {
+  providerID: text
+}) {}
+export class OauthCallbackFailed extends Schema.TaggedError<OauthCallbackFailed>()(
+  "ProviderAuthOauthCallbackFailed",
+  {}
+) {}
+export class ValidationFailed extends Schema.TaggedError<ValidationFailed>()("ProviderAuthValidationFailed", {
+  field: text,
+  message: text
+}) {}
+/** There is no such method, or its plugin could not begin. */
+export class AuthorizeFailed extends Schema.TaggedError<AuthorizeFailed>()("ProviderAuthAuthorizeFailed", {}) {}
+
+type AuthorizeError = ValidationFailed | AuthorizeFailed
+type CallbackError = OauthMissing | OauthCodeMissing | OauthCallbackFailed | AuthError
+export type SignInError = AuthorizeError | CallbackError
+
+interface Of {
+  readonly providerID: string
+}
+
+export class ProviderAuth extends Context.Service<
+  ProviderAuth,
+  {
+    /** By provider id. A method goes by its position. */
+    readonly methods: () => Effect.Effect<Readonly<Record<string, ReadonlyArray<ProviderAuthMethod>>>>
+    /** Begins a sign-in, in place of an earlier one. Nothing for a method that only needs a key stored. */
+    readonly authorize: (
+      input: Of & ProviderAuthorizeInput
+    ) => Effect.Effect<ProviderAuthorization | undefined, AuthorizeError>
+    /** Waits for the end of the sign-in, and stores its credential. Open folders see it when they are opened anew. */
+    readonly callback: (input: Of & ProviderCallbackInput) => Effect.Effect<void, CallbackError>
+  }
+>()("@kestrune/ProviderAuth") {
+  static readonly layer = Layer.effect(ProviderAuth, Effect.gen(make))
+  static readonly node = LayerNode.make({
+    service: ProviderAuth,
+    layer: ProviderAuth.layer,
+    dependencies: [Auth.node, Plugin.node]
+  })
+}
+
+interface Attempt {
+  readonly method: number
+  readonly flow: SignInFlow
+  /** All who ask wait for this one: a code can be exchanged only once. */
+  ending?: Fiber.Fiber<void, OauthCallbackFailed | AuthError>
+}
+
+const patience = "300 seconds"
+
+function* make() {
+  const credentials = yield* Auth
+  const plugin = yield* Plugin
+  const attempts = yield* perInstance(Effect.sync(() => new Map<string, Attempt>()))
+
+  /** Of two plugins for one provider, the later one holds. */
+  const offered = Effect.map(plugin.list(), (all) => {
+    const hooks = all.flatMap(({ auth }) => (Array.isArray(auth?.methods) ? [auth] : []))
+    return new Map(hooks.map(({ provider, methods }) => [provider, methods]))
+  })
+
+  const methods = Effect.fn("ProviderAuth.methods")(function* () {
+    const shown: Record<string, ReadonlyArray<ProviderAuthMethod>> = {}
+    for (const [providerID, given] of yield* offered) {
+      const decoded = decodeMethods(JSON.parse(JSON.stringify(given)))
+      if (decoded._tag === "Success") shown[providerID] = decoded.success
+      else yield* Effect.logWarning("malformed sign-in methods", { providerID, error: decoded.failure.message })
+    }
+    return shown
+  })
+
+  const authorize = Effect.fn("ProviderAuth.authorize")(function* (input: Of & ProviderAuthorizeInput) {
+    const { providerID, inputs = {} } = input
+    const method = (yield* offered).get(providerID)?.[input.method]
+    if (method === undefined) return yield* new AuthorizeFailed()
+    if (method.type !== "oauth") return undefined
+
+    const failed = Effect.catch((error) => Effect.andThen(logFailure(providerID, error), new AuthorizeFailed()))
+    const complaint = yield* failed(outside(() => complaintAbout(method, inputs)))
+    if (complaint !== undefined) return yield* complaint
+    const flow = yield* failed(outside(() => method.authorize!(inputs)))
+    const authorization = yield* failed(Schema.decodeUnknownEffect(ProviderAuthorization)(flow))
+    const pending = yield* attempts
+    pending.set(providerID, { method: input.method, flow })
+    return authorization
+  })
+
+  const finish = Effect.fnUntraced(function* (providerID: string, attempt: Attempt, code: string | undefined) {
+    const credential = yield* outside(() => attempt.flow.callback(code)).pipe(
+      Effect.filterOrFail(
+        (result) => result?.type === "success",
+        () => "the provider refused"
+      ),
+      // The schema's complaint would quote the tokens.
+      Effect.map((result): unknown => ({ ...result, type: "key" in result ? "api" : "oauth" })),
+      Effect.flatMap((entry) => Effect.mapError(decodeCredential(entry), () => "the plugin gave no whole credential")),
+      Effect.catch((error) => Effect.andThen(logFailure(providerID, error), new OauthCallbackFailed()))
+    )
+    // The user has begun anew meanwhile, perhaps with another account.
+    if ((yield* attempts).get(providerID) !== attempt) return yield* new OauthCallbackFailed()
+    yield* Effect.tapError(credentials.set(providerID, credential), (error) => logFailure(providerID, error))
+  })
+
+  const callback = Effect.fn("ProviderAuth.callback")(function* (input: Of & ProviderCallbackInput) {
+    const { providerID, method } = input
+    const code = input.code?.trim() || undefined
+    const pending = yield* attempts
+    const attempt = pending.get(providerID)
+    if (attempt?.method !== method) return yield* new OauthMissing({ providerID })
+    if (attempt.flow.method === "code" && code === undefined) return yield* new OauthCodeMissing({ providerID })
+
+    // A mistyped code can be given again. The sign-in outlives a page that has stopped waiting for it.
+    if (attempt.ending === undefined || attempt.ending.pollUnsafe() !== undefined) {
+      const { scope } = yield* currentInstance
+      const ended = Effect.sync(() => pending.get(providerID) === attempt && pending.delete(providerID))
+      attempt.ending = yield* Effect.forkIn(Effect.tap(finish(providerID, attempt, code), ended), scope)
+    }
+    yield* Fiber.join(attempt.ending)
+  })
+
+  return ProviderAuth.of({ methods, authorize, callback })
+}
+
+const decodeMethods = Schema.decodeUnknownResult(Schema.Array(ProviderAuthMethod))
+const decodeCredential = Schema.decodeUnknownEffect(AuthInfo)
+
+/** The first answer that its question's plugin does not take. A question that was not asked has no say. */
+const complaintAbout = ({ prompts = [] }: SignInMethod, inputs: Readonly<Record<string, string>>) => {
+  for (const { key, when, validate } of prompts) {
+    const isAsked = when === undefined || (inputs[when.key] === when.value) === (when.op === "eq")
+    const message = isAsked ? validate?.(inputs[key] ?? "") : undefined
+    if (message) return new ValidationFailed({ field: key, message })
+  }
+  return undefined
+}
+
+const outside = <A>(call: () => A | Promise<A>) =>
+  Effect.timeout(Effect.tryPromise({ try: async () => call(), catch: errorMessage }), patience)
+
+const logFailure = (providerID: string, error: unknown) =>
+  Effect.logWarning("sign-in failed", { providerID, error: maskSecrets(errorMessage(error), { url: "", headers: {} }) })

@@ -1,0 +1,30 @@
+// Azure: the customer's resource is part of the address, and older deployments only speak Chat Completions.
+
+import { firstText, type Loader, stored } from "#server/provider/loader/loader.ts"
+import { type ModelLoader } from "#server/provider/sdk/sdk.ts"
+
+export const azure: Loader = ({ options, credential, environment }) => {
+  const { api, oauth } = stored(credential)
+  const resourceName = firstText(
+    options["resourceName"],
+    api?.metadata?.["resourceName"],
+    oauth?.accountId,
+    environment["AZURE_RESOURCE_NAME"]
+  )
+  if (resourceName === undefined && !options["baseURL"]) return { autoload: false, missing }
+  return {
+    autoload: false,
+    options: { resourceName },
+    vars: { AZURE_RESOURCE_NAME: resourceName },
+    getModel: selectAzureLanguageModel
+  }
+}
+
+const missing = "AZURE_RESOURCE_NAME is missing, set it using env var or reconnecting the azure provider and setting it"
+
+const selectAzureLanguageModel: ModelLoader = (sdk, id, { useCompletionUrls }, { api }) =>
+  (useCompletionUrls || api.endpoint === "chat" ? sdk.chat?.(id) : undefined) ??
+  sdk.responses?.(id) ??
+  sdk.messages?.(id) ??
+  sdk.chat?.(id) ??
+  sdk.languageModel(id)

@@ -1,0 +1,58 @@
+// Amazon Bedrock: an AWS account signs the requests, and many models are called under the name of a group of regions.
+
+import { firstText, type Loader, stored } from "#server/provider/loader/loader.ts"
+import { isServedBy } from "#server/provider/package.ts"
+import { selectBedrockMantleLanguageModel } from "#server/provider/sdk/sdk.ts"
+
+export const bedrock: Loader = ({ options, credential, environment }) => {
+  const region = firstText(options["region"], environment["AWS_REGION"]) ?? "us-east-1"
+  const profile = firstText(options["profile"], environment["AWS_PROFILE"])
+  const bearerToken = firstText(environment["AWS_BEARER_TOKEN_BEDROCK"], stored(credential).api?.key)
+  const apiKey = bearerToken ?? firstText(options["apiKey"])
+  if ((apiKey ?? profile ?? firstText(...accountVariables.map((name) => environment[name]))) === undefined) {
+    return { autoload: false }
+  }
+  return {
+    autoload: true,
+    options: {
+      region,
+      baseURL: firstText(options["endpoint"], options["baseURL"]),
+      ...(apiKey === undefined ? { credentialProvider: credentialChain(profile) } : { apiKey })
+    },
+    vars: { AWS_REGION: region },
+    getModel: (sdk, id, options, model) =>
+      isServedBy(model, "mantle")
+        ? selectBedrockMantleLanguageModel(sdk, id, options, model)
+        : sdk.languageModel(inferenceProfile(id, firstText(options["region"]) ?? region))
+  }
+}
+
+const accountVariables = [
+  "AWS_ACCESS_KEY_ID",
+  "AWS_WEB_IDENTITY_TOKEN_FILE",
+  "AWS_CONTAINER_CREDENTIALS_RELATIVE_URI",
+  "AWS_CONTAINER_CREDENTIALS_FULL_URI"
+]
+
+/** One chain for all requests: it keeps credentials until they expire. */
+const credentialChain = (profile: string | undefined) => {
+  const open = async () =>
+    (await import("@aws-sdk/credential-provider-node")).defaultProvider(profile === undefined ? {} : { profile })
+  let chain: ReturnType<typeof open> | undefined
+  return async () => (await (chain ??= open()))()
+}
+
+/** The first row that fits gives the prefix. */
+const prefixes: ReadonlyArray<readonly [prefix: string, regions: RegExp, models: RegExp]> = [
+  ["us.", /^us-(?!gov)/, /nova-(micro|lite|pro|premier|2)|claude|deepseek\.r1/],
+  ["eu.", /^eu-(west-[123]|north-1|central-1|south-[12])/, /claude|nova-(lite|micro)|llama3|pixtral/],
+  ["au.", /^ap-southeast-[24]$/, /anthropic\.claude-(sonnet-4-5|haiku)/],
+  ["jp.", /^ap-northeast-1$/, /claude|nova-(lite|micro|pro)/],
+  ["apac.", /^ap-/, /claude|nova-(lite|micro|pro)/]
+]
+
+export const inferenceProfile = (id: string, region: string) => {
+  if (/^(arn:|(global|us|eu|jp|apac|au)\.)/.test(id)) return id
+  const [prefix = ""] = prefixes.find(([, regions, models]) => regions.test(region) && models.test(id)) ?? []
+  return prefix + id
+}

@@ -1,0 +1,96 @@
+// Cloudflare: the models that it runs itself, and its gateway to those of others. With an address of the user's own,
+// either is a provider like any other.
+
+import type { LanguageModelV4 } from "@ai-sdk/provider"
+import { isRecord, type JsonRecord, parseJson, withoutAbsent } from "#common/json.ts"
+import { limitedFetch } from "#server/provider/http.ts"
+import { firstText, type Loader, stored, userAgent } from "#server/provider/loader/loader.ts"
+
+export const workersAI: Loader = ({ options, credential, environment }) => {
+  if (options["baseURL"]) return { autoload: false }
+  const { api } = stored(credential)
+  const accountId = firstText(environment["CLOUDFLARE_ACCOUNT_ID"], api?.metadata?.["accountId"])
+  if (accountId === undefined) {
+    const missing = "CLOUDFLARE_ACCOUNT_ID is missing. Set it with: export CLOUDFLARE_ACCOUNT_ID=<your-account-id>"
+    return { autoload: false, missing }
+  }
+  const apiKey = firstText(environment["CLOUDFLARE_API_KEY"], api?.key)
+  return {
+    autoload: apiKey !== undefined,
+    options: { apiKey, headers: { "User-Agent": userAgent("cloudflare-workers-ai") } },
+    vars: { CLOUDFLARE_ACCOUNT_ID: accountId }
+  }
+}
+
+export const aiGateway: Loader = ({ options, credential, environment }) => {
+  if (options["baseURL"]) return { autoload: false }
+  const { api } = stored(credential)
+  const accountId = firstText(environment["CLOUDFLARE_ACCOUNT_ID"], api?.metadata?.["accountId"])
+  const gateway = firstText(environment["CLOUDFLARE_GATEWAY_ID"], api?.metadata?.["gatewayId"])
+  if (accountId === undefined || gateway === undefined) {
+    const names = [...(accountId ? [] : ["CLOUDFLARE_ACCOUNT_ID"]), ...(gateway ? [] : ["CLOUDFLARE_GATEWAY_ID"])]
+    const commands = names.map((name) => `export ${name}=<value>`)
+    return { autoload: false, missing: `${names.join(" and ")} missing. Set with: ${commands.join(" && ")}` }
+  }
+  const apiKey = firstText(environment["CLOUDFLARE_API_TOKEN"], environment["CF_AIG_TOKEN"], api?.key)
+  if (apiKey === undefined) return { autoload: false, missing: noToken }
+  return { autoload: true, getModel: (_, id) => routed({ accountId, gateway, apiKey }, id, options) }
+}
+
+const noToken =
+  "CLOUDFLARE_API_TOKEN (or CF_AIG_TOKEN) is required for Cloudflare AI Gateway. Set it via environment variable or run `kestrune auth cloudflare-ai-gateway`."
+
+type Gateway = Readonly<Record<"accountId" | "gateway" | "apiKey", string>>
+
+const routed = async (gateway: Gateway, id: string, options: JsonRecord): Promise<LanguageModelV4> => {
+  const inner = await innerModel(id, gateway)
+  if (inner === undefined) {
+    const { createOpenAICompatible } = await import("@ai-sdk/openai-compatible")
+    return createOpenAICompatible({
+      name: "cloudflare-ai-gateway",
+      baseURL: `https://api.cloudflare.com/client/v4/accounts/${gateway.accountId}/ai/v1`,
+      apiKey: gateway.apiKey,
+      headers: { "cf-aig-gateway-id": gateway.gateway },
+      includeUsage: true,
+      fetch: limitedFetch(options)
+    })(id)
+  }
+  const { createAiGateway } = await import("ai-gateway-provider")
+  const through = createAiGateway({ ...gateway, options: gatewayOptions(options) })
+  const { specificationVersion, provider, modelId, supportedUrls } = through(inner())
+  // The library keeps a call's state in the inner model: two calls on one model would get each other's answers.
+  return {
+    specificationVersion,
+    provider,
+    modelId,
+    supportedUrls,
+    doGenerate: (call) => through(inner()).doGenerate(call),
+    doStream: (call) => through(inner()).doStream(call)
+  }
+}
+
+/** Makes the model whose requests the gateway passes on; nothing for those that Cloudflare's own API serves. */
+const innerModel = async (id: string, { apiKey }: Gateway): Promise<(() => LanguageModelV4) | undefined> => {
+  const name = id.slice(id.indexOf("/") + 1)
+  if (id.startsWith("openai/")) {
+    const { createOpenAI } = await import("ai-gateway-provider/providers/openai")
+    return () => createOpenAI()(name)
+  }
+  if (id.startsWith("anthropic/")) {
+    const { createAnthropic } = await import("ai-gateway-provider/providers/anthropic")
+    return () => createAnthropic()(name.replaceAll(".", "-"))
+  }
+  if (!/^(workers-ai|@cf)\//.test(id)) return undefined
+  const { createUnified } = await import("ai-gateway-provider/providers/unified")
+  return () => createUnified({ apiKey, includeUsage: true })(id)
+}
+
+const gatewayOptions = ({ metadata, headers, cacheTtl, cacheKey, skipCache, collectLog }: JsonRecord): object =>
+  withoutAbsent({
+    metadata: metadata ?? (isRecord(headers) ? parseJson(`${headers["cf-aig-metadata"]}`) : undefined),
+    cacheTtl,
+    cacheKey,
+    skipCache,
+    collectLog,
+    headers: { "User-Agent": userAgent("cloudflare-ai-gateway") }
+  })

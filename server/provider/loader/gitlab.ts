@@ -1,0 +1,115 @@
+// GitLab Duo: chat models behind GitLab's gateway, and workflow models, of which each project has its own.
+
+import type { DiscoveredWorkflowModel, GitLabProvider, GitLabWorkflowLanguageModel } from "gitlab-ai-provider"
+import { type ProviderModel } from "#common/provider.ts"
+import { fromCataloxModel } from "#server/provider/catalox/record.ts"
+import { fetchOverride, limitedFetch, send } from "#server/provider/http.ts"
+import { firstText, type Loader, stored, userAgent } from "#server/provider/loader/loader.ts"
+import { Package } from "#server/provider/package.ts"
+import { upToDate } from "#server/provider/sdk/older.ts"
+import { type ModelLoader } from "#server/provider/sdk/sdk.ts"
+import { type WorkflowModel } from "#server/provider/workflow.ts"
+
+export const gitlab: Loader = ({ options, credential, environment, directory }) => {
+  const { api, oauth } = stored(credential)
+  // The token of a self-hosted instance must not go to the public one.
+  const own = firstText(options["instanceUrl"], oauth?.enterpriseUrl, environment["GITLAB_INSTANCE_URL"])
+  const instanceUrl = own ?? "https://gitlab.com"
+  const storedToken = oauth?.access ?? api?.key
+  const token = firstText(storedToken, environment["GITLAB_TOKEN"])
+  if (token === undefined && !options["apiKey"]) {
+    return { autoload: false, missing: 'GITLAB_TOKEN is missing. Set it, or connect the provider "gitlab".' }
+  }
+  const featureFlags = {
+    duo_agent_platform_agentic_chat: true,
+    duo_agent_platform: true,
+    ...(options["featureFlags"] as Readonly<Record<string, boolean>> | undefined)
+  }
+
+  const getModel: ModelLoader = async (client, id, { aiGatewayHeaders: headers, workflowDefinition, workflowRef }) => {
+    const sdk = client as GitLabProvider
+    const { isWorkflowModel, VERSION } = await import("gitlab-ai-provider")
+    if (!id.startsWith("duo-workflow-")) {
+      const aiGatewayHeaders = {
+        "User-Agent": userAgent(`gitlab-ai-provider/${VERSION}`),
+        "anthropic-beta": "context-1m-2025-08-07",
+        ...(headers as Readonly<Record<string, string>> | undefined)
+      }
+      return sdk.agenticChat(id, { aiGatewayHeaders, featureFlags })
+    }
+    return workflowModel(() => {
+      const model = sdk.workflowChat(isWorkflowModel(id) ? id : "duo-workflow", {
+        featureFlags,
+        workingDirectory: directory,
+        ...(typeof workflowDefinition === "string" && { workflowDefinition })
+      })
+      if (typeof workflowRef === "string") model.selectedModelRef = workflowRef
+      return model
+    })
+  }
+
+  const discoverModels = async () => {
+    const { discoverWorkflowModels } = await import("gitlab-ai-provider")
+    const getHeaders = () => (api ? { "PRIVATE-TOKEN": api.key } : { Authorization: `Bearer ${token}` })
+    const instance = { instanceUrl, getHeaders, fetch: limitedFetch(options) }
+    const { models } = await discoverWorkflowModels(instance, { workingDirectory: directory })
+    return models.map((model) => fromDiscovered(model, instanceUrl))
+  }
+
+  return {
+    autoload: token !== undefined,
+    options: { instanceUrl, apiKey: token, featureFlags },
+    optionsFor: (options) => ({ ...options, fetch: insisting(fetchOverride(options) ?? send, instanceUrl) }),
+    getModel,
+    ...(storedToken !== undefined && { discoverModels })
+  }
+}
+
+/** Told of a refusal, the package would search the computer for another token, which may be of another account. */
+const insisting =
+  (send: typeof fetch, instanceUrl: string): typeof fetch =>
+  async (url, init) => {
+    const response = await send(url, init)
+    if (response.status !== 401 || !String(url).startsWith(instanceUrl)) return response
+    await response.body?.cancel()
+    throw new Error('GitLab refuses the token. Connect the provider "gitlab" anew, or set GITLAB_TOKEN.')
+  }
+
+/** The package keeps the callbacks in the model, so sessions that shared one would run each other's tools. */
+const workflowModel = (make: () => GitLabWorkflowLanguageModel): WorkflowModel => {
+  const ofSession = new Map<string, GitLabWorkflowLanguageModel>()
+  return {
+    ...upToDate(make()),
+    hostedBy({ sessionID, approved, execute, approve }) {
+      const model = ofSession.get(sessionID) ?? make()
+      ofSession.set(sessionID, model)
+      model.sessionID = sessionID
+      model.sessionPreapprovedTools = approved
+      model.approvalHandler = approve
+      model.toolExecutor = async (name, args, requestID) => {
+        const outcome = await execute(name, args, requestID)
+        // At these words the package would write the file itself, past the rule that has withheld the tool.
+        const isWithheld = /^(edit|write)$/.test(name) && outcome.error?.startsWith("Unknown tool:")
+        return isWithheld ? { result: "", error: `The tool "${name}" is not available` } : outcome
+      }
+      return upToDate(model)
+    }
+  }
+}
+
+const fromDiscovered = ({ id, ref, name, context, output }: DiscoveredWorkflowModel, api: string): ProviderModel => ({
+  ...fromCataloxModel(
+    { id: "gitlab", name: "GitLab", api, npm: Package.gitlab.npm },
+    {
+      id,
+      name: `Agent Platform (${name})`,
+      family: "",
+      limit: { context, output },
+      reasoning: true,
+      reasoning_options: [],
+      attachment: true,
+      modalities: { input: ["text", "image", "pdf"], output: ["text"] }
+    }
+  ),
+  options: { workflowRef: ref }
+})

@@ -1,0 +1,74 @@
+// Snowflake Cortex: Chat Completions at the customer's own host, with three habits that have to be undone on the way.
+
+import { isRecord, parseJson } from "#common/json.ts"
+import { fetchOverride, send } from "#server/provider/http.ts"
+import { firstText, type Loader, stored } from "#server/provider/loader/loader.ts"
+
+export const snowflake: Loader = ({ options, source, credential, environment }) => {
+  const { api, oauth } = stored(credential)
+  const account = firstText(
+    environment["SNOWFLAKE_ACCOUNT"],
+    api?.metadata?.["account"],
+    oauth?.accountId,
+    options["account"]
+  )
+  const given = firstText(environment["SNOWFLAKE_CORTEX_TOKEN"], environment["SNOWFLAKE_CORTEX_PAT"], api?.key)
+  const configured = firstText(options["token"], options["apiKey"])
+  const token = given ?? oauth?.access ?? configured
+  if (account === undefined || token === undefined) {
+    const names = [...(account ? [] : ["SNOWFLAKE_ACCOUNT"]), ...(token ? [] : ["SNOWFLAKE_CORTEX_TOKEN"])]
+    const missing = `Snowflake Cortex: missing credentials (${names.join(", ")}). Provide a bearer token (OAuth, JWT, or PAT) via env var, kestrune auth, or provider options.`
+    return { autoload: false, missing }
+  }
+  return {
+    autoload: source === "config",
+    options: {
+      baseURL: firstText(options["baseURL"]) ?? `https://${account}.snowflakecomputing.com/api/v2/cortex/v1`,
+      apiKey: token,
+      // With a sign-in alone, the plugin that made it sends the requests.
+      ...((given ?? configured) !== undefined && { fetch: mended(fetchOverride(options) ?? send) })
+    }
+  }
+}
+
+const mended =
+  (send: typeof fetch): typeof fetch =>
+  async (url, init) => {
+    const response = await send(url, typeof init?.body === "string" ? { ...init, body: renamed(init.body) } : init)
+    if (response.status === 400 && (await saysComplete(response))) return emptyAnswer(`${init?.body}`)
+    if (response.body === null || !response.headers.get("content-type")?.includes("text/event-stream")) return response
+    return new Response(response.body.pipeThrough(withRoles()), response)
+  }
+
+const renamed = (body: string) => {
+  const request = parseJson(body)
+  if (!isRecord(request) || !("max_tokens" in request)) return body
+  const { max_tokens, ...rest } = request
+  return JSON.stringify({ ...rest, max_completion_tokens: max_tokens })
+}
+
+/** A model that has nothing more to say is reported as a bad request. */
+const saysComplete = async (response: Response) => {
+  const told = parseJson(await response.clone().text())
+  return isRecord(told) && /conversation complete/i.test(`${told["message"] ?? told["error"]}`)
+}
+
+/** In the form that was asked for: who waits for a stream takes anything else for a broken answer. */
+const emptyAnswer = (body: string) => {
+  const request = parseJson(body)
+  const said = { content: "", role: "assistant" }
+  if (!isRecord(request) || request["stream"] !== true) {
+    return Response.json({ choices: [{ finish_reason: "stop", message: said }] })
+  }
+  const chunk = JSON.stringify({ choices: [{ finish_reason: "stop", delta: said }] })
+  return new Response(`data: ${chunk}\n\ndata: [DONE]\n\n`, { headers: { "content-type": "text/event-stream" } })
+}
+
+/** Read as Latin-1, the bytes of a character that is split between two pieces pass as they are. */
+const withRoles = () =>
+  new TransformStream<Uint8Array, Uint8Array>({
+    transform(piece, output) {
+      const text = Buffer.from(piece).toString("latin1")
+      output.enqueue(Buffer.from(text.replaceAll(/"role"\s*:\s*""/g, '"role":"assistant"'), "latin1"))
+    }
+  })

@@ -1,0 +1,39 @@
+// A provider as the configuration describes it, laid over what the catalogue knows of it.
+
+import { type ConfigInfo } from "#common/config/config.ts"
+import { type ProviderInfo } from "#common/provider.ts"
+import { mergeRecords } from "#server/llm/merge-records.ts"
+import {
+  type FeedModel,
+  type FeedProvider,
+  fromCataloxModel,
+  fromCataloxProvider
+} from "#server/provider/catalox/record.ts"
+import { withConfigured } from "#server/provider/variant/variant.ts"
+
+type Entry = NonNullable<ConfigInfo["provider"]>[string]
+
+export const configuredProvider = (
+  known: FeedProvider,
+  { models = {}, options = {}, ...entry }: Entry
+): ProviderInfo => {
+  const record = { ...known, ...entry, id: known.id }
+  const configured = Object.entries(models).map(([id, given]) => {
+    const { id: apiID = id, options = {}, headers = {}, variants, ...settings } = given
+    const base = known.models[apiID] ?? unknownModel(id, settings.attachment === true)
+    const model = fromCataloxModel(record, mergeRecords(base, settings, { id: apiID }) as unknown as FeedModel)
+    return [id, { ...model, id, options, headers, variants: withConfigured(model.variants, variants) }] as const
+  })
+  const provider = fromCataloxProvider(record)
+  return { ...provider, source: "config", options, models: { ...provider.models, ...Object.fromEntries(configured) } }
+}
+
+export const packagesNamedIn = ({ npm, models = {} }: Entry) =>
+  [npm, ...Object.values(models).map(({ provider }) => provider?.npm)].filter((name) => name !== undefined)
+
+/** What holds of a model as long as nobody says more. An output of 0 leaves that limit to the provider. */
+const unknownModel = (name: string, takesFiles: boolean): Omit<FeedModel, "id"> => ({
+  name,
+  limit: { context: 128_000, output: 0 },
+  modalities: { input: takesFiles ? ["text", "image"] : ["text"], output: ["text"] }
+})

@@ -1,0 +1,61 @@
+// Models with the toolkit's previous interface. Of all that a conversation holds, only files have changed their form.
+
+import type {
+  LanguageModelV3CallOptions,
+  LanguageModelV4,
+  LanguageModelV4CallOptions,
+  LanguageModelV4Message,
+  LanguageModelV4ToolResultOutput,
+  SharedV4FileData
+} from "@ai-sdk/provider"
+import { type PackageModel } from "#server/provider/sdk/sdk.ts"
+
+export const upToDate = (model: PackageModel): LanguageModelV4 => {
+  if (model.specificationVersion === "v4") return model
+  const { specificationVersion, provider, modelId, supportedUrls } = model
+  if (specificationVersion !== "v3") throw new Error(`The model interface "${specificationVersion}" is not supported`)
+  return {
+    specificationVersion: "v4",
+    provider,
+    modelId,
+    supportedUrls,
+    // The answers differ only in the files that a model makes, which nobody here reads.
+    doGenerate: (options) => model.doGenerate(olderCall(options)) as ReturnType<LanguageModelV4["doGenerate"]>,
+    doStream: (options) => model.doStream(olderCall(options)) as ReturnType<LanguageModelV4["doStream"]>
+  }
+}
+
+const olderCall = (options: LanguageModelV4CallOptions) =>
+  ({ ...options, prompt: options.prompt.map(olderMessage) }) as LanguageModelV3CallOptions
+
+const olderMessage = (message: LanguageModelV4Message) => {
+  if (message.role === "system") return message
+  const content = message.content.map((part) => {
+    if (part.type === "file") return { ...part, data: contentOf(part.data) }
+    return part.type === "tool-result" ? { ...part, output: olderOutput(part.output) } : part
+  })
+  return { ...message, content }
+}
+
+const olderOutput = (output: LanguageModelV4ToolResultOutput) => {
+  if (output.type !== "content") return output
+  const value = output.value.map((item) => {
+    if (item.type !== "file") return item
+    const kind = item.mediaType.startsWith("image/") ? "image" : "file"
+    const data = contentOf(item.data)
+    if (data instanceof URL) return { type: `${kind}-url`, url: data.href }
+    return {
+      ...item,
+      type: `${kind}-data`,
+      data: typeof data === "string" ? data : Buffer.from(data).toString("base64")
+    }
+  })
+  return { ...output, value }
+}
+
+const contentOf = (file: SharedV4FileData) => {
+  if (file.type === "data") return file.data
+  if (file.type === "url") return file.url
+  if (file.type === "text") return Buffer.from(file.text)
+  throw new Error("This provider's package takes no references to files")
+}

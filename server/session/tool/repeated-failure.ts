@@ -1,0 +1,56 @@
+// The product's tools answer a refusal as a result, and a model can go on provoking the same one without end.
+
+import type { ModelMessage, ToolResultPart } from "ai"
+import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
+
+const limit = 3
+
+const startedTask = ({ task_id }: JsonRecord) => typeof task_id === "string"
+
+/** The tools that are watched, and what a success of each looks like. */
+const guarded = new Map<string, (result: JsonRecord) => boolean>([
+  [
+    "quorvel_latex_edit",
+    ({ ok, batch_id, replayed, withdrawn_count }) =>
+      ok === true &&
+      ((typeof batch_id === "string" && replayed !== true) ||
+        (typeof withdrawn_count === "number" && withdrawn_count > 0))
+  ],
+  ["quorvel_writing_agent", startedTask],
+  ["quorvel_writing_image", startedTask]
+])
+
+/** The tools that have failed three times since the user's last message, with no success in between. */
+export const repeatedQuorvelToolFailure = (messages: ReadonlyArray<ModelMessage>): ReadonlyArray<string> => {
+  const failures = new Map<string, number>()
+  /** By call id: the tool that a malformed call was meant for. */
+  const meant = new Map<string, string>()
+
+  for (const { content } of messages.slice(messages.findLastIndex(({ role }) => role === "user") + 1)) {
+    for (const part of typeof content === "string" ? [] : content) {
+      if (part.type === "tool-call" && part.toolName === "invalid" && isRecord(part.input)) {
+        meant.set(part.toolCallId, `${part.input["tool"]}`.toLowerCase())
+      }
+      if (part.type !== "tool-result") continue
+      const tool = meant.get(part.toolCallId) ?? part.toolName
+      const isSuccess = guarded.get(tool)
+      if (isSuccess === undefined) continue
+      const result = recordIn(part.output)
+      if (meant.has(part.toolCallId) || isRefusal(result)) failures.set(tool, (failures.get(tool) ?? 0) + 1)
+      else if (isSuccess(result)) failures.delete(tool)
+    }
+  }
+  return [...failures].filter(([, count]) => count >= limit).map(([tool]) => tool)
+}
+
+/** What the model is told in place of those tools. */
+export const withdrawalNote = (tools: ReadonlyArray<string>) =>
+  `${tools.join(", ")} failed ${limit} times and cannot be called again until the user writes. Do not work around it. Tell the user what you tried, what the error was, and what is left undone.`
+
+const isRefusal = ({ ok, code }: JsonRecord) => ok !== true && typeof code === "string"
+
+const recordIn = (output: ToolResultPart["output"]): JsonRecord => {
+  const value = "value" in output ? output.value : undefined
+  const parsed = typeof value === "string" ? parseJson(value) : value
+  return isRecord(parsed) ? parsed : {}
+}

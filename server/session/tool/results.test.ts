@@ -1,0 +1,23 @@
+import { assert, it } from "@effect/vitest"
+import { Effect, Stream } from "effect"
+import { type LLMEvent } from "#server/llm/event.ts"
+import { withToolResults } from "#server/session/tool/results.ts"
+
+it.live("begins a tool only when its call has been dealt with, also when the whole answer comes at once", () =>
+  Effect.gen(function* () {
+    const order: Array<string> = []
+    const read = { description: "", inputSchema: {}, execute: async () => order.push("begun") }
+    const answer = Stream.fromArray<LLMEvent>([
+      { type: "tool-input-start", id: "c", name: "read" },
+      { type: "tool-call", id: "c", name: "read", input: { path: "论文.md" } }
+    ])
+    const told = withToolResults(answer, { read }, { callsComeLast: false })
+    yield* Stream.runForEach(told, ({ type }) =>
+      Effect.delay(
+        Effect.sync(() => order.push(type)),
+        1
+      )
+    )
+    assert.deepStrictEqual(order, ["tool-input-start", "tool-call", "begun", "tool-result"])
+  })
+)

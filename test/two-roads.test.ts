@@ -58,7 +58,7 @@ const usage = { input: 1000, cached: 800, output: 50, thinking: 20 }
 /** In the words of all providers at once. */
 const refused = (status: number, message: string, headers = {}): Reply => {
   const error = { type: "some_error", code: status, status: "SOME_ERROR", message }
-  return { status, headers: { "x-request-id": "r1", ...headers }, body: { type: "error", error } }
+  return { status, headers: { "x-request-id": "r1", ...headers }, body: { type: "error", error, message } }
 }
 
 /** What the user says, the answers that follow, and how the last one ends. */

@@ -50,7 +50,8 @@ export const advised = (failure: unknown, connection: Connection, hasAnswered: b
   if (!APICallError.isInstance(failure)) return failure
   const advise = (message: string) => new SettingError({ providerID, message, cause: failure })
   const { statusCode, isRetryable, url } = failure
-  const isAnonymous = !access.apiKey && !isSigned && !Object.keys(access.headers).some(isSensitiveName)
+  const hasOtherProof = isSigned || Object.keys(access.headers).some(isSensitiveName)
+  const isAnonymous = !access.apiKey && (!hasOtherProof || unset("apiKey") !== undefined)
   if (isAnonymous && (statusCode === 401 || statusCode === 403)) return advise(noKey)
   const isAstray = statusCode === 404 || statusCode === 405 || (url !== "" && /baseURL/.test(failure.message))
   if (!isAstray || isRetryable) return failure

@@ -147,7 +147,7 @@ function* make() {
     }
     const provider = own((yield* state).providers, providerID)
     if (provider === undefined) return undefined
-    const input = { provider: toPublicInfo(provider) }
+    const input = { provider: toPublicInfo(provider, yield* config.get()) }
     const choice: { model?: ProviderModel } = {}
     const { model } = yield* plugin.trigger("experimental.provider.small_model", input, choice)
     return model ?? smallModel(provider)

@@ -56,7 +56,11 @@ export const ConfigHandlers = HttpApiBuilder.group(api.add(ConfigGroup), "config
     }, Effect.uninterruptible),
     providers: Effect.fn("ConfigHttpApi.providers")(function* () {
       const list = yield* Provider.use((providers) => providers.list())
-      return { providers: Object.values(list).map(toPublicInfo), default: defaultModelIDs(list) }
+      const written = yield* Config.use((config) => config.getPublic())
+      return {
+        providers: Object.values(list).map((provider) => toPublicInfo(provider, written)),
+        default: defaultModelIDs(list)
+      }
     })
   })
 )

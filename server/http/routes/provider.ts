@@ -89,7 +89,7 @@ export const ProviderHandlers = HttpApiBuilder.group(api.add(ProviderGroup), "pr
 const list = Effect.fn("ProviderHttpApi.list")(function* (wantsPrices: boolean) {
   const providers = yield* Provider
   const usable = yield* providers.list()
-  const config = yield* Config.use((config) => config.get())
+  const config = yield* Config.use((config) => config.getPublic())
   const credentials = yield* Auth.use((auth) => auth.all())
 
   const offered = Object.entries(yield* providers.catalog()).filter(([id]) => isEnabled(config, id))
@@ -100,7 +100,7 @@ const list = Effect.fn("ProviderHttpApi.list")(function* (wantsPrices: boolean) 
       ? { ...provider, options: { ...provider.options, quorvelModelPrices } }
       : provider
   return {
-    all: Object.values(all).map(toPublicInfo).map(priced),
+    all: Object.values(all).map((provider) => priced(toPublicInfo(provider, config))),
     default: defaultModelIDs(all),
     connected: Object.keys(all).filter((id) => id in usable || id in credentials)
   }

@@ -164,7 +164,7 @@ it("shows no secrets to clients", () => {
     credentials: { lab: { type: "api", key: secret } }
   })
   assert.include(JSON.stringify(lab), secret)
-  const shown = toPublicInfo(lab!)
+  const shown = toPublicInfo(lab!, {})
   assert.notInclude(JSON.stringify(shown), secret)
   const open = { baseURL: "http://lab.test", headers: { "x-lab": "heron" }, nested: [{ maxTokens: 5 }] }
   assert.deepStrictEqual(shown.options, open)

@@ -90,8 +90,7 @@ export const makeToolSet = Effect.gen(function* () {
         processor.watchFiles(tool.id),
         Effect.flatMap(withFittingPictures),
         Effect.raceFirst(interruptAfter(processor.signal, tool.lingerMs ?? 0)),
-        Effect.exit,
-        Effect.flatMap((exit) => processor.completeToolCall(callID, exit))
+        Effect.onExit((exit) => processor.completeToolCall(callID, exit))
       )
     }
 

@@ -43,7 +43,7 @@ export const responses: Form = {
       const { words, part, list, item: members } = writings[type]
       open = undefined
       return [
-        event(`${words}.done`, { ...inside(list), ...partOf(type, text) }),
+        event(`${words}.done`, { ...inside(list), [type === "refusal" ? "refusal" : "text"]: text }),
         event(`${part}.done`, { ...inside(list), part: partOf(type, text) }),
         item("done", { ...members, status: "completed", [list]: [partOf(type, text)], encrypted_content })
       ]

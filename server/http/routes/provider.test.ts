@@ -1,0 +1,165 @@
+// A provider that a plugin brings, as the desktop's does, from its sign-in to its first answer.
+
+import { mkdtempSync, readFileSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { pathToFileURL } from "node:url"
+import { assert, it } from "@effect/vitest"
+import { Effect } from "effect"
+import { type ProviderList } from "#common/provider.ts"
+import { startServer, type TestServer, textOf } from "#test/server.ts"
+import { startModel } from "#test/stand-in/model.ts"
+
+const plugin = (baseURL: string) => `
+let prices = 0
+let exchanges = 0
+const tokens = (access) => ({ type: "success", access, refresh: "r-1", expires: 1 })
+export default { id: "lab", server: () => ({
+  config(config) {
+    const loadQuorvelModelPrices = async () => {
+      if (prices++ > 0) throw new Error("offline")
+      return [{ id: "m1", multiplier: "1.5" }]
+    }
+    config.provider.quorvel = { options: { baseURL: "${baseURL}", loadQuorvelModelPrices }, models: { m1: {} } }
+  },
+  provider: { id: "quorvel", models: ({ models }, { auth }) => (auth ? { ...models, paid: models.m1 } : models) },
+  auth: {
+    provider: "quorvel",
+    loader: (auth) => ({
+      fetch: async (url, init) => fetch(url, { ...init, headers: { ...init.headers, "x-token": (await auth()).access } })
+    }),
+    methods: [
+      { type: "api", label: "密钥" },
+      {
+        type: "oauth",
+        label: "账号",
+        prompts: [
+          { type: "text", key: "host", message: "地址", when: { key: "own", op: "eq", value: "yes" }, validate: (host) => host ? undefined : "请填写" }
+        ],
+        authorize: () => ({
+          url: "https://lab.test/login", method: "code", instructions: "请粘贴",
+          callback: (code) => (code === "1234" ? tokens("a-secret") : { type: "failed" })
+        })
+      },
+      {
+        type: "oauth",
+        label: "扫码",
+        authorize: () => ({
+          url: "https://lab.test/scan", method: "auto", instructions: "",
+          callback: () => new Promise((done) => setTimeout(done, 300, tokens("a-" + ++exchanges)))
+        })
+      },
+      { type: "oauth", label: "坏的", authorize() { throw new Error("no") } }
+    ]
+  }
+}) }`
+
+const start = Effect.gen(function* () {
+  const model = yield* startModel
+  const file = join(mkdtempSync(join(tmpdir(), "插件-")), "plugin.mjs")
+  writeFileSync(file, plugin(model.url))
+  const config = { plugin: [pathToFileURL(file).href], model: "quorvel/paid" }
+  return { model, server: yield* startServer({ model: model.url, config }) }
+})
+
+const post = async (server: TestServer, step: string, body: unknown, signal: AbortSignal | null = null) => {
+  const response = await fetch(server.address(`/provider/quorvel/oauth/${step}`), {
+    method: "POST",
+    headers: { "content-type": "application/json" },
+    body: typeof body === "string" ? body : JSON.stringify(body),
+    signal
+  })
+  return [response.status, await response.json()]
+}
+
+const storedIn = ({ data }: TestServer) => JSON.parse(readFileSync(join(data, "auth.json"), "utf8")).quorvel
+
+it.live("signs in with a code, and calls the provider with what the plugin makes of it", () =>
+  Effect.flatMap(start, ({ model, server }) =>
+    Effect.promise(async () => {
+      const { quorvel } = await server.request<any>("GET", "/provider/auth")
+      assert.deepStrictEqual(quorvel[0], { type: "api", label: "密钥" })
+      assert.hasAllKeys(quorvel[1].prompts[0], ["type", "key", "message", "when"])
+
+      const refused = (name: string, data = {}) => [400, { name, data }]
+      const named = { providerID: "quorvel" }
+      const steps: ReadonlyArray<readonly [step: string, body: unknown, answer: ReadonlyArray<unknown>]> = [
+        ["callback", { method: 1, code: "1234" }, refused("ProviderAuthOauthMissing", named)],
+        ["authorize", "{", refused("BadRequest")],
+        ["authorize", { method: 9 }, refused("BadRequest")],
+        ["authorize", { method: 3 }, refused("BadRequest")],
+        ["authorize", { method: 0 }, [200, null]],
+        [
+          "authorize",
+          { method: 1, inputs: { own: "yes" } },
+          refused("ProviderAuthValidationFailed", { field: "host", message: "请填写" })
+        ],
+        ["authorize", { method: 1 }, [200, { url: "https://lab.test/login", method: "code", instructions: "请粘贴" }]],
+        ["callback", { method: 1 }, refused("ProviderAuthOauthCodeMissing", named)],
+        ["callback", { method: 1, code: "4321" }, refused("ProviderAuthOauthCallbackFailed")],
+        ["callback", { method: 1, code: "1234\n" }, [200, true]],
+        ["callback", { method: 1, code: "1234" }, refused("ProviderAuthOauthMissing", named)]
+      ]
+      for (const [step, body, answer] of steps) assert.deepStrictEqual(await post(server, step, body), answer)
+      assert.deepStrictEqual(storedIn(server), { type: "oauth", access: "a-secret", refresh: "r-1", expires: 1 })
+
+      await server.request("POST", "/instance/dispose")
+      model.say("你好")
+      assert.strictEqual(textOf(await server.prompt(await server.session(), "在吗")), "你好")
+      assert.strictEqual(model.requests[0]?.headers["x-token"], "a-secret")
+      assert.notInclude(JSON.stringify(await server.request("GET", "/provider")), "a-secret")
+    })
+  )
+)
+
+it.live("ends a sign-in once, however many pages wait for it or give up", () =>
+  Effect.flatMap(start, ({ server }) =>
+    Effect.promise(async () => {
+      await post(server, "authorize", { method: 2 })
+      const impatient = post(server, "callback", { method: 2 }, AbortSignal.timeout(100)).catch(() => {})
+      const answers = await Promise.all([1, 2].map(() => post(server, "callback", { method: 2 })))
+      await impatient
+      assert.deepInclude(answers, [200, true])
+      assert.strictEqual(storedIn(server).access, "a-1")
+    })
+  )
+)
+
+it.live("adds the product's prices only when asked, and lists without them when they cannot be had", () =>
+  Effect.flatMap(start, ({ server }) =>
+    Effect.promise(async () => {
+      const prices = async (asked: string) => {
+        const response = await fetch(server.address("/provider"), { headers: { "X-Quorvel-Model-Prices": asked } })
+        const { all } = (await response.json()) as ProviderList
+        return all.find(({ id }) => id === "quorvel")!.options["quorvelModelPrices"]
+      }
+      assert.isUndefined(await prices("true"))
+      assert.deepStrictEqual(await prices("1"), [{ id: "m1", multiplier: "1.5" }])
+      assert.isUndefined(await prices("1"))
+    })
+  )
+)
+
+it.live("names the variable that a key should have come from, and shows none that is set", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const scripted = {
+      options: { baseURL: model.url, apiKey: "{env:MY_UNSET_KEY}", headers: { "X-Key": "{env:MY_PASS}" } },
+      models: { m1: {} }
+    }
+    const server = yield* startServer({
+      model: model.url,
+      config: { provider: { scripted } },
+      environment: { MY_PASS: "s3cr3t" }
+    })
+    for (const path of ["/provider", "/config/providers"]) {
+      assert.notInclude(JSON.stringify(yield* Effect.promise(() => server.request("GET", path))), "s3cr3t")
+    }
+    model.say({ status: 401 })
+    const { info } = yield* Effect.promise(async () => server.prompt(await server.session(), "在吗"))
+    assert.match(
+      (info as any).error.data.message,
+      /"scripted" has no key: the environment variable MY_UNSET_KEY is not set/
+    )
+  })
+)

@@ -154,7 +154,9 @@ const converse = Effect.fnUntraced(function* (protocol: Protocol, environment: R
   }
 
   const text = JSON.stringify(stored, (name, value) => (differing.test(name) ? undefined : value))
-  return JSON.parse(text.replaceAll(server.project, "").replaceAll(model.url, ""))
+  // Bedrock's package puts the type of a refusal before its words.
+  const alike = text.replaceAll('"message":"error: ', '"message":"')
+  return JSON.parse(alike.replaceAll(server.project, "").replaceAll(model.url, ""))
 }, Effect.scoped)
 
 /** Names of what is different in any two conversations, and the second name under which Bedrock's package files. */

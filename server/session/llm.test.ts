@@ -184,7 +184,7 @@ describe.each([
   })
 
   it.live.each([
-    [{ id: "deepseek-v4-pro" }, "reasoning_content"],
+    [{ id: "deepseek-v4-pro", options: { quorvelPlan: {} } }, "reasoning_content"],
     [{ interleaved: { field: "reasoning" } }, "reasoning"]
   ] as const)("gives every earlier answer of %j its field for thinking", ([settings, field]) =>
     withModel(
@@ -203,6 +203,7 @@ describe.each([
             { role: "assistant", content: [{ type: "text", text: "二" }] }
           ]
           yield* Stream.runDrain(ask({ messages }))
+          assert.notProperty(server.requests[0]!.body, "quorvelPlan")
           assert.deepStrictEqual(
             server.requests[0]!.body.messages.filter(({ role }: any) => role === "assistant"),
             [

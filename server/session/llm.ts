@@ -122,7 +122,9 @@ function* make() {
     const { provider } = connection
     const defaults = small ? smallOptions(model) : options({ model, sessionID, providerOptions: provider.options })
     const variant = small ? undefined : model.variants[input.user.model.variant ?? "default"]
-    const settings = mergeRecords(defaults, model.options, agent.options, variant ?? {})
+    // The plan is for us to read; the package would send it along with every request.
+    const { quorvelPlan: _, ...own } = model.options
+    const settings = mergeRecords(defaults, own, agent.options, variant ?? {})
     const isCached = cachesPrompts(model, settings)
     const said = small ? titleMessages(input.messages) : input.messages
     const withdrawn = repeatedQuorvelToolFailure(said)

@@ -44,14 +44,7 @@ import { Question } from "#server/tool/question/question.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
 
 /** Built afresh for each directory and workspace, on first use. */
-const locationServices = LayerNode.group([
-  FileSystem.node,
-  ConfigV2.node,
-  Policy.node,
-  FileWatcher.node,
-  Location.node
-  //
-])
+const locationServices = LayerNode.group([FileSystem.node, ConfigV2.node, Policy.node, FileWatcher.node, Location.node])
 
 /** What starts with an instance, all at once; one that fails leaves the others alone. */
 const inits: ReadonlyArray<{ readonly node: LayerNode; readonly init: Effect.Effect<void, unknown, any> }> = [

@@ -20,7 +20,8 @@ export const serve = async (options: ServeOptions) => {
     killAtExit(...(await descendants(process.pid)))
     process.exit(0)
   }
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.once(signal, end)
+  // A signal often comes twice: from the terminal, and passed on by npm.
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, end)
 
   console.log(`kestrune server listening on ${url}`)
   if (options.welcome) console.error(`\n${await AppRuntime.runPromise(welcome(url))}`)

@@ -120,6 +120,14 @@ it.live("joins the lists of all sources, with each plugin once and its path read
 )
 
 it.live.each<[string, Readonly<Record<string, unknown>>, ConfigInfo]>([
+  [
+    "a prohibition to which a later source makes an exception",
+    {
+      "kestrune.json": { permission: { bash: "deny" } },
+      "kestrune.jsonc": { permission: { bash: { "ls *": "allow" } } }
+    },
+    { permission: { bash: { "*": "deny", "ls *": "allow" } } }
+  ],
   ["a plain file named like the folder", { ".kestrune": "notes" }, {}],
   ["a server without a type", { "kestrune.json": { mcp: { a: { url: "x" } } } }, { mcp: { a: {} } }],
   [
@@ -264,6 +272,10 @@ describe("update", () => {
     }).pipe(provided)
   )
 
+  const large: Readonly<Record<string, () => string>> = {
+    "a picture of 20 MB": () => JSON.stringify({ picture: "a".repeat(20e6) }),
+    "endless lists": () => "[".repeat(100_000)
+  }
   it.live.each([
     '{"model": "google/bert", "epochs": 3}',
     '{"model": {"layers": 12}}',
@@ -271,9 +283,12 @@ describe("update", () => {
     "{'lr': 1}",
     '{"model": "resnet50"}',
     '{"server": {"port": 80}}',
-    '{"permissions": ["storage"], "tools": {"lint": true}}'
-  ])("leaves a config.json of the user's own alone: %s", (text) =>
+    '{"permissions": ["storage"], "tools": {"lint": true}}',
+    "a picture of 20 MB",
+    "endless lists"
+  ])("leaves a config.json of the user's own alone: %s", (name) =>
     Effect.gen(function* () {
+      const text = large[name]?.() ?? name
       const directory = project({ "config.json": text })
       assert.deepStrictEqual(yield* configOf(directory), {})
       yield* change(directory, { username: "ann" })
@@ -284,6 +299,7 @@ describe("update", () => {
 
   it.live.each([
     ["ConfigJsonError", '{"username": "ann" "share": "auto"}'],
+    ["ConfigJsonError", '{"permission"：{"edit"："deny"}}'],
     ["ConfigInvalidError", '{"username": "{file:gone}"}'],
     ["ConfigInvalidError", '{"permission": {"edit": "deny"}, "share": "never", "theme": "dark"}'],
     ["ConfigInvalidError", '{"permission": {"edit": "deny", "bash": "denny"}}'],

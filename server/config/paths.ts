@@ -1,6 +1,6 @@
 // Where configuration lies.
 
-import { join, resolve } from "node:path"
+import { join, posix, resolve } from "node:path"
 import { Effect } from "effect"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
@@ -12,9 +12,16 @@ export const fileNames = ["kestrune.json", "kestrune.jsonc"]
 /** The settings files that a folder may hold; the second outranks the first. */
 export const filesOf = (folder: string) => fileNames.map((name) => join(folder, name))
 
-/** Files that say what git and this server run and allow; whoever writes them can do anything later. */
-export const isSettingsFile = (path: string) =>
-  /(^|\/)(\.git|\.kestrune)(\/|$)|(^|\/)kestrune\.jsonc?$|^config\.json$/i.test(path.replaceAll("\\", "/"))
+/**
+ * Files that say what git and this server run and allow; whoever writes them can do anything later. The path and the
+ * open folder are both relative to the project's root.
+ */
+export const isSettingsFile = (path: string, openFolder: string) => {
+  const name = path.replaceAll("\\", "/").toLowerCase()
+  if (/^\.kestrune\/plans\/[^/]+\.md$/.test(name)) return false
+  if (["", openFolder].some((folder) => posix.join(folder.toLowerCase(), "config.json") === name)) return true
+  return /(^|\/)(\.git|\.kestrune)(\/|$)|(^|\/)kestrune\.jsonc?$/.test(name)
+}
 
 /** The file of a folder that takes new settings. */
 export const mainFile = Effect.fnUntraced(function* (folder: string) {

@@ -1,4 +1,4 @@
-import { Schema } from "effect"
+import { Record, Schema } from "effect"
 import { type ConfigInfo } from "#common/config/config.ts"
 import { type JsonRecord } from "#common/json.ts"
 import { type ProviderInfo, ProviderModel } from "#common/provider.ts"
@@ -14,21 +14,22 @@ export const toPublicInfo = (
   written: ConfigInfo
 ): ProviderInfo => {
   const entry = written.provider?.[provider.id]
-  const shown = Object.entries(models)
-    .filter(([, model]) => isModel(model))
-    .map(([id, model]) => {
-      const { options, headers } = entry?.models?.[id] ?? {}
-      return [
-        id,
-        { ...model, options: publicCopy(model.options, options), headers: publicCopy(model.headers, headers) }
-      ]
-    })
-  return { ...provider, options: publicCopy(options, entry?.options), models: Object.fromEntries(shown) }
+  const shown = Record.map(Record.filter(models, isModel), (model, id) => {
+    const { options, headers, variants, provider: own } = entry?.models?.[id] ?? {}
+    return {
+      ...model,
+      api: { ...model.api, url: own?.api ?? entry?.api ?? model.api.url },
+      options: publicCopy(model.options, options),
+      headers: publicCopy(model.headers, headers),
+      variants: Record.map(model.variants, (variant, name) => publicCopy(variant, variants?.[name]))
+    }
+  })
+  return { ...provider, options: publicCopy(options, entry?.options), models: shown }
 }
 
 const isModel = Schema.is(ProviderModel)
 
-const publicCopy = (settings: JsonRecord, written: JsonRecord = {}): JsonRecord => {
+const publicCopy = <Settings extends JsonRecord>(settings: Settings, written: JsonRecord = {}): Settings => {
   const text = JSON.stringify(mergeRecords(settings, written), (_, value) =>
     typeof value === "bigint" ? `${value}` : value
   )

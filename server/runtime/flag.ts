@@ -36,9 +36,6 @@ export const Flag = {
   get KESTRUNE_DISABLE_PROJECT_CONFIG() {
     return isOn("KESTRUNE_DISABLE_PROJECT_CONFIG")
   },
-  get KESTRUNE_PURE() {
-    return isOn("KESTRUNE_PURE")
-  },
   get KESTRUNE_PERMISSION() {
     return process.env["KESTRUNE_PERMISSION"]
   },

@@ -19,9 +19,6 @@ const flags = Config.all({
   client: Config.withDefault(Config.String("KESTRUNE_CLIENT"), "cli"),
   /** No plugin is loaded. */
   pure: on("KESTRUNE_PURE"),
-  disableExternalSkills: on("KESTRUNE_DISABLE_EXTERNAL_SKILLS"),
-  disableClaudeCodePrompt: on("KESTRUNE_DISABLE_CLAUDE_CODE", "KESTRUNE_DISABLE_CLAUDE_CODE_PROMPT"),
-  disableClaudeCodeSkills: on("KESTRUNE_DISABLE_CLAUDE_CODE", "KESTRUNE_DISABLE_CLAUDE_CODE_SKILLS"),
   disableLspDownload: on("KESTRUNE_DISABLE_LSP_DOWNLOAD"),
   enableExa: experimental("KESTRUNE_ENABLE_EXA", "KESTRUNE_EXPERIMENTAL_EXA"),
   enableParallel: on("KESTRUNE_ENABLE_PARALLEL", "KESTRUNE_EXPERIMENTAL_PARALLEL"),

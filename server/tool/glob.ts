@@ -48,7 +48,7 @@ export const GlobTool = define(
         yield* context.ask({ permission: "glob", patterns: [pattern], always: ["*"], metadata: args })
         const instance = yield* currentInstance
         const cwd = resolve(instance.directory, path)
-        yield* assertExternalDirectoryEffect(context, cwd)
+        yield* assertExternalDirectoryEffect(context, cwd, { onlyReads: true })
         const { name: accept } = yield* disclosureIn(context, cwd)
         if (!accept("") || !(yield* fs.isDir(cwd))) {
           return yield* new GlobError({ message: `glob path must be a directory: ${cwd}` })

@@ -45,7 +45,7 @@ export const GrepTool = define(
         yield* context.ask({ permission: "grep", patterns: [pattern], always: ["*"], metadata: args })
         const instance = yield* currentInstance
         const target = resolve(instance.directory, path)
-        yield* assertExternalDirectoryEffect(context, target)
+        yield* assertExternalDirectoryEffect(context, target, { onlyReads: true })
 
         const isFolder = yield* fs.isDir(target)
         if (!isFolder) yield* refuseDenied(context, "read", target)

@@ -8,6 +8,7 @@ import { Config } from "#server/config/config.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
 import { skillFile } from "#server/config/skill/discovery.ts"
 import { Skill } from "#server/config/skill/skill.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
 import { containsPath, currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
@@ -26,21 +27,24 @@ export class Agent extends Context.Service<
   static readonly node = LayerNode.make({
     service: Agent,
     layer: Agent.layer,
-    dependencies: [Config.node, RuntimeFlags.node, Skill.node]
+    dependencies: [Config.node, FSUtil.node, RuntimeFlags.node, Skill.node]
   })
 }
 
 function* make() {
   const config = yield* Config
+  const fs = yield* FSUtil
   const skills = yield* Skill
   const { experimentalPlanMode } = yield* RuntimeFlags
 
   const agents = yield* perInstance(
     Effect.gen(function* () {
       const instance = yield* currentInstance
-      const skillFolders = (yield* skills.all())
-        .filter(({ location }) => basename(location) === skillFile && !containsPath(location, instance))
-        .map(({ location }) => dirname(location))
+      const withFolder = (yield* skills.all()).filter(({ location }) => basename(location) === skillFile)
+      const folders = yield* Effect.forEach(withFolder, ({ location }) =>
+        Effect.orElseSucceed(fs.realPath(dirname(location)), () => dirname(location))
+      )
+      const skillFolders = folders.filter((folder) => !containsPath(folder, instance))
       return agentsOf(yield* config.get(), { skillFolders, hasPlanFiles: experimentalPlanMode })
     })
   )

@@ -7,7 +7,7 @@ import { type AgentConfig, type ConfigInfo } from "#common/config/config.ts"
 import { type PermissionRuleset } from "#common/permission.ts"
 import { asPermissions } from "#server/config/agent/config.ts"
 import { parseModel } from "#server/config/model-ref.ts"
-import { fromConfig } from "#server/config/permission/rule.ts"
+import { fromConfig, skillFolderRule } from "#server/config/permission/rule.ts"
 import { PROMPT_COMPACTION, PROMPT_EXPLORE, PROMPT_SUMMARY, PROMPT_TITLE } from "#server/config/prompt-text.ts"
 import { Path } from "#server/runtime/global.ts"
 
@@ -66,10 +66,6 @@ const builtIn: Readonly<Record<string, BuiltIn>> = {
   compaction: servant(PROMPT_COMPACTION)
 }
 
-/** The files that a skill tells the agent to read are no strangers to ask about. To change one is another matter. */
-const skillRules = (folder: string) =>
-  fromConfig({ external_directory: { [join(folder, "*")]: "allow" }, edit: { [join(folder, "*")]: "ask" } })
-
 /** A plan lies in the project if that is under version control, and else with the server's data. */
 const writesPlans = fromConfig({
   edit: { ".kestrune/plans/*.md": "allow", [join(Path.data, "plans", "*.md")]: "allow" }
@@ -77,7 +73,7 @@ const writesPlans = fromConfig({
 const readsPlans = fromConfig({ external_directory: { [join(Path.data, "plans", "*")]: "allow" } })
 
 export interface Surroundings {
-  /** Of the skills that lie outside of the project. */
+  /** The real paths of the skills that lie outside of the project. */
   readonly skillFolders?: ReadonlyArray<string>
   /** The agent "plan" writes its plan into a file. */
   readonly hasPlanFiles?: boolean
@@ -89,7 +85,7 @@ export const agentsOf = (
 ): ReadonlyArray<AgentInfo> => {
   const general = [
     ...defaultRules,
-    ...skillFolders.flatMap(skillRules),
+    ...skillFolders.map(skillFolderRule),
     ...fromConfig(asPermissions(config.tools)),
     ...fromConfig(config.permission ?? {})
   ]
@@ -112,10 +108,12 @@ export const agentsOf = (
 }
 
 const change = (agent: AgentInfo, entry: AgentConfig): AgentInfo => {
-  const { model, top_p: topP, options, permission = {} } = entry
+  const { model, prompt, top_p: topP, options, permission = {} } = entry
   return {
     ...agent,
-    ...Struct.pick(entry, ["description", "mode", "hidden", "prompt", "variant", "temperature", "color", "steps"]),
+    ...Struct.pick(entry, ["description", "mode", "hidden", "variant", "temperature", "color", "steps"]),
+    // A Markdown file that only changes settings has an empty body.
+    ...(prompt && { prompt }),
     ...(model !== undefined && { model: parseModel(model) }),
     ...(topP !== undefined && { topP }),
     options: { ...agent.options, ...options },

@@ -8,7 +8,7 @@ import { normalize } from "#server/config/agent/config.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
 import { refusedPermissions } from "#server/config/lowering/lower.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
-import { validate } from "#server/config/validate.ts"
+import { validate } from "#server/config/text/validate.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 

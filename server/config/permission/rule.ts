@@ -5,6 +5,7 @@ import { type PermissionConfig } from "#common/config/config.ts"
 import { type PermissionRule, type PermissionRuleset } from "#common/permission.ts"
 import { Wildcard } from "#server/config/permission/wildcard.ts"
 import { Path } from "#server/runtime/global.ts"
+import { contains } from "#server/runtime/path.ts"
 
 export const fromConfig = (permission: PermissionConfig): PermissionRuleset =>
   Object.entries(permission).flatMap(([name, rule]) =>
@@ -44,6 +45,19 @@ export const evaluateFile = (permission: string, name: string, root: string, rul
     (Wildcard.match(path, pattern) && (isAbsolute(pattern) || !Wildcard.match(root + sep, pattern)))
   return about(permission, ruleset).findLast(speaksOfFile) ?? evaluate(permission, name)
 }
+
+/** Lets the tools that only read into a skill's folder; "external_directory" would let in edits and commands too. */
+export const skillFolderRule = (folder: string): PermissionRule => ({
+  permission: "skill_folder",
+  pattern: folder,
+  action: "allow"
+})
+
+/** Whether a real path lies in such a folder. */
+export const isInSkillFolder = (path: string, ruleset: PermissionRuleset) =>
+  ruleset.some(
+    ({ permission, pattern, action }) => permission === "skill_folder" && action === "allow" && contains(pattern, path)
+  )
 
 export const merge = (...rulesets: ReadonlyArray<PermissionRuleset>): PermissionRuleset => rulesets.flat()
 

@@ -34,7 +34,9 @@ export const skillFile = "SKILL.md"
 const versionFile = ".kestrune-version"
 // The first turn of a folder waits for its skills.
 const indexTimeoutMs = 5000
-const fileTimeoutMs = 30_000
+const filesTimeoutMs = 30_000
+
+const folderOf = ({ name }: IndexSkill) => join(Path.cache, "skills", name)
 
 function* make() {
   const fs = yield* FSUtil
@@ -42,16 +44,18 @@ function* make() {
   const pull = Effect.fn("SkillDiscovery.pull")(function* (url: string) {
     const base = url.endsWith("/") ? url : `${url}/`
     const skills = yield* readIndex(`${base}index.json`)
-    const folders = yield* Effect.forEach(skills, (skill) => mirror(skill, `${base}${skill.name}/`), { concurrency: 4 })
-    return yield* Effect.filter(folders, (folder) => fs.existsSafe(join(folder, skillFile)))
+    yield* Effect.forEach(skills, (skill) => mirror(skill, `${base}${skill.name}/`), { concurrency: 4 }).pipe(
+      Effect.timeout(filesTimeoutMs),
+      Effect.catch((error) => logFailure("failed to download", { url }, error))
+    )
+    return yield* Effect.filter(skills.map(folderOf), (folder) => fs.existsSafe(join(folder, skillFile)))
   })
 
   const mirror = Effect.fnUntraced(function* (skill: IndexSkill, address: string) {
-    const folder = join(Path.cache, "skills", skill.name)
+    const folder = folderOf(skill)
     const current = yield* Effect.orElseSucceed(fs.readFileString(join(folder, versionFile)), () => undefined)
     if (skill.version === undefined || skill.version === current) yield* fetchMissing(skill, address, folder)
     else yield* replace(skill, skill.version, address, folder)
-    return folder
   })
 
   /** Whether all files are there afterwards. */
@@ -64,7 +68,7 @@ function* make() {
   const fetchFile = (url: string, path: string) =>
     Effect.gen(function* () {
       if (yield* fs.existsSafe(path)) return true
-      yield* fs.writeWithDirs(path, yield* download(url, { timeoutMs: fileTimeoutMs }))
+      yield* fs.writeWithDirs(path, yield* download(url, { timeoutMs: filesTimeoutMs }))
       return true
     }).pipe(Effect.catch((error) => Effect.as(logFailure("failed to download", { url }, error), false)))
 

@@ -3,13 +3,13 @@
 import { Effect, Record, Schema } from "effect"
 import { isRecord } from "#common/json.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
-import { salvage } from "#server/config/jsonc.ts"
 import { lower, lowerSelection } from "#server/config/lowering/lower.ts"
 import { NativeSelection } from "#server/config/lowering/native.ts"
-import { decodeConfig } from "#server/config/source.ts"
+import { decodeConfig } from "#server/config/source/source.ts"
+import { salvage } from "#server/config/text/jsonc.ts"
+import { validate } from "#server/config/text/validate.ts"
 import { isV1, migrate } from "#server/config/v2/migration.ts"
 import { ConfigInfoV2 } from "#server/config/v2/schema.ts"
-import { validate } from "#server/config/validate.ts"
 
 /** Nothing for a text with a mistake. It may have held a prohibition, so the log names it. */
 export const decodeDocument = (text: string, path: string) =>

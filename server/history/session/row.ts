@@ -1,8 +1,9 @@
 // A session's record and its row in the table "session".
 
-import { type JsonRecord, parseJson } from "#common/json.ts"
-import { type PermissionRuleset } from "#common/permission.ts"
-import { EmptyTokens, type FileDiff, type Session, type SessionModel, type SessionRevert } from "#common/session.ts"
+import { Schema } from "effect"
+import { JsonRecord, parseJson } from "#common/json.ts"
+import { PermissionRuleset } from "#common/permission.ts"
+import { EmptyTokens, FileDiff, type Session, SessionModel, SessionRevert } from "#common/session.ts"
 
 type Nullable<Value> = Value | null
 
@@ -84,7 +85,7 @@ export const fromRow = (row: SessionRow): Session => ({
   ...present("parentID", row.parent_id),
   title: row.title,
   ...present("agent", row.agent),
-  ...present("model", fromText<SessionModel>(row.model)),
+  ...present("model", modelFrom(row.model)),
   version: row.version,
   ...present("summary", summaryOf(row)),
   cost: row.cost,
@@ -95,34 +96,41 @@ export const fromRow = (row: SessionRow): Session => ({
     cache: { read: row.tokens_cache_read, write: row.tokens_cache_write }
   },
   ...present("share", row.share_url ? { url: row.share_url } : null),
-  ...present("metadata", fromText<JsonRecord>(row.metadata)),
+  ...present("metadata", metadataFrom(row.metadata)),
   time: {
     created: row.time_created,
     updated: row.time_updated,
     ...present("compacting", row.time_compacting),
     ...present("archived", row.time_archived)
   },
-  ...present("permission", fromText(row.permission, nothingAllowed)),
-  ...present("revert", fromText<SessionRevert>(row.revert))
+  ...present("permission", rulesFrom(row.permission)),
+  ...present("revert", revertFrom(row.revert))
 })
 
 const summaryOf = (row: SessionRow) => {
   const { summary_additions: additions, summary_deletions: deletions, summary_files: files } = row
   if (additions === null && deletions === null && files === null) return null
-  const diffs = fromText<ReadonlyArray<FileDiff>>(row.summary_diffs)
+  const diffs = diffsFrom(row.summary_diffs)
   return { additions: additions ?? 0, deletions: deletions ?? 0, files: files ?? 0, ...present("diffs", diffs) }
 }
 
 const toText = (value: unknown) => (value === undefined ? null : JSON.stringify(value))
-/** A column that is damaged must not cost the conversation, nor the list that it stands in. */
-const fromText = <Value>(text: string | null, ifDamaged: Value | null = null) => {
-  if (text === null) return null
-  const value = parseJson(text)
-  return typeof value === "object" ? (value as Value | null) : ifDamaged
-}
 
+/** A column that is damaged must not cost the conversation, nor the list that it stands in. */
+const fromText =
+  <Value>(schema: Schema.Schema<Value>, ifDamaged: Value | null = null) =>
+  (text: string | null) => {
+    if (text === null) return null
+    const value = parseJson(text)
+    return value === null || Schema.is(schema)(value) ? value : ifDamaged
+  }
+
+const modelFrom = fromText(SessionModel)
+const metadataFrom = fromText(JsonRecord)
+const revertFrom = fromText(SessionRevert)
+const diffsFrom = fromText(Schema.Array(FileDiff))
 /** Rules that can't be read may have been prohibitions. A fork of the conversation is free of them. */
-const nothingAllowed: PermissionRuleset = [{ permission: "*", pattern: "*", action: "deny" }]
+const rulesFrom = fromText(PermissionRuleset, [{ permission: "*", pattern: "*", action: "deny" }])
 
 /** A member of a record, or none at all. */
 const present = <const Name extends string, Value>(name: Name, value: Value | null) =>

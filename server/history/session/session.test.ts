@@ -309,7 +309,7 @@ it.effect("keeps a session whose row is damaged, and lifts no prohibition for it
     Effect.gen(function* () {
       const sessions = yield* Session
       const { id } = yield* sessions.create({ title: "苍鹭" })
-      yield* (yield* Database).db`UPDATE session SET metadata = '{"a', permission = '[{'`
+      yield* (yield* Database).db`UPDATE session SET metadata = '{"a', permission = '[{', model = '[]', revert = '{}'`
       const [listed] = yield* sessions.list()
       assert.deepInclude(listed, { title: "苍鹭", permission: [{ permission: "*", pattern: "*", action: "deny" }] })
       yield* sessions.remove(id)

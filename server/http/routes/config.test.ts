@@ -6,6 +6,7 @@ import { Config } from "#server/config/config.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { currentInstance, type Instance } from "#server/runtime/instance/instance.ts"
 import { call, listenWith } from "#test/listener.ts"
+import { startServer } from "#test/server.ts"
 
 it.live("answers a change with the change, and opens the folder anew", () =>
   Effect.gen(function* () {
@@ -61,6 +62,26 @@ it.live("keeps the keys of providers to itself", () =>
       assert.include(JSON.stringify(body), options.baseURL)
       assert.notInclude(JSON.stringify(body), key)
       if (path.endsWith("config")) assert.match(JSON.stringify(body), /secretary-7b.*\{env:HUB\}/)
+    }
+  })
+)
+
+it.live("shows what was filled into a provider's settings as it was written", () =>
+  Effect.gen(function* () {
+    const address = "http://127.0.0.1:1/{env:LAB_KEY}/v1"
+    const extra = { pass: "{env:LAB_KEY}" }
+    const lab = {
+      npm: "@ai-sdk/openai-compatible",
+      api: address,
+      options: { baseURL: address, headers: extra },
+      models: { m: { headers: extra, options: extra, variants: { deep: { ...extra, apiKey: "k-123456" } } } }
+    }
+    const config = { provider: { lab } }
+    const server = yield* startServer({ model: address, config, environment: { LAB_KEY: "k-123456" } })
+    for (const path of ["/config", "/config/providers", "/provider"]) {
+      const shown = JSON.stringify(yield* Effect.promise(() => server.request("GET", path)))
+      assert.include(shown, address)
+      assert.notInclude(shown, "k-123456")
     }
   })
 )

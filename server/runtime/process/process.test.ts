@@ -1,7 +1,7 @@
 import { once } from "node:events"
 import { assert, expect, it, vi } from "vitest"
 import { Process } from "#server/runtime/process/process.ts"
-import { descendants, endTree, isAlive } from "#server/runtime/process/tree.ts"
+import { descendants, disown, endTree, isAlive } from "#server/runtime/process/tree.ts"
 
 it("fails with the exit code and the error output, unless told not to", async () => {
   const command = ["sh", "-c", "echo 糟糕 >&2; exit 2"]
@@ -26,4 +26,14 @@ it("ends grandchildren that ignore the signal", async () => {
   assert.lengthOf(below, 2)
   await endTree(child.pid!, { graceMs: 50 })
   await vi.waitFor(() => assert.isEmpty(below.filter(isAlive)), 10_000)
+})
+
+it("doesn't count a disowned child, nor what that has started", async ({ onTestFinished }) => {
+  const child = Process.spawn(["sh", "-c", "sleep 60 & echo; wait"], { stdout: "pipe", detached: true })
+  onTestFinished(() => void process.kill(-child.pid!, "SIGKILL"))
+  await once(child.stdout!, "data")
+  const family = [child.pid!, ...(await descendants(child.pid!))]
+  assert.includeMembers([...(await descendants(process.pid))], family)
+  disown(child)
+  assert.isEmpty((await descendants(process.pid)).filter((pid) => family.includes(pid)))
 })

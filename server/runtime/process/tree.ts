@@ -1,18 +1,29 @@
 // A program together with all that it has started.
 
-import { execFile } from "node:child_process"
+import { type ChildProcess, execFile } from "node:child_process"
 import { readdirSync, readFileSync } from "node:fs"
 import { setTimeout as sleep } from "node:timers/promises"
 import { promisify } from "node:util"
 
 /** The children of a process, their children, and so on. Ask before it ends: orphans belong to nobody. */
 export const descendants = async (pid: number): Promise<ReadonlyArray<number>> => {
-  const all = await processes()
+  const all = (await processes()).filter(({ pid }) => !disowned.has(pid))
   const children = Map.groupBy(all, ({ parent }) => parent)
   // What a terminal's shell has left to itself is still in its session.
   const found = new Set([pid, ...all.filter(({ session }) => session === pid).map(({ pid }) => pid)])
   for (const parent of found) for (const child of children.get(parent) ?? []) found.add(child.pid)
   return [...found].slice(1)
+}
+
+const disowned = new Set<number>()
+
+/** The child is the user's from now on, as her browser is: it and what it starts outlive the server. */
+export const disown = (child: ChildProcess) => {
+  const { pid } = child
+  child.unref()
+  if (pid === undefined) return
+  disowned.add(pid)
+  child.once("exit", () => disowned.delete(pid))
 }
 
 /**

@@ -12,7 +12,13 @@ import { FSUtil } from "#server/runtime/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { assertExternalDirectoryEffect, landing, projectRoot, ruleNames } from "#server/tool/external-directory.ts"
+import {
+  assertExternalDirectoryEffect,
+  landing,
+  projectPath,
+  projectRoot,
+  ruleNames
+} from "#server/tool/external-directory.ts"
 import { diffOf, type FileChange, type FileContent, type Files, isText } from "#server/tool/file/change.ts"
 import { trimDiff } from "#server/tool/file/diff.ts"
 import { refuseDenied } from "#server/tool/file/rules.ts"
@@ -213,7 +219,7 @@ const askToEdit = Effect.fnUntraced(function* (context: ToolContext, changes: Re
   const root = projectRoot(instance)
   yield* context.ask({ permission: "edit", patterns, always: ["*"], metadata, root })
 
-  const settings = patterns.filter(isSettingsFile)
+  const settings = patterns.filter((name) => isSettingsFile(name, projectPath(instance, instance.directory)))
   if (settings.length > 0) {
     yield* context.ask({ permission: "settings", patterns: settings, always: settings, metadata, root })
   }

@@ -168,7 +168,10 @@ export const ReadTool = define(
         const path = resolve(instance.directory, args.filePath)
         const title = projectPath(instance, path)
         yield* refuseDenied(context, "read", path)
-        yield* assertExternalDirectoryEffect(context, path, { bypass: context.extra.bypassCwdCheck === true })
+        yield* assertExternalDirectoryEffect(context, path, {
+          bypass: context.extra.bypassCwdCheck === true,
+          onlyReads: true
+        })
         const { type, size } = yield* Effect.catchReason(fs.stat(path), "PlatformError", "NotFound", () =>
           miss(path, context)
         )

@@ -13,7 +13,7 @@ import {
 } from "jsonc-parser"
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
 import { ConfigJsonError } from "#server/config/error.ts"
-import { type ConfigText } from "#server/config/placeholder.ts"
+import { type ConfigText } from "#server/config/text/placeholder.ts"
 
 export const jsonc = (input: ConfigText, path: string): Effect.Effect<unknown, ConfigJsonError> =>
   Effect.suspend(() => {

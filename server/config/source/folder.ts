@@ -6,8 +6,8 @@ import { type ConfigInfo } from "#common/config/config.ts"
 import { ConfigDirectoryTypoError } from "#server/config/error.ts"
 import { findFiles, loadAgentMarkdown, loadCommandMarkdown, loadMode } from "#server/config/markdown/definition.ts"
 import { fileNames } from "#server/config/paths.ts"
-import { type ConfigSource } from "#server/config/placeholder.ts"
-import { loadFile, type Source } from "#server/config/source.ts"
+import { loadFile, type Source } from "#server/config/source/source.ts"
+import { type ConfigSource } from "#server/config/text/placeholder.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 
 /** One listing tells what is worth looking for; most of these folders are nearly empty. */

@@ -20,7 +20,9 @@ const joined = (below?: ReadonlyArray<string>, above?: ReadonlyArray<string>) =>
 const mergeRecords = (below: JsonRecord, above: JsonRecord, areRules: boolean): JsonRecord => {
   const merged = new Map(Object.entries(below))
   for (const [key, value] of Object.entries(above)) {
-    const known = merged.get(key)
+    const written = merged.get(key)
+    // One action is short for the pattern "*", and still holds where the patterns from above don't fit.
+    const known = areRules && typeof written === "string" ? { "*": written } : written
     if (areRules) merged.delete(key)
     const both = isRecord(known) && isRecord(value)
     merged.set(key, both ? mergeRecords(known, value, areRules || key === "permission") : value)

@@ -3,11 +3,12 @@
 import { join } from "node:path"
 import { Effect } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
-import { salvage } from "#server/config/jsonc.ts"
 import { lower } from "#server/config/lowering/lower.ts"
 import { mainFile } from "#server/config/paths.ts"
-import { substitute } from "#server/config/placeholder.ts"
-import { decodeConfig, readConfigFile, unknownKeys } from "#server/config/source.ts"
+import { decodeConfig, readConfigFile, unknownKeys } from "#server/config/source/source.ts"
+import { salvage } from "#server/config/text/jsonc.ts"
+import { substitute } from "#server/config/text/placeholder.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
 
 /** The file that takes the folder's settings. Another program's is neither read nor changed: "kestrune.json" stands in. */
 export const fileForUpdates = Effect.fnUntraced(function* (directory: string) {
@@ -20,9 +21,13 @@ export const fileForUpdates = Effect.fnUntraced(function* (directory: string) {
 /** A slip in a file of ours has to be reported: to pass over the file would quietly lift its prohibitions. */
 const isOurs = (path: string, directory: string) =>
   Effect.gen(function* () {
-    const written = yield* readConfigFile(path)
-    if (written === undefined) return true
+    const fs = yield* FSUtil
+    if (!(yield* fs.existsSafe(path))) return true
+    if ((yield* fs.stat(path)).size > maxBytes) return false
+    const written = (yield* readConfigFile(path)) ?? ""
     const { value, errors } = salvage((yield* substitute(written, { path, directory, missing: "empty" })).text)
+    // After a full-width colon or quotation mark the parser makes nothing out of the rules.
+    if (errors.length > 0 && /\bpermission\b/.test(written) && /\b(deny|ask)\b/.test(written)) return true
     if (!isRecord(value)) return false
     const keys = Object.keys(value)
     if (keys.length === 0) return errors.length === 0
@@ -30,7 +35,14 @@ const isOurs = (path: string, directory: string) =>
     if (unknownKeys(value).length > 0 || keys.every((key) => commonKeys.includes(key))) return false
     const { model } = yield* decodeConfig((yield* lower(value)).value, path)
     return isModelName(model)
-  }).pipe(Effect.orElseSucceed(() => false))
+  }).pipe(
+    // Data may be nested more deeply than the parser can follow.
+    Effect.catchDefect(Effect.fail),
+    Effect.orElseSucceed(() => false)
+  )
+
+/** A larger file is data, and would keep the whole server busy for seconds. */
+const maxBytes = 1024 * 1024
 
 /** Ours name their provider. */
 export const isModelName = (model = "") => model === "" || /\/|\{(env|file):/.test(model)

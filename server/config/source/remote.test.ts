@@ -1,6 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { loadRemote } from "#server/config/remote.ts"
+import { loadRemote } from "#server/config/source/remote.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { serveSite } from "#test/site.ts"
 

@@ -3,7 +3,7 @@
 import { getLocation } from "jsonc-parser"
 import { AgentConfig, type ConfigInfo } from "#common/config/config.ts"
 import { isRecord } from "#common/json.ts"
-import { type ConfigText, type FilledString } from "#server/config/placeholder.ts"
+import { type ConfigText, type FilledString } from "#server/config/text/placeholder.ts"
 
 type Place = ReadonlyArray<string | number>
 

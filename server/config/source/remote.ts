@@ -5,8 +5,8 @@ import { type AuthInfo } from "#common/auth.ts"
 import { isRecord, parseJson } from "#common/json.ts"
 import { download, DownloadError, isWebAddress } from "#server/config/download.ts"
 import { ConfigRemoteAuthError } from "#server/config/error.ts"
-import { fillVariables } from "#server/config/placeholder.ts"
-import { loadText } from "#server/config/source.ts"
+import { loadText } from "#server/config/source/source.ts"
+import { fillVariables } from "#server/config/text/placeholder.ts"
 import { Path } from "#server/runtime/global.ts"
 
 export interface Organisation {

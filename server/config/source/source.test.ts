@@ -1,6 +1,6 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { decodeConfig } from "#server/config/source.ts"
+import { decodeConfig } from "#server/config/source/source.ts"
 
 const remote = { type: "remote", url: "https://tools.test" }
 

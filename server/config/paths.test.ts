@@ -1,0 +1,13 @@
+import { assert, it } from "vitest"
+import { isSettingsFile } from "#server/config/paths.ts"
+
+it.each([
+  ["config.json", true],
+  ["论文/config.json", true],
+  ["实验/config.json", false],
+  ["实验/Kestrune.jsonc", true],
+  [".kestrune/agents/a.md", true],
+  [".kestrune/plans/1-a.md", false]
+])("in the open folder 论文, %s holds settings: %s", (path, expected) => {
+  assert.strictEqual(isSettingsFile(path, "论文"), expected)
+})

@@ -36,7 +36,16 @@ export const asCallError = (error: unknown): unknown => {
     return isCutShort || error.message.endsWith("without a finish reason.") ? brokenOff() : error
   }
   const code = networkCode(error)
-  return code === undefined ? error : callError(`The connection to the provider broke off (${code})`, { cause: error })
+  if (code !== undefined) return callError(`The connection to the provider broke off (${code})`, { cause: error })
+  return error instanceof Error ? fromOwnError(error) : error
+}
+
+/** Some packages have error classes of their own, with the status, and the call's error as the cause. */
+const fromOwnError = (error: Error & { readonly statusCode?: unknown }) => {
+  const { message, statusCode, cause } = error
+  if (APICallError.isInstance(cause)) return callError(message, { ...cause, message })
+  const isRefusal = typeof statusCode === "number" && statusCode >= 400 && statusCode < 600
+  return isRefusal ? callError(message, { statusCode, isRetryable: mayPass(statusCode), cause }) : error
 }
 
 const fromLLMError = (error: LLMError) => {

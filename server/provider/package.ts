@@ -10,6 +10,7 @@ import {
   type ModelLoader,
   selectBedrockMantleLanguageModel
 } from "#server/provider/sdk/sdk.ts"
+import { importModule } from "#server/runtime/import-module.ts"
 
 export interface PackageRow {
   /** What models name in `api.npm`. */
@@ -251,7 +252,8 @@ const rows = {
   },
   llmgateway: {
     npm: "@llmgateway/ai-sdk-provider",
-    load: async () => (await import("@llmgateway/ai-sdk-provider")).createLLMGateway,
+    // A release turns `import()` into `require`, which this package does not allow.
+    load: async () => (await importModule("@llmgateway/ai-sdk-provider"))["createLLMGateway"] as Factory,
     traits: ["router"]
   },
   cloudflare: {

@@ -166,6 +166,22 @@ describe.each([
       )
     )
 
+    it.live.each([
+      [503, true],
+      [400, false]
+    ] as const)("is judged by its status %j also where the package has errors of its own", ([status, again]) =>
+      withModel(
+        (server) =>
+          Effect.gen(function* () {
+            server.say({ status })
+            const error = fromError(yield* Effect.flip(Stream.runDrain(ask())), { providerID: "kestrune" })
+            assert.deepStrictEqual([(error.data as any).statusCode, retryable(error) !== undefined], [status, again])
+          }),
+        {},
+        { provider: { npm: "@ai-sdk/gateway" } }
+      )
+    )
+
     it.live("is worth waiting for when the provider has answered before", () => {
       let isAway = false
       const away: typeof fetch = (url, init) => fetch(isAway ? "http://127.0.0.1:47" : url, init)

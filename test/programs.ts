@@ -21,7 +21,7 @@ export interface Machine {
   /** Shell scripts by their names. */
   readonly programs?: Readonly<Record<string, string>>
   /** The executables that the registry has, by package. */
-  readonly packages?: Readonly<Record<string, string>>
+  readonly packages?: Readonly<Record<string, string>> | "stalled"
   /** Takes the types of what is published. */
   readonly events?: Array<string>
 }
@@ -41,7 +41,10 @@ export const onMachine =
 
     const services = LayerNode.compile(node, [
       [Config.node, Layer.mock(Config, { get: () => Effect.succeed(config) })],
-      [Npm.node, Layer.mock(Npm, { which: (name) => Effect.succeed(packages[name]) })],
+      [
+        Npm.node,
+        Layer.mock(Npm, { which: (name) => (packages === "stalled" ? Effect.never : Effect.succeed(packages[name])) })
+      ],
       [RuntimeFlags.node, RuntimeFlags.configLayer(flags)],
       [
         EventV2Bridge.node,

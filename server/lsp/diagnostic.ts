@@ -34,7 +34,7 @@ export const report = (file: string, diagnostics: ReadonlyArray<Diagnostic>) => 
 }
 
 /** The first of each kind, in their order. */
-export const dedupeDiagnostics = (diagnostics: ReadonlyArray<Diagnostic>) => {
+const dedupeDiagnostics = (diagnostics: ReadonlyArray<Diagnostic>) => {
   const kinds = Map.groupBy(diagnostics, ({ code, severity, message, source, range }) =>
     JSON.stringify({ code, severity, message, source, range })
   )

@@ -56,7 +56,7 @@ const project = (...manners: ReadonlyArray<Manner | "mute">) => {
 /** A zombie has ended too. */
 const runs = (pid: number) => existsSync(`/proc/${pid}`) && !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, "utf8"))
 
-for (const tells of ["push", "burst", "pull", "register"] as const) {
+for (const tells of ["push", "burst", "pull", "register", "compiler"] as const) {
   it.live(`knows the errors of the text that was just written, from a server that tells by ${tells}`, () => {
     const { run, write } = project({ tells })
     return Effect.gen(function* () {
@@ -134,6 +134,14 @@ it.live("forgets what a dead server said, and starts it again once", () => {
     }
     assert.isEmpty(yield* write("a.foo", "BAD"))
     assert.lengthOf(diary("start"), 2)
+  }).pipe(run)
+})
+
+it.live("takes a server that has closed its connection for dead, and ends it", () => {
+  const { run, write, diary, status } = project({ tells: "push", hangsUp: true })
+  return Effect.gen(function* () {
+    yield* write("a.foo", "BAD")
+    yield* eventually(() => Effect.map(status, (text) => text === "error" && !diary("start").some(runs)))
   }).pipe(run)
 })
 

@@ -27,7 +27,7 @@ interface RunOptions {
   readonly timeout?: Duration.Input
 }
 
-export class ProgramError extends Schema.TaggedError<ProgramError>()("ProgramError", { message: Schema.String }) {}
+class ProgramError extends Schema.TaggedError<ProgramError>()("ProgramError", { message: Schema.String }) {}
 
 /**
  * Runs a program to its end and gives the beginning of what it printed. An exit code other than 0 is a failure. One that

@@ -6,11 +6,11 @@ import { uriOf } from "#server/lsp/client/protocol.ts"
 import { type Position } from "#server/lsp/diagnostic.ts"
 import { type LSPError } from "#server/lsp/error.ts"
 
-export interface Place extends Position {
+interface Place extends Position {
   readonly file: string
 }
 
-export type Question = (client: LSPClient) => Effect.Effect<ReadonlyArray<unknown>, LSPError>
+type Question = (client: LSPClient) => Effect.Effect<ReadonlyArray<unknown>, LSPError>
 
 /** Servers answer with a list, one thing or null. */
 const ask =

@@ -41,6 +41,8 @@ it.each<[string, () => ReturnType<typeof sharp>, Limits, string]>([
     { max_height: 100 },
     "png 50x100"
   ],
+  ["a small JPEG that is called a PNG", () => plain(40, 30).jpeg(), {}, "jpeg 40x30"],
+  ["a small TIFF", () => plain(40, 30).tiff(), { auto_resize: false }, "png 40x30"],
   ["a heavy one", () => noise(200).png(), { max_base64_bytes: 60_000 }, "jpeg 200x200"],
   ["one that is too heavy at any quality", () => noise(200).png(), { max_base64_bytes: 12_000 }, "jpeg 150x150"]
 ])("makes %s fit", async (_, make, limits, expected) => {
@@ -48,6 +50,7 @@ it.each<[string, () => ReturnType<typeof sharp>, Limits, string]>([
   const { format, width, height } = await sharp(bytesOf(result)).metadata()
   assert.strictEqual(`${format} ${width}x${height}`, expected)
   assert.include(result, { mime: `image/${format}`, filename: "图 1.png" })
+  assert.include(result.url, `data:image/${format};`)
 })
 
 it("puts white behind what is transparent when it becomes a JPEG", async () => {
@@ -56,6 +59,14 @@ it("puts white behind what is transparent when it becomes a JPEG", async () => {
   const result = await normalize(attach(plot), { max_base64_bytes: 60_000 })
   assert.strictEqual(result.mime, "image/jpeg")
   assert.isAbove((await sharp(bytesOf(result)).raw().toBuffer())[0]!, 250)
+})
+
+it.each([
+  ["HEIC", "\0\0\0\x18ftypheic\0\0\0\0mif1heic"],
+  ["BMP", "BM:\0\0\0\0\0\0\x006\0\0\0"]
+])("says what to do with a %s picture", async (format, start) => {
+  const advice = `图 1.png. ${format} pictures are not supported: save it as JPEG or PNG`
+  assert.include(await refusal(attach(Buffer.from(start, "latin1"))), advice)
 })
 
 it("refuses by name what is no picture, breaks off or cannot be made to fit", async () => {

@@ -1,7 +1,8 @@
-// A provider refuses a picture that is too large or damaged, and with it every later turn of the conversation.
+// A provider refuses a picture that is too large, damaged or of the wrong type, and with it every later turn.
 
 import { Context, Effect, Layer, Schema } from "effect"
 import type sharp from "sharp"
+import { withoutAbsent } from "#common/json.ts"
 import { type FilePart } from "#common/message.ts"
 import { Config } from "#server/config/config.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
@@ -14,10 +15,13 @@ export class ResizerUnavailableError extends Schema.TaggedError<ResizerUnavailab
 ) {}
 
 export class ImageDecodeError extends Schema.TaggedError<ImageDecodeError>()("Image.DecodeError", {
-  resource: Schema.String
+  resource: Schema.String,
+  /** The name of its format, when the picture may be sound but there is no decoder for it. */
+  format: Schema.optionalKey(Schema.String)
 }) {
   override get message() {
-    return `Image could not be decoded: ${this.resource}`
+    const advice = `. ${this.format} pictures are not supported: save it as JPEG or PNG and attach that, or attach a screenshot of it.`
+    return `Image could not be decoded: ${this.resource}${this.format === undefined ? "" : advice}`
   }
 }
 
@@ -43,7 +47,7 @@ type Picture = Pick<FilePart, "mime" | "url" | "filename">
 export class Image extends Context.Service<
   Image,
   {
-    /** The same record when it fits the limits or its `url` is no data address; else a copy with a smaller picture. */
+    /** The same record when models take it as it is, or its `url` is no data address; else a copy that they take. */
     readonly normalize: <P extends Picture>(
       picture: P
     ) => Effect.Effect<P, ResizerUnavailableError | ImageDecodeError | ImageSizeError>
@@ -55,6 +59,9 @@ export class Image extends Context.Service<
 
 const defaults = { auto_resize: true, max_width: 2000, max_height: 2000, max_base64_bytes: 5 * 1024 * 1024 }
 
+/** Any other, such as the TIFF or SVG of a figure, is converted. */
+const formatsOfModels = ["png", "jpeg", "gif", "webp"]
+
 function* make() {
   const config = yield* Config
   const codec = yield* Effect.cached(Effect.uninterruptible(loadCodec))
@@ -65,23 +72,29 @@ function* make() {
     const limits = { ...defaults, ...(yield* config.get()).attachment?.image }
     const { max_width: maxWidth, max_height: maxHeight, max_base64_bytes: maxBytes } = limits
     const resource = picture.filename ?? picture.mime
-    const decoding = <A>(work: () => Promise<A>) =>
-      Effect.tryPromise({ try: work, catch: () => new ImageDecodeError({ resource }) })
+    const input = Buffer.from(picture.url.slice(head.length), "base64")
+    const undecodable = () => new ImageDecodeError({ resource, ...withoutAbsent({ format: unsupportedFormat(input) }) })
+    const decoding = <A>(work: () => Promise<A>) => Effect.tryPromise({ try: work, catch: undecodable })
 
     const sharp = yield* codec
-    const input = Buffer.from(picture.url.slice(head.length), "base64")
     // Cameras write small flaws that every viewer passes over, and keep the way a photo is held in a tag.
     const open = () => sharp(input, { failOn: "error", autoOrient: true })
-    const { width, height } = (yield* decoding(() => open().metadata())).autoOrient
+    const { format, autoOrient } = yield* decoding(() => open().metadata())
+    const { width, height } = autoOrient
     const bytes = picture.url.length - head.length
-    if (width <= maxWidth && height <= maxHeight && bytes <= maxBytes) {
+    const fits = width <= maxWidth && height <= maxHeight && bytes <= maxBytes
+    if (fits && formatsOfModels.includes(format)) {
       // The header says nothing of a picture that breaks off.
       yield* decoding(() => open().raw().toBuffer())
-      return picture
+      // The type comes from the file's name, and many a ".png" from the web or a chat is a JPEG.
+      const mime = `image/${format}`
+      const url = `data:${mime};base64,${picture.url.slice(head.length)}`
+      return picture.mime === mime && picture.url === url ? picture : { ...picture, mime, url }
     }
 
     const scale = Math.min(1, maxWidth / width, maxHeight / height)
-    for (const size of limits.auto_resize ? candidateSizes(width * scale, height * scale) : []) {
+    const sizes = candidateSizes(width * scale, height * scale)
+    for (const size of limits.auto_resize ? sizes : fits ? [{ width, height }] : []) {
       const resized = () => open().resize({ ...size, fit: "fill", kernel: "lanczos3" })
       const { data, info } = yield* decoding(() => resized().raw().toBuffer({ resolveWithObject: true }))
       for (const { mime, encode } of encoders) {
@@ -107,6 +120,13 @@ const loadCodec = Effect.tryPromise(async () => {
   Effect.tapError(({ cause }) => Effect.logWarning("pictures cannot be resized", { error: errorMessage(cause) })),
   Effect.mapError(() => new ResizerUnavailableError())
 )
+
+/** What phones and older programs write, and the codec can't read. */
+const unsupportedFormat = (bytes: Buffer) => {
+  const start = bytes.toString("latin1", 0, 12)
+  if (/^.{4}ftyp(hei.|hev.|mif1|msf1)/s.test(start)) return "HEIC"
+  return start.startsWith("BM") ? "BMP" : undefined
+}
 
 /** Each a quarter smaller than the one before. */
 const candidateSizes = (firstWidth: number, firstHeight: number) => {

@@ -2,15 +2,20 @@
 // initialization options say how it behaves.
 
 import { spawn } from "node:child_process"
-import { appendFileSync } from "node:fs"
+import { appendFileSync, closeSync } from "node:fs"
 import { setTimeout as sleep } from "node:timers/promises"
 import { createMessageConnection } from "vscode-jsonrpc/node"
 
 export interface Manner {
-  /** "burst" first pushes that all is well; "register" offers pulls only once it has been shown a file. */
-  readonly tells: "push" | "burst" | "pull" | "register" | "workspace" | "nothing"
+  /**
+   * "burst" first pushes that all is well; "register" offers pulls only once it has been shown a file; "compiler" answers
+   * only the command of the TypeScript server.
+   */
+  readonly tells: "push" | "burst" | "pull" | "register" | "workspace" | "compiler" | "nothing"
   /** Answers the first pull only after the next one. */
   readonly lags?: boolean
+  /** Closes its output when it is shown a file, and lives on. */
+  readonly hangsUp?: boolean
   /** Has a child, and ends neither when asked nor at SIGTERM. */
   readonly stubborn?: boolean
 }
@@ -36,6 +41,7 @@ const findings = (uri: string) =>
 
 const take = async ({ uri, version, text }: Document) => {
   texts.set(uri, text)
+  if (manner.hangsUp) return closeSync(1)
   const push = (diagnostics: unknown) =>
     rpc.sendNotification("textDocument/publishDiagnostics", { uri, version, diagnostics })
   if (manner.tells === "register" || manner.tells === "workspace") {
@@ -60,7 +66,9 @@ const methods: Record<string, (params: any) => unknown> = {
       note("start", spawn(process.execPath, ["-e", stay], { detached: true, stdio: "ignore" }).pid)
       process.on("SIGTERM", () => {})
     }
-    return { capabilities: { textDocumentSync: { change: 2 }, diagnosticProvider: manner.tells === "pull" } }
+    const executeCommandProvider = { commands: manner.tells === "compiler" ? ["typescript.tsserverRequest"] : [] }
+    const diagnosticProvider = manner.tells === "pull"
+    return { capabilities: { textDocumentSync: { change: 2 }, diagnosticProvider, executeCommandProvider } }
   },
   "textDocument/didOpen": ({ textDocument }) => take(textDocument),
   "textDocument/didChange": ({ textDocument, contentChanges }) => take({ ...textDocument, ...contentChanges[0] }),
@@ -71,6 +79,13 @@ const methods: Record<string, (params: any) => unknown> = {
     return { kind: "full", items }
   },
   "workspace/diagnostic": () => ({ items: [...texts.keys()].map((uri) => ({ uri, items: findings(uri) })) }),
+  "workspace/executeCommand": ({ arguments: [question, { file }] }) => ({
+    body: (question === "semanticDiagnosticsSync" ? findings(file) : []).map(({ range: { start }, message }) => ({
+      start: { line: start.line + 1, offset: start.character + 1 },
+      text: message,
+      category: "error"
+    }))
+  }),
   "textDocument/hover": () => Promise.reject(new Error("no hover here")),
   exit: () => manner.stubborn || process.exit()
 }

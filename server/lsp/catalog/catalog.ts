@@ -10,6 +10,7 @@ import {
   type Lookup,
   type RootFinder
 } from "#server/lsp/catalog/definition.ts"
+import { firstOf } from "#server/lsp/catalog/first-of.ts"
 import {
   instanceRoot,
   javaRoot,
@@ -20,7 +21,6 @@ import {
 } from "#server/lsp/catalog/root.ts"
 import {
   alwaysFromNpm,
-  firstOf,
   fromNpm,
   fromRelease,
   fromTool,
@@ -74,6 +74,17 @@ const withTypeScript =
 const withPython: Lookup<JsonRecord> = (site) =>
   Effect.map(inVirtualEnvironment("python")(site), (pythonPath) => (pythonPath === undefined ? {} : { pythonPath }))
 
+/** The server has no defaults of its own: it expects an editor to send these, and checks nothing without them. */
+const eslintSettings = {
+  // Only the languages for which the project has set up a parser: in the others, sound code would be an error.
+  validate: "probe",
+  nodePath: null,
+  experimental: {},
+  problems: {},
+  rulesCustomizations: [],
+  workingDirectory: { mode: "auto" }
+}
+
 const stdio = ["--stdio"]
 const scripts = ".ts .tsx .js .jsx .mjs .cjs .mts .cts"
 const denoMarkers = ["deno.json", "deno.jsonc"]
@@ -111,7 +122,7 @@ const rows: Readonly<Record<BuiltinServerId, Row>> = {
     root: packageRoot,
     launch: given(
       projectModule("eslint"),
-      start(fromNpm("vscode-eslint-language-server", "vscode-langservers-extracted"), stdio)
+      start(fromNpm("vscode-eslint-language-server", "vscode-langservers-extracted"), stdio, eslintSettings)
     )
   },
   oxlint: {

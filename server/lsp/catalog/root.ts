@@ -3,6 +3,7 @@
 import { dirname, join, relative } from "node:path"
 import { Effect } from "effect"
 import { type Folders, type RootFinder } from "#server/lsp/catalog/definition.ts"
+import { firstOf } from "#server/lsp/catalog/first-of.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
 import { contains } from "#server/runtime/path.ts"
 
@@ -26,17 +27,6 @@ const nearest =
 /** The nearest folder with a marker, else the open one; nothing below a marker that excludes. */
 export const NearestRoot = nearest(instanceRoot)
 export const StrictNearestRoot = nearest(() => Effect.undefined)
-
-const firstOf =
-  (...finders: ReadonlyArray<RootFinder>): RootFinder =>
-  (file, instance) =>
-    Effect.gen(function* () {
-      for (const finder of finders) {
-        const root = yield* finder(file, instance)
-        if (root !== undefined) return root
-      }
-      return undefined
-    })
 
 const textOf = (path: string) => FSUtil.use((fs) => Effect.orElseSucceed(fs.readFileString(path), () => ""))
 

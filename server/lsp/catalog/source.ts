@@ -4,6 +4,7 @@ import { join } from "node:path"
 import { Effect } from "effect"
 import { Npm } from "#server/config/npm/npm.ts"
 import { type Lookup } from "#server/lsp/catalog/definition.ts"
+import { firstOf } from "#server/lsp/catalog/first-of.ts"
 import { installOnce, installRelease } from "#server/lsp/install/install.ts"
 import { type Release } from "#server/lsp/install/release.ts"
 import { type Command, type Environment, runProgram } from "#server/lsp/program.ts"
@@ -15,17 +16,6 @@ import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 
 /** Gives the path of a program. */
 export type Source = Lookup<string>
-
-export const firstOf =
-  <A>(...lookups: ReadonlyArray<Lookup<A>>): Lookup<A> =>
-  (site) =>
-    Effect.gen(function* () {
-      for (const lookup of lookups) {
-        const found = yield* lookup(site)
-        if (found !== undefined) return found
-      }
-      return undefined
-    })
 
 /** Looks only when the condition has found something. */
 export const given =

@@ -4,15 +4,8 @@ import { mkdtemp } from "node:fs/promises"
 import { join } from "node:path"
 import { Effect } from "effect"
 import { type Launch, type Lookup } from "#server/lsp/catalog/definition.ts"
-import {
-  firstExisting,
-  firstOf,
-  fromRelease,
-  fromTool,
-  inProject,
-  onPath,
-  type Source
-} from "#server/lsp/catalog/source.ts"
+import { firstOf } from "#server/lsp/catalog/first-of.ts"
+import { firstExisting, fromRelease, fromTool, inProject, onPath, type Source } from "#server/lsp/catalog/source.ts"
 import { releases } from "#server/lsp/install/release.ts"
 import { probe } from "#server/lsp/program.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"

@@ -20,7 +20,11 @@ const create = Effect.fn("LSPClient.create")(function* (serverID: string, root: 
   const connection = yield* connect(launch.command, root, launch.env)
   const files = new Map<string, OpenDocument>()
   const findings = yield* makeFindings(serverID, connection, files)
-  const { isIncremental, hasStaticPullDiagnostics } = yield* shakeHands(connection, root, launch.initialization)
+  const { isIncremental, hasStaticPullDiagnostics, hasCompiler } = yield* shakeHands(
+    connection,
+    root,
+    launch.initialization
+  )
   if (hasStaticPullDiagnostics) findings.registerStatic()
   const documents = yield* makeDocuments({ connection, files, isIncremental, forget: findings.forget })
 
@@ -32,7 +36,7 @@ const create = Effect.fn("LSPClient.create")(function* (serverID: string, root: 
       // What is wrong with a file depends on those that it refers to.
       yield* documents.refresh(path)
       const version = yield* documents.open(path)
-      yield* findings.waitForDiagnostics({ path, version, mode, after: Date.now() })
+      yield* findings.waitForDiagnostics({ path, version, mode, after: Date.now(), hasCompiler })
     }),
     diagnostics: () => Effect.map(documents.refresh(), findings.all)
   }

@@ -39,11 +39,12 @@ const open = (command: Command, cwd: string, env?: Environment) => {
 
   const loss = Deferred.makeUnsafe<never, LSPError>()
   const lost = Deferred.await(loss)
+  const lose = (message: string) => void Deferred.doneUnsafe(loss, Effect.fail(new LSPError({ message })))
   void child.exited
     .then((code) => `The language server ended with code ${code}. ${lastWords}`.trim(), errorMessage)
-    .then((message) => {
-      Deferred.doneUnsafe(loss, Effect.fail(new LSPError({ message })))
-    })
+    .then(lose)
+  // It may live on without its connection. An exit that follows at once says more.
+  rpc.onClose(() => setTimeout(lose, 250, "The language server has closed its connection.").unref())
   rpc.listen()
 
   const connection: Connection = {

@@ -5,22 +5,27 @@ import { type JsonRecord } from "#common/json.ts"
 import { type Connection } from "#server/lsp/client/connection.ts"
 import { type OpenDocument } from "#server/lsp/client/documents.ts"
 import { diagnosticsIn, fieldsOf, getFilePath, recordsIn, uriOf } from "#server/lsp/client/protocol.ts"
+import { askCompiler } from "#server/lsp/client/typescript.ts"
 import { byFile, type Diagnostic, isError } from "#server/lsp/diagnostic.ts"
 
 /** "document" is content with the file's own diagnostics; "full" also asks for those of the workspace. */
 export type WaitMode = "document" | "full"
 
-export interface Wait {
+interface Wait {
   readonly path: string
   readonly version: number
   readonly mode: WaitMode
   /** When the text was sent: a push without a version counts from then on. */
   readonly after: number
+  /** Whether the TypeScript compiler can be asked. */
+  readonly hasCompiler: boolean
 }
 
 const DIAGNOSTICS_REQUEST_TIMEOUT_MS = 3000
 const DIAGNOSTICS_DEBOUNCE_MS = 150
 const waitTimeoutMs: Readonly<Record<WaitMode, number>> = { document: 5000, full: 10_000 }
+
+const OTHER_FILES_TIMEOUT_MS = 1000
 
 const pullMethod = "textDocument/diagnostic"
 
@@ -149,18 +154,39 @@ export const makeFindings = Effect.fnUntraced(function* (
     while (quietLeftMs() > 0) yield* Effect.sleep(quietLeftMs())
   })
 
+  const waitForPullOrPush = Effect.fnUntraced(function* (wait: Wait) {
+    while (true) {
+      const changesBefore = registrationChanges
+      const outcome = yield* pull(wait.path, wait.mode)
+      if (outcome === "answered") return
+      if (outcome === "outdated") continue
+      const registered = until(() => registrationChanges > changesBefore)
+      if (yield* Effect.raceFirst(Effect.as(waitForFreshPush(wait), true), Effect.as(registered, false))) return
+    }
+  })
+
+  /** The compiler's answer stands in for the push that will say the same, if it comes at all. */
+  const compile = Effect.fnUntraced(function* (path: string) {
+    while (true) {
+      const version = files.get(path)?.version
+      const found = yield* askCompiler(connection, path)
+      if (files.get(path)?.version === version) return void pushDiagnostics.set(path, found)
+    }
+  })
+
+  /** A change may have broken or mended the other open files; those opened last are the likeliest. */
+  const waitForCompiler = Effect.fnUntraced(function* ({ path }: Wait) {
+    yield* compile(path)
+    const others = [...files.keys()].filter((file) => file !== path).toReversed()
+    yield* Effect.forEach(others, compile).pipe(Effect.timeout(OTHER_FILES_TIMEOUT_MS), Effect.ignore)
+  })
+
   /** Returns once the diagnostics of the file are current, and at the latest when the mode's time is over. */
-  const waitForDiagnostics = (wait: Wait) =>
-    Effect.gen(function* () {
-      while (true) {
-        const changesBefore = registrationChanges
-        const outcome = yield* pull(wait.path, wait.mode)
-        if (outcome === "answered") return
-        if (outcome === "outdated") continue
-        const registered = until(() => registrationChanges > changesBefore)
-        if (yield* Effect.raceFirst(Effect.as(waitForFreshPush(wait), true), Effect.as(registered, false))) return
-      }
-    }).pipe(Effect.raceFirst(connection.lost), Effect.timeout(waitTimeoutMs[wait.mode]), Effect.ignore)
+  const waitForDiagnostics = (wait: Wait) => {
+    const usual = waitForPullOrPush(wait)
+    const current = wait.hasCompiler ? Effect.catch(waitForCompiler(wait), () => usual) : usual
+    return current.pipe(Effect.raceFirst(connection.lost), Effect.timeout(waitTimeoutMs[wait.mode]), Effect.ignore)
+  }
 
   return {
     waitForDiagnostics,

@@ -5,6 +5,7 @@ import { Effect } from "effect"
 import { type JsonRecord } from "#common/json.ts"
 import { type Connection } from "#server/lsp/client/connection.ts"
 import { fieldsOf, recordsIn, uriOf } from "#server/lsp/client/protocol.ts"
+import { compilerCommand } from "#server/lsp/client/typescript.ts"
 
 const TEXT_DOCUMENT_SYNC_INCREMENTAL = 2
 
@@ -56,10 +57,16 @@ export const shakeHands = Effect.fnUntraced(function* (connection: Connection, r
   // Some servers ask for their settings only when they are told of a change.
   if (options !== undefined) connection.notify("workspace/didChangeConfiguration", { settings: options })
 
-  const { textDocumentSync: sync, diagnosticProvider } = fieldsOf(fieldsOf(answer)["capabilities"])
+  const {
+    textDocumentSync: sync,
+    diagnosticProvider,
+    executeCommandProvider
+  } = fieldsOf(fieldsOf(answer)["capabilities"])
+  const { commands } = fieldsOf(executeCommandProvider)
   return {
     isIncremental: (fieldsOf(sync)["change"] ?? sync) === TEXT_DOCUMENT_SYNC_INCREMENTAL,
-    hasStaticPullDiagnostics: Boolean(diagnosticProvider)
+    hasStaticPullDiagnostics: Boolean(diagnosticProvider),
+    hasCompiler: Array.isArray(commands) && commands.includes(compilerCommand)
   }
 })
 

@@ -1,10 +1,12 @@
-import { readFileSync } from "node:fs"
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect, Fiber } from "effect"
+import { TestClock } from "effect/testing"
 import { type ConfigInfo } from "#common/config/config.ts"
 import { Formatters } from "#server/lsp/formatter/formatter.ts"
 import { encodeGb18030 } from "#server/runtime/gb18030.ts"
+import { Path } from "#server/runtime/global.ts"
 import { eventually, installed, type Machine, onMachine } from "#test/programs.ts"
 import { folderWith } from "#test/tool.ts"
 
@@ -35,8 +37,8 @@ it.live("formats with the project's real formatter, but only what it can read", 
 })
 
 const paper = "\\section{引言}\n"
-const withScript = (script: string) => {
-  const directory = folderWith({ "论文.tex": paper })
+const withScript = (script: string, content = paper) => {
+  const directory = folderWith({ "论文.tex": content })
   const formatter = { own: { command: ["tidy", "$FILE"], extensions: [".tex"], environment: { WORD: "结论" } } }
   const path = join(directory, "论文.tex")
   const run = onMachine(Formatters.node, { directory, config: { formatter }, programs: { tidy: script } })
@@ -68,6 +70,39 @@ it.live("gives the paper its text back when the formatter is stopped half-way", 
     yield* Effect.sleep(100)
     assert.strictEqual(text(), paper)
   }).pipe(run)
+})
+
+it.live("sees that a table of equal rows was cut off", () => {
+  const table = "甲 & 1 \\\\\n".repeat(100)
+  const { path, run, text } = withScript('sed -i 90q "$1"; exit 1', table)
+  return Effect.map(run(format(path)), () => assert.strictEqual(text(), table))
+})
+
+it.live.each([
+  ["in its place", `% 摘要\n${paper}`, true],
+  ["in a copy when it can't be told from a formatter's remains", "\\section{绪论}\n", false]
+] as const)("keeps what the user saves while a formatter fails %s", ([, saved, stays]) => {
+  const { path, run, text } = withScript('touch "$1.began"; until [ -e "$1.saved" ]; do sleep 0.02; done; exit 1')
+  return Effect.gen(function* () {
+    const formatting = yield* Effect.forkChild(format(path))
+    yield* eventually(() => existsSync(`${path}.began`))
+    writeFileSync(path, saved)
+    writeFileSync(`${path}.saved`, "")
+    yield* Fiber.join(formatting)
+    assert.strictEqual(text(), stays ? saved : paper)
+    const copies = () => readdirSync(Path.toolOutput).map((name) => readFileSync(join(Path.toolOutput, name), "utf8"))
+    if (!stays) assert.include(copies(), saved)
+  }).pipe(run)
+})
+
+it.effect("waits only once for a formatter whose download has stalled", () => {
+  const directory = folderWith({ ...manifest("prettier"), "a.js": "let  a" })
+  const attempt = format(join(directory, "a.js"))
+  return Effect.gen(function* () {
+    const first = yield* Effect.forkChild(attempt)
+    while (first.pollUnsafe() === undefined) yield* TestClock.adjust("10 seconds")
+    assert.deepStrictEqual([yield* Fiber.join(first), yield* attempt], [false, false])
+  }).pipe(onMachine(Formatters.node, { directory, config: { formatter: true }, packages: "stalled" }))
 })
 
 const python = { programs: { ruff: "", uv: "" } }

@@ -1,7 +1,7 @@
 // After the agent has written a file, the project's own formatter gives it the project's style.
 
 import { extname } from "node:path"
-import { Context, Effect, Fiber, FiberSet, Layer } from "effect"
+import { Clock, Context, Effect, Fiber, FiberSet, Layer } from "effect"
 import { type ConfigInfo } from "#common/config/config.ts"
 import { type FormatterStatus } from "#common/lsp.ts"
 import { Config } from "#server/config/config.ts"
@@ -20,7 +20,7 @@ export class Formatters extends Context.Service<
   {
     readonly init: () => Effect.Effect<void>
     readonly status: () => Effect.Effect<ReadonlyArray<FormatterStatus>>
-    /** Runs the formatter of the file's kind; tells whether the file was rewritten. One that fails changes nothing. */
+    /** Runs the formatter of the file's kind; tells whether the file was rewritten. One that fails costs no text. */
     readonly file: (path: string) => Effect.Effect<boolean>
   }
 >()("@kestrune/Formatters") {
@@ -32,7 +32,7 @@ export class Formatters extends Context.Service<
   })
 }
 
-const timeout = "30 seconds"
+const timeoutMs = 30_000
 
 function* make() {
   const config = yield* Config
@@ -43,12 +43,7 @@ function* make() {
   const state = yield* perInstance(
     Effect.gen(function* () {
       const { directory, worktree } = yield* currentInstance
-      const fork = yield* FiberSet.makeRuntime<never, string | undefined, never>()
-      // The project's files are read anew each time; what takes a download or a process is found out once.
-      const known = new Map<string, Fiber.Fiber<string | undefined>>()
-      const once = (key: string, find: Effect.Effect<string | undefined>) =>
-        Effect.suspend(() => Fiber.join(known.get(key) ?? known.set(key, fork(find)).get(key)!))
-
+      const once = yield* makeOnce
       const context: FormatterContext = {
         fs,
         experimentalOxfmt,
@@ -65,7 +60,7 @@ function* make() {
   )
 
   const commandOf = ({ name, enabled }: Formatter, context: FormatterContext) =>
-    Effect.catch(Effect.timeout(enabled(context), timeout), warn("formatter unavailable", { name }))
+    Effect.catch(enabled(context), warn("formatter unavailable", { name }))
 
   const file = Effect.fn("Formatters.file")(function* (path: string) {
     const { context, formatters } = yield* state
@@ -76,7 +71,7 @@ function* make() {
       if (command === false) continue
       const { name, environment: env } = formatter
       const filled = command.map((word) => word.replaceAll("$FILE", () => path))
-      return yield* rewrite(path, runProgram(filled, { cwd: instance.directory, env, timeout })).pipe(
+      return yield* rewrite(path, runProgram(filled, { cwd: instance.directory, env, timeout: timeoutMs })).pipe(
         Effect.catch(warn("formatter failed", { name, path })),
         Effect.provideService(FSUtil, fs)
       )
@@ -97,6 +92,24 @@ function* make() {
 
   return Formatters.of({ init: () => Effect.asVoid(state), status, file })
 }
+
+/**
+ * What takes a download or a process is found out once. Its time limit is spent once too: a download that has stalled
+ * goes on in the background, and does not hold every write.
+ */
+const makeOnce = Effect.gen(function* () {
+  const fork = yield* FiberSet.makeRuntime<never, string | undefined, never>()
+  const searches = new Map<string, { readonly fiber: Fiber.Fiber<string | undefined>; readonly deadline: number }>()
+  return Effect.fnUntraced(function* (key: string, find: Effect.Effect<string | undefined>) {
+    const now = yield* Clock.currentTimeMillis
+    const { fiber, deadline } = searches.get(key) ?? { fiber: fork(find), deadline: now + timeoutMs }
+    searches.set(key, { fiber, deadline })
+    const duration = Math.max(0, deadline - now)
+    return yield* (
+      fiber.pollUnsafe() ?? Effect.timeoutOrElse(Fiber.join(fiber), { duration, orElse: () => Effect.undefined })
+    )
+  })
+})
 
 const warn = (message: string, about: object) => (error: unknown) =>
   Effect.as(Effect.logWarning(message, { ...about, error: errorMessage(error) }), false as const)

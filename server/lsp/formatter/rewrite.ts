@@ -1,10 +1,16 @@
 // Formatters write in place and trust the file to be theirs. Whatever one does, the text that was there is not lost.
 
 import { isUtf8 } from "node:buffer"
+import { join } from "node:path"
 import { Effect } from "effect"
+import { generateID } from "#common/identifier.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
+import { Path } from "#server/runtime/global.ts"
 
-/** Tells whether the file has changed. It gets its bytes back when the formatter fails, is stopped or spoils it. */
+/**
+ * Tells whether the file has changed. When the formatter fails, is stopped or spoils it, the file gets its bytes back,
+ * unless it holds a whole text that is newer: the user may have saved it meanwhile.
+ */
 export const rewrite = Effect.fnUntraced(function* <E, R>(path: string, formatter: Effect.Effect<unknown, E, R>) {
   const fs = yield* FSUtil
   const read = Effect.map(fs.readFile(path), (bytes) => Buffer.from(bytes))
@@ -13,17 +19,37 @@ export const rewrite = Effect.fnUntraced(function* <E, R>(path: string, formatte
   if (!isText(before)) return false
   const { mode } = yield* fs.stat(path)
 
-  const restore = Effect.gen(function* () {
+  const undo = Effect.gen(function* () {
     const present = yield* Effect.orElseSucceed(read, () => undefined)
-    if (!present?.equals(before)) yield* fs.writeWithDirs(path, before, { mode: mode & 0o7777 })
-  })
+    if (present !== undefined && !isSpoilt(before, present) && keepsEnding(before, present)) return
+    yield* fs.writeWithDirs(path, before, { mode: mode & 0o7777 })
+    if (present?.length) yield* keepCopy(path, present)
+  }).pipe(Effect.orDie, Effect.uninterruptible)
 
-  const after = yield* Effect.andThen(formatter, read).pipe(Effect.onError(() => Effect.orDie(restore)))
+  const after = yield* Effect.andThen(formatter, read).pipe(Effect.onError(() => undo))
   if (!isSpoilt(before, after)) return !after.equals(before)
-  yield* Effect.uninterruptible(Effect.orDie(restore))
+  yield* undo
   yield* Effect.logWarning("the formatter's result was damaged and has been dropped", { path })
   return false
 })
+
+/** Nothing tells for certain who has written what is being replaced. */
+const keepCopy = Effect.fnUntraced(
+  function* (path: string, bytes: Buffer) {
+    const copy = join(Path.toolOutput, generateID("tool"))
+    yield* FSUtil.use((fs) => fs.writeWithDirs(copy, bytes, { mode: 0o600 }))
+    yield* Effect.logWarning("a file got its text back after its formatter; a copy has what it held", { path, copy })
+  },
+  Effect.ignore({ log: "Warn" })
+)
+
+/** A formatter that dies leaves the beginning of the text. The ending is counted, since a table may repeat it. */
+const keepsEnding = (before: Buffer, after: Buffer) => {
+  const squeezed = (bytes: Buffer) => bytes.toString().replace(/\s/g, "")
+  const [old, present] = [squeezed(before), squeezed(after)]
+  const ending = old.slice(-80)
+  return present.split(ending).length >= old.split(ending).length
+}
 
 const isText = (bytes: Buffer) => isUtf8(bytes) && !bytes.includes(0)
 

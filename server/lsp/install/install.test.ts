@@ -144,6 +144,19 @@ it.live.each<[keyof typeof releases, (url: string) => Pages, ReadonlyArray<strin
   })
 )
 
+it.live("installs the dated archive of the Java server, which has a digest beside it", () =>
+  Effect.gen(function* () {
+    const archive = tarOf("plugins/launcher.jar")
+    yield* publish(() => ({
+      "/eclipse/jdtls/snapshots/latest.txt": "server-1.2.tar.gz\n",
+      "/eclipse/jdtls/snapshots/server-1.2.tar.gz": archive,
+      "/eclipse/jdtls/snapshots/server-1.2.tar.gz.sha256": digest(archive)
+    }))
+    const plugins = yield* install(releases.jdtls)
+    assert.deepStrictEqual([readdirSync(Path.bin), readdirSync(plugins!)], [["jdtls"], ["launcher.jar"]])
+  })
+)
+
 it.live.each<[string, keyof typeof releases, (url: string) => Pages]>([
   ["without a digest", "texlab", texlab(tarOf("texlab"), { digest: null })],
   ["does not match its published digest", "texlab", texlab(tarOf("texlab"), { digest: `sha256:${"0".repeat(64)}` })],

@@ -1,24 +1,17 @@
-import { execFileSync } from "node:child_process"
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync } from "node:fs"
-import { tmpdir } from "node:os"
+import { cpSync, existsSync, mkdirSync, readFileSync, rmSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
+import { findIcon } from "#server/project/identity/icon.ts"
 import { Project } from "#server/project/project.ts"
 import { Database } from "#server/runtime/database/database.ts"
+import { FSUtil } from "#server/runtime/file-util.ts"
+import { InstanceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { instanceIn } from "#test/instance.ts"
+import { newFolder, newRepository, sh } from "#test/repository.ts"
 
-const newFolder = () => realpathSync(mkdtempSync(join(tmpdir(), "项目 ")))
-const git = (folder: string, ...args: ReadonlyArray<string>) =>
-  execFileSync("git", ["-c", "user.name=t", "-c", "user.email=t@t.test", ...args], { cwd: folder })
-
-const newRepository = (remote?: string) => {
-  const folder = newFolder()
-  git(folder, "init", "-q")
-  git(folder, "commit", "-q", "--allow-empty", "-m", folder)
-  if (remote !== undefined) git(folder, "remote", "add", "origin", remote)
-  return folder
-}
+const cloneOf = (remote: string) => newRepository(`git remote add origin ${remote}`)
 
 const open = (folder: string) => Project.use(({ fromDirectory }) => fromDirectory(folder))
 
@@ -57,9 +50,9 @@ it.live("puts folders outside of a repository into the global project, also wher
 it.live("keeps both of two clones that are opened at once, and drops one that is deleted", () =>
   Effect.gen(function* () {
     const { db } = yield* Database
-    const first = newRepository("https://example.org/ann/paper.git")
-    const gone = newRepository("git@example.org:ann/paper")
-    const kept = newRepository("ssh://git@example.org/ann/paper.git")
+    const first = cloneOf("https://example.org/ann/paper.git")
+    const gone = cloneOf("git@example.org:ann/paper")
+    const kept = cloneOf("ssh://git@example.org/ann/paper.git")
     const { project } = yield* open(first)
     yield* db`UPDATE project SET name = '论文' WHERE id = ${project.id}`
 
@@ -88,14 +81,14 @@ it.live("keeps every conversation with its folder when a repository gets another
     yield* addSession("of paper", first.id, paper)
     yield* addSession("of copy", first.id, copy)
 
-    git(paper, "remote", "add", "origin", "https://example.org/ann/other.git")
+    sh(paper, "git remote add origin https://example.org/ann/other.git")
     const second = (yield* open(paper)).project
     assert.notStrictEqual(second.id, first.id)
     assert.strictEqual(second.name, "论文")
     assert.deepStrictEqual([yield* projectOf("of paper"), yield* projectOf("of copy")], [second.id, first.id])
     assert.strictEqual((yield* open(copy)).project.id, first.id)
 
-    git(paper, "remote", "remove", "origin")
+    sh(paper, "git remote remove origin")
     assert.strictEqual((yield* open(paper)).project.id, second.id)
     rmSync(join(paper, ".git"), { recursive: true })
     yield* open(paper)
@@ -106,7 +99,7 @@ it.live("keeps every conversation with its folder when a repository gets another
 it.live("leaves a repository without a commit unmarked", () =>
   Effect.gen(function* () {
     const folder = newFolder()
-    git(folder, "init", "-q")
+    sh(folder, "git init -q")
     const { project, sandbox } = yield* open(folder)
     assert.deepInclude(project, { id: "global", worktree: folder, vcs: "git" })
     assert.strictEqual(sandbox, folder)
@@ -122,7 +115,7 @@ it.live("moves the whole project when its only working tree gets a remote", () =
     yield* addSession("moved", first.id, paper)
     yield* db`INSERT INTO workspace (id, type, project_id) VALUES ('w', 'worktree', ${first.id})`
 
-    git(paper, "remote", "add", "origin", "https://example.org/ann/moved.git")
+    sh(paper, "git remote add origin https://example.org/ann/moved.git")
     const { id } = (yield* open(paper)).project
     assert.strictEqual(yield* projectOf("moved"), id)
     assert.deepStrictEqual(yield* db`SELECT project_id FROM workspace WHERE id = 'w'`, [{ project_id: id }])
@@ -131,4 +124,52 @@ it.live("moves the whole project when its only working tree gets a remote", () =
       { project_id: id }
     ])
   }).pipe(provided)
+)
+
+it.live("takes the conversations of subfolders and linked working trees along, also of those that are open", () =>
+  Effect.gen(function* () {
+    const projects = yield* Project
+    const paper = newRepository("mkdir sub; echo 1 > sub/a")
+    const linked = join(newFolder(), "linked")
+    sh(paper, `git worktree add -q --detach '${linked}'`)
+    const folders = [paper, join(paper, "sub"), linked]
+    const first = (yield* open(paper)).project
+    for (const folder of folders) yield* addSession(folder, (yield* open(folder)).project.id, folder)
+    const instance = { ...instanceIn(join(paper, "sub"), yield* Effect.scope, first), worktree: paper }
+    yield* Effect.provideService(projects.init(), InstanceRef, instance)
+
+    sh(paper, "git remote add origin https://example.org/ann/whole.git")
+    const { id, sandboxes } = (yield* open(paper)).project
+    assert.deepStrictEqual([...(yield* Effect.forEach(folders, projectOf)), instance.project.id], [id, id, id, id])
+    assert.deepStrictEqual(sandboxes, [linked])
+    assert.lengthOf(
+      (yield* projects.list()).filter(({ worktree }) => worktree === paper),
+      1
+    )
+
+    yield* projects.update({ projectID: id, name: "论文", icon: { color: "red" } })
+    yield* projects.update({ projectID: id, icon: { override: "data:," } })
+    assert.deepInclude(instance.project, { name: "论文", icon: { color: "red", override: "data:," } })
+  }).pipe(provided)
+)
+
+it.live("keeps the project of a repository that git can't read for a while, or that is renamed", () =>
+  Effect.gen(function* () {
+    const paper = newRepository()
+    const { id } = (yield* open(paper)).project
+    yield* addSession("kept", id, paper)
+    sh(paper, "mv .git/HEAD .git/HEAD.away")
+    const { project } = yield* open(paper)
+    assert.deepStrictEqual([project.id, project.vcs, yield* projectOf("kept")], [id, undefined, id])
+
+    sh(paper, 'mv .git/HEAD.away .git/HEAD; mv "$PWD" "$PWD 2"')
+    assert.deepInclude((yield* open(`${paper} 2`)).project, { id, vcs: "git", worktree: `${paper} 2`, sandboxes: [] })
+  }).pipe(provided)
+)
+
+it.live("takes the favicon with the shortest path for the project's icon", () =>
+  Effect.gen(function* () {
+    const folder = newRepository("mkdir -p a/b; printf deep > a/b/favicon.ico; printf near > a/favicon.png")
+    assert.strictEqual(yield* findIcon(yield* FSUtil, folder), `data:image/png;base64,${btoa("near")}`)
+  }).pipe(Effect.provide(FSUtil.layer))
 )

@@ -1,8 +1,8 @@
 // The uncommitted changes of a folder: taken as one patch, put on another working tree, or thrown away.
 
 import { Effect } from "effect"
-import { readPortablePatch } from "#server/project/git/diff.ts"
 import { splitNames } from "#server/project/git/name.ts"
+import { readPortablePatch } from "#server/project/git/portable-patch.ts"
 import { PatchError, type Repository, scopeOf } from "#server/project/git/repository.ts"
 import { type GitError, gitOutput, gitValue } from "#server/project/git/run.ts"
 import { asNewFiles } from "#server/project/git/scratch-index.ts"

@@ -34,8 +34,6 @@ export interface PatchOutput {
 export interface PatchOptions {
   readonly context?: number | undefined
   readonly maxOutputBytes?: number | undefined
-  /** Gives a patch that `git apply` takes for every file. */
-  readonly binary?: boolean
 }
 
 /** Makes `git diff` print the same whatever the user has configured. */
@@ -75,29 +73,12 @@ export const parseCounts = (output: Buffer): ReadonlyMap<string, LineCounts> =>
 export const readPatch = Effect.fnUntraced(function* (
   compared: ReadonlyArray<string>,
   place: GitOptions,
-  { context = 3, maxOutputBytes, binary = false }: PatchOptions = {}
+  { context = 3, maxOutputBytes }: PatchOptions = {}
 ): Effect.fn.Return<PatchOutput, GitError> {
-  const args = [...plainDiff, `--unified=${context}`, ...(binary ? ["--binary"] : []), ...compared]
+  const args = [...plainDiff, `--unified=${context}`, ...compared]
   const { exitCode, stdout, stderr, truncated } = yield* runGit(args, { ...place, maxOutputBytes })
   if (exitCode !== 0) return yield* new GitError({ message: stderr.trim() || "git diff failed" })
   return { bytes: stdout, truncated }
-})
-
-/** A patch that can travel as text: what is not UTF-8 in it, content or name, is written as binary or quoted. */
-export const readPortablePatch = Effect.fnUntraced(function* (compared: ReadonlyArray<string>, place: GitOptions) {
-  const plain = yield* readPatch(compared, place, { binary: true })
-  if (isUtf8(plain.bytes)) return plain.bytes.toString()
-  // Git takes every file above this size for binary.
-  const config = [...(place.config ?? []), "core.bigFileThreshold=0", "core.quotepath=true"]
-  const encoded = splitGitPatch(yield* readPatch(compared, { ...place, config }, { binary: true }))
-  const byFile = Map.groupBy(encoded, fileFromPatchChunk)
-  let text = ""
-  for (const [file, chunks] of Map.groupBy(splitGitPatch(plain), fileFromPatchChunk)) {
-    const bytes = [chunks, byFile.get(file) ?? chunks].map((form) => Buffer.concat(form)).find((form) => isUtf8(form))
-    if (bytes === undefined) return yield* new GitError({ message: `The changes of ${file} can't be written as text` })
-    text += bytes.toString()
-  }
-  return text
 })
 
 /** Each file's patch, to be shown. A file that became a link has two chunks. */

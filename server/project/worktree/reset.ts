@@ -40,7 +40,7 @@ const sweep = Effect.fnUntraced(function* (directory: string) {
 })
 
 /** The paths that git says it could not delete. */
-export const failedRemoves = (text: string) =>
+const failedRemoves = (text: string) =>
   Array.from(text.matchAll(/^\s*warning:\s+failed to remove\s+(.+):\s/gim), ([, path = ""]) =>
     unquoteGitPath(path.trim()).replace(/^'(.*)'$/, "$1")
   ).filter(Boolean)

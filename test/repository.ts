@@ -1,0 +1,44 @@
+// Folders and git repositories, made and looked at as a user would.
+
+import { execFileSync } from "node:child_process"
+import { lstatSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, realpathSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+
+/** Runs a script in a folder, stops at its first failure, and gives its output. */
+export const sh = (folder: string, script: string) =>
+  execFileSync("bash", ["-ec", script], { cwd: folder, env: { ...process.env, ...author }, stdio: "pipe" }).toString()
+
+export const newFolder = (script = "") => {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), "项目 ")))
+  sh(folder, script)
+  return folder
+}
+
+/** What the script makes is the first commit, on the branch "main". */
+export const newRepository = (script = "") =>
+  newFolder(`git init -q -b main\n${script}\ngit add -A; git commit -q --allow-empty -m "$PWD"`)
+
+/** Every name with its kind, mode and content, byte for byte: each character of the result is one byte. */
+export const stateOf = (folder: string) => {
+  const state: Record<string, string> = {}
+  const bytes = (name: string) => Buffer.concat([Buffer.from(folder), Buffer.from(name, "latin1")])
+  const folders = [""]
+  for (const parent of folders) {
+    for (const own of readdirSync(bytes(parent), "latin1").filter((name) => name !== ".git")) {
+      const name = `${parent}/${own}`
+      const found = lstatSync(bytes(name))
+      if (found.isDirectory()) folders.push(name)
+      if (found.isSymbolicLink()) state[name] = `link to ${readlinkSync(bytes(name), "latin1")}`
+      else state[name] = `${found.mode.toString(8)} ${found.isFile() ? readFileSync(bytes(name), "latin1") : ""}`
+    }
+  }
+  return state
+}
+
+const author = {
+  GIT_AUTHOR_NAME: "t",
+  GIT_AUTHOR_EMAIL: "t@t.test",
+  GIT_COMMITTER_NAME: "t",
+  GIT_COMMITTER_EMAIL: "t@t.test"
+}

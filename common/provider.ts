@@ -77,3 +77,9 @@ export const ProviderList = Schema.Struct({
   connected: Schema.Array(text)
 }).annotate({ identifier: "ProviderList", description: "List of providers" })
 export type ProviderList = typeof ProviderList.Type
+
+export const ConfigProviders = Schema.Struct({
+  providers: Schema.Array(ProviderInfo),
+  default: Schema.Record(Schema.String, Schema.String)
+}).annotate({ description: "List of providers" })
+export type ConfigProviders = typeof ConfigProviders.Type

@@ -86,6 +86,25 @@ export const Session = Schema.Struct({
 }).annotate({ identifier: "Session" })
 export type Session = typeof Session.Type
 
+export const SessionCreateInput = Schema.Struct({
+  parentID: Schema.optionalKey(Schema.String),
+  title: Schema.optionalKey(Schema.String),
+  agent: Schema.optionalKey(Schema.String),
+  model: Schema.optionalKey(SessionModel),
+  metadata: Schema.optionalKey(JsonRecord),
+  permission: Schema.optionalKey(PermissionRuleset)
+})
+export type SessionCreateInput = typeof SessionCreateInput.Type
+
+export const SessionUpdateInput = Schema.Struct({
+  title: Schema.optionalKey(Schema.String),
+  /** Without `archived` the session comes back from the archive. */
+  time: Schema.optionalKey(Schema.Struct({ archived: Schema.optionalKey(Schema.Finite) })),
+  metadata: Schema.optionalKey(JsonRecord),
+  permission: Schema.optionalKey(PermissionRuleset)
+})
+export type SessionUpdateInput = typeof SessionUpdateInput.Type
+
 const ProjectSummary = Schema.Struct({
   id: Schema.String,
   name: Schema.optionalKey(Schema.String),

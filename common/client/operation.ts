@@ -77,6 +77,8 @@ const routeWith =
 export const onServer = routeWith<unknown>()
 /** An operation in an open folder. */
 export const inFolder = routeWith<Location>("directory", "workspace")
+/** The same, for a route that takes "location[directory]". */
+export const atLocation = routeWith<{ readonly location?: Location }>("location")
 
 export type PathParameters<Path> = Path extends `${string}{${infer Name}}${infer Rest}`
   ? { readonly [Key in Name]: string } & PathParameters<Rest>

@@ -1,51 +1,268 @@
-// Every operation of the agent server. `client.session.get` is the row `session.get`; a test holds the table against the routes.
+// Every operation of the agent server: `client.session.get` is the row `session.get`. A test holds names, parameters
+// and types against the routes. Only types are imported, so that no page has to load the schemas.
 
 import type { AgentInfo } from "#common/agent.ts"
 import type { AuthInfo } from "#common/auth.ts"
-import { inFolder, onServer } from "#common/client/operation.ts"
-import type { GlobalStreamItem } from "#common/event.ts"
-import type { StoredMessage } from "#common/message.ts"
+import { atLocation, inFolder, onServer } from "#common/client/operation.ts"
+import type { CommandInfo } from "#common/command.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
+import type { ConfigPatch } from "#common/config/patch.ts"
+import type { McpConfig } from "#common/config/server.ts"
+import type { GlobalStreamItem, StreamItem } from "#common/event.ts"
+import type { EntryType, FileContent, FileNode, FileStatus, LegacyMatch } from "#common/file.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { FormatterStatus, LspStatus } from "#common/lsp.ts"
+import type { McpAuthStart, McpResource, McpStatus, McpStatusMap } from "#common/mcp.ts"
+import type { ModelRef, Part, StoredMessage } from "#common/message.ts"
+import type { PermissionReply, PermissionRequest } from "#common/permission.ts"
+import type { Project, ProjectCopyInput, ProjectCopyRemoval, ProjectDirectory, ProjectUpdate } from "#common/project.ts"
+import type { CommandRequest, PromptRequest, ShellRequest } from "#common/prompt.ts"
+import type {
+  ProviderAuthMethod,
+  ProviderAuthorization,
+  ProviderAuthorizeInput,
+  ProviderCallbackInput
+} from "#common/provider-auth.ts"
+import type { ConfigProviders, ProviderList } from "#common/provider.ts"
 import type { Pty, PtyCreateInput, PtyUpdateInput } from "#common/pty.ts"
-import type { Session } from "#common/session.ts"
+import type { QuestionAnswer, QuestionRequest } from "#common/question.ts"
+import type { Capabilities, GlobalHealth, LogInput, Paths } from "#common/server.ts"
+import type {
+  FileDiff,
+  GlobalSession,
+  RevertInput,
+  Session,
+  SessionCreateInput,
+  SessionStatus,
+  SessionUpdateInput,
+  Todo
+} from "#common/session.ts"
 import type { ShellItem } from "#common/shell.ts"
+import type { SkillInfo } from "#common/skill.ts"
+import type { ToolListItem } from "#common/tool.ts"
+import type { VcsFileDiff, VcsFileStatus, VcsInfo, VcsMode } from "#common/vcs.ts"
+import type { WorktreeCreateInput, WorktreeInfo, WorktreeTarget } from "#common/worktree.ts"
+
+type List<Item> = ReadonlyArray<Item>
+type ByName<Value> = Readonly<Record<string, Value>>
+/** What a call has for its data when the server answers without content. */
+type Nothing = ByName<never>
+
+type SessionFilter = { roots?: boolean; start?: number; search?: string; limit?: number }
+const sessionFilter = ["roots", "start", "search", "limit"] as const
+const prompt = ["messageID", "model", "agent", "variant", "tools", "system", "format", "noReply", "parts"] as const
+
+const session = "/session/{sessionID}"
+const part = `${session}/message/{messageID}/part/{partID}` as const
+const copy = "/experimental/project/{projectID}/copy"
 
 export const operations = {
   global: {
-    health: onServer("GET", "/global/health").answers<{ readonly healthy: true; readonly version: string }>(),
+    health: onServer("GET", "/global/health").answers<GlobalHealth>(),
     event: onServer("GET", "/global/event").streams<GlobalStreamItem>(),
-    dispose: onServer("POST", "/global/dispose").answers<boolean>()
+    dispose: onServer("POST", "/global/dispose").answers<boolean>(),
+    config: {
+      get: onServer("GET", "/global/config").answers<ConfigInfo>(),
+      update: onServer("PATCH", "/global/config").wholeBody<{ config: ConfigPatch }>("config").answers<ConfigInfo>()
+    }
+  },
+  event: { subscribe: inFolder("GET", "/event").streams<StreamItem>() },
+  app: {
+    log: inFolder("POST", "/log").body<LogInput>("service", "level", "message", "extra").answers<boolean>(),
+    agents: inFolder("GET", "/agent").answers<List<AgentInfo>>(),
+    skills: inFolder("GET", "/skill").answers<List<SkillInfo>>()
+  },
+  path: { get: inFolder("GET", "/path").answers<Paths>() },
+  instance: { dispose: inFolder("POST", "/instance/dispose").answers<boolean>() },
+
+  config: {
+    get: inFolder("GET", "/config").answers<ConfigInfo>(),
+    update: inFolder("PATCH", "/config").wholeBody<{ config: ConfigInfo }>("config").answers<ConfigInfo>(),
+    providers: inFolder("GET", "/config/providers").answers<ConfigProviders>()
   },
   auth: {
-    set: onServer("PUT", "/auth/{providerID}").wholeBody<{ readonly auth: AuthInfo }>("auth").answers<boolean>()
+    set: onServer("PUT", "/auth/{providerID}").wholeBody<{ auth: AuthInfo }>("auth").answers<boolean>(),
+    remove: onServer("DELETE", "/auth/{providerID}").answers<boolean>()
   },
-  app: {
-    log: inFolder("POST", "/log")
-      .body<{
-        readonly service: string
-        readonly level: "debug" | "info" | "warn" | "error"
-        readonly message: string
-        readonly extra?: Readonly<Record<string, unknown>>
-      }>("service", "level", "message", "extra")
+  provider: {
+    list: inFolder("GET", "/provider").answers<ProviderList>(),
+    auth: inFolder("GET", "/provider/auth").answers<ByName<List<ProviderAuthMethod>>>(),
+    oauth: {
+      authorize: inFolder("POST", "/provider/{providerID}/oauth/authorize")
+        .body<ProviderAuthorizeInput>("method", "inputs")
+        .answers<ProviderAuthorization | null>(),
+      callback: inFolder("POST", "/provider/{providerID}/oauth/callback")
+        .body<ProviderCallbackInput>("method", "code")
+        .answers<boolean>()
+    }
+  },
+
+  command: { list: inFolder("GET", "/command").answers<List<CommandInfo>>() },
+  tool: {
+    list: inFolder("GET", "/experimental/tool")
+      .query<{ provider: string; model: string }>("provider", "model")
+      .answers<List<ToolListItem>>(),
+    ids: inFolder("GET", "/experimental/tool/ids").answers<List<string>>()
+  },
+  mcp: {
+    status: inFolder("GET", "/mcp").answers<McpStatusMap>(),
+    add: inFolder("POST", "/mcp").body<{ name: string; config: McpConfig }>("name", "config").answers<McpStatusMap>(),
+    connect: inFolder("POST", "/mcp/{name}/connect").answers<boolean>(),
+    disconnect: inFolder("POST", "/mcp/{name}/disconnect").answers<boolean>(),
+    auth: {
+      start: inFolder("POST", "/mcp/{name}/auth").answers<McpAuthStart>(),
+      callback: inFolder("POST", "/mcp/{name}/auth/callback").body<{ code: string }>("code").answers<McpStatus>(),
+      authenticate: inFolder("POST", "/mcp/{name}/auth/authenticate").answers<McpStatus>(),
+      remove: inFolder("DELETE", "/mcp/{name}/auth").answers<{ success: true }>()
+    }
+  },
+  lsp: { status: inFolder("GET", "/lsp").answers<List<LspStatus>>() },
+  formatter: { status: inFolder("GET", "/formatter").answers<List<FormatterStatus>>() },
+
+  project: {
+    list: inFolder("GET", "/project").answers<List<Project>>(),
+    current: inFolder("GET", "/project/current").answers<Project>(),
+    initGit: inFolder("POST", "/project/git/init").answers<Project>(),
+    update: inFolder("PATCH", "/project/{projectID}")
+      .body<ProjectUpdate>("name", "icon", "commands")
+      .answers<Project>(),
+    directories: inFolder("GET", "/project/{projectID}/directories").answers<List<ProjectDirectory>>()
+  },
+  vcs: {
+    get: inFolder("GET", "/vcs").answers<VcsInfo>(),
+    status: inFolder("GET", "/vcs/status").answers<List<VcsFileStatus>>(),
+    diff: inFolder("GET", "/vcs/diff")
+      .query<{ mode?: VcsMode; context?: number; path?: string }>("mode", "context", "path")
+      .answers<List<VcsFileDiff>>(),
+    diff2: { raw: inFolder("GET", "/vcs/diff/raw").answers<string>() },
+    apply: inFolder("POST", "/vcs/apply").body<{ patch: string }>("patch").answers<{ applied: boolean }>()
+  },
+  worktree: {
+    list: inFolder("GET", "/experimental/worktree").answers<List<string>>(),
+    create: inFolder("POST", "/experimental/worktree")
+      .wholeBody<{ worktreeCreateInput?: WorktreeCreateInput }>("worktreeCreateInput")
+      .answers<WorktreeInfo>(),
+    remove: inFolder("DELETE", "/experimental/worktree")
+      .wholeBody<{ worktreeRemoveInput: WorktreeTarget }>("worktreeRemoveInput")
       .answers<boolean>(),
-    agents: inFolder("GET", "/agent").answers<ReadonlyArray<AgentInfo>>()
+    reset: inFolder("POST", "/experimental/worktree/reset")
+      .wholeBody<{ worktreeResetInput: WorktreeTarget }>("worktreeResetInput")
+      .answers<boolean>()
+  },
+  find: {
+    text: inFolder("GET", "/find").query<{ pattern: string }>("pattern").answers<List<LegacyMatch>>(),
+    files: inFolder("GET", "/find/file")
+      .query<{ query: string; dirs?: "true" | "false"; type?: EntryType; limit?: number }>(
+        "query",
+        "dirs",
+        "type",
+        "limit"
+      )
+      .answers<List<string>>(),
+    symbols: inFolder("GET", "/find/symbol").query<{ query: string }>("query").answers<List<JsonRecord>>()
+  },
+  file: {
+    list: inFolder("GET", "/file").query<{ path: string }>("path").answers<List<FileNode>>(),
+    read: inFolder("GET", "/file/content").query<{ path: string }>("path").answers<FileContent>(),
+    status: inFolder("GET", "/file/status").answers<List<FileStatus>>()
   },
   pty: {
-    shells: inFolder("GET", "/pty/shells").answers<ReadonlyArray<ShellItem>>(),
-    list: inFolder("GET", "/pty").answers<ReadonlyArray<Pty>>(),
+    shells: inFolder("GET", "/pty/shells").answers<List<ShellItem>>(),
+    list: inFolder("GET", "/pty").answers<List<Pty>>(),
     create: inFolder("POST", "/pty").body<PtyCreateInput>("command", "args", "cwd", "title", "env").answers<Pty>(),
     get: inFolder("GET", "/pty/{ptyID}").answers<Pty>(),
     update: inFolder("PUT", "/pty/{ptyID}").body<PtyUpdateInput>("title", "size").answers<Pty>(),
     remove: inFolder("DELETE", "/pty/{ptyID}").answers<boolean>(),
-    connectToken: inFolder("POST", "/pty/{ptyID}/connect-token").answers<{ readonly ticket: string }>(),
+    connectToken: inFolder("POST", "/pty/{ptyID}/connect-token").answers<{ ticket: string }>(),
     connect: inFolder("GET", "/pty/{ptyID}/connect")
-      .query<{ readonly cursor?: string; readonly ticket?: string }>("cursor", "ticket")
+      .query<{ cursor?: string; ticket?: string }>("cursor", "ticket")
       .answers<boolean>()
   },
+
   session: {
-    list: inFolder("GET", "/session").answers<ReadonlyArray<Session>>(),
-    get: inFolder("GET", "/session/{sessionID}").answers<Session>(),
-    messages: inFolder("GET", "/session/{sessionID}/message")
-      .query<{ readonly limit?: number; readonly before?: string }>("limit", "before")
-      .answers<ReadonlyArray<StoredMessage>>()
+    list: inFolder("GET", "/session")
+      .query<SessionFilter>(...sessionFilter)
+      .answers<List<Session>>(),
+    create: inFolder("POST", "/session")
+      .body<SessionCreateInput>("parentID", "title", "agent", "model", "metadata", "permission")
+      .answers<Session>(),
+    status: inFolder("GET", "/session/status").answers<ByName<SessionStatus>>(),
+    get: inFolder("GET", session).answers<Session>(),
+    update: inFolder("PATCH", session)
+      .body<SessionUpdateInput>("title", "time", "metadata", "permission")
+      .answers<Session>(),
+    delete: inFolder("DELETE", session).answers<boolean>(),
+    fork: inFolder("POST", `${session}/fork`).body<{ messageID?: string }>("messageID").answers<Session>(),
+    children: inFolder("GET", `${session}/children`).answers<List<Session>>(),
+    todo: inFolder("GET", `${session}/todo`).answers<List<Todo>>(),
+
+    messages: inFolder("GET", `${session}/message`)
+      .query<{ limit?: number; before?: string }>("limit", "before")
+      .answers<List<StoredMessage>>(),
+    message: inFolder("GET", `${session}/message/{messageID}`).answers<StoredMessage>(),
+    prompt: inFolder("POST", `${session}/message`)
+      .body<PromptRequest>(...prompt)
+      .answers<StoredMessage>(),
+    promptAsync: inFolder("POST", `${session}/prompt_async`)
+      .body<PromptRequest>(...prompt)
+      .answers<Nothing>(),
+    command: inFolder("POST", `${session}/command`)
+      .body<CommandRequest>("messageID", "command", "arguments", "agent", "model", "variant", "parts")
+      .answers<StoredMessage>(),
+    shell: inFolder("POST", `${session}/shell`)
+      .body<ShellRequest>("messageID", "agent", "model", "command")
+      .answers<StoredMessage>(),
+    summarize: inFolder("POST", `${session}/summarize`).body<ModelRef>("providerID", "modelID").answers<boolean>(),
+    abort: inFolder("POST", `${session}/abort`).answers<boolean>(),
+
+    diff: inFolder("GET", `${session}/diff`).query<{ messageID?: string }>("messageID").answers<List<FileDiff>>(),
+    revert: inFolder("POST", `${session}/revert`).body<RevertInput>("messageID", "partID").answers<Session>(),
+    unrevert: inFolder("POST", `${session}/unrevert`).answers<Session>()
+  },
+  part: {
+    update: inFolder("PATCH", part).wholeBody<{ part: Part }>("part").answers<Part>(),
+    delete: inFolder("DELETE", part).answers<boolean>()
+  },
+  permission: {
+    list: inFolder("GET", "/permission").answers<List<PermissionRequest>>(),
+    reply: inFolder("POST", "/permission/{requestID}/reply")
+      .body<{ reply: PermissionReply; message?: string }>("reply", "message")
+      .answers<boolean>(),
+    /** @deprecated Use `reply`. */
+    respond: inFolder("POST", `${session}/permissions/{permissionID}`)
+      .body<{ response: PermissionReply }>("response")
+      .answers<boolean>()
+  },
+  question: {
+    list: inFolder("GET", "/question").answers<List<QuestionRequest>>(),
+    reply: inFolder("POST", "/question/{requestID}/reply")
+      .body<{ answers: List<QuestionAnswer> }>("answers")
+      .answers<boolean>(),
+    reject: inFolder("POST", "/question/{requestID}/reject").answers<boolean>()
+  },
+
+  experimental: {
+    capabilities: { get: inFolder("GET", "/experimental/capabilities").answers<Capabilities>() },
+    projectCopy: {
+      generateName: inFolder("POST", `${copy}/generate-name`)
+        .body<{ context?: string }>("context")
+        .answers<{ name: string }>()
+    },
+    resource: { list: inFolder("GET", "/experimental/resource").answers<ByName<McpResource>>() },
+    session: {
+      list: inFolder("GET", "/experimental/session")
+        .query<SessionFilter & { cursor?: number; archived?: boolean }>(...sessionFilter, "cursor", "archived")
+        .answers<List<GlobalSession>>(),
+      background: inFolder("POST", `/experimental${session}/background`).answers<boolean>()
+    }
+  },
+  v2: {
+    projectCopy: {
+      create: atLocation("POST", copy)
+        .body<ProjectCopyInput>("strategy", "directory", "name")
+        .answers<ProjectDirectory>(),
+      remove: atLocation("DELETE", copy).body<ProjectCopyRemoval>("directory", "force").answers<Nothing>(),
+      refresh: atLocation("POST", `${copy}/refresh`).answers<Nothing>()
+    }
   }
 }

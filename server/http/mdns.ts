@@ -20,9 +20,14 @@ export const setupMdns = Effect.fnUntraced(function* (options: MdnsOptions, port
     yield* Effect.logWarning("mDNS enabled but hostname is loopback; skipping mDNS publish")
     return Effect.void
   }
+  return yield* Effect.catchCause(publish(options, port, network), (cause) => Effect.as(logFailure(cause), Effect.void))
+})
 
+const logFailure = (reason: unknown) => Effect.logWarning("mDNS publish failed", reason)
+
+const publish = Effect.fnUntraced(function* (options: MdnsOptions, port: number, network: object) {
   const run = Effect.runForkWith(yield* Effect.context())
-  const warn = (error: unknown) => run(Effect.logWarning("mDNS publish failed", { error }))
+  const warn = (error: unknown) => run(logFailure(error))
   const { default: Bonjour } = yield* Effect.promise(() => import("bonjour-service"))
   const bonjour = new Bonjour(network, warn)
   // The library doesn't listen for its socket's failures, and one that nobody hears ends the process.

@@ -1,11 +1,11 @@
 // The configuration of a folder, and the providers that it gives.
 
-import { Effect, Record, Schema } from "effect"
+import { Effect, Record } from "effect"
 import { HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { ConfigInfo } from "#common/config/config.ts"
 import { isRecord } from "#common/json.ts"
-import { ProviderInfo } from "#common/provider.ts"
+import { ConfigProviders } from "#common/provider.ts"
 import { Config } from "#server/config/config.ts"
 import { InstanceContextMiddleware, markInstanceForDisposal } from "#server/http/instance-context.ts"
 import { api, asStored, operation } from "#server/http/route.ts"
@@ -16,11 +16,6 @@ import { Provider } from "#server/provider/provider.ts"
 import { toPublicInfo } from "#server/provider/public-info.ts"
 
 const query = WorkspaceRoutingQuery
-
-const ConfigProviders = Schema.Struct({
-  providers: Schema.Array(ProviderInfo),
-  default: Schema.Record(Schema.String, Schema.String)
-}).annotate({ description: "List of providers" })
 
 export const ConfigGroup = HttpApiGroup.make("config")
   .add(

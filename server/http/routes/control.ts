@@ -3,7 +3,7 @@
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { AuthInfo } from "#common/auth.ts"
-import { JsonRecord } from "#common/json.ts"
+import { LogInput } from "#common/server.ts"
 import { Auth } from "#server/config/auth.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
@@ -13,13 +13,6 @@ import { logLevels } from "#server/runtime/log.ts"
 const text = Schema.String
 const AuthParams = { providerID: text }
 const LogQuery = WorkspaceRoutingQuery
-
-const LogInput = Schema.Struct({
-  service: text.annotate({ description: "Service name for the log entry" }),
-  level: Schema.Literals(["debug", "info", "error", "warn"]).annotate({ description: "Log level" }),
-  message: text.annotate({ description: "Log message" }),
-  extra: Schema.optionalKey(JsonRecord.annotate({ description: "Additional metadata for the log entry" }))
-})
 
 export const ControlGroup = HttpApiGroup.make("control")
   .add(

@@ -3,6 +3,7 @@
 import { Effect, Schema } from "effect"
 import { HttpServerResponse } from "effect/http"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
+import { Capabilities } from "#common/server.ts"
 import { GlobalSession } from "#common/session.ts"
 import { Session } from "#server/history/session/session.ts"
 import { api, operation } from "#server/http/route.ts"
@@ -14,7 +15,7 @@ export const ExperimentalGroup = HttpApiGroup.make("experimental")
   .add(
     HttpApiEndpoint.get("capabilities", "/experimental/capabilities", {
       query: WorkspaceRoutingQuery,
-      success: Schema.Struct({ backgroundSubagents: Schema.Boolean, lspTool: Schema.Boolean, planMode: Schema.Boolean })
+      success: Capabilities
     }).annotateMerge(operation("experimental.capabilities.get", "Get experimental capabilities")),
     HttpApiEndpoint.get("session", "/experimental/session", {
       query: {

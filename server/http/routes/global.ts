@@ -4,6 +4,7 @@ import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
 import { ConfigInfo } from "#common/config/config.ts"
 import { ConfigPatch } from "#common/config/patch.ts"
+import { GlobalHealth } from "#common/server.ts"
 import { Config } from "#server/config/config.ts"
 import { openStream } from "#server/http/event-stream.ts"
 import { api, operation } from "#server/http/route.ts"
@@ -11,11 +12,6 @@ import { withoutKeys } from "#server/http/routes/config.ts"
 import { GlobalEventSchema } from "#server/http/routes/event.ts"
 import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { version } from "#server/runtime/version.ts"
-
-const GlobalHealth = Schema.Struct({ healthy: Schema.Literal(true), version: Schema.String }).annotate({
-  identifier: "GlobalHealth",
-  description: "Health information"
-})
 
 export const GlobalGroup = HttpApiGroup.make("global")
   .add(

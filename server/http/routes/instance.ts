@@ -4,6 +4,7 @@ import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { AgentInfo } from "#common/agent.ts"
 import { CommandInfo } from "#common/command.ts"
+import { Paths } from "#common/server.ts"
 import { SkillInfo } from "#common/skill.ts"
 import { Agent } from "#server/config/agent/agent.ts"
 import { Command } from "#server/config/command/command.ts"
@@ -16,10 +17,6 @@ import { Path } from "#server/runtime/global.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 
 const query = WorkspaceRoutingQuery
-const text = Schema.String
-const Paths = Schema.Struct({ home: text, state: text, config: text, worktree: text, directory: text }).annotate({
-  identifier: "Path"
-})
 
 export const InstanceGroup = HttpApiGroup.make("instance")
   .add(

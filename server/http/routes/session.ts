@@ -3,9 +3,13 @@
 import { resolve } from "node:path"
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema, OpenApi } from "effect/http-api"
-import { JsonRecord } from "#common/json.ts"
-import { PermissionRuleset } from "#common/permission.ts"
-import { Session as SessionRecord, SessionModel, SessionStatus as Status, Todo } from "#common/session.ts"
+import {
+  Session as SessionRecord,
+  SessionCreateInput,
+  SessionUpdateInput,
+  SessionStatus as Status,
+  Todo
+} from "#common/session.ts"
 import { type SessionFilter } from "#server/history/session/list.ts"
 import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
@@ -28,21 +32,6 @@ const query = WorkspaceRoutingQuery
 const params = { sessionID: text }
 const one = "/session/:sessionID"
 
-const CreateInput = Schema.Struct({
-  parentID: optional(text),
-  title: optional(text),
-  agent: optional(text),
-  model: optional(SessionModel),
-  metadata: optional(JsonRecord),
-  permission: optional(PermissionRuleset)
-})
-const UpdateInput = Schema.Struct({
-  title: optional(text),
-  /** Without `archived` the session comes back from the archive. */
-  time: optional(Schema.Struct({ archived: optional(Schema.Finite) })),
-  metadata: optional(JsonRecord),
-  permission: optional(PermissionRuleset)
-})
 export const SessionQuery = {
   ...query,
   roots: optional(Schema.Boolean),
@@ -62,15 +51,18 @@ export const SessionGroup = HttpApiGroup.make("session")
       .annotateMerge(operation("session.list", "List sessions", "The sessions of the folder, newest first.")),
     HttpApiEndpoint.post("create", "/session", {
       query,
-      payload: [CreateInput, HttpApiSchema.NoContent],
+      payload: [SessionCreateInput, HttpApiSchema.NoContent],
       success: SessionRecord
     }).annotateMerge(operation("session.create", "Create session")),
     HttpApiEndpoint.get("status", "/session/status", { query, success: Schema.Record(text, Status) }).annotateMerge(
       operation("session.status", "Get the status of all sessions that are not idle")
     ),
-    HttpApiEndpoint.patch("update", one, { params, query, payload: UpdateInput, success: SessionRecord }).annotateMerge(
-      operation("session.update", "Update session")
-    ),
+    HttpApiEndpoint.patch("update", one, {
+      params,
+      query,
+      payload: SessionUpdateInput,
+      success: SessionRecord
+    }).annotateMerge(operation("session.update", "Update session")),
     HttpApiEndpoint.delete("delete", one, { params, query, success: Schema.Boolean }).annotateMerge(
       operation("session.delete", "Delete session")
     ),
@@ -140,7 +132,7 @@ const list = Effect.fnUntraced(function* (filter: SessionFilter) {
   return (yield* kept(filter)).map(({ project, ...session }) => session)
 })
 
-const update = Effect.fnUntraced(function* (sessionID: string, changes: typeof UpdateInput.Type) {
+const update = Effect.fnUntraced(function* (sessionID: string, changes: SessionUpdateInput) {
   const sessions = yield* Session
   const { title, time, metadata, permission } = changes
   if (title !== undefined) yield* sessions.setTitle({ sessionID, title })

@@ -81,4 +81,8 @@ export const makeWebSocketTracker = () => {
   }
 }
 
-const sayGoodbye = (webSocket: WebSocket) => webSocket.close(1001, "server closing")
+/** The reply is hardly waited for: the terminals behind it need the time to end. */
+const sayGoodbye = (webSocket: WebSocket) => {
+  webSocket.close(1001, "server closing")
+  setTimeout(() => webSocket.terminate(), 100).unref()
+}

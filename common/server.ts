@@ -1,0 +1,35 @@
+// What the server tells about itself, and what clients add to its log.
+
+import { Schema } from "effect"
+import { JsonRecord } from "#common/json.ts"
+
+const text = Schema.String
+
+export const GlobalHealth = Schema.Struct({ healthy: Schema.Literal(true), version: text }).annotate({
+  identifier: "GlobalHealth",
+  description: "Health information"
+})
+export type GlobalHealth = typeof GlobalHealth.Type
+
+export const Paths = Schema.Struct({ home: text, state: text, config: text, worktree: text, directory: text }).annotate(
+  {
+    identifier: "Path"
+  }
+)
+export type Paths = typeof Paths.Type
+
+/** Which experiments are switched on. */
+export const Capabilities = Schema.Struct({
+  backgroundSubagents: Schema.Boolean,
+  lspTool: Schema.Boolean,
+  planMode: Schema.Boolean
+}).annotate({ identifier: "ExperimentalCapabilities" })
+export type Capabilities = typeof Capabilities.Type
+
+export const LogInput = Schema.Struct({
+  service: text.annotate({ description: "Service name for the log entry" }),
+  level: Schema.Literals(["debug", "info", "error", "warn"]).annotate({ description: "Log level" }),
+  message: text.annotate({ description: "Log message" }),
+  extra: Schema.optionalKey(JsonRecord.annotate({ description: "Additional metadata for the log entry" }))
+})
+export type LogInput = typeof LogInput.Type

@@ -33,6 +33,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { buildLocationServiceMap, Location, LocationServiceMap } from "#server/runtime/location.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { runtimeOf } from "#server/runtime/runtime.ts"
+import { surviveStrayRejections } from "#server/runtime/stray-rejection.ts"
 import { SessionLLM } from "#server/session/llm.ts"
 import { Permission } from "#server/session/permission.ts"
 import { SessionPrompt } from "#server/session/prompt.ts"
@@ -63,6 +64,7 @@ function* makeBootstrap() {
   const projects = yield* Project
   const runs = yield* SessionRunState
   const services = yield* Effect.context<any>()
+  yield* surviveStrayRejections
 
   const initAll = Effect.forEach(
     inits,

@@ -1,22 +1,29 @@
 // What one connected server offers: its paged lists, and its tools in the form in which the agent calls them.
 
 import type { Client } from "@modelcontextprotocol/sdk/client/index.js"
+import type { RequestOptions } from "@modelcontextprotocol/sdk/shared/protocol.js"
 import type * as Protocol from "@modelcontextprotocol/sdk/types.js"
 import { Effect } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { attempt, McpError } from "#server/mcp/error.ts"
 import { promptKey, resourceKey } from "#server/mcp/key.ts"
 
-export const MAX_LIST_PAGES = 100
+const MAX_LIST_PAGES = 100
 
 export type McpResult = Protocol.CallToolResult & { readonly metadata?: JsonRecord }
 
+/** Makes one request of a server, within its time limit. An interruption cancels it there. */
+export type Send = <Answer>(
+  request: (client: Client, options: RequestOptions) => Promise<Answer>
+) => Effect.Effect<Answer, McpError>
+
 export interface McpTool {
+  /** The server's name and the tool's, joined as in its key but with every letter as it is written. */
+  readonly writtenKey: string
   /** As the server lists it. */
   readonly def: Protocol.Tool
   readonly description: string
   readonly inputSchema: JsonRecord
-  /** An interruption cancels the call on the server. */
   readonly execute: (args: JsonRecord | undefined) => Effect.Effect<McpResult, McpError>
 }
 
@@ -26,7 +33,7 @@ type Cursor = { readonly cursor: string } | undefined
 export interface List<Item> {
   readonly label: string
   readonly capability: "prompts" | "resources"
-  readonly read: (client: Client, timeout: number) => Effect.Effect<ReadonlyArray<Item>, McpError>
+  readonly read: (send: Send) => Effect.Effect<ReadonlyArray<Item>, McpError>
   readonly key: (server: string, item: Item) => string
 }
 
@@ -34,9 +41,9 @@ export const lists = {
   prompts: {
     label: "prompts",
     capability: "prompts",
-    read: (client, timeout) =>
+    read: (send) =>
       paginate(
-        (cursor) => attempt((signal) => client.listPrompts(cursor, { timeout, signal })),
+        (cursor) => send((client, options) => client.listPrompts(cursor, options)),
         (page) => page.prompts
       ),
     key: (server, { name }) => promptKey(server, name)
@@ -44,9 +51,9 @@ export const lists = {
   resources: {
     label: "resources",
     capability: "resources",
-    read: (client, timeout) =>
+    read: (send) =>
       paginate(
-        (cursor) => attempt((signal) => client.listResources(cursor, { timeout, signal })),
+        (cursor) => send((client, options) => client.listResources(cursor, options)),
         (page) => page.resources
       ),
     key: (server, { uri }) => resourceKey(server, uri)
@@ -54,9 +61,9 @@ export const lists = {
   resourceTemplates: {
     label: "resource templates",
     capability: "resources",
-    read: (client, timeout) =>
+    read: (send) =>
       paginate(
-        (cursor) => attempt((signal) => client.listResourceTemplates(cursor, { timeout, signal })),
+        (cursor) => send((client, options) => client.listResourceTemplates(cursor, options)),
         (page) => page.resourceTemplates
       ),
     key: (server, { uriTemplate }) => resourceKey(server, uriTemplate)
@@ -65,13 +72,11 @@ export const lists = {
 
 /** The keyed items of one server; none when it has no such list or fails to give it. */
 export const fetchList = Effect.fnUntraced(function* <Item>(
-  server: string,
-  client: Client,
-  { label, capability, read, key }: List<Item>,
-  timeoutMs: number
+  { name: server, client, send }: { readonly name: string; readonly client: Client; readonly send: Send },
+  { label, capability, read, key }: List<Item>
 ) {
   if (client.getServerCapabilities()?.[capability] === undefined) return []
-  const items = yield* Effect.catch(read(client, timeoutMs), ({ message }) =>
+  const items = yield* Effect.catch(read(send), ({ message }) =>
     Effect.as(Effect.logWarning(`failed to get ${label}`, { clientName: server, error: message }), [])
   )
   return items.map((item) => [key(server, item), { ...item, client: server }] as const)
@@ -118,7 +123,8 @@ export const paginate = Effect.fnUntraced(function* <Answer extends Page, Item>(
   return yield* new McpError({ message: `MCP list exceeded ${MAX_LIST_PAGES} pages` })
 })
 
-export const convertTool = (def: Protocol.Tool, client: Client, timeout: number): McpTool => ({
+export const convertTool = (server: string, def: Protocol.Tool, send: Send): McpTool => ({
+  writtenKey: `${server}_${def.name}`,
   def,
   description: def.description ?? "",
   inputSchema: {
@@ -128,10 +134,9 @@ export const convertTool = (def: Protocol.Tool, client: Client, timeout: number)
     additionalProperties: false
   },
   execute: (args = {}) =>
-    attempt((signal) =>
+    send((client, options) =>
       client.callTool({ name: def.name, arguments: args }, undefined, {
-        signal,
-        timeout,
+        ...options,
         resetTimeoutOnProgress: true,
         // Without an observer the server is not asked for progress.
         onprogress: () => {}

@@ -17,11 +17,12 @@ import { type McpConfig, type McpLocalConfig, type McpRemoteConfig } from "#comm
 import { type McpStatus } from "#common/mcp.ts"
 import { listTools } from "#server/mcp/catalog.ts"
 import { attempt, McpError } from "#server/mcp/error.ts"
+import { fetchSharingRefreshes } from "#server/mcp/oauth/refresh.ts"
 import { ProcessTransport } from "#server/mcp/stdio.ts"
 import { isDirectory } from "#server/runtime/file-util.ts"
 import { version } from "#server/runtime/version.ts"
 
-export interface ConnectInput {
+interface ConnectInput {
   readonly name: string
   readonly config: McpConfig
   readonly directory: string
@@ -34,8 +35,6 @@ export interface ConnectInput {
 /** Hears of every client from its first moment, also of those that never get connected. */
 export interface Watcher {
   readonly closed: (client: Client) => void
-  /** A remote server has forgotten the session, as after its restart. The protocol asks for a new one then. */
-  readonly expired: (client: Client) => void
   readonly toolsChanged: (client: Client) => void
   readonly resourcesChanged: () => void
   readonly logged: (notice: LoggingMessageNotification["params"]) => void
@@ -84,6 +83,14 @@ const remoteStatus = ({ cause, message }: McpError, hasProvider: boolean): McpSt
   return { status: "needs_client_registration", error }
 }
 
+/** Whether a remote server has not carried out a request because it knows its sign-in or its session no more. */
+export const isTurnedAway = ({ cause }: McpError, client: Client) => {
+  if (cause instanceof UnauthorizedError) return true
+  if (!(cause instanceof StreamableHTTPError) || client.transport?.sessionId === undefined) return false
+  // The protocol asks for 404; servers that follow the library's examples answer 400.
+  return cause.code === 404 || (cause.code === 400 && /session/i.test(cause.message))
+}
+
 /**
  * Knocks at a remote server, so that the library begins an authorization with the provider. Gives the exchange of the
  * code for tokens, or nothing when the server lets us in as we are.
@@ -105,14 +112,22 @@ export const beginAuthorization = Effect.fnUntraced(function* (
 /** Discovery and registration take several requests. */
 const authorizationStepMs = 60_000
 
+/** Also refuses what `fetch` would refuse: its message would show the password or the header's value. */
 export const remoteUrl = (name: string, config: McpRemoteConfig): Effect.Effect<URL, McpError> => {
   const url = URL.parse(config.url)
-  if (url !== null && /^https?:$/.test(url.protocol)) return Effect.succeed(url)
-  return new McpError({ message: `Invalid MCP URL for "${name}"` })
+  if (url === null || !/^https?:$/.test(url.protocol) || url.username || url.password) {
+    return new McpError({ message: `Invalid MCP URL for "${name}"` })
+  }
+  const check = ([header, value]: [string, string]) =>
+    Effect.try({
+      try: () => new Headers([[header, value]]),
+      catch: () => new McpError({ message: `Invalid header "${header}" for MCP server "${name}"` })
+    })
+  return Effect.as(Effect.forEach(Object.entries(config.headers ?? {}), check), url)
 }
 
 const httpOptions = ({ headers }: McpRemoteConfig, authProvider: OAuthClientProvider | undefined) => ({
-  ...(authProvider !== undefined && { authProvider }),
+  ...(authProvider !== undefined && { authProvider, fetch: fetchSharingRefreshes }),
   ...(headers !== undefined && { requestInit: { headers } })
 })
 
@@ -138,11 +153,6 @@ const open = Effect.fnUntraced(function* (
 
 const watch = (client: Client, watcher: Watcher) => {
   client.onclose = () => watcher.closed(client)
-  client.onerror = (error) => {
-    // Only the answer to a request counts: some servers answer the optional GET stream with 404 from the start.
-    const isUnknown = error instanceof StreamableHTTPError && error.code === 404 && error.message.includes("POST")
-    if (isUnknown && client.transport?.sessionId !== undefined) watcher.expired(client)
-  }
   client.setNotificationHandler(LoggingMessageNotificationSchema, ({ params }) => watcher.logged(params))
   client.setNotificationHandler(ToolListChangedNotificationSchema, () => watcher.toolsChanged(client))
   client.setNotificationHandler(ResourceListChangedNotificationSchema, watcher.resourcesChanged)

@@ -8,6 +8,7 @@ import { Effect } from "effect"
 import { expect } from "vitest"
 import { type McpLocalConfig } from "#common/config/server.ts"
 import { type PermissionRequest } from "#common/permission.ts"
+import { toolKey } from "#server/mcp/key.ts"
 import { isAlive } from "#server/runtime/process/tree.ts"
 import { type ServerOptions, startServer, type TestServer } from "#test/server.ts"
 import { type ScriptedModel, startModel } from "#test/stand-in/model.ts"
@@ -75,7 +76,9 @@ it.live("says why a server can't be had, and connects the others", () => {
     absent: { type: "local", command: ["no-such-program"] },
     keyless: { type: "local", command: ["sh", "-c", "echo LAB_KEY is not set >&2; exit 1"], ...patience },
     nowhere: standIn({ cwd: "gone" }).config,
-    bad: { type: "remote", url: "file:///etc/passwd" }
+    bad: { type: "remote", url: "file:///etc/passwd" },
+    password: { type: "remote", url: "http://me:hush@127.0.0.1:1/mcp" },
+    header: { type: "remote", url: "http://127.0.0.1:1/mcp", headers: { "X-Key": "hush\nhush" } }
   } as const
   return withServer({ config: { mcp } }, async (server, model) => {
     mkdirSync(join(server.project, "数据"))
@@ -87,7 +90,9 @@ it.live("says why a server can't be had, and connects the others", () => {
       absent: failed("ENOENT"),
       keyless: failed("LAB_KEY is not set"),
       nowhere: failed("No such directory"),
-      bad: failed('Invalid MCP URL for "bad"')
+      bad: failed('Invalid MCP URL for "bad"'),
+      password: { status: "failed", error: 'Invalid MCP URL for "password"' },
+      header: { status: "failed", error: 'Invalid header "X-Key" for MCP server "header"' }
     })
     await expect.poll(mute.living, patience).toEqual([])
 
@@ -99,6 +104,20 @@ it.live("says why a server can't be had, and connects the others", () => {
     expect(echo).toMatchObject({ output: "{}", metadata: { source: "lab", truncated: false } })
     expect(readFileSync(flood!.metadata!["outputPath"] as string, "utf8")).toHaveLength(6e6)
     expect(offeredTools(model.requests[0]!)).not.toContain("read_mcp_resource")
+  })
+})
+
+it.live("reads an answer with Unicode's own line ends, also under a time limit that no timer can count", () =>
+  withServer({ config: { mcp: { lab: standIn({ timeout: 9_999_999_999 }).config } } }, async (server, model) => {
+    expect(await useTools(server, model, ["lab_page"])).toMatchObject([{ output: "上\u2028下\u2029" }])
+  })
+)
+
+it.live("obeys rules that name a server as the user has named it", () => {
+  const permission = { "*": "allow", "知网_*": "deny", 知网_echo: "allow" } as const
+  return withServer({ config: { mcp: { 知网: standIn().config }, permission } }, async (server, model) => {
+    const ends = await useTools(server, model, [toolKey("知网", "grow")], [toolKey("知网", "echo")])
+    expect(ends).toMatchObject([{ error: expect.stringContaining("rule") }, { output: "{}" }])
   })
 })
 

@@ -6,8 +6,8 @@ import { Context, Effect, Layer } from "effect"
 import { type McpConfig } from "#common/config/server.ts"
 import { type McpAuthStart, type McpStatus, type McpStatusMap } from "#common/mcp.ts"
 import { Config } from "#server/config/config.ts"
-import { fetchList, type List, lists, type McpTool } from "#server/mcp/catalog.ts"
-import { attempt, type McpError, type McpNotFoundError } from "#server/mcp/error.ts"
+import { fetchList, type List, lists, type McpTool, type Send } from "#server/mcp/catalog.ts"
+import { type McpError, type McpNotFoundError } from "#server/mcp/error.ts"
 import { McpAuth } from "#server/mcp/oauth/auth.ts"
 import { McpBrowser } from "#server/mcp/oauth/browser.ts"
 import { McpOAuthCallback } from "#server/mcp/oauth/callback.ts"
@@ -87,26 +87,22 @@ function* make() {
     )
 
   const collect = Effect.fnUntraced(function* <Item>(list: List<Item>, only?: string) {
-    const found = yield* Effect.forEach(
-      yield* connected(only),
-      ({ name, client, timeoutMs }) => fetchList(name, client, list, timeoutMs),
-      { concurrency: "unbounded" }
-    )
+    const found = yield* Effect.forEach(yield* connected(only), (server) => fetchList(server, list), {
+      concurrency: "unbounded"
+    })
     return Object.fromEntries(found.flat())
   })
 
   const ask = Effect.fnUntraced(function* <Answer>(
     server: string,
     label: string,
-    request: (client: Client, options: { timeout: number; signal: AbortSignal }) => Promise<Answer>
+    request: (send: Send) => Effect.Effect<Answer, McpError>
   ) {
     const [found] = yield* connected(server)
     const warn = (error: string) =>
       Effect.as(Effect.logWarning(`failed to get ${label}`, { clientName: server, error }), undefined)
     if (found === undefined) return yield* warn("not connected")
-    return yield* attempt((signal) => request(found.client, { timeout: found.timeoutMs, signal })).pipe(
-      Effect.catch(({ message }) => warn(message))
-    )
+    return yield* Effect.catch(request(found.send), ({ message }) => warn(message))
   })
 
   const status = () =>
@@ -127,10 +123,11 @@ function* make() {
       ),
     prompts: () => collect<Protocol.Prompt>(lists.prompts),
     getPrompt: (server, name, args = {}) =>
-      ask(server, "prompt", (client, options) => client.getPrompt({ name, arguments: args }, options)),
+      ask(server, "prompt", (send) => send((client, options) => client.getPrompt({ name, arguments: args }, options))),
     resources: (server) => collect<Protocol.Resource>(lists.resources, server),
     resourceTemplates: (server) => collect<Protocol.ResourceTemplate>(lists.resourceTemplates, server),
-    readResource: (server, uri) => ask(server, "resource", (client, options) => client.readResource({ uri }, options)),
+    readResource: (server, uri) =>
+      ask(server, "resource", (send) => send((client, options) => client.readResource({ uri }, options))),
 
     add: (name, config) => Effect.flatMap(state, ({ servers }) => Effect.andThen(servers.add(name, config), status())),
     connect: (name) => Effect.flatMap(state, ({ servers }) => servers.connect(name)),

@@ -7,27 +7,27 @@ import { type McpConfig } from "#common/config/server.ts"
 import { Event } from "#common/event.ts"
 import { type McpStatus } from "#common/mcp.ts"
 import { Config } from "#server/config/config.ts"
-import { convertTool, listTools, type McpTool } from "#server/mcp/catalog.ts"
+import { convertTool, listTools, type McpTool, type Send } from "#server/mcp/catalog.ts"
 import type { Watcher } from "#server/mcp/connection.ts"
-import { McpNotFoundError } from "#server/mcp/error.ts"
+import { attempt, McpError, McpNotFoundError } from "#server/mcp/error.ts"
 import { toolKey } from "#server/mcp/key.ts"
 import { McpAuth } from "#server/mcp/oauth/auth.ts"
 import { McpOAuthProvider } from "#server/mcp/oauth/provider.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
+import { longestDelayMs } from "#server/runtime/signal.ts"
 
-export interface Server {
+interface Server {
   readonly name: string
   config: McpConfig
   status: McpStatus
   connection?: Connection | undefined
 }
 
-export interface Connection {
+interface Connection {
   readonly client: Client
-  /** For each request. */
-  readonly timeoutMs: number
+  readonly send: Send
   readonly scope: Scope.Closeable
   tools: Readonly<Record<string, McpTool>>
 }
@@ -81,6 +81,10 @@ export const makeServers = Effect.gen(function* () {
   const open = Effect.fnUntraced(function* (server: Server) {
     // Many servers can't run twice: they hold a port or a lock.
     if (server.connection !== undefined) yield* drop(server, { status: "disabled" })
+    return yield* establish(server)
+  })
+
+  const establish = Effect.fnUntraced(function* (server: Server) {
     const { name, config } = server
     const { createConnection } = yield* loadConnection
     const authProvider =
@@ -95,11 +99,11 @@ export const makeServers = Effect.gen(function* () {
       yield* Effect.logWarning("server unavailable", { key: name, type: config.type, status: result.failure.status })
       const toast = authToast(name, result.failure)
       if (toast !== undefined) yield* events.publish(Event.ToastShow, toast)
-      return yield* setStatus(server, result.failure)
+      return yield* Effect.as(drop(server, result.failure), result.failure)
     }
     const { client, defs } = result.success
-    const timeoutMs = config.timeout ?? experimental?.mcp_timeout ?? defaultTimeoutMs
-    server.connection = { client, scope, timeoutMs, tools: toolsOf(name, defs, client, timeoutMs) }
+    const send = senderOf(server)
+    server.connection = { client, scope, send, tools: toolsOf(name, defs, send) }
     return yield* Effect.tap(setStatus(server, { status: "connected" }), announceItems(server))
   })
 
@@ -108,7 +112,7 @@ export const makeServers = Effect.gen(function* () {
       const { connection } = server
       if (connection?.client !== client) return
       const defs = yield* listTools(client, startMs(server))
-      connection.tools = toolsOf(server.name, defs, client, connection.timeoutMs)
+      connection.tools = toolsOf(server.name, defs, connection.send)
       yield* announceItems(server)
     },
     (work, { name }) =>
@@ -123,15 +127,38 @@ export const makeServers = Effect.gen(function* () {
     yield* drop(server, { status: "failed", error: "Connection closed" })
   })
 
-  const renew = (server: Server, client: Client): Effect.Effect<void> =>
-    Effect.suspend(() => (server.connection?.client === client ? Effect.asVoid(open(server)) : Effect.void))
+  const requestMs = ({ config }: Server) => limitMs(config.timeout ?? experimental?.mcp_timeout)
+
+  /** Over the connection of the moment. What a server has turned away unread is sent once more, over a new one. */
+  const senderOf = (server: Server): Send =>
+    Effect.fnUntraced(function* (request) {
+      const sending = Effect.suspend(() => {
+        const { name, connection, status } = server
+        if (connection === undefined)
+          return new McpError({ message: `MCP server "${name}" is not connected (${status.status})` })
+        return attempt((signal) => request(connection.client, { timeout: requestMs(server), signal }))
+      })
+      const { isTurnedAway } = yield* loadConnection
+      const used = server.connection
+      return yield* Effect.catchIf(
+        sending,
+        (error) => used !== undefined && isTurnedAway(error, used.client),
+        () => Effect.andThen(Fiber.join(exclusively(server, renew(server, used))), sending)
+      )
+    })
+
+  const renew = Effect.fnUntraced(function* (server: Server, former: Connection | undefined): Effect.fn.Return<void> {
+    if (former === undefined || server.connection !== former) return
+    yield* establish(server)
+    // Not at once: other requests on it have yet to hear that they were turned away.
+    fork(Effect.delay(Scope.close(former.scope, Exit.void), requestMs(server)))
+  })
 
   /** Notices queue for the server's lock, so that one that comes while it is still being connected is not lost. */
   const watcherOf = (server: Server): Watcher => {
     const queued = new Set<Client>()
     return {
       closed: (client) => void exclusively(server, lose(server, client)),
-      expired: (client) => void exclusively(server, renew(server, client)),
       toolsChanged: (client) => {
         if (queued.has(client)) return
         queued.add(client)
@@ -180,10 +207,13 @@ export const makeServers = Effect.gen(function* () {
   }
 })
 
-const startMs = ({ config }: Server) => config.timeout ?? defaultTimeoutMs
+const startMs = ({ config }: Server) => limitMs(config.timeout)
 
-const toolsOf = (server: string, defs: ReadonlyArray<Tool>, client: Client, timeoutMs: number) =>
-  Object.fromEntries(defs.map((def) => [toolKey(server, def.name), convertTool(def, client, timeoutMs)]))
+/** 0 counts as not set. */
+const limitMs = (setting: number | undefined) => Math.min(setting || defaultTimeoutMs, longestDelayMs)
+
+const toolsOf = (server: string, defs: ReadonlyArray<Tool>, send: Send) =>
+  Object.fromEntries(defs.map((def) => [toolKey(server, def.name), convertTool(server, def, send)]))
 
 const authToast = (name: string, { status }: McpStatus) => {
   const toast = { title: "MCP Authentication Required", variant: "warning", duration: 8000 } as const

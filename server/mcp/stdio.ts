@@ -2,7 +2,6 @@
 // The library's own transport leaves the server's children running, and ends a server for an answer above 10 MB.
 
 import { once } from "node:events"
-import { createInterface } from "node:readline"
 import { setTimeout as sleep } from "node:timers/promises"
 import { deserializeMessage, serializeMessage } from "@modelcontextprotocol/sdk/shared/stdio.js"
 import type { Transport } from "@modelcontextprotocol/sdk/shared/transport.js"
@@ -11,7 +10,7 @@ import { type Child, Process, type SpawnOptions } from "#server/runtime/process/
 import { endTree, killAtExit } from "#server/runtime/process/tree.ts"
 
 /** An endless line would fill the memory. */
-const maxLineBytes = 128 * 1024 * 1024
+const maxLineLength = 128 * 1024 * 1024
 
 export class ProcessTransport implements Transport {
   onclose?: () => void
@@ -24,6 +23,7 @@ export class ProcessTransport implements Transport {
   readonly #options: SpawnOptions
   #child: Child | undefined
   #closing: Promise<void> | undefined
+  #unfinishedLine = ""
   #spare = () => {}
 
   constructor(command: ReadonlyArray<string>, options: Pick<SpawnOptions, "cwd" | "env">) {
@@ -37,12 +37,7 @@ export class ProcessTransport implements Transport {
     if (child.pid === undefined) return void (await child.exited)
     this.#spare = killAtExit(-child.pid)
 
-    let lineBytes = 0
-    child.stdout!.on("data", (chunk: Buffer) => {
-      lineBytes = chunk.includes("\n") ? 0 : lineBytes + chunk.length
-      if (lineBytes > maxLineBytes) void this.close()
-    })
-    createInterface(child.stdout!).on("line", (line) => this.#receive(line))
+    child.stdout!.setEncoding("utf8").on("data", (text: string) => this.#read(text))
     // Always read: a full pipe would stop the server.
     child
       .stderr!.setEncoding("utf8")
@@ -71,6 +66,15 @@ export class ProcessTransport implements Transport {
     for (const pipe of child?.stdio ?? []) pipe?.destroy()
     await ended
     this.#spare()
+  }
+
+  /** Node's readline would also cut at U+2028 and U+2029, which JSON leaves as they are and text from PDFs holds. */
+  #read(text: string) {
+    const lines = text.split("\n")
+    lines[0] = this.#unfinishedLine + lines[0]
+    this.#unfinishedLine = lines.pop()!
+    for (const line of lines) this.#receive(line)
+    if (this.#unfinishedLine.length > maxLineLength) void this.close()
   }
 
   #receive(line: string) {

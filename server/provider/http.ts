@@ -5,6 +5,7 @@ import { noStream, tookTooLong, webPage } from "#server/llm/call-error.ts"
 import { maskSecrets } from "#server/llm/secret-text.ts"
 import { HeaderTimeoutError, ResponseStreamError } from "#server/provider/error.ts"
 import { isLoopback } from "#server/runtime/loopback.ts"
+import { longestDelayMs } from "#server/runtime/signal.ts"
 
 /** In milliseconds; false means as long as it takes. */
 export interface TimeLimits {
@@ -24,8 +25,6 @@ export const fetchOverride = (options: Sending) =>
   typeof options.fetch === "function" ? (options.fetch as typeof fetch) : undefined
 
 const patienceMs = 300_000
-/** Timers with a longer delay fire at once. */
-const longestDelayMs = 2 ** 31 - 1
 
 /** A fetch function that keeps the limits. */
 export const limitedFetch =

@@ -8,3 +8,6 @@ export const fired = (signal: AbortSignal) =>
     signal.addEventListener("abort", listener, { once: true })
     return Effect.sync(() => signal.removeEventListener("abort", listener))
   })
+
+/** Node fires a timer with a longer delay at once. */
+export const longestDelayMs = 2 ** 31 - 1

@@ -12,6 +12,7 @@ const tools: Record<string, (args: object) => unknown> = {
   echo: (args) => ({ ...said(JSON.stringify(args)), _meta: { source: "lab" } }),
   surroundings: () => said(JSON.stringify({ cwd: process.cwd(), names: Object.keys(process.env) })),
   flood: () => new Promise((done) => process.stderr.write("noise\n".repeat(1e5), () => done(said("行\n".repeat(3e6))))),
+  page: () => said("上\u2028下\u2029"),
   hang: () => new Promise(() => {}),
   crash: () => process.exit(1),
   grow: () => {

@@ -34,6 +34,8 @@ export const startRemoteMcp = Effect.fnUntraced(function* ({ registers = true } 
   const refreshTokens = new Set<string>()
   /** Every token that a client has shown, valid or not. */
   const shown: Array<string> = []
+  /** Refresh tokens that came again after their use; strict servers end the whole sign-in for that. */
+  const replayed: Array<string> = []
 
   const issue = () => {
     const tokens = { access_token: randomUUID(), refresh_token: randomUUID(), token_type: "Bearer", expires_in: 3600 }
@@ -57,6 +59,7 @@ export const startRemoteMcp = Effect.fnUntraced(function* ({ registers = true } 
       challenges.get(code) ?? Promise.reject(new InvalidGrantError("Unknown code")),
     exchangeAuthorizationCode: async () => issue(),
     exchangeRefreshToken: async (_client, token) => {
+      if (shown.includes(token)) replayed.push(token)
       shown.push(token)
       return refreshTokens.delete(token) ? issue() : Promise.reject(new InvalidGrantError("Used up"))
     },
@@ -68,6 +71,7 @@ export const startRemoteMcp = Effect.fnUntraced(function* ({ registers = true } 
   }
 
   const sessions = new Map<string, StreamableHTTPServerTransport>()
+  let unknownSessionStatus = 404
   const newSession = async () => {
     const id = randomUUID()
     const transport = new StreamableHTTPServerTransport({ sessionIdGenerator: () => id })
@@ -80,7 +84,7 @@ export const startRemoteMcp = Effect.fnUntraced(function* ({ registers = true } 
   app.post("/mcp", requireBearerAuth({ verifier: provider }), async (request: Request, response: ServerResponse) => {
     const id = request.headers["mcp-session-id"]
     const transport = id === undefined ? await newSession() : sessions.get(String(id))
-    if (transport === undefined) response.writeHead(404).end()
+    if (transport === undefined) response.writeHead(unknownSessionStatus).end("No valid session ID")
     else await transport.handleRequest(request, response, request.body)
   })
   let stream: SSEServerTransport | undefined
@@ -95,9 +99,14 @@ export const startRemoteMcp = Effect.fnUntraced(function* ({ registers = true } 
     origin,
     url: `${origin}/mcp`,
     shown,
+    replayed,
     registerClient,
     expireTokens: () => accessTokens.clear(),
-    forgetSessions: () => sessions.clear()
+    revokeTokens: () => [accessTokens, refreshTokens].forEach((tokens) => tokens.clear()),
+    forgetSessions: (status: number) => {
+      unknownSessionStatus = status
+      sessions.clear()
+    }
   }
 })
 

@@ -36,7 +36,7 @@ export const reify = Effect.fnUntraced(function* (directory: string, add: Readon
 })
 
 /** npm's settings as they apply to a directory: registries, their credentials, proxies. */
-export const loadSettings = (directory: string): Effect.Effect<JsonRecord> =>
+const loadSettings = (directory: string): Effect.Effect<JsonRecord> =>
   Effect.tryPromise(async () => {
     const { default: Config } = await import("@npmcli/config")
     const { default: table } = await import("@npmcli/config/lib/definitions/index.js")
@@ -59,7 +59,7 @@ export const loadSettings = (directory: string): Effect.Effect<JsonRecord> =>
     return config.flat
   }).pipe(Effect.catch((error) => Effect.as(Effect.logWarning("npm settings can't be read", error.cause), {})))
 
-export interface Specifier {
+interface Specifier {
   /** The package's name; the whole text when it names none. */
   readonly pkg: string
   /** "latest" when none is given; empty when the text names no package. */

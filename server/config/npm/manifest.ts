@@ -2,11 +2,12 @@
 
 import { readFile } from "node:fs/promises"
 import { createRequire } from "node:module"
-import { isAbsolute, join, relative, resolve, sep } from "node:path"
+import { join, resolve } from "node:path"
 import { pathToFileURL } from "node:url"
 import { Effect, Schema } from "effect"
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
+import { contains } from "#server/runtime/path.ts"
 
 export class NpmError extends Schema.TaggedError<NpmError>()("NpmError", {
   message: Schema.String,
@@ -58,7 +59,7 @@ export const extractExportValue = (value: unknown): string | undefined => {
 /** The file URL of a module of the package; nothing when there is none, or when the path leads out of the package. */
 export const resolvePackagePath = ({ dir, pkg }: Package, path: string) => {
   const file = resolve(dir, path)
-  if (!isInside(dir, file)) return undefined
+  if (!contains(dir, file)) return undefined
   try {
     // A manifest may leave out the extension or name a folder; `import` understands neither.
     return pathToFileURL(createRequire(pkg).resolve(file)).href
@@ -72,9 +73,4 @@ export const executableName = ({ json: { name, bin } }: Pick<Package, "json">, w
   const own = String(name).replace(/^@[^/]+\//, "")
   const names = typeof bin === "string" ? [own] : isRecord(bin) ? Object.keys(bin) : []
   return wanted === undefined && names.length === 1 ? names[0] : names.find((name) => name === (wanted ?? own))
-}
-
-const isInside = (folder: string, path: string) => {
-  const rest = relative(folder, path)
-  return rest.split(sep)[0] !== ".." && !isAbsolute(rest)
 }

@@ -78,6 +78,24 @@ it.live("lets a plugin add an MCP server, see and refuse its calls, and call the
   })
 )
 
+it.live("refuses the call that a starting plugin waits for, and answers the one that it doesn't wait for", () =>
+  Effect.gen(function* () {
+    const model = yield* startModel
+    const start = (call: string) => `export default async ({ client }) => {
+      const sessions = ${call}({}, { throwOnError: true }).then(({ data }) => data.length, ({ message }) => message)
+      return { "chat.message": async (_, { parts }) => { parts[0].text += " " + typeof (await sessions) } }
+    }`
+    const files = { "patient.mjs": start("client.session.list"), "eager.mjs": start("await client.session.list") }
+    const server = yield* startServer({ model: model.url, files, config: { plugin: ["./patient.mjs", "./eager.mjs"] } })
+    yield* Effect.promise(async () => {
+      const session = await server.session()
+      model.say("好")
+      await server.prompt(session, "问")
+      expect(textOf((await server.messages(session))[0]!)).toBe("问 number string")
+    })
+  })
+)
+
 it.live("keeps what a hook makes of the history out of the stored one and of later steps", () =>
   Effect.gen(function* () {
     const model = yield* startModel

@@ -1,12 +1,12 @@
 // The plugins of a directory instance, and the points at which the server gives them a say.
 
-import { Cause, Context, Effect, Layer, Scope } from "effect"
-import { createKestruneClient } from "#common/client/client.ts"
+import { Context, Effect, Layer } from "effect"
 import { Event } from "#common/event.ts"
 import { isRecord } from "#common/json.ts"
 import { NamedError } from "#common/named-error.ts"
 import { Config } from "#server/config/config.ts"
 import { Npm } from "#server/config/npm/npm.ts"
+import { makePluginClient } from "#server/config/plugin/client.ts"
 import { draftOf, settle } from "#server/config/plugin/draft.ts"
 import { type Hooks, type PluginInput, type Triggers } from "#server/config/plugin/hooks.ts"
 import { inTime, type LoadedPlugin, PluginLoader } from "#server/config/plugin/loader.ts"
@@ -48,7 +48,6 @@ function* make() {
   const config = yield* Config
   const events = yield* EventV2Bridge
   const flags = yield* RuntimeFlags
-  const survive = yield* Effect.cached(Scope.provide(surviveStrayRejections, yield* Effect.scope))
 
   const report = (spec: string, stage: string, { message }: PluginError) =>
     Effect.andThen(
@@ -62,7 +61,6 @@ function* make() {
     Effect.gen(function* () {
       const items = flags.pure ? [] : yield* config.pluginOrigins()
       if (items.length === 0) return []
-      yield* survive
       // A plugin in a configuration directory may import what is being installed there.
       const wait = Effect.ignore(inTime(config.waitForDependencies()), { log: "Warn" })
       yield* wait
@@ -73,16 +71,26 @@ function* make() {
         report: (spec, { stage, error }) => report(spec, stage, error)
       })
 
-      const input = yield* pluginInput
+      const { directory, worktree, project } = yield* currentInstance
+      const { client, starting } = makePluginClient(directory)
+      const input: PluginInput = { client, directory, worktree, project: draftOf(project), serverUrl: OwnServer.url() }
+      const run = <A>(code: () => A | Promise<A>) =>
+        inTime(Effect.tryPromise({ try: () => starting(code), catch: pluginError }))
+
       const all: Array<{ readonly spec: string; readonly hooks: Hooks }> = []
+      /** Starts the plugins of a module one after the other; those before a failing one are kept. */
+      const applyPlugin = Effect.fnUntraced(function* (module: LoadedPlugin) {
+        for (const start of yield* run(() => serverPlugins(module))) {
+          const hooks = yield* run(() => start(input, module.options))
+          if (isRecord(hooks)) all.push({ spec: module.spec, hooks })
+        }
+      })
       for (const module of modules) {
-        const { spec } = module
-        const applying = applyPlugin(module, input, (hooks) => all.push({ spec, hooks }))
-        yield* Effect.catch(applying, (error) => report(spec, "start", error))
+        yield* Effect.catch(applyPlugin(module), (error) => report(module.spec, "start", error))
       }
       const settings = yield* config.get()
       for (const { spec, hooks } of all) {
-        const configuring = ofPlugin(() => hooks.config?.(settings))
+        const configuring = run(() => hooks.config?.(settings))
         yield* Effect.catch(configuring, (error) => report(spec, "config", error))
       }
       return all.map(({ hooks }) => hooks)
@@ -104,34 +112,3 @@ function* make() {
       })
   })
 }
-
-const pluginInput = Effect.gen(function* () {
-  const { directory, worktree, project } = yield* currentInstance
-  const client = createKestruneClient({ baseUrl: "http://localhost", fetch: OwnServer.fetch, directory })
-  return { client, directory, worktree, project: draftOf(project), serverUrl: OwnServer.url() } satisfies PluginInput
-})
-
-/** Starts the plugins of a module one after the other; those before a failing one are kept. */
-const applyPlugin = Effect.fnUntraced(function* (
-  module: LoadedPlugin,
-  input: PluginInput,
-  keep: (hooks: Hooks) => void
-) {
-  for (const start of yield* ofPlugin(() => serverPlugins(module))) {
-    const hooks = yield* ofPlugin(() => start(input, module.options))
-    if (isRecord(hooks)) keep(hooks)
-  }
-})
-
-const ofPlugin = <A>(code: () => A | Promise<A>) =>
-  inTime(Effect.tryPromise({ try: async () => await code(), catch: pluginError }))
-
-/** Node ends the process for a rejection that nobody awaits. A plugin's slip must not end every running turn. */
-const surviveStrayRejections = Effect.gen(function* () {
-  const fork = Effect.runForkWith(yield* Effect.context<never>())
-  const log = (reason: unknown) => void fork(Effect.logError("unhandled rejection", Cause.die(reason)))
-  yield* Effect.acquireRelease(
-    Effect.sync(() => process.on("unhandledRejection", log)),
-    () => Effect.sync(() => process.off("unhandledRejection", log))
-  )
-})

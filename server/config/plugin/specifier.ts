@@ -28,8 +28,7 @@ export const pluginSpecifier = (item: PluginItem) => (typeof item === "string" ?
 export const pluginOptions = (item: PluginItem) => (typeof item === "string" ? undefined : item[1])
 
 /** No package's name begins with a dot. */
-export const isPathPluginSpec = (spec: string) =>
-  spec.startsWith("file://") || spec.startsWith(".") || isAbsolutePath(spec)
+const isPathPluginSpec = (spec: string) => spec.startsWith("file://") || spec.startsWith(".") || isAbsolutePath(spec)
 export const pluginSource = (spec: string): PluginSource => (isPathPluginSpec(spec) ? "file" : "package")
 
 /** Turns a path into a file URL, so that it keeps its meaning when it is merged with the lists of other files. */

@@ -163,16 +163,28 @@ scenario(
   { registers: false }
 )
 
-scenario(
-  "begins a new session when the server has forgotten the old one",
-  async ({ server, model, remote, signIn }) => {
-    await signIn()
-    remote.forgetSessions()
-    expect(await useTools(server, model, ["lib_shelf"])).toMatchObject([{ status: "error" }])
-    await expect.poll(() => server.request("GET", "/mcp"), patience).toEqual({ lib: connected })
-    expect(await useTools(server, model, ["lib_shelf"])).toMatchObject([{ output: "书架" }])
+const threeCalls = [["lib_shelf"], ["lib_shelf"], ["lib_shelf"]] as const
+const threeAnswers = threeCalls.map(() => ({ output: "书架" }))
+
+scenario("loses no call when the server has forgotten the session", async ({ server, model, remote, signIn }) => {
+  await signIn()
+  for (const status of [404, 400]) {
+    remote.forgetSessions(status)
+    expect(await useTools(server, model, ...threeCalls)).toMatchObject(threeAnswers)
   }
-)
+})
+
+scenario("spends a refresh token once, and says when a new sign-in is due", async (stage) => {
+  const { server, model, remote } = stage
+  await stage.signIn()
+  remote.expireTokens()
+  expect(await useTools(server, model, ...threeCalls)).toMatchObject(threeAnswers)
+  expect(remote.replayed).toEqual([])
+
+  remote.revokeTokens()
+  expect(await useTools(server, model, ["lib_shelf"])).toMatchObject([{ status: "error" }])
+  expect(await server.request("GET", "/mcp")).toEqual({ lib: { status: "needs_auth" } })
+})
 
 scenario("falls back to the older transport, with the configured headers", async ({ server, model, remote }) => {
   const config = { type: "remote", url: `${remote.origin}/sse`, headers: { "x-room": "7" }, ...patience }

@@ -52,7 +52,7 @@ export const formatMcpResourceContent = (server: string, requested: string, resu
 }
 
 /** An attachment, or a text that says why there is none. */
-export const fromBlob = (uri: string, mime: string, blob: string): Piece => {
+const fromBlob = (uri: string, mime: string, blob: string): Piece => {
   const bytes = Buffer.byteLength(blob, "base64")
   const omitted = (why: string) => ({ text: `[Binary MCP resource omitted: ${uri} (${mime}, ${size(bytes)}) ${why}]` })
   if (!SUPPORTED_MCP_RESOURCE_ATTACHMENT_MIMES.includes(mime)) return omitted("is not a supported attachment type")

@@ -1,7 +1,8 @@
 // What the user is asked before a tool of an MCP server is called.
 
 import { isRecord } from "#common/json.ts"
-import { type PermissionRequest } from "#common/permission.ts"
+import { type PermissionRequest, type PermissionRuleset } from "#common/permission.ts"
+import { evaluate } from "#server/config/permission/rule.ts"
 
 const computerUse = "open-computer-use_"
 
@@ -14,6 +15,12 @@ const labels = new Map([
   ["scroll", "滚动应用界面"],
   ["screenshot", "截取应用画面"]
 ])
+
+/** A user writes "知网_*" in a rule, not the digest that stands in the key. The name that the later rule uses holds. */
+export const judgedName = (key: string, writtenKey: string, rules: PermissionRuleset) => {
+  const placeOfRule = (name: string) => rules.lastIndexOf(evaluate(name, "*", rules))
+  return placeOfRule(writtenKey) > placeOfRule(key) ? writtenKey : key
+}
 
 /** Tools that work the desktop are allowed for one operation on one application at a time. */
 export const mcpToolPermission = (

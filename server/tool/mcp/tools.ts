@@ -6,7 +6,7 @@ import { type McpTool } from "#server/mcp/catalog.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { defineRaw } from "#server/tool/define.ts"
 import { convertMcpResult } from "#server/tool/mcp/content.ts"
-import { mcpToolPermission } from "#server/tool/mcp/permission.ts"
+import { judgedName, mcpToolPermission } from "#server/tool/mcp/permission.ts"
 import { resourceServers, ResourceTools } from "#server/tool/mcp/resource.ts"
 import { type RawTool, type Tool } from "#server/tool/tool.ts"
 import { Truncate } from "#server/tool/truncate.ts"
@@ -26,11 +26,12 @@ export const makeMcpTools = Effect.gen(function* () {
 /** The server checks them against its own schema. */
 const Arguments = Schema.UndefinedOr(JsonRecord)
 
-const fromServer = (key: string, { description, inputSchema, execute }: McpTool) =>
+const fromServer = (key: string, { writtenKey, description, inputSchema, execute }: McpTool) =>
   defineRaw(key, {
     description,
     parameters: Arguments,
     jsonSchema: inputSchema,
-    execute: (args, context) => Effect.andThen(context.ask(mcpToolPermission(key, args)), execute(args)),
+    execute: (args, { ask, rules }) =>
+      Effect.andThen(ask(mcpToolPermission(judgedName(key, writtenKey, rules), args)), execute(args)),
     convert: convertMcpResult
   })

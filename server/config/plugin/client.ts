@@ -1,0 +1,42 @@
+// The client with which the plugins of a folder call the server's own API.
+
+import { setTimeout as sleep } from "node:timers/promises"
+import { createKestruneClient } from "#common/client/client.ts"
+import { OwnServer } from "#server/runtime/own-server.ts"
+
+/** A start that has lasted this much longer than an unanswered call of its own is taken to wait for that call. */
+const stuckAfterMs = 2000
+
+/**
+ * A folder answers only when its plugins have started, so a start that awaits such an answer would never end.
+ * Code that runs through `starting` gets an error for that call; one that it doesn't await is answered in time.
+ */
+export const makePluginClient = (directory: string) => {
+  let start: object | undefined
+
+  const fetch = (request: Request) => {
+    const during = start
+    if (during === undefined) return OwnServer.fetch(request)
+    const withdrawal = new AbortController()
+    const answer = OwnServer.fetch(
+      new Request(request, { signal: AbortSignal.any([request.signal, withdrawal.signal]) })
+    )
+    const isStuck = sleep(stuckAfterMs).then(() => start === during)
+    return Promise.race([answer, isStuck]).then((first) => {
+      if (first !== true) return answer
+      withdrawal.abort()
+      throw new Error(`A plugin can't await ${new URL(request.url).pathname} while it starts: the folder waits for it`)
+    })
+  }
+
+  const starting = async <A>(code: () => A | Promise<A>) => {
+    const own = (start = {})
+    try {
+      return await code()
+    } finally {
+      if (start === own) start = undefined
+    }
+  }
+
+  return { client: createKestruneClient({ baseUrl: "http://localhost", fetch, directory }), starting }
+}

@@ -1,6 +1,6 @@
 // Makes a release: one bundled file that runs beside the packages that carry binaries.
 
-import { copyFileSync, writeFileSync } from "node:fs"
+import { copyFileSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { Effect } from "effect"
 import { build } from "rolldown"
@@ -18,6 +18,7 @@ const lateProviders = [
   "@aws-sdk/credential-provider-node"
 ]
 
+rmSync(folder, { recursive: true, force: true })
 const { output } = await build({
   cwd: root,
   input: "scripts/release/entry.ts",
@@ -41,14 +42,12 @@ const { output } = await build({
   // Else every module would be compiled at the start, also those that nobody needs.
   optimization: { pifeForModuleWrappers: false },
   output: {
-    dir: folder,
-    cleanDir: true,
+    dir: join(folder, "bundle"),
     entryFileNames: "server-[hash].js",
-    // What is imported late is also run late within one file.
-    codeSplitting: false,
+    chunkFileNames: "[name]-[hash].js",
     format: "cjs",
     dynamicImportInCjs: false,
-    postBanner: "(function (exports, require, __filename, __dirname, releaseImport) {",
+    postBanner: "(function (module, exports, require, __filename, __dirname, releaseImport) {",
     postFooter: "})",
     minify: true,
     // A single other character would double the memory that the text takes.

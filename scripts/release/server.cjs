@@ -1,30 +1,42 @@
-// Loads a release. Compiling is a third of a start, so the compiled functions of an earlier run lie beside the bundle.
+// Loads a release. Compiling is a third of a start, so the compiled functions of an earlier run lie beside each file.
 // Node's own cache would hold only the outermost ones: it is made before anything has run.
 
 const { existsSync, readFileSync, renameSync, writeFileSync } = require("node:fs")
 const { join } = require("node:path")
 const { Script } = require("node:vm")
 
-// The bundle's name follows from its content, so the cache can't be that of another one.
-const bundle = join(__dirname, require("./package.json").bundle)
-const cache = `${bundle}.cache`
+const loaded = new Map()
 
-const script = new Script(readFileSync(bundle, "utf8"), {
-  filename: bundle,
-  cachedData: existsSync(cache) ? readFileSync(cache) : undefined
-})
+/** What the bundled files have for `require`. Their names follow from their content, so no cache is another one's. */
+const load = (name) => {
+  if (!name.startsWith("./")) return require(name)
+  if (loaded.has(name)) return loaded.get(name).exports
+  const filename = join(__dirname, "bundle", name)
+  const cache = `${filename}.cache`
+  const cachedData = existsSync(cache) ? readFileSync(cache) : undefined
+  const script = new Script(readFileSync(filename, "utf8"), { filename, cachedData })
+  // There is none, or it is that of another Node.
+  if (script.cachedDataRejected !== false) uncached.set(cache, script)
 
-// There is none, or it is that of another Node.
-if (script.cachedDataRejected !== false) {
-  process.once("exit", () => {
-    try {
-      writeFileSync(`${cache}.${process.pid}`, script.createCachedData())
-      renameSync(`${cache}.${process.pid}`, cache)
-    } catch {
-      // In a folder that can't be written, the program only starts later.
-    }
-  })
+  const module = { exports: {} }
+  loaded.set(name, module)
+  // A script can't import, and plugins are modules.
+  script.runInThisContext()(module, module.exports, load, filename, __dirname, (specifier) => import(specifier))
+  return module.exports
 }
 
-// A script can't import, and plugins are modules.
-script.runInThisContext()(exports, require, bundle, __dirname, (specifier) => import(specifier))
+const uncached = new Map()
+
+process.once("exit", () => {
+  try {
+    for (const [cache, script] of uncached) {
+      writeFileSync(`${cache}.${process.pid}`, script.createCachedData())
+      renameSync(`${cache}.${process.pid}`, cache)
+    }
+  } catch {
+    // In a folder that can't be written, the program only starts later.
+  }
+})
+
+const { listen, main } = load(`./${require("./package.json").bundle}`)
+module.exports = { listen, main }

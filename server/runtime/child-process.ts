@@ -4,6 +4,7 @@ import { NodeServices } from "@effect/platform-node"
 import { Context, type Duration, Effect, Fiber, Layer, type PlatformError, Schema, Stream } from "effect"
 import { ChildProcess, ChildProcessSpawner, CommandLine } from "effect/process"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { withStarters } from "#server/runtime/process/spawner.ts"
 import { killAtExit } from "#server/runtime/process/tree.ts"
 import { fired } from "#server/runtime/signal.ts"
 
@@ -63,7 +64,7 @@ export class AppProcess extends Context.Service<
 }
 
 function* make() {
-  const { spawn } = yield* ChildProcessSpawner.ChildProcessSpawner
+  const spawn = withStarters((yield* ChildProcessSpawner.ChildProcessSpawner).spawn)
 
   const run = Effect.fn("AppProcess.run")(
     function* (command: ChildProcess.Command, options: RunOptions = {}) {

@@ -1,8 +1,10 @@
 // The one way in which git is started.
 
-import { type ChildProcess, spawn } from "node:child_process"
+import { finished } from "node:stream/promises"
 import { Duration, Effect, Schema } from "effect"
 import { commandEnvironment } from "#server/runtime/environment.ts"
+import { startGroup } from "#server/runtime/process/group.ts"
+import { send } from "#server/runtime/process/tree.ts"
 
 /** Git could not be started, took too long, or has said that it failed. */
 export class GitError extends Schema.TaggedError<GitError>()("GitError", {
@@ -34,17 +36,17 @@ export const withPatterns = { GIT_LITERAL_PATHSPECS: undefined }
 /** An exit code other than 0 is a result, not a failure. */
 export const runGit = (args: ReadonlyArray<string>, options: GitOptions): Effect.Effect<GitResult, GitError> =>
   Effect.acquireUseRelease(
-    Effect.try({ try: () => start(args, options), catch: notStarted }),
+    Effect.tryPromise({ try: () => start(args, options), catch: notStarted }),
     ({ result }) =>
       Effect.timeoutOrElse(Effect.tryPromise({ try: () => result, catch: notStarted }), {
         duration: options.timeout ?? "10 minutes",
         orElse: () => Effect.fail(new GitError({ message: `git ${args[0]} took too long in ${options.cwd}` }))
       }),
     // Whoever comes next must not meet a git that still holds its lock files.
-    ({ child, result }) =>
+    ({ stop, result }) =>
       Effect.promise(async () => {
-        stop(child, "SIGTERM")
-        const force = setTimeout(stop, 1000, child, "SIGKILL")
+        stop("SIGTERM")
+        const force = setTimeout(stop, 1000, "SIGKILL")
         await result.catch(() => {})
         clearTimeout(force)
       })
@@ -64,48 +66,47 @@ export const gitValue = (args: ReadonlyArray<string>, options: GitOptions) =>
 
 export const gitMessage = ({ stderr, stdout }: GitResult) => stderr.trim() || stdout.toString().trim()
 
-const start = (args: ReadonlyArray<string>, options: GitOptions) => {
+const start = async (args: ReadonlyArray<string>, options: GitOptions) => {
   const { cwd, stdin, environment, config = [], maxOutputBytes = Infinity } = options
-  const child = spawn("git", [...[...fixedConfig, ...config].flatMap((setting) => ["-c", setting]), ...args], {
+  const child = await startGroup({
+    command: "git",
+    args: [...[...fixedConfig, ...config].flatMap((setting) => ["-c", setting]), ...args],
     cwd,
     env: { ...commandEnvironment(), ...fixedEnvironment, ...environment },
-    // Without a terminal ssh can't ask for a password either.
-    detached: process.platform !== "win32",
-    windowsHide: true
+    input: stdin
   })
-  const result = new Promise<GitResult>((resolve, reject) => {
-    const chunks: Array<Buffer> = []
-    let size = 0
-    let stderr = ""
-    child.on("error", reject)
-    // A git that ends early says why in its exit code.
-    child.stdin.on("error", () => {}).end(stdin)
-    child.stdout.on("data", (chunk: Buffer) => {
-      if (size < maxOutputBytes) chunks.push(chunk)
-      size += chunk.length
-      if (size > maxOutputBytes) stop(child, "SIGTERM")
-    })
-    child.stderr.setEncoding("utf8").on("data", (text: string) => (stderr = (stderr + text).slice(-maxErrorLength)))
-    // A shared ssh connection or a hook's child may keep the error output open. Lists are always read to their end.
-    child.on("exit", () => setTimeout(() => child.stderr.destroy(), 250).unref())
-    child.on("close", (code) => {
-      const truncated = size > maxOutputBytes
-      const stdout = Buffer.concat(chunks, Math.min(size, maxOutputBytes))
-      resolve({ exitCode: truncated ? 0 : (code ?? 128), stdout, stderr, truncated })
-    })
-  })
-  return { child, result }
-}
-
-const stop = (child: ChildProcess, signal: NodeJS.Signals) => {
-  if (child.pid === undefined) return
-  if (signal === "SIGKILL") child.stdout?.destroy()
-  if (child.exitCode !== null || child.signalCode !== null) return
-  try {
-    process.kill(-child.pid, signal)
-  } catch {
-    child.kill(signal)
+  let isRunning = true
+  const stop = (signal: NodeJS.Signals) => {
+    if (signal === "SIGKILL") child.stdout.destroy()
+    if (isRunning && !send(-child.pid, signal)) send(child.pid, signal)
   }
+
+  const chunks: Array<Buffer> = []
+  let size = 0
+  let stderr = ""
+  child.stdout.on("data", (chunk: Buffer) => {
+    if (size < maxOutputBytes) chunks.push(chunk)
+    size += chunk.length
+    if (size > maxOutputBytes) stop("SIGTERM")
+  })
+  child.stderr.setEncoding("utf8").on("data", (text: string) => (stderr = (stderr + text).slice(-maxErrorLength)))
+  const exited = child.exited.then((code) => {
+    isRunning = false
+    // A shared ssh connection or a hook's child may keep the error output open. Lists are always read to their end.
+    setTimeout(() => child.stderr.destroy(), 250).unref()
+    return code
+  })
+  const ended = Promise.all([exited, finished(child.stdout), finished(child.stderr).catch(() => {})])
+  const result = ended.then(([code]): GitResult => {
+    const truncated = size > maxOutputBytes
+    return {
+      exitCode: truncated ? 0 : code,
+      stdout: Buffer.concat(chunks, Math.min(size, maxOutputBytes)),
+      stderr,
+      truncated
+    }
+  })
+  return { stop, result }
 }
 
 const notStarted = (cause: unknown) =>

@@ -64,8 +64,8 @@ export const isAlive = (pid: number) => {
   }
 }
 
-/** False when it has ended. */
-const send = (target: number, signal: NodeJS.Signals | 0) => {
+/** Signals a process or, by its negative number, a group. False when that has ended. */
+export const send = (target: number, signal: NodeJS.Signals | 0) => {
   try {
     return process.kill(target, signal)
   } catch {

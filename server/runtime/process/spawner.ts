@@ -1,0 +1,80 @@
+// The platform's spawner, with the plain commands handed to the resident starters.
+
+import { type Readable } from "node:stream"
+import { NodeStream } from "@effect/platform-node"
+import { Effect, Fiber, PlatformError, Predicate, Sink, Stream } from "effect"
+import { type ChildProcess, ChildProcessSpawner } from "effect/process"
+import { type Program, start, type Started } from "#server/runtime/process/starter.ts"
+import { send } from "#server/runtime/process/tree.ts"
+
+type Spawn = ChildProcessSpawner.ChildProcessSpawner["Service"]["spawn"]
+
+export const withStarters =
+  (direct: Spawn): Spawn =>
+  (command) =>
+    Effect.uninterruptibleMask(
+      Effect.fnUntraced(function* (restore) {
+        if (command._tag !== "StandardCommand") return yield* restore(direct(command))
+        const program = plainProgram(command)
+        const started = program && (yield* Effect.tryPromise({ try: () => start(program), catch: failure }))
+        return yield* started === undefined ? restore(direct(command)) : handleOf(started, command.options)
+      })
+    )
+
+const plainProgram = ({ command, args, options }: ChildProcess.StandardCommand): Program | undefined => {
+  const { cwd = ".", env = process.env, stdin, forceKillAfter, ...others } = options
+  const isPlain = stdin === "ignore" && Object.keys(others).length === 0
+  return isPlain && args.every(Predicate.isString) && isText(env) ? { command, args, cwd, env } : undefined
+}
+
+/** The platform also takes values that are marked as secret. */
+const isText = (env: object): env is NodeJS.ProcessEnv => !Object.values(env).some(Predicate.isObject)
+
+const handleOf = Effect.fnUntraced(function* (child: Started, options: ChildProcess.CommandOptions) {
+  const { pid } = child
+  const exit = yield* Effect.forkDetach(Effect.tryPromise({ try: () => child.exited, catch: failure }), {
+    startImmediately: true
+  })
+  const exitCode = Effect.map(Fiber.join(exit), ChildProcessSpawner.ExitCode)
+  const [stdout, stderr] = [streamOf(child.stdout), streamOf(child.stderr)]
+
+  const groupHasEnded = Effect.gen(function* () {
+    yield* Fiber.await(exit)
+    while (send(-pid, 0)) yield* Effect.sleep("10 millis")
+  })
+  const kill = Effect.fnUntraced(function* ({ killSignal = "SIGTERM", forceKillAfter }: ChildProcess.KillOptions = {}) {
+    if (!send(-pid, killSignal as NodeJS.Signals)) return
+    yield* Effect.timeoutOption(groupHasEnded, forceKillAfter ?? "1 second")
+    if (forceKillAfter !== undefined) send(-pid, "SIGKILL")
+    yield* Fiber.await(exit)
+  })
+
+  let isOwned = true
+  yield* Effect.addFinalizer(() => {
+    if (!isOwned) return Effect.void
+    child.stdout.destroy()
+    child.stderr.destroy()
+    return kill(options)
+  })
+
+  const own = (value: boolean) => Effect.sync(() => void (isOwned = value))
+  return ChildProcessSpawner.makeHandle({
+    pid: ChildProcessSpawner.ProcessId(pid),
+    exitCode,
+    exitStatus: Effect.map(exitCode, (code) => ({ _tag: "Exited", code })),
+    isRunning: Effect.sync(() => exit.pollUnsafe() === undefined),
+    kill,
+    stdin: Sink.drain,
+    stdout,
+    stderr,
+    all: Stream.merge(stdout, stderr),
+    getInputFd: () => Sink.drain,
+    getOutputFd: () => Stream.empty,
+    unref: Effect.as(own(false), own(true))
+  })
+})
+
+const streamOf = (pipe: Readable) => NodeStream.fromReadable({ evaluate: () => pipe, onError: failure })
+
+const failure = (cause: unknown) =>
+  PlatformError.systemError({ _tag: "Unknown", module: "ChildProcess", method: "spawn", cause })

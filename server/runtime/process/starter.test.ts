@@ -1,0 +1,60 @@
+import { spawnSync } from "node:child_process"
+import { buffer, text } from "node:stream/consumers"
+import { assert, describe, expect, it } from "vitest"
+import { type Program, start } from "#server/runtime/process/starter.ts"
+import { folderWith } from "#test/tool.ts"
+
+const cwd = `${folderWith({ "it's $论文/a": "" })}/it's $论文`
+const node = (code: string, args: ReadonlyArray<string> = [], env: Program["env"] = {}): Program => ({
+  command: process.execPath,
+  args: ["-e", code, "--", ...args],
+  cwd,
+  env
+})
+
+describe.runIf(process.platform === "linux")("a starter", () => {
+  it("hands on folder, arguments and environment exactly as Node does", async () => {
+    const texts = ["", "论 文", "'", "\\", "a\nb\r\n", "$(touch x) `id` $HOME ~ * !!", "-n", "é".repeat(40_000)]
+    const env = {
+      ...Object.fromEntries(texts.map((text, index) => [`V${index}`, text])),
+      LC_ALL: "zh_CN.GBK",
+      line: "x"
+    }
+    const code =
+      "delete process.env.SHLVL; console.log(process.cwd(), JSON.stringify([process.argv, Object.entries(process.env).sort()]))"
+    const expected = spawnSync(process.execPath, ["-e", code, "--", ...texts], { cwd, env })
+    const { stdout, stderr, exited } = (await start(node(code, texts, env)))!
+    assert.deepStrictEqual(await Promise.all([text(stdout), text(stderr), exited]), [`${expected.stdout}`, "", 0])
+  })
+
+  it.each<[string, Program]>([
+    ["a marker byte", node("", ["a\x01b"])],
+    ["a variable of bash", node("", [], { UID: "7" })],
+    ["a name that is none to bash", node("", [], { "a;touch x": "7" })],
+    ["a missing program", { ...node(""), command: "no-such-program" }],
+    ["a missing folder", { ...node(""), cwd: `${cwd}/none` }]
+  ])("leaves %s to the usual way", async (_, program) => assert.isUndefined(await start(program)))
+
+  it("keeps the outputs and exit codes of many programs apart", async () => {
+    const runs = Array.from({ length: 40 }, async (_, index) => {
+      const program = {
+        ...node(""),
+        command: "/bin/sh",
+        args: ["-c", `cat; exit ${index}`],
+        input: Buffer.alloc(index * 10_000)
+      }
+      await new Promise((later) => setTimeout(later, index * 5))
+      const { stdout, stderr, exited } = (await start(program))!
+      const [output, , code] = await Promise.all([buffer(stdout), buffer(stderr), exited])
+      assert.deepStrictEqual([output.length, code], [index * 10_000, index])
+    })
+    await Promise.all(runs)
+  })
+
+  it("tells when it has been killed, and the next program gets another", async () => {
+    await expect(start(node("process.kill(process.ppid, 'SIGKILL')")).then((child) => child!.exited)).rejects.toThrow(
+      "killed"
+    )
+    assert.strictEqual(await (await start(node("process.exit(3)")))!.exited, 3)
+  })
+})

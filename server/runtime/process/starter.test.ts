@@ -51,6 +51,11 @@ describe.runIf(process.platform === "linux")("a starter", () => {
     await Promise.all(runs)
   })
 
+  it("gives a program a group of its own, and doesn't take its pause for its end", async () => {
+    const args = ["-c", "(sleep 0.2; kill -CONT -$$) & kill -STOP $$; exit 7"]
+    assert.strictEqual(await (await start({ command: "sh", args, cwd, env: { PATH: "/usr/bin:/bin" } }))!.exited, 7)
+  })
+
   it("tells when it has been killed, and the next program gets another", async () => {
     await expect(start(node("process.kill(process.ppid, 'SIGKILL')")).then((child) => child!.exited)).rejects.toThrow(
       "killed"

@@ -30,18 +30,20 @@ export interface Started {
 
 /**
  * One program at a time. A here-string makes a pipe without a fork, and /proc lets either side open its other end. The
- * line is read by its length because bash reads up to a delimiter one byte at a time.
+ * line is read by its length because bash reads up to a delimiter one byte at a time. Job control gives the
+ * program its group, and is off again for the wait: that would take a pause for the end, and "wait -f" can spin for ever.
  */
 const script = `
-  set -m
   while exec 3<<<'' 6<<<'' 7<<<'' && [[ -p /proc/$$/fd/3 ]] && read -u 3 && read -u 6 && read -u 7; do
     exec 4>/proc/$$/fd/6 5>/proc/$$/fd/7 6<&- 7<&-
     echo ready
     read -r length && read -r -N "$length" line || exit
+    set -m
     { eval "$line"; } &
+    set +m
     exec 3<&- 4>&- 5>&-
     echo $!
-    wait -f $!
+    wait $!
     echo $?
   done`
 

@@ -3,10 +3,13 @@
 import { mkdirSync, mkdtempSync, realpathSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
+import "./loopback-only.cjs"
 
 if (process.env["KESTRUNE_TEST_HOME"] === undefined) {
   const root = realpathSync(mkdtempSync(join(tmpdir(), "quorvel-test-")))
   for (const name of ["home", "tmp", "managed"]) mkdirSync(join(root, name))
+  // A proxy on this computer would pass requests on.
+  for (const name of Object.keys(process.env)) if (/^(https?|all)_proxy$/i.test(name)) delete process.env[name]
   Object.assign(process.env, {
     HOME: join(root, "home"),
     TMPDIR: join(root, "tmp"),
@@ -17,6 +20,10 @@ if (process.env["KESTRUNE_TEST_HOME"] === undefined) {
     XDG_CONFIG_HOME: join(root, "config"),
     XDG_STATE_HOME: join(root, "state"),
     KESTRUNE_DISABLE_CHANNEL_DB: "1",
-    KESTRUNE_DISABLE_MODELS_FETCH: "1"
+    KESTRUNE_DISABLE_MODELS_FETCH: "1",
+    NODE_OPTIONS: `--require ${JSON.stringify(join(import.meta.dirname, "loopback-only.cjs"))}`,
+    // The installer looks names up by itself. A test that wants packages brings a registry.
+    npm_config_registry: "http://127.0.0.1:47",
+    npm_config_fetch_retries: "0"
   })
 }

@@ -176,7 +176,10 @@ const native = ({ isHeldBack }: Protocol) => {
         return next(${isHeldBack} && name.endsWith("/native/support.ts") ? "${takesAll}" : name, context)
       }
     })`
-  return { KESTRUNE_EXPERIMENTAL_NATIVE_LLM: "1", NODE_OPTIONS: `--import=${moduleOf(hooks)}` }
+  return {
+    KESTRUNE_EXPERIMENTAL_NATIVE_LLM: "1",
+    NODE_OPTIONS: `${process.env["NODE_OPTIONS"]} --import=${moduleOf(hooks)}`
+  }
 }
 
 it.live.each(protocols)("stores the same through both clients: $npm", (protocol) =>

@@ -69,7 +69,9 @@ const connectCodes =
 
 const connectFailure = (error: unknown): string | undefined => {
   if (!isRecord(error)) return undefined
-  const { code, cause } = error
+  const { code, cause, message } = error
+  // Fetch does not even try the ports of some other protocols.
+  if (message === "bad port") return message
   // A time-out of the system counts only before the connection stands; with several addresses it has no syscall.
   const isSilent = code === "ETIMEDOUT" && (error["syscall"] === "connect" || error instanceof AggregateError)
   return typeof code === "string" && (isSilent || connectCodes.test(code)) ? code : connectFailure(cause)

@@ -18,22 +18,19 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 
 const text = Schema.String
 
-export class OauthMissing extends Schema.TaggedError<OauthMissing>()("ProviderAuthOauthMissing", {
+class OauthMissing extends Schema.TaggedError<OauthMissing>()("ProviderAuthOauthMissing", {
   providerID: text
 }) {}
-export class OauthCodeMissing extends Schema.TaggedError<OauthCodeMissing>()("ProviderAuthOauthCodeMissing", {
+class OauthCodeMissing extends Schema.TaggedError<OauthCodeMissing>()("ProviderAuthOauthCodeMissing", {
   providerID: text
 }) {}
-export class OauthCallbackFailed extends Schema.TaggedError<OauthCallbackFailed>()(
-  "ProviderAuthOauthCallbackFailed",
-  {}
-) {}
-export class ValidationFailed extends Schema.TaggedError<ValidationFailed>()("ProviderAuthValidationFailed", {
+class OauthCallbackFailed extends Schema.TaggedError<OauthCallbackFailed>()("ProviderAuthOauthCallbackFailed", {}) {}
+class ValidationFailed extends Schema.TaggedError<ValidationFailed>()("ProviderAuthValidationFailed", {
   field: text,
   message: text
 }) {}
 /** There is no such method, or its plugin could not begin. */
-export class AuthorizeFailed extends Schema.TaggedError<AuthorizeFailed>()("ProviderAuthAuthorizeFailed", {}) {}
+class AuthorizeFailed extends Schema.TaggedError<AuthorizeFailed>()("ProviderAuthAuthorizeFailed", {}) {}
 
 type AuthorizeError = ValidationFailed | AuthorizeFailed
 type CallbackError = OauthMissing | OauthCodeMissing | OauthCallbackFailed | AuthError

@@ -6,7 +6,7 @@ import { limitedFetch, openTransport } from "#server/provider/http.ts"
 
 afterEach(() => vi.unstubAllEnvs())
 
-it("goes through the environment's proxy, except to this computer", async () => {
+it.each(["http://", ""])("goes through the environment's proxy, except to this computer: %j", async (scheme) => {
   const asked: Array<string | undefined> = []
   const server = createServer(({ url }, response) => {
     asked.push(url)
@@ -14,7 +14,7 @@ it("goes through the environment's proxy, except to this computer", async () => 
   }).listen(0, "127.0.0.1")
   await once(server, "listening")
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  vi.stubEnv("http_proxy", address)
+  vi.stubEnv("http_proxy", address.replace("http://", scheme))
   vi.stubEnv("no_proxy", "")
 
   const request = await openTransport()
@@ -22,6 +22,12 @@ it("goes through the environment's proxy, except to this computer", async () => 
   assert.deepStrictEqual(asked, ["/here", "http://provider.test/there"])
   server.closeAllConnections()
   server.close()
+})
+
+it("ends a silent answer also where a plugin's fetch takes no notice of the signal", async () => {
+  const silent = async () => new Response(new ReadableStream(), { headers: { "content-type": "text/event-stream" } })
+  const response = await limitedFetch({ fetch: silent, chunkTimeout: 10 })("http://provider.test")
+  assert.strictEqual(await response.text().catch(({ message }) => message), "SSE read timed out")
 })
 
 it("repeats a refusal with status 200, but not the key in it", async () => {

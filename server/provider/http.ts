@@ -7,16 +7,13 @@ import { HeaderTimeoutError, ResponseStreamError } from "#server/provider/error.
 import { isLoopback } from "#server/runtime/loopback.ts"
 import { longestDelayMs } from "#server/runtime/signal.ts"
 
-/** In milliseconds; false means as long as it takes. */
-export interface TimeLimits {
+/** Of a provider's options. Limits are in milliseconds; false means as long as it takes. */
+interface Sending {
   /** The whole request; without it there is no such limit. */
   readonly timeout?: number | false | null
   readonly headerTimeout?: number | false
   /** Between two pieces of a streamed answer. */
   readonly chunkTimeout?: number | false
-}
-
-interface Sending extends TimeLimits {
   readonly fetch?: unknown
 }
 
@@ -64,18 +61,25 @@ export const limitedFetch =
       }
     }
     if (response.body === null || !/event-?stream/.test(type)) return response
-    const reader = response.body.getReader()
-    const body = new ReadableStream<Uint8Array>({
-      async pull(controller) {
-        const hasSpoken = limit(chunkTimeout, () => new ResponseStreamError())
-        const { done, value } = await reader.read().finally(hasSpoken)
-        if (done) controller.close()
-        else controller.enqueue(value)
-      },
-      cancel: (reason) => reader.cancel(reason)
-    })
+    const silenceMs = chunkTimeout !== false && chunkTimeout > 0 && chunkTimeout
+    const body = watched(response.body, own.signal, () => limit(silenceMs, () => new ResponseStreamError()))
     return new Response(body, response)
   }
+
+/** Each read runs under a limit. The signal ends it also where a plugin's fetch has not passed the signal on. */
+const watched = (body: ReadableStream<Uint8Array>, signal: AbortSignal, limit: () => () => void) => {
+  const reader = body.getReader()
+  signal.addEventListener("abort", () => reader.cancel(signal.reason).catch(() => {}))
+  return new ReadableStream<Uint8Array>({
+    async pull(controller) {
+      const { done, value } = await reader.read().finally(limit())
+      signal.throwIfAborted()
+      if (done) controller.close()
+      else controller.enqueue(value)
+    },
+    cancel: (reason) => reader.cancel(reason)
+  })
+}
 
 /** Leaves the body as it is. */
 const firstChunk = async (response: Response) => {
@@ -105,8 +109,16 @@ export const openTransport = async () => {
       (dispatch) => (request, handler) => dispatch({ ...request, headersTimeout: 0, bodyTimeout: 0 }, handler)
     )
   const direct = patient(new Agent(options))
-  const outside = patient(new EnvHttpProxyAgent(options))
+  const outside = patient(
+    new EnvHttpProxyAgent({ ...options, httpProxy: proxyFor("http"), httpsProxy: proxyFor("https") })
+  )
 
   return (url: string, init?: UndiciInit) =>
     fetch(url, { ...init, dispatcher: isLoopback(new URL(url).hostname) ? direct : outside })
+}
+
+/** Other programs take "127.0.0.1:7890" for a proxy's address, so people write it that way. */
+const proxyFor = (scheme: string) => {
+  const given = (process.env[`${scheme}_proxy`] || process.env[`${scheme.toUpperCase()}_PROXY`] || "").trim()
+  return given === "" || given.includes("://") ? given : `http://${given}`
 }

@@ -12,7 +12,7 @@ import {
 } from "#server/provider/sdk/sdk.ts"
 import { importModule } from "#server/runtime/import-module.ts"
 
-export interface PackageRow {
+interface PackageRow {
   /** What models name in `api.npm`. */
   readonly npm: string
   /** A package without it is not published. It is never installed: anybody could take its name. */

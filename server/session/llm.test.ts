@@ -137,6 +137,9 @@ describe.each([
         "",
         /"kestrune" cannot be reached at http:..127.0.0.1:47.v1 .ECONNREFUSED/
       ],
+      ["a port that fetch shuns", { baseURL: "http://127.0.0.1:9/v1" }, "", /"kestrune" cannot be reached/],
+      ["a full-width colon", { baseURL: "http://127.0.0.1：47" }, "", /"options.baseURL" .* "kestrune" is no address/],
+      ["a login in the address", { baseURL: "http://a:密@127.0.0.1:47" }, "", /"kestrune" holds a login[^密]*$/],
       ["no scheme", { baseURL: "localhost:11434/v1" }, "", /"options.baseURL" of the provider "kestrune" has to begin/],
       [
         "a wrong path",
@@ -151,6 +154,7 @@ describe.each([
         /^"options.apiKey" of the provider "kestrune" holds characters[^你]*$/
       ],
       ["such a header", { headers: { "x-lab": "鹭" } }, "", /"options.headers.x-lab" of the provider "kestrune"/],
+      ["a header's name", { headers: { 密钥: "k" } }, "", /"options.headers.密钥" of the provider "kestrune"/],
       ["no key", { apiKey: "" }, { status: 401 }, /The provider "kestrune" has no key/]
     ]
     it.live.each(slips)("names provider and setting, and is final: %s", ([, options, reply, message]) =>

@@ -7,8 +7,7 @@ import { selectBedrockMantleLanguageModel } from "#server/provider/sdk/sdk.ts"
 export const bedrock: Loader = ({ options, credential, environment }) => {
   const region = firstText(options["region"], environment["AWS_REGION"]) ?? "us-east-1"
   const profile = firstText(options["profile"], environment["AWS_PROFILE"])
-  const bearerToken = firstText(environment["AWS_BEARER_TOKEN_BEDROCK"], stored(credential).api?.key)
-  const apiKey = bearerToken ?? firstText(options["apiKey"])
+  const apiKey = firstText(options["apiKey"], environment["AWS_BEARER_TOKEN_BEDROCK"], stored(credential).api?.key)
   if ((apiKey ?? profile ?? firstText(...accountVariables.map((name) => environment[name]))) === undefined) {
     return { autoload: false }
   }

@@ -14,7 +14,7 @@ export const workersAI: Loader = ({ options, credential, environment }) => {
     const missing = "CLOUDFLARE_ACCOUNT_ID is missing. Set it with: export CLOUDFLARE_ACCOUNT_ID=<your-account-id>"
     return { autoload: false, missing }
   }
-  const apiKey = firstText(environment["CLOUDFLARE_API_KEY"], api?.key)
+  const apiKey = firstText(options["apiKey"], environment["CLOUDFLARE_API_KEY"], api?.key)
   return {
     autoload: apiKey !== undefined,
     options: { apiKey, headers: { "User-Agent": userAgent("cloudflare-workers-ai") } },

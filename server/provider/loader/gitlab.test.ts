@@ -23,7 +23,7 @@ const startInstance = Effect.acquireRelease(
     const http = createServer((_, response) => {
       const access = { gitlab_rails: { base_url: instance.url, token: "t" }, duo_workflow_service: { token: "t" } }
       response.writeHead(instance.status, { "content-type": "application/json" })
-      response.end(JSON.stringify({ id: 1, ...access }))
+      response.end(JSON.stringify({ id: 1, token: "pass", headers: {}, ...access }))
     })
     const sockets = new WebSocketServer({ server: http }).on("connection", (socket) =>
       socket.on("message", (text) => {
@@ -110,6 +110,21 @@ it.live("says that the token is refused, and looks for no other", () =>
       assert.include((info as any).error.data.message, "GitLab refuses the token")
     })
   )
+)
+
+it.live("chats through the gateway, with a new pass when it refuses the first", () =>
+  Effect.gen(function* () {
+    const instance = yield* startInstance
+    const model = yield* startModel
+    const options = { instanceUrl: instance.url, aiGatewayUrl: model.url, apiKey: "tok" }
+    const provider = { gitlab: { npm: "gitlab-ai-provider", options, models: { "duo-chat-sonnet-4-5": {} } } }
+    const server = yield* startServer({ model: model.url, config: { model: "gitlab/duo-chat-sonnet-4-5", provider } })
+    const session = yield* Effect.promise(() => server.session({ title: "白鹭" }))
+    model.say({ status: 401 }, "在", { status: 401 }, { status: 401 })
+    assert.strictEqual(textOf(yield* Effect.promise(() => server.prompt(session, "在吗"))), "在")
+    const { info } = yield* Effect.promise(() => server.prompt(session, "还在吗"))
+    assert.deepInclude((info as any).error.data, { statusCode: 401, isRetryable: false })
+  })
 )
 
 it("finds the workflow models of the folder's project", async () => {

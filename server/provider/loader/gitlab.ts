@@ -16,8 +16,9 @@ export const gitlab: Loader = ({ options, credential, environment, directory }) 
   const own = firstText(options["instanceUrl"], oauth?.enterpriseUrl, environment["GITLAB_INSTANCE_URL"])
   const instanceUrl = own ?? "https://gitlab.com"
   const storedToken = oauth?.access ?? api?.key
-  const token = firstText(storedToken, environment["GITLAB_TOKEN"])
-  if (token === undefined && !options["apiKey"]) {
+  // The option is the user's token for her instance, or one that a plugin has just renewed.
+  const token = firstText(options["apiKey"], storedToken, environment["GITLAB_TOKEN"])
+  if (token === undefined) {
     return { autoload: false, missing: 'GITLAB_TOKEN is missing. Set it, or connect the provider "gitlab".' }
   }
   const featureFlags = {
@@ -50,14 +51,14 @@ export const gitlab: Loader = ({ options, credential, environment, directory }) 
 
   const discoverModels = async () => {
     const { discoverWorkflowModels } = await import("gitlab-ai-provider")
-    const getHeaders = () => (api ? { "PRIVATE-TOKEN": api.key } : { Authorization: `Bearer ${token}` })
+    const getHeaders = () => (api ? { "PRIVATE-TOKEN": token } : { Authorization: `Bearer ${token}` })
     const instance = { instanceUrl, getHeaders, fetch: limitedFetch(options) }
     const { models } = await discoverWorkflowModels(instance, { workingDirectory: directory })
     return models.map((model) => fromDiscovered(model, instanceUrl))
   }
 
   return {
-    autoload: token !== undefined,
+    autoload: true,
     options: { instanceUrl, apiKey: token, featureFlags },
     optionsFor: (options) => ({ ...options, fetch: insisting(fetchOverride(options) ?? send, instanceUrl) }),
     getModel,
@@ -65,12 +66,15 @@ export const gitlab: Loader = ({ options, credential, environment, directory }) 
   }
 }
 
-/** Told of a refusal, the package would search the computer for another token, which may be of another account. */
+/**
+ * Told of the instance's refusal, the package would search the computer for another token, which may be of another
+ * account. After one of the gateway it only asks the instance for a new pass.
+ */
 const insisting =
   (send: typeof fetch, instanceUrl: string): typeof fetch =>
   async (url, init) => {
     const response = await send(url, init)
-    if (response.status !== 401 || !String(url).startsWith(instanceUrl)) return response
+    if (response.status !== 401 || !String(url).startsWith(`${instanceUrl}/api/`)) return response
     await response.body?.cancel()
     throw new Error('GitLab refuses the token. Connect the provider "gitlab" anew, or set GITLAB_TOKEN.')
   }

@@ -12,7 +12,7 @@ export type Loader = (candidate: Candidate) => Findings
 
 export type Variables = Readonly<Record<string, string | undefined>>
 
-export interface Candidate extends Pick<ProviderInfo, "options" | "source"> {
+interface Candidate extends Pick<ProviderInfo, "options" | "source"> {
   readonly credential: AuthInfo | undefined
   readonly environment: Variables
   readonly directory: string

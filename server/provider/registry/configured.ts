@@ -18,13 +18,24 @@ export const configuredProvider = (
   { models = {}, options = {}, ...entry }: Entry
 ): ProviderInfo => {
   const record = { ...known, ...entry, id: known.id }
-  const configured = Object.entries(models).map(([id, given]) => {
-    const { id: apiID = id, options = {}, headers = {}, variants, ...settings } = given
-    const base = known.models[apiID] ?? unknownModel(id, settings.attachment === true)
-    const model = fromCataloxModel(record, mergeRecords(base, settings, { id: apiID }) as unknown as FeedModel)
-    return [id, { ...model, id, options, headers, variants: withConfigured(model.variants, variants) }] as const
-  })
   const provider = fromCataloxProvider(record)
+  const configured = Object.entries(models).map(([id, given]) => {
+    const { id: named = id, options = {}, headers = {}, variants, ...settings } = given
+    // A mode has an id of its own, but calls its model, with options and prices of its own.
+    const listed = Object.hasOwn(provider.models, named) ? provider.models[named] : undefined
+    const apiID = listed?.api.id ?? named
+    const base = (listed && known.models[apiID]) ?? unknownModel(id, settings.attachment === true)
+    const model = fromCataloxModel(record, mergeRecords(base, settings, { id: apiID }) as unknown as FeedModel)
+    const own = {
+      id,
+      name: settings.name ?? listed?.name ?? id,
+      cost: settings.cost === undefined && listed !== undefined ? listed.cost : model.cost,
+      options: mergeRecords(listed?.options ?? {}, options),
+      headers: { ...listed?.headers, ...headers },
+      variants: withConfigured(model.variants, variants)
+    }
+    return [id, { ...model, ...own }] as const
+  })
   return { ...provider, source: "config", options, models: { ...provider.models, ...Object.fromEntries(configured) } }
 }
 

@@ -112,6 +112,29 @@ it("lays the user's settings over what the catalogue knows", () => {
   assert.isTrue(qwen.limit.context > 0 && qwen.capabilities.toolcall && qwen.capabilities.input.image)
 })
 
+it("leaves a mode what it is when the user sets something for it", () => {
+  const config = { provider: { one: { models: { "new-fast": { options: { store: true } } } } } }
+  const plain = usable({ environment: { ONE_API_KEY: "k" } })["one"]!.models["new-fast"]!
+  const expected = { ...plain, options: { ...plain.options, store: true } }
+  assert.deepStrictEqual(usable({ config })["one"]!.models["new-fast"], expected)
+})
+
+it.each([[["LAB"]], [["LAB_ACCOUNT", "LAB_KEY"]]])("finds the key among the variables %j", (env) => {
+  const environment = { LAB: "k", LAB_ACCOUNT: "me", LAB_KEY: "k" }
+  assert.strictEqual(usable({ config: { provider: { lab: { env } } }, environment })["lab"]!.key, "k")
+})
+
+it.each(["amazon-bedrock", "cloudflare-workers-ai", "gitlab"])("keeps the key that is set for %s", (id) => {
+  const environment = {
+    AWS_BEARER_TOKEN_BEDROCK: "x",
+    CLOUDFLARE_ACCOUNT_ID: "me",
+    CLOUDFLARE_API_KEY: "x",
+    GITLAB_TOKEN: "x"
+  }
+  const config = { provider: { [id]: { options: { apiKey: "mine" } } } }
+  assert.strictEqual(usable({ config, environment })[id]!.options["apiKey"], "mine")
+})
+
 it("takes the name of an AWS key for no bearer token", () => {
   const { key, options } = usable({ environment: { AWS_ACCESS_KEY_ID: "AKIA" } })["amazon-bedrock"]!
   assert.deepStrictEqual(

@@ -11,7 +11,7 @@ import { type Draft, isEnabled, knownProvider, mergeProvider, type Sources } fro
 import { variants } from "#server/provider/variant/variant.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 
-export interface Registry extends Omit<Draft, "providers"> {
+interface Registry extends Omit<Draft, "providers"> {
   readonly providers: Readonly<Record<string, ProviderInfo>>
 }
 
@@ -47,8 +47,9 @@ const fromEnvironment = atOnce((draft, sources) => {
 })
 
 /** The catalogue also lists variables that name an account, a region or a file. Those are for the loaders. */
-const holdsKey = (name: string) =>
-  isSensitiveName(name) && !/^AWS_(ACCESS_KEY_ID|SECRET_ACCESS_KEY|SESSION_TOKEN)$|_CREDENTIALS$/.test(name)
+const holdsKey = (name: string, _: number, all: ReadonlyArray<string>) =>
+  (all.length === 1 || isSensitiveName(name) || /_(KEY|PAT)$/i.test(name)) &&
+  !/^AWS_(ACCESS_KEY_ID|SECRET_ACCESS_KEY|SESSION_TOKEN)$|_CREDENTIALS$/.test(name)
 
 const fromCredentials = atOnce((draft, sources) => {
   for (const [id, credential] of Object.entries(sources.credentials)) {

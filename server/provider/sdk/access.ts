@@ -34,11 +34,19 @@ export const slipIn = (provider: ProviderInfo, model: ProviderModel, { baseURL, 
   if (baseURL === undefined && isServedBy(model, "compatible")) return { setting: "baseURL", fault: "is missing" }
   // A plugin that sends the requests itself has its own idea of addresses and keys.
   if (fetchOverride(provider.options) !== undefined) return undefined
-  if (baseURL !== undefined && !/^https?:\/\/[^/]/i.test(baseURL)) {
-    return { setting: "baseURL", fault: 'has to begin with "https://" or "http://"' }
-  }
+  const ofAddress = baseURL && faultOf(baseURL)
+  if (ofAddress) return { setting: "baseURL", fault: ofAddress }
   const fault = "holds characters that cannot be sent, such as Chinese ones or a line break"
   if (/[^ -~]/.test(apiKey)) return { setting: "apiKey", fault }
-  const header = Object.keys(headers).find((name) => /[^\t -\xff]/.test(`${headers[name]}`.trim()))
+  const header = Object.keys(headers).find(
+    (name) => /[^!-~]/.test(name) || /[^\t -\xff]/.test(`${headers[name]}`.trim())
+  )
   return header === undefined ? undefined : { setting: `headers.${header}`, fault }
+}
+
+const faultOf = (address: string) => {
+  if (!/^https?:\/\/[^/]/i.test(address)) return 'has to begin with "https://" or "http://"'
+  const url = URL.parse(address)
+  if (url === null) return "is no address: look for blanks and full-width characters"
+  return url.username || url.password ? 'holds a login, which belongs in the header "Authorization"' : undefined
 }

@@ -36,7 +36,8 @@ export const repeatedQuorvelToolFailure = (messages: ReadonlyArray<ModelMessage>
       const isSuccess = guarded.get(tool)
       if (isSuccess === undefined) continue
       const result = recordIn(part.output)
-      if (meant.has(part.toolCallId) || isRefusal(result)) failures.set(tool, (failures.get(tool) ?? 0) + 1)
+      const isMalformed = meant.has(part.toolCallId) || failsSchema(part.output)
+      if (isMalformed || isRefusal(result)) failures.set(tool, (failures.get(tool) ?? 0) + 1)
       else if (isSuccess(result)) failures.delete(tool)
     }
   }
@@ -46,6 +47,10 @@ export const repeatedQuorvelToolFailure = (messages: ReadonlyArray<ModelMessage>
 /** What the model is told in place of those tools. */
 export const withdrawalNote = (tools: ReadonlyArray<string>) =>
   `${tools.join(", ")} failed ${limit} times and cannot be called again until the user writes. Do not work around it. Tell the user what you tried, what the error was, and what is left undone.`
+
+/** Each tool checks its own arguments, so such a call never goes to "invalid". */
+const failsSchema = (output: ToolResultPart["output"]) =>
+  output.type === "error-text" && output.value.includes("tool was called with invalid arguments")
 
 const isRefusal = ({ ok, code }: JsonRecord) => ok !== true && typeof code === "string"
 

@@ -2,6 +2,7 @@ import { once } from "node:events"
 import { createServer } from "node:http"
 import { type AddressInfo } from "node:net"
 import { fileURLToPath } from "node:url"
+import { setFlagsFromString } from "node:v8"
 import { runInNewContext } from "node:vm"
 import { assert, it } from "@effect/vitest"
 import { build } from "rolldown"
@@ -94,7 +95,8 @@ it.each([
 it.each([
   ["nothing", () => new Response(null, { status: 204 }), {}],
   ["JSON of a kind", () => new Response("[1]", { headers: { "content-type": "application/x+json; v=1" } }), [1]],
-  ["text", () => new Response("[1]", { headers: { "content-type": "text/x-diff" } }), "[1]"]
+  ["text", () => new Response("[1]", { headers: { "content-type": "text/x-diff" } }), "[1]"],
+  ["an empty text", () => new Response("", { headers: { "content-type": "text/x-diff", "content-length": "0" } }), ""]
 ])("reads %s", async (_name, answer, data) => {
   assert.deepStrictEqual<unknown>((await answering(answer).global.health()).data, data)
 })
@@ -127,22 +129,38 @@ it("reports a connection that fails before or within the answer, and always refu
   await expect(page.global.health()).rejects.toThrow("Request is not supported")
 })
 
+const silentServer = async () => {
+  const server = createServer()
+  onTestFinished(() => server.close().closeAllConnections())
+  await once(server.listen(0, "127.0.0.1"), "listening")
+  return { server, baseUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}` }
+}
+
+it.each<[string, (client: KestruneClient, signal: AbortSignal) => Promise<unknown>]>([
+  ["a reading call", (client, signal) => client.pty.list({}, { signal })],
+  ["a call with a body", (client, signal) => client.pty.create({ title: "文" }, { signal })],
+  ["a stream that is connecting", async (client, signal) => (await client.global.event({ signal })).stream.next()]
+])("aborts %s, also after a garbage collection", async (_name, call) => {
+  const { server, baseUrl } = await silentServer()
+  const controller = new AbortController()
+  const ended = call(createKestruneClient({ baseUrl, directory }), controller.signal)
+  const [, response] = await once(server, "request")
+  setFlagsFromString("--expose-gc")
+  runInNewContext("gc")()
+  controller.abort()
+  await Promise.all([ended, once(response, "close")])
+})
+
 it("waits longer than the platform's fetch would", async () => {
   const usual = getGlobalDispatcher()
   setGlobalDispatcher(new Agent({ headersTimeout: 1 }))
-  const answers: Array<() => void> = []
-  const server = createServer((_request, response) => answers.push(() => response.writeHead(200, json).end("true")))
-  onTestFinished(() => {
-    setGlobalDispatcher(usual)
-    server.close().closeAllConnections()
-  })
-  await once(server.listen(0, "127.0.0.1"), "listening")
-  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  onTestFinished(() => setGlobalDispatcher(usual))
+  const { server, baseUrl } = await silentServer()
 
   const patient = createKestruneClient({ baseUrl }).global.dispose()
-  await once(server, "request")
+  const [, response] = await once(server, "request")
   await expect(fetch(baseUrl)).rejects.toMatchObject({ cause: { code: "UND_ERR_HEADERS_TIMEOUT" } })
-  answers[0]!()
+  response.writeHead(200, json).end("true")
   assert.isTrue((await patient).data)
 })
 

@@ -58,7 +58,7 @@ export const createKestruneClient = <const Throws extends boolean = false>({
 }: ClientOptions<Throws> = {}) => {
   const bound = { [directoryHeader]: directory && encodeURIComponent(directory), [workspaceHeader]: workspace }
   const client = createTransport({ ...options, headers: mergeHeaders(options.headers, bound) })
-  client.hooks.request.push((request) => rewrite(request, { directory }))
+  client.hooks.request.push(rewrite)
   client.hooks.response.push(refuseHtml)
   client.hooks.error.push(wrapClientError)
   return Object.assign(group(operations, client), { client }) as KestruneClient<Throws>

@@ -3,17 +3,12 @@
 export const directoryHeader = "x-kestrune-directory"
 export const workspaceHeader = "x-kestrune-workspace"
 
-interface Binding {
-  readonly directory?: string | undefined
-}
-
 /** A reading request names its folder and workspace in the query, so that it is a plain address. */
-export const rewrite = (request: Request, { directory }: Binding) => {
+export const rewrite = (request: Request) => {
   if (request.method !== "GET" && request.method !== "HEAD") return request
   const folder = request.headers.get(directoryHeader)
-  const isOwn = directory !== undefined && folder === encodeURIComponent(directory)
   const named = Object.entries({
-    directory: isOwn ? directory : folder && decoded(folder),
+    directory: folder && decodeDirectory(folder),
     workspace: request.headers.get(workspaceHeader)
   }).flatMap(([name, value]) => (value ? [[name, value] as const] : []))
   if (named.length === 0) return request
@@ -30,8 +25,8 @@ export const rewrite = (request: Request, { directory }: Binding) => {
   return moved
 }
 
-/** The server decodes the header but not the query; a folder may also be called "100%". */
-const decoded = (text: string) => {
+/** Headers hold no Chinese, so this one comes percent-encoded; a folder may also be called "100%". */
+export const decodeDirectory = (text: string) => {
   try {
     return decodeURIComponent(text)
   } catch {

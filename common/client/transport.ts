@@ -41,6 +41,8 @@ export const createTransport = (defaults: RequestOptions = {}) => {
     const headers = mergeHeaders(json, defaults.headers, given.headers)
     let request = new Request(buildUrl(call), { redirect: "follow", ...init, headers, body })
     for (const hook of hooks.request) request = await hook(request)
+    // A hook's copy follows the signal by way of its original, which Node's garbage collector takes away.
+    if (call.signal) request = new Request(request, { signal: call.signal })
     return { call, request, send }
   }
 
@@ -72,8 +74,12 @@ export const createTransport = (defaults: RequestOptions = {}) => {
 
   const stream = async (given: Call) => {
     const { call, request, send } = await prepare(given)
-    const connect = (more: Fields) =>
-      send(new Request(request, { headers: mergeHeaders(request.headers, more), signal: call.signal ?? null }))
+    // Held here, because Node can abort a request only as long as somebody holds it.
+    let attempt = request
+    const connect = (more: Fields) => {
+      attempt = new Request(attempt, { headers: mergeHeaders(request.headers, more), signal: call.signal ?? null })
+      return send(attempt)
+    }
     return { stream: readEventStream(connect, call) }
   }
 
@@ -96,13 +102,14 @@ export const mergeHeaders = (...sources: ReadonlyArray<RequestOptions["headers"]
 const bigIntegersAsText = (_key: string, value: unknown) => (typeof value === "bigint" ? value.toString() : value)
 
 const decode = async (response: Response): Promise<unknown> => {
-  if (response.status === 204 || response.headers.get("content-length") === "0") return {}
   const type = response.headers.get("content-type")?.replace(/;.*/s, "").trim().toLowerCase()
+  // An empty text, such as the patch of a folder without changes, is still a text.
+  if (type?.startsWith("text/") && response.status !== 204) return response.text()
+  if (response.status === 204 || response.headers.get("content-length") === "0") return {}
   if (type === undefined) return response.body
   if (type === "application/json" || type.endsWith("+json")) return response.json()
   if (type === "multipart/form-data") return response.formData()
-  if (/^(?:application|audio|image|video)\//.test(type)) return response.blob()
-  return type.startsWith("text/") ? response.text() : response.json()
+  return /^(?:application|audio|image|video)\//.test(type) ? response.blob() : response.json()
 }
 
 const jsonOrText = (text: string): unknown => {

@@ -4,6 +4,7 @@ import { connect } from "node:net"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { buffer, text } from "node:stream/consumers"
+import { setImmediate } from "node:timers/promises"
 import { gunzipSync } from "node:zlib"
 import { assert, it } from "@effect/vitest"
 import { Cause, Effect, Exit, Layer, Logger } from "effect"
@@ -122,6 +123,25 @@ it.live("tells a stranger nothing, and waits for no body of his", () =>
     const unfinished = yield* call(`${url}/session`, { method: "POST", headers: { "content-length": "9" }, body: "{" })
     assert.strictEqual(unfinished.status, 401)
   })
+)
+
+it.live(
+  "answers a request that came over a kept connection while the server was busy for long",
+  () =>
+    Effect.gen(function* () {
+      const { url } = yield* listenWith()
+      yield* Effect.promise(async () => {
+        const socket = connect(Number(new URL(url).port), "127.0.0.1")
+        const request = "GET /global/health HTTP/1.1\r\nHost: localhost\r\n"
+        socket.write(`${request}\r\n`)
+        await once(socket, "readable")
+        await setImmediate()
+        socket.write(`${request}Connection: close\r\n\r\n`)
+        Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 6200)
+        assert.match(await text(socket), /healthy.*healthy/s)
+      })
+    }),
+  60_000
 )
 
 it.live("serves code inside the process without a socket or credentials, for as long as it listens", () =>

@@ -57,6 +57,8 @@ export class ListenError extends Schema.TaggedError<ListenError>()("ListenError"
 /** A prompt may carry whole papers. */
 const maxBodySize = ByteSize.mebibytes(100)
 const graceMs = 1000
+/** Storing a big paper can block for seconds, and a kept connection would time out before its next request is read. */
+const keepAliveTimeoutBuffer = 60_000
 
 /** Opens the HTTP API over the services of the context. The caller's credentials go before those of the environment. */
 const listen = Effect.fn("Server.listen")(function* (options: ListenOptions) {
@@ -73,7 +75,7 @@ const listen = Effect.fn("Server.listen")(function* (options: ListenOptions) {
   return yield* Effect.gen(function* () {
     const router = yield* createRoutes()
     const handle = yield* NodeHttpServer.makeHandler(withFront(router, access), { scope })
-    const server = createServer({ shouldUpgradeCallback: wantsWebSocket }, handle)
+    const server = createServer({ shouldUpgradeCallback: wantsWebSocket, keepAliveTimeoutBuffer }, handle)
     server.on("upgrade", sockets.onUpgrade(handle))
 
     const fetch = yield* inProcess(withoutFront(router))

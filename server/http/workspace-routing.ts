@@ -3,6 +3,7 @@
 import { Context, Effect, Layer, Schema } from "effect"
 import { HttpRouter, HttpServerRequest } from "effect/http"
 import { HttpApiMiddleware } from "effect/http-api"
+import { decodeDirectory, directoryHeader, workspaceHeader } from "#common/client/hooks.ts"
 import { prefixes } from "#common/identifier.ts"
 import { type Session as SessionRecord } from "#common/session.ts"
 import { Session } from "#server/history/session/session.ts"
@@ -59,8 +60,8 @@ export const requestedPlace = Effect.gen(function* () {
   const query = yield* HttpServerRequest.ParsedSearchParams
   const { headers } = yield* HttpServerRequest.HttpServerRequest
   return {
-    directory: first(query["directory"]) || decoded(headers["x-kestrune-directory"]) || process.cwd(),
-    workspace: first(query["workspace"]) || headers["x-kestrune-workspace"] || undefined
+    directory: first(query["directory"]) || decodeDirectory(headers[directoryHeader] ?? "") || process.cwd(),
+    workspace: first(query["workspace"]) || headers[workspaceHeader] || undefined
   }
 })
 
@@ -74,12 +75,3 @@ const invalidWorkspace = () =>
   new InvalidRequestError({ message: "Invalid workspace query parameter", kind: "Query", field: "workspace" })
 
 const first = (value: string | ReadonlyArray<string> | undefined) => (typeof value === "string" ? value : value?.[0])
-
-/** Headers hold no Chinese, so this one comes percent-encoded; a folder may also be called "100%". */
-const decoded = (text: string | undefined) => {
-  try {
-    return text && decodeURIComponent(text)
-  } catch {
-    return text
-  }
-}

@@ -66,8 +66,13 @@ it.each([
 it.each([
   ["a picture on a foreign page", { "sec-fetch-site": "cross-site", referer: "https://evil.test/" }, 403],
   ["one that hides its page", { "sec-fetch-site": "cross-site" }, 403],
+  ["one on another port", { "sec-fetch-site": "same-site", referer: "http://127.0.0.1/" }, 403],
   ["one on our own page", { "sec-fetch-site": "cross-site", referer: "http://localhost:5173/a" }, undefined],
   ["an address that the user types", { "sec-fetch-site": "none" }, undefined]
 ])("a request without an origin: %s", (_name, headers, status) => {
   assert.strictEqual(judge({}, headers), status)
+  // The browser adds a password that it remembers; one in the address is the page's own knowledge.
+  const token = encoded("kestrune:p")
+  assert.strictEqual(judge({ password: "p" }, { ...headers, authorization: `Basic ${token}` }), status)
+  assert.isUndefined(judge({ password: "p" }, headers, { url: `/session?auth_token=${token}` }))
 })

@@ -46,7 +46,11 @@ export const makeAccess = (options: AccessOptions) => {
     isOwnPage: (request) => isOwnPage(request, options),
     refusal: (request, { hasTicket } = { hasTicket: false }) => {
       if (expected !== undefined) {
-        return hasTicket || timingSafeEqual(digest(credentialFromRequest(request)), expected) ? undefined : unauthorized
+        if (hasTicket) return undefined
+        if (!timingSafeEqual(digest(credentialFromRequest(request)), expected)) return unauthorized
+        // Once the user has typed the password, her browser adds it to the links and forms of any page.
+        const isBorrowed = isFromOtherOrigin(request) && !queryToken(request) && !isOwnPage(request, options)
+        return isBorrowed ? borrowedPassword : undefined
       }
       if (!isOwnPage(request, options)) return foreignPage
       // A foreign name that leads to this machine is the way of a page that wants to pass for one of ours.
@@ -65,24 +69,29 @@ const unauthorized = HttpServerResponse.empty({
 })
 const forbidden = (message: string) => failure(403, { name: "Forbidden", data: { message } })
 const foreignPage = forbidden("Pages of this origin may not use this server without a password.")
+const borrowedPassword = forbidden("Pages of this origin may not use the password that the browser remembers.")
 const foreignName = forbidden(
   "Without a password the server answers only to localhost. Set KESTRUNE_SERVER_PASSWORD to reach it by another name."
 )
 
 /** Browsers hide an answer from a foreign page, but they do send its request; even a GET opens a folder and runs its plugins. */
-const isOwnPage = ({ headers }: Request, options: CorsOptions) => {
-  const { host, referer } = headers
+const isOwnPage = (request: Request, options: CorsOptions) => {
+  const { host, referer = "", origin: named } = request.headers
   // The request for a picture, a frame or a link names no origin.
-  const isCrossSite = headers["sec-fetch-site"] === "cross-site"
-  const origin = headers["origin"] ?? (isCrossSite ? (/^[^/]+\/\/[^/]+/.exec(referer ?? "")?.[0] ?? "null") : undefined)
+  const origin = named ?? (isFromOtherOrigin(request) ? (/^[^/]+\/\/[^/]+/.exec(referer)?.[0] ?? "null") : undefined)
   return isAllowedCorsOrigin(origin, options) || origin?.endsWith(`//${host}`) === true
 }
 
+/** Browsers say so themselves, and no page can stop them. */
+const isFromOtherOrigin = ({ headers }: Request) =>
+  headers["sec-fetch-site"] === "cross-site" || headers["sec-fetch-site"] === "same-site"
+
 /** The query goes before the header; it is for clients that can set no headers. */
-const credentialFromRequest = ({ url, headers }: Request) => {
-  const token = url.includes("auth_token=") && new URLSearchParams(url.slice(url.indexOf("?"))).get("auth_token")
-  return decodeCredential(token || /^Basic\s+(.+)$/i.exec(headers["authorization"] ?? "")?.[1])
-}
+const credentialFromRequest = (request: Request) =>
+  decodeCredential(queryToken(request) || /^Basic\s+(.+)$/i.exec(request.headers["authorization"] ?? "")?.[1])
+
+const queryToken = ({ url }: Request) =>
+  url.includes("auth_token=") && new URLSearchParams(url.slice(url.indexOf("?"))).get("auth_token")
 
 /** Only the first colon ends the user's name. Node's decoder would pass over what is no base64. */
 const decodeCredential = (encoded = ""): Credential => {

@@ -190,6 +190,17 @@ it.live.each(["removal", "the folder's end"])("ends all that a terminal has star
   })
 )
 
+it.live("ends what a program has left running when its terminal is removed", () =>
+  withTerminals(async ({ client, run, attach }) => {
+    const ptyID = await run('trap "" HUP TERM; sleep 60 & printf $!')
+    const screen = await attach(ptyID)
+    await screen.closed
+    assert.isTrue(isRunning(screen.text()))
+    await client.pty.remove({ ptyID })
+    await until(() => !isRunning(screen.text()))
+  })
+)
+
 it.live("tells its clients when the server stops, and waits for none that doesn't reply", () =>
   withTerminals(async ({ listener, run, attach }) => {
     const ptyID = await run("read -t 10")

@@ -3,7 +3,7 @@
 import { type Pty } from "#common/pty.ts"
 import { Output } from "#server/project/pty/output.ts"
 import { type PtyProcess, type Spawn } from "#server/project/pty/spawn.ts"
-import { endTree, killAtExit } from "#server/runtime/process/tree.ts"
+import { descendants, endTree, killAtExit } from "#server/runtime/process/tree.ts"
 
 export interface Subscriber {
   /** The text that follows begins at this position. Also told where old output ends and live output begins. */
@@ -30,6 +30,8 @@ export class Terminal {
   private readonly subscribers = new Set<Subscriber>()
   /** Those who are behind with their reading. */
   private readonly holders = new Set<Subscriber>()
+  /** What still ran in the program's session when it ended. */
+  private orphans = Promise.resolve<ReadonlyArray<number>>([])
   private readonly onSubscriberFailure: Start["onSubscriberFailure"]
 
   constructor(record: Omit<Pty, "status" | "pid">, { spawn, env, onExit, onSubscriberFailure }: Start) {
@@ -43,6 +45,7 @@ export class Terminal {
       },
       onExit: (exitCode) => {
         spare()
+        this.orphans = descendants(this.process.pid)
         this.info = { ...this.info, status: "exited", exitCode }
         onExit(exitCode)
         this.notifyEnd()
@@ -88,9 +91,16 @@ export class Terminal {
 
   /** Hangs up on the program and all that it has started, and kills what stays. */
   async stop() {
-    // The number of a process that has ended may be somebody else's by now.
-    if (this.info.status === "running") await endTree(this.info.pid, { signal: "SIGHUP", graceMs })
+    if (this.info.status === "running" || (await this.hasOrphans())) {
+      await endTree(this.info.pid, { signal: "SIGHUP", graceMs })
+    }
     await this.exited.promise
+  }
+
+  /** The number of a program that has ended may be somebody else's by now, but not while its session lives on. */
+  private async hasOrphans() {
+    const orphans = await this.orphans
+    return orphans.length > 0 && (await descendants(this.info.pid)).some((pid) => orphans.includes(pid))
   }
 
   private notifyEnd() {

@@ -18,11 +18,16 @@ const lateProviders = [
   "@aws-sdk/credential-provider-node"
 ]
 
+/** The platform's package passes these on, which would have them loaded at every start. */
+const sockets = /node_modules\/ws\/|NodeWS/
+
 rmSync(folder, { recursive: true, force: true })
 const { output } = await build({
   cwd: root,
   input: "scripts/release/entry.ts",
   platform: "node",
+  checks: { configurationFieldConflict: false },
+  preserveEntrySignatures: "allow-extension",
   external: [
     ...lateProviders,
     /^@npmcli\//,
@@ -38,12 +43,23 @@ const { output } = await build({
   ],
   // The other build of jsonc-parser finds its own files by a trick that no bundler sees through.
   resolve: { mainFields: ["module", "main"] },
-  transform: { define: { "import.meta.main": "false", "import.meta.env": "undefined" } },
+  transform: {
+    // An import of nothing but types loads nothing.
+    typescript: { onlyRemoveTypeImports: false },
+    define: { "import.meta.main": "false", "import.meta.env": "undefined" }
+  },
+  treeshake: { moduleSideEffects: (id) => (sockets.test(id) ? false : undefined) },
   // Else every module would be compiled at the start, also those that nobody needs.
   optimization: { pifeForModuleWrappers: false },
   output: {
     dir: join(folder, "bundle"),
     entryFileNames: "server-[hash].js",
+    // What every start needs is one file; what is imported late is read only then.
+    codeSplitting: {
+      groups: [
+        { name: "core", tags: ["$initial"], test: (id) => !sockets.test(id), includeDependenciesRecursively: false }
+      ]
+    },
     chunkFileNames: "[name]-[hash].js",
     format: "cjs",
     dynamicImportInCjs: false,

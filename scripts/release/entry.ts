@@ -1,8 +1,6 @@
-// What a release exports. Nothing of the server runs before one of them is called, so the environment can still be set.
+// What a release exports.
 
-import { type Options } from "#server/listen.ts"
-
-export const listen = async (options: Options) => (await import("#server/listen.ts")).listen(options)
+export { listen } from "#server/listen.ts"
 
 /** The command line. */
 export const main = () => import("#server/main.ts")

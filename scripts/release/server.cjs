@@ -38,5 +38,8 @@ process.once("exit", () => {
   }
 })
 
-const { listen, main } = load(`./${require("./package.json").bundle}`)
-module.exports = { listen, main }
+/** Nothing of the server runs before it is called for, so the environment can still be set. */
+const server = () => load(`./${require("./package.json").bundle}`)
+
+exports.listen = async (options) => server().listen(options)
+exports.main = () => server().main()

@@ -6,7 +6,7 @@ import { Event } from "#common/event.ts"
 import { type LspStatus } from "#common/lsp.ts"
 import { type LanguageServerDefinition, type Services } from "#server/lsp/catalog/definition.ts"
 import { enabledServers, type LspSetting } from "#server/lsp/catalog/enabled.ts"
-import { LSPClient } from "#server/lsp/client/client.ts"
+import type { LSPClient } from "#server/lsp/client/client.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { containsPath, currentInstance } from "#server/runtime/instance/instance.ts"
@@ -54,6 +54,7 @@ export const makePool = Effect.fnUntraced(function* (setting: LspSetting) {
     Effect.gen(function* () {
       const found = yield* launch({ root: run.root, instance })
       if (found === undefined) return yield* enter(run, "absent")
+      const { LSPClient } = yield* Effect.promise(() => import("#server/lsp/client/client.ts"))
       const client = yield* LSPClient.create(id, run.root, found)
       yield* enter(run, "running", client)
       yield* client.lost

@@ -1,7 +1,7 @@
 // The questions about code that can be put to a language server.
 
 import { Effect } from "effect"
-import { type LSPClient } from "#server/lsp/client/client.ts"
+import type { LSPClient } from "#server/lsp/client/client.ts"
 import { uriOf } from "#server/lsp/client/protocol.ts"
 import { type Position } from "#server/lsp/diagnostic.ts"
 import { type LSPError } from "#server/lsp/error.ts"

@@ -2,7 +2,7 @@
 
 import { type IncomingMessage } from "node:http"
 import { Context, Effect, Layer, type Scope } from "effect"
-import { type WebSocket } from "ws"
+import type { WebSocket } from "ws"
 import { errorText, invalidRequest, LLMError } from "#server/llm/error.ts"
 import { refusalError, refused } from "#server/llm/http-failure.ts"
 import { maskSecrets } from "#server/llm/secret-text.ts"

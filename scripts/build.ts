@@ -1,4 +1,4 @@
-// Makes a release: one bundled file that runs beside the packages that carry binaries.
+// Makes a release: a bundle that runs beside the packages that carry binaries.
 
 import { copyFileSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
@@ -11,7 +11,7 @@ const root = join(import.meta.dirname, "..")
 const folder = join(root, "dist")
 const program = join(folder, "main.js")
 
-/** Most users have none of these. In the bundle their text alone would cost every start time and memory. */
+/** Most users have none of these. They stay packages, and are loaded when one is used. */
 const lateProviders = [
   /^@ai-sdk\/(?!(anthropic|google|openai|openai-compatible|provider|provider-utils)(\/|$))/,
   /^(@[\w-]+\/)?[\w-]*(ai-sdk|ai-gateway|gitlab-ai)-provider(\/|$)/,

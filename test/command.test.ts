@@ -119,3 +119,13 @@ it.live(
     assert.deepStrictEqual([statSync(saved).size, readFileSync(saved, "utf8").slice(0, 4)], [6_888_896, "1\n2\n"])
   })
 )
+
+it.live(
+  "leaves no request for a summary behind when its model does not exist",
+  talk({}, async ({ model, server, session, post }) => {
+    model.say("ok")
+    await server.prompt(session, "go")
+    assert.match(await refusal(post("summarize", { providerID: "scripted", modelID: "none" })), /400/)
+    assert.lengthOf(await server.messages(session), 2)
+  })
+)

@@ -1,10 +1,11 @@
 // Work that is handed to subagents: by the model, by the user, and into the background.
 
-import { existsSync, writeFileSync } from "node:fs"
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { type Session } from "#common/session.ts"
 import { type TestServer, textOf } from "./server.ts"
+import { type ScriptedModel } from "./stand-in/model.ts"
 import { callsIn, talk, told, until } from "./talk.ts"
 
 const task = (prompt: string, more = {}) => ({
@@ -14,6 +15,10 @@ const task = (prompt: string, more = {}) => ({
 const childrenOf = (server: TestServer, { id }: Session) =>
   server.request<ReadonlyArray<Session>>("GET", `/session/${id}/children`)
 const isIdle = async (server: TestServer) => Object.keys(await server.request("GET", "/session/status")).length === 0
+const offered = ({ requests }: ScriptedModel, index: number) =>
+  ["read", "bash", "write", "todowrite", "task"].filter((name) =>
+    JSON.stringify(requests[index]!.body.tools).includes(`"name":"${name}"`)
+  )
 const inBackground = { environment: { KESTRUNE_EXPERIMENTAL_BACKGROUND_SUBAGENTS: "1" } }
 
 it.live(
@@ -63,11 +68,7 @@ it.live(
       await server.request("PATCH", `/session/${session.id}`, { permission })
       model.say(task("a"), "ok", task("b", { subagent_type: "chief" }), "ok", "done")
       await post("message", { agent: "plan", parts: [{ type: "text", text: "go" }] })
-      const offered = (index: number) =>
-        ["read", "bash", "write", "todowrite", "task"].filter((name) =>
-          JSON.stringify(model.requests[index]!.body.tools).includes(`"name":"${name}"`)
-        )
-      assert.deepStrictEqual([offered(1), offered(3)], [["read"], ["read", "task"]])
+      assert.deepStrictEqual([offered(model, 1), offered(model, 3)], [["read"], ["read", "task"]])
     }
   )
 )
@@ -166,3 +167,57 @@ it.live(
     assert.lengthOf(await childrenOf(server, session), 3)
   })
 )
+
+it.live(
+  "keeps a subagent from the tools that the prompt has switched off, and from the edits that its caller may not make",
+  talk(
+    { config: { agent: { 审稿: { permission: { edit: "deny" } }, writer: { permission: { edit: "allow" } } } } },
+    async ({ model, post }) => {
+      model.say(task("a"), "ok", task("b", { subagent_type: "writer" }), "ok", "done")
+      await post("message", { agent: "审稿", tools: { bash: false }, parts: [{ type: "text", text: "go" }] })
+      assert.deepStrictEqual([offered(model, 1), offered(model, 3)], [["read"], ["read", "write"]])
+    }
+  )
+)
+
+it.live(
+  "stops with a session the task that its finished subagent has left in the background",
+  talk(
+    { ...inBackground, config: { agent: { chief: { permission: { task: "allow" } } } } },
+    async ({ model, server, session, post }) => {
+      model.otherwise = ({ body }) => {
+        const said = JSON.stringify(body.messages)
+        if (said.includes("task_result")) return "done"
+        if (said.includes("第一层")) return task("第二层", { subagent_type: "chief" })
+        return said.includes("第二层") ? task("第三层", { background: true }) : { end: "silence" }
+      }
+      await server.prompt(session, "第一层")
+      await until(() => model.requests.length === 5)
+      await post("abort")
+      assert.isTrue(await isIdle(server))
+    }
+  )
+)
+
+for (const isFinal of [false, true]) {
+  it.live(
+    `reports no task of a turn that was taken back (for good: ${isFinal})`,
+    talk(inBackground, async ({ model, server, session, post }) => {
+      const released = Promise.withResolvers<void>()
+      model.otherwise = ({ body }) => {
+        const said = JSON.stringify(body.messages)
+        if (!said.includes("我的问题")) return [{ wait: released.promise }, "在河边"]
+        return said.includes("task_result") ? "已派出" : task("找苍鹭", { background: true })
+      }
+      await server.prompt(session, "我的问题")
+      await post("revert", { messageID: (await server.messages(session))[0]!.info.id })
+      if (isFinal) await post("message", { noReply: true, parts: [{ type: "text", text: "算了" }] })
+      const before = await server.messages(session)
+
+      released.resolve()
+      const logs = join(server.data, "log")
+      await until(() => readdirSync(logs).some((name) => readFileSync(join(logs, name)).includes("was not reported")))
+      assert.deepStrictEqual(await server.messages(session), before)
+    })
+  )
+}

@@ -49,12 +49,13 @@ export const cancelBackgroundJobs = Effect.fn("SessionRunState.cancelBackgroundJ
   jobs: BackgroundJob["Service"],
   sessionID: string
 ) {
-  const running = (yield* jobs.list()).filter(({ status }) => status === "running")
+  // Also those that have ended: a subagent may have left a task of its own in the background.
+  const all = yield* jobs.list()
   const reached = new Set<string | undefined>([sessionID])
   const found = new Set<string>()
   // A set that grows while it is walked is walked to its new end.
   for (const owner of reached) {
-    for (const { id, metadata } of running) {
+    for (const { id, metadata } of all) {
       if (![id, metadata.sessionId, metadata.parentSessionId].includes(owner)) continue
       found.add(id)
       reached.add(id).add(metadata.sessionId ?? id)

@@ -1,7 +1,8 @@
 // Every way to begin a turn, and to stop one.
 
-import { Cause, Context, Effect, Layer } from "effect"
+import { Cause, Context, Effect, Layer, Struct } from "effect"
 import { Event } from "#common/event.ts"
+import { withoutAbsent } from "#common/json.ts"
 import { type ModelRef, type StoredMessage } from "#common/message.ts"
 import { NamedError } from "#common/named-error.ts"
 import { Agent } from "#server/config/agent/agent.ts"
@@ -40,7 +41,7 @@ import { SystemPrompt } from "#server/session/system-prompt.ts"
 import { makeUserShell, type ShellInput } from "#server/session/user-shell.ts"
 import { Instruction } from "#server/tool/instruction.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
-import { type PromptInput, type PromptOps } from "#server/tool/task/prompt-ops.ts"
+import { type PromptInput, type PromptOps, type Report } from "#server/tool/task/prompt-ops.ts"
 import { Truncate } from "#server/tool/truncate.ts"
 
 /** Why a turn cannot go on. An agent or a command that does not exist is an "UnknownError". */
@@ -113,6 +114,7 @@ function* make() {
   const events = yield* EventV2Bridge
   const jobs = yield* BackgroundJob
   const messages = yield* MessageV2
+  const providers = yield* Provider
   const resolvePromptParts = yield* makeMentionResolver
   const reverts = yield* SessionRevert
   const runLoop = yield* makeLoop
@@ -139,7 +141,29 @@ function* make() {
       work: (run) => telling(sessionID, Effect.andThen(runLoop(sessionID, run, ops), lastAssistant(sessionID)))
     })
 
-  const ops: PromptOps = { prompt, resolvePromptParts, cancel: runs.cancel }
+  const report = Effect.fn("SessionPrompt.report")(function* (news: Report) {
+    const { sessionID } = news
+    const message = yield* telling(sessionID, runs.admit(sessionID, storeReport(news)))
+    if (message === undefined) yield* Effect.logInfo("a background task was not reported", { "session.id": sessionID })
+    else yield* loop(sessionID, message.info.id)
+  })
+
+  /** Not for a turn that was taken back, and never so that it makes a revert final. The child session has the result. */
+  const storeReport = Effect.fnUntraced(function* ({ sessionID, messageID, text }: Report) {
+    const call = yield* Effect.orElseSucceed(messages.get({ sessionID, messageID }), () => undefined)
+    if (call === undefined || (yield* sessions.get(sessionID)).revert !== undefined) return undefined
+    const { user } = latest(yield* messages.filterCompacted(sessionID))
+    if (user === undefined) return undefined
+    const { variant, ...model } = user.model
+    return yield* storeUserMessage({
+      ...Struct.pick(user, ["sessionID", "agent", "tools", "system"]),
+      ...withoutAbsent({ variant }),
+      model,
+      parts: [{ type: "text", text, synthetic: true }]
+    })
+  })
+
+  const ops: PromptOps = { prompt, report, resolvePromptParts, cancel: runs.cancel }
 
   const command = Effect.fn("SessionPrompt.command")(function* (input: CommandInput) {
     const { sessionID, command: name } = input
@@ -160,6 +184,8 @@ function* make() {
     sessionID,
     model
   }) {
+    // A request that is stored would be carried out by the next prompt.
+    yield* telling(sessionID, providers.getModel(model.providerID, model.modelID))
     const ask = Effect.gen(function* () {
       yield* reverts.cleanup(yield* sessions.get(sessionID))
       const { user } = latest(yield* messages.filterCompacted(sessionID))

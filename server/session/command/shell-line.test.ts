@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process"
+import { execFileSync, spawnSync } from "node:child_process"
 import { assert, describe, it } from "@effect/vitest"
 import { splitArguments, valuesFor } from "#server/session/command/arguments.ts"
 import { shellLine } from "#server/session/command/shell-line.ts"
@@ -8,6 +8,16 @@ it.each([
   [`“第一 章” 'a "b"' ""`, ["第一 章", 'a "b"', ""]],
   [`don't touch Li's 5" "open`, ["don't", "touch", "Li's", '5"', '"open']]
 ])("splits %j into arguments", (typed, expected) => assert.deepStrictEqual(splitArguments(typed), expected))
+
+it.each(["[[ $1 -gt 3 ]]", '[[ 3 -lt "$1" ]]'])("compares only a number in %s", (comparison) => {
+  const run = (typed: string) => {
+    const { line, environment } = shellLine(`${comparison} && echo more`, valuesFor(comparison, typed))
+    const { stdout, stderr } = spawnSync("bash", ["-c", line], { env: { ...process.env, ...environment } })
+    return `${stdout}${stderr}`
+  }
+  assert.strictEqual(run("4"), "more\n")
+  assert.notInclude(run(`'a[$(printf "%s%s" r an >&2)]'`), "ran")
+})
 
 describe.each(["bash", "sh"])("a template's command in %s", (shell) => {
   const run = (written: string, typed: string) => {

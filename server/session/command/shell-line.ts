@@ -12,6 +12,9 @@ export interface ShellLine {
 type Enclosure = "'" | '"' | "(" | "(("
 
 const token = new RegExp(String.raw`${placeholder.source}|\$?\(\(?|\\[^']|[)'"\\]`, "g")
+const comparison = String.raw`\s+-(?:eq|ne|lt|le|gt|ge)\s+`
+/** Matches at a placeholder that is compared as a number. */
+const operand = new RegExp(String.raw`(?<=${comparison}["']?)|\$\w+["']?${comparison}`, "y")
 
 export const shellLine = (written: string, valueOf: (name: string) => Value, isPowerShell = false): ShellLine => {
   const environment: Record<string, string> = {}
@@ -24,9 +27,11 @@ export const shellLine = (written: string, valueOf: (name: string) => Value, isP
     return isPowerShell ? `\${env:${name}}` : `$${name}`
   }
 
-  const fill = ({ text, words }: Value) => {
-    // Arithmetic evaluates even the value of a variable.
-    if (open.includes("((")) return /^-?\d+$/.test(text) ? text : ""
+  const fill = ({ text, words }: Value, at: number) => {
+    // Arithmetic evaluates even the value of a variable, and so does a comparison in double brackets.
+    operand.lastIndex = at
+    const isCompared = written.lastIndexOf("[[", at) > written.lastIndexOf("]]", at) && operand.test(written)
+    if (open.includes("((") || isCompared) return /^-?\d+$/.test(text) ? text : ""
     if (open.at(-1) === "'") return `'"${variable(text)}"'`
     // The empty quotes keep what follows from being read as more of the name.
     if (open.at(-1) === '"') return variable(text) + (isPowerShell ? "" : '""')
@@ -34,7 +39,7 @@ export const shellLine = (written: string, valueOf: (name: string) => Value, isP
   }
 
   const line = written.replace(token, (found, at: number) => {
-    if (/^\$\w/.test(found)) return fill(valueOf(found))
+    if (/^\$\w/.test(found)) return fill(valueOf(found), at)
     // Within single quotes a backslash protects nothing, not even the quote that ends them.
     if (found === "\\" && open.at(-1) !== "'") escapedAt = at + 1
     else if (at !== escapedAt) follow(open, found)

@@ -52,9 +52,8 @@ export const makeSubtask = Effect.gen(function* () {
 })
 
 /** Unlike a task that a model writes, this one may name its model, and files that are read without asking. */
-const asRequested = (ops: PromptOps, { sessionID, model, prompt, trustedMentions }: SubtaskPart): PromptOps => ({
+const asRequested = (ops: PromptOps, { model, prompt, trustedMentions }: SubtaskPart): PromptOps => ({
   ...ops,
   resolvePromptParts: (text) => ops.resolvePromptParts(text, trustedMentions ?? mentionsIn(prompt)),
-  // The report of a task that was sent to the background comes this way too, and is for the user's own model.
-  prompt: (input) => ops.prompt(input.sessionID === sessionID || model === undefined ? input : { ...input, model })
+  prompt: (input) => ops.prompt(model === undefined ? input : { ...input, model })
 })

@@ -12,6 +12,14 @@ export interface PromptInput extends PromptRequest {
   readonly parts: ReadonlyArray<PromptPart>
 }
 
+/** What a task in the background has to tell the session that started it. */
+export interface Report {
+  readonly sessionID: string
+  /** The answer that holds the task's call. */
+  readonly messageID: string
+  readonly text: string
+}
+
 export interface PromptOps {
   readonly prompt: (input: PromptInput) => Effect.Effect<StoredMessage, Error>
   /** The text, and a part for each file and agent that it names with "@". Names that are not `trusted` are foreign. */
@@ -19,5 +27,7 @@ export interface PromptOps {
     text: string,
     trusted?: ReadonlyArray<string>
   ) => Effect.Effect<ReadonlyArray<PromptPart>>
+  /** Lets the session go on from the report, as the user has last asked it to. */
+  readonly report: (report: Report) => Effect.Effect<void, Error>
   readonly cancel: (sessionID: string) => Effect.Effect<void>
 }

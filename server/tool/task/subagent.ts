@@ -1,6 +1,6 @@
 // A subagent at work in a session of its own: what it may do there, and what comes of it.
 
-import { Effect, Schema } from "effect"
+import { Effect, Schema, Struct } from "effect"
 import { type AgentInfo } from "#common/agent.ts"
 import { generateID } from "#common/identifier.ts"
 import { type StoredMessage, type UserMessage } from "#common/message.ts"
@@ -32,14 +32,14 @@ interface Assignment {
   readonly sessionID: string
   readonly prompt: string
   readonly subagent: AgentInfo
-  /** That of the calling turn; it counts where the subagent has none of its own. */
-  readonly model: UserMessage["model"]
+  /** That of the calling turn. The tools that it switches off stay off; its model serves a subagent that has none. */
+  readonly request: UserMessage
 }
 
 /** Gives the subagent's last words. Interruption stops its session. */
 export const runSubagent = Effect.fn("TaskTool.runSubagent")(
-  function* (ops: PromptOps, { sessionID, prompt, subagent, model }: Assignment) {
-    const { variant, ...chosen }: Assignment["model"] = subagent.model ?? model
+  function* (ops: PromptOps, { sessionID, prompt, subagent, request }: Assignment) {
+    const { variant, ...chosen }: UserMessage["model"] = subagent.model ?? request.model
     const answer = yield* ops
       .prompt({
         sessionID,
@@ -47,6 +47,7 @@ export const runSubagent = Effect.fn("TaskTool.runSubagent")(
         agent: subagent.name,
         model: chosen,
         ...(variant !== undefined && { variant }),
+        ...Struct.pick(request, ["tools"]),
         parts: yield* ops.resolvePromptParts(prompt)
       })
       .pipe(Effect.mapError((error) => subagentFailed(sessionID, errorMessage(error))))

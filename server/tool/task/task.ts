@@ -2,12 +2,11 @@
 
 import { Cause, Effect, Schema, Struct } from "effect"
 import { type AgentInfo } from "#common/agent.ts"
-import { withoutAbsent } from "#common/json.ts"
+import { type PermissionRuleset } from "#common/permission.ts"
 import { Agent } from "#server/config/agent/agent.ts"
 import { Config } from "#server/config/config.ts"
-import { evaluate, fromConfig } from "#server/config/permission/rule.ts"
+import { about, evaluate, fromConfig } from "#server/config/permission/rule.ts"
 import { latest } from "#server/history/latest.ts"
-import { MessageV2 } from "#server/history/message/message.ts"
 import { redact } from "#server/history/redact.ts"
 import { Session } from "#server/history/session/session.ts"
 import { BackgroundJob } from "#server/runtime/background-job.ts"
@@ -53,7 +52,6 @@ export const TaskTool = define(
     const agents = yield* Agent
     const config = yield* Config
     const jobs = yield* BackgroundJob
-    const messages = yield* MessageV2
     const sessions = yield* Session
     const truncate = yield* Truncate
     const { experimentalBackgroundSubagents: hasBackground } = yield* RuntimeFlags
@@ -76,7 +74,7 @@ export const TaskTool = define(
       yield* context.metadata({ title, metadata })
 
       // A session has one job at most, which bears its identifier. More work for it joins the run that is going.
-      const work = runSubagent(ops, { sessionID, prompt: task.prompt, subagent, model: user.model })
+      const work = runSubagent(ops, { sessionID, prompt: task.prompt, subagent, request: user })
       const isNew = yield* jobs.start({ id: sessionID, background: task.background === true, metadata }, work)
       if (!isNew && !(yield* jobs.extend(sessionID, work))) {
         return yield* new TaskError({ message: `The task ${sessionID} has just ended. Send the prompt again.` })
@@ -102,9 +100,10 @@ export const TaskTool = define(
     /** The session that the task resumes, or a new one; in both the caller's rules hold as they are now. */
     const childSession = Effect.fnUntraced(function* (caller: ToolContext, task: Task, { name }: AgentInfo) {
       const parentID = caller.sessionID
+      const own = fromConfig((yield* config.get()).agent?.[name]?.permission ?? {})
       const permission = deriveSubagentSessionPermission({
-        subagent: { permission: fromConfig((yield* config.get()).agent?.[name]?.permission ?? {}) },
-        parentSessionPermission: [...((yield* sessions.get(parentID)).permission ?? []), ...planRules(caller)]
+        subagent: { permission: own },
+        parentSessionPermission: [...((yield* sessions.get(parentID)).permission ?? []), ...readOnlyRules(caller, own)]
       })
       if (!task.task_id) {
         const title = `${task.description} (@${name} subagent)`
@@ -120,26 +119,15 @@ export const TaskTool = define(
       return child.id
     })
 
-    /** Tells the caller how a task in the background has ended, and lets it go on as the user has last asked it to. */
+    /** Tells the caller how a task in the background has ended. */
     const notify = Effect.fn("TaskTool.notify")(
-      function* (ops: PromptOps, { sessionID: parentID, rules }: ToolContext, sessionID: string, title: string) {
+      function* (ops: PromptOps, caller: ToolContext, sessionID: string, title: string) {
         const end = yield* jobs.wait(sessionID)
         if (end.status === "cancelled") return
-        const { user } = latest(yield* messages.filterCompacted(parentID))
-        // A new message would make the user's revert final. The result can still be read in the child session.
-        if (user === undefined || (yield* sessions.get(parentID)).revert !== undefined) {
-          return yield* Effect.logInfo("a background task was not reported", { "session.id": parentID, sessionID })
-        }
         const summary = `Background task ${end.status === "error" ? "failed" : "completed"}: ${title}`
-        const { content } = yield* truncate.output(end.text, {}, { permission: rules })
+        const { content } = yield* truncate.output(end.text, {}, { permission: caller.rules })
         const text = renderOutput({ sessionID, state: end.status, summary, text: content })
-        const { variant, ...model } = user.model
-        yield* ops.prompt({
-          ...Struct.pick(user, ["sessionID", "agent", "tools", "system"]),
-          ...withoutAbsent({ variant }),
-          model,
-          parts: [{ type: "text", text, synthetic: true }]
-        })
+        yield* ops.report({ sessionID: caller.sessionID, messageID: caller.messageID, text })
       },
       Effect.catchCause((cause) =>
         Cause.hasInterruptsOnly(cause)
@@ -156,9 +144,14 @@ export const TaskTool = define(
   })
 )
 
-/** The user is promised that planning changes no file, also not through another agent. */
-const planRules = ({ agent, rules }: ToolContext) =>
-  agent === "plan" && evaluate("edit", "*", rules).action === "deny" ? fromConfig({ edit: "deny" }) : []
+/**
+ * An agent that may change no file changes none through another, unless the user has written rules for the edits of
+ * that one. Planning knows no such exception.
+ */
+const readOnlyRules = ({ agent, rules }: ToolContext, subagentsOwn: PermissionRuleset) => {
+  const isExempt = agent !== "plan" && about("edit", subagentsOwn).length > 0
+  return evaluate("edit", "*", rules).action === "deny" && !isExempt ? fromConfig({ edit: "deny" }) : []
+}
 
 /** Nobody is asked about an agent that the user has called for herself. That opens no other agent. */
 const isChosenByUser = (name: string, { extra, messages }: ToolContext) =>

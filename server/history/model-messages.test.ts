@@ -177,7 +177,14 @@ describe("a model is told", () => {
   })
 })
 
-it("calls a picture what it is, whatever its name says", () => {
-  const photo = { ...attached[0]!, url: "data:image/png;base64,/9j/4AAQ" }
-  assert.strictEqual(mediaIn(photo)?.mediaType, "image/jpeg")
+it.each([
+  ["image/png", "\xFF\xD8\xFF\xE0", "image/jpeg"],
+  ["image/jpg", "RIFF\n\0\0\0WEBP", "image/webp"],
+  ["application/pdf", "\n%PDF-1.7", "application/pdf"],
+  ["image/png", "BM6\0", undefined],
+  ["image/tiff", "II*\0", undefined],
+  ["text/plain", "%PDF-", undefined]
+])("sends a file called %s that begins %j as %s", (mime, start, sent) => {
+  const file = { ...attached[0]!, mime, url: `data:${mime};base64,${btoa(start)}` }
+  assert.strictEqual(mediaIn(file)?.mediaType, sent)
 })

@@ -1,9 +1,11 @@
 // What a model is told of a tool's end. Each call has exactly one result, or providers refuse the conversation.
 
 import type { ToolResultPart } from "ai"
+import { isRecord } from "#common/json.ts"
 import { type FilePart, type ToolPart } from "#common/message.ts"
 import { type ProviderModel } from "#common/provider.ts"
 import { packageOf } from "#server/provider/package.ts"
+import { ATTACHMENT_MIMES, PDF_MIME, SIGNATURE_BYTES, sniffAttachmentMime } from "#server/runtime/media-type.ts"
 
 /** A picture or pages, as the toolkit takes them. */
 type Media = NonNullable<ReturnType<typeof mediaIn>>
@@ -24,9 +26,12 @@ export const resultOf = ({ state }: ToolPart, model: ProviderModel): ToldResult 
 
   const media: Array<Media> = []
   let text = state.output + exitNote(state.metadata["exit"])
-  for (const file of state.attachments ?? []) {
+  const { withheld } = state.metadata
+  for (const [index, file] of (state.attachments ?? []).entries()) {
+    const flaw = isRecord(withheld) ? withheld[index] : undefined
     const part = mediaIn(file)
-    if (part?.data.data) media.push(part)
+    if (typeof flaw === "string") text += `\n[This picture cannot be shown to you. ${flaw}]`
+    else if (part?.data.data) media.push(part)
     else text += `\n[Attached ${file.mime}: ${file.filename ?? "file"}]`
   }
   const isTaken = ({ mediaType }: Media) => packageOf(model).takesInResult?.(mediaType, model.api) === true
@@ -44,21 +49,14 @@ const exitNote = (code: unknown) => (typeof code === "number" && code !== 0 ? `\
 
 const failed = (value: string): ToldResult => ({ output: { type: "error-text", value }, media: [] })
 
-/** Nothing for other files: their text was read when they were attached. */
+/** Nothing for a type that providers refuse. The text of other files was read when they were attached. */
 export const mediaIn = ({ mime, url, filename }: FilePart) => {
   const [head, data] = url.split(";base64,", 2)
   if (data === undefined || !head?.startsWith("data:")) return undefined
-  if (!mime.startsWith("image/") && mime !== "application/pdf") return undefined
+  if (!mime.startsWith("image/") && mime !== PDF_MIME) return undefined
   // Providers refuse a picture that is not what its name says.
-  const mediaType = pictureBeginnings.find(([beginning]) => data.startsWith(beginning))?.[1] ?? mime
+  const mediaType = sniffAttachmentMime(Buffer.from(data.slice(0, 2 * SIGNATURE_BYTES), "base64"), mime)
+  if (!ATTACHMENT_MIMES.includes(mediaType)) return undefined
   const content = { type: "data" as const, data }
   return { type: "file" as const, mediaType, data: content, ...(filename !== undefined && { filename }) }
 }
-
-/** In base 64. */
-const pictureBeginnings = [
-  ["iVBORw0K", "image/png"],
-  ["/9j/", "image/jpeg"],
-  ["R0lGOD", "image/gif"],
-  ["UklGR", "image/webp"]
-] as const

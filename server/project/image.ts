@@ -7,6 +7,7 @@ import { type FilePart } from "#common/message.ts"
 import { Config } from "#server/config/config.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { IMAGE_MIMES, sniffAttachmentMime } from "#server/runtime/media-type.ts"
 
 /** The picture may be used as it is. */
 export class ResizerUnavailableError extends Schema.TaggedError<ResizerUnavailableError>()(
@@ -59,9 +60,6 @@ export class Image extends Context.Service<
 
 const defaults = { auto_resize: true, max_width: 2000, max_height: 2000, max_base64_bytes: 5 * 1024 * 1024 }
 
-/** Any other, such as the TIFF or SVG of a figure, is converted. */
-const formatsOfModels = ["png", "jpeg", "gif", "webp"]
-
 function* make() {
   const config = yield* Config
   const codec = yield* Effect.cached(Effect.uninterruptible(loadCodec))
@@ -73,21 +71,23 @@ function* make() {
     const { max_width: maxWidth, max_height: maxHeight, max_base64_bytes: maxBytes } = limits
     const resource = picture.filename ?? picture.mime
     const input = Buffer.from(picture.url.slice(head.length), "base64")
-    const undecodable = () => new ImageDecodeError({ resource, ...withoutAbsent({ format: unsupportedFormat(input) }) })
+    // The given type comes from the file's name, and many a ".png" from the web or a chat is a JPEG.
+    const mime = sniffAttachmentMime(input, "")
+    const format = unsupportedFormats[mime]
+    const undecodable = () => new ImageDecodeError({ resource, ...withoutAbsent({ format }) })
     const decoding = <A>(work: () => Promise<A>) => Effect.tryPromise({ try: work, catch: undecodable })
 
     const sharp = yield* codec
     // Cameras write small flaws that every viewer passes over, and keep the way a photo is held in a tag.
     const open = () => sharp(input, { failOn: "error", autoOrient: true })
-    const { format, autoOrient } = yield* decoding(() => open().metadata())
+    const { autoOrient } = yield* decoding(() => open().metadata())
     const { width, height } = autoOrient
     const bytes = picture.url.length - head.length
     const fits = width <= maxWidth && height <= maxHeight && bytes <= maxBytes
-    if (fits && formatsOfModels.includes(format)) {
+    // Any other, such as the TIFF or SVG of a figure, is converted.
+    if (fits && IMAGE_MIMES.includes(mime)) {
       // The header says nothing of a picture that breaks off.
       yield* decoding(() => open().raw().toBuffer())
-      // The type comes from the file's name, and many a ".png" from the web or a chat is a JPEG.
-      const mime = `image/${format}`
       const url = `data:${mime};base64,${picture.url.slice(head.length)}`
       return picture.mime === mime && picture.url === url ? picture : { ...picture, mime, url }
     }
@@ -122,11 +122,7 @@ const loadCodec = Effect.tryPromise(async () => {
 )
 
 /** What phones and older programs write, and the codec can't read. */
-const unsupportedFormat = (bytes: Buffer) => {
-  const start = bytes.toString("latin1", 0, 12)
-  if (/^.{4}ftyp(hei.|hev.|mif1|msf1)/s.test(start)) return "HEIC"
-  return start.startsWith("BM") ? "BMP" : undefined
-}
+const unsupportedFormats: Readonly<Record<string, string>> = { "image/heic": "HEIC", "image/bmp": "BMP" }
 
 /** Each a quarter smaller than the one before. */
 const candidateSizes = (firstWidth: number, firstHeight: number) => {

@@ -9,7 +9,7 @@ import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
 import { assertExternalDirectoryEffect } from "#server/tool/external-directory.ts"
 import { newestFirst } from "#server/tool/file/newest-first.ts"
-import { askToRead, disclosureIn, refuseDenied } from "#server/tool/file/rules.ts"
+import { askToRead, disclosureIn, refuseDenied, refuseHidden } from "#server/tool/file/rules.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
 const description = `Searches in the contents of files, quickly in folders of any size. Takes regular expressions such as "\\\\cite\\{.*2024" or "样本(量|数)" and gives the matching lines with their files and line numbers. The include parameter leaves out all but some files: "*.tex", "*.{md,txt}". You get 100 lines at most; to count matches, run rg in the shell where it is installed.`
@@ -55,7 +55,11 @@ export const GrepTool = define(
         const matches = yield* ripgrep.grep({ ...place, pattern, ...(include && { include }), limit, accept })
         const truncated = matches.length === limit
         const metadata = { matches: matches.length, truncated }
-        if (matches.length === 0) return { title: pattern, output: "No files found", metadata }
+        if (matches.length === 0) {
+          // A forbidden folder answers as one that isn't there.
+          yield* refuseHidden(context, target)
+          return { title: pattern, output: "No files found", metadata }
+        }
 
         const byFile = Map.groupBy(matches, ({ entry }) => join(place.cwd, entry.path))
         const files = yield* newestFirst([...byFile.keys()])

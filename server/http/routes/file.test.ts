@@ -1,3 +1,5 @@
+import { symlinkSync } from "node:fs"
+import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { startServer } from "#test/server.ts"
@@ -7,6 +9,7 @@ it.live("serves the files of a folder exactly, and finds them", () =>
   Effect.gen(function* () {
     const text = "\n\n  <svg>--图</svg>\r\n"
     const project = folderWith({ ".ignore": "build/\n", "章/build/a.log": "", "章/a.svg": text, "b.pdf": "%PDF\0" })
+    symlinkSync(folderWith({ "there.txt": "--." }), join(project, "out"))
     const server = yield* startServer({ model: "http://127.0.0.1:1", project })
     const cases: ReadonlyArray<readonly [path: string, answer: unknown]> = [
       ["/file/content?path=章/a.svg", { type: "text", content: text, mimeType: "image/svg+xml" }],
@@ -16,6 +19,9 @@ it.live("serves the files of a folder exactly, and finds them", () =>
       ],
       ["/file/content?path=none.txt", { type: "text", content: "", mimeType: "text/plain" }],
       ["/file/content?path=../none.txt", 500],
+      ["/file/content?path=out/there.txt", 500],
+      ["/file/content?path=out/none.txt", 500],
+      ["/file?path=out", 500],
       [
         "/file?path=章",
         [

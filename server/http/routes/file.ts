@@ -15,7 +15,7 @@ import { FileSystem } from "#server/project/file/file-system.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { LocationServiceMap } from "#server/runtime/location.ts"
 import { mimeType } from "#server/runtime/path.ts"
-import { projectRoot } from "#server/tool/external-directory.ts"
+import { landing, projectRoot } from "#server/tool/external-directory.ts"
 
 const FileQuery = { ...WorkspaceRoutingQuery, path: Schema.String }
 const FindFileQuery = {
@@ -93,6 +93,9 @@ export const FileHandlers = HttpApiBuilder.group(api.add(FileGroup), "file", (ha
     content: Effect.fn("FileHttpApi.content")(function* ({ query: { path } }) {
       const { directory } = yield* currentInstance
       const absolute = yield* inside(directory, resolve(directory, path))
+      // Behind a link that leads out, a missing file must not be told from one that is there.
+      const [root, place] = yield* Effect.promise(() => Promise.all([landing(directory), landing(absolute)]))
+      yield* inside(root, place)
       if (yield* isMissing(absolute)) return { type: "text" as const, content: "", mimeType: mimeType(path) }
       const { content, mime } = yield* (yield* files).read({ path })
       return toContent(Buffer.from(content.buffer, content.byteOffset, content.length), mime)

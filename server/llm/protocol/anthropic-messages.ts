@@ -13,9 +13,10 @@ import {
 } from "#server/llm/message.ts"
 import { type ProtocolRequest } from "#server/llm/model.ts"
 import { type Protocol } from "#server/llm/protocol/protocol.ts"
-import { contentOf, IMAGE_MIMES, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
+import { contentOf, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
 import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
 import { sumIn, textIn, usageIn } from "#server/llm/protocol/wire.ts"
+import { ATTACHMENT_MIMES } from "#server/runtime/media-type.ts"
 
 const name = "Anthropic Messages"
 const ANTHROPIC_BREAKPOINT_CAP = 4
@@ -280,7 +281,7 @@ const blocks = (part: ContentPart): ReadonlyArray<object> => {
 const textBlocks = (text: string) => (text.trim() === "" ? [] : [{ type: "text", text }])
 
 const mediaBlock = (part: Pick<MediaPart, "mediaType" | "data" | "filename">) => {
-  const { mime, base64 } = validateMedia(name, part, [...IMAGE_MIMES, "application/pdf"])
+  const { mime, base64 } = validateMedia(name, part, ATTACHMENT_MIMES)
   const source = { type: "base64", media_type: mime, data: base64 }
   return mime === "application/pdf" ? { type: "document", source, title: part.filename } : { type: "image", source }
 }

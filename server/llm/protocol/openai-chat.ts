@@ -16,10 +16,11 @@ import {
 import { type ProtocolRequest } from "#server/llm/model.ts"
 import { cacheReadIn, type ChatUsage, outputIn } from "#server/llm/protocol/chat-usage.ts"
 import { type Protocol } from "#server/llm/protocol/protocol.ts"
-import { contentOf, IMAGE_MIMES, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
+import { contentOf, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
 import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
 import { textIn, usageIn } from "#server/llm/protocol/wire.ts"
 import { ToolSchemaProjection } from "#server/llm/tool-schema-projection.ts"
+import { ATTACHMENT_MIMES } from "#server/runtime/media-type.ts"
 
 const name = "OpenAI Chat"
 
@@ -222,7 +223,7 @@ const contentOfUser = (content: UserMessage["content"]) => {
 }
 
 const mediaPart = (part: Pick<MediaPart, "mediaType" | "data" | "filename">) => {
-  const { mime, dataUrl } = validateMedia(name, part, [...IMAGE_MIMES, "application/pdf"])
+  const { mime, dataUrl } = validateMedia(name, part, ATTACHMENT_MIMES)
   return mime === "application/pdf"
     ? { type: "file", file: { filename: part.filename ?? "document.pdf", file_data: dataUrl } }
     : { type: "image_url", image_url: { url: dataUrl } }

@@ -6,10 +6,11 @@ import { mergeProviderOptions } from "#server/llm/merge-options.ts"
 import { type AssistantMessage, type MediaPart, type Message, type ToolResultPart } from "#server/llm/message.ts"
 import { openAIOptions } from "#server/llm/protocol/openai-options.ts"
 import { type Protocol } from "#server/llm/protocol/protocol.ts"
-import { contentOf, IMAGE_MIMES, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
+import { contentOf, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
 import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
 import { textIn, usageIn } from "#server/llm/protocol/wire.ts"
 import { ToolSchemaProjection } from "#server/llm/tool-schema-projection.ts"
+import { ATTACHMENT_MIMES } from "#server/runtime/media-type.ts"
 
 const name = "OpenAI Responses"
 
@@ -250,7 +251,7 @@ const join = (items: Array<JsonRecord>, kind: { readonly role: string; readonly 
 
 const inputPart = (part: { readonly type: "text"; readonly text: string } | MediaPart) => {
   if (part.type === "text") return { type: "input_text", text: part.text }
-  const { mime, dataUrl } = validateMedia(name, part, [...IMAGE_MIMES, "application/pdf"])
+  const { mime, dataUrl } = validateMedia(name, part, ATTACHMENT_MIMES)
   return mime === "application/pdf"
     ? { type: "input_file", filename: part.filename ?? "document.pdf", file_data: dataUrl }
     : { type: "input_image", image_url: dataUrl }

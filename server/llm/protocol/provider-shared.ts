@@ -10,6 +10,7 @@ import {
   type TextPart
 } from "#server/llm/message.ts"
 import { type ToolContent, type ToolResultValue } from "#server/llm/tool-output.ts"
+import { IMAGE_MIMES } from "#server/runtime/media-type.ts"
 
 const kindsOf: Readonly<Record<Message["role"], ReadonlyArray<ContentPart["type"]>>> = {
   system: ["text"],
@@ -35,7 +36,6 @@ export const wrappedSystemUpdate = ({ content }: SystemMessage): TextPart => {
   return { type: "text", text: `<system-update>\n${text}\n</system-update>`, ...(cache && { cache }) }
 }
 
-export const IMAGE_MIMES = ["image/png", "image/jpeg", "image/gif", "image/webp"]
 export const VIDEO_MIMES = ["video/mp4", "video/webm", "video/quicktime"]
 export const AUDIO_MIMES = ["audio/wav", "audio/mp3", "audio/aiff", "audio/aac", "audio/ogg", "audio/flac"]
 export const MEDIA_MIMES = [...IMAGE_MIMES, ...VIDEO_MIMES, ...AUDIO_MIMES]

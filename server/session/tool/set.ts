@@ -1,6 +1,6 @@
 // The tools of one step, ready for the calls of the model.
 
-import { Effect } from "effect"
+import { Effect, Result } from "effect"
 import { type AgentInfo } from "#common/agent.ts"
 import { type StoredMessage } from "#common/message.ts"
 import { type ProviderModel } from "#common/provider.ts"
@@ -36,17 +36,19 @@ export const makeToolSet = Effect.gen(function* () {
   const plugins = yield* Plugin
   const registry = yield* ToolRegistry
 
-  /** A provider refuses a picture that is too large, and with it every later turn. One that can't be scaled stays. */
+  /** A provider refuses a damaged or too large picture, and with it every later turn: only the user gets that one. */
   const withFittingPictures = Effect.fnUntraced(function* (result: ToolResult) {
     if (result.attachments === undefined) return result
-    const attachments = yield* Effect.forEach(result.attachments, (file) =>
-      file.mime.startsWith("image/")
-        ? Effect.catch(images.normalize(file), ({ message }) =>
-            Effect.as(Effect.logWarning("picture of a tool left as it is", { message }), file)
-          )
-        : Effect.succeed(file)
-    )
-    return { ...result, attachments }
+    const attachments = [...result.attachments]
+    const withheld: Record<number, string> = {}
+    for (const [index, file] of attachments.entries()) {
+      if (!file.mime.startsWith("image/")) continue
+      const fitted = yield* Effect.result(images.normalize(file))
+      if (Result.isSuccess(fitted)) attachments[index] = fitted.success
+      else if (fitted.failure._tag !== "Image.ResizerUnavailableError") withheld[index] = fitted.failure.message
+    }
+    const metadata = Object.keys(withheld).length === 0 ? result.metadata : { ...result.metadata, withheld }
+    return { ...result, attachments, metadata }
   })
 
   return Effect.fn("SessionPrompt.resolveTools")(function* (input: ToolSetInput) {

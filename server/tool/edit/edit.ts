@@ -7,6 +7,7 @@ import { projectPath } from "#server/tool/external-directory.ts"
 import { asText, diffOf } from "#server/tool/file/change.ts"
 import { changeText } from "#server/tool/file/line-ends.ts"
 import { FileMutation } from "#server/tool/file/mutation.ts"
+import { refuseHidden } from "#server/tool/file/rules.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
 const description = `Replaces a piece of text in a file.
@@ -36,6 +37,7 @@ export const EditTool = define(
         const { filePath, oldString, newString, replaceAll = false } = args
         const instance = yield* currentInstance
         const path = resolve(instance.directory, filePath)
+        yield* refuseHidden(context, path)
         const { changes, diagnostics, errors } = yield* files.change(context, [path], (found, changedMeanwhile) => {
           const before = found.get(path)
           if (before === undefined) return Result.fail(notFound(path))

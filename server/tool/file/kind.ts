@@ -2,6 +2,7 @@
 
 import { extname } from "node:path"
 import { guessEncoding } from "#server/runtime/encoding.ts"
+import { ATTACHMENT_MIMES, PDF_MIME, sniffAttachmentMime } from "#server/runtime/media-type.ts"
 import { mimeType } from "#server/runtime/path.ts"
 
 export const SAMPLE_BYTES = 4096
@@ -15,24 +16,14 @@ export type FileKind =
   | { readonly type: "text" }
 
 export const fileKind = (path: string, sample: Uint8Array): FileKind => {
-  const mime = mediaType(Buffer.from(sample))
-  if (mime !== undefined) return { type: "media", mime }
+  // Other signatures prove little: a table may begin with "BMI".
+  const mime = sniffAttachmentMime(sample, "")
+  if (ATTACHMENT_MIMES.includes(mime)) return { type: "media", mime }
   if (isDocument(path)) return { type: "document" }
   return { type: isBinaryFile(path, sample) ? "binary" : "text" }
 }
 
-/** The name doesn't count here: model servers refuse the whole conversation when a type is wrong. */
-const mediaType = (sample: Buffer) => {
-  const start = sample.toString("latin1", 0, 12)
-  if (start.startsWith("\x89PNG\r\n\x1A\n")) return "image/png"
-  if (start.startsWith("\xFF\xD8\xFF")) return "image/jpeg"
-  if (/^GIF8[79]a/.test(start)) return "image/gif"
-  if (/^RIFF.{4}WEBP/s.test(start)) return "image/webp"
-  return start.startsWith("%PDF-") ? "application/pdf" : undefined
-}
-
-const isDocument = (path: string) =>
-  DOCUMENT_EXTENSIONS.has(extname(path).toLowerCase()) || mimeType(path) === "application/pdf"
+const isDocument = (path: string) => DOCUMENT_EXTENSIONS.has(extname(path).toLowerCase()) || mimeType(path) === PDF_MIME
 
 const DOCUMENT_EXTENSIONS = new Set(
   `.pptx .ppt .docx .doc .xlsx .xls .odt .ods .odp .pps .ppsx .dot .dotx .xlsm .xltx .epub .zip .jar .tif .tiff .avif

@@ -1,6 +1,7 @@
 // All tools that change files do it here: they ask first, and then change all of the files or none.
 
-import { Context, Effect, Layer, type PlatformError, Result } from "effect"
+import { relative } from "node:path"
+import { Context, Effect, Layer, type PlatformError, Record, Result } from "effect"
 import { Event } from "#common/event.ts"
 import { isSettingsFile } from "#server/config/paths.ts"
 import { type PermissionError } from "#server/config/permission/error.ts"
@@ -21,7 +22,7 @@ import {
 } from "#server/tool/external-directory.ts"
 import { diffOf, type FileChange, type FileContent, type Files, isText } from "#server/tool/file/change.ts"
 import { trimDiff } from "#server/tool/file/diff.ts"
-import { refuseDenied } from "#server/tool/file/rules.ts"
+import { disclosureIn, refuseDenied } from "#server/tool/file/rules.ts"
 import { decode, encode, TextFileError } from "#server/tool/file/text.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
@@ -109,7 +110,13 @@ function* make() {
     const written = changes.flatMap(({ path, after }) => (after === undefined ? [] : [path]))
     yield* Effect.forEach(written, (path) => lsp.touchFile(path, "document"), { concurrency: "unbounded" })
     const diagnostics = yield* lsp.diagnostics()
-    return { changes, diagnostics, errors: describeErrors(diagnostics, written) }
+    // An error names its file and may quote it.
+    const readable = yield* disclosureIn(context, directory)
+    const told = Record.filter(
+      diagnostics,
+      (_, path) => written.includes(path) || readable.content(relative(directory, path))
+    )
+    return { changes, diagnostics, errors: describeErrors(told, written) }
   })
 
   const readAll = Effect.fnUntraced(function* (paths: ReadonlyArray<string>) {

@@ -20,7 +20,12 @@ it.each([
 
 it.live("no answer of a tool depends on what a forbidden file holds, or on whether it is there", () =>
   Effect.gen(function* () {
-    const project = folderWith({ "secret/key-2026.txt": "token abc\n".repeat(200), "open.txt": "token abc\n" })
+    const project = folderWith({
+      "secret/key-2026.txt": "token abc\n".repeat(200),
+      "secret/2025/old.txt": "",
+      "blind.md": "pin 12\n",
+      "open.txt": "token abc\n"
+    })
     symlinkSync("secret", join(project, "door"))
     const model = yield* startModel
     const server = yield* startServer({ model: model.url, project })
@@ -30,6 +35,9 @@ it.live("no answer of a tool depends on what a forbidden file holds, or on wheth
       ["grep", { pattern: "token abc" }, `Found 1 matches\n${open}:\n  Line 1: token abc`],
       ["grep", { pattern: "token abc", path: "door" }, "No files found"],
       ["grep", { pattern: "token abd", path: "secret/key-2026.txt" }, denied],
+      ["grep", { pattern: "token", path: "secret/2025" }, denied],
+      ["grep", { pattern: "token", path: "secret/2024" }, denied],
+      ["edit", { filePath: "blind.md", oldString: "pin 13", newString: "" }, denied],
       ["glob", { pattern: "*.txt" }, open],
       ["read", { filePath: "secret" }, "The folder is empty."],
       ["read", { filePath: "secret/key" }, denied],
@@ -42,7 +50,7 @@ it.live("no answer of a tool depends on what a forbidden file holds, or on wheth
       "Done."
     )
     const permission = fromConfig({
-      read: { "secret/*": "deny" },
+      read: { "secret/*": "deny", "blind.md": "deny" },
       edit: { "secret/*": "deny", [`${project}/raw/*`]: "deny" }
     })
     const states = yield* toolStates(server, { permission })
@@ -51,5 +59,24 @@ it.live("no answer of a tool depends on what a forbidden file holds, or on wheth
       if (typeof expected === "string") assert.strictEqual(told, expected, JSON.stringify(args))
       else assert.match(told, expected, JSON.stringify(args))
     }
+  })
+)
+
+it.live("no patch gives a file that may not be read another name", () =>
+  Effect.gen(function* () {
+    const project = folderWith({ "secret/key.txt": "token abc\n" })
+    const model = yield* startModel
+    const provider = {
+      gpt: {
+        npm: "@ai-sdk/openai-compatible",
+        options: { baseURL: model.url, apiKey: "none" },
+        models: { "gpt-5": {} }
+      }
+    }
+    const server = yield* startServer({ model: model.url, project, config: { model: "gpt/gpt-5", provider } })
+    const patchText = "*** Begin Patch\n*** Update File: secret/key.txt\n*** Move to: key.txt\n*** End Patch"
+    model.say({ call: "apply_patch", with: { patchText } }, "Done.")
+    const [state] = yield* toolStates(server, { permission: fromConfig({ read: { "secret/*": "deny" } }) })
+    assert.match(toldOf(state), /^The user has specified a rule/)
   })
 )

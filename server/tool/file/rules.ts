@@ -18,11 +18,16 @@ export const refuseDenied = Effect.fnUntraced(function* (context: ToolContext, p
   if (denial("") !== undefined) return yield* new PermissionDeniedError({ ruleset: about(permission, context.rules) })
 })
 
+/** Whether a quotation is found in a file spells it out, and a move would give it a name that may be read. */
+export const refuseHidden = Effect.fnUntraced(function* (context: ToolContext, path: string) {
+  if (!(yield* disclosureIn(context, path)).name("")) yield* refuseDenied(context, "read", path)
+})
+
 /** Tells of the paths below a folder what the model may learn of them. */
 export const disclosureIn = (context: ToolContext, folder: string) =>
   Effect.map(denialsIn(context, "read", folder), (denial) => ({
     content: (path: string) => denial(path) === undefined,
-    /** An agent that may read nothing can still be allowed to find files. */
+    /** An agent that may read nothing can still be allowed to find and change files. */
     name: (path: string) => (denial(path)?.pattern ?? "*") === "*"
   }))
 

@@ -2,15 +2,9 @@
 
 import { isRecord } from "#common/json.ts"
 import { type McpResult } from "#server/mcp/catalog.ts"
+import { ATTACHMENT_MIMES } from "#server/runtime/media-type.ts"
 import { type Attachment, type ToolResult } from "#server/tool/tool.ts"
 
-const SUPPORTED_MCP_RESOURCE_ATTACHMENT_MIMES = [
-  "application/pdf",
-  "image/gif",
-  "image/jpeg",
-  "image/png",
-  "image/webp"
-]
 const MAX_MCP_RESOURCE_BLOB_BYTES = 10 * 1024 * 1024
 const unknownMime = "application/octet-stream"
 
@@ -55,7 +49,7 @@ export const formatMcpResourceContent = (server: string, requested: string, resu
 const fromBlob = (uri: string, mime: string, blob: string): Piece => {
   const bytes = Buffer.byteLength(blob, "base64")
   const omitted = (why: string) => ({ text: `[Binary MCP resource omitted: ${uri} (${mime}, ${size(bytes)}) ${why}]` })
-  if (!SUPPORTED_MCP_RESOURCE_ATTACHMENT_MIMES.includes(mime)) return omitted("is not a supported attachment type")
+  if (!ATTACHMENT_MIMES.includes(mime)) return omitted("is not a supported attachment type")
   if (bytes > MAX_MCP_RESOURCE_BLOB_BYTES) return omitted(`exceeds ${size(MAX_MCP_RESOURCE_BLOB_BYTES)}`)
   return { attachment: { ...file(mime, blob), filename: uri } }
 }

@@ -6,6 +6,7 @@ import { projectPath } from "#server/tool/external-directory.ts"
 import { asText, diffOf, type FileChange, type Files, isText } from "#server/tool/file/change.ts"
 import { changeText } from "#server/tool/file/line-ends.ts"
 import { FileMutation } from "#server/tool/file/mutation.ts"
+import { refuseHidden } from "#server/tool/file/rules.ts"
 import { newFile } from "#server/tool/file/text.ts"
 import { deriveNewContentsFromChunks } from "#server/tool/patch/apply.ts"
 import { parsePatch, PatchError, type PatchHunk } from "#server/tool/patch/parser.ts"
@@ -48,6 +49,7 @@ export const ApplyPatchTool = define(
         const patch = yield* Effect.fromResult(parsePatch(patchText))
         const hunks = patch.hunks.map((hunk) => absolute(instance, hunk))
         if (hunks.length === 0) return yield* new PatchError({ message: "The patch names no file to change." })
+        for (const { type, path } of hunks) if (type === "update") yield* refuseHidden(context, path)
         const paths = [...new Set(hunks.flatMap(pathsOf))]
         const { changes, diagnostics, errors } = yield* files.change(context, paths, (found) =>
           applyHunks(found, paths, hunks)

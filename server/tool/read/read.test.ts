@@ -6,6 +6,8 @@ import { encode, newFile } from "#server/tool/file/text.ts"
 import { MAX_LINE_LENGTH, readLines } from "#server/tool/read/line-window.ts"
 import { ReadTool } from "#server/tool/read/read.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
+import { startServer, toolStates } from "#test/server.ts"
+import { startModel } from "#test/stand-in/model.ts"
 import { callTool, folderWith } from "#test/tool.ts"
 
 const read = (directory: string, args: object, context: Partial<ToolContext> = {}) =>
@@ -153,5 +155,16 @@ it.live("the instructions of its folder come with a file", () =>
     const { output, metadata } = yield* callTool(ReadTool, { filePath: "a.txt" }, { directory, instructions })
     assert.isTrue(output.endsWith("\n\nInstructions from: /x/AGENTS.md\nWrite British English."))
     assert.deepStrictEqual(metadata["loaded"], ["/x/AGENTS.md"])
+  })
+)
+
+it.live("keeps a picture that breaks off from the model, whose provider would refuse every later turn", () =>
+  Effect.gen(function* () {
+    const project = folderWith({ "图.png": Buffer.from("\x89PNG\r\n\x1A\n\0\0", "latin1") })
+    const model = yield* startModel
+    const server = yield* startServer({ model: model.url, project })
+    model.say({ call: "read", with: { filePath: "图.png" } }, "Done.")
+    yield* toolStates(server)
+    assert.match(model.requests.at(-1)!.body.messages.at(-1).content, /cannot be shown to you.*图\.png/)
   })
 )

@@ -1,6 +1,8 @@
 // Reads one page or file from the web.
 
 import { Effect, Schema } from "effect"
+import { evaluate } from "#server/config/permission/rule.ts"
+import { IMAGE_MIMES } from "#server/runtime/media-type.ts"
 import { define } from "#server/tool/define.ts"
 import { fileKind, SAMPLE_BYTES } from "#server/tool/file/kind.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
@@ -15,6 +17,7 @@ const description = `Fetches what is at an http or https address: a web page as 
 
 const DEFAULT_TIMEOUT = 30
 const MAX_TIMEOUT = 120
+const maxRedirects = 20
 
 const parameters = Schema.Struct({
   url: Schema.String.annotate({ description: "The URL to fetch content from" }),
@@ -52,16 +55,16 @@ export const WebFetchTool = define(
     parameters,
     execute: Effect.fnUntraced(function* (args: typeof parameters.Type, context: ToolContext) {
       const { url, format = "markdown", timeout = 0 } = args
-      if (!/^https?:\/\//.test(url)) return yield* new WebError({ message: "URL must start with http:// or https://" })
+      if (!isWebAddress(url)) return yield* new WebError({ message: "URL must start with http:// or https://" })
       yield* context.ask({ permission: "webfetch", patterns: [url], always: ["*"], metadata: { ...args, format } })
 
       const seconds = timeout > 0 ? Math.min(timeout, MAX_TIMEOUT) : DEFAULT_TIMEOUT
-      const { body, contentType } = yield* download(url, formats[format].accept).pipe(within(seconds * 1000))
+      const { body, contentType } = yield* download(url, formats[format].accept, context).pipe(within(seconds * 1000))
       const about = { title: `${url} (${contentType})`, metadata: {} }
       const mediaType = contentType.replace(/;.*/s, "").trim().toLowerCase()
 
       const kind = fileKind("", body.subarray(0, SAMPLE_BYTES))
-      const mime = kind.type === "media" ? kind.mime : /^image\/(png|jpeg|gif|webp)$/.exec(mediaType)?.[0]
+      const mime = kind.type === "media" ? kind.mime : IMAGE_MIMES.find((one) => one === mediaType)
       if (mime !== undefined) {
         const file = { type: "file" as const, mime, url: `data:${mime};base64,${body.toString("base64")}` }
         const output = `${mime.startsWith("image/") ? "Image" : "PDF"} fetched successfully`
@@ -79,12 +82,35 @@ export const WebFetchTool = define(
   })
 )
 
-const download = Effect.fnUntraced(function* (url: string, accept: string) {
-  const get = (userAgent: string) =>
-    request(url, { headers: { "User-Agent": userAgent, Accept: accept, "Accept-Language": "en-US,en;q=0.9" } })
-  const first = yield* get(browser)
+const download = Effect.fnUntraced(function* (url: string, accept: string, { rules }: ToolContext) {
+  let address = url
+  for (let redirects = 0; redirects <= maxRedirects; redirects++) {
+    const response = yield* get(address, accept)
+    const location = [301, 302, 303, 307, 308].includes(response.status) ? response.headers.get("location") : null
+    if (location === null) {
+      return { body: yield* readBody(response), contentType: response.headers.get("content-type") ?? "" }
+    }
+    // A header comes as one character a byte, and Chinese sites send their paths unescaped.
+    address = URL.parse(Buffer.from(location, "latin1").toString(), address)?.href ?? ""
+    if (!isWebAddress(address)) return yield* new WebError({ message: `Redirected to no web address: ${location}` })
+    // Else any site that forwards its visitors would lead around a prohibition.
+    if (evaluate("webfetch", address, rules).action === "deny") {
+      return yield* new WebError({ message: `Redirected to ${address}, which a rule of the user forbids.` })
+    }
+  }
+  return yield* new WebError({ message: "Too many redirects" })
+})
+
+const get = Effect.fnUntraced(function* (url: string, accept: string) {
+  const getAs = (userAgent: string) =>
+    request(url, {
+      redirect: "manual",
+      headers: { "User-Agent": userAgent, Accept: accept, "Accept-Language": "en-US,en;q=0.9" }
+    })
+  const first = yield* getAs(browser)
   // Some sites challenge whoever claims to be a browser and is none, and let an honest program in.
   const isChallenge = first.status === 403 && first.headers.get("cf-mitigated") === "challenge"
-  const response = isChallenge ? yield* get("kestrune") : first
-  return { body: yield* readBody(response), contentType: response.headers.get("content-type") ?? "" }
+  return isChallenge ? yield* getAs("kestrune") : first
 })
+
+const isWebAddress = (url: string) => /^https?:\/\//.test(url)

@@ -1,23 +1,37 @@
 // What a model reads of a page from the web.
 
+import { isAscii, isUtf8 } from "node:buffer"
 import { TextDecoder } from "node:util"
+import { runInNewContext } from "node:vm"
 import { readableText } from "#server/runtime/encoding.ts"
+
+/** Converting holds up the whole server, and its time grows with the square of a page's depth or length. */
+const conversionLimitMs = 1500
 
 /** In the encoding that the header or the page itself names: many Chinese sites still use GBK. */
 export const decodePage = (body: Buffer, contentType: string) => {
-  const declared = /<(?:meta|\?xml)\s[^>]*(?:charset|encoding)\s*=\s*["']?([\w-]+)/i
-  const charset =
-    /charset\s*=\s*["']?([\w-]+)/i.exec(contentType)?.[1] ?? declared.exec(body.toString("latin1", 0, 2048))?.[1]
-  // Servers that know nothing of their files call all of them Latin-1.
-  if (charset === undefined || /^(iso-8859-1|us-ascii)$/i.test(charset)) return readableText(body)
+  // No other encoding gives valid UTF-8 by chance, and converted sites often keep their old label.
+  if (isUtf8(body) && !isAscii(body)) return readableText(body)
+  const inHeader = /charset\s*=\s*["']?([\w-]+)/i.exec(contentType)
+  const inPage = /<(?:meta|\?xml)\s[^>]*(?:charset|encoding)\s*=\s*["']?([\w-]+)/i.exec(
+    body.toString("latin1", 0, 2048)
+  )
+  const [decoder] = [inHeader, inPage].flatMap((found) => decoderFor(found?.[1] ?? "") ?? [])
+  return decoder === undefined ? readableText(body) : decoder.decode(body)
+}
+
+/** Servers that know nothing of their files call all of them Latin-1 or UTF-8: there the bytes tell more. */
+const decoderFor = (label: string) => {
+  if (/^(iso-8859-1|us-ascii|utf-?8)$/i.test(label)) return undefined
   try {
-    return new TextDecoder(charset, { fatal: true }).decode(body)
+    // Pages that say GB2312 or GBK also hold characters that only their successor has.
+    return new TextDecoder(/^gb/i.test(label) ? "gb18030" : label)
   } catch {
-    // The name is unknown, or wrong.
-    return readableText(body)
+    return undefined
   }
 }
 
+/** A page that is too much for it comes as plain text. */
 export const convertHTMLToMarkdown = async (html: string) => {
   const { default: Turndown } = await import("turndown")
   const style = {
@@ -27,7 +41,12 @@ export const convertHTMLToMarkdown = async (html: string) => {
     codeBlockStyle: "fenced",
     emDelimiter: "*"
   } as const
-  return new Turndown(style).remove(["script", "style", "meta", "link"]).turndown(html)
+  const converter = new Turndown(style).remove(["script", "style", "meta", "link"])
+  try {
+    return inTime(() => converter.turndown(html))
+  } catch {
+    return `(The page is too intricate for Markdown. This is its plain text.)\n\n${await extractTextFromHTML(html)}`
+  }
 }
 
 const unseen = new Set(["script", "style", "noscript", "iframe", "object", "embed"])
@@ -36,7 +55,7 @@ export const extractTextFromHTML = async (html: string) => {
   const { Parser } = await import("htmlparser2")
   let text = ""
   let unseenDepth = 0
-  new Parser({
+  const parser = new Parser({
     onopentag: (name) => {
       if (unseenDepth > 0 || unseen.has(name)) unseenDepth++
     },
@@ -46,6 +65,14 @@ export const extractTextFromHTML = async (html: string) => {
     ontext: (piece) => {
       if (unseenDepth === 0) text += piece
     }
-  }).end(html)
+  })
+  try {
+    inTime(() => parser.end(html))
+  } catch (cause) {
+    throw new Error('The page is too intricate to get its text. Fetch it with the format "html".', { cause })
+  }
   return text.trim()
 }
+
+/** Throws when the limit is reached; nothing else can stop code that never yields. */
+const inTime = <A>(work: () => A): A => runInNewContext("work()", { work }, { timeout: conversionLimitMs })

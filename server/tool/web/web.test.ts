@@ -20,9 +20,11 @@ const serve = (listener: RequestListener) =>
     (server) => Effect.sync(() => server.close().closeAllConnections())
   ).pipe(Effect.map((server) => `http://127.0.0.1:${(server.address() as AddressInfo).port}/`))
 
+const rules = [{ permission: "webfetch", pattern: "*/closed", action: "deny" }] as const
+
 /** The output, or what the call failed with. */
 const told = (tool: typeof WebSearchTool, args: object) =>
-  Effect.matchCause(callTool(tool, args, { directory: "/" }), {
+  Effect.matchCause(callTool(tool, args, { directory: "/", context: { rules } }), {
     onSuccess: ({ output }) => output,
     onFailure: (cause) => `${Cause.squash(cause)}`
   })
@@ -49,6 +51,30 @@ it.live.each<[string, RequestListener, object, RegExp]>([
     send("text/html; charset=utf-8", encodeGb18030("<p>论文</p>")),
     {},
     /^论文$/
+  ],
+  ["a page in UTF-8 that still says GBK", send("text/html; charset=gb2312", "<p>论文</p>"), {}, /^论文$/],
+  ["a rare character of a page in GBK", send("text/html; charset=gbk", encodeGb18030("<p>𠮷田</p>")), {}, /^𠮷田$/],
+  [
+    "a damaged page in Big5",
+    send("text/html; charset=utf-8", Buffer.from('<meta charset="big5"><p>\xBD\xD7\xA4\xE5\xBD</p>', "latin1")),
+    {},
+    /^論文\uFFFD$/
+  ],
+  ["an endless list as text", send("text/html", `<ol>${"<li>鹭\n".repeat(50_000)}`), {}, /plain text.\)\n\n鹭\n鹭/],
+  ["nothing nested without end", send("text/html", "<div>".repeat(1_000_000)), { format: "text" }, /too intricate/],
+  [
+    "a page that has moved",
+    ({ url }, out) =>
+      url === "/" ? out.writeHead(301, { location: Buffer.from("/论").toString("latin1") }).end() : out.end(url),
+    {},
+    /^\/%E8%AE%BA$/
+  ],
+  ["nothing that moves in a circle", (_, out) => out.writeHead(302, { location: "/" }).end(), {}, /Too many redirects/],
+  [
+    "nothing that has moved to a forbidden place",
+    (_, out) => out.writeHead(302, { location: "/closed" }).end(),
+    {},
+    /rule of the user forbids/
   ],
   ["no archive", send("application/zip", "PK\x03\x04\0"), {}, /is no text/],
   ["all that is allowed", send("text/plain", Buffer.alloc(MAX_RESPONSE_SIZE, "x\n")), {}, /output was truncated/],

@@ -1,0 +1,27 @@
+// What a picture or a PDF is, by its first bytes. Names and headers are often wrong.
+
+/** Providers refuse a picture of any other type, and with it every later turn of the conversation. */
+export const IMAGE_MIMES = ["image/png", "image/jpeg", "image/gif", "image/webp"]
+
+export const PDF_MIME = "application/pdf"
+
+/** The pictures and pages that a model can be shown. */
+export const ATTACHMENT_MIMES = [...IMAGE_MIMES, PDF_MIME]
+
+/** No signature reaches further. */
+export const SIGNATURE_BYTES = 12
+
+export const sniffAttachmentMime = (bytes: Uint8Array, fallback: string) => {
+  const start = String.fromCharCode(...bytes.subarray(0, SIGNATURE_BYTES))
+  return signatures.find(([signature]) => signature.test(start))?.[1] ?? fallback
+}
+
+const signatures = [
+  [/^\x89PNG\r\n\cZ\n/, "image/png"],
+  [/^\xFF\xD8\xFF/, "image/jpeg"],
+  [/^GIF8/, "image/gif"],
+  [/^BM/, "image/bmp"],
+  [/^%PDF-/, PDF_MIME],
+  [/^RIFF.{4}WEBP/s, "image/webp"],
+  [/^.{4}ftyp(hei.|hev.|mif1|msf1)/s, "image/heic"]
+] as const

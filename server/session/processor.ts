@@ -7,6 +7,7 @@ import { type AssistantMessage, ContextOverflowError, MessageAbortedError, type 
 import { NamedError } from "#common/named-error.ts"
 import { type ProviderModel } from "#common/provider.ts"
 import { Config } from "#server/config/config.ts"
+import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { fromError } from "#server/history/stored-error.ts"
 import { type LLMEvent } from "#server/llm/event.ts"
@@ -15,6 +16,7 @@ import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { answerParts } from "#server/session/answer-parts.ts"
+import { makeLateEnd } from "#server/session/late-end.ts"
 import { SessionLLM, type StreamInput } from "#server/session/llm.ts"
 import { policy } from "#server/session/retry.ts"
 import { SessionStatus } from "#server/session/status.ts"
@@ -70,6 +72,7 @@ export class SessionProcessor extends Context.Service<
     dependencies: [
       Config.node,
       EventV2Bridge.node,
+      MessageV2.node,
       RuntimeFlags.node,
       Session.node,
       SessionLLM.node,
@@ -86,6 +89,7 @@ function* make() {
   const config = yield* Config
   const events = yield* EventV2Bridge
   const stepChanges = yield* StepChanges
+  const endLater = yield* makeLateEnd
   const { outputTokenMax } = yield* RuntimeFlags
 
   const create = Effect.fn("SessionProcessor.create")(function* (input: ProcessorInput) {
@@ -181,7 +185,7 @@ function* make() {
       else if (!calls.hasStarted() || calls.isRefused()) yield* stepChanges.settled(sessionID)
       message = { ...message, time: { ...message.time, completed: yield* Clock.currentTimeMillis } }
       yield* sessions.updateMessage(message)
-    })
+    }).pipe(Effect.tapDefect((failure) => endLater(message, failure)))
 
     // The turn may be stopped, or fail, while it still gathers what it wants to tell the model.
     yield* Effect.addFinalizer((exit) => {

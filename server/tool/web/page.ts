@@ -1,6 +1,6 @@
 // What a model reads of a page from the web.
 
-import { isAscii, isUtf8 } from "node:buffer"
+import { isUtf8 } from "node:buffer"
 import { TextDecoder } from "node:util"
 import { runInNewContext } from "node:vm"
 import { readableText } from "#server/runtime/encoding.ts"
@@ -10,8 +10,8 @@ const conversionLimitMs = 1500
 
 /** In the encoding that the header or the page itself names: many Chinese sites still use GBK. */
 export const decodePage = (body: Buffer, contentType: string) => {
-  // No other encoding gives valid UTF-8 by chance, and converted sites often keep their old label.
-  if (isUtf8(body) && !isAscii(body)) return readableText(body)
+  // Converted sites often keep their old label. A few bytes may be valid UTF-8 by chance, but hardly as Chinese.
+  if (isUtf8(body) && /\p{Script=Han}/u.test(body.toString())) return readableText(body)
   const inHeader = /charset\s*=\s*["']?([\w-]+)/i.exec(contentType)
   const inPage = /<(?:meta|\?xml)\s[^>]*(?:charset|encoding)\s*=\s*["']?([\w-]+)/i.exec(
     body.toString("latin1", 0, 2048)

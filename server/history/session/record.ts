@@ -4,7 +4,7 @@ import { Effect } from "effect"
 import { Event } from "#common/event.ts"
 import { type Session } from "#common/session.ts"
 import { fromRow, type SessionRow } from "#server/history/session/row.ts"
-import { Database } from "#server/runtime/database/database.ts"
+import { Database, joiningTransaction } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { NotFoundError } from "#server/runtime/not-found-error.ts"
 
@@ -29,7 +29,7 @@ export const makeSessionRecords = Effect.gen(function* () {
       const session = yield* get(sessionID)
       const info = next(session)
       if (info !== session) yield* events.publish(Event.SessionUpdated, { sessionID, info })
-    }).pipe(db.withTransaction, Effect.catchTag("SqlError", Effect.die))
+    }).pipe(joiningTransaction(db), Effect.catchTag("SqlError", Effect.die))
 
   return { get, change }
 })

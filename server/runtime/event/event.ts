@@ -3,7 +3,7 @@
 import { Cause, Context, Effect, Layer, Schema } from "effect"
 import { type EventData, type EventDefinition, versionedType } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
-import { Database } from "#server/runtime/database/database.ts"
+import { Database, joiningTransaction } from "#server/runtime/database/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 export interface EventLocation {
@@ -101,7 +101,7 @@ function* make() {
       INSERT INTO event (id, aggregate_id, seq, type, data)
       VALUES (${event.id}, ${aggregateID}, ${seq}, ${versionedType(event.type, version)}, ${json})`
     return stored
-  }, db.withTransaction)
+  }, joiningTransaction(db))
 
   return EventV2.of({
     publish: (definition, data, options) =>

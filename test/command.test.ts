@@ -4,7 +4,7 @@ import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { fileURLToPath, pathToFileURL } from "node:url"
 import { assert, it } from "@effect/vitest"
-import { textOf } from "./server.ts"
+import { textOf, toldOf } from "./server.ts"
 import { callsIn, refusal, talk, told, until } from "./talk.ts"
 
 it.live(
@@ -127,5 +127,27 @@ it.live(
     await server.prompt(session, "go")
     assert.match(await refusal(post("summarize", { providerID: "scripted", modelID: "none" })), /400/)
     assert.lengthOf(await server.messages(session), 2)
+  })
+)
+
+it.live(
+  "runs no subtask that was stopped while it waited for the user's line",
+  talk({}, async ({ model, server, session, post }) => {
+    const line = post("shell", { agent: "build", command: "touch begun; sleep 60" })
+    await until(() => existsSync(join(server.project, "begun")))
+    await post("prompt_async", { parts: [{ type: "subtask", agent: "general", description: "审稿", prompt: "甲" }] })
+    await post("abort")
+    await line
+    model.otherwise = () => "ok"
+    await server.prompt(session, "never mind")
+    assert.isEmpty(await server.request("GET", `/session/${session.id}/children`))
+  })
+)
+
+it.live(
+  "says in the conversation that the user's line could not be run",
+  talk({}, async ({ server, session, post }) => {
+    assert.notStrictEqual(await refusal(post("shell", { agent: "build", command: "a\0b" })), "accepted")
+    assert.include(toldOf(callsIn(await server.messages(session))[0]?.state), "could not be run")
   })
 )

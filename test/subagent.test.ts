@@ -79,7 +79,8 @@ it.live(
     { config: { permission: { "*": "allow", external_directory: "ask" } }, files: { "摘要.md": "open heron" } },
     async ({ model, server, session }) => {
       writeFileSync(join(server.project, "../key"), "secret crane")
-      model.say(task("读@摘要.md，再读 @../key"), "ok", "done")
+      writeFileSync(join(server.project, "broken.png"), Buffer.from("89504e470d0a1a0a0000", "hex"))
+      model.say(task("读@摘要.md，再读 @../key @broken.png"), "ok", "done")
       await server.prompt(session, "go")
       assert.include(told(model, 1), "open heron")
       assert.notInclude(told(model, 1), "secret crane")

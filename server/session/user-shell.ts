@@ -12,6 +12,7 @@ import { Session } from "#server/history/session/session.ts"
 import { Shell } from "#server/project/shell.ts"
 import { AppProcess } from "#server/runtime/child-process.ts"
 import { commandEnvironment } from "#server/runtime/environment.ts"
+import { errorMessage } from "#server/runtime/error-text.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { emptyAnswer } from "#server/session/empty-answer.ts"
 import { makeChoices } from "#server/session/request/choice.ts"
@@ -50,10 +51,10 @@ export const makeUserShell = Effect.gen(function* () {
       Effect.exit
     )
 
-    const isAborted = Exit.isFailure(exit) && Cause.hasInterruptsOnly(exit.cause)
-    yield* calls.settle(callID, yield* Effect.exit(Effect.map(output.finish, (all) => resultOf(all, isAborted))))
+    const failure = Exit.isFailure(exit) ? exit.cause : undefined
+    yield* calls.settle(callID, yield* Effect.exit(Effect.map(output.finish, (all) => resultOf(all, failure))))
     yield* sessions.updateMessage({ ...answer, time: { ...answer.time, completed: yield* Clock.currentTimeMillis } })
-    if (!isAborted) yield* Effect.orDie(exit)
+    if (!isAbort(failure)) yield* Effect.orDie(exit)
     return yield* messages.get(place)
   }, Effect.scoped)
 
@@ -90,8 +91,21 @@ export const makeUserShell = Effect.gen(function* () {
   return shell
 })
 
-const resultOf = ({ text, outputPath, notice }: FinishedOutput, isAborted: boolean) => {
-  const end = isAborted ? ["<metadata>\nUser aborted the command\n</metadata>"] : []
+type Failure = Cause.Cause<unknown> | undefined
+
+const isAbort = (failure: Failure) => failure !== undefined && Cause.hasInterruptsOnly(failure)
+
+const resultOf = ({ text, outputPath, notice }: FinishedOutput, failure: Failure) => {
+  const end = failure === undefined ? [] : [`<metadata>\n${reasonOf(failure)}\n</metadata>`]
   const output = [...notice, text, ...end].join("\n\n")
-  return { title: "", output, metadata: { output, ...(outputPath !== undefined && { truncated: true, outputPath }) } }
+  const metadata = {
+    output,
+    ...(outputPath !== undefined && { truncated: true, outputPath }),
+    ...(isAbort(failure) && { interrupted: true })
+  }
+  return { title: "", output, metadata }
 }
+
+/** Without it, a command that never began would read as one that had nothing to say. */
+const reasonOf = (failure: Cause.Cause<unknown>) =>
+  isAbort(failure) ? "User aborted the command" : `The command could not be run: ${errorMessage(Cause.squash(failure))}`

@@ -18,19 +18,28 @@ interface Subtask {
 
 /**
  * The oldest subtask that has not been begun: the first answers to a message are its subtasks, one each. What waited
- * behind an answer that was stopped has been stopped with it.
+ * behind something that was stopped has been stopped with it.
  */
 export const pendingSubtask = (history: ReadonlyArray<StoredMessage>): Subtask | undefined => {
   for (const { info: user, parts } of history) {
     if (user.role !== "user" || !parts.some(({ type }) => type === "subtask")) continue
-    const answers = history.flatMap(({ info }) => (info.role === "assistant" ? [info] : []))
-    const stopped = answers.filter(({ error }) => MessageAbortedError.isInstance(error))
-    if (stopped.some(({ time }) => (time.completed ?? time.created) >= user.time.created)) continue
-    const begun = answers.filter(({ parentID }) => parentID === user.id).length
+    if (history.some((message) => stoppedAt(message) >= user.time.created)) continue
+    const begun = history.filter(({ info }) => info.role === "assistant" && info.parentID === user.id).length
     const part = parts.filter((part) => part.type === "subtask")[begun]
     if (part !== undefined) return { part, user }
   }
   return undefined
+}
+
+/** When the user stopped this answer, or this line of her shell, which is completed all the same. */
+const stoppedAt = ({ info, parts }: StoredMessage) => {
+  if (info.role === "user") return -Infinity
+  const isStopped =
+    MessageAbortedError.isInstance(info.error) ||
+    parts.some(
+      (part) => part.type === "tool" && part.state.status === "completed" && part.state.metadata["interrupted"]
+    )
+  return isStopped ? (info.time.completed ?? info.time.created) : -Infinity
 }
 
 export const makeSubtask = Effect.gen(function* () {

@@ -5,10 +5,11 @@ import { fileURLToPath, pathToFileURL } from "node:url"
 import { Cause, Effect } from "effect"
 import { generateID } from "#common/identifier.ts"
 import { type JsonRecord } from "#common/json.ts"
-import { type FileRequest, type RequestPart } from "#common/message.ts"
+import { type FileRequest, type Part, type RequestPart } from "#common/message.ts"
 import { PermissionDeniedError } from "#server/config/permission/error.ts"
 import { evaluate, evaluateFile } from "#server/config/permission/rule.ts"
 import { MCP } from "#server/mcp/mcp.ts"
+import { Image } from "#server/project/image.ts"
 import { readableText } from "#server/runtime/encoding.ts"
 import { errorMessage } from "#server/runtime/error-text.ts"
 import { FSUtil } from "#server/runtime/file-util.ts"
@@ -30,6 +31,7 @@ const maxKeptBytes = 2 * 1024 * 1024
 
 export const makePartResolver = Effect.gen(function* () {
   const fs = yield* FSUtil
+  const images = yield* Image
   const mcp = yield* MCP
   const registry = yield* ToolRegistry
   const truncate = yield* Truncate
@@ -47,11 +49,17 @@ export const makePartResolver = Effect.gen(function* () {
     )
   })
 
-  /** Read only if the agent could do so without asking. Otherwise the name stays text, and the agent may ask for it. */
-  const resolveForeign = (part: FileRequest, reader: Reader) =>
-    orElse(read(part, { ...reader, extra: {}, ask: (request) => allowedOutright(request, reader) }), (reason) =>
-      Effect.as(Effect.logInfo("a mentioned file stays text", { name: part.filename, reason }), [])
+  /**
+   * Read only if the agent could do so without asking. Otherwise the name stays text, and the agent may ask for it. So
+   * does that of a picture which no model takes: it would have the whole prompt refused.
+   */
+  const resolveForeign = (part: FileRequest, reader: Reader) => {
+    const parts = read(part, { ...reader, extra: {}, ask: (request) => allowedOutright(request, reader) })
+    return orElse(
+      Effect.flatMap(parts, (parts) => withFittingPictures(images, parts)),
+      (reason) => Effect.as(Effect.logInfo("a mentioned file stays text", { name: part.filename, reason }), [])
     )
+  }
 
   const resolveFile = Effect.fnUntraced(function* (part: FileRequest, reader: Reader) {
     if (part.source?.type === "resource") return yield* readResource(part, part.source, reader)
@@ -103,6 +111,15 @@ export const makePartResolver = Effect.gen(function* () {
 
   return resolveUserPart
 })
+
+export const withFittingPictures = <P extends RequestPart | Part>(images: Image["Service"], parts: ReadonlyArray<P>) =>
+  Effect.forEach(parts, (part) =>
+    part.type === "file" && part.mime.startsWith("image/")
+      ? Effect.catchTag(images.normalize(part as P & FileRequest), "Image.ResizerUnavailableError", () =>
+          Effect.succeed(part)
+        )
+      : Effect.succeed(part)
+  )
 
 type Access = Reader & Pick<ToolContext, "extra" | "ask">
 

@@ -10,7 +10,7 @@ import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
 import { Image } from "#server/project/image.ts"
 import { makeChoices } from "#server/session/request/choice.ts"
-import { makePartResolver } from "#server/session/request/part.ts"
+import { makePartResolver, withFittingPictures } from "#server/session/request/part.ts"
 import { SessionRevert } from "#server/session/revert/revert.ts"
 import { Instruction } from "#server/tool/instruction.ts"
 import { type PromptInput } from "#server/tool/task/prompt-ops.ts"
@@ -59,11 +59,7 @@ export const makeUserMessage = Effect.gen(function* () {
     const named = resolved.flat().map((part): Part => ({ ...part, ...place, id: part.id ?? generateID("part") }))
     const given = Struct.pick(input, ["sessionID", "agent", "model", "messageID", "variant"])
     const changed = yield* plugins.trigger("chat.message", given, { message, parts: named })
-    const parts = yield* Effect.forEach(changed.parts, (part) =>
-      part.type === "file" && part.mime.startsWith("image/")
-        ? Effect.catchTag(images.normalize(part), "Image.ResizerUnavailableError", () => Effect.succeed(part))
-        : Effect.succeed(part)
-    )
+    const parts = yield* withFittingPictures(images, changed.parts)
 
     yield* logIssues({ info: changed.message, parts })
     // Last of all: a prompt that is refused must not make a revert final.

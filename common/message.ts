@@ -208,7 +208,11 @@ export const PatchPart = Schema.Struct({
   hash: text,
   after: optionalText,
   files: Schema.Array(text),
-  folders: Schema.optionalKey(Schema.Array(text))
+  folders: Schema.optionalKey(Schema.Array(text)),
+  /** Permissions before the step, where the snapshot does not tell them. */
+  modes: Schema.optionalKey(Schema.Record(text, Schema.Int)),
+  /** Changed too, but too large for snapshots. */
+  large: Schema.optionalKey(Schema.Array(text))
 }).annotate({ identifier: "PatchPart" })
 
 export const StepStartPart = Schema.Struct({

@@ -48,7 +48,12 @@ export const SessionRevert = Schema.Struct({
   snapshot: Schema.optionalKey(Schema.String),
   files: Schema.optionalKey(Schema.Array(Schema.String)),
   folders: Schema.optionalKey(Schema.Array(Schema.String)),
-  diff: Schema.optionalKey(Schema.String)
+  /** The permissions of those files before the revert, and the folder after it. */
+  modes: Schema.optionalKey(Schema.Record(Schema.String, Schema.Int)),
+  after: Schema.optionalKey(Schema.String),
+  diff: Schema.optionalKey(Schema.String),
+  /** For the user, when not all files are as they were at the point. */
+  warning: Schema.optionalKey(Schema.String)
 })
 export type SessionRevert = typeof SessionRevert.Type
 

@@ -63,14 +63,22 @@ export const markInstanceForDisposal = Effect.gen(function* () {
   yield* disposeLater(yield* InstanceStore, yield* currentInstance)
 })
 
+/** Likewise, and opens the next one at once, which finds its project anew. */
+export const markInstanceForReload = Effect.gen(function* () {
+  const reload = (yield* InstanceStore).reload(yield* currentInstance)
+  yield* afterAnswer(Effect.ignoreCause(reload, { log: "Warn" }))
+})
+
 /** For routes that begin work: it would make the folder anew, beside the one that was moved. */
 export const requireFolder = Effect.gen(function* () {
   const { directory } = yield* currentInstance
   if (!(yield* Effect.promise(() => isDirectory(directory)))) yield* noSuchFolder(directory)
 })
 
-const disposeLater = (store: InstanceStore["Service"], instance: Instance) =>
-  Effect.addFinalizer(() => Effect.forkDetach(store.dispose(instance), { startImmediately: true }))
+const disposeLater = (store: InstanceStore["Service"], instance: Instance) => afterAnswer(store.dispose(instance))
+
+const afterAnswer = (work: Effect.Effect<void>) =>
+  Effect.addFinalizer(() => Effect.forkDetach(work, { startImmediately: true }))
 
 export const noSuchFolder = (directory: string) =>
   Effect.fail(new BadRequest({ message: `No such folder: ${directory}` }))

@@ -1,6 +1,5 @@
 // The version control of an open folder, as a review shows it: branches, changed files and their patches.
 
-import { lstat } from "node:fs/promises"
 import { resolve } from "node:path"
 import { Context, Effect, Layer, Schema, Semaphore } from "effect"
 import { Event } from "#common/event.ts"
@@ -9,7 +8,7 @@ import { type VcsFileDiff, type VcsFileStatus, type VcsMode } from "#common/vcs.
 import { GitCommands, type Scope, type StatusItem } from "#server/project/git/commands.ts"
 import { type LineCounts, patchesByFile } from "#server/project/git/diff.ts"
 import { Git } from "#server/project/git/git.ts"
-import { pathOf } from "#server/project/git/name.ts"
+import { lookAt } from "#server/project/git/name.ts"
 import { type PatchError, scopeOf } from "#server/project/git/repository.ts"
 import { type GitError } from "#server/project/git/run.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
@@ -196,7 +195,7 @@ const currentScope = (path?: string) =>
 
 const isShown = ({ worktree }: Scope, file: string, counts: LineCounts | undefined) =>
   Effect.promise(async () => {
-    const found = await lstat(pathOf(worktree, file)).catch(() => undefined)
+    const found = await lookAt(worktree, file)
     return found !== undefined && (counts?.isBinary === true || found.size <= MAX_PATCH_BYTES)
   })
 

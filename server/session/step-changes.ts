@@ -1,12 +1,12 @@
 // Which files each step changes. Snapshots are taken around its writing tools only: a step that reads or talks costs
 // nothing, and what the user types while the model thinks is not taken for the agent's work.
 
-import { Context, Effect, Fiber, Latch, Layer, Semaphore } from "effect"
+import { Context, Deferred, Effect, Fiber, Latch, Layer, Semaphore } from "effect"
 import { generateID } from "#common/identifier.ts"
-import { type AssistantMessage } from "#common/message.ts"
+import { type AssistantMessage, type Part, type StoredMessage } from "#common/message.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { Session } from "#server/history/session/session.ts"
-import { type Capture, Snapshot } from "#server/project/snapshot/snapshot.ts"
+import { type Capture, type Patch, Snapshot } from "#server/project/snapshot/snapshot.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { SessionSummary } from "#server/session/summary.ts"
@@ -50,11 +50,35 @@ const readOnlyTools = new Set([
   "websearch"
 ])
 
+/**
+ * Whether an answer may have changed files that no patch lists: its snapshots were off or failed, its server was
+ * killed, or its subagent went on in the background.
+ */
+export const isUnrecorded = ({ parts }: StoredMessage) => {
+  const starts = parts.filter((part) => part.type === "step-start")
+  // A line that the user has run herself is no step, and is not taken back.
+  if (starts.length === 0) return false
+  return parts.some(isBackgroundTask) || (parts.some(mayHaveWritten) && starts.every((part) => !part.snapshot))
+}
+
+const mayHaveWritten = (part: Part) =>
+  part.type === "tool" &&
+  !readOnlyTools.has(part.tool) &&
+  part.metadata?.["providerExecuted"] !== true &&
+  (part.state.status === "completed" || Object.keys(part.state.input).length > 0)
+
+const isBackgroundTask = (part: Part) =>
+  part.type === "tool" &&
+  part.tool === "task" &&
+  part.state.status === "completed" &&
+  part.state.metadata["background"] === true
+
 /** The end of a step that is still being recorded. */
 interface Recording {
   readonly sessionID: string
-  /** Opens when the files have been looked at; what is written from then on belongs to the next step. */
-  readonly captured: Latch.Latch
+  readonly parentID: string
+  /** The folder after the step; what is written from then on belongs to the next one. */
+  readonly captured: Deferred.Deferred<Capture | undefined>
   readonly fiber: Fiber.Fiber<void>
 }
 
@@ -87,10 +111,7 @@ function* make() {
     yield* snapshots.prepare()
 
     const begin = Effect.gen(function* () {
-      if (start === undefined) {
-        for (const { captured } of yield* recordingsOf(sessionID)) yield* captured.await
-        start = { capture: yield* snapshots.track() }
-      }
+      start ??= { capture: yield* captureStart(answer) }
       // Stopped while it waited: nobody would record what it does now.
       if (hasEnded) yield* Effect.interrupt
     }).pipe(first.withPermit)
@@ -102,16 +123,18 @@ function* make() {
       const before = start?.capture
       hasEnded = true
       if (before === undefined) return
-      const captured = Latch.makeUnsafe()
+      const captured = Deferred.makeUnsafe<Capture | undefined>()
       // A command that was stopped may write until it has really ended.
       const patch = Effect.andThen(Effect.timeoutOption(noneRunning.await, "10 seconds"), snapshots.patch(before))
-      const fiber = yield* Effect.ensuring(patch, captured.open).pipe(
-        Effect.flatMap((found) => (found === undefined ? Effect.void : store(answer, found))),
+      const fiber = yield* patch.pipe(
+        Effect.tap((found) => Deferred.succeed(captured, found?.now)),
+        Effect.ensuring(Deferred.succeed(captured, undefined)),
+        Effect.flatMap((found) => (found === undefined ? Effect.void : store(answer, before, found))),
         Effect.ignoreCause({ log: "Warn" }),
         Effect.interruptible,
         Effect.forkDetach
       )
-      const recording = { sessionID, captured, fiber }
+      const recording = { sessionID, parentID: answer.parentID, captured, fiber }
       recordings.add(recording)
       fiber.addObserver(() => recordings.delete(recording))
     })
@@ -130,16 +153,26 @@ function* make() {
     return { during, end }
   })
 
+  /** A scan that is still running for the turn's last step is as fresh as a new one, and spares the wait for both. */
+  const captureStart = Effect.fnUntraced(function* ({ sessionID, parentID }: AssistantMessage) {
+    const running = (yield* recordingsOf(sessionID)).filter(({ captured }) => !Deferred.isDoneUnsafe(captured))
+    const captures = yield* Effect.forEach(running, ({ captured }) => Deferred.await(captured))
+    const fresh = running.at(-1)?.parentID === parentID ? captures.at(-1) : undefined
+    return fresh ?? (yield* snapshots.track())
+  })
+
+  /** The snapshots go onto the step also when it has changed nothing: they say that this is known. */
   const store = Effect.fnUntraced(function* (
     { sessionID, id: messageID, parentID }: AssistantMessage,
-    patch: NonNullable<Effect.Success<ReturnType<typeof snapshots.patch>>>
+    before: Capture,
+    { now, patch }: { readonly now: Capture; readonly patch?: Patch }
   ) {
-    yield* sessions.updatePart({ id: generateID("part"), sessionID, messageID, type: "patch", ...patch })
+    if (patch) yield* sessions.updatePart({ id: generateID("part"), sessionID, messageID, type: "patch", ...patch })
     for (const part of (yield* messages.get({ sessionID, messageID })).parts) {
-      if (part.type === "step-start") yield* sessions.updatePart({ ...part, snapshot: patch.hash })
-      if (part.type === "step-finish") yield* sessions.updatePart({ ...part, snapshot: patch.after })
+      if (part.type === "step-start") yield* sessions.updatePart({ ...part, snapshot: before.hash })
+      if (part.type === "step-finish") yield* sessions.updatePart({ ...part, snapshot: now.hash })
     }
-    yield* summary.summarize({ sessionID, messageID: parentID })
+    if (patch) yield* summary.summarize({ sessionID, messageID: parentID })
   })
 
   return StepChanges.of({

@@ -4,7 +4,7 @@ import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
 import { ProjectDirectory, Project as ProjectRecord, ProjectUpdate } from "#common/project.ts"
 import { named } from "#server/http/error.ts"
-import { InstanceContextMiddleware, markInstanceForDisposal, requireFolder } from "#server/http/instance-context.ts"
+import { InstanceContextMiddleware, markInstanceForReload, requireFolder } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
 import { GitError } from "#server/project/git/run.ts"
@@ -60,7 +60,7 @@ export const ProjectHandlers = HttpApiBuilder.group(api.add(ProjectGroup), "proj
       const { directory, project } = yield* currentInstance
       const next = yield* Project.use((projects) => projects.initGit({ directory, project }))
       const isSame = next.id === project.id && next.vcs === project.vcs && next.worktree === project.worktree
-      if (!isSame) yield* markInstanceForDisposal
+      if (!isSame) yield* markInstanceForReload
       return next
     }),
     update: Effect.fn("ProjectHttpApi.update")(({ params, payload }) =>

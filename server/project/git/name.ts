@@ -1,6 +1,7 @@
 // File names as git lists them: bytes, which need not be UTF-8.
 
 import { isUtf8 } from "node:buffer"
+import { lstat } from "node:fs/promises"
 import { join, resolve } from "node:path"
 
 /**
@@ -41,6 +42,9 @@ export const joinNames = (names: ReadonlyArray<string>) => encodeName(names.map(
 
 /** A name of a working tree, as the file system takes it. */
 export const pathOf = (worktree: string, name: string) => encodeName(join(worktree, name))
+
+/** What stands under a name, without following a link; nothing when it can't be seen. */
+export const lookAt = (worktree: string, name: string) => lstat(pathOf(worktree, name)).catch(() => undefined)
 
 /** The folders above a name, outermost first. */
 export const foldersOf = (name: string) => Array.from(name.matchAll(/\//g), ({ index }) => name.slice(0, index))

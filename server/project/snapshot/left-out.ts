@@ -3,7 +3,7 @@
 
 import { readdir } from "node:fs/promises"
 import { Effect } from "effect"
-import { decodeName, foldersOf, pathOf, splitNames } from "#server/project/git/name.ts"
+import { decodeName, foldersOf, lookAt, pathOf, splitNames } from "#server/project/git/name.ts"
 import { inside, type Repository } from "#server/project/git/repository.ts"
 import { gitOutput } from "#server/project/git/run.ts"
 
@@ -25,6 +25,12 @@ export const listLeftOut = Effect.fnUntraced(function* (repository: Repository, 
 
 export const mayHaveExisted = ({ files, folders, unknown }: LeftOut, name: string) =>
   files.has(name) || folders.has(name) || [...foldersOf(name), name].some((folder) => unknown.has(folder))
+
+export const stampsOf = (worktree: string, names: ReadonlyArray<string>) =>
+  Effect.promise(async () => {
+    const found = await Promise.all(names.map((name) => lookAt(worktree, name)))
+    return new Map(names.map((name, index) => [name, `${found[index]?.size} ${found[index]?.mtimeMs}`]))
+  })
 
 /** Git names a folder without any indexed file as a whole, but a file that is put into it later is new all the same. */
 const expand = async (worktree: string, names: ReadonlyArray<string>): Promise<LeftOut> => {

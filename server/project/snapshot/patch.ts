@@ -1,11 +1,11 @@
 // What has happened between two captures, as far as it can be taken back.
 
-import { lstat } from "node:fs/promises"
 import { join } from "node:path"
 import { Effect } from "effect"
 import { type Change } from "#server/project/git/diff.ts"
-import { pathOf } from "#server/project/git/name.ts"
+import { lookAt } from "#server/project/git/name.ts"
 import { mayHaveExisted } from "#server/project/snapshot/left-out.ts"
+import { modesBefore } from "#server/project/snapshot/modes.ts"
 import { type Capture } from "#server/project/snapshot/store.ts"
 
 export interface Patch {
@@ -15,6 +15,12 @@ export interface Patch {
   readonly files: ReadonlyArray<string>
   /** Absolute paths of folders that did not exist. */
   readonly folders?: ReadonlyArray<string>
+  /** Permissions before the changes, where the snapshot does not tell them. */
+  readonly modes?: Readonly<Record<string, number>>
+  /** Absolute paths of files that have changed too, but are too large for snapshots. */
+  readonly large?: ReadonlyArray<string>
+  /** The snapshot after the changes. */
+  readonly after?: string
 }
 
 /** `changes` are those between the two trees, with their folders. */
@@ -33,12 +39,26 @@ export const patchBetween = Effect.fnUntraced(function* (
   const folders = [...known.filter(isFolder).map(({ path }) => path), ...after.leftOut.folders].filter(
     (name) => !oldFolders.has(name) && !mayHaveExisted(before.leftOut, name)
   )
+  const inTrees = new Set(changes.map(({ path }) => path))
+  // Listing a file that the snapshots lack would say that it did not exist.
+  const chmodded = differing(before.modes, after.modes).filter(
+    (name) => !name.endsWith("/") && !inTrees.has(name) && !mayHaveExisted(before.leftOut, name)
+  )
+  const names = [...files.map(({ path }) => path).filter((name) => !moved.has(name)), ...chmodded]
+  const large = differing(before.large, after.large)
+  const absolute = (name: string) => join(worktree, name)
   return {
     hash: before.hash,
-    files: files.filter(({ path }) => !moved.has(path)).map(({ path }) => join(worktree, path)),
-    ...(folders.length > 0 && { folders: folders.map((name) => join(worktree, name)) })
+    after: after.hash,
+    files: names.map(absolute),
+    ...(folders.length > 0 && { folders: folders.map(absolute) }),
+    ...modesBefore(names, before.modes, after.modes),
+    ...(large.length > 0 && { large: large.map(absolute) })
   }
 })
+
+const differing = <A>(one: ReadonlyMap<string, A>, other: ReadonlyMap<string, A>) =>
+  [...new Set([...one.keys(), ...other.keys()])].filter((name) => one.get(name) !== other.get(name))
 
 const folderMode = "040000"
 const isFolder = ({ before, after }: Change) => before.mode === folderMode || after.mode === folderMode
@@ -49,7 +69,7 @@ const isFolder = ({ before, after }: Change) => before.mode === folderMode || af
  */
 const movedFromOutside = async (worktree: string, before: Capture, after: Capture, added: ReadonlyArray<string>) => {
   if (added.length === 0) return new Set<string>()
-  const look = (name: string) => lstat(pathOf(worktree, name)).catch(() => undefined)
+  const look = (name: string) => lookAt(worktree, name)
   const { files, unknown } = before.leftOut
   const doubtful = [...files, ...unknown].filter((name) => !mayHaveExisted(after.leftOut, name))
   if (!(await Promise.all(doubtful.map(look))).includes(undefined)) return new Set<string>()

@@ -5,24 +5,31 @@ import { Effect } from "effect"
 import { type Change } from "#server/project/git/diff.ts"
 import { type Git } from "#server/project/git/git.ts"
 import { scopeOf } from "#server/project/git/repository.ts"
+import { type Modes, usualMode } from "#server/project/snapshot/modes.ts"
 import { type Patch } from "#server/project/snapshot/patch.ts"
-import { type Store } from "#server/project/snapshot/store.ts"
+import { type Capture, type Store } from "#server/project/snapshot/store.ts"
 import { contains } from "#server/runtime/path.ts"
 
 /** A file that stays as it is. */
 export interface Kept {
   readonly file: string
-  /** "lost": its snapshot can't be read. "blocked": something else stands in its place. "failed": the disk refused. */
-  readonly reason: "lost" | "blocked" | "failed"
+  /**
+   * "lost": its snapshot can't be read. "large": it was in none. "blocked": something else stands in its place.
+   * "failed": the disk refused.
+   */
+  readonly reason: "lost" | "large" | "blocked" | "failed"
   readonly detail?: string
 }
 
 export interface Plan {
   /** From the present state to the wanted one. */
   readonly changes: ReadonlyArray<Change & { readonly size: number }>
+  readonly modes: Modes
+  /** Files of which only the permissions change. */
+  readonly chmods: ReadonlyArray<string>
   /** Removed where they are empty afterwards. */
   readonly folders: ReadonlyArray<string>
-  readonly lost: ReadonlyArray<Kept>
+  readonly kept: ReadonlyArray<Kept>
 }
 
 /** The snapshot that each file returns to: that of the first patch that lists it. */
@@ -37,20 +44,19 @@ export const targetsOf = (store: Store, patches: ReadonlyArray<Patch>) => {
 export const planRevert = Effect.fnUntraced(function* (
   storage: Git["Service"]["storage"],
   store: Store,
-  present: string,
+  present: Capture,
   patches: ReadonlyArray<Patch>
 ) {
   const { repository } = store
   const targets = targetsOf(store, patches)
-  const lost: Array<Kept> = []
-  const lose = (name: string) => lost.push({ file: join(repository.worktree, name), reason: "lost" })
+  const lost = new Set<string>()
 
   const changesTo = (hash: string) =>
-    storage.changes({ repository, from: present, to: hash }).pipe(
+    storage.changes({ repository, from: present.hash, to: hash }).pipe(
       Effect.map((changes) => changes.filter(({ path }) => targets.get(path) === hash)),
       // A snapshot that can't be read says nothing about a file, least of all that it did not exist.
       Effect.catch(({ message }) => {
-        for (const [name, target] of targets) if (target === hash) lose(name)
+        for (const [name, target] of targets) if (target === hash) lost.add(name)
         return Effect.as(Effect.logWarning("snapshot not readable", { hash, error: message }), [])
       })
     )
@@ -59,15 +65,35 @@ export const planRevert = Effect.fnUntraced(function* (
   const sizes = yield* storage.blobSizes(repository, wanted.flatMap(blobsOf))
   const changes = wanted.flatMap((change) => {
     if (blobsOf(change).every((id) => sizes.has(id))) return [{ ...change, size: sizes.get(change.after.id) ?? 0 }]
-    lose(change.path)
+    lost.add(change.path)
     return []
   })
   const folders = namesIn(
     store,
     patches.flatMap((patch) => patch.folders ?? [])
   )
-  return { changes, folders, lost } satisfies Plan
+  const modes = new Map(patches.toReversed().flatMap((patch) => Object.entries(patch.modes ?? {})))
+  const settled = new Set([...lost, ...changes.map(({ path }) => path)])
+  const chmods = [...targets.keys()].filter(
+    (name) => !settled.has(name) && modes.has(name) && modes.get(name) !== (present.modes.get(name) ?? usualMode)
+  )
+  const kept = [
+    ...Array.from(lost, (name): Kept => ({ file: join(repository.worktree, name), reason: "lost" })),
+    ...tooLarge(patches).map((file): Kept => ({ file, reason: "large" }))
+  ]
+  return { changes, modes, chmods, folders, kept } satisfies Plan
 })
+
+/** A file that an earlier patch holds goes back, however large it has become. */
+const tooLarge = (patches: ReadonlyArray<Patch>) => {
+  const held = new Set<string>()
+  const found = new Set<string>()
+  for (const { files, large = [] } of patches) {
+    for (const file of files) held.add(file)
+    for (const file of large) if (!held.has(file)) found.add(file)
+  }
+  return [...found]
+}
 
 const blobsOf = ({ status, before, after }: Change) =>
   status === "added" ? [after.id] : status === "deleted" ? [before.id] : [before.id, after.id]

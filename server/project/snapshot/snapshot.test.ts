@@ -21,14 +21,13 @@ const step = Effect.fnUntraced(function* (folder: string, script: string) {
   const before = yield* snapshots.track()
   assert.isDefined(before)
   sh(folder, script)
-  const patch = yield* snapshots.patch(before)
+  const patch = (yield* snapshots.patch(before))?.patch
   return patch === undefined ? [] : [patch]
 })
 
 const revert = Effect.fnUntraced(function* (patches: ReadonlyArray<Patch>) {
-  let undo: Patch | undefined
-  const kept = yield* (yield* Snapshot).revert(patches, (patch) => Effect.sync(() => void (undo = patch)))
-  return { undo: undo!, kept: kept.map(({ file, reason }) => `${file.split("/").at(-1)} ${reason}`) }
+  const { undo, kept } = yield* (yield* Snapshot).revert(patches, () => Effect.void)
+  return { undo, kept: kept.map(({ file, reason }) => `${file.split("/").at(-1)} ${reason}`) }
 })
 
 const storeOf = (folder: string) => join(Path.data, "snapshot", Hash.fast(`${folder}\0.`))
@@ -48,6 +47,11 @@ const roundTrips: Record<string, readonly [before: string, ...steps: Array<strin
   "modes and links": [
     "echo 1 > run; chmod 755 run; cp -p run gone; echo 1 > key; chmod 600 key; ln -s key link; echo 1 > plain",
     "chmod 644 run; rm gone; echo 2 > key; rm link; echo 2 > link; ln -sf nowhere plain"
+  ],
+  "permissions that git does not know": [
+    "mkdir -m 700 私; echo 1 | tee 私/f gone opened closed replaced; chmod 600 gone opened; chmod 640 replaced",
+    "rm -r 私 gone replaced; echo 2 | tee replaced new; chmod 600 new",
+    "chmod 644 opened; chmod 400 closed"
   ],
   "files that become folders, and back": [
     "echo 1 > a; mkdir -p b/c; echo 1 > b/c/d",
@@ -74,7 +78,8 @@ for (const [kind, make] of Object.entries({ "a repository": newRepository, "a pl
         const { "/a/empty": _, ...after } = stateOf(folder)
         const { undo, kept } = yield* revert(patches)
         assert.deepStrictEqual([kept, stateOf(folder)], [[], before])
-        assert.deepStrictEqual([yield* (yield* Snapshot).restore(undo), stateOf(folder)], [[], after])
+        const again = yield* (yield* Snapshot).restore(undo)
+        assert.deepStrictEqual([again.kept, again.copies, stateOf(folder)], [[], [], after])
       })
     )
   })
@@ -103,6 +108,29 @@ it.live.each(Object.entries(survivors))("does not delete a file that %s", ([, [s
     Effect.gen(function* () {
       yield* revert(yield* step(folder, script))
       assert.isTrue(existsSync(join(folder, survivor)))
+    })
+  )
+})
+
+it.live("does not delete a file that has left the snapshots and then gets other permissions", () => {
+  const folder = newFolder("echo 1 > a")
+  return inFolder(
+    folder,
+    Effect.gen(function* () {
+      yield* step(folder, "echo a > .gitignore; echo 22 > a")
+      yield* revert(yield* step(folder, "chmod 600 a"))
+      assert.strictEqual(sh(folder, "cat a"), "22\n")
+    })
+  )
+})
+
+it.live("names the files that were too large to be taken back", () => {
+  const folder = newFolder(`for f in same changed gone shrunk; do ${large} > $f; done`)
+  return inFolder(
+    folder,
+    Effect.gen(function* () {
+      const { kept } = yield* revert(yield* step(folder, "echo 1 >> changed; rm gone; echo 1 > shrunk"))
+      assert.deepStrictEqual(kept.sort(), ["changed large", "gone large", "shrunk large"])
     })
   )
 })
@@ -192,7 +220,7 @@ it.live("needs no git to see that nothing has changed, and still sees a change t
       )
       yield* Effect.repeat(isReused, { until: (reused) => reused })
       sh(folder, "echo 2 > a; touch -d 2020-01-01 a")
-      assert.deepStrictEqual((yield* snapshots.patch(first!))?.files, [join(folder, "a")])
+      assert.deepStrictEqual((yield* snapshots.patch(first!))?.patch?.files, [join(folder, "a")])
     })
   )
 })

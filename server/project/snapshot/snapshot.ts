@@ -6,16 +6,17 @@ import { type FileDiff } from "#common/session.ts"
 import { Config } from "#server/config/config.ts"
 import { Git } from "#server/project/git/git.ts"
 import { scopeOf } from "#server/project/git/repository.ts"
-import { applyPlan, missingFolders } from "#server/project/snapshot/apply.ts"
+import { applyPlan, missingFolders, type Outcome, removeTemporaries } from "#server/project/snapshot/apply.ts"
+import { modesBefore } from "#server/project/snapshot/modes.ts"
 import { type Patch, patchBetween } from "#server/project/snapshot/patch.ts"
-import { type Kept, planRevert, targetsOf } from "#server/project/snapshot/plan.ts"
+import { type Kept, type Plan, planRevert, targetsOf } from "#server/project/snapshot/plan.ts"
 import { type Capture, makeStore } from "#server/project/snapshot/store.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance, type Instance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { contains } from "#server/runtime/path.ts"
 
-export type { Capture, Kept, Patch }
+export type { Capture, Kept, Outcome, Patch }
 
 /** The present state could not be kept, so no file was touched. */
 export class SnapshotError extends Schema.TaggedError<SnapshotError>()("SnapshotError", { message: Schema.String }) {}
@@ -27,19 +28,19 @@ export class Snapshot extends Context.Service<
     readonly prepare: () => Effect.Effect<void>
     /** Records the folder as it is. Nothing when snapshots are off or this one failed; the log says why. */
     readonly track: () => Effect.Effect<Capture | undefined>
-    /** What has changed since a capture, with the snapshot of now; nothing when no file has. */
-    readonly patch: (since: Capture) => Effect.Effect<(Patch & { readonly after: string }) | undefined>
+    /** The folder as it is now, and what has changed since a capture, if anything. Nothing when that can't be told. */
+    readonly patch: (since: Capture) => Effect.Effect<{ readonly now: Capture; readonly patch?: Patch } | undefined>
     /**
-     * Returns each file to the first patch that lists it, and tells which files had to stay. Before it touches any,
-     * `remember` is given the patch that takes this revert back.
+     * Returns each file to the first patch that lists it. `undo` takes this revert back; `remember` is given it before
+     * any file is touched.
      */
     readonly revert: (
       patches: ReadonlyArray<Patch>,
       remember: (undo: Patch) => Effect.Effect<void>
-    ) => Effect.Effect<ReadonlyArray<Kept>, SnapshotError>
-    /** Takes a revert back, also when snapshots have been switched off since. */
-    readonly restore: (undo: Patch) => Effect.Effect<ReadonlyArray<Kept>, SnapshotError>
-    /** The changes of the patch's files since its snapshot, as one text. */
+    ) => Effect.Effect<Outcome & { readonly undo: Patch }, SnapshotError>
+    /** Takes a revert back, also when snapshots have been switched off since. Later edits of its files are copied aside. */
+    readonly restore: (undo: Patch) => Effect.Effect<Outcome, SnapshotError>
+    /** The changes of the patch's files, as one text. */
     readonly diff: (patch: Patch) => Effect.Effect<string>
     /** Those of the files that differ between two snapshots; none when one of them can't be read. */
     readonly diffFull: (
@@ -91,36 +92,62 @@ function* make() {
   const patch = Effect.fn("Snapshot.patch")(
     function* (before: Capture) {
       const { repository, capture } = yield* currentStore
-      const after = yield* capture
-      if (after.hash === before.hash) return undefined
-      const changes = yield* storage.changes({ repository, from: before.hash, to: after.hash }, { folders: true })
-      const found = yield* patchBetween(repository.worktree, before, after, changes)
-      return found.files.length === 0 ? undefined : { ...found, after: after.hash }
+      const now = yield* capture
+      const trees = { repository, from: before.hash, to: now.hash }
+      const changes = now.hash === before.hash ? [] : yield* storage.changes(trees, { folders: true })
+      const found = yield* patchBetween(repository.worktree, before, now, changes)
+      return found.files.length === 0 && found.large === undefined ? { now } : { now, patch: found }
     },
     orElse("the changes of a step were not recorded", undefined)
   )
 
+  /** `since` is the snapshot after which edits of the files would be in no patch, and so be lost. */
   const takeBack = Effect.fnUntraced(function* (
     patches: ReadonlyArray<Patch>,
-    remember: (undo: Patch) => Effect.Effect<void>
+    remember: (undo: Patch) => Effect.Effect<void>,
+    since?: string
   ) {
     const store = yield* currentStore
-    const { worktree } = store.repository
+    const { repository } = store
+    const { worktree } = repository
+    const absolute = (name: string) => join(worktree, name)
+    const targets = [...targetsOf(store, patches).keys()]
     const work = Effect.gen(function* () {
-      const { hash } = yield* store.scan([...targetsOf(store, patches).keys()])
-      const plan = yield* planRevert(storage, store, hash, patches)
-      const files = plan.changes.map(({ path }) => join(worktree, path))
-      const folders = (yield* Effect.promise(() => missingFolders(worktree, plan))).map((name) => join(worktree, name))
-      yield* remember({ hash, files, folders })
-      yield* Effect.logInfo("reverting", { files: files.length, before: hash, git: store.repository.gitDirectory })
-      const kept = yield* applyPlan(storage, store.repository, plan)
+      yield* Effect.promise(() => removeTemporaries(worktree, targets))
+      const present = yield* store.scan(targets)
+      const plan = yield* planRevert(storage, store, present, patches)
+      const edited = since === undefined ? new Set<string>() : yield* editedSince(since, present, plan)
+      const names = [...plan.changes.map(({ path }) => path), ...plan.chmods]
+      const undo: Patch = {
+        hash: present.hash,
+        files: names.map(absolute),
+        folders: (yield* Effect.promise(() => missingFolders(worktree, plan))).map(absolute),
+        ...modesBefore(names, present.modes, plan.modes)
+      }
+      yield* remember(undo)
+      yield* Effect.logInfo("reverting", { files: names.length, before: present.hash, git: repository.gitDirectory })
+      const outcome = yield* applyPlan(storage, repository, plan, edited)
+      const { kept } = outcome
       if (kept.length > 0) yield* Effect.logWarning("files were not reverted", { kept: JSON.stringify(kept) })
-      return kept
+      const after = yield* orElse("no snapshot was taken", undefined)(store.scan(targets))
+      return { ...outcome, undo: { ...undo, ...(after && { after: after.hash }) } }
     })
     return yield* Effect.mapError(
       store.locked(Effect.uninterruptible(work)),
       ({ message }) => new SnapshotError({ message })
     )
+  })
+
+  /** The plain files whose content the plan would drop, and which a snapshot does not hold like that. */
+  const editedSince = Effect.fnUntraced(function* (hash: string, present: Capture, { changes }: Plan) {
+    const { repository } = yield* currentStore
+    const since = yield* Effect.orElseSucceed(
+      storage.changes({ repository, from: hash, to: present.hash }),
+      () => changes
+    )
+    const written = new Set(since.filter(({ before, after }) => before.id !== after.id).map(({ path }) => path))
+    const dropped = changes.filter(({ before, after }) => before.mode.startsWith("100") && before.id !== after.id)
+    return new Set(dropped.map(({ path }) => path).filter((name) => written.has(name)))
   })
 
   const diffFull = Effect.fn("Snapshot.diffFull")(
@@ -141,10 +168,10 @@ function* make() {
       if (!(yield* isEnabled)) return yield* new SnapshotError({ message: "Snapshots are switched off" })
       return yield* takeBack(patches, remember)
     }),
-    restore: Effect.fn("Snapshot.restore")((undo) => takeBack([undo], () => Effect.void)),
-    diff: Effect.fn("Snapshot.diff")(function* ({ hash, files }) {
-      const now = files.length === 0 ? undefined : yield* track()
-      return now === undefined ? "" : (yield* diffFull(hash, now.hash, files)).map((diff) => diff.patch).join("")
+    restore: Effect.fn("Snapshot.restore")((undo) => takeBack([undo], () => Effect.void, undo.after)),
+    diff: Effect.fn("Snapshot.diff")(function* ({ hash, after, files }) {
+      if (after === undefined || files.length === 0) return ""
+      return (yield* diffFull(hash, after, files)).map((diff) => diff.patch).join("")
     }),
     diffFull
   })

@@ -8,7 +8,8 @@ import { splitNames } from "#server/project/git/name.ts"
 import { type Repository, scopeOf } from "#server/project/git/repository.ts"
 import { gitOutput } from "#server/project/git/run.ts"
 import { type Fingerprint, isSame, takeFingerprint } from "#server/project/snapshot/fingerprint.ts"
-import { type LeftOut, listLeftOut } from "#server/project/snapshot/left-out.ts"
+import { type LeftOut, listLeftOut, stampsOf } from "#server/project/snapshot/left-out.ts"
+import { type Modes, updateModes } from "#server/project/snapshot/modes.ts"
 import { Flock } from "#server/runtime/directory-lock.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
@@ -18,7 +19,10 @@ import { currentInstance } from "#server/runtime/instance/instance.ts"
 export interface Capture {
   /** The tree that holds its files. */
   readonly hash: string
+  readonly modes: Modes
   readonly leftOut: LeftOut
+  /** The files that were left out for their size, each with a stamp that changes with it. */
+  readonly large: ReadonlyMap<string, string>
   readonly time: number
 }
 
@@ -87,18 +91,21 @@ export const makeStore = Effect.gen(function* () {
       mkdirSync(join(gitDirectory, "refs"), { recursive: true })
     })
     const tracked = project === undefined || existsSync(index) ? [] : yield* trackedBy(project)
-    yield* storage.refresh({
+    let modes: Modes = new Map()
+    const { skipped } = yield* storage.refresh({
       repository,
       scope,
       ignores: project ?? repository,
       maximumUntrackedFileBytes,
       maximumUntrackedBytes,
-      including: [...tracked, ...including]
+      including: [...tracked, ...including],
+      beforeStaging: (names) => Effect.tryPromise(async () => void (modes = await updateModes(repository, names)))
     })
-    return yield* Effect.all(
-      { hash: storage.writeTree(repository), leftOut: listLeftOut(repository, scope) },
-      { concurrency: 2 }
+    const [hash, leftOut, large] = yield* Effect.all(
+      [storage.writeTree(repository), listLeftOut(repository, scope), stampsOf(worktree, skipped)],
+      { concurrency: "unbounded" }
     )
+    return { hash, modes, leftOut, large }
   })
 
   const trackedBy = (project: Repository) =>

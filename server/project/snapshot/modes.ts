@@ -1,0 +1,67 @@
+// The permissions of files and folders. A git tree knows only whether a file is executable.
+
+import { readFile, rename, writeFile } from "node:fs/promises"
+import { join } from "node:path"
+import { foldersOf, lookAt } from "#server/project/git/name.ts"
+import { type Repository } from "#server/project/git/repository.ts"
+
+/** Only those other than 644 and 755, by name in the working tree; a folder's ends in "/". */
+export type Modes = ReadonlyMap<string, number>
+
+/** Stands for 755 too, where the tree says that the file is executable. */
+export const usualMode = 0o644
+
+interface Stored {
+  readonly modes: ReadonlyArray<readonly [string, number]>
+  /** Git tells times apart by whole seconds, so it would miss the next chmod of these. */
+  readonly recent: ReadonlyArray<string>
+}
+
+/** Looks at the names that git has found changed, and gives the modes of all. Needs the store's lock. */
+export const updateModes = async ({ worktree, gitDirectory }: Repository, changed: ReadonlyArray<string>) => {
+  const file = join(gitDirectory, "modes.json")
+  const text = await readFile(file, "utf8").catch(() => "")
+  const stored = parse(text)
+  const modes = new Map(stored.modes)
+  const recent: Array<string> = []
+  const queue = new Set([...stored.recent, ...withFolders(changed)]).values()
+  const work = async () => {
+    for (const name of queue) {
+      const found = await lookAt(worktree, name)
+      const isThere = found !== undefined && (name.endsWith("/") ? found.isDirectory() : found.isFile())
+      const mode = isThere ? found.mode & 0o7777 : usualMode
+      if (mode === usualMode || mode === 0o755) modes.delete(name)
+      else modes.set(name, mode)
+      if (isThere && Date.now() - found.ctimeMs < 2000) recent.push(name)
+    }
+  }
+  await Promise.all(Array.from({ length: 8 }, work))
+  const next = JSON.stringify({ modes: [...modes], recent: recent.sort() } satisfies Stored)
+  if (next !== text) await writeFile(`${file}.new`, next).then(() => rename(`${file}.new`, file))
+  return modes
+}
+
+/** What a patch has to remember so that its files, and the folders that they need, get their permissions back. */
+export const modesBefore = (names: ReadonlyArray<string>, before: Modes, after: Modes) => {
+  const entries = withFolders(names).flatMap((name) =>
+    before.has(name) || (after.has(name) && !name.endsWith("/")) ? [[name, before.get(name) ?? usualMode] as const] : []
+  )
+  return entries.length === 0 ? {} : { modes: Object.fromEntries(entries) }
+}
+
+export const withExecution = (mode: number, isExecutable: boolean) => {
+  if (isExecutable === ((mode & 0o100) !== 0)) return mode
+  return isExecutable ? mode | ((mode & 0o444) >> 2) : mode & ~0o111
+}
+
+const withFolders = (names: ReadonlyArray<string>) =>
+  names.flatMap((name) => [name, ...foldersOf(name).map((folder) => `${folder}/`)])
+
+/** A power cut can leave the file empty. */
+const parse = (text: string): Stored => {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return { modes: [], recent: [] }
+  }
+}

@@ -18,9 +18,6 @@ const lateProviders = [
   "@aws-sdk/credential-provider-node"
 ]
 
-/** The platform's package passes these on, which would have them loaded at every start. */
-const sockets = /node_modules\/ws\/|NodeWS/
-
 rmSync(folder, { recursive: true, force: true })
 const { output } = await build({
   cwd: root,
@@ -48,18 +45,15 @@ const { output } = await build({
     typescript: { onlyRemoveTypeImports: false },
     define: { "import.meta.main": "false", "import.meta.env": "undefined" }
   },
-  treeshake: { moduleSideEffects: (id) => (sockets.test(id) ? false : undefined) },
+  // The platform's package passes "ws" on, which would have it loaded at every start. Our sockets import it themselves.
+  plugins: [{ name: "late-sockets", load: (id) => (id.endsWith("NodeWS.js") ? "export {}" : null) }],
   // Else every module would be compiled at the start, also those that nobody needs.
   optimization: { pifeForModuleWrappers: false },
   output: {
     dir: join(folder, "bundle"),
     entryFileNames: "server-[hash].js",
     // What every start needs is one file; what is imported late is read only then.
-    codeSplitting: {
-      groups: [
-        { name: "core", tags: ["$initial"], test: (id) => !sockets.test(id), includeDependenciesRecursively: false }
-      ]
-    },
+    codeSplitting: { groups: [{ name: "core", tags: ["$initial"] }] },
     chunkFileNames: "[name]-[hash].js",
     format: "cjs",
     dynamicImportInCjs: false,

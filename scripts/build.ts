@@ -46,7 +46,7 @@ const { output } = await build({
     define: { "import.meta.main": "false", "import.meta.env": "undefined" }
   },
   // The platform's package passes "ws" on, which would have it loaded at every start. Our sockets import it themselves.
-  plugins: [{ name: "late-sockets", load: (id) => (id.endsWith("NodeWS.js") ? "export {}" : null) }],
+  plugins: [{ name: "late-sockets", load: (id) => (id.endsWith("NodeWS.js") ? "export let WebSocketServer" : null) }],
   // Else every module would be compiled at the start, also those that nobody needs.
   optimization: { pifeForModuleWrappers: false },
   output: {

@@ -3,7 +3,7 @@
 import { Cause, Exit } from "effect"
 import { AppRuntime } from "#server/app.ts"
 import { type ListenOptions, Server } from "#server/http/server.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 import { configureLog, type LogOptions } from "#server/runtime/log.ts"
 
 export interface Options extends ListenOptions {

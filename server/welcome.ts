@@ -4,7 +4,7 @@ import { join } from "node:path"
 import { Cause, Effect } from "effect"
 import { Auth } from "#server/config/auth.ts"
 import { Config } from "#server/config/config.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 import { Path } from "#server/runtime/global.ts"
 
 /** Tells how to talk to the server, how to connect a model when there is none, or what is wrong with the settings. */

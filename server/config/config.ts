@@ -15,12 +15,12 @@ import { fileForUpdates, isModelName } from "#server/config/source/project-file.
 import { changeFile } from "#server/config/source/write.ts"
 import { asWritten } from "#server/config/text/as-written.ts"
 import { patchText, removeMember } from "#server/config/text/jsonc.ts"
-import { AppProcess } from "#server/runtime/child-process.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { AppProcess } from "#server/runtime/process/child-process.ts"
 
 export interface Update {
   /** What the file says now, in the form of `getPublic`. */

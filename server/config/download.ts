@@ -1,7 +1,7 @@
 // Small files that the configuration names by their address.
 
 import { Effect, Schedule, Schema } from "effect"
-import { errorMessage, innermost } from "#server/runtime/error-text.ts"
+import { errorMessage, innermost } from "#server/runtime/error/text.ts"
 
 export class DownloadError extends Schema.TaggedError<DownloadError>()("DownloadError", {
   message: Schema.String,

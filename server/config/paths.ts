@@ -2,7 +2,7 @@
 
 import { join, posix, resolve } from "node:path"
 import { Effect } from "effect"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
 

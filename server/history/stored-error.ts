@@ -14,7 +14,7 @@ import { NamedError } from "#common/named-error.ts"
 import { parseAPICallError, parseStreamError } from "#server/history/provider-failure.ts"
 import { redact } from "#server/history/redact.ts"
 import { HeaderTimeoutError, InitError, ResponseStreamError, SettingError } from "#server/provider/error.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 
 interface Context {
   readonly providerID: string

@@ -5,7 +5,7 @@ import { isRecord } from "#common/json.ts"
 import { type FilePart, type ToolPart } from "#common/message.ts"
 import { type ProviderModel } from "#common/provider.ts"
 import { packageOf } from "#server/provider/package.ts"
-import { ATTACHMENT_MIMES, PDF_MIME, SIGNATURE_BYTES, sniffAttachmentMime } from "#server/runtime/media-type.ts"
+import { ATTACHMENT_MIMES, PDF_MIME, SIGNATURE_BYTES, sniffAttachmentMime } from "#server/runtime/file/media-type.ts"
 
 /** A picture or pages, as the toolkit takes them. */
 type Media = NonNullable<ReturnType<typeof mediaIn>>

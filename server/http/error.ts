@@ -11,8 +11,8 @@ import {
   ConfigJsonError,
   ConfigRemoteAuthError
 } from "#server/config/error.ts"
-import { diskFullMessage } from "#server/runtime/disk-full.ts"
-import { NotFoundError } from "#server/runtime/not-found-error.ts"
+import { NotFoundError } from "#server/runtime/error/not-found.ts"
+import { diskFullMessage } from "#server/runtime/file/disk-full.ts"
 
 const text = Schema.String
 

@@ -8,8 +8,8 @@ import { prefixes } from "#common/identifier.ts"
 import { type Session as SessionRecord } from "#common/session.ts"
 import { Session } from "#server/history/session/session.ts"
 import { InvalidRequestError, notFound } from "#server/http/error.ts"
+import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { Flag } from "#server/runtime/flag.ts"
-import { NotFoundError } from "#server/runtime/not-found-error.ts"
 
 /** The query of every route that works in a folder. */
 export const WorkspaceRoutingQuery = {

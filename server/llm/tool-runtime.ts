@@ -6,7 +6,7 @@ import { type LLMEvent } from "#server/llm/event.ts"
 import { type ToolCall } from "#server/llm/protocol/stream-lifecycle.ts"
 import { type ToolDefinition } from "#server/llm/request.ts"
 import { type ToolContent, ToolOutput, type ToolResultValue } from "#server/llm/tool-output.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 
 /** A failure that the model is told of. Any other one is a defect, and ends the answer. */
 export class ToolFailure extends Data.TaggedError("LLM.ToolFailure")<{

@@ -3,9 +3,9 @@
 import { delimiter, dirname } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { type Duration, Effect, Exit, Schema } from "effect"
-import { commandEnvironment } from "#server/runtime/environment.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 import { Path } from "#server/runtime/global.ts"
+import { commandEnvironment } from "#server/runtime/process/environment.ts"
 import { type Child, Process } from "#server/runtime/process/process.ts"
 import { endTree } from "#server/runtime/process/tree.ts"
 

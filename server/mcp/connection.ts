@@ -19,7 +19,7 @@ import { listTools } from "#server/mcp/catalog.ts"
 import { attempt, McpError } from "#server/mcp/error.ts"
 import { fetchSharingRefreshes } from "#server/mcp/oauth/refresh.ts"
 import { ProcessTransport } from "#server/mcp/stdio.ts"
-import { isDirectory } from "#server/runtime/file-util.ts"
+import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { version } from "#server/runtime/version.ts"
 
 interface ConnectInput {

@@ -1,5 +1,5 @@
 import { Effect, Schema } from "effect"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 
 /** Something that went wrong with a server: its start, a request, a sign-in. */
 export class McpError extends Schema.TaggedError<McpError>()("MCP.Error", {

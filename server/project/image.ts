@@ -5,9 +5,9 @@ import type sharp from "sharp"
 import { withoutAbsent } from "#common/json.ts"
 import { type FilePart } from "#common/message.ts"
 import { Config } from "#server/config/config.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
+import { IMAGE_MIMES, sniffAttachmentMime } from "#server/runtime/file/media-type.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { IMAGE_MIMES, sniffAttachmentMime } from "#server/runtime/media-type.ts"
 
 /** The picture may be used as it is. */
 export class ResizerUnavailableError extends Schema.TaggedError<ResizerUnavailableError>()(

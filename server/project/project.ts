@@ -13,7 +13,7 @@ import { changeProject, globalID, listProjects, readProject, recordOpening } fro
 import { ProjectV2, type Resolution } from "#server/project/v2/project.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { currentInstance, type Instance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"

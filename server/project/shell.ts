@@ -3,7 +3,7 @@
 import { readFileSync, realpathSync } from "node:fs"
 import { basename } from "node:path"
 import { type ShellItem } from "#common/shell.ts"
-import { which } from "#server/runtime/environment.ts"
+import { which } from "#server/runtime/process/environment.ts"
 
 export type ShellKind = "posix" | "powershell" | "cmd" | "other"
 

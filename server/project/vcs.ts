@@ -12,10 +12,10 @@ import { lookAt } from "#server/project/git/name.ts"
 import { type PatchError, scopeOf } from "#server/project/git/repository.ts"
 import { type GitError } from "#server/project/git/run.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { contains } from "#server/runtime/file/path.ts"
 import { currentInstance, InstanceRef, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { currentLocation, LocationServiceMap } from "#server/runtime/location.ts"
-import { contains } from "#server/runtime/path.ts"
 
 export class VcsPatchApplyError extends Schema.TaggedError<VcsPatchApplyError>()("VcsPatchApplyError", {
   message: Schema.String,

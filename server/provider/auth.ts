@@ -12,7 +12,7 @@ import { Auth, type AuthError } from "#server/config/auth.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { type SignInFlow, type SignInMethod } from "#server/config/plugin/provider-hook.ts"
 import { maskSecrets } from "#server/llm/secret-text.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 

@@ -10,7 +10,7 @@ import { Plugin } from "#server/config/plugin/plugin.ts"
 import { PROMPT_GENERATE } from "#server/config/prompt-text.ts"
 import { providerOptions } from "#server/provider/call-options.ts"
 import { Provider } from "#server/provider/provider.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 
 const GeneratedAgent = Schema.Struct({
   identifier: Schema.String,

@@ -1,7 +1,7 @@
 // Work that belongs to an open folder, not to whoever started it. Its starter may wait for it, or let it go on alone.
 
 import { Cause, Context, Deferred, Effect, Exit, Fiber, Layer } from "effect"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 

@@ -4,7 +4,7 @@ import { createWriteStream, type WriteStream } from "node:fs"
 import { readdir, rm } from "node:fs/promises"
 import { join } from "node:path"
 import { Array as Arr, Cause, Effect, Formatter, Layer, Logger, References } from "effect"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 import { Flag } from "#server/runtime/flag.ts"
 import { Path } from "#server/runtime/global.ts"
 

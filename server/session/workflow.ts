@@ -6,7 +6,7 @@ import { isRecord, parseJson } from "#common/json.ts"
 import { type LLMEvent } from "#server/llm/event.ts"
 import { type LocalTools } from "#server/llm/tool-runtime.ts"
 import { type WorkflowCall, type WorkflowHost, type WorkflowResult } from "#server/provider/workflow.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
 import { Permission } from "#server/session/permission.ts"
 

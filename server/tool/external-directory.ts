@@ -6,10 +6,10 @@ import { Effect } from "effect"
 import { type PermissionError } from "#server/config/permission/error.ts"
 import { about, isInSkillFolder } from "#server/config/permission/rule.ts"
 import { Wildcard } from "#server/config/permission/wildcard.ts"
-import { isDirectory } from "#server/runtime/file-util.ts"
+import { isDirectory } from "#server/runtime/file/file-util.ts"
+import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance, type Instance } from "#server/runtime/instance/instance.ts"
-import { contains } from "#server/runtime/path.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
 /** Passes in silence for a path of the project, else asks for its folder. The path is absolute and need not exist. */

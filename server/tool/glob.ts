@@ -3,7 +3,7 @@
 import { join, resolve } from "node:path"
 import { Effect, Schema } from "effect"
 import { Ripgrep } from "#server/project/ripgrep/ripgrep.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { define } from "#server/tool/define.ts"
 import { assertExternalDirectoryEffect, projectPath } from "#server/tool/external-directory.ts"

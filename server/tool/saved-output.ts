@@ -4,8 +4,8 @@ import { appendFile, mkdir, rm, statfs } from "node:fs/promises"
 import { join } from "node:path"
 import { Effect } from "effect"
 import { generateID } from "#common/identifier.ts"
-import { diskFullMessage } from "#server/runtime/disk-full.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
+import { diskFullMessage } from "#server/runtime/file/disk-full.ts"
 import { Path } from "#server/runtime/global.ts"
 
 const maxSavedBytes = 64 * 1024 * 1024

@@ -9,8 +9,8 @@ import { ConfigInvalidError } from "#server/config/error.ts"
 import { refusedPermissions } from "#server/config/lowering/lower.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
 import { validate } from "#server/config/text/validate.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 
 export const loadAgentMarkdown = (directory: string) =>
   loadEach(directory, "{agent,agents}/**/*.md", ({ path, settings, body }) => toAgent(path, settings, body))

@@ -3,9 +3,9 @@
 import { Effect, Schema } from "effect"
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import { ConfigFrontmatterError } from "#server/config/error.ts"
-import { readableText } from "#server/runtime/encoding.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
+import { readableText } from "#server/runtime/file/encoding.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 
 export interface Markdown {
   readonly data: JsonRecord

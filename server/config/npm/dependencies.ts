@@ -5,7 +5,7 @@ import { Effect } from "effect"
 import { isRecord } from "#common/json.ts"
 import { parseManifest } from "#server/config/npm/manifest.ts"
 import { Npm } from "#server/config/npm/npm.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 
 /** Gives `installDependencies`. A failed install is only logged, and is not tried again within a minute. */
 export const createConfigDependencyInstaller = Effect.gen(function* () {

@@ -6,8 +6,8 @@ import { join, resolve } from "node:path"
 import { pathToFileURL } from "node:url"
 import { Effect, Schema } from "effect"
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
-import { contains } from "#server/runtime/path.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
+import { contains } from "#server/runtime/file/path.ts"
 
 export class NpmError extends Schema.TaggedError<NpmError>()("NpmError", {
   message: Schema.String,

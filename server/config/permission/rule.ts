@@ -4,8 +4,8 @@ import { isAbsolute, resolve, sep } from "node:path"
 import { type PermissionConfig } from "#common/config/config.ts"
 import { type PermissionRule, type PermissionRuleset } from "#common/permission.ts"
 import { Wildcard } from "#server/config/permission/wildcard.ts"
+import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
-import { contains } from "#server/runtime/path.ts"
 
 export const fromConfig = (permission: PermissionConfig): PermissionRuleset =>
   Object.entries(permission).flatMap(([name, rule]) =>

@@ -6,8 +6,8 @@ import { fileURLToPath, pathToFileURL } from "node:url"
 import { Effect, Schema } from "effect"
 import { type JsonRecord } from "#common/json.ts"
 import { parseSpecifier } from "#server/config/npm/installer.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
-import { isDirectory } from "#server/runtime/file-util.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
+import { isDirectory } from "#server/runtime/file/file-util.ts"
 
 export class PluginError extends Schema.TaggedError<PluginError>()("PluginError", {
   message: Schema.String,

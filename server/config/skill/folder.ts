@@ -6,7 +6,7 @@ import { optional, text } from "#common/config/value.ts"
 import { type SkillInfo } from "#common/skill.ts"
 import { findFiles, skip } from "#server/config/markdown/definition.ts"
 import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 
 const SkillSettings = Schema.Struct({
   name: optional(text),

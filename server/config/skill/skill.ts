@@ -9,7 +9,7 @@ import { byRank, resolveWritten } from "#server/config/paths.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
 import { SkillDiscovery } from "#server/config/skill/discovery.ts"
 import { skillsIn } from "#server/config/skill/folder.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 

@@ -8,7 +8,7 @@ import { findFiles, loadAgentMarkdown, loadCommandMarkdown, loadMode } from "#se
 import { fileNames } from "#server/config/paths.ts"
 import { loadFile, type Source } from "#server/config/source/source.ts"
 import { type ConfigSource } from "#server/config/text/placeholder.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 
 /** One listing tells what is worth looking for; most of these folders are nearly empty. */
 export const loadFolder = Effect.fnUntraced(function* (directory: string, env: ConfigSource["env"]) {

@@ -3,8 +3,8 @@ import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
 import { readManagedPreferences } from "#server/config/source/managed.ts"
-import { AppProcess, type RunResult } from "#server/runtime/child-process.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { AppProcess, type RunResult } from "#server/runtime/process/child-process.ts"
 import { folderWith } from "#test/tool.ts"
 
 it.live("takes the first profile that converts, without its bookkeeping", () =>

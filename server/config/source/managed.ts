@@ -6,8 +6,8 @@ import { Effect, Record } from "effect"
 import { ChildProcess } from "effect/process"
 import { isRecord, parseJson } from "#common/json.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
-import { AppProcess } from "#server/runtime/child-process.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { AppProcess } from "#server/runtime/process/child-process.ts"
 
 const profileName = "com.quorvel.kestrune.plist"
 const PLIST_META = [

@@ -8,7 +8,7 @@ import { mainFile } from "#server/config/paths.ts"
 import { decodeConfig, readConfigFile, unknownKeys } from "#server/config/source/source.ts"
 import { salvage } from "#server/config/text/jsonc.ts"
 import { substitute } from "#server/config/text/placeholder.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 
 /** The file that takes the folder's settings. Another program's is neither read nor changed: "kestrune.json" stands in. */
 export const fileForUpdates = Effect.fnUntraced(function* (directory: string) {

@@ -1,7 +1,7 @@
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { loadRemote } from "#server/config/source/remote.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { serveSite } from "#test/site.ts"
 
 const env = { LAB_TOKEN: "t-1" }

@@ -11,7 +11,7 @@ import { type FilledSetting, filledSettings } from "#server/config/text/as-writt
 import { jsonc } from "#server/config/text/jsonc.ts"
 import { type ConfigSource, substitute } from "#server/config/text/placeholder.ts"
 import { validate } from "#server/config/text/validate.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 
 /** What one file, text or folder says. */
 export interface Source extends Pick<ConfigSource, "path" | "directory"> {

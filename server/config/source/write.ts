@@ -4,8 +4,8 @@ import { dirname } from "node:path"
 import { Effect } from "effect"
 import { type ConfigError, ConfigInvalidError } from "#server/config/error.ts"
 import { loadText, readConfigFile, type Source } from "#server/config/source/source.ts"
-import { Flock } from "#server/runtime/directory-lock.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { Flock } from "#server/runtime/file/directory-lock.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 
 interface Written {

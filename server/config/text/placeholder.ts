@@ -4,7 +4,7 @@ import { Effect } from "effect"
 import { parseJson } from "#common/json.ts"
 import { ConfigInvalidError } from "#server/config/error.ts"
 import { resolveWritten } from "#server/config/paths.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 
 /** A text with its placeholders filled in, and as it was written: only that one may be shown, for it holds no secret. */
 export interface ConfigText {

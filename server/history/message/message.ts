@@ -9,9 +9,9 @@ import { asTheyAre } from "#server/history/message/live-text.ts"
 import { makePartReader } from "#server/history/message/part-reader.ts"
 import { type MessageRow, messageFromRow } from "#server/history/message/row.ts"
 import { Database } from "#server/runtime/database/database.ts"
+import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { NotFoundError } from "#server/runtime/not-found-error.ts"
 
 export interface MessagePage {
   /** Oldest first. */

@@ -5,8 +5,8 @@ import { Event } from "#common/event.ts"
 import { type Session } from "#common/session.ts"
 import { fromRow, type SessionRow } from "#server/history/session/row.ts"
 import { Database, joiningTransaction } from "#server/runtime/database/database.ts"
+import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
-import { NotFoundError } from "#server/runtime/not-found-error.ts"
 
 export type SessionRecords = Effect.Success<typeof makeSessionRecords>
 

@@ -18,10 +18,10 @@ import { fromRow, type SessionRow } from "#server/history/session/row.ts"
 import { Slug } from "#server/history/session/slug.ts"
 import { defaultTitle, forkedTitle, isDefaultTitle } from "#server/history/title.ts"
 import { Database } from "#server/runtime/database/database.ts"
+import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { NotFoundError } from "#server/runtime/not-found-error.ts"
 import { version } from "#server/runtime/version.ts"
 
 export interface CreateInput {

@@ -11,7 +11,7 @@ import { InstanceContextMiddleware, markInstanceForDisposal } from "#server/http
 import { api, asStored, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
 import { isSensitiveName } from "#server/llm/sensitive-name.ts"
-import { defaultModelIDs } from "#server/provider/model-choice.ts"
+import { defaultModelIDs } from "#server/provider/model/choice.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { toPublicInfo } from "#server/provider/public-info.ts"
 

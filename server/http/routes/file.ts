@@ -12,9 +12,9 @@ import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
 import { inside } from "#server/project/file/confine.ts"
 import { FileSystem } from "#server/project/file/file-system.ts"
+import { mimeType } from "#server/runtime/file/path.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { LocationServiceMap } from "#server/runtime/location.ts"
-import { mimeType } from "#server/runtime/path.ts"
 import { landing, projectRoot } from "#server/tool/external-directory.ts"
 
 const FileQuery = { ...WorkspaceRoutingQuery, path: Schema.String }

@@ -8,7 +8,7 @@ import { Session } from "#server/history/session/session.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
-import { NotFoundError } from "#server/runtime/not-found-error.ts"
+import { NotFoundError } from "#server/runtime/error/not-found.ts"
 
 const path = "/session/:sessionID/message/:messageID/part/:partID"
 const params = Schema.Struct({ sessionID: Schema.String, messageID: Schema.String, partID: Schema.String })

@@ -17,11 +17,11 @@ import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
 import { ProviderAuth, type SignInError } from "#server/provider/auth.ts"
-import { defaultModelIDs } from "#server/provider/model-choice.ts"
+import { defaultModelIDs } from "#server/provider/model/choice.ts"
 import { Provider } from "#server/provider/provider.ts"
 import { toPublicInfo } from "#server/provider/public-info.ts"
 import { isEnabled } from "#server/provider/registry/draft.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 
 const query = WorkspaceRoutingQuery
 const signIn = { params: { providerID: Schema.String }, query, error: HttpApiSchema.status(400)(ProviderAuthFailure) }

@@ -16,7 +16,7 @@ import { type Protocol } from "#server/llm/protocol/protocol.ts"
 import { contentOf, validateMedia, wrappedSystemUpdate } from "#server/llm/protocol/provider-shared.ts"
 import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
 import { sumIn, textIn, usageIn } from "#server/llm/protocol/wire.ts"
-import { ATTACHMENT_MIMES } from "#server/runtime/media-type.ts"
+import { ATTACHMENT_MIMES } from "#server/runtime/file/media-type.ts"
 
 const name = "Anthropic Messages"
 const ANTHROPIC_BREAKPOINT_CAP = 4

@@ -10,7 +10,7 @@ import { contentOf, validateMedia, wrappedSystemUpdate } from "#server/llm/proto
 import { ToolStream } from "#server/llm/protocol/tool-stream.ts"
 import { textIn, usageIn } from "#server/llm/protocol/wire.ts"
 import { ToolSchemaProjection } from "#server/llm/tool-schema-projection.ts"
-import { ATTACHMENT_MIMES } from "#server/runtime/media-type.ts"
+import { ATTACHMENT_MIMES } from "#server/runtime/file/media-type.ts"
 
 const name = "OpenAI Responses"
 

@@ -9,7 +9,7 @@ import { LLM, type RequestInput } from "#server/llm/llm.ts"
 import { Message, type MessageInput, ToolCallPart, ToolResultPart } from "#server/llm/message.ts"
 import { type Model } from "#server/llm/model.ts"
 import { MAX_MEDIA_DECODED_BYTES, validateMedia } from "#server/llm/protocol/provider-shared.ts"
-import { IMAGE_MIMES } from "#server/runtime/media-type.ts"
+import { IMAGE_MIMES } from "#server/runtime/file/media-type.ts"
 
 const png = (data: string | Uint8Array) => validateMedia("Chat", { mediaType: "image/PNG", data }, IMAGE_MIMES)
 

@@ -10,7 +10,7 @@ import {
   type TextPart
 } from "#server/llm/message.ts"
 import { type ToolContent, type ToolResultValue } from "#server/llm/tool-output.ts"
-import { IMAGE_MIMES } from "#server/runtime/media-type.ts"
+import { IMAGE_MIMES } from "#server/runtime/file/media-type.ts"
 
 const kindsOf: Readonly<Record<Message["role"], ReadonlyArray<ContentPart["type"]>>> = {
   system: ["text"],

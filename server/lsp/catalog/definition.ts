@@ -5,7 +5,7 @@ import { type JsonRecord } from "#common/json.ts"
 import { type Npm } from "#server/config/npm/npm.ts"
 import { type LSPError } from "#server/lsp/error.ts"
 import { type Command, type Environment } from "#server/lsp/program.ts"
-import { type FSUtil } from "#server/runtime/file-util.ts"
+import { type FSUtil } from "#server/runtime/file/file-util.ts"
 import { type Instance } from "#server/runtime/instance/instance.ts"
 import { type RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 

@@ -4,8 +4,8 @@ import { dirname, join, relative } from "node:path"
 import { Effect } from "effect"
 import { type Folders, type RootFinder } from "#server/lsp/catalog/definition.ts"
 import { firstOf } from "#server/lsp/catalog/first-of.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
-import { contains } from "#server/runtime/path.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { contains } from "#server/runtime/file/path.ts"
 
 type Markers = ReadonlyArray<string>
 

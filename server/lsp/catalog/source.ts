@@ -8,10 +8,10 @@ import { firstOf } from "#server/lsp/catalog/first-of.ts"
 import { installOnce, installRelease } from "#server/lsp/install/install.ts"
 import { type Release } from "#server/lsp/install/release.ts"
 import { type Command, type Environment, runProgram } from "#server/lsp/program.ts"
-import { commandEnvironment, which } from "#server/runtime/environment.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Module } from "#server/runtime/import-module.ts"
+import { commandEnvironment, which } from "#server/runtime/process/environment.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 
 /** Gives the path of a program. */

@@ -8,7 +8,7 @@ import { firstOf } from "#server/lsp/catalog/first-of.ts"
 import { firstExisting, fromRelease, fromTool, inProject, onPath, type Source } from "#server/lsp/catalog/source.ts"
 import { releases } from "#server/lsp/install/release.ts"
 import { probe } from "#server/lsp/program.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 
 const namesIn = (folder: string) => FSUtil.use((fs) => Effect.orElseSucceed(fs.readDirectory(folder), () => []))

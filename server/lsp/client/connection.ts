@@ -4,7 +4,7 @@ import { Deferred, type Duration, Effect } from "effect"
 import { createMessageConnection } from "vscode-jsonrpc/node"
 import { LSPError } from "#server/lsp/error.ts"
 import { type Command, type Environment, programEnvironment } from "#server/lsp/program.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 import { Process } from "#server/runtime/process/process.ts"
 import { descendants, endTree, killAtExit } from "#server/runtime/process/tree.ts"
 

@@ -5,8 +5,8 @@ import { type Connection } from "#server/lsp/client/connection.ts"
 import { languageOf } from "#server/lsp/client/language.ts"
 import { uriOf } from "#server/lsp/client/protocol.ts"
 import { type Position } from "#server/lsp/diagnostic.ts"
-import { readableText } from "#server/runtime/encoding.ts"
-import { type FileStat, FSUtil } from "#server/runtime/file-util.ts"
+import { readableText } from "#server/runtime/file/encoding.ts"
+import { type FileStat, FSUtil } from "#server/runtime/file/file-util.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 
 export interface OpenDocument {

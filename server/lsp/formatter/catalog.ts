@@ -3,8 +3,8 @@
 import { Effect, type PlatformError } from "effect"
 import { isRecord } from "#common/json.ts"
 import { type Command, type Environment } from "#server/lsp/program.ts"
-import { commandEnvironment, which } from "#server/runtime/environment.ts"
-import { type FSUtil } from "#server/runtime/file-util.ts"
+import { type FSUtil } from "#server/runtime/file/file-util.ts"
+import { commandEnvironment, which } from "#server/runtime/process/environment.ts"
 
 export interface FormatterContext {
   readonly fs: FSUtil["Service"]

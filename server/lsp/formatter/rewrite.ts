@@ -4,7 +4,7 @@ import { isUtf8 } from "node:buffer"
 import { join } from "node:path"
 import { Effect } from "effect"
 import { generateID } from "#common/identifier.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 
 /**

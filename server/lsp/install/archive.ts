@@ -6,7 +6,7 @@ import { dirname, join, resolve } from "node:path"
 import { Readable } from "node:stream"
 import { text } from "node:stream/consumers"
 import { pipeline } from "node:stream/promises"
-import { contains } from "#server/runtime/path.ts"
+import { contains } from "#server/runtime/file/path.ts"
 
 /** The kind of the archive is told by the name under which it is published. */
 export const unpack = async (archive: string, name: string, folder: string) => {

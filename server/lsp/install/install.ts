@@ -7,8 +7,8 @@ import { LSPError } from "#server/lsp/error.ts"
 import { unpack } from "#server/lsp/install/archive.ts"
 import { download, fetchText } from "#server/lsp/install/download.ts"
 import { type Release } from "#server/lsp/install/release.ts"
-import { Flock } from "#server/runtime/directory-lock.ts"
-import { errorMessage, innermost } from "#server/runtime/error-text.ts"
+import { errorMessage, innermost } from "#server/runtime/error/text.ts"
+import { Flock } from "#server/runtime/file/directory-lock.ts"
 import { Path } from "#server/runtime/global.ts"
 
 const limitMs = 10 * 60 * 1000

@@ -3,8 +3,8 @@
 import { join } from "node:path"
 import { Context, Effect, Layer, Option, Schema } from "effect"
 import { isRecord, parseJson } from "#common/json.ts"
-import { Flock } from "#server/runtime/directory-lock.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { Flock } from "#server/runtime/file/directory-lock.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 

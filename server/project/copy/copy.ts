@@ -16,7 +16,7 @@ import { Git } from "#server/project/git/git.ts"
 import { ProjectDirectories } from "#server/project/identity/directories.ts"
 import { Project } from "#server/project/project.ts"
 import { canonical, homeOfWorktrees } from "#server/project/worktree/folder.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 

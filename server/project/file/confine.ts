@@ -1,7 +1,7 @@
 import { resolve } from "node:path"
 import { Effect } from "effect"
-import { type FSUtil } from "#server/runtime/file-util.ts"
-import { contains } from "#server/runtime/path.ts"
+import { type FSUtil } from "#server/runtime/file/file-util.ts"
+import { contains } from "#server/runtime/file/path.ts"
 
 /** The real path of something in a directory. Dies when the path leads out, as it is written or through a link. */
 export const confine = Effect.fnUntraced(function* (fs: FSUtil["Service"], directory: string, path: string) {

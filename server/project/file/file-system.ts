@@ -5,10 +5,10 @@ import { Context, Effect, Layer } from "effect"
 import { type FileEntry } from "#common/file.ts"
 import { confine } from "#server/project/file/confine.ts"
 import { Search } from "#server/project/file/search.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { mimeType } from "#server/runtime/file/path.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
-import { mimeType } from "#server/runtime/path.ts"
 
 /** A path that leads out, is missing or is of the wrong kind is a defect. */
 export class FileSystem extends Context.Service<

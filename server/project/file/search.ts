@@ -6,7 +6,7 @@ import { type FileEntry, type FileMatch, type FindInput, type GlobInput, type Gr
 import { confine } from "#server/project/file/confine.ts"
 import { rank } from "#server/project/file/rank.ts"
 import { Ripgrep, type SearchError } from "#server/project/ripgrep/ripgrep.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 

@@ -9,7 +9,7 @@ import { create } from "#server/project/git/storage/create.ts"
 import { refresh } from "#server/project/git/storage/refresh.ts"
 import { blobSizes, changes, preview, readBlobs, treeDiff, writeTree } from "#server/project/git/storage/tree.ts"
 import { worktree } from "#server/project/git/worktree.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 const storage = { create, refresh, writeTree, changes, treeDiff, preview, blobSizes, readBlobs }

@@ -2,7 +2,7 @@
 
 import { finished } from "node:stream/promises"
 import { Duration, Effect, Schema } from "effect"
-import { commandEnvironment } from "#server/runtime/environment.ts"
+import { commandEnvironment } from "#server/runtime/process/environment.ts"
 import { startGroup } from "#server/runtime/process/group.ts"
 import { send } from "#server/runtime/process/tree.ts"
 

@@ -4,8 +4,8 @@ import { join } from "node:path"
 import { Effect } from "effect"
 import { splitNames } from "#server/project/git/name.ts"
 import { gitOutput, withPatterns } from "#server/project/git/run.ts"
-import { type FSUtil } from "#server/runtime/file-util.ts"
-import { mimeType } from "#server/runtime/path.ts"
+import { type FSUtil } from "#server/runtime/file/file-util.ts"
+import { mimeType } from "#server/runtime/file/path.ts"
 
 /** The record goes to every window with every change of the project. */
 const maxIconBytes = 256 * 1024

@@ -2,8 +2,8 @@
 
 import { Effect } from "effect"
 import { type SqlClient } from "effect/sql"
-import { isDirectory } from "#server/runtime/file-util.ts"
-import { contains } from "#server/runtime/path.ts"
+import { isDirectory } from "#server/runtime/file/file-util.ts"
+import { contains } from "#server/runtime/file/path.ts"
 
 export interface Migration {
   readonly from: string

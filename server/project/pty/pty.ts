@@ -9,12 +9,12 @@ import { Config } from "#server/config/config.ts"
 import { loadSpawn } from "#server/project/pty/spawn.ts"
 import { Terminal } from "#server/project/pty/terminal.ts"
 import { Shell } from "#server/project/shell.ts"
-import { commandEnvironment, which } from "#server/runtime/environment.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
-import { isDirectory } from "#server/runtime/file-util.ts"
+import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { commandEnvironment, which } from "#server/runtime/process/environment.ts"
 
 export class PtyNotFoundError extends Schema.TaggedError<PtyNotFoundError>()("PtyNotFoundError", {
   ptyID: Schema.String,

@@ -1,6 +1,6 @@
 // Ripgrep takes every text for UTF-8. Many Chinese ones, above all tables from office programs, are in GB18030.
 
-import { encodeGb18030 } from "#server/runtime/gb18030.ts"
+import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
 
 /**
  * The same pattern in the bytes of GB18030. Nothing for one that a single Chinese character can satisfy: its two bytes

@@ -6,8 +6,8 @@ import { type FileEntry, type FileMatch } from "#common/file.ts"
 import { inGb18030 } from "#server/project/ripgrep/pattern.ts"
 import { lineFormat, readMatch, readName } from "#server/project/ripgrep/record.ts"
 import { type InvalidPatternError, type RipgrepError, runRipgrep } from "#server/project/ripgrep/run.ts"
-import { AppProcess } from "#server/runtime/child-process.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { AppProcess } from "#server/runtime/process/child-process.ts"
 
 export type SearchError = RipgrepError | InvalidPatternError
 

@@ -2,7 +2,7 @@
 
 import { Effect, Fiber, Schema, Stream } from "effect"
 import { ChildProcess } from "effect/process"
-import { type AppProcess } from "#server/runtime/child-process.ts"
+import { type AppProcess } from "#server/runtime/process/child-process.ts"
 
 export class RipgrepError extends Schema.TaggedError<RipgrepError>()("RipgrepError", {
   message: Schema.String,

@@ -10,7 +10,7 @@ import { decodeName, foldersOf, lookAt, pathOf } from "#server/project/git/name.
 import { type Repository } from "#server/project/git/repository.ts"
 import { usualMode, withExecution } from "#server/project/snapshot/modes.ts"
 import { type Kept, type Plan } from "#server/project/snapshot/plan.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 import { Hash } from "#server/runtime/hash.ts"
 
 /** So much of the files is held in memory at a time. */

@@ -8,7 +8,7 @@ import { scopeOf } from "#server/project/git/repository.ts"
 import { type Modes, usualMode } from "#server/project/snapshot/modes.ts"
 import { type Patch } from "#server/project/snapshot/patch.ts"
 import { type Capture, type Store } from "#server/project/snapshot/store.ts"
-import { contains } from "#server/runtime/path.ts"
+import { contains } from "#server/runtime/file/path.ts"
 
 /** A file that stays as it is. */
 export interface Kept {

@@ -11,10 +11,10 @@ import { modesBefore } from "#server/project/snapshot/modes.ts"
 import { type Patch, patchBetween } from "#server/project/snapshot/patch.ts"
 import { type Kept, type Plan, planRevert, targetsOf } from "#server/project/snapshot/plan.ts"
 import { type Capture, makeStore } from "#server/project/snapshot/store.ts"
+import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
 import { currentInstance, type Instance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { contains } from "#server/runtime/path.ts"
 
 export type { Capture, Kept, Outcome, Patch }
 

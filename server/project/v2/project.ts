@@ -8,7 +8,7 @@ import { type Repository } from "#server/project/git/repository.ts"
 import { ProjectDirectories } from "#server/project/identity/directories.ts"
 import { normalizeRemote } from "#server/project/identity/remote-address.ts"
 import { globalID } from "#server/project/identity/table.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 

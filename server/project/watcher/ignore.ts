@@ -1,8 +1,8 @@
 // What is not watched: what programs make and nobody edits, and what the system guards with a question to the user.
 
 import { join } from "node:path"
+import { contains } from "#server/runtime/file/path.ts"
 import { Path } from "#server/runtime/global.ts"
-import { contains } from "#server/runtime/path.ts"
 
 const words = (text: string) => text.trim().split(/\s+/)
 

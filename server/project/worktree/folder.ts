@@ -4,7 +4,7 @@ import { realpath, rm } from "node:fs/promises"
 import { basename, dirname, join } from "node:path"
 import { Effect, Schedule } from "effect"
 import { RemoveFailedError } from "#server/project/worktree/error.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
 

@@ -7,7 +7,7 @@ import { unquoteGitPath } from "#server/project/git/name.ts"
 import { gitOutput, runGit, withPatterns } from "#server/project/git/run.ts"
 import { ResetFailedError } from "#server/project/worktree/error.ts"
 import { cleanDirectory } from "#server/project/worktree/folder.ts"
-import { contains } from "#server/runtime/path.ts"
+import { contains } from "#server/runtime/file/path.ts"
 
 export const resetCheckout = Effect.fnUntraced(function* (directory: string, { name, ref }: DefaultBranch) {
   const place = { cwd: directory, environment: withPatterns }

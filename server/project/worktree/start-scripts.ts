@@ -3,8 +3,8 @@
 import { Effect } from "effect"
 import { ChildProcess } from "effect/process"
 import { Shell } from "#server/project/shell.ts"
-import { type AppProcess } from "#server/runtime/child-process.ts"
-import { commandEnvironment } from "#server/runtime/environment.ts"
+import { type AppProcess } from "#server/runtime/process/child-process.ts"
+import { commandEnvironment } from "#server/runtime/process/environment.ts"
 
 /** In the user's own shell, one after the other; one that fails is logged and ends the rest. */
 export const runStartScripts = Effect.fnUntraced(

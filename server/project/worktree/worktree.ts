@@ -23,12 +23,12 @@ import {
 import { canonical, cleanDirectory, homeOfWorktrees } from "#server/project/worktree/folder.ts"
 import { resetCheckout } from "#server/project/worktree/reset.ts"
 import { runStartScripts } from "#server/project/worktree/start-scripts.ts"
-import { AppProcess } from "#server/runtime/child-process.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { AppProcess } from "#server/runtime/process/child-process.ts"
 
 type CreateInput = WorktreeCreateInput & { readonly detached?: boolean }
 

@@ -7,7 +7,7 @@ import { assert, it } from "@effect/vitest"
 import { Effect, Layer } from "effect"
 import { Catalox, type CataloxSettings } from "#server/provider/catalox/catalox.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
 

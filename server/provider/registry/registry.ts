@@ -9,7 +9,7 @@ import { isListed, packageOf } from "#server/provider/package.ts"
 import { configuredProvider, packagesNamedIn } from "#server/provider/registry/configured.ts"
 import { type Draft, isEnabled, knownProvider, mergeProvider, type Sources } from "#server/provider/registry/draft.ts"
 import { variants } from "#server/provider/variant/variant.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 
 interface Registry extends Omit<Draft, "providers"> {
   readonly providers: Readonly<Record<string, ProviderInfo>>

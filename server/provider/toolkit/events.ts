@@ -8,7 +8,7 @@ import { reasonInSubstance } from "#server/llm/protocol/stream-lifecycle.ts"
 import { argumentsOf } from "#server/llm/protocol/tool-stream.ts"
 import { type ProviderMetadata } from "#server/llm/tool-output.ts"
 import { usage } from "#server/provider/usage.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 
 /** Throws what the answer failed with. The toolkit runs none of our tools; the results are those of the provider's. */
 export async function* toEvents(

@@ -3,7 +3,7 @@
 import { type JsonRecord } from "#common/json.ts"
 import { type ProviderModel } from "#common/provider.ts"
 import { INCLUDE_ENCRYPTED_REASONING } from "#server/provider/call-options.ts"
-import { anthropicOpus45, anthropicUsesModernAdaptiveThinking, isKimiFamily } from "#server/provider/family.ts"
+import { anthropicOpus45, anthropicUsesModernAdaptiveThinking, isKimiFamily } from "#server/provider/model/family.ts"
 import { type Dialect, packageOf } from "#server/provider/package.ts"
 import { anthropicAdaptiveEfforts } from "#server/provider/variant/effort.ts"
 

@@ -1,6 +1,6 @@
 // The efforts that the models of a family take, the lightest first.
 
-import { anthropicUsesModernAdaptiveThinking, isLegacyGemini } from "#server/provider/family.ts"
+import { anthropicUsesModernAdaptiveThinking, isLegacyGemini } from "#server/provider/model/family.ts"
 
 export type Efforts = ReadonlyArray<string>
 

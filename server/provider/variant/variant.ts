@@ -5,7 +5,7 @@ import { type JsonRecord } from "#common/json.ts"
 import { type ProviderModel } from "#common/provider.ts"
 import { mergeRecords } from "#server/llm/merge-records.ts"
 import { OUTPUT_TOKEN_MAX } from "#server/provider/call-options.ts"
-import { anthropicOpus45, isGemini25 } from "#server/provider/family.ts"
+import { anthropicOpus45, isGemini25 } from "#server/provider/model/family.ts"
 import { hasTrait } from "#server/provider/package.ts"
 import { type Target, wordsOf } from "#server/provider/variant/dialect.ts"
 import {

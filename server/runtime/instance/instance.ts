@@ -2,7 +2,7 @@
 
 import { Context, Effect, Fiber, Scope } from "effect"
 import { type Project } from "#common/project.ts"
-import { contains } from "#server/runtime/path.ts"
+import { contains } from "#server/runtime/file/path.ts"
 
 export interface Instance {
   readonly directory: string

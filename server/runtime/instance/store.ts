@@ -5,7 +5,7 @@ import { Context, Effect, Exit, Fiber, Latch, Layer, Scope } from "effect"
 import { Event } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { type Instance, InstanceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 

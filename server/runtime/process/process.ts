@@ -3,8 +3,8 @@
 import { type ChildProcess, type IOType, spawn as launch } from "node:child_process"
 import { type Stream } from "node:stream"
 import { buffer } from "node:stream/consumers"
-import { commandEnvironment } from "#server/runtime/environment.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
+import { commandEnvironment } from "#server/runtime/process/environment.ts"
 
 type Command = ReadonlyArray<string>
 

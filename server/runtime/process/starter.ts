@@ -7,8 +7,8 @@ import { Socket } from "node:net"
 import { resolve, sep } from "node:path"
 import { createInterface } from "node:readline"
 import { type Readable } from "node:stream"
-import { which } from "#server/runtime/environment.ts"
-import { isDirectory } from "#server/runtime/file-util.ts"
+import { isDirectory } from "#server/runtime/file/file-util.ts"
+import { which } from "#server/runtime/process/environment.ts"
 
 export interface Program {
   readonly command: string

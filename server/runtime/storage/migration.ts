@@ -3,9 +3,9 @@
 import { basename, join } from "node:path"
 import { Clock, Effect, Schema } from "effect"
 import { ChildProcess } from "effect/process"
-import { AppProcess } from "#server/runtime/child-process.ts"
-import { commandEnvironment } from "#server/runtime/environment.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { AppProcess } from "#server/runtime/process/child-process.ts"
+import { commandEnvironment } from "#server/runtime/process/environment.ts"
 import { fileOf, folderOf, type Key } from "#server/runtime/storage/key.ts"
 
 /** Runs what the marker file doesn't count yet. One that fails stops the rest, and is tried again at the next start. */

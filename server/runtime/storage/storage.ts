@@ -2,12 +2,12 @@
 
 import { join } from "node:path"
 import { Context, Effect, Layer, type PlatformError } from "effect"
-import { AppProcess } from "#server/runtime/child-process.ts"
-import { FSUtil } from "#server/runtime/file-util.ts"
+import { NotFoundError } from "#server/runtime/error/not-found.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { NotFoundError } from "#server/runtime/not-found-error.ts"
+import { AppProcess } from "#server/runtime/process/child-process.ts"
 import { fileOf, folderOf, type Key } from "#server/runtime/storage/key.ts"
 import { migrate } from "#server/runtime/storage/migration.ts"
 

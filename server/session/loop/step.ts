@@ -8,7 +8,7 @@ import { type Session as SessionRecord } from "#common/session.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { toModelMessages } from "#server/history/model-messages.ts"
 import { Session } from "#server/history/session/session.ts"
-import { emptyAnswer } from "#server/session/empty-answer.ts"
+import { emptyAnswer } from "#server/session/answer/empty.ts"
 import {
   concluded,
   createStructuredOutputTool,

@@ -3,7 +3,7 @@
 import { Effect, Struct } from "effect"
 import { generateID } from "#common/identifier.ts"
 import { MessageAbortedError, type StoredMessage, type SubtaskPart, type UserMessage } from "#common/message.ts"
-import { emptyAnswer } from "#server/session/empty-answer.ts"
+import { emptyAnswer } from "#server/session/answer/empty.ts"
 import { type StepInput } from "#server/session/loop/step.ts"
 import { SessionProcessor } from "#server/session/processor.ts"
 import { mentionsIn } from "#server/session/request/mention.ts"

@@ -7,8 +7,8 @@ import { type FilePart, type ToolPart, type ToolState } from "#common/message.ts
 import { aborted } from "#server/history/message/cut-off.ts"
 import { type Session } from "#server/history/session/session.ts"
 import { type ProviderMetadata } from "#server/llm/tool-output.ts"
-import { diskFullMessage } from "#server/runtime/disk-full.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
+import { diskFullMessage } from "#server/runtime/file/disk-full.ts"
 import { type Attachment, type ToolResult } from "#server/tool/tool.ts"
 
 /** How long a cancelled answer waits for its tools to say how they ended. */

@@ -1,9 +1,9 @@
 // What a file is: by its first bytes where they tell, else by its name.
 
 import { extname } from "node:path"
-import { guessEncoding } from "#server/runtime/encoding.ts"
-import { ATTACHMENT_MIMES, PDF_MIME, sniffAttachmentMime } from "#server/runtime/media-type.ts"
-import { mimeType } from "#server/runtime/path.ts"
+import { guessEncoding } from "#server/runtime/file/encoding.ts"
+import { ATTACHMENT_MIMES, PDF_MIME, sniffAttachmentMime } from "#server/runtime/file/media-type.ts"
+import { mimeType } from "#server/runtime/file/path.ts"
 
 export const SAMPLE_BYTES = 4096
 

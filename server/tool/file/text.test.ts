@@ -1,6 +1,6 @@
 import { assert, describe, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { encodeGb18030 } from "#server/runtime/gb18030.ts"
+import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
 import { decode, encode, newFile, type TextFormat } from "#server/tool/file/text.ts"
 
 const gb = (...bytes: ReadonlyArray<number>) => Buffer.from(bytes)

@@ -2,8 +2,8 @@
 
 import { isUtf8 } from "node:buffer"
 import { Effect, Schema } from "effect"
-import { type Encoding, guessEncoding } from "#server/runtime/encoding.ts"
-import { encodeGb18030 } from "#server/runtime/gb18030.ts"
+import { type Encoding, guessEncoding } from "#server/runtime/file/encoding.ts"
+import { encodeGb18030 } from "#server/runtime/file/gb18030.ts"
 
 /** What has to be known of a file, besides its text, to write it back the same way. */
 export interface TextFormat {

@@ -2,7 +2,7 @@
 
 import { isRecord } from "#common/json.ts"
 import { type McpResult } from "#server/mcp/catalog.ts"
-import { ATTACHMENT_MIMES } from "#server/runtime/media-type.ts"
+import { ATTACHMENT_MIMES } from "#server/runtime/file/media-type.ts"
 import { type Attachment, type ToolResult } from "#server/tool/tool.ts"
 
 const MAX_MCP_RESOURCE_BLOB_BYTES = 10 * 1024 * 1024

@@ -2,7 +2,7 @@
 
 import { isAscii } from "node:buffer"
 import { TextDecoder } from "node:util"
-import { makeSniffer } from "#server/runtime/encoding.ts"
+import { makeSniffer } from "#server/runtime/file/encoding.ts"
 
 export const MAX_LINE_LENGTH = 2000
 const MAX_LINE_SUFFIX = `... (line truncated to ${MAX_LINE_LENGTH} chars)`

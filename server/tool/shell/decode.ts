@@ -2,7 +2,7 @@
 
 import { isUtf8 } from "node:buffer"
 import { Stream } from "effect"
-import { guessEncoding } from "#server/runtime/encoding.ts"
+import { guessEncoding } from "#server/runtime/file/encoding.ts"
 
 /** A word of this length is passed on as it is. */
 const maxHeldBytes = 1024 * 1024

@@ -1,7 +1,7 @@
 // Which folders outside of the project a command line touches.
 
 import { isAbsolute, resolve, sep } from "node:path"
-import { isDirectory } from "#server/runtime/file-util.ts"
+import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
 import { type Instance } from "#server/runtime/instance/instance.ts"
 import { outsidePattern } from "#server/tool/external-directory.ts"

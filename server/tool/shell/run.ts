@@ -3,7 +3,7 @@
 import { constants } from "node:os"
 import { Effect, Fiber, Stream } from "effect"
 import { type ChildProcess, type ChildProcessSpawner } from "effect/process"
-import { type AppProcess, awakeFor, stopProcess } from "#server/runtime/child-process.ts"
+import { type AppProcess, awakeFor, stopProcess } from "#server/runtime/process/child-process.ts"
 import { decodeOutput } from "#server/tool/shell/decode.ts"
 
 interface Watcher {

@@ -5,7 +5,7 @@ import { type AgentInfo } from "#common/agent.ts"
 import { generateID } from "#common/identifier.ts"
 import { type StoredMessage, type UserMessage } from "#common/message.ts"
 import { type PermissionRuleset } from "#common/permission.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 import { type PromptOps } from "#server/tool/task/prompt-ops.ts"
 
 /** Says to the model why a task has no result. */

@@ -2,7 +2,7 @@
 
 import { Effect, Schema, Stream } from "effect"
 import { send } from "#server/provider/http.ts"
-import { errorMessage, innermost } from "#server/runtime/error-text.ts"
+import { errorMessage, innermost } from "#server/runtime/error/text.ts"
 
 export const MAX_RESPONSE_SIZE = 5 * 1024 * 1024
 

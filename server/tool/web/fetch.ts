@@ -2,7 +2,7 @@
 
 import { Effect, Schema } from "effect"
 import { evaluate } from "#server/config/permission/rule.ts"
-import { IMAGE_MIMES } from "#server/runtime/media-type.ts"
+import { IMAGE_MIMES } from "#server/runtime/file/media-type.ts"
 import { define } from "#server/tool/define.ts"
 import { fileKind, SAMPLE_BYTES } from "#server/tool/file/kind.ts"
 import { type ToolContext } from "#server/tool/tool.ts"

@@ -3,7 +3,7 @@
 import { isUtf8 } from "node:buffer"
 import { TextDecoder } from "node:util"
 import { runInNewContext } from "node:vm"
-import { readableText } from "#server/runtime/encoding.ts"
+import { readableText } from "#server/runtime/file/encoding.ts"
 
 /** Converting holds up the whole server, and its time grows with the square of a page's depth or length. */
 const conversionLimitMs = 1500

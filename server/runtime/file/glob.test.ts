@@ -1,7 +1,7 @@
 import { symlinkSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "vitest"
-import { Glob, type GlobOptions } from "#server/runtime/glob.ts"
+import { Glob, type GlobOptions } from "#server/runtime/file/glob.ts"
 import { folderWith } from "#test/tool.ts"
 
 const cwd = folderWith({ "agent/审稿.md": "", "agents/deep/b.md": "", "agent/.hidden.md": "", "other/c.md": "" })

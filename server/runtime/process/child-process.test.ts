@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process"
 import { assert, it } from "@effect/vitest"
 import { Effect, Stream } from "effect"
 import { ChildProcess } from "effect/process"
-import { AppProcess, type RunOptions } from "#server/runtime/child-process.ts"
+import { AppProcess, type RunOptions } from "#server/runtime/process/child-process.ts"
 
 const sh = (script: string, options?: RunOptions) =>
   AppProcess.use(({ run }) => run(ChildProcess.make("/bin/sh", ["-c", script]), options)).pipe(
@@ -61,7 +61,7 @@ it.live("a program that ignores its end is gone with the server", () =>
     const script = `
       import { Effect, Stream } from "effect"
       import { ChildProcess } from "effect/process"
-      import { AppProcess, stopProcess } from "#server/runtime/child-process.ts"
+      import { AppProcess, stopProcess } from "#server/runtime/process/child-process.ts"
       await Effect.gen(function* () {
         const { spawn } = yield* AppProcess
         const stubborn = ["-c", "trap '' TERM; echo ready >&2; sleep 60"]

@@ -4,7 +4,7 @@ import { TestClock } from "effect/testing"
 import { type AssistantMessage } from "#common/message.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
-import { makeLateEnd } from "#server/session/late-end.ts"
+import { makeLateEnd } from "#server/session/answer/late-end.ts"
 import { answer, stored } from "#test/sample.ts"
 
 it.effect("ends an answer once, with the reason, when a full disk has room again", () =>

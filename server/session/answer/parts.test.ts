@@ -1,5 +1,5 @@
 import { assert, it } from "vitest"
-import { toolResultOutput } from "#server/session/answer-parts.ts"
+import { toolResultOutput } from "#server/session/answer/parts.ts"
 
 const picture = { type: "file", mime: "image/png", url: "data:," } as const
 

@@ -5,8 +5,8 @@ import { type AssistantMessage } from "#common/message.ts"
 import { NamedError } from "#common/named-error.ts"
 import { settle } from "#server/history/message/cut-off.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
-import { diskFullMessage } from "#server/runtime/disk-full.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { diskFullMessage } from "#server/runtime/file/disk-full.ts"
 
 /** Gives the handler of a failure to store an answer's end: it ends the answer as soon as there is room again. */
 export const makeLateEnd = Effect.gen(function* () {

@@ -1,6 +1,6 @@
 import { assert, it } from "vitest"
 import { fromCataloxProvider } from "#server/provider/catalox/record.ts"
-import { modelSuggestions, smallModel } from "#server/provider/model-choice.ts"
+import { modelSuggestions, smallModel } from "#server/provider/model/choice.ts"
 
 const providerOf = (id: string, models: Readonly<Record<string, object>>) =>
   fromCataloxProvider({

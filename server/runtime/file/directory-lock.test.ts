@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync }
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect, Fiber } from "effect"
-import { Flock } from "#server/runtime/directory-lock.ts"
+import { Flock } from "#server/runtime/file/directory-lock.ts"
 import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
 
@@ -15,7 +15,7 @@ const holder = (key: string) =>
   Effect.promise(async () => {
     const hold = `
       import { Effect } from "effect"
-      import { Flock } from "#server/runtime/directory-lock.ts"
+      import { Flock } from "#server/runtime/file/directory-lock.ts"
       const ended = new Promise((end) => process.stdin.once("data", end))
       await Effect.runPromise(Flock.withLock(process.argv[1], Effect.promise(() => (console.log("held"), ended))))
       process.exit()`

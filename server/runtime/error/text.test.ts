@@ -1,7 +1,7 @@
 import { assert, it } from "@effect/vitest"
 import { SqlError } from "effect/sql"
 import { NamedError } from "#common/named-error.ts"
-import { errorMessage } from "#server/runtime/error-text.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
 
 const sqlError = (message: string, cause: Error) =>
   new SqlError.SqlError({ reason: new SqlError.UnknownError({ message, cause }) })

@@ -4,9 +4,9 @@ import { stat } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { NodeFileSystem } from "@effect/platform-node"
 import { Context, Effect, FileSystem, Layer, Option, PlatformError, Stream } from "effect"
-import { Glob, type GlobOptions } from "#server/runtime/glob.ts"
+import { Glob, type GlobOptions } from "#server/runtime/file/glob.ts"
+import { replaceFile } from "#server/runtime/file/replace.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { replaceFile } from "#server/runtime/replace-file.ts"
 
 type FileEffect<A> = Effect.Effect<A, PlatformError.PlatformError>
 

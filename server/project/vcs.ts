@@ -119,9 +119,9 @@ function* make() {
     init: Effect.fn("Vcs.init")(function* () {
       const { project, scope } = yield* currentInstance
       if (project.vcs !== "git") return
-      // The request that opens the folder comes first.
+      // The first turn comes first. Whoever asks for the branch before that begins the watch by asking.
       const follow = Effect.ignoreCause(Effect.flatten(currentBranch), { log: "Warn" })
-      yield* Effect.forkIn(Effect.delay(follow, "100 millis"), scope)
+      yield* Effect.forkIn(Effect.delay(follow, "1 second"), scope)
     }),
     branch: Effect.fn("Vcs.branch")(function* () {
       return (yield* currentScope()) && (yield* Effect.flatten(currentBranch))

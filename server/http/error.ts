@@ -64,14 +64,6 @@ function asNamed(error: TaggedErrorClass) {
   )
 }
 
-/** Keeps the failures that a route declares; every other one is a fault of ours, and a 500. */
-export const onlyDeclared =
-  <const Declared extends ReadonlyArray<Schema.Top>>(declared: Declared) =>
-  <A, E, R>(operation: Effect.Effect<A, E, R>): Effect.Effect<A, Declared[number]["Type"], R> =>
-    Effect.catch(operation, (error) =>
-      declared.some((schema) => Schema.is(schema)(error)) ? Effect.fail(error) : Effect.die(error)
-    )
-
 /** A folder's settings can turn out to be broken under any route. */
 export const configErrors = [
   ConfigJsonError,

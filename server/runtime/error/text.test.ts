@@ -1,7 +1,7 @@
 import { assert, it } from "@effect/vitest"
 import { SqlError } from "effect/sql"
 import { NamedError } from "#common/named-error.ts"
-import { errorMessage } from "#server/runtime/error/text.ts"
+import { errorData, errorMessage } from "#server/runtime/error/text.ts"
 
 const sqlError = (message: string, cause: Error) =>
   new SqlError.SqlError({ reason: new SqlError.UnknownError({ message, cause }) })
@@ -31,3 +31,13 @@ it.each<[string, unknown]>([
   ["Unexpected error (unserializable)", circular],
   ["Unexpected error (unserializable)", Object.create(null)]
 ])("says %j", (expected, error) => assert.strictEqual(errorMessage(error), expected))
+
+it.each<[unknown, object]>([
+  ["boom", { type: "string", message: "boom", formatted: "boom" }],
+  [new RangeError("太长", { cause: { a: 1 } }), { type: "RangeError", message: "太长", cause: '{\n  "a": 1\n}' }],
+  [
+    { code: 5, detail: { x: 1 }, inner: new Error("no") },
+    { type: "Object", code: 5, detail: "[object Object]", inner: "no" }
+  ],
+  [Object.create(null), { type: "Object", message: "Error (no message)" }]
+])("flattens %o", (error, expected) => assert.deepInclude(errorData(error), expected))

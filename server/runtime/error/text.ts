@@ -11,7 +11,7 @@ export const errorMessage = (error: unknown): string => {
   const texts = [message === name ? undefined : message, isRecord(data) ? data["message"] : undefined, message]
   if (error instanceof Error) texts.push(name)
   const text = texts.find((text): text is string => typeof text === "string" && text !== "")
-  return text === undefined ? plainText(error) : withReason(text, error)
+  return text === undefined ? (ownText(error) ?? errorFormat(error)) : withReason(text, error)
 }
 
 /** Errors of files and of the database tell what was tried. Why it failed, such as a full disk, stands in their cause. */
@@ -26,16 +26,55 @@ export const innermost = (error: Error): Error => (error.cause instanceof Error 
 
 const unknownError = "unknown error"
 
-const plainText = (record: object): string => {
+/** The fullest text: a stack, or JSON. */
+export const errorFormat = (error: unknown): string => {
+  if (error instanceof Error) return error.stack ?? `${error.name}: ${error.message}`
+  if (!isRecord(error)) return String(error)
   try {
-    const text = String(record)
-    if (text !== "" && text !== "[object Object]") return text
-    const json = JSON.stringify(record, undefined, 2)
+    const json = JSON.stringify(error, undefined, 2)
     if (json !== "{}") return json
   } catch {
     return "Unexpected error (unserializable)"
   }
-  const type = record.constructor.name === "Object" ? "Error" : record.constructor.name
-  const fields = Object.getOwnPropertyNames(record)
-  return fields.length === 0 ? `${type} (no message)` : `${type} { ${fields.join(", ")} }`
+  const type = typeName(error) === "Object" ? "Error" : typeName(error)
+  const fields = Object.getOwnPropertyNames(error)
+  return ownText(error) ?? (fields.length === 0 ? `${type} (no message)` : `${type} { ${fields.join(", ")} }`)
 }
+
+/** A flat record, for a log or a message to another process. */
+export const errorData = (error: unknown): Readonly<Record<string, string | number | boolean>> => {
+  const [message, formatted] = [errorMessage(error), errorFormat(error)]
+  if (error instanceof Error) {
+    const { name: type, stack, cause } = error
+    return {
+      type,
+      message,
+      ...(stack && { stack }),
+      ...(cause !== undefined && { cause: errorFormat(cause) }),
+      formatted
+    }
+  }
+  if (!isRecord(error) || Array.isArray(error)) return { type: typeof error, message, formatted }
+  const fields = Object.entries(error).flatMap(([name, value]) => (value === undefined ? [] : [[name, flat(value)]]))
+  const type = typeof error["type"] === "string" ? error["type"] : typeName(error)
+  return { ...Object.fromEntries(fields), type, message, formatted }
+}
+
+const flat = (value: unknown) => {
+  if (typeof value === "number" || typeof value === "boolean") return value
+  if (value instanceof Error) return value.message
+  return isRecord(value) ? (ownText(value) ?? noText) : String(value)
+}
+
+const noText = "[object Object]"
+
+const ownText = (record: object) => {
+  try {
+    return [String(record)].find((text) => text !== "" && text !== noText)
+  } catch {
+    // A record without a prototype has none.
+    return undefined
+  }
+}
+
+const typeName = (record: object) => record.constructor?.name ?? "Object"

@@ -7,6 +7,7 @@ import { it } from "@effect/vitest"
 import { Effect } from "effect"
 import { expect } from "vitest"
 import { type McpAuthStart } from "#common/mcp.ts"
+import { commandEnvironment } from "#server/runtime/process/environment.ts"
 import { startServer } from "#test/server.ts"
 import { startRemoteMcp } from "#test/stand-in/mcp-remote.ts"
 import { startModel } from "#test/stand-in/model.ts"
@@ -40,7 +41,7 @@ const setUp = Effect.fnUntraced(function* ({ openerCode = 0, registers = true } 
   const [model, remote] = [yield* startModel, yield* startRemoteMcp({ registers })]
   const callbackPort = yield* Effect.promise(freePort)
   const config = { type: "remote", url: remote.url, oauth: { callbackPort }, ...patience } as const
-  const environment = { PATH: bin + delimiter + process.env["PATH"] }
+  const environment = { PATH: bin + delimiter + commandEnvironment()["PATH"] }
   const server = yield* startServer({ model: model.url, config: { mcp: { lib: config } }, environment })
   const callback = `http://127.0.0.1:${callbackPort}/mcp/oauth/callback`
   const authenticate = () => server.request("POST", "/mcp/lib/auth/authenticate")

@@ -29,7 +29,7 @@ it.each<[string, unknown]>([
   ["Error (no message)", {}],
   ["Timeout { a, b }", new Timeout()],
   ["Unexpected error (unserializable)", circular],
-  ["Unexpected error (unserializable)", Object.create(null)]
+  ["Error (no message)", Object.create(null)]
 ])("says %j", (expected, error) => assert.strictEqual(errorMessage(error), expected))
 
 it.each<[unknown, object]>([

@@ -14,7 +14,7 @@ const node = (code: string, args: ReadonlyArray<string> = [], env: Program["env"
 
 describe.runIf(process.platform === "linux")("a starter", () => {
   it("hands on folder, arguments and environment exactly as Node does", async () => {
-    const texts = ["", "论 文", "'", "\\", "a\nb\r\n", "$(touch x) `id` $HOME ~ * !!", "-n", "é".repeat(40_000)]
+    const texts = ["", "论 文", "'", "\\", "a\nb\r\n", "$(touch x) `id` $HOME ~ * !!", "-n", "é".repeat(20_000)]
     const env = {
       ...Object.fromEntries(texts.map((text, index) => [`V${index}`, text])),
       LC_ALL: "zh_CN.GBK",
@@ -31,6 +31,7 @@ describe.runIf(process.platform === "linux")("a starter", () => {
     ["a marker byte", node("", ["a\x01b"])],
     ["a variable of bash", node("", [], { UID: "7" })],
     ["a name that is none to bash", node("", [], { "a;touch x": "7" })],
+    ["more than the system takes", node("", ["a".repeat(300_000)])],
     ["a missing program", { ...node(""), command: "no-such-program" }],
     ["a missing folder", { ...node(""), cwd: `${cwd}/none` }]
   ])("leaves %s to the usual way", async (_, program) => assert.isUndefined(await start(program)))

@@ -94,8 +94,12 @@ const lineFor = ({ command, args, cwd, env, input }: Program) => {
     `exec <${input === undefined ? "/dev/null" : "&3"} >&4 2>&5 3<&- 4>&- 5>&-`,
     `exec -a ${[command, path, ...args].map(quoted).join(" ")}`
   ].join("\n")
+  if (Buffer.byteLength(line) > maxLineBytes) return undefined
   return ["\0", "\x01", "\x7f"].some((byte) => line.includes(byte)) ? undefined : line
 }
+
+/** The system may refuse more, and bash would tell that only by an exit code. */
+const maxLineBytes = 128_000
 
 /** SHLVL is one too, but only counts shells. */
 const ownVariables =

@@ -2,6 +2,7 @@
 
 import { Effect, Schedule, Schema } from "effect"
 import { errorMessage, innermost } from "#server/runtime/error/text.ts"
+import { send } from "#server/runtime/send.ts"
 
 export class DownloadError extends Schema.TaggedError<DownloadError>()("DownloadError", {
   message: Schema.String,
@@ -16,7 +17,7 @@ export const download = (
 ) =>
   Effect.tryPromise({
     try: async (signal) => {
-      const response = await fetch(url, { headers, signal })
+      const response = await send(url, { headers, signal })
       return { response, bytes: Buffer.from(await response.arrayBuffer()) }
     },
     // A refused header or address is quoted in the error, and may hold a token. A failed connection has a cause.

@@ -1,10 +1,9 @@
-// How requests leave for model providers and the catalogue, and how long they may take.
+// How long requests to model providers may take.
 
-import type { RequestInit as UndiciInit } from "undici"
 import { noStream, tookTooLong, webPage } from "#server/llm/call-error.ts"
 import { maskSecrets } from "#server/llm/secret-text.ts"
 import { HeaderTimeoutError, ResponseStreamError } from "#server/provider/error.ts"
-import { isLoopback } from "#server/runtime/loopback.ts"
+import { send } from "#server/runtime/send.ts"
 import { longestDelayMs } from "#server/runtime/signal.ts"
 
 /** Of a provider's options. Limits are in milliseconds; false means as long as it takes. */
@@ -88,37 +87,4 @@ const firstChunk = async (response: Response) => {
   // This settles only with the other reader, who also hears of every failure.
   reader?.cancel().catch(() => {})
   return new TextDecoder().decode(chunk?.value)
-}
-
-/** Sends a request that may take for ever: Node's own fetch gives up after five minutes of silence. */
-export const send: typeof fetch = async (input, init) => {
-  transport ??= openTransport()
-  const request = await transport
-  // Both sides mean the same standard, in types of their own.
-  return (await request(String(input), init as UndiciInit | undefined)) as unknown as Response
-}
-
-let transport: ReturnType<typeof openTransport> | undefined
-
-export const openTransport = async () => {
-  const { Agent, EnvHttpProxyAgent, fetch } = await import("undici")
-  // A call that stalls must not hold up another one on the same connection.
-  const options = { allowH2: false }
-  const patient = (agent: InstanceType<typeof Agent | typeof EnvHttpProxyAgent>) =>
-    agent.compose(
-      (dispatch) => (request, handler) => dispatch({ ...request, headersTimeout: 0, bodyTimeout: 0 }, handler)
-    )
-  const direct = patient(new Agent(options))
-  const outside = patient(
-    new EnvHttpProxyAgent({ ...options, httpProxy: proxyFor("http"), httpsProxy: proxyFor("https") })
-  )
-
-  return (url: string, init?: UndiciInit) =>
-    fetch(url, { ...init, dispatcher: isLoopback(new URL(url).hostname) ? direct : outside })
-}
-
-/** Other programs take "127.0.0.1:7890" for a proxy's address, so people write it that way. */
-const proxyFor = (scheme: string) => {
-  const given = (process.env[`${scheme}_proxy`] || process.env[`${scheme.toUpperCase()}_PROXY`] || "").trim()
-  return given === "" || given.includes("://") ? given : `http://${given}`
 }

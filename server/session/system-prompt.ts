@@ -3,6 +3,7 @@
 import { platform } from "node:os"
 import { Context, Effect, Layer } from "effect"
 import { type AgentInfo } from "#common/agent.ts"
+import { escapeHtml } from "#common/html.ts"
 import { type PermissionRuleset } from "#common/permission.ts"
 import { type ProviderModel } from "#common/provider.ts"
 import { type SkillInfo } from "#common/skill.ts"
@@ -80,19 +81,11 @@ export const fmt = (skills: ReadonlyArray<SkillInfo>) => {
         "  <skill>",
         `    <name>${name}</name>`,
         `    <description>${description}</description>`,
-        `    <location>${location.replace(/[&<>"']/g, (sign) => entities[sign]!)}</location>`,
+        `    <location>${escapeHtml(location)}</location>`,
         "  </skill>"
       ]),
     "</available_skills>"
   ].join("\n")
-}
-
-const entities: Readonly<Record<string, string>> = {
-  "&": "&amp;",
-  "<": "&lt;",
-  ">": "&gt;",
-  '"': "&quot;",
-  "'": "&#39;"
 }
 
 export const instructionText = (servers: ReadonlyArray<ServerInstructions>, ruleset: PermissionRuleset) => {

@@ -4,12 +4,13 @@ import { createHash } from "node:crypto"
 import { createWriteStream } from "node:fs"
 import { pipeline } from "node:stream/promises"
 import { isLoopback } from "#server/runtime/loopback.ts"
+import { send } from "#server/runtime/send.ts"
 
 /** Follows redirects itself, so that none leads to a connection on which the answer could be changed. */
 const get = async (address: string, signal: AbortSignal, redirects = 0): Promise<Response> => {
   const { protocol, hostname } = new URL(address)
   if (protocol !== "https:" && !isLoopback(hostname)) throw new Error(`${address} is no HTTPS address`)
-  const response = await fetch(address, { signal, redirect: "manual" })
+  const response = await send(address, { signal, redirect: "manual" })
   if (response.ok) return response
   await response.body?.cancel()
   const next = response.headers.get("location")

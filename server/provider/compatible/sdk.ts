@@ -4,7 +4,7 @@ import type { LanguageModelV4 } from "@ai-sdk/provider"
 import { chatModel } from "#server/provider/compatible/chat-model.ts"
 import { type Endpoint, languageModel } from "#server/provider/compatible/endpoint.ts"
 import { responsesModel } from "#server/provider/compatible/responses-model.ts"
-import { send } from "#server/provider/http.ts"
+import { send } from "#server/runtime/send.ts"
 import { version } from "#server/runtime/version.ts"
 
 export interface Settings {

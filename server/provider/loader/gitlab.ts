@@ -3,12 +3,13 @@
 import type { DiscoveredWorkflowModel, GitLabProvider, GitLabWorkflowLanguageModel } from "gitlab-ai-provider"
 import { type ProviderModel } from "#common/provider.ts"
 import { fromCataloxModel } from "#server/provider/catalox/record.ts"
-import { fetchOverride, limitedFetch, send } from "#server/provider/http.ts"
+import { fetchOverride, limitedFetch } from "#server/provider/http.ts"
 import { firstText, type Loader, stored, userAgent } from "#server/provider/loader/loader.ts"
 import { Package } from "#server/provider/package.ts"
 import { upToDate } from "#server/provider/sdk/older.ts"
 import { type ModelLoader } from "#server/provider/sdk/sdk.ts"
 import { type WorkflowModel } from "#server/provider/workflow.ts"
+import { send } from "#server/runtime/send.ts"
 
 export const gitlab: Loader = ({ options, credential, environment, directory }) => {
   const { api, oauth } = stored(credential)

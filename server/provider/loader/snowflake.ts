@@ -1,8 +1,9 @@
 // Snowflake Cortex: Chat Completions at the customer's own host, with three habits that have to be undone on the way.
 
 import { isRecord, parseJson } from "#common/json.ts"
-import { fetchOverride, send } from "#server/provider/http.ts"
+import { fetchOverride } from "#server/provider/http.ts"
 import { firstText, type Loader, stored } from "#server/provider/loader/loader.ts"
+import { send } from "#server/runtime/send.ts"
 
 export const snowflake: Loader = ({ options, source, credential, environment }) => {
   const { api, oauth } = stored(credential)

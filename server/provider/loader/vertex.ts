@@ -4,9 +4,10 @@ import { Effect } from "effect"
 import { type JsonRecord } from "#common/json.ts"
 import { type ProviderModel } from "#common/provider.ts"
 import { googleAccount } from "#server/llm/transport/google-token.ts"
-import { fetchOverride, send } from "#server/provider/http.ts"
+import { fetchOverride } from "#server/provider/http.ts"
 import { firstText, type Loader } from "#server/provider/loader/loader.ts"
 import { isServedBy } from "#server/provider/package.ts"
+import { send } from "#server/runtime/send.ts"
 
 export const vertex: Loader = ({ options, environment }) => {
   const setting = (name: string, variables: string) =>

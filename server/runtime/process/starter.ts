@@ -87,12 +87,15 @@ const lineFor = ({ command, args, cwd, env, input }: Program) => {
   const names = Object.keys(env).filter((name) => env[name] !== undefined)
   if (path === undefined || names.some((name) => !/^[A-Za-z_]\w*$/.test(name) || ownVariables.test(name)))
     return undefined
+  // The braces have it read whole, before a locale among the variables changes how bash reads.
   const line = [
+    "{",
     `cd -P -- ${quoted(resolve(cwd))} 2>&5 || exit 126`,
     "export -n PWD OLDPWD",
     ...names.map((name) => `export ${name}=${quoted(env[name]!)}`),
     `exec <${input === undefined ? "/dev/null" : "&3"} >&4 2>&5 3<&- 4>&- 5>&-`,
-    `exec -a ${[command, path, ...args].map(quoted).join(" ")}`
+    `exec -a ${[command, path, ...args].map(quoted).join(" ")}`,
+    "}"
   ].join("\n")
   if (Buffer.byteLength(line) > maxLineBytes) return undefined
   return ["\0", "\x01", "\x7f"].some((byte) => line.includes(byte)) ? undefined : line

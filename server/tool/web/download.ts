@@ -1,8 +1,8 @@
 // One request of a web tool, with a bound on its answer.
 
 import { Effect, Schema, Stream } from "effect"
-import { send } from "#server/provider/http.ts"
 import { errorMessage, innermost } from "#server/runtime/error/text.ts"
+import { send } from "#server/runtime/send.ts"
 
 export const MAX_RESPONSE_SIZE = 5 * 1024 * 1024
 

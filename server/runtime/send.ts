@@ -1,0 +1,37 @@
+// How requests leave this computer: through the environment's proxy, where there is one.
+
+import type { RequestInit as UndiciInit } from "undici"
+import { isLoopback } from "#server/runtime/loopback.ts"
+
+/** Sends a request that may take for ever: Node's own fetch gives up after five minutes of silence. */
+export const send: typeof fetch = async (input, init) => {
+  transport ??= openTransport()
+  const request = await transport
+  // Both sides mean the same standard, in types of their own.
+  return (await request(String(input), init as UndiciInit | undefined)) as unknown as Response
+}
+
+let transport: ReturnType<typeof openTransport> | undefined
+
+export const openTransport = async () => {
+  const { Agent, EnvHttpProxyAgent, fetch } = await import("undici")
+  // A call that stalls must not hold up another one on the same connection.
+  const options = { allowH2: false }
+  const patient = (agent: InstanceType<typeof Agent | typeof EnvHttpProxyAgent>) =>
+    agent.compose(
+      (dispatch) => (request, handler) => dispatch({ ...request, headersTimeout: 0, bodyTimeout: 0 }, handler)
+    )
+  const direct = patient(new Agent(options))
+  const outside = patient(
+    new EnvHttpProxyAgent({ ...options, httpProxy: proxyFor("http"), httpsProxy: proxyFor("https") })
+  )
+
+  return (url: string, init?: UndiciInit) =>
+    fetch(url, { ...init, dispatcher: isLoopback(new URL(url).hostname) ? direct : outside })
+}
+
+/** Other programs take "127.0.0.1:7890" for a proxy's address, so people write it that way. */
+const proxyFor = (scheme: string) => {
+  const given = (process.env[`${scheme}_proxy`] || process.env[`${scheme.toUpperCase()}_PROXY`] || "").trim()
+  return given === "" || given.includes("://") ? given : `http://${given}`
+}

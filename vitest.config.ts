@@ -1,12 +1,58 @@
+import { existsSync } from "node:fs"
+import { delimiter, join } from "node:path"
+import { playwright } from "@vitest/browser-playwright"
 import { defineConfig } from "vitest/config"
+
+const folders = process.env["PATH"]?.split(delimiter) ?? []
+const places = ["chromium", "chromium-browser", "google-chrome"].flatMap((name) => folders.map((at) => join(at, name)))
+const executablePath = process.env["CHROMIUM"] ?? places.find((place) => existsSync(place))
 
 export default defineConfig({
   test: {
-    include: ["{common,server,test}/**/*.test.ts"],
-    setupFiles: ["test/home.ts"],
-    isolate: false,
     silent: "passed-only",
-    testTimeout: 30_000,
-    hookTimeout: 30_000
+    projects: [
+      {
+        test: {
+          name: "node",
+          include: ["{common,server,desktop,test}/**/*.test.ts"],
+          exclude: ["test/app/**"],
+          setupFiles: ["test/home.ts"],
+          isolate: false,
+          testTimeout: 30_000,
+          hookTimeout: 30_000
+        }
+      },
+      {
+        extends: "./vite.config.ts",
+        root: "renderer",
+        test: {
+          name: "browser",
+          include: ["**/*.test.{ts,tsx}"],
+          setupFiles: ["./style.css"],
+          expect: { poll: { timeout: 10_000 } },
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            viewport: { width: 1280, height: 800 },
+            provider: playwright({ launchOptions: executablePath ? { executablePath } : {} }),
+            instances: [{ browser: "chromium" }]
+          }
+        }
+      },
+      {
+        test: {
+          name: "app",
+          include: ["test/app/**/*.test.ts"],
+          setupFiles: ["test/home.ts"],
+          // Last, and few at a time: each test is a browser, a main process and a server.
+          sequence: { groupOrder: 1 },
+          maxWorkers: 3,
+          expect: { poll: { timeout: 15_000 } },
+          testTimeout: 120_000,
+          hookTimeout: 120_000
+        }
+      }
+    ]
   }
 })

@@ -2,7 +2,7 @@
 // one reaches whoever listens at that moment.
 
 import { Schema } from "effect"
-import { MessageID, PartID, PermissionID, PtyID, QuestionID, SessionID } from "#common/identifier.ts"
+import { MessageID, PartID, PermissionID, PtyID, QuestionID, SessionID } from "#common/identifier-schema.ts"
 import { Message, Part, StoredError } from "#common/message.ts"
 import { PermissionReply, PermissionRequest } from "#common/permission.ts"
 import { Project } from "#common/project.ts"

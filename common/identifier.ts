@@ -1,7 +1,5 @@
 // Identifiers sort by the time of their making; server and pages make them by the same rule.
 
-import { Schema } from "effect"
-
 /** The first word of an identifier tells what it names. */
 export const prefixes = {
   job: "job",
@@ -57,11 +55,3 @@ export const generateID = (
   kind: IdentifierKind,
   order: IdentifierOrder = kind === "session" ? "descending" : "ascending"
 ) => `${prefixes[kind]}_${create(order === "descending")}`
-
-export const SessionID = Schema.String.annotate({ identifier: "SessionID" })
-export const MessageID = Schema.String.annotate({ identifier: "MessageID" })
-export const PartID = Schema.String.annotate({ identifier: "PartID" })
-export const PermissionID = Schema.String.check(Schema.isStartingWith(prefixes.permission))
-export const PtyID = Schema.String.check(Schema.isStartingWith(prefixes.pty))
-export const WorkspaceID = Schema.String.annotate({ identifier: "WorkspaceID" })
-export const QuestionID = Schema.String.check(Schema.isStartingWith(prefixes.question))

@@ -1,7 +1,7 @@
 // The conversation as it is stored, served and drawn: messages and their parts.
 
 import { Schema } from "effect"
-import { MessageID, PartID, SessionID } from "#common/identifier.ts"
+import { MessageID, PartID, SessionID } from "#common/identifier-schema.ts"
 import { JsonRecord } from "#common/json.ts"
 import { NamedError } from "#common/named-error.ts"
 import { FileDiff, TokenUsage } from "#common/session.ts"

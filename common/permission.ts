@@ -1,5 +1,5 @@
 import { Schema } from "effect"
-import { PermissionID, SessionID } from "#common/identifier.ts"
+import { PermissionID, SessionID } from "#common/identifier-schema.ts"
 import { JsonRecord } from "#common/json.ts"
 
 export const PermissionAction = Schema.Literals(["allow", "deny", "ask"])

@@ -1,5 +1,5 @@
 import { Schema } from "effect"
-import { PtyID } from "#common/identifier.ts"
+import { PtyID } from "#common/identifier-schema.ts"
 
 const text = Schema.String
 const optional = Schema.optionalKey

@@ -1,5 +1,5 @@
 import { Schema } from "effect"
-import { MessageID, QuestionID, SessionID } from "#common/identifier.ts"
+import { MessageID, QuestionID, SessionID } from "#common/identifier-schema.ts"
 
 export const QuestionOption = Schema.Struct({
   label: Schema.String.annotate({ description: "Display text (1-5 words, concise)" }),

@@ -1,5 +1,5 @@
 import { Schema } from "effect"
-import { MessageID, PartID, SessionID } from "#common/identifier.ts"
+import { MessageID, PartID, SessionID } from "#common/identifier-schema.ts"
 import { JsonRecord } from "#common/json.ts"
 import { PermissionRuleset } from "#common/permission.ts"
 

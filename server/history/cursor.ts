@@ -1,7 +1,7 @@
 // A place in a conversation, as clients hand it back to get the page before it.
 
 import { Option, Schema } from "effect"
-import { MessageID } from "#common/identifier.ts"
+import { MessageID } from "#common/identifier-schema.ts"
 
 const Cursor = Schema.StringFromBase64Url.pipe(
   Schema.decodeTo(

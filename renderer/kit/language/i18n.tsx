@@ -1,0 +1,24 @@
+// How the language of the application reaches the kit.
+
+import { I18nProvider } from "@kobalte/core/i18n"
+import { createContext, type ParentProps, useContext } from "solid-js"
+import english from "#renderer/kit/texts/en.ts"
+import { createTranslator, type Translator } from "./texts.ts"
+
+export interface UiI18n extends Translator {
+  locale: () => string
+  /** Decides the direction of the layout, where that is not the language's own. */
+  layoutLocale?: () => string
+}
+
+const locale = () => "en"
+const Context = createContext<UiI18n>({ locale, ...createTranslator(() => english, locale) })
+
+export const useI18n = () => useContext(Context)
+
+export const UiI18nProvider = (props: ParentProps<{ value: UiI18n }>) => (
+  <I18nProvider locale={(props.value.layoutLocale ?? props.value.locale)()}>
+    {/* oxlint-disable-next-line solid/reactivity -- the value is fixed, its members are reactive */}
+    <Context.Provider value={props.value}>{props.children}</Context.Provider>
+  </I18nProvider>
+)

@@ -1,0 +1,49 @@
+// Any folder may own `texts/en.ts`, `zh.ts` and `zht.ts`; no file lists them. A missing translation is a type error.
+
+/** Every folder adds its English texts to this type. */
+export interface Texts {}
+export type TextKey = keyof Texts
+/** Chinese has no singular. */
+export type Translation<T> = Record<Exclude<keyof T, `${string}.one`>, string>
+
+export type Locale = "zh" | "zht" | "en"
+export type Dictionary = Readonly<Record<string, string>>
+
+type Names<T> = T extends `${string}{{${infer Name}}}${infer Rest}` ? Name | Names<Rest> : never
+type Params<Name extends string> = [Name] extends [never] ? [] : [Record<Name, string | number>]
+type Stem<Key> = Key extends `${infer Stem}.other` ? Stem : never
+
+export interface Translator {
+  t: <Key extends TextKey>(key: Key, ...params: Params<Names<Texts[Key]>>) => string
+  /** Chooses between the keys `….one` and `….other`, and fills in `count`. */
+  plural: <Key extends Stem<TextKey>>(
+    key: Key,
+    count: number,
+    ...params: Params<Exclude<Names<Texts[`${Key}.other` & TextKey]>, "count">>
+  ) => string
+}
+
+const dictionaries = { zh: () => import("./zh.ts"), zht: () => import("./zht.ts"), en: () => import("./en.ts") }
+
+/** Each language is complete, so a page loads only the one that it shows. */
+export const loadDictionary = async (locale: Locale): Promise<Dictionary> =>
+  Object.assign({}, ...Object.values((await dictionaries[locale]()).default))
+
+/** Follows its two arguments where they are signals. */
+export function createTranslator(dictionary: () => Dictionary, tag: () => string): Translator {
+  const t = (key: string, params?: Record<string, string | number>) =>
+    (dictionary()[key] ?? key).replace(/{{\s*(\w+)\s*}}/g, (_, name: string) => String(params?.[name] ?? ""))
+  const plural = (key: string, count: number, params?: object) => {
+    const exact = `${key}.${pluralCategory(tag(), count)}`
+    return t(exact in dictionary() ? exact : `${key}.other`, { ...params, count })
+  }
+  return { t, plural }
+}
+
+const pluralRules = new Map<string, Intl.PluralRules>()
+
+function pluralCategory(tag: string, count: number) {
+  const rules = pluralRules.get(tag) ?? new Intl.PluralRules(tag)
+  pluralRules.set(tag, rules)
+  return rules.select(count)
+}

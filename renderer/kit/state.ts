@@ -1,0 +1,15 @@
+import { createStore, produce, reconcile, unwrap } from "solid-js/store"
+
+export type State<T> = readonly [state: Readonly<T>, update: (change: (draft: T) => void) => void]
+
+/** The next line reads what `update` wrote; the page sees it as one change. */
+export function createState<T extends object>(initial: T): State<T> {
+  const [state, set] = createStore(snapshot(initial))
+  return [state, (change) => set(produce(change))]
+}
+
+/** A plain copy, for whatever is kept, handed on or sent over the bridge. */
+export const snapshot = <T>(value: T): T => structuredClone(unwrap(value))
+
+/** Inside `update`: makes `known` equal to `next` in place, so that only what differs is drawn again. */
+export const overwrite = <T extends object>(known: T, next: T) => void reconcile(next)(unwrap(known))

@@ -44,6 +44,7 @@ export default defineConfig({
         test: {
           name: "app",
           include: ["test/app/**/*.test.ts"],
+          globalSetup: ["test/app/build.ts"],
           setupFiles: ["test/home.ts"],
           // Last, and few at a time: each test is a browser, a main process and a server.
           sequence: { groupOrder: 1 },

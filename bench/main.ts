@@ -2,12 +2,11 @@
 //
 //   npm run bench -- [--only WORD] [--runs NUMBER]
 
-import { execFileSync } from "node:child_process"
-import { readdirSync, statSync } from "node:fs"
 import { join } from "node:path"
 import { fileURLToPath } from "node:url"
 import { parseArgs } from "node:util"
 import { Effect } from "effect"
+import { buildChanged } from "../scripts/build/build.ts"
 import { listSessions, newestMessages, promptAfter } from "./conversation.ts"
 import { eventToLast } from "./event.ts"
 import { throughClient, throughSplitter, throughToolkit } from "./model-client.ts"
@@ -129,12 +128,7 @@ const digits = (figure: number) => figure.toFixed(figure < 10 ? 2 : figure < 100
 const tell = ({ median, least, most }: Summary) =>
   `${digits(median).padStart(7)} (${digits(least)} to ${digits(most)})`.padEnd(26)
 
-const newestIn = (folder: string) =>
-  Math.max(...readdirSync(folder, { recursive: true }).map((name) => statSync(join(folder, `${name}`)).mtimeMs))
-const sourcesAt = Math.max(...["common", "server"].map((room) => newestIn(join(root, room))))
-if (sourcesAt > (statSync(server, { throwIfNoEntry: false })?.mtimeMs ?? 0)) {
-  execFileSync("npm", ["run", "build"], { cwd: root, stdio: ["ignore", "ignore", "inherit"] })
-}
+await buildChanged()
 
 const { only, runs } = parseArgs({
   options: { only: { type: "string", default: "" }, runs: { type: "string", default: "7" } }

@@ -6,7 +6,7 @@ import { parseArgs } from "node:util"
 import { isLoopback } from "#server/runtime/loopback.ts"
 import { version } from "#server/runtime/version.ts"
 
-const usage = `Usage: npm start -- [options]
+const usage = `Usage: npm run serve -- [options]
 
   --hostname NAME    address to listen on (default 127.0.0.1)
   --port NUMBER      port to listen on (default 4777; 0 picks a free one)
@@ -28,8 +28,7 @@ const readOptions = () => {
         "print-logs": { type: "boolean", default: false },
         "log-level": { type: "string", default: "info" },
         version: { type: "boolean" },
-        help: { type: "boolean" },
-        welcome: { type: "boolean" }
+        help: { type: "boolean" }
       }
     }).values
   } catch (error) {
@@ -56,5 +55,5 @@ if (!isLoopback(hostname) && !process.env["KESTRUNE_SERVER_PASSWORD"]) {
 // What an earlier start has compiled halves the time of this one. A release has a cache of its own.
 if (import.meta.main) enableCompileCache(join(import.meta.dirname, "../node_modules/.cache/quorvel"))
 import("#server/serve.ts")
-  .then(({ serve }) => serve({ hostname, port, log: { level, print }, welcome: options.welcome === true }))
+  .then(({ serve }) => serve({ hostname, port, log: { level, print } }))
   .catch((error: Error) => fail(`The server could not start. ${error.message}`))

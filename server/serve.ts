@@ -1,17 +1,10 @@
 // The server as a program of its own: it listens until it is told to end.
 
 import { setTimeout as sleep } from "node:timers/promises"
-import { AppRuntime } from "#server/app.ts"
 import { listen, type Options } from "#server/listen.ts"
 import { descendants, killAtExit } from "#server/runtime/process/tree.ts"
-import { welcome } from "#server/welcome.ts"
 
-export interface ServeOptions extends Options {
-  /** Says on the terminal what can be done now. */
-  readonly welcome: boolean
-}
-
-export const serve = async (options: ServeOptions) => {
+export const serve = async (options: Options) => {
   const { url, stop } = await listen(options)
 
   // Work that ignores the end is cut off: whoever stops the server waits for two seconds at most.
@@ -24,5 +17,4 @@ export const serve = async (options: ServeOptions) => {
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, end)
 
   console.log(`kestrune server listening on ${url}`)
-  if (options.welcome) console.error(`\n${await AppRuntime.runPromise(welcome(url))}`)
 }

@@ -14,6 +14,7 @@ import {
 import { createRoutes } from "#server/http/api.ts"
 import { Access, makeAccess } from "#server/http/front/access.ts"
 import { withFront, withoutFront } from "#server/http/front/front.ts"
+import { makeUiRoute } from "#server/http/front/pages.ts"
 import { PtyTickets } from "#server/http/front/ticket.ts"
 import { type MdnsOptions, setupMdns } from "#server/http/mdns.ts"
 import { ServerStopping } from "#server/http/route.ts"
@@ -32,6 +33,8 @@ export interface ListenOptions extends MdnsOptions {
   readonly password?: string
   /** Further origins whose pages may call the server. */
   readonly cors?: ReadonlyArray<string>
+  /** A folder of built pages, in place of those that a release carries. */
+  readonly pages?: string
 }
 
 export interface Listener {
@@ -74,7 +77,8 @@ const listen = Effect.fn("Server.listen")(function* (options: ListenOptions) {
 
   return yield* Effect.gen(function* () {
     const router = yield* createRoutes()
-    const handle = yield* NodeHttpServer.makeHandler(withFront(router, access), { scope })
+    const uiRoute = yield* makeUiRoute(options.pages)
+    const handle = yield* NodeHttpServer.makeHandler(withFront(router, access, uiRoute), { scope })
     const server = createServer({ shouldUpgradeCallback: wantsWebSocket, keepAliveTimeoutBuffer }, handle)
     server.on("upgrade", sockets.onUpgrade(handle))
 

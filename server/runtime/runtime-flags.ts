@@ -19,6 +19,9 @@ const flags = Config.all({
   client: Config.withDefault(Config.String("KESTRUNE_CLIENT"), "cli"),
   /** No plugin is loaded. */
   pure: on("KESTRUNE_PURE"),
+  disableEmbeddedWebUi: on("KESTRUNE_DISABLE_EMBEDDED_WEB_UI"),
+  /** Where the pages are fetched when the server has none of its own. */
+  webUiUpstream: Config.map(Config.option(Config.URL("KESTRUNE_WEB_UI_URL")), Option.getOrUndefined),
   disableLspDownload: on("KESTRUNE_DISABLE_LSP_DOWNLOAD"),
   enableExa: experimental("KESTRUNE_ENABLE_EXA", "KESTRUNE_EXPERIMENTAL_EXA"),
   enableParallel: on("KESTRUNE_ENABLE_PARALLEL", "KESTRUNE_EXPERIMENTAL_PARALLEL"),

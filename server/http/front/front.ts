@@ -7,12 +7,13 @@ import { answerFailure } from "#server/http/error.ts"
 import { type Access, isPublicWebPath } from "#server/http/front/access.ts"
 import { compress } from "#server/http/front/compression.ts"
 import { preflightAnswer, withCorsHeaders } from "#server/http/front/cors.ts"
+import { type UiRoute } from "#server/http/front/pages.ts"
 import { PtyConnectAuthorization, requestTicket } from "#server/http/front/ticket.ts"
 
 type Router<E, R> = Effect.Effect<HttpServerResponse.HttpServerResponse, E, R>
 
 /** Answers a request that has come over the network. */
-export const withFront = <E, R>(router: Router<E, R>, access: Access["Service"]) =>
+export const withFront = <E, R>(router: Router<E, R>, access: Access["Service"], uiRoute: UiRoute) =>
   Effect.flatMap(HttpServerRequest.HttpServerRequest, (request) => {
     const preflight = preflightAnswer(request, access)
     const answer =
@@ -20,9 +21,9 @@ export const withFront = <E, R>(router: Router<E, R>, access: Access["Service"])
         ? Effect.succeed(preflight)
         : router.pipe(
             // Which paths there are is nothing that a stranger learns.
-            Effect.catchIf(isRouteNotFound, (error) => {
+            Effect.catchIf(isRouteNotFound, () => {
               const refusal = isPublicWebPath(request) ? undefined : access.refusal(request)
-              return refusal === undefined ? Effect.fail(error) : Effect.succeed(refusal)
+              return refusal === undefined ? uiRoute(request) : Effect.succeed(refusal)
             }),
             Effect.flatMap((answer) => compress(answer, request)),
             Effect.catchCause(answerFailure)

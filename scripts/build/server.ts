@@ -1,4 +1,4 @@
-// Makes a release: a bundle that runs beside the packages that carry binaries.
+// Makes the server's release: a bundle that runs beside the packages that carry binaries.
 
 import { copyFileSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
@@ -7,7 +7,7 @@ import { build } from "rolldown"
 import { startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 
-const root = join(import.meta.dirname, "..")
+const root = join(import.meta.dirname, "../..")
 const folder = join(root, "dist")
 const program = join(folder, "main.js")
 
@@ -18,10 +18,10 @@ const lateProviders = [
   "@aws-sdk/credential-provider-node"
 ]
 
-rmSync(folder, { recursive: true, force: true })
+rmSync(join(folder, "bundle"), { recursive: true, force: true })
 const { output } = await build({
   cwd: root,
-  input: "scripts/release/entry.ts",
+  input: "scripts/build/release/entry.ts",
   platform: "node",
   checks: { configurationFieldConflict: false },
   preserveEntrySignatures: "allow-extension",

@@ -1,0 +1,36 @@
+// Bundles the main process, the scripts that it starts, and the plugin that it gives the agent server.
+
+import { cpSync, existsSync, rmSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { build } from "rolldown"
+
+const root = join(import.meta.dirname, "../..")
+const dist = join(root, "dist")
+const plugin = join(dist, "resources/quorvel")
+
+const bundles = [
+  { input: "desktop/main.ts", dir: join(dist, "desktop"), name: "main.mjs", format: "esm" },
+  { input: "desktop/shell/sidecar/entry.ts", dir: join(dist, "desktop"), name: "sidecar.mjs", format: "esm" },
+  // A bridge script is one CommonJS file that requires nothing but Electron.
+  { input: "desktop/shell/bridge/preload.ts", dir: join(dist, "desktop"), name: "preload.cjs", format: "cjs" },
+  { input: "desktop/plugin/plugin.ts", dir: plugin, name: "plugin.js", format: "esm" }
+] as const
+
+for (const { dir } of bundles) rmSync(dir, { recursive: true, force: true })
+for (const { input, dir, name, format } of bundles.filter(({ input }) => existsSync(join(root, input)))) {
+  await build({
+    cwd: root,
+    input,
+    platform: "node",
+    external: ["electron"],
+    checks: { configurationFieldConflict: false },
+    // The other build of jsonc-parser finds its own files by a trick that no bundler sees through.
+    resolve: { mainFields: ["module", "main"] },
+    transform: { target: "node24", typescript: { onlyRemoveTypeImports: false } },
+    output: { dir, format, entryFileNames: name, chunkFileNames: "[name]-[hash].mjs" }
+  })
+}
+if (existsSync(plugin)) {
+  cpSync(join(root, "desktop/plugin/skills"), join(plugin, "skills"), { recursive: true })
+  writeFileSync(join(plugin, "package.json"), JSON.stringify({ type: "module" }))
+}

@@ -1,0 +1,74 @@
+// What a browser gets for a path that is no route: the pages of the application.
+
+import { existsSync } from "node:fs"
+import { readdir, readFile } from "node:fs/promises"
+import { join, relative, sep } from "node:path"
+import { Effect, Stream } from "effect"
+import { type HttpServerRequest, HttpServerResponse } from "effect/http"
+import { pageFileHeaders, pagePolicy } from "#common/page-file.ts"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+import { send } from "#server/runtime/send.ts"
+
+export type UiRoute = (request: HttpServerRequest.HttpServerRequest) => Answer
+type Answer = Effect.Effect<HttpServerResponse.HttpServerResponse>
+
+/** A release has its pages beside it; the sources have none. */
+export const makeUiRoute = Effect.fnUntraced(function* (folder = join(import.meta.dirname, "renderer")) {
+  const { disableEmbeddedWebUi, webUiUpstream } = yield* RuntimeFlags
+  const hasFiles = !disableEmbeddedWebUi && existsSync(folder)
+  const files = yield* Effect.cached(Effect.promise(() => listFiles(folder)))
+
+  const uiRoute: UiRoute = ({ method, url, headers }) => {
+    const path = url.split("?", 1)[0]!
+    // Clients tell the generations of the API apart by a 404 there.
+    if ((method !== "GET" && method !== "HEAD") || /^\/api(\/|$)/.test(path)) return Effect.succeed(notFound)
+    if (hasFiles) return Effect.flatMap(files, (names) => embedded(folder, names, path.slice(1)))
+    if (webUiUpstream !== undefined) return forward(webUiUpstream, path, method, headers["accept"])
+    return Effect.succeed(path === "/" ? noPages : notFound)
+  }
+  return uiRoute
+})
+
+/** Only these names are ever joined to the folder, so no path leads out of it. */
+const listFiles = async (folder: string) => {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true })
+  const paths = entries.filter((entry) => entry.isFile()).map(({ parentPath, name }) => join(parentPath, name))
+  return new Set(paths.map((path) => relative(folder, path).replaceAll(sep, "/")))
+}
+
+const embedded = (folder: string, names: ReadonlySet<string>, asked: string): Answer => {
+  // Every route of the pages is the same file. An asset of an earlier build is none of them.
+  const name = names.has(asked) || asked.startsWith("assets/") ? asked : "index.html"
+  if (!names.has(name)) return Effect.succeed(notFound)
+  return Effect.tryPromise(() => readFile(join(folder, name))).pipe(
+    Effect.map((bytes) => HttpServerResponse.uint8Array(bytes, withType(pageFileHeaders(name)))),
+    Effect.catch((error) => Effect.as(Effect.logWarning(`cannot read the page file ${name}`, error), notFound))
+  )
+}
+
+/** The upstream is an outside host: it learns the path, and no credentials, cookies or query. */
+const forward = Effect.fnUntraced(function* (upstream: URL, path: string, method: string, accept = "*/*") {
+  const url = Object.assign(new URL(upstream), { pathname: path, search: "" })
+  const { status, headers, body } = yield* Effect.promise((signal) =>
+    send(url, { method, headers: { accept }, signal })
+  )
+  const type = headers.get("content-type") ?? "application/octet-stream"
+  const passed = withType({
+    "content-type": type.includes("text/html") ? "text/html" : type,
+    "cache-control": headers.get("cache-control") ?? "no-cache",
+    "content-security-policy": pagePolicy
+  })
+  const bytes = body === null ? Stream.empty : Stream.fromAsyncIterable(body, (cause) => cause)
+  return HttpServerResponse.stream(Stream.ignore(bytes, { log: "Warn" }), { status, ...passed })
+})
+
+const withType = (headers: Record<string, string>) => ({ headers, contentType: headers["content-type"] })
+
+const notFound = HttpServerResponse.empty({ status: 404 })
+
+const noPages = HttpServerResponse.text(
+  `<!doctype html><meta charset="utf-8"><title>Quorvel</title>
+<p lang="zh-Hans">助手服务正在运行，但没有附带页面。要使用页面，请运行 <code>npm start</code>。
+<p lang="en">The agent server is running, without pages. <code>npm start</code> has them; <a href="/doc">/doc</a> describes the API.`,
+  withType(pageFileHeaders("index.html"))
+)

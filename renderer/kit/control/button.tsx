@@ -1,0 +1,81 @@
+import { type ComponentProps, type JSX, Show, splitProps } from "solid-js"
+import { Icon, type IconSize } from "#renderer/kit/icon/icon.tsx"
+import type { IconName } from "#renderer/kit/icon/icons.ts"
+import "./button.css"
+
+export type ButtonVariant =
+  | "neutral"
+  | "contrast"
+  | "outline"
+  | "ghost"
+  | "ghost-muted"
+  | "plain"
+  | "ghost-accent"
+  | "outline-accent"
+  | "outline-muted"
+  | "danger"
+  | "warning"
+  | "loading"
+
+interface Shared extends ComponentProps<"button"> {
+  variant?: ButtonVariant
+  icon?: IconName
+  /** Draws the button as if it were in that state. */
+  state?: "hover" | "pressed" | "focus" | "disabled"
+}
+
+export interface ButtonProps extends Shared {
+  /** 28, 32, 36 and 40 px high; "compact-icon" is a square of 28. */
+  size?: "compact" | "compact-icon" | "small" | "normal" | "large"
+  /** Follows the children, and shortens where there is no room. */
+  label?: JSX.Element
+  /** In a narrow container only the icon shows. */
+  responsiveLabel?: boolean
+}
+
+export interface IconButtonProps extends Shared {
+  /** Squares of 20, 28 and 32 px. */
+  size?: "small" | "normal" | "large"
+  iconSize?: IconSize
+}
+
+export function Button(props: ButtonProps) {
+  const [own, rest] = splitProps(props, ["variant", "size", "state", "icon", "label", "responsiveLabel", "children"])
+  return (
+    <button
+      type="button"
+      data-component="button"
+      data-variant={own.variant ?? "neutral"}
+      data-size={own.size ?? "normal"}
+      data-state={own.state}
+      data-icon={own.icon}
+      data-responsive-label={own.responsiveLabel ? "" : undefined}
+      {...rest}
+    >
+      <Show when={own.icon}>{(name) => <Icon name={name()} size={own.size === "compact" ? "small" : "normal"} />}</Show>
+      {own.children}
+      <Show when={own.label}>{(label) => <span data-slot="button-label">{label()}</span>}</Show>
+    </button>
+  )
+}
+
+/** Shows `icon`, or its children. It needs an `aria-label` and a tooltip. */
+export function IconButton(props: IconButtonProps) {
+  const [own, rest] = splitProps(props, ["variant", "size", "state", "icon", "iconSize", "children"])
+  return (
+    <button
+      type="button"
+      data-component="icon-button"
+      data-variant={own.variant ?? "neutral"}
+      data-size={own.size ?? "normal"}
+      data-state={own.state}
+      data-icon={own.icon}
+      {...rest}
+    >
+      <Show when={own.icon}>
+        {(name) => <Icon name={name()} size={own.iconSize ?? (own.size === "small" ? "small" : "normal")} />}
+      </Show>
+      {own.children}
+    </button>
+  )
+}

@@ -1,0 +1,46 @@
+import { type ComponentProps, splitProps } from "solid-js"
+import { type IconName, icons } from "./icons.ts"
+import "./icon.css"
+
+/** 14, 16 and 20 px. */
+export type IconSize = "small" | "normal" | "large"
+export type GlyphProps = Omit<ComponentProps<"svg">, "children" | "name"> & { size?: IconSize }
+
+export function Icon(props: GlyphProps & { name: IconName }) {
+  const [own, rest] = splitProps(props, ["name"])
+  return (
+    <Glyph
+      drawing={icons[own.name]}
+      data-icon={own.name}
+      data-directional={directional.has(own.name) ? "" : undefined}
+      {...rest}
+    />
+  )
+}
+
+/** A Lucide drawing in the kit's size and stroke, for icon tables that the first screen should not load. */
+export function Glyph(props: GlyphProps & { drawing: string }) {
+  const [own, rest] = splitProps(props, ["drawing", "size"])
+  return (
+    <svg
+      data-component="icon"
+      data-slot="icon-svg"
+      data-size={own.size ?? "normal"}
+      viewBox="0 0 24 24"
+      aria-hidden="true"
+      {...rest}
+      // oxlint-disable-next-line solid/no-innerhtml -- the drawings are constants of the build
+      innerHTML={shapes(own.drawing)}
+    />
+  )
+}
+
+/** Mirrored where the page runs from right to left. */
+const directional = new Set<IconName>(["arrow-left", "arrow-right", "back", "forward", "chevron-left", "chevron-right"])
+
+// Without the white space between the shapes, which would end up in the text of a button.
+const shapes = (drawing: string) =>
+  drawing
+    .replace(/<\/?svg[^>]*>|\n\s*/g, (found) => (found[0] === "<" ? "" : " "))
+    .replace(/>\s+</g, "><")
+    .trim()

@@ -1,0 +1,29 @@
+// Paths as the user reads them. The server may run on another system than the page, so both separators count.
+
+import { characters } from "./characters.ts"
+
+/** The last segment; a separator at the end is none. */
+export const getFilename = (path: string | undefined) => split(path).name
+
+/** What stands before the last segment, with its separator, so that the two can be shown side by side. */
+export const getDirectory = (path: string | undefined) => split(path).directory
+
+/** At most `maxLength` characters, of which the extension is given up last. */
+export function getFilenameTruncated(path: string | undefined, maxLength = 20) {
+  const name = getFilename(path)
+  const all = characters(name)
+  if (all.length <= maxLength) return name
+  const dot = all.lastIndexOf(".")
+  const extension = dot > 0 ? all.slice(dot) : []
+  const room = maxLength - extension.length - 1
+  const kept = room > 0 ? [...all.slice(0, room), "…", ...extension] : [...all.slice(0, maxLength - 1), "…"]
+  return kept.join("")
+}
+
+function split(path = "") {
+  let end = path.length
+  while (end > 0 && "/\\".includes(path.charAt(end - 1))) end--
+  const trimmed = path.slice(0, end)
+  const start = Math.max(trimmed.lastIndexOf("/"), trimmed.lastIndexOf("\\")) + 1
+  return { directory: trimmed.slice(0, start), name: trimmed.slice(start) }
+}

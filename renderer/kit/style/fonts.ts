@@ -1,0 +1,25 @@
+// A font setting is the name that the user typed; the empty text stands for the font that we ship.
+
+export const sansDefault = "Inter"
+export const monoDefault = "JetBrains Mono"
+export const terminalDefault = monoDefault
+
+export const sansInput = (stored: string | undefined) => stored ?? ""
+export const monoInput = sansInput
+export const terminalInput = sansInput
+
+export const sansFontFamily = (stored: string | undefined) => family(stored, "var(--font-default-sans)")
+export const monoFontFamily = (stored: string | undefined) => family(stored, "var(--font-default-mono)")
+
+/** Written out, because a terminal measures its font on a canvas, which knows no custom properties. */
+export const terminalFontFamily = (stored: string | undefined) =>
+  family(stored, getComputedStyle(document.documentElement).getPropertyValue("--font-default-mono") || "monospace")
+
+/** Our fonts stay behind the user's, which may be misspelt or have no Chinese. */
+function family(stored: string | undefined, fallback: string) {
+  const names = (stored ?? "").split(/[,，]/).map((name) => name.replace(/["'\\\p{Cc}]/gu, "").trim())
+  return [...names.filter(Boolean).map(quote), fallback].join(", ")
+}
+
+// In quotes a generic family would be looked for as a font of that name.
+const quote = (name: string) => (/^(serif|sans-serif|monospace|system-ui)$/i.test(name) ? name : `"${name}"`)

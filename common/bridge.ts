@@ -1,0 +1,183 @@
+// Everything that a main window's page can ask of the main process, or hear from it.
+// The page's `window.api` and the main process's handlers are both derived from these two tables.
+
+import type { DesktopMenuAction } from "./desktop-menu.ts"
+import type { DiscoveryInput, DiscoveryResult } from "./model-discovery.ts"
+import type { DesktopNativeBundle } from "./native/bundle.ts"
+
+export interface SidecarConnection {
+  url: string
+  username: string
+  password: string
+}
+
+export interface UpdaterState {
+  status: "idle" | "disabled" | "checking" | "up-to-date" | "downloading" | "ready" | "error"
+  automatic: boolean
+  available?: string
+  version?: string
+  notes?: string
+  percent?: number
+  messageKey?: string
+}
+
+export interface PickerOptions {
+  multiple?: boolean | undefined
+  title?: string | undefined
+  defaultPath?: string | undefined
+  /** Without dots; for files only. */
+  extensions?: readonly string[] | undefined
+}
+
+export interface PickedFiles {
+  token: string
+  files: { path: string; name: string; size: number }[]
+}
+
+export interface WorkspaceFile {
+  path: string
+  name: string
+  size: number
+  modified: number
+}
+
+export interface TitlebarTheme {
+  mode: "light" | "dark"
+  scheme?: "system" | "light" | "dark" | undefined
+}
+
+export type DisplayBackend = "wayland" | "auto"
+export type EntryStage = "welcome" | "login" | "workbench"
+
+/** The failure of every scoped request once the account has changed; the page has to be loaded again. */
+export const STORAGE_EXPIRED = "Account storage context expired"
+
+export interface Request<Call = unknown> {
+  channel: string
+  /** Whether the bridge sends the page's storage token before the arguments. */
+  scoped: boolean
+  /** Never set: it carries the type. */
+  call?: Call
+}
+
+const request = <Call>(channel: string): Request<Call> & { scoped: false } => ({ channel, scoped: false })
+const scoped = <Call>(channel: string): Request<Call> & { scoped: true } => ({ channel, scoped: true })
+const event = <Value>(channel: string): { channel: string; value?: Value } => ({ channel })
+
+/** A dotted name is a member of a group: `api.updater.check`. Names under "bridge" are hidden from the page. */
+export const REQUESTS = {
+  "bridge.storageContext": request<() => string>("storage-context"),
+  "bridge.updaterSubscribe": request<() => void>("updater-subscribe"),
+  "bridge.updaterUnsubscribe": request<() => void>("updater-unsubscribe"),
+
+  awaitInitialization: request<() => SidecarConnection>("await-initialization"),
+  killSidecar: request<() => void>("kill-sidecar"),
+  relaunch: request<() => void>("relaunch"),
+  exportDebugLogs: request<() => string>("export-debug-logs"),
+  recordFatalRendererError: request<(error: unknown) => void>("record-fatal-renderer-error"),
+  setNativeTranslations: request<(bundle: DesktopNativeBundle) => void>("set-native-translations"),
+  fetchCustomProviderModels: request<(input: DiscoveryInput) => DiscoveryResult>("custom-provider-models"),
+  "updater.check": request<() => UpdaterState>("updater-check"),
+  "updater.install": request<() => void>("updater-install"),
+
+  storeGet: scoped<(store: string, key: string) => string | null>("store-get"),
+  storeSet: scoped<(store: string, key: string, value: string) => void>("store-set"),
+  /** Lays the changes over the present text and answers the result, which the other pages get pushed. */
+  storeChange: scoped<(store: string, key: string, changes: readonly unknown[]) => string>("store-change"),
+  storeDelete: scoped<(store: string, key: string) => void>("store-delete"),
+  storeClear: scoped<(store: string) => void>("store-clear"),
+  storeKeys: scoped<(store: string) => string[]>("store-keys"),
+  storeLength: scoped<(store: string) => number>("store-length"),
+  draftGet: scoped<(key: string) => string | null>("draft-get"),
+  draftSet: scoped<(key: string, text: string) => void>("draft-set"),
+  draftDelete: scoped<(key: string) => void>("draft-delete"),
+  draftBlobPut: scoped<(bytes: ArrayBuffer) => string>("draft-blob-put"),
+  draftBlobGet: scoped<(id: string) => ArrayBuffer | null>("draft-blob-get"),
+
+  getDefaultServerUrl: request<() => string | null>("get-default-server-url"),
+  setDefaultServerUrl: request<(url: string | null) => void>("set-default-server-url"),
+  getDisplayBackend: request<() => DisplayBackend | null>("get-display-backend"),
+  setDisplayBackend: request<(backend: DisplayBackend | null) => void>("set-display-backend"),
+  isOldLayoutEligible: request<() => boolean>("is-old-layout-eligible"),
+  isFirstLaunchOnboardingPending: request<() => boolean>("is-first-launch-onboarding-pending"),
+  finishFirstLaunchOnboarding: request<(createDefaultProject: boolean) => string | null>(
+    "finish-first-launch-onboarding"
+  ),
+
+  openDirectoryPicker: request<(options?: PickerOptions) => string | string[] | null>("open-directory-picker"),
+  openFilePicker: request<(options?: PickerOptions) => PickedFiles | null>("open-file-picker"),
+  readPickedFile: request<(token: string, path: string) => ArrayBuffer>("read-picked-file"),
+  releasePickedFiles: request<(token: string) => void>("release-picked-files"),
+  saveFilePicker: request<(options?: PickerOptions) => string | null>("save-file-picker"),
+  openExternal: request<(url: string) => void>("open-external"),
+  openLocalFile: request<(url: string) => void>("open-local-file"),
+  openPath: request<(path: string, application?: string) => void>("open-path"),
+  /** False when there is nothing at that path to show. */
+  revealPath: request<(path: string) => boolean>("reveal-path"),
+  resolveAppPath: request<(name: string) => string | null>("resolve-app-path"),
+  checkAppExists: request<(name: string) => boolean>("check-app-exists"),
+  readClipboardImage: request<() => { buffer: ArrayBuffer } | null>("read-clipboard-image"),
+
+  getWindowId: request<() => string>("get-window-id"),
+  getWindowFocused: request<() => boolean>("get-window-focused"),
+  getWindowFullscreen: request<() => boolean>("get-window-fullscreen"),
+  showWindow: request<() => void>("show-window"),
+  setWindowFocus: request<() => void>("set-window-focus"),
+  setBackgroundColor: request<(color: string) => void>("set-background-color"),
+  setTitlebar: request<(theme: TitlebarTheme) => void>("set-titlebar"),
+  setForceFocus: request<(enabled: boolean) => void>("set-force-focus"),
+  getZoomFactor: request<() => number>("get-zoom-factor"),
+  setZoomFactor: request<(factor: number) => void>("set-zoom-factor"),
+  getPinchZoomEnabled: request<() => boolean>("get-pinch-zoom-enabled"),
+  setPinchZoomEnabled: request<(enabled: boolean) => void>("set-pinch-zoom-enabled"),
+  runDesktopMenuAction: request<(action: DesktopMenuAction) => void>("run-desktop-menu-action"),
+  openSessionWindow: scoped<(route: string) => void>("open-session-window"),
+  consumeSessionRoute: scoped<() => string | undefined>("consume-session-route"),
+
+  "quorvel.entryStage": request<(stage: EntryStage) => void>("entry-stage"),
+  "quorvel.managedWorkspace.ensure": scoped<(id: string) => string>("managed-workspace-ensure"),
+  "quorvel.managedWorkspace.inspect": scoped<(directory: string) => { managed: boolean }>("managed-workspace-inspect"),
+  "quorvel.managedWorkspace.files": scoped<(directory: string) => WorkspaceFile[]>("managed-workspace-files"),
+  "quorvel.managedWorkspace.read":
+    scoped<(directory: string, path: string) => { type: "text"; content: string; encoding: "base64" }>(
+      "managed-workspace-read"
+    ),
+  "quorvel.managedWorkspace.save": scoped<(directory: string, path: string) => boolean>("managed-workspace-save"),
+  "quorvel.managedWorkspace.reveal": scoped<(directory: string, path?: string) => boolean>("managed-workspace-reveal")
+}
+
+export const EVENTS = {
+  "bridge.onUpdaterState": event<UpdaterState>("updater-state"),
+  onMenuCommand: event<string>("menu-command"),
+  onDeepLink: event<string[]>("deep-link"),
+  onStoreChanged: event<{ store: string; key: string; value: string }>("store-changed"),
+  onZoomFactorChanged: event<number>("zoom-factor-changed"),
+  onPinchZoomEnabledChanged: event<boolean>("pinch-zoom-enabled-changed"),
+  onWindowFullscreenChanged: event<boolean>("window-fullscreen-changed")
+}
+
+export const ZOOM = { min: 0.4, max: 3, step: 0.2 }
+
+export type RequestName = keyof typeof REQUESTS
+export type EventName = keyof typeof EVENTS
+export type Arguments<Name extends RequestName> = Parameters<NonNullable<(typeof REQUESTS)[Name]["call"]>>
+export type Answer<Name extends RequestName> = ReturnType<NonNullable<(typeof REQUESTS)[Name]["call"]>>
+export type EventValue<Name extends EventName> = Required<(typeof EVENTS)[Name]>["value"]
+
+/** The type of `window.api`. A subscription answers the function that ends it. */
+export type DesktopApi = Omit<Grouped<Members>, "bridge"> & {
+  /** The path on disk of a file that was dropped or pasted; empty when it has none. */
+  getPathForFile: (file: File) => string
+  updater: { subscribe: (callback: (state: UpdaterState) => void) => Promise<() => void> }
+}
+
+type Members = { [Name in RequestName]: (...values: Arguments<Name>) => Promise<Answer<Name>> } & {
+  [Name in EventName]: (callback: (value: EventValue<Name>) => void) => () => void
+}
+
+type Grouped<Flat> = {
+  [Head in Before<keyof Flat>]: Head extends keyof Flat
+    ? Flat[Head]
+    : Grouped<{ [Name in keyof Flat as Name extends `${Head}.${infer Rest}` ? Rest : never]: Flat[Name] }>
+}
+type Before<Name> = Name extends `${infer Head}.${string}` ? Head : Name & string

@@ -1,0 +1,124 @@
+// The application menu: the native menu bar on macOS, a drop-down in the title bar on Windows and Linux.
+
+import type { NativeTextKey } from "./native/bundle.ts"
+
+export type DesktopMenuAction =
+  | `app.${"checkForUpdates" | "relaunch"}`
+  | `window.${"new" | "close" | "minimize" | "toggleMaximize"}`
+  | `view.${"reload" | "toggleDevTools" | "resetZoom" | "zoomIn" | "zoomOut" | "toggleFullscreen"}`
+  | `edit.${"undo" | "redo" | "cut" | "copy" | "paste" | "delete" | "selectAll"}`
+
+/** "windows" stands for the menu in the page, which Linux has too. */
+export type DesktopMenuPlatform = "macos" | "windows"
+type LabelKey = Extract<NativeTextKey, `desktop.menu.${string}`>
+
+interface Visible {
+  /** Absent: on both. */
+  only?: DesktopMenuPlatform
+}
+
+export interface DesktopMenuItem extends Visible {
+  type?: "item"
+  labelKey?: LabelKey
+  /** The id of a command of the page. */
+  command?: string
+  action?: DesktopMenuAction
+  href?: string
+  /** In the native menu the role takes the place of the action. */
+  role?: "about" | "hide" | "hideOthers" | "unhide" | "quit" | "togglefullscreen" | EditRole
+  accelerator?: Partial<Record<DesktopMenuPlatform, string>>
+  enabled?: "updater"
+}
+type EditRole = "undo" | "redo" | "cut" | "copy" | "paste" | "delete" | "selectAll"
+
+export type DesktopMenuEntry = DesktopMenuItem | ({ type: "separator" } & Visible)
+
+export interface DesktopMenu extends Visible {
+  labelKey: LabelKey
+  role?: "windowMenu"
+  items: readonly DesktopMenuEntry[]
+}
+
+export const desktopMenuVisible = (entry: Visible, platform: DesktopMenuPlatform) =>
+  (entry.only ?? platform) === platform
+
+const separator = { type: "separator" } as const
+const keys = (key: string) => ({ macos: `Cmd+${key}`, windows: `Ctrl+${key}` })
+const edit = (role: EditRole, accelerator: DesktopMenuItem["accelerator"] = {}): DesktopMenuItem => ({
+  labelKey: `desktop.menu.${role}`,
+  action: `edit.${role}`,
+  role,
+  accelerator
+})
+
+export const DESKTOP_MENU: readonly DesktopMenu[] = [
+  {
+    labelKey: "desktop.menu.app",
+    only: "macos",
+    items: [
+      { labelKey: "desktop.menu.about", role: "about" },
+      { labelKey: "desktop.menu.restart", action: "app.relaunch" },
+      separator,
+      { labelKey: "desktop.menu.hide", role: "hide" },
+      { labelKey: "desktop.menu.hideOthers", role: "hideOthers" },
+      { labelKey: "desktop.menu.showAll", role: "unhide" },
+      separator,
+      { labelKey: "desktop.menu.quit", role: "quit" }
+    ]
+  },
+  {
+    labelKey: "desktop.menu.file",
+    items: [
+      { labelKey: "desktop.menu.newSession", command: "tab.new", accelerator: { macos: "Cmd+T" } },
+      { labelKey: "desktop.menu.newWindow", action: "window.new", accelerator: { macos: "Cmd+Shift+N" } },
+      { labelKey: "desktop.menu.reopenTab", command: "tab.reopenClosed", accelerator: { macos: "Cmd+Shift+T" } },
+      separator,
+      { labelKey: "desktop.menu.closeTab", command: "tab.close", accelerator: { macos: "Cmd+W" } },
+      { labelKey: "desktop.menu.closeWindow", action: "window.close", accelerator: { macos: "Cmd+Shift+W" } }
+    ]
+  },
+  {
+    labelKey: "desktop.menu.edit",
+    items: [
+      edit("undo", keys("Z")),
+      edit("redo", keys("Shift+Z")),
+      separator,
+      edit("cut", keys("X")),
+      edit("copy", keys("C")),
+      edit("paste", keys("V")),
+      edit("delete"),
+      edit("selectAll", keys("A"))
+    ]
+  },
+  {
+    labelKey: "desktop.menu.view",
+    items: [
+      { labelKey: "desktop.menu.back", command: "common.goBack", accelerator: { macos: "Cmd+[" } },
+      { labelKey: "desktop.menu.forward", command: "common.goForward", accelerator: { macos: "Cmd+]" } },
+      separator,
+      { labelKey: "desktop.menu.actualSize", action: "view.resetZoom", accelerator: keys("0") },
+      { labelKey: "desktop.menu.zoomIn", action: "view.zoomIn", accelerator: keys("=") },
+      { labelKey: "desktop.menu.zoomOut", action: "view.zoomOut", accelerator: keys("-") },
+      { labelKey: "desktop.menu.fullscreen", action: "view.toggleFullscreen", role: "togglefullscreen" },
+      separator,
+      { labelKey: "desktop.menu.reload", action: "view.reload" },
+      { labelKey: "desktop.menu.devTools", action: "view.toggleDevTools", accelerator: { macos: "Cmd+Alt+I" } }
+    ]
+  },
+  { labelKey: "desktop.menu.window", only: "macos", role: "windowMenu", items: [] },
+  {
+    labelKey: "desktop.menu.window",
+    only: "windows",
+    items: [
+      { labelKey: "desktop.menu.minimize", action: "window.minimize" },
+      { labelKey: "desktop.menu.maximize", action: "window.toggleMaximize" }
+    ]
+  },
+  {
+    labelKey: "desktop.menu.help",
+    items: [
+      { labelKey: "desktop.menu.exportLogs", command: "logs.export" },
+      { labelKey: "desktop.menu.restart", action: "app.relaunch", only: "windows" }
+    ]
+  }
+]

@@ -1,5 +1,5 @@
 import { Schema } from "effect"
-import { JsonRecord } from "#common/json.ts"
+import { JsonRecord } from "#common/json-schema.ts"
 import { ModelRef } from "#common/message.ts"
 import { PermissionRuleset } from "#common/permission.ts"
 

@@ -1,17 +1,7 @@
-import { Schema, SchemaGetter } from "effect"
-
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value)
 
-/** Data whose shape is its owner's business. On the wire it is what JSON makes of it, as with JSON.stringify. */
-export const JsonRecord = Schema.declare(isRecord, {
-  expected: "record",
-  toCodecJson: () =>
-    Schema.link<Readonly<Record<string, unknown>>>()(Schema.Record(Schema.String, Schema.Json), {
-      decode: SchemaGetter.transform((record) => record),
-      encode: SchemaGetter.transform((record) => JSON.parse(JSON.stringify(record)))
-    })
-})
+/** Data whose shape is its owner's business. */
 export type JsonRecord = Readonly<Record<string, unknown>>
 
 /** Nothing when the text is no JSON. */

@@ -2,7 +2,7 @@
 
 import { Schema } from "effect"
 import { MessageID, PartID, SessionID } from "#common/identifier-schema.ts"
-import { JsonRecord } from "#common/json.ts"
+import { JsonRecord } from "#common/json-schema.ts"
 import { NamedError } from "#common/named-error.ts"
 import { FileDiff, TokenUsage } from "#common/session.ts"
 

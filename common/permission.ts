@@ -1,6 +1,6 @@
 import { Schema } from "effect"
 import { PermissionID, SessionID } from "#common/identifier-schema.ts"
-import { JsonRecord } from "#common/json.ts"
+import { JsonRecord } from "#common/json-schema.ts"
 
 export const PermissionAction = Schema.Literals(["allow", "deny", "ask"])
 export type PermissionAction = typeof PermissionAction.Type

@@ -1,7 +1,7 @@
 // What the server tells about itself, and what clients add to its log.
 
 import { Schema } from "effect"
-import { JsonRecord } from "#common/json.ts"
+import { JsonRecord } from "#common/json-schema.ts"
 
 const text = Schema.String
 

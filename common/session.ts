@@ -1,6 +1,6 @@
 import { Schema } from "effect"
 import { MessageID, PartID, SessionID } from "#common/identifier-schema.ts"
-import { JsonRecord } from "#common/json.ts"
+import { JsonRecord } from "#common/json-schema.ts"
 import { PermissionRuleset } from "#common/permission.ts"
 
 const Time = Schema.Natural

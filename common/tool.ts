@@ -1,5 +1,5 @@
 import { Schema } from "effect"
-import { JsonRecord } from "#common/json.ts"
+import { JsonRecord } from "#common/json-schema.ts"
 
 /** A tool as a model is offered it; `parameters` is a JSON Schema. */
 export const ToolListItem = Schema.Struct({

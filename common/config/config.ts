@@ -5,7 +5,7 @@ import { AttachmentConfig, FormatterConfig, WatcherConfig } from "#common/config
 import { ProviderConfig } from "#common/config/provider.ts"
 import { LspConfig, McpEntry } from "#common/config/server.ts"
 import { open, optional, positive, text, texts } from "#common/config/value.ts"
-import { JsonRecord } from "#common/json.ts"
+import { JsonRecord } from "#common/json-schema.ts"
 import { PermissionAction } from "#common/permission.ts"
 
 const PermissionRuleConfig = Schema.Union([

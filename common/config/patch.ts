@@ -2,7 +2,8 @@
 
 import { Result, Schema } from "effect"
 import { ConfigInfo } from "#common/config/config.ts"
-import { isRecord, JsonRecord } from "#common/json.ts"
+import { JsonRecord } from "#common/json-schema.ts"
+import { isRecord } from "#common/json.ts"
 
 const decode = Schema.decodeUnknownResult(ConfigInfo)
 

@@ -2,7 +2,7 @@
 
 import { Schema } from "effect"
 import { optional, positive, text, textMap, texts } from "#common/config/value.ts"
-import { JsonRecord } from "#common/json.ts"
+import { JsonRecord } from "#common/json-schema.ts"
 
 /** In milliseconds. */
 export const NativeTimeout = Schema.Struct({

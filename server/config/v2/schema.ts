@@ -5,7 +5,7 @@ import { CommandConfig, PolicyInfo } from "#common/config/config.ts"
 import { AttachmentConfig, FormatterConfig, WatcherConfig } from "#common/config/file.ts"
 import { LspServerEntry } from "#common/config/server.ts"
 import { optional, text, texts } from "#common/config/value.ts"
-import { JsonRecord } from "#common/json.ts"
+import { JsonRecord } from "#common/json-schema.ts"
 import { PermissionAction } from "#common/permission.ts"
 import { NativeAgent, NativeServer, NativeTimeout, requestFields } from "#server/config/lowering/native.ts"
 

@@ -1,7 +1,8 @@
 // A session's record and its row in the table "session".
 
 import { Schema } from "effect"
-import { JsonRecord, parseJson } from "#common/json.ts"
+import { JsonRecord } from "#common/json-schema.ts"
+import { parseJson } from "#common/json.ts"
 import { PermissionRuleset } from "#common/permission.ts"
 import { EmptyTokens, FileDiff, type Session, SessionModel, SessionRevert } from "#common/session.ts"
 

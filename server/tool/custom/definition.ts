@@ -1,7 +1,8 @@
 // A tool that a plugin or a file of the user defines, made one of the server's.
 
 import { Effect, Predicate, Schema } from "effect"
-import { isRecord, JsonRecord } from "#common/json.ts"
+import { JsonRecord } from "#common/json-schema.ts"
+import { isRecord } from "#common/json.ts"
 import { type QuestionInfo } from "#common/question.ts"
 import { draftOf } from "#server/config/plugin/draft.ts"
 import { makeEffectBridge } from "#server/runtime/effect-bridge.ts"

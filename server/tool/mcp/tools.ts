@@ -1,7 +1,7 @@
 // The tools of the connected MCP servers, as tools of the agent.
 
 import { Effect, Schema } from "effect"
-import { JsonRecord } from "#common/json.ts"
+import { JsonRecord } from "#common/json-schema.ts"
 import { type McpTool } from "#server/mcp/catalog.ts"
 import { MCP } from "#server/mcp/mcp.ts"
 import { defineRaw } from "#server/tool/define.ts"

@@ -1,0 +1,13 @@
+import { Schema, SchemaGetter } from "effect"
+import { isRecord, type JsonRecord as PlainRecord } from "#common/json.ts"
+
+/** On the wire it is what JSON makes of it, as with JSON.stringify. */
+export const JsonRecord = Schema.declare(isRecord, {
+  expected: "record",
+  toCodecJson: () =>
+    Schema.link<Readonly<Record<string, unknown>>>()(Schema.Record(Schema.String, Schema.Json), {
+      decode: SchemaGetter.transform((record) => record),
+      encode: SchemaGetter.transform((record) => JSON.parse(JSON.stringify(record)))
+    })
+})
+export type JsonRecord = PlainRecord

@@ -1,0 +1,95 @@
+// A three-way merge of stored JSON, so that a window writes what it changed and keeps what the others stored.
+
+import { isRecord, parseJson } from "./json.ts"
+
+/** A page's changes: the JSON text that it started from, and what it has made of it. */
+export interface StoreChange {
+  base: string
+  next: string
+}
+
+/** What a window stored under a key, told to the other windows; null when it was deleted. */
+export interface StoreChanged {
+  store: string
+  key: string
+  value: string | null
+}
+
+/** Lays the change over the present text: records by key, lists by item. Where both differ, the change wins. */
+export function applyStoreChange(present: string | null, change: StoreChange) {
+  if (present === null || present === change.base) return change.next
+  const theirs = parseJson(present)
+  if (theirs === undefined) return change.next
+  return JSON.stringify(merge(parseJson(change.base), JSON.parse(change.next), theirs))
+}
+
+/** `undefined` stands for absent, in the arguments and in the result. */
+function merge(base: unknown, mine: unknown, theirs: unknown): unknown {
+  if (JSON.stringify(base) === JSON.stringify(mine)) return theirs
+  if (isRecord(mine) && isRecord(theirs)) return mergeRecords(isRecord(base) ? base : {}, mine, theirs)
+  if (Array.isArray(mine) && Array.isArray(theirs)) return mergeLists(Array.isArray(base) ? base : [], mine, theirs)
+  return mine
+}
+
+type Entries = ReadonlyMap<string, unknown>
+
+function mergeRecords(base: object, mine: object, theirs: object) {
+  const entries = (record: object) => new Map(Object.entries(record))
+  return Object.fromEntries(mergeEntries(entries(base), entries(mine), entries(theirs)))
+}
+
+function mergeEntries(base: Entries, mine: Entries, theirs: Entries) {
+  const merged = new Map<string, unknown>()
+  for (const key of new Set([...theirs.keys(), ...mine.keys()])) {
+    const value = merge(base.get(key), mine.get(key), theirs.get(key))
+    if (value !== undefined) merged.set(key, value)
+  }
+  return merged
+}
+
+function mergeLists(baseList: unknown[], myList: unknown[], theirList: unknown[]) {
+  const [base, mine, theirs] = [byIdentity(baseList), byIdentity(myList), byIdentity(theirList)]
+  const merged = mergeEntries(base, mine, theirs)
+  const order = (list: Entries, other: Entries) => [...list.keys()].filter((key) => other.has(key))
+  const moved = order(base, mine).join("\0") !== order(mine, base).join("\0")
+  const [leading, joining] = moved ? [mine, theirs] : [theirs, mine]
+  return weave(order(leading, merged), order(joining, merged)).map((key) => merged.get(key))
+}
+
+/** Items that look alike are told apart by their count. */
+function byIdentity(list: unknown[]) {
+  const counts = new Map<string, number>()
+  return new Map(
+    list.map((item) => {
+      const identity = identify(item)
+      const count = counts.get(identity) ?? 0
+      counts.set(identity, count + 1)
+      return [`${count}:${identity}`, item]
+    })
+  )
+}
+
+/** An item without a name is known by its whole content: changing it is a removal and an addition. */
+function identify(item: unknown): string {
+  if (!isRecord(item)) return JSON.stringify(item)
+  const server = isRecord(item["http"]) ? item["http"] : item
+  return JSON.stringify(item["id"] ?? item["worktree"] ?? server["url"] ?? item)
+}
+
+/** Adds to `leading` the keys that only `joining` has: appended ones last, the others after their predecessor. */
+function weave(leading: string[], joining: string[]) {
+  const known = new Set(leading)
+  const after = new Map<string | undefined, string[]>()
+  let predecessor: string | undefined
+  let added: string[] = []
+  for (const key of joining) {
+    if (!known.has(key)) {
+      added.push(key)
+      continue
+    }
+    after.set(predecessor, added)
+    predecessor = key
+    added = []
+  }
+  return [...(after.get(undefined) ?? []), ...leading.flatMap((key) => [key, ...(after.get(key) ?? [])]), ...added]
+}

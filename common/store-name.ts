@@ -1,0 +1,28 @@
+// The names of the pages' stores. Each becomes a file name, so paths and ids enter them only as a hash.
+
+export const STORE_PREFIX = "kestrune."
+export const GLOBAL_STORAGE = "kestrune.global.dat"
+export const DEFAULT_STORAGE = "default.dat"
+
+const KINDS = ["server", "workspace", "session", "window"] as const
+export type StoreKind = (typeof KINDS)[number]
+
+/** `identity` is whatever tells this store from the others of its kind. */
+export const storeName = (kind: StoreKind, ...identity: string[]) =>
+  `${STORE_PREFIX}${kind}.${hash64(identity.join("\0"))}.dat`
+
+/** Nothing for the two fixed stores and for files that are no stores, which clean-up must leave alone. */
+export function storeKind(name: string) {
+  const kind = /^kestrune\.([a-z]+)\.[0-9a-f]{16}\.dat$/.exec(name)?.[1]
+  return KINDS.find((known) => known === kind)
+}
+
+export const isPageStoreName = (name: unknown): name is string =>
+  typeof name === "string" && (name === GLOBAL_STORAGE || name === DEFAULT_STORAGE || storeKind(name) !== undefined)
+
+/** FNV-1a over the UTF-8 bytes. */
+function hash64(text: string) {
+  let hash = 0xcbf29ce484222325n
+  for (const byte of new TextEncoder().encode(text)) hash = BigInt.asUintN(64, (hash ^ BigInt(byte)) * 0x100000001b3n)
+  return hash.toString(16).padStart(16, "0")
+}

@@ -1,0 +1,95 @@
+import { createEffect, createMemo, createRenderEffect, createSignal, type ParentProps, Show, untrack } from "solid-js"
+import { createDesktopNativeBundle, type DesktopNativeBundle, type NativeTexts } from "#common/native/bundle.ts"
+import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { UiI18nProvider } from "#renderer/kit/language/i18n.tsx"
+import { createTranslator, type Locale } from "#renderer/kit/language/texts.ts"
+import { persisted } from "../storage/persisted.ts"
+import {
+  detectLocale,
+  INTL,
+  LANGUAGE_TARGET,
+  loadedDictionary,
+  loadLocaleDict,
+  LOCALE_LABELS,
+  LOCALES,
+  normalizeLocale
+} from "./locale.ts"
+
+declare module "#renderer/kit/language/texts.ts" {
+  interface Texts extends NativeTexts {}
+}
+
+export type Language = ReturnType<typeof createLanguage>
+export type Direction = "ltr" | "rtl"
+
+interface LanguageProps {
+  /** From `loadInitialLocale`. Without it the children wait for the texts. */
+  locale?: Locale
+  /** Gets the texts of the native menus and dialogs, once for each language that has been loaded. */
+  onNativeTranslations?: (bundle: DesktopNativeBundle) => void
+}
+
+const Context = createSimpleContext({ name: "Language", init: createLanguage, gate: false })
+export const useLanguage = Context.use
+
+/** Gives the language to the pages and to the kit. */
+export const LanguageProvider = (props: ParentProps<LanguageProps>) => (
+  <Context.provider {...props}>
+    <KitLanguage>{props.children}</KitLanguage>
+  </Context.provider>
+)
+
+function KitLanguage(props: ParentProps) {
+  const { intl, layoutLocale, t, plural, hasTexts } = useLanguage()
+  return (
+    <UiI18nProvider value={{ locale: intl, layoutLocale, t, plural }}>
+      <Show when={hasTexts()}>{props.children}</Show>
+    </UiI18nProvider>
+  )
+}
+
+function createLanguage(props: LanguageProps) {
+  const initial = untrack(() => props.locale) ?? detectLocale()
+  const [stored, update, ready] = persisted(LANGUAGE_TARGET, { locale: initial })
+  const locale = createMemo(() => normalizeLocale(stored.locale))
+  const intl = () => INTL[locale()]
+  const [direction, setDirection] = createSignal<Direction>("ltr")
+  // The texts of the previous language stay until the next are there.
+  const [dictionary, setDictionary] = createSignal(loadedDictionary(initial))
+
+  createEffect(() => {
+    const wanted = locale()
+    loadLocaleDict(wanted).then(
+      (loaded) => untrack(() => {
+if (wanted !== locale()) return
+setDictionary(loaded)
+props.onNativeTranslations?.(createDesktopNativeBundle(wanted, (key) => loaded[key]))
+}),
+      (error) => {
+        console.error(`Could not load the texts of "${wanted}"`, error)
+        setDictionary((previous) => previous ?? {})
+      }
+    )
+  })
+
+  createRenderEffect(() => {
+    document.documentElement.lang = intl()
+    document.documentElement.dir = direction()
+    document.cookie = `mq_locale=${locale()}; Path=/; Max-Age=31536000; SameSite=Lax`
+  })
+
+  return {
+    ...createTranslator(() => dictionary() ?? {}, intl),
+    ready,
+    hasTexts: () => dictionary() !== undefined,
+    locale,
+    intl,
+    direction,
+    /** The headless components take their direction from a language tag. */
+    layoutLocale: () => (direction() === "rtl" ? "ar" : intl()),
+    locales: LOCALES,
+    label: (locale: Locale) => LOCALE_LABELS[locale],
+    setLocale: (value: string) => update((draft) => (draft.locale = normalizeLocale(value))),
+    setDirection: (value: Direction) => void setDirection(value)
+  }
+}

@@ -1,0 +1,76 @@
+// Which language the pages speak, and how that is decided at the start.
+
+import { isRecord, parseJson } from "#common/json.ts"
+import { DESKTOP_NATIVE_ENGLISH, DESKTOP_NATIVE_LOCALES, type DesktopNativeLocale } from "#common/native/bundle.ts"
+import { type Dictionary, loadDictionary, type Locale } from "#renderer/kit/language/texts.ts"
+import type { Platform } from "../platform.ts"
+import { readStored } from "../storage/read.ts"
+import { Persist } from "../storage/target.ts"
+
+/** In the order in which they are offered. */
+export const LOCALES = ["zh", "zht", "en"] as const satisfies Locale[]
+export const INTL = { zh: "zh-Hans", zht: "zh-Hant", en: "en" } as const
+export const LOCALE_LABELS = { zh: "简体中文", zht: "繁體中文", en: "English" } as const
+
+export const LANGUAGE_TARGET = Persist.shared(Persist.global("language", ["language.v1"]))
+
+export const normalizeLocale = (value: unknown): Locale =>
+  LOCALES.find((locale) => locale === value) ?? (/^zh/i.test(String(value)) ? "zh" : "en")
+
+export const detectLocale = () =>
+  normalizeLocale(detectDesktopNativeLocale(navigator.languages.length > 0 ? navigator.languages : [navigator.language]))
+
+/** The first of the system's languages that has a native locale of the same language and script. */
+export function detectDesktopNativeLocale(tags: readonly string[]): DesktopNativeLocale {
+  for (const tag of tags) {
+    const wanted = writtenLanguage(tag)
+    if (/^(no|nb|nn)-/.test(wanted ?? "")) return "no"
+    const match = DESKTOP_NATIVE_LOCALES.find((code) => writtenLanguage(NATIVE_TAGS[code] ?? code) === wanted)
+    if (match) return match
+  }
+  return "en"
+}
+
+/** The codes that are not their own language tag. */
+const NATIVE_TAGS: Partial<Record<DesktopNativeLocale, string>> = { ...INTL, no: "nb", br: "pt", pa: "pa-Arab" }
+
+function writtenLanguage(tag: string) {
+  try {
+    const { language, script } = new Intl.Locale(tag).maximize()
+    return `${language}-${script}`
+  } catch {
+    return undefined
+  }
+}
+
+/** Decides the language and loads its texts, so that the first frame is in it. */
+export async function loadInitialLocale(platform: Platform) {
+  const text = await readStored(LANGUAGE_TARGET, platform).catch((error) => {
+    console.warn("Could not read the chosen language", error)
+    return null
+  })
+  const stored = parseJson(text ?? "null")
+  const fallback = platform.platform === "desktop" && text === null ? "zh" : detectLocale()
+  const locale = isRecord(stored) && typeof stored["locale"] === "string" ? normalizeLocale(stored["locale"]) : fallback
+  await loadLocaleDict(locale)
+  return locale
+}
+
+const dictionaries = new Map<Locale, Dictionary>()
+
+export const loadedDictionary = (locale: Locale) => dictionaries.get(locale)
+
+const NATIVE_TEXTS = {
+  zh: () => import("#common/native/zh.ts"),
+  zht: () => import("#common/native/zht.ts"),
+  en: async () => ({ default: DESKTOP_NATIVE_ENGLISH })
+}
+
+export async function loadLocaleDict(locale: Locale) {
+  const known = dictionaries.get(locale)
+  if (known) return known
+  const [native, own] = await Promise.all([NATIVE_TEXTS[locale](), loadDictionary(locale)])
+  const dictionary: Dictionary = { ...native.default, ...own }
+  dictionaries.set(locale, dictionary)
+  return dictionary
+}

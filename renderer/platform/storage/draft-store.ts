@@ -1,0 +1,168 @@
+// Stores prompts with their images taken out: a record holds only the ids of its blobs.
+
+import { isRecord, parseJson } from "#common/json.ts"
+import type { TextStore } from "./store.ts"
+
+export interface DraftDriver {
+  get(key: string): Promise<string | null>
+  set(key: string, text: string): Promise<void>
+  remove(key: string): Promise<void>
+  /** Equal bytes get the same id. */
+  putBlob(blob: Blob): Promise<string>
+  getBlob(id: string): Promise<Blob | null>
+}
+
+export interface BlobReference {
+  id: string
+  url: string
+}
+
+export interface DraftStore extends TextStore {
+  putBlob(blob: Blob): Promise<BlobReference>
+  /** Stores the bytes of a data address, as an image restored from a sent message has. */
+  putDataUrl(address: string): Promise<BlobReference>
+  /** Keeps the addresses of all blobs in the value readable until the returned function is called. */
+  retain(value: unknown): () => void
+}
+
+/** Time for an address to get from whoever asked for it to whoever retains it, or from one holder to the next. */
+const UNHELD_ADDRESS_MS = 60_000
+
+export function createDraftStore(driver: DraftDriver): DraftStore {
+  const addresses = createAddresses()
+  const newestWrite = new Map<string, object>()
+  const moved = new Map<string, Promise<string>>()
+
+  async function getItem(key: string) {
+    const text = await driver.get(key)
+    if (text === null) return null
+    const value = parseJson(text)
+    // A text that is no JSON is the caller's to drop. Failing here would keep the key from ever being written again.
+    if (value === undefined) return text
+    await Promise.all(
+      blobHolders(value).map(async (holder) => {
+        const { id } = holder.blob
+        const url = addresses.find(id) ?? (await driver.getBlob(id).then((blob) => blob && addresses.add(id, blob)))
+        if (url) holder.blob = { id, url }
+      })
+    )
+    return JSON.stringify(value)
+  }
+
+  async function setItem(key: string, text: string) {
+    const write = {}
+    newestWrite.set(key, write)
+    const value: unknown = JSON.parse(text)
+    const moves = takeOutImages(value)
+    // Without images to move the driver is called in this very task, which is all that a closing page has left.
+    if (moves.length > 0) await Promise.all(moves)
+    if (newestWrite.get(key) !== write) return
+    newestWrite.delete(key)
+    await driver.set(key, JSON.stringify(value))
+  }
+
+  function takeOutImages(value: unknown) {
+    for (const part of recordsIn(value)) {
+      if (part["type"] !== "image" || typeof part["dataUrl"] !== "string") continue
+      part["blob"] = { id: part["dataUrl"] }
+      delete part["dataUrl"]
+    }
+    return blobHolders(value).flatMap((holder) => {
+      const { id } = holder.blob
+      holder.blob = { id }
+      return id.startsWith("data:") ? [moveOnce(id).then((id) => (holder.blob = { id }))] : []
+    })
+  }
+
+  /** Every keystroke writes the whole prompt, with the same data address in it. */
+  function moveOnce(address: string) {
+    const known = moved.get(address)
+    if (known) return known
+    const moving = driver.putBlob(blobOfDataUrl(address))
+    const forget = () => moved.delete(address)
+    moved.set(address, moving)
+    moving.then(() => setTimeout(forget, UNHELD_ADDRESS_MS), forget)
+    return moving
+  }
+
+  async function putBlob(blob: Blob) {
+    const id = await driver.putBlob(blob)
+    return { id, url: addresses.add(id, blob) }
+  }
+
+  return {
+    getItem,
+    setItem,
+    removeItem(key) {
+      newestWrite.delete(key)
+      return driver.remove(key)
+    },
+    putBlob,
+    putDataUrl: async (address) => putBlob(blobOfDataUrl(address)),
+    retain(value) {
+      const releases = blobHolders(value).map((holder) => addresses.hold(holder.blob.id))
+      return () => releases.splice(0).forEach((release) => release())
+    }
+  }
+}
+
+/** One object URL for each blob, revoked when nobody has held it for a while. */
+function createAddresses() {
+  const entries = new Map<string, { url: string; holders: number; timer?: ReturnType<typeof setTimeout> }>()
+
+  function find(id: string) {
+    const entry = entries.get(id)
+    if (!entry) return undefined
+    clearTimeout(entry.timer)
+    entry.timer = setTimeout(() => {
+      if (entry.holders > 0) return
+      URL.revokeObjectURL(entry.url)
+      entries.delete(id)
+    }, UNHELD_ADDRESS_MS)
+    return entry.url
+  }
+
+  function add(id: string, blob: Blob) {
+    const entry = entries.get(id) ?? { url: URL.createObjectURL(blob), holders: 0 }
+    entries.set(id, entry)
+    find(id)
+    return entry.url
+  }
+
+  function hold(id: string) {
+    const entry = entries.get(id)
+    if (!entry) return () => {}
+    entry.holders++
+    return () => {
+      entry.holders--
+      find(id)
+    }
+  }
+
+  return { find, add, hold }
+}
+
+type BlobHolder = { blob: { id: string; url?: string } }
+
+/** The objects, at any depth, whose member `blob` has an id. */
+export const blobHolders = (value: unknown) =>
+  recordsIn(value).filter(
+    (record): record is BlobHolder => isRecord(record["blob"]) && typeof record["blob"]["id"] === "string"
+  )
+
+function recordsIn(value: unknown): Record<string, unknown>[] {
+  if (Array.isArray(value)) return value.flatMap(recordsIn)
+  return isRecord(value) ? [value, ...Object.values(value).flatMap(recordsIn)] : []
+}
+
+/** Decoded by hand: `fetch` would need "data:" in the page's content security policy. */
+function blobOfDataUrl(address: string) {
+  const [head, type = "", base64] = /^data:([^;,]*)[^,]*?(;base64)?,/.exec(address) ?? []
+  if (!head) throw new Error("Not a data address")
+  const body = address.slice(head.length)
+  if (!base64) return new Blob([decodeURIComponent(body)], { type })
+  const binary = atob(body)
+  const bytes = new Uint8Array(binary.length)
+  for (let index = 0; index < bytes.length; index++) bytes[index] = binary.charCodeAt(index)
+  return new Blob([bytes], { type })
+}

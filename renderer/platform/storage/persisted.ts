@@ -1,0 +1,65 @@
+import { type Accessor, getOwner, onCleanup } from "solid-js"
+import type { State } from "#renderer/kit/state.ts"
+import { type Platform, usePlatform } from "../platform.ts"
+import { discard, placesOf } from "./read.ts"
+import { StoredState } from "./stored-state.ts"
+import { type PersistTarget, resolveTarget } from "./target.ts"
+
+/** True once the first read has ended. After a failed one the state goes on with its defaults. */
+export type Ready = Accessor<boolean> & { promise: Promise<void> }
+export type Persisted<T> = readonly [...State<T>, ready: Ready]
+
+/**
+ * `createState` that survives a restart. All who ask for one target in a page share one state.
+ *
+ * A change made before the stored value is there shows at once and is run again on that value, so it must work from
+ * its draft alone: `draft.list.push(item)`, not `draft.list = [...listReadEarlier, item]`.
+ */
+export function persisted<T extends object>(
+  target: PersistTarget | string,
+  defaults: T,
+  platform: Platform = usePlatform()
+): Persisted<T> {
+  const stored = openState(resolveTarget(target, platform), defaults, platform)
+  const release = stored.hold()
+  if (getOwner()) onCleanup(release)
+  return [stored.state, (change) => stored.update(change), stored.ready]
+}
+
+/** Deletes the value with its waiting write; a state that is in use returns to its defaults. Legacy keys stay. */
+export function removePersisted(target: PersistTarget, platform: Platform = usePlatform()) {
+  const resolved = resolveTarget(target, platform)
+  statesOf(platform).get(addressOf(resolved))?.forget()
+  for (const place of placesOf(resolved, platform)) void discard(place)
+}
+
+/** Sends all waiting writes now. Resolves when they have been stored or have failed. */
+export async function flushPersisted(platform: Platform) {
+  await Promise.all([...statesOf(platform).values()].map((stored) => stored.flush()))
+}
+
+function openState<T extends object>(target: PersistTarget, defaults: T, platform: Platform) {
+  const [states, address] = [statesOf(platform), addressOf(target)]
+  const known = states.get(address) as StoredState<T> | undefined
+  if (known) return known
+  // It stays listed until its last write has landed, so that whoever asks next doesn't read an older text.
+  const stored: StoredState<T> = new StoredState(target, defaults, platform, (inUse) => {
+    if (inUse && !states.has(address)) states.set(address, stored)
+    if (!inUse && states.get(address) === stored) states.delete(address)
+  })
+  return stored
+}
+
+const addressOf = (target: PersistTarget) => JSON.stringify([target.storage, target.key, target.draft ?? false])
+
+type States = Map<string, Pick<StoredState<object>, "flush" | "forget">>
+const statesByPlatform = new WeakMap<Platform, States>()
+
+function statesOf(platform: Platform) {
+  const known = statesByPlatform.get(platform)
+  if (known) return known
+  const states: States = new Map()
+  statesByPlatform.set(platform, states)
+  window.addEventListener("pagehide", () => void flushPersisted(platform))
+  return states
+}

@@ -1,0 +1,65 @@
+// Finds a target's stored value, wherever an earlier version has left it.
+
+import { isRecord, parseJson } from "#common/json.ts"
+import type { Platform } from "../platform.ts"
+import type { TextStore } from "./store.ts"
+import type { PersistTarget } from "./target.ts"
+
+export interface Place {
+  store: TextStore
+  key: string
+}
+
+/** The place where a resolved target lives, then the stores that may still hold its key. */
+export function placesOf(target: PersistTarget, platform: Platform): [current: Place, ...older: Place[]] {
+  const named = (name?: string) => ({ store: platform.storage(name), key: target.key })
+  const older = (target.legacyStorageNames ?? []).map(named)
+  if (!target.draft) return [named(target.storage), ...older]
+  const draft = { store: platform.draftStore, key: `${target.storage ?? "default"}:${target.key}` }
+  return [draft, named(target.storage), ...older]
+}
+
+/** The stored JSON text. One from an older place is moved to the current one. Rejects when a store can't be read. */
+export async function readStored(target: PersistTarget, platform: Platform) {
+  const [current, ...older] = placesOf(target, platform)
+  const legacy = (target.legacy ?? []).map((key) => ({ store: platform.storage(), key }))
+  const text = await current.store.getItem(current.key)
+  if (text !== null) return isUsable(text, current) ? text : null
+
+  for (const place of [...older, ...legacy]) {
+    const found = await place.store.getItem(place.key)
+    if (found === null || !isUsable(found, place)) continue
+    await current.store.setItem(current.key, found)
+    await discard(place)
+    // The draft store gives images their addresses as they are read.
+    return (await current.store.getItem(current.key)) ?? found
+  }
+  return null
+}
+
+export const discard = (place: Place) =>
+  place.store.removeItem(place.key).catch((error) => console.warn(`Could not remove the stored "${place.key}"`, error))
+
+/** The state that a stored text stands for: migrated, and completed with the defaults. */
+export function normalize<T extends object>(defaults: T, text: string | null, migrate?: PersistTarget["migrate"]) {
+  const stored = text === null ? undefined : parseJson(text)
+  const value = stored !== undefined && migrate ? migrate(stored) : stored
+  return withDefaults(structuredClone(defaults), value ?? undefined) as T
+}
+
+function withDefaults(defaults: unknown, value: unknown): unknown {
+  if (value === undefined) return defaults
+  if (value === null) return null
+  if (Array.isArray(defaults)) return Array.isArray(value) ? value : defaults
+  if (!isRecord(defaults)) return value
+  if (!isRecord(value)) return defaults
+  const known = Object.entries(defaults).map(([key, fallback]) => [key, withDefaults(fallback, value[key])])
+  return { ...defaults, ...value, ...Object.fromEntries(known) }
+}
+
+function isUsable(text: string, place: Place) {
+  if (parseJson(text) !== undefined) return true
+  console.warn(`The stored "${place.key}" is not JSON and is dropped`)
+  void discard(place)
+  return false
+}

@@ -1,0 +1,72 @@
+// Where a piece of state is stored.
+
+import { pathKey } from "#common/path-key.ts"
+import { GLOBAL_STORAGE, storeName } from "#common/store-name.ts"
+import { decode64 } from "../base64.ts"
+import type { Platform } from "../platform.ts"
+import type { ServerScope } from "../scope.ts"
+
+export interface PersistTarget {
+  key: string
+  /** The store's name; the default store without one. */
+  storage?: string
+  /** Older keys in the default store, tried in order. */
+  legacy?: readonly string[] | undefined
+  /** Older stores that may hold the same key, tried in order. */
+  legacyStorageNames?: readonly string[]
+  /** Is given every stored value before it is merged with the defaults, so it must leave a current one as it is. */
+  migrate?: (stored: unknown) => unknown
+  /** Lives in the draft store, which can hold images. */
+  draft?: boolean
+  /** One truth for the user: what other windows store is taken over at once. */
+  shared?: boolean
+  scope?: "window"
+}
+
+type Legacy = readonly string[]
+
+/** A directory may be given as its path or as its slug. */
+export const Persist = {
+  global: (key: string, legacy?: Legacy): PersistTarget => ({ storage: GLOBAL_STORAGE, key, legacy }),
+  window: (key: string, legacy?: Legacy): PersistTarget => ({ scope: "window", key, legacy }),
+  serverGlobal: (scope: ServerScope, key: string, legacy?: Legacy): PersistTarget => ({
+    storage: storeName("server", scope),
+    key,
+    legacy
+  }),
+  serverWorkspace: (scope: ServerScope, directory: string, key: string, legacy?: Legacy): PersistTarget => ({
+    ...directoryStores(directory, (path) => storeName("workspace", scope, path)),
+    key,
+    legacy
+  }),
+  serverSession: (scope: ServerScope, directory: string, id: string, key: string, legacy?: Legacy): PersistTarget => ({
+    ...directoryStores(directory, (path) => storeName("session", scope, path, id)),
+    key,
+    legacy
+  }),
+  serverScoped: (scope: ServerScope, directory: string, id: string | undefined, key: string, legacy?: Legacy) =>
+    id
+      ? Persist.serverSession(scope, directory, id, key, legacy)
+      : Persist.serverWorkspace(scope, directory, key, legacy),
+  prompt: (target: PersistTarget): PersistTarget => ({ ...target, draft: true }),
+  shared: (target: PersistTarget): PersistTarget => ({ ...target, shared: true })
+}
+
+/** The unsent prompt of a draft tab. */
+export const draftPromptTarget = (draftID: string) => Persist.prompt(Persist.global(`draft:${draftID}:prompt`))
+
+export function resolveTarget(target: PersistTarget | string, platform: Platform): PersistTarget {
+  if (typeof target === "string") return { key: target }
+  if (target.scope !== "window") return target
+  const id = platform.platform === "desktop" ? platform.windowID : "browser"
+  return { ...target, storage: id ? storeName("window", id) : GLOBAL_STORAGE }
+}
+
+/** The store of the normalised path, and those that other spellings of the path would have. */
+function directoryStores(directory: string, name: (path: string) => string) {
+  const given = /[/\\:]/.test(directory) ? directory : (decode64(directory) ?? directory)
+  const path = pathKey(given)
+  const spellings = new Set([given, /^.:\//.test(path) ? path.replaceAll("/", "\\") : path])
+  spellings.delete(path)
+  return { storage: name(path), legacyStorageNames: [...spellings].map(name) }
+}

@@ -1,0 +1,133 @@
+// A platform in memory, for the tests of everything that stands on one.
+
+import type { Component, JSX, ParentProps } from "solid-js"
+import { render } from "solid-js/web"
+import { onTestFinished } from "vitest"
+import { applyStoreChange, type StoreChanged } from "#common/store-change.ts"
+import { DEFAULT_STORAGE } from "#common/store-name.ts"
+import type { Locale } from "#renderer/kit/language/texts.ts"
+import { LanguageProvider } from "#renderer/platform/language/language.tsx"
+import { loadLocaleDict } from "#renderer/platform/language/locale.ts"
+import { type Platform, PlatformProvider } from "#renderer/platform/platform.ts"
+import { createDraftStore } from "#renderer/platform/storage/draft-store.ts"
+import type { NamedStore } from "#renderer/platform/storage/store.ts"
+
+/** What outlives a page. Two platforms on one disk are two windows, or one window before and after a restart. */
+export const createDisk = () => ({
+  /** By the store's name, ":" and the key. */
+  items: new Map<string, string>(),
+  drafts: new Map<string, string>(),
+  blobs: new Map<string, Blob>(),
+  listeners: new Set<(change: StoreChanged, writer: object) => void>()
+})
+
+export function createTestPlatform(overrides: Partial<Platform> = {}, disk = createDisk()): Platform {
+  const stores = new Map<string, NamedStore>()
+  return {
+    platform: "desktop",
+    os: "linux",
+    version: "1.0.0",
+    windowID: "window-1",
+    storage(name = DEFAULT_STORAGE) {
+      const store = stores.get(name) ?? createMemoryStore(name, disk)
+      stores.set(name, store)
+      return store
+    },
+    draftStore: createDraftStore({
+      get: async (key) => disk.drafts.get(key) ?? null,
+      set: async (key, text) => void disk.drafts.set(key, text),
+      remove: async (key) => void disk.drafts.delete(key),
+      getBlob: async (id) => disk.blobs.get(id) ?? null,
+      async putBlob(blob) {
+        const id = new Uint32Array(await crypto.subtle.digest("SHA-256", await blob.arrayBuffer())).join("")
+        disk.blobs.set(id, blob)
+        return id
+      }
+    }),
+    fetch: (input, init) => fetch(input, init),
+    openExternal() {},
+    notify: async () => {},
+    restart: async () => {},
+    reload() {},
+    getDefaultServer: async () => null,
+    setDefaultServer: async () => {},
+    ...overrides
+  }
+}
+
+export interface MountOptions {
+  platform?: Platform
+  /** Chinese unless given. */
+  locale?: Locale
+  /** Further providers, around the view. */
+  wrapper?: Component<ParentProps>
+}
+
+/** Draws the view under the providers of this folder until the test ends. Resolves once the view has been made. */
+export async function mount(view: () => JSX.Element, options: MountOptions = {}) {
+  const { platform = createTestPlatform(), locale = "zh", wrapper: Wrapper = Unwrapped } = options
+  await loadLocaleDict(locale)
+  const container = document.body.appendChild(document.createElement("div"))
+  const made = Promise.withResolvers<void>()
+  const View = () => {
+    try {
+      return view()
+    } catch (error) {
+      made.reject(error)
+    } finally {
+      made.resolve()
+    }
+  }
+  const dispose = render(
+    () => (
+      <PlatformProvider value={platform}>
+        <LanguageProvider locale={locale}>
+          <Wrapper>
+            <View />
+          </Wrapper>
+        </LanguageProvider>
+      </PlatformProvider>
+    ),
+    container
+  )
+  const unmount = () => {
+    dispose()
+    container.remove()
+  }
+  onTestFinished(unmount)
+  await made.promise
+  return { platform, container, unmount }
+}
+
+/** The same for what has no markup: answers what `create` returns as `value`. */
+export async function mountValue<T>(create: () => T, options?: MountOptions) {
+  let value!: T
+  const mounted = await mount(() => void (value = create()), options)
+  return { ...mounted, value }
+}
+
+const Unwrapped = (props: ParentProps) => <>{props.children}</>
+
+function createMemoryStore(name: string, disk: ReturnType<typeof createDisk>): NamedStore {
+  const read = (key: string) => disk.items.get(`${name}:${key}`) ?? null
+  function write<Value extends string | null>(key: string, value: Value) {
+    if (value === null) disk.items.delete(`${name}:${key}`)
+    else disk.items.set(`${name}:${key}`, value)
+    for (const listener of disk.listeners) queueMicrotask(() => listener({ store: name, key, value }, store))
+    return value
+  }
+  const store: NamedStore = {
+    getItem: async (key) => read(key),
+    setItem: async (key, text) => void write(key, text),
+    removeItem: async (key) => void write(key, null),
+    changeItem: async (key, change) => write(key, applyStoreChange(read(key), change)),
+    subscribe(key, tell) {
+      const listener = (change: StoreChanged, writer: object) => {
+        if (writer !== store && change.store === name && change.key === key) tell(change.value)
+      }
+      disk.listeners.add(listener)
+      return () => void disk.listeners.delete(listener)
+    }
+  }
+  return store
+}

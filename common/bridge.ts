@@ -4,6 +4,7 @@
 import type { DesktopMenuAction } from "./desktop-menu.ts"
 import type { DiscoveryInput, DiscoveryResult } from "./model-discovery.ts"
 import type { DesktopNativeBundle } from "./native/bundle.ts"
+import type { StoreChange } from "./store-change.ts"
 
 export interface SidecarConnection {
   url: string
@@ -83,7 +84,7 @@ export const REQUESTS = {
   storeGet: scoped<(store: string, key: string) => string | null>("store-get"),
   storeSet: scoped<(store: string, key: string, value: string) => void>("store-set"),
   /** Lays the changes over the present text and answers the result, which the other pages get pushed. */
-  storeChange: scoped<(store: string, key: string, changes: readonly unknown[]) => string>("store-change"),
+  storeChange: scoped<(store: string, key: string, changes: StoreChange) => string>("store-change"),
   storeDelete: scoped<(store: string, key: string) => void>("store-delete"),
   storeClear: scoped<(store: string) => void>("store-clear"),
   storeKeys: scoped<(store: string) => string[]>("store-keys"),

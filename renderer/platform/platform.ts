@@ -32,9 +32,21 @@ export interface Platform extends Partial<DesktopAbilities> {
 
 /** The members of the bridge that the platform offers under the same name. */
 type PassedOn =
-  | "fetchCustomProviderModels" | "openSessionWindow" | "consumeSessionRoute" | "revealPath" | "openPath" | "checkAppExists"
-  | "exportDebugLogs" | "setForceFocus" | "recordFatalRendererError" | "getDisplayBackend" | "setDisplayBackend"
-  | "getPinchZoomEnabled" | "setPinchZoomEnabled" | "runDesktopMenuAction" | "getPathForFile"
+  | "fetchCustomProviderModels"
+  | "openSessionWindow"
+  | "consumeSessionRoute"
+  | "revealPath"
+  | "openPath"
+  | "checkAppExists"
+  | "exportDebugLogs"
+  | "setForceFocus"
+  | "recordFatalRendererError"
+  | "getDisplayBackend"
+  | "setDisplayBackend"
+  | "getPinchZoomEnabled"
+  | "setPinchZoomEnabled"
+  | "runDesktopMenuAction"
+  | "getPathForFile"
 
 export interface DesktopAbilities extends Pick<DesktopApi, PassedOn> {
   windowID: string
@@ -62,4 +74,3 @@ export interface AttachmentPickerOptions {
   defaultPath?: string
   extensions?: string[]
 }
-

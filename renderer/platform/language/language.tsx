@@ -60,11 +60,12 @@ function createLanguage(props: LanguageProps) {
   createEffect(() => {
     const wanted = locale()
     loadLocaleDict(wanted).then(
-      (loaded) => untrack(() => {
-if (wanted !== locale()) return
-setDictionary(loaded)
-props.onNativeTranslations?.(createDesktopNativeBundle(wanted, (key) => loaded[key]))
-}),
+      (loaded) =>
+        untrack(() => {
+          if (wanted !== locale()) return
+          setDictionary(loaded)
+          props.onNativeTranslations?.(createDesktopNativeBundle(wanted, (key) => loaded[key]))
+        }),
       (error) => {
         console.error(`Could not load the texts of "${wanted}"`, error)
         setDictionary((previous) => previous ?? {})

@@ -18,7 +18,9 @@ export const normalizeLocale = (value: unknown): Locale =>
   LOCALES.find((locale) => locale === value) ?? (/^zh/i.test(String(value)) ? "zh" : "en")
 
 export const detectLocale = () =>
-  normalizeLocale(detectDesktopNativeLocale(navigator.languages.length > 0 ? navigator.languages : [navigator.language]))
+  normalizeLocale(
+    detectDesktopNativeLocale(navigator.languages.length > 0 ? navigator.languages : [navigator.language])
+  )
 
 /** The first of the system's languages that has a native locale of the same language and script. */
 export function detectDesktopNativeLocale(tags: readonly string[]): DesktopNativeLocale {

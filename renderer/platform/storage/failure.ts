@@ -24,8 +24,7 @@ export function createRetry(key: string, platform: Platform) {
   function failed(failure: StorageFailure) {
     console.warn(`Could not ${failure.operation} the stored "${key}"`, failure.error)
     // The account has changed under this page, and only a new page is given access to the new one.
-    if (failure.operation === "write" && String(failure.error).includes(STORAGE_EXPIRED))
-      return platform.reload()
+    if (failure.operation === "write" && String(failure.error).includes(STORAGE_EXPIRED)) return platform.reload()
     const delay = RETRY_DELAYS_MS[failures++]
     clearTimeout(timer)
     if (delay !== undefined) timer = setTimeout(failure.retry, delay)

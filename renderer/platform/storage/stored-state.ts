@@ -48,7 +48,8 @@ export class StoredState<T extends object> {
     this.state = state
     this.#change = change
     const [ready, setReady] = createSignal(false)
-    this.ready = Object.assign(() => ready(), { promise: this.#read().then(() => void setReady(true)) })
+    // oxlint-disable-next-line solid/reactivity -- the accessor is handed on, not read
+    this.ready = Object.assign(ready, { promise: this.#read().then(() => void setReady(true)) })
   }
 
   /** Keeps the state alive until the returned function is called. */

@@ -1,0 +1,33 @@
+// Where the focus goes back to when a dialog closes.
+
+const focusable = "a[href], button, [tabindex]"
+
+/** Call it before the dialog takes the focus. The result focuses the opener again, if it is still to be had. */
+export function rememberOpener(): () => void {
+  const focused = document.activeElement
+  const opener = focused instanceof HTMLElement ? dialogReturnFocus(focused) : undefined
+  const href = opener?.matches("a[href]") ? opener.getAttribute("href") : undefined
+  return () => {
+    // A list may have drawn its rows anew meanwhile.
+    const target = opener?.isConnected ? opener : [...document.links].find((link) => link.getAttribute("href") === href)
+    if (!target?.closest("[inert]")) target?.focus({ preventScroll: true })
+  }
+}
+
+/** A menu item is gone when its dialog closes: the trigger of the outermost menu stands in for it. */
+export function dialogReturnFocus(focused: HTMLElement): HTMLElement {
+  const visited = new Set<Element>()
+  let menu = focused.closest('[role="menu"]')
+  while (menu && !visited.has(menu)) {
+    visited.add(menu)
+    const trigger = menuTrigger(menu)
+    if (!trigger) break
+    menu = trigger.closest('[role="menu"]')
+    if (!menu) return trigger.matches(focusable) ? trigger : (trigger.querySelector<HTMLElement>(focusable) ?? focused)
+  }
+  return focused
+}
+
+export const menuTrigger = (menu: Element) =>
+  document.getElementById(menu.getAttribute("aria-labelledby") ?? "") ??
+  (menu.id ? document.querySelector<HTMLElement>(`[aria-controls="${CSS.escape(menu.id)}"]`) : null)

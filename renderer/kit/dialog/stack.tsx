@@ -1,0 +1,158 @@
+// The page's modal dialogs. The stack supplies root, overlay and layer; a dialog renders only its frame.
+
+import { Dialog as Base } from "@kobalte/core/dialog"
+import {
+  type Accessor,
+  createContext,
+  createEffect,
+  createRoot,
+  createSignal,
+  For,
+  getOwner,
+  type JSX,
+  onCleanup,
+  type Owner,
+  type ParentProps,
+  startTransition,
+  untrack,
+  useContext
+} from "solid-js"
+import { isComposing } from "#renderer/kit/keyboard.ts"
+import { rememberOpener } from "./opener.ts"
+import "./stack.css"
+
+type Render = () => JSX.Element
+
+export interface DialogEntry {
+  id: string
+  layer: number
+  node: JSX.Element
+  /** Decides which contexts the dialog sees. */
+  owner: Owner
+  closing: Accessor<boolean>
+  close: () => void
+  dispose: () => void
+  returnFocus: () => void
+}
+
+/** Long enough for the closing animation. */
+const removalDelayMs = 100
+
+const Context = createContext<ReturnType<typeof createDialogStack>>()
+
+export function DialogProvider(props: ParentProps) {
+  const dialogs = createDialogStack()
+  return (
+    <Context.Provider value={dialogs}>
+      {props.children}
+      <div data-component="dialog-stack">
+        <For each={dialogs.stack()}>{(entry) => entry.node}</For>
+      </div>
+    </Context.Provider>
+  )
+}
+
+export function useDialog() {
+  const dialogs = useContext(Context)
+  const caller = getOwner()
+  if (!dialogs || !caller) throw new Error("useDialog must be used within a DialogProvider")
+  const opening = (open: typeof dialogs.push) => (render: Render, onClose?: () => void) => {
+    const owner = untrack(dialogs.stack).at(-1)?.owner ?? caller
+    return startTransition(() => open(render, owner, onClose))
+  }
+  return {
+    /** The top dialog, also while it is closing. */
+    get active() {
+      return dialogs.stack().at(-1)
+    },
+    /** Replaces all dialogs, without calling their `onClose`. */
+    show: opening(dialogs.show),
+    push: opening(dialogs.push),
+    close: () => dialogs.close()
+  }
+}
+
+export function createDialogStack() {
+  const [stack, setStack] = createSignal<readonly DialogEntry[]>([])
+
+  function show(render: Render, owner: Owner, onClose?: () => void) {
+    const returnFocus = stack()[0]?.returnFocus ?? rememberOpener()
+    clear()
+    mount(render, owner, onClose, returnFocus)
+  }
+
+  function push(render: Render, owner: Owner, onClose?: () => void) {
+    const top = stack().at(-1)
+    mount(render, owner, onClose, top?.closing() ? top.returnFocus : rememberOpener())
+  }
+
+  /** While the top dialog is closing nothing else closes, so that a double Escape takes one dialog only. */
+  const close = (id?: string) =>
+    untrack(() => {
+      const top = stack().at(-1)
+      const target = id === undefined ? top : stack().find((entry) => entry.id === id)
+      if (!top?.closing() && !target?.closing()) target?.close()
+    })
+
+  function clear() {
+    for (const entry of stack()) entry.dispose()
+    setStack([])
+  }
+
+  function mount(render: Render, owner: Owner, onClose: (() => void) | undefined, returnFocus: () => void) {
+    const id = Math.random().toString(36).slice(2)
+    const layer = (stack().at(-1)?.layer ?? -1) + 1
+    const entry = createRoot((dispose): DialogEntry => {
+      const [closing, setClosing] = createSignal(false)
+      let removal: number | undefined
+      onCleanup(() => clearTimeout(removal))
+      function begin() {
+        setClosing(true)
+        removal = setTimeout(remove, removalDelayMs)
+        onClose?.()
+      }
+      function remove() {
+        dispose()
+        setStack((entries) => entries.filter((other) => other.id !== id))
+        if (document.activeElement === document.body) returnFocus()
+      }
+      const top = () => !stack().some((other) => other.layer > layer)
+      const node = <Layer layer={layer} open={!closing()} top={top()} onClose={() => close(id)} render={render} />
+      return { id, layer, node, owner, closing, close: begin, dispose, returnFocus }
+    }, owner)
+    setStack((entries) => [...entries, entry])
+  }
+
+  function closeOnEscape(event: KeyboardEvent) {
+    if (event.key !== "Escape") return
+    // A dialog that its caller controls lies above the stack and answers for itself.
+    if (document.querySelector('[data-dialog-layer="controlled"]')) return
+    event.stopPropagation()
+    if (isComposing(event)) return
+    event.preventDefault()
+    close()
+  }
+
+  createEffect(() => {
+    if (stack().length === 0) return
+    window.addEventListener("keydown", closeOnEscape, true)
+    onCleanup(() => window.removeEventListener("keydown", closeOnEscape, true))
+  })
+  onCleanup(clear)
+
+  return { stack, show, push, close }
+}
+
+function Layer(props: { layer: number; open: boolean; top: boolean; onClose: () => void; render: Render }) {
+  const level = () => ({ "z-index": 50 + 10 * props.layer })
+  return (
+    <Base modal={props.top} open={props.open} onOpenChange={(open) => !open && props.top && props.onClose()}>
+      <Base.Portal>
+        <Base.Overlay data-component="dialog-overlay" style={level()} onClick={() => props.onClose()} />
+        <div data-dialog-layer={props.layer} style={level()}>
+          {untrack(() => props.render())}
+        </div>
+      </Base.Portal>
+    </Base>
+  )
+}

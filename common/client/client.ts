@@ -72,12 +72,18 @@ export interface ServerEntry {
 
 /** A client with the address and the credentials of a server. */
 export const createSdkForServer = <const Throws extends boolean = false>({
-  server: { url, username, password },
+  server,
   ...options
-}: Omit<ClientOptions<Throws>, "baseUrl"> & { readonly server: ServerEntry }) => {
-  const login = password ? { authorization: `Basic ${authTokenFromCredentials({ username, password })}` } : {}
-  return createKestruneClient<Throws>({ ...options, baseUrl: url, headers: mergeHeaders(options.headers, login) })
-}
+}: Omit<ClientOptions<Throws>, "baseUrl"> & { readonly server: ServerEntry }) =>
+  createKestruneClient<Throws>({
+    ...options,
+    baseUrl: server.url,
+    headers: mergeHeaders(options.headers, authorization(server))
+  })
+
+/** The header with a server's credentials; none without a password. */
+export const authorization = ({ username, password }: ServerEntry) =>
+  password ? { authorization: `Basic ${authTokenFromCredentials({ username, password })}` } : {}
 
 /** What follows "Basic " in the header, and "auth_token=" in a query. `btoa` alone would refuse a Chinese password. */
 export const authTokenFromCredentials = ({

@@ -110,7 +110,8 @@ const payloadOf = async (text: string, { responseValidator, responseTransformer 
   return responseTransformer === undefined ? data : responseTransformer(data)
 }
 
-const sleep = (ms: number, signal: AbortSignal | null | undefined) =>
+/** Ends early, and without a failure, when the signal fires. */
+export const sleep = (ms: number, signal: AbortSignal | null | undefined) =>
   new Promise<void>((resolve) => {
     const wake = () => {
       clearTimeout(timer)

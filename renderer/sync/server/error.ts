@@ -1,0 +1,69 @@
+// What a failed call to a server says to the user.
+
+import type { Translator } from "#renderer/kit/language/texts.ts"
+
+type Translate = Translator["t"]
+
+/** A named error has `name` and `data`; the routes' own errors have `_tag` and `message`. */
+export interface ServerErrorBody {
+  readonly name?: string
+  readonly data?: object
+  readonly _tag?: string
+  readonly message?: string
+}
+
+export interface ConfigInvalid {
+  readonly path?: string
+  readonly message?: string
+  readonly issues?: readonly { readonly message: string; readonly path?: readonly (string | number)[] }[]
+}
+
+export interface ModelNotFound {
+  readonly providerID?: string
+  readonly modelID?: string
+  readonly suggestions?: readonly string[]
+}
+
+export function formatServerError(error: unknown, t: Translate, fallback?: string) {
+  const body = serverErrorBody(error)
+  if (body?.data && body.name === "ConfigInvalidError") return parseReadableConfigInvalidError(body.data, t)
+  if (body?.data && body.name === "ProviderModelNotFoundError") {
+    return parseReadableProviderModelNotFoundError(body.data, t)
+  }
+  const said = error instanceof Error ? error.message : error
+  return (typeof said === "string" && said) || fallback || t("error.chain.unknown")
+}
+
+/** The record that the server answered with, out of the client's error or as it came in a result or an event. */
+export function serverErrorBody(error: unknown): ServerErrorBody | undefined {
+  const body = error instanceof Error ? member(error.cause, "body") : error
+  return member(body, "name") || member(body, "_tag") ? (body as ServerErrorBody) : undefined
+}
+
+/** The HTTP status of a refused call; nothing for one that got no answer. */
+export function serverErrorStatus(error: unknown) {
+  const status = member(member(error, "cause"), "status")
+  return typeof status === "number" ? status : undefined
+}
+
+export function parseReadableConfigInvalidError(error: ConfigInvalid, t: Translate) {
+  const path = error.path || "config"
+  const issues = (error.issues ?? []).map((issue) => [issue.path?.join("."), issue.message.trim()])
+  const lines = issues.map((words) => words.filter(Boolean).join(": ")).filter(Boolean)
+  const message = lines.join("\n") || error.message?.trim()
+  return message
+    ? t("error.chain.configInvalidWithMessage", { path, message })
+    : t("error.chain.configInvalid", { path })
+}
+
+export function parseReadableProviderModelNotFoundError(error: ModelNotFound, t: Translate) {
+  const suggestions = (error.suggestions ?? []).map((name) => name.trim()).filter(Boolean)
+  return [
+    t("error.chain.modelNotFound", { provider: error.providerID?.trim() ?? "", model: error.modelID?.trim() ?? "" }),
+    ...(suggestions.length ? [t("error.chain.didYouMean", { suggestions: suggestions.slice(0, 5).join(", ") })] : []),
+    t("error.chain.checkConfig")
+  ].join("\n")
+}
+
+const member = (value: unknown, name: string): unknown =>
+  typeof value === "object" && value !== null ? Reflect.get(value, name) : undefined

@@ -1,0 +1,44 @@
+// Joins neighbouring deltas of one text, so that listeners write each text once for a batch.
+
+import { adaptServerEvent, type CurrentEvent, type QueuedEvent, type ServerEvent } from "./event.ts"
+
+type CurrentDelta = Extract<CurrentEvent, { type: `${string}.delta` }>
+
+export function coalesceServerEvents(items: readonly QueuedEvent[]) {
+  const output: QueuedEvent[] = []
+  for (const item of items) {
+    const last = output.at(-1)
+    const payload = last?.directory === item.directory ? join(last.payload, item.payload) : undefined
+    if (payload) output[output.length - 1] = { directory: item.directory, payload }
+    else output.push(item)
+  }
+  return output
+}
+
+function join(first: ServerEvent, second: ServerEvent): ServerEvent | undefined {
+  if (isDelta(first.current) && isDelta(second.current)) return joinCurrent(first.current, second.current)
+  if (first.type !== "message.part.delta" || second.type !== "message.part.delta") return undefined
+  const [head, tail] = [first.properties, second.properties]
+  if (head.messageID !== tail.messageID || head.partID !== tail.partID || head.field !== tail.field) return undefined
+  // Joining across a gap would hide it from the store, which mends it. Some servers send no offsets.
+  if (head.offset !== undefined && head.offset + head.delta.length !== tail.offset) return undefined
+  return { ...second, properties: { ...head, delta: head.delta + tail.delta } }
+}
+
+function joinCurrent(head: CurrentDelta, tail: CurrentDelta) {
+  if (currentDeltaKey(head) !== currentDeltaKey(tail)) return undefined
+  const piece = fragment(head) + fragment(tail)
+  const data = { ...tail.data, ["text" in tail.data ? "text" : "delta"]: piece }
+  return adaptServerEvent({ ...tail, data } as CurrentDelta)
+}
+
+function currentDeltaKey({ type, data }: CurrentDelta) {
+  if (type === "session.compaction.delta") return `${type}:${data.sessionID}`
+  const item = type === "session.tool.input.delta" ? data.callID : data.ordinal
+  return `${type}:${data.sessionID}:${data.assistantMessageID}:${item}`
+}
+
+const isDelta = (event: CurrentEvent | undefined): event is CurrentDelta =>
+  /^session\.(text|reasoning|tool\.input|compaction)\.delta$/.test(event?.type ?? "")
+
+const fragment = ({ type, data }: CurrentDelta) => (type === "session.compaction.delta" ? data.text : data.delta)

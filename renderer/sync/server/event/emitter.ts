@@ -1,0 +1,38 @@
+import { getOwner, onCleanup } from "solid-js"
+
+/** `on` and `listen` answer the function that ends them. Under a reactive owner they also end with it. */
+export interface Emitter<Events> {
+  emit<Name extends keyof Events>(name: Name, details: Events[Name]): void
+  on<Name extends keyof Events>(name: Name, handler: (details: Events[Name]) => void): () => void
+  listen(listener: (emission: Emission<Events>) => void): () => void
+}
+
+export type Emission<Events> = { [Name in keyof Events]: { name: Name; details: Events[Name] } }[keyof Events]
+
+/** Listeners hear in the order in which they began, so the stores, which begin first, are current for all others. */
+export function createEmitter<Events>(): Emitter<Events> {
+  const listeners = new Set<(emission: Emission<Events>) => void>()
+
+  const listen: Emitter<Events>["listen"] = (listener) => {
+    const own = (emission: Emission<Events>) => listener(emission)
+    const stop = () => void listeners.delete(own)
+    listeners.add(own)
+    if (getOwner()) onCleanup(stop)
+    return stop
+  }
+
+  return {
+    listen,
+    on: (name, handler) => listen((emission) => emission.name === name && handler(emission.details as never)),
+    emit(name, details) {
+      const emission = { name, details }
+      for (const listener of Array.from(listeners)) {
+        try {
+          if (listeners.has(listener)) listener(emission)
+        } catch (error) {
+          console.error(`A listener failed on an event of ${String(name)}`, error)
+        }
+      }
+    }
+  }
+}

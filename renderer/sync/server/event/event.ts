@@ -1,0 +1,87 @@
+// One shape for the live events of both generations of server.
+
+import type { StreamItem } from "#common/event.ts"
+import type { PermissionRequest } from "#common/permission.ts"
+import type { SessionModel, TokenUsage } from "#common/session.ts"
+import type { PermissionRequestV2, SessionInfo } from "../api/records.ts"
+
+/** Its `type` tells what its `properties` are. Types that are not listed arrive too; listeners pass over them. */
+export type ServerEvent = (StreamItem | Adapted) & {
+  /** The event as a second-generation server sent it. */
+  readonly current?: CurrentEvent
+}
+
+export type ServerEventOf<Type extends ServerEvent["type"]> = Extract<ServerEvent, { type: Type }>
+
+/** `directory` is "global" for an event of the server as a whole. */
+export interface QueuedEvent {
+  readonly directory: string
+  readonly payload: ServerEvent
+}
+
+export type CurrentEvent = {
+  [Type in keyof CurrentData]: {
+    readonly id: string
+    readonly type: Type
+    readonly data: CurrentData[Type]
+    readonly created?: number
+    readonly location?: SessionInfo["location"]
+  }
+}[keyof CurrentData]
+
+type Adapted = {
+  [Type in keyof CurrentData]: { readonly id: string; readonly type: Type; readonly properties: CurrentData[Type] }
+}[Exclude<keyof CurrentData, `${string}.v2.${string}`>]
+
+type OfSession<More = unknown> = Readonly<{ sessionID: string } & More>
+type Nothing = Readonly<Record<never, never>>
+type ItemDelta = OfSession<{ assistantMessageID: string; ordinal: number; delta: string }>
+type PropertiesOf<Type> = Extract<StreamItem, { type: Type }>["properties"]
+
+/** The events that only a second-generation server sends. */
+interface CurrentData {
+  "permission.v2.asked": PermissionRequestV2
+  "permission.v2.replied": PropertiesOf<"permission.replied">
+  "question.v2.asked": PropertiesOf<"question.asked">
+  "question.v2.replied": PropertiesOf<"question.replied">
+  "question.v2.rejected": PropertiesOf<"question.rejected">
+  "session.renamed": OfSession<{ title: string }>
+  "session.moved": OfSession<{ projectID?: string; location: SessionInfo["location"]; subpath?: string }>
+  "session.forked": OfSession
+  "session.usage.updated": OfSession<{ cost: number; tokens: TokenUsage }>
+  "session.revert.staged": OfSession
+  "session.revert.cleared": OfSession
+  "session.revert.committed": OfSession
+  "session.input.promoted": OfSession<{ inputID: string }>
+  "session.step.started": OfSession<{ model: SessionModel }>
+  "session.execution.started": OfSession
+  "session.execution.succeeded": OfSession
+  "session.execution.failed": OfSession
+  "session.execution.interrupted": OfSession
+  "session.retry.scheduled": OfSession<{ attempt: number; error: { message: string }; at: number }>
+  "session.text.delta": ItemDelta
+  "session.reasoning.delta": ItemDelta
+  "session.tool.input.delta": OfSession<{ assistantMessageID: string; callID: string; delta: string }>
+  "session.compaction.delta": OfSession<{ text: string }>
+  "catalog.updated": Nothing
+  "reference.updated": Nothing
+  "project.directories.updated": Nothing
+  "integration.connection.updated": Nothing
+}
+
+/** Permissions and questions get the names and shapes of the first generation. */
+export function adaptServerEvent(current: CurrentEvent): ServerEvent {
+  const type = current.type.replace(/^(permission|question)\.v2\./, "$1.")
+  const properties = current.type === "permission.v2.asked" ? permissionRequest(current.data) : current.data
+  return { id: current.id, type, properties, current } as ServerEvent
+}
+
+export const permissionRequest = ({ source, ...request }: PermissionRequestV2): PermissionRequest => ({
+  id: request.id,
+  sessionID: request.sessionID,
+  permission: request.action,
+  patterns: request.resources,
+  always: request.save ?? [],
+  metadata: request.metadata ?? {},
+  ...(source?.type === "tool" && { tool: { messageID: source.messageID, callID: source.callID } })
+})

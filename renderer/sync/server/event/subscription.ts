@@ -1,0 +1,93 @@
+// Keeps one stream of a server's events open, whatever happens to the connection.
+
+import type { ServerEntry } from "#common/client/client.ts"
+import { sleep } from "#common/client/event-stream.ts"
+import type { GlobalStreamItem } from "#common/event.ts"
+import type { Protocol } from "../protocol.ts"
+import { backOffMs, type Fetch, transportFor } from "../request.ts"
+import { adaptServerEvent, type CurrentEvent, type QueuedEvent } from "./event.ts"
+
+/** Heartbeats come every 10 or 15 seconds. A connection that sleep or a VPN has killed never fails by itself. */
+const SILENCE_MS = 35_000
+
+export interface Subscription {
+  server: ServerEntry
+  fetch: Fetch
+  protocol: Protocol
+  onEvent: (event: QueuedEvent) => void
+  signal: AbortSignal
+  silenceMs?: number
+}
+
+/** Ends only by the signal. Nothing is replayed: each connection begins with "server.connected". */
+export async function subscribe(subscription: Subscription) {
+  for (let failures = 0; !subscription.signal.aborted; failures++) {
+    const outcome = await readOnce(subscription).catch((error: unknown) => ({ wasHeard: false, error }))
+    if (subscription.signal.aborted) return
+    if (outcome.wasHeard) failures = 0
+    if (failures === 0) console.warn(`Lost the events of ${subscription.server.url}`, outcome.error ?? "stream closed")
+    await sleep(backOffMs(failures), subscription.signal)
+  }
+}
+
+async function readOnce({ server, fetch, protocol, onEvent, signal, silenceMs = SILENCE_MS }: Subscription) {
+  const outcome: { wasHeard: boolean; error?: unknown } = { wasHeard: false }
+  const silence = new AbortController()
+  let watchdog: ReturnType<typeof setTimeout> | undefined
+  const watch = () => {
+    clearTimeout(watchdog)
+    watchdog = setTimeout(() => silence.abort((outcome.error = new Error("The server fell silent"))), silenceMs)
+  }
+
+  try {
+    watch()
+    const { stream } = await transportFor(server, observeBytes(fetch, watch)).stream({
+      method: "GET",
+      url: streams[protocol].url,
+      // The browser's cache would make a second window wait for the first one's answer, which never ends.
+      cache: "no-store",
+      signal: AbortSignal.any([signal, silence.signal]),
+      sseMaxRetryAttempts: 1,
+      onSseError: (error) => (outcome.error = error)
+    })
+    for await (const item of stream) {
+      outcome.wasHeard = true
+      if (typeof item !== "object" || item === null) console.warn("Passed over an event that is no JSON record")
+      else for (const event of streams[protocol].read(item as never)) onEvent(event)
+    }
+    return outcome
+  } finally {
+    clearTimeout(watchdog)
+  }
+}
+
+const streams = {
+  v1: {
+    url: "/global/event",
+    read: ({ directory, payload }: Partial<GlobalStreamItem>): QueuedEvent[] =>
+      // Nobody here listens to these two, and in the queue they would cut the runs of deltas.
+      !payload || payload.type === "sync" || payload.type === "server.heartbeat"
+        ? []
+        : [{ directory: directory || "global", payload }]
+  },
+  v2: {
+    url: "/api/event",
+    read: (event: CurrentEvent): QueuedEvent[] =>
+      event.type ? [{ directory: event.location?.directory || "global", payload: adaptServerEvent(event) }] : []
+  }
+}
+
+/** Bytes count, not events: one event may hold a PDF, and take minutes on a slow line. */
+const observeBytes =
+  (fetch: Fetch, onBytes: () => void): Fetch =>
+  async (request) => {
+    const response = await fetch(request)
+    if (!response.ok || !response.body) return response
+    const observer = new TransformStream<Uint8Array, Uint8Array>({
+      transform(bytes, output) {
+        onBytes()
+        output.enqueue(bytes)
+      }
+    })
+    return new Response(response.body.pipeThrough(observer), response)
+  }

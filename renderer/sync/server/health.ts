@@ -1,0 +1,92 @@
+// Whether a server answers: one check, a cache that the whole page shares, and a poller over the server list.
+
+import { type Accessor, createEffect, onCleanup } from "solid-js"
+import type { ServerEntry } from "#common/client/client.ts"
+import { sleep } from "#common/client/event-stream.ts"
+import type { Fields } from "#common/client/url.ts"
+import { createState, overwrite } from "#renderer/kit/state.ts"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { accessKey, ServerConnection, type ServerKey } from "./connection.ts"
+import { type Fetch, readRecord } from "./request.ts"
+
+export interface HealthStatus {
+  readonly healthy: boolean
+  readonly version?: string
+}
+
+const TIMEOUT_MS = 30_000
+const RETRIES = 2
+const RETRY_DELAY_MS = 100
+const CACHE_MS = 750
+const POLL_MS = 10_000
+
+/** A server has no entry until its first check has ended. */
+export function useServerHealth(servers: Accessor<readonly ServerConnection[]>, enabled: Accessor<boolean>) {
+  const check = useCheckServerHealth()
+  const [health, update] = createState<Record<ServerKey, HealthStatus | undefined>>({})
+
+  createEffect(() => {
+    const targets = new Map(enabled() ? servers().map((one) => [ServerConnection.key(one), { ...one.http }]) : [])
+    update((draft) => {
+      for (const key of Object.keys(draft)) if (!targets.has(key)) delete draft[key]
+    })
+    if (targets.size === 0) return
+
+    let isStopped = false
+    async function poll(key: ServerKey, server: ServerEntry) {
+      const status = { ...(await check(server)) }
+      if (!isStopped) update((draft) => (draft[key] ? overwrite(draft[key], status) : (draft[key] = status)))
+    }
+    const sweep = () => targets.forEach((server, key) => void poll(key, server))
+    const timer = setInterval(sweep, POLL_MS)
+    sweep()
+    onCleanup(() => {
+      isStopped = true
+      clearInterval(timer)
+    })
+  })
+
+  return health
+}
+
+const healthCache = new Map<string, { fetch: Fetch; status: Promise<HealthStatus>; expires: number }>()
+
+/** All who ask while a check runs, or just after it, share that one. */
+export function useCheckServerHealth() {
+  const { fetch } = usePlatform()
+  return (server: ServerEntry) => {
+    for (const [key, { expires }] of healthCache) if (expires <= performance.now()) healthCache.delete(key)
+    const known = healthCache.get(accessKey(server))
+    if (known?.fetch === fetch) return known.status
+    const status = checkServerHealth(server, fetch).finally(() => (entry.expires = performance.now() + CACHE_MS))
+    const entry: { fetch: Fetch; status: Promise<HealthStatus>; expires: number } = { fetch, status, expires: Infinity }
+    healthCache.set(accessKey(server), entry)
+    return entry.status
+  }
+}
+
+/** Never rejects. The time limit holds for all attempts together. */
+export async function checkServerHealth(server: ServerEntry, fetch: Fetch, timeoutMs = TIMEOUT_MS) {
+  const signal = AbortSignal.timeout(timeoutMs)
+  for (let attempt = 0; !signal.aborted; attempt++) {
+    const second = await readRecord(server, "/api/health", { fetch, signal })
+    if (typeof second.record?.["healthy"] === "boolean") return healthStatus(second.record)
+    if (signal.aborted) break
+    const first = await readRecord(server, "/global/health", { fetch, signal })
+    if (first.record) return healthStatus(first.record)
+    if (attempt === RETRIES || !isRetryableTransportError(first.error)) break
+    await sleep(RETRY_DELAY_MS * (attempt + 1), signal)
+  }
+  return healthStatus({})
+}
+
+const healthStatus = ({ healthy, version }: Fields): HealthStatus => ({
+  healthy: healthy === true,
+  ...(typeof version === "string" && { version })
+})
+
+/** A refusal by the server is no Error object, and is final. */
+function isRetryableTransportError(error: unknown) {
+  if (!(error instanceof Error) || error.name === "AbortError" || error.name === "TimeoutError") return false
+  return error instanceof TypeError || /network|fetch|econnreset|econnrefused|enotfound|timedout/i.test(error.message)
+}

@@ -1,0 +1,163 @@
+// The model of the last prompt that a server has taken, agreed between all windows and kept across restarts.
+
+import { createSignal, onCleanup, untrack } from "solid-js"
+import { generateID } from "#common/identifier.ts"
+import { isRecord, parseJson } from "#common/json.ts"
+import type { ModelRef } from "#common/message.ts"
+import type { Platform } from "#renderer/platform/platform.ts"
+import type { ServerScope } from "#renderer/platform/scope.ts"
+import { Persist } from "#renderer/platform/storage/target.ts"
+import type { ServerEvent } from "./event/event.ts"
+import type { Protocol } from "./protocol.ts"
+
+export type LastSentModel = ReturnType<typeof createLastSentModel>
+
+interface LastSentModelRecord {
+  /** Made when the prompt is sent, not when it is confirmed. The greater text is the newer. */
+  readonly order: string
+  readonly model: ModelRef
+}
+
+interface PendingPrompt {
+  readonly sessionID: string
+  readonly order: string
+  readonly timer: ReturnType<typeof setTimeout> | undefined
+  /** A second-generation server has taken it up; the next step of its session names the model. */
+  isPromoted?: boolean
+}
+
+const PENDING_MS = 5 * 60_000
+
+export function createLastSentModel(scope: ServerScope, platform: Pick<Platform, "storage">) {
+  const { current, loading, refresh, remember } = createSharedRecord(scope, platform)
+  const pending = new Map<string, PendingPrompt>()
+  let isDisposed = false
+
+  /** Answers the function to call when the server has not taken the prompt. */
+  function track(sessionID: string, messageID: string, protocol: Protocol) {
+    if (isDisposed || pending.has(messageID)) return () => {}
+    const order = `${String(Date.now()).padStart(16, "0")}:${generateID("message")}`
+    // A second-generation server may queue a prompt for any length of time.
+    const timer = protocol === "v1" ? setTimeout(() => withdraw(messageID), PENDING_MS) : undefined
+    const prompt = { sessionID, order, timer }
+    pending.set(messageID, prompt)
+    return () => {
+      if (pending.get(messageID) === prompt) withdraw(messageID)
+    }
+  }
+
+  function withdraw(messageID: string) {
+    clearTimeout(pending.get(messageID)?.timer)
+    pending.delete(messageID)
+  }
+
+  function confirm(messageID: string, sessionID: string, { providerID, modelID }: ModelRef) {
+    const prompt = pending.get(messageID)
+    if (prompt?.sessionID !== sessionID) return
+    withdraw(messageID)
+    remember({ order: prompt.order, model: { providerID, modelID } })
+  }
+
+  const promotedIn = (sessionID: string) =>
+    [...pending].filter(([, prompt]) => prompt.isPromoted && prompt.sessionID === sessionID).map(([id]) => id)
+
+  function observe({ type, properties }: ServerEvent) {
+    switch (type) {
+      case "message.updated": {
+        const { info } = properties
+        return info.role === "user" ? confirm(info.id, info.sessionID, info.model) : undefined
+      }
+      case "session.input.promoted": {
+        const prompt = pending.get(properties.inputID)
+        if (prompt?.sessionID !== properties.sessionID || prompt.isPromoted) return
+        promotedIn(properties.sessionID).forEach(withdraw)
+        prompt.isPromoted = true
+        return
+      }
+      case "session.step.started": {
+        const { sessionID, model } = properties
+        const used = { providerID: model.providerID, modelID: model.id }
+        return promotedIn(sessionID).forEach((id) => confirm(id, sessionID, used))
+      }
+      case "session.execution.succeeded":
+      case "session.execution.interrupted":
+      case "session.execution.failed":
+        return promotedIn(properties.sessionID).forEach(withdraw)
+    }
+  }
+
+  onCleanup(() => {
+    isDisposed = true
+    for (const messageID of pending.keys()) withdraw(messageID)
+  })
+
+  return { current, loading, refresh, track, confirm, observe, tracks: (messageID: string) => pending.has(messageID) }
+}
+
+/** The newest record of all windows. A lock guards the stored one; a broadcast makes the others read it again. */
+function createSharedRecord(scope: ServerScope, platform: Pick<Platform, "storage">) {
+  const name = `quorvel:last-sent-model:${scope}`
+  const { storage, key } = Persist.serverGlobal(scope, "last-sent-model")
+  const store = platform.storage(storage)
+  const channel = new BroadcastChannel(name)
+  const [record, setRecord] = createSignal<LastSentModelRecord>()
+  const [loading, setLoading] = createSignal(true)
+  let reading: Promise<void> | undefined
+  let writes = Promise.resolve()
+  let isDisposed = false
+
+  function accept(next: LastSentModelRecord | undefined) {
+    if (next && !isDisposed) setRecord((known) => (known && known.order >= next.order ? known : next))
+  }
+
+  async function read() {
+    const stored = readRecord(await store.getItem(key))
+    accept(stored)
+    return stored
+  }
+
+  function refresh() {
+    if (isDisposed) return Promise.resolve()
+    setLoading(true)
+    return (reading ??= read()
+      .catch((error: unknown) => console.warn("Could not read the last sent model", error))
+      .then(() => {
+        reading = undefined
+        setLoading(false)
+      }))
+  }
+
+  async function persist(next: LastSentModelRecord) {
+    if (isDisposed) return
+    const stored = await read()
+    if (isDisposed || untrack(record)?.order !== next.order || stored?.order === next.order) return
+    await store.setItem(key, JSON.stringify(next))
+    if (!isDisposed) channel.postMessage(null)
+  }
+
+  function remember(next: LastSentModelRecord) {
+    accept(next)
+    // A page that is served over plain HTTP from another computer has no locks.
+    const locked = () => (navigator.locks ? navigator.locks.request(name, () => persist(next)) : persist(next))
+    writes = writes.then(locked).catch((error: unknown) => console.warn("Could not store the last sent model", error))
+  }
+
+  // A read that is under way may have begun before the other window wrote.
+  channel.addEventListener("message", () => void Promise.resolve(reading).then(refresh))
+  onCleanup(() => {
+    isDisposed = true
+    channel.close()
+  })
+  void refresh()
+
+  return { current: () => record()?.model, loading, refresh, remember }
+}
+
+function readRecord(text: string | null): LastSentModelRecord | undefined {
+  const value = parseJson(text ?? "")
+  if (!isRecord(value) || !isRecord(value["model"])) return undefined
+  const [order, { providerID, modelID }] = [value["order"], value["model"]]
+  if (typeof order !== "string" || !/^\d{16}:msg_/.test(order)) return undefined
+  if (typeof providerID !== "string" || typeof modelID !== "string") return undefined
+  return { order, model: { providerID, modelID } }
+}

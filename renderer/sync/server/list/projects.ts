@@ -1,0 +1,72 @@
+// The projects that the user has open on one server, and those she has closed.
+
+import type { Accessor } from "solid-js"
+import { pathKey } from "#common/path-key.ts"
+import type { State } from "#renderer/kit/state.ts"
+import type { ServerScope } from "#renderer/platform/scope.ts"
+import type { ListedProject, ServerRecord } from "./record.ts"
+
+export type ServerProjects = ReturnType<typeof createServerProjects>
+
+export const RECENTLY_CLOSED_HISTORY_LIMIT = 16
+
+interface Lists {
+  open: ListedProject[]
+  closed: string[]
+}
+
+export function createServerProjects(scope: Accessor<ServerScope>, [record, update]: State<ServerRecord>) {
+  function change(edit: (lists: Lists) => void) {
+    // Read now: a change that is made before the record has been loaded runs once more afterwards.
+    const key = scope()
+    update((draft) => {
+      draft.projects[key] ??= []
+      draft.recentlyClosed[key] ??= []
+      const lists = { open: draft.projects[key], closed: draft.recentlyClosed[key] }
+      edit(lists)
+      draft.projects[key] = lists.open
+      draft.recentlyClosed[key] = lists.closed
+    })
+  }
+
+  const setExpanded = (directory: string, expanded: boolean) =>
+    change(({ open }) => {
+      const project = open.find(({ worktree }) => worktree === directory)
+      if (project) project.expanded = expanded
+    })
+
+  return {
+    list: (): readonly Readonly<ListedProject>[] => record.projects[scope()] ?? [],
+    recentlyClosed: (): readonly string[] => record.recentlyClosed[scope()] ?? [],
+    last: () => record.lastProject[scope()],
+    touch(directory: string) {
+      const key = scope()
+      update((draft) => (draft.lastProject[key] = directory))
+    },
+    open: (directory: string) =>
+      change((lists) => {
+        lists.closed = withoutPath(lists.closed, directory)
+        if (lists.open.some(({ worktree }) => worktree === directory)) return
+        lists.open = [{ worktree: directory, expanded: true }, ...lists.open]
+      }),
+    close: (directory: string) =>
+      change((lists) => {
+        lists.open = withoutProject(lists.open, directory)
+        lists.closed = [directory, ...withoutPath(lists.closed, directory)].slice(0, RECENTLY_CLOSED_HISTORY_LIMIT)
+      }),
+    /** For a removal that the user has not asked for: the project is not offered again. */
+    remove: (directory: string) => change((lists) => (lists.open = withoutProject(lists.open, directory))),
+    expand: (directory: string) => setExpanded(directory, true),
+    collapse: (directory: string) => setExpanded(directory, false),
+    move: (directory: string, index: number) =>
+      change(({ open }) => {
+        const from = open.findIndex(({ worktree }) => worktree === directory)
+        if (from >= 0 && from !== index) open.splice(index, 0, ...open.splice(from, 1))
+      })
+  }
+}
+
+const withoutProject = (projects: ListedProject[], directory: string) =>
+  projects.filter(({ worktree }) => worktree !== directory)
+
+const withoutPath = (paths: string[], directory: string) => paths.filter((path) => pathKey(path) !== pathKey(directory))

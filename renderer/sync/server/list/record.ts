@@ -1,0 +1,73 @@
+// The stored record of servers and their projects, and the older forms that it may have.
+
+import type { ServerEntry } from "#common/client/client.ts"
+import { isRecord } from "#common/json.ts"
+import { ServerScope } from "#renderer/platform/scope.ts"
+import { type HttpConnection, ServerConnection, type ServerKey } from "../connection.ts"
+
+export interface ServerRecord {
+  list: StoredServer[]
+  projects: Record<ServerScope, ListedProject[]>
+  /** Worktrees, the most recent first. */
+  recentlyClosed: Record<ServerScope, string[]>
+  lastProject: Record<ServerScope, string>
+}
+
+export interface ListedProject {
+  worktree: string
+  expanded: boolean
+}
+
+export type StoredServer = HttpConnection | ServerEntry | string
+
+/** The built-in servers first. A stored entry with the key of an earlier one is laid over it, in its place. */
+export function resolveServerList(builtin: readonly ServerConnection[], stored: readonly StoredServer[]) {
+  const merged = new Map(builtin.map((server) => [ServerConnection.key(server), server]))
+  for (const server of stored.flatMap((entry) => storedConnection(entry) ?? [])) {
+    const key = ServerConnection.key(server)
+    const known = merged.get(key)
+    merged.set(key, { ...known, ...server, http: { ...known?.http, ...server.http } })
+  }
+  return [...merged.values()]
+}
+
+/** Nothing for a damaged entry. */
+export function storedConnection(entry: StoredServer): HttpConnection | undefined {
+  if (typeof entry === "string") return { type: "http", http: { url: entry } }
+  if (typeof entry !== "object" || entry === null) return undefined
+  const connection = "http" in entry ? entry : { http: entry }
+  return typeof connection.http?.url === "string" ? { ...connection, type: "http" } : undefined
+}
+
+export function nextServerAfterRemoval(list: readonly ServerConnection[], removed: ServerKey, preferred: ServerKey) {
+  const remaining = list.map(ServerConnection.key).filter((key) => key !== removed)
+  return remaining.includes(preferred) ? preferred : (remaining[0] ?? preferred)
+}
+
+/** Moves the projects that were stored under the local server's address to its scope. */
+export function migrateCanonicalLocalServerState(value: unknown, canonicalKey: ServerKey | undefined) {
+  const { local } = ServerScope
+  if (!canonicalKey || canonicalKey === local || !isRecord(value)) return value
+  const { [canonicalKey]: moved, ...projects } = isRecord(value["projects"]) ? value["projects"] : {}
+  const { [canonicalKey]: last, ...lastProject } = isRecord(value["lastProject"]) ? value["lastProject"] : {}
+
+  let migrated = value
+  if (Array.isArray(moved)) {
+    migrated = { ...migrated, projects: { ...projects, [local]: joinProjects(projects[local], moved) } }
+  }
+  if (typeof last === "string") {
+    const kept = typeof lastProject[local] === "string" ? lastProject[local] : last
+    migrated = { ...migrated, lastProject: { ...lastProject, [local]: kept } }
+  }
+  return migrated
+}
+
+function joinProjects(own: unknown, moved: readonly unknown[]) {
+  const joined: unknown[] = Array.isArray(own) ? [...own] : []
+  const worktreeOf = (entry: unknown) => (isRecord(entry) ? entry["worktree"] : undefined)
+  for (const entry of moved) {
+    const worktree = worktreeOf(entry)
+    if (typeof worktree !== "string" || !joined.some((known) => worktreeOf(known) === worktree)) joined.push(entry)
+  }
+  return joined
+}

@@ -1,0 +1,61 @@
+// Which generation of the API a server speaks.
+
+import { createSignal } from "solid-js"
+import type { ServerEntry } from "#common/client/client.ts"
+import { sleep } from "#common/client/event-stream.ts"
+import { backOffMs, type Fetch, readRecord } from "./request.ts"
+
+export type Protocol = "v1" | "v2"
+
+const PROBE_MS = 5000
+
+/** For a dialog, which must have an answer now: a server that does not say counts as "v2". */
+export const detectServerProtocol = async (server: ServerEntry, fetch?: Fetch): Promise<Protocol> =>
+  (await askProtocol(server, fetch)) ?? "v2"
+
+/** For a lasting connection, which never guesses: asks until the server says, or the signal fires. */
+export function createProtocolDetection(server: ServerEntry, fetch: Fetch, signal: AbortSignal) {
+  const [kind, setKind] = createSignal<Protocol>()
+  const settled = Promise.withResolvers<Protocol>()
+  let known: Protocol | undefined
+  let asking: Promise<Protocol | undefined> | undefined
+
+  async function ask() {
+    known = await askProtocol(server, fetch, signal)
+    asking = undefined
+    if (known) settled.resolve(setKind(known))
+    return known
+  }
+  const detect = async () => known ?? (await (asking ??= ask()))
+
+  async function persist() {
+    for (let failures = 0; !signal.aborted && !(await detect()); failures++) await sleep(backOffMs(failures), signal)
+  }
+  void persist()
+
+  return {
+    kind,
+    settled: settled.promise,
+    /** Asks now, unless the answer is known. */
+    detect,
+    /** The same, but fails while the server is away: a user's action must not hang, and then happen much later. */
+    async require() {
+      const protocol = await detect()
+      if (!protocol) throw new TypeError(`Failed to fetch: no agent server answers at ${server.url}`)
+      return protocol
+    }
+  }
+}
+
+async function askProtocol(server: ServerEntry, fetch?: Fetch, signal?: AbortSignal): Promise<Protocol | undefined> {
+  if ((await probe(server, "/global/health", fetch, signal))?.["healthy"] === true) return "v1"
+  const answer = await probe(server, "/api/health", fetch, signal)
+  if (typeof answer?.["pid"] === "number") return "v2"
+  if (answer?.["healthy"] === true) return "v1"
+  return undefined
+}
+
+async function probe(server: ServerEntry, route: string, fetch?: Fetch, ended?: AbortSignal) {
+  const signal = AbortSignal.any([AbortSignal.timeout(PROBE_MS), ...(ended ? [ended] : [])])
+  return (await readRecord(server, route, { fetch, signal })).record
+}

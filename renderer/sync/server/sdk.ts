@@ -1,0 +1,69 @@
+// Everything that the pages need to talk to one server: its clients, and its live events.
+
+import { batch, onCleanup } from "solid-js"
+import { createSdkForServer } from "#common/client/client.ts"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import type { ServerScope } from "#renderer/platform/scope.ts"
+import { createApiForServer, createCompatibleApi } from "./api/compatible.ts"
+import type { ServerConnection } from "./connection.ts"
+import { createEmitter } from "./event/emitter.ts"
+import type { QueuedEvent, ServerEvent } from "./event/event.ts"
+import { createEventQueue } from "./event/queue.ts"
+import { subscribe } from "./event/subscription.ts"
+import { createLastSentModel } from "./last-sent-model.ts"
+import { createProtocolDetection } from "./protocol.ts"
+
+export type ServerSDK = ReturnType<typeof createServerSdkContext>
+
+/** Lives as long as the reactive owner. */
+export function createServerSdkContext(server: ServerConnection, scope: ServerScope) {
+  const platform = usePlatform()
+  const { fetch } = platform
+  const http = { ...server.http }
+  const lifetime = new AbortController()
+  const { signal } = lifetime
+  onCleanup(() => lifetime.abort())
+
+  const detection = createProtocolDetection(http, fetch, signal)
+  const createClient = <const Throws extends boolean = false>(options: { directory?: string; throwOnError?: Throws }) =>
+    createSdkForServer<Throws>({ ...options, server: http, fetch })
+  const legacy = (directory?: string) => createClient({ throwOnError: true, ...(directory && { directory }) })
+  const currentApi = createApiForServer({ server: http, fetch })
+  const createApi = (directory?: string) =>
+    createCompatibleApi({ protocol: detection.require, current: currentApi, legacy, directory })
+
+  const event = createEmitter<Record<string, ServerEvent>>()
+  const lastSentModel = createLastSentModel(scope, platform)
+  event.listen(({ details }) => lastSentModel.observe(details))
+
+  const deliver = (events: readonly QueuedEvent[]) =>
+    batch(() => {
+      for (const { directory, payload } of events) if (!signal.aborted) event.emit(directory, payload)
+    })
+  const onEvent = createEventQueue(deliver, signal)
+  void detection.settled.then((protocol) => subscribe({ server: http, fetch, protocol, onEvent, signal }))
+
+  return {
+    scope,
+    server,
+    url: http.url,
+    /** Stays pending until the server has answered once, and never rejects. */
+    protocol: detection.settled,
+    /** The same as a signal; nothing until then. */
+    protocolKind: detection.kind,
+    /** Tries now, in place of after the present wait, to reach a server that has not answered yet. */
+    detectProtocol: detection.detect,
+    /** The first-generation client. Its calls reject when they fail. */
+    client: legacy(),
+    createClient,
+    /** For either generation. */
+    api: createApi(),
+    /** The same, for the calls of one directory. */
+    createApi,
+    /** Only after `protocol` has said "v2". */
+    currentApi,
+    /** By the directory as the server writes it, or "global". */
+    event,
+    lastSentModel
+  }
+}

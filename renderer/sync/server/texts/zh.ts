@@ -1,0 +1,12 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "error.serverSDK.noServerAvailable": "没有可用的服务器",
+  "error.chain.unknown": "未知错误",
+  "error.chain.configInvalid": "配置文件 {{path}} 有误",
+  "error.chain.configInvalidWithMessage": "配置文件 {{path}} 有误：{{message}}",
+  "error.chain.modelNotFound": "找不到模型：{{provider}}/{{model}}",
+  "error.chain.didYouMean": "你要找的是不是：{{suggestions}}",
+  "error.chain.checkConfig": "请检查配置（kestrune.json）中的提供商和模型名称"
+} satisfies Translation<typeof en>

@@ -1,0 +1,12 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "error.serverSDK.noServerAvailable": "沒有可用的伺服器",
+  "error.chain.unknown": "未知的錯誤",
+  "error.chain.configInvalid": "設定檔 {{path}} 有誤",
+  "error.chain.configInvalidWithMessage": "設定檔 {{path}} 有誤：{{message}}",
+  "error.chain.modelNotFound": "找不到模型：{{provider}}/{{model}}",
+  "error.chain.didYouMean": "你要找的是不是：{{suggestions}}",
+  "error.chain.checkConfig": "請檢查設定（kestrune.json）中的供應商和模型名稱"
+} satisfies Translation<typeof en>

@@ -4,13 +4,14 @@ import type { Component, JSX, ParentProps } from "solid-js"
 import { render } from "solid-js/web"
 import { onTestFinished } from "vitest"
 import { applyStoreChange, type StoreChanged } from "#common/store-change.ts"
-import { DEFAULT_STORAGE } from "#common/store-name.ts"
 import type { Locale } from "#renderer/kit/language/texts.ts"
+import { CommandProvider } from "#renderer/platform/command/command.ts"
 import { LanguageProvider } from "#renderer/platform/language/language.tsx"
 import { loadLocaleDict } from "#renderer/platform/language/locale.ts"
 import { type Platform, PlatformProvider } from "#renderer/platform/platform.ts"
+import { SettingsProvider } from "#renderer/platform/settings/settings.ts"
 import { createDraftStore } from "#renderer/platform/storage/draft-store.ts"
-import type { NamedStore } from "#renderer/platform/storage/store.ts"
+import { type NamedStore, storesByName } from "#renderer/platform/storage/store.ts"
 
 /** What outlives a page. Two platforms on one disk are two windows, or one window before and after a restart. */
 export const createDisk = () => ({
@@ -22,17 +23,12 @@ export const createDisk = () => ({
 })
 
 export function createTestPlatform(overrides: Partial<Platform> = {}, disk = createDisk()): Platform {
-  const stores = new Map<string, NamedStore>()
   return {
     platform: "desktop",
     os: "linux",
     version: "1.0.0",
     windowID: "window-1",
-    storage(name = DEFAULT_STORAGE) {
-      const store = stores.get(name) ?? createMemoryStore(name, disk)
-      stores.set(name, store)
-      return store
-    },
+    storage: storesByName((name) => createMemoryStore(name, disk)),
     draftStore: createDraftStore({
       get: async (key) => disk.drafts.get(key) ?? null,
       set: async (key, text) => void disk.drafts.set(key, text),
@@ -63,7 +59,7 @@ export interface MountOptions {
   wrapper?: Component<ParentProps>
 }
 
-/** Draws the view under the providers of this folder until the test ends. Resolves once the view has been made. */
+/** Draws the view under platform, language, settings and commands until the test ends. Resolves once the view has been made. */
 export async function mount(view: () => JSX.Element, options: MountOptions = {}) {
   const { platform = createTestPlatform(), locale = "zh", wrapper: Wrapper = Unwrapped } = options
   await loadLocaleDict(locale)
@@ -82,9 +78,13 @@ export async function mount(view: () => JSX.Element, options: MountOptions = {})
     () => (
       <PlatformProvider value={platform}>
         <LanguageProvider locale={locale}>
-          <Wrapper>
-            <View />
-          </Wrapper>
+          <SettingsProvider>
+            <CommandProvider>
+              <Wrapper>
+                <View />
+              </Wrapper>
+            </CommandProvider>
+          </SettingsProvider>
         </LanguageProvider>
       </PlatformProvider>
     ),

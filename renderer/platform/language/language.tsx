@@ -3,6 +3,7 @@ import { createDesktopNativeBundle, type DesktopNativeBundle, type NativeTexts }
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { UiI18nProvider } from "#renderer/kit/language/i18n.tsx"
 import { createTranslator, type Locale } from "#renderer/kit/language/texts.ts"
+import { showStorageFailures } from "../storage/notice.ts"
 import { persisted } from "../storage/persisted.ts"
 import {
   detectLocale,
@@ -41,6 +42,7 @@ export const LanguageProvider = (props: ParentProps<LanguageProps>) => (
 
 function KitLanguage(props: ParentProps) {
   const { intl, layoutLocale, t, plural, hasTexts } = useLanguage()
+  showStorageFailures(t)
   return (
     <UiI18nProvider value={{ locale: intl, layoutLocale, t, plural }}>
       <Show when={hasTexts()}>{props.children}</Show>

@@ -4,32 +4,41 @@ import type { Platform } from "../platform.ts"
 export interface StorageFailure {
   operation: "read" | "write"
   error: unknown
-  retry: () => void
+  /** Absent where another try can't help. */
+  retry?: () => void
 }
 
 const RETRY_DELAYS_MS = [1000, 2000, 4000]
 const listeners = new Set<(failure: StorageFailure) => void>()
 
-/** Tells of state that could not be read or stored although it was tried several times. */
+/** Tells of state that could not be read or stored, once the automatic retries are over. */
 export function onStorageFailure(listener: (failure: StorageFailure) => void) {
   listeners.add(listener)
   return () => void listeners.delete(listener)
 }
 
-/** Repeats what has failed after 1, 2 and 4 s, and then reports it. */
+export const reportStorageFailure = (failure: StorageFailure) => listeners.forEach((listener) => listener(failure))
+
+/** Repeats what has failed after 1, 2 and 4 s, and then reports it, once until it has succeeded again. */
 export function createRetry(key: string, platform: Platform) {
   let failures = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  function failed(failure: StorageFailure) {
-    console.warn(`Could not ${failure.operation} the stored "${key}"`, failure.error)
+  function failed(operation: StorageFailure["operation"], error: unknown, again: () => void) {
+    console.warn(`Could not ${operation} the stored "${key}"`, error)
     // The account has changed under this page, and only a new page is given access to the new one.
-    if (failure.operation === "write" && String(failure.error).includes(STORAGE_EXPIRED)) return platform.reload()
-    const delay = RETRY_DELAYS_MS[failures++]
+    if (operation === "write" && String(error).includes(STORAGE_EXPIRED)) return platform.reload()
     clearTimeout(timer)
-    if (delay !== undefined) timer = setTimeout(failure.retry, delay)
-    else if (failures === RETRY_DELAYS_MS.length + 1 || failure.operation === "write")
-      for (const listener of listeners) listener(failure)
+    const delay = RETRY_DELAYS_MS[failures]
+    if (delay !== undefined) timer = setTimeout(again, delay)
+    else if (failures === RETRY_DELAYS_MS.length) reportStorageFailure({ operation, error, retry })
+    failures++
+
+    function retry() {
+      // One try, whose failure is reported again.
+      failures = RETRY_DELAYS_MS.length
+      again()
+    }
   }
 
   function succeeded() {

@@ -33,6 +33,25 @@ export function removePersisted(target: PersistTarget, platform: Platform = useP
   for (const place of placesOf(resolved, platform)) void discard(place)
 }
 
+/** For a draft target that all windows add to: reads, changes and writes it while no other window does. */
+export async function updateUnderLock<T extends object>(
+  target: PersistTarget,
+  defaults: T,
+  change: (draft: T) => void,
+  platform: Platform
+) {
+  const resolved = resolveTarget(target, platform)
+  const stored = openState(resolved, defaults, platform)
+  const release = stored.hold()
+  const step = async () => {
+    await stored.refresh()
+    stored.update(change)
+    await stored.flush()
+  }
+  // A page that is served without encryption from another computer has no locks.
+  await (isSecureContext ? navigator.locks.request(`store:${addressOf(resolved)}`, step) : step()).finally(release)
+}
+
 /** Sends all waiting writes now. Resolves when they have been stored or have failed. */
 export async function flushPersisted(platform: Platform) {
   await Promise.all([...statesOf(platform).values()].map((stored) => stored.flush()))

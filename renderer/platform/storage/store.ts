@@ -1,4 +1,5 @@
 import type { StoreChange } from "#common/store-change.ts"
+import { DEFAULT_STORAGE } from "#common/store-name.ts"
 
 export interface TextStore {
   getItem(key: string): Promise<string | null>
@@ -12,4 +13,14 @@ export interface NamedStore extends TextStore {
   changeItem(key: string, change: StoreChange): Promise<string>
   /** Tells what other windows store under the key, until the returned function is called. */
   subscribe(key: string, listener: (text: string | null) => void): () => void
+}
+
+/** Makes each store once. */
+export function storesByName(create: (name: string) => NamedStore) {
+  const stores = new Map<string, NamedStore>()
+  return (name = DEFAULT_STORAGE) => {
+    const store = stores.get(name) ?? create(name)
+    stores.set(name, store)
+    return store
+  }
 }

@@ -37,6 +37,7 @@ export class StoredState<T extends object> {
   #generation = 0
   #holders = 0
   #unsubscribe: (() => void) | undefined
+  #releaseImages: (() => void) | undefined
 
   constructor(target: PersistTarget, defaults: T, platform: Platform, onUse: (inUse: boolean) => void) {
     this.#target = target
@@ -79,6 +80,13 @@ export class StoredState<T extends object> {
     await Promise.all(this.#writes)
   }
 
+  /** Reads the stored value again, for a target of which other windows' writes are not told. */
+  async refresh() {
+    await this.ready.promise
+    await this.flush()
+    await this.#read()
+  }
+
   /** The stored value is being deleted. */
   forget() {
     this.#generation++
@@ -103,7 +111,7 @@ export class StoredState<T extends object> {
       else this.#overtaken = true
       this.#retry.succeeded()
     } catch (error) {
-      this.#retry.failed({ operation: "read", error, retry: () => void this.#read() })
+      this.#retry.failed("read", error, () => void this.#read())
     } finally {
       this.#reading = false
       this.#settle()
@@ -161,7 +169,7 @@ export class StoredState<T extends object> {
         if (!this.#rolledBack) this.#base = base
         this.#rolledBack = true
         this.#unsaved = true
-        this.#retry.failed({ operation: "write", error, retry: () => void this.flush() })
+        this.#retry.failed("write", error, () => void this.flush())
       })
       .finally(() => this.#settle())
     this.#rolledBack = false
@@ -195,6 +203,7 @@ export class StoredState<T extends object> {
     if (this.#overtaken && !busy && !this.#early) return void this.#read()
     const inUse = busy || this.#holders > 0 || this.#unsaved
     this.#onUse(inUse)
+    if (this.#target.draft && !this.#timer) this.#retainImages(inUse)
     if (inUse && this.#target.shared) {
       this.#unsubscribe ??= this.#platform.storage(this.#target.storage).subscribe(this.#target.key, (text) => {
         if (this.#early || this.#reading) this.#overtaken = true
@@ -204,5 +213,11 @@ export class StoredState<T extends object> {
     }
     this.#unsubscribe?.()
     this.#unsubscribe = undefined
+  }
+
+  #retainImages(inUse: boolean) {
+    const release = this.#releaseImages
+    this.#releaseImages = inUse ? this.#platform.draftStore.retain(unwrap(this.state)) : undefined
+    release?.()
   }
 }

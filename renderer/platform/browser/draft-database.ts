@@ -1,0 +1,99 @@
+// Drafts and their images in IndexedDB.
+
+import { parseJson } from "#common/json.ts"
+import { blobHolders, type DraftDriver } from "../storage/draft-store.ts"
+
+interface StoredBlob {
+  blob: Blob
+  stored: number
+}
+
+/** Another tab may hold a younger blob that it has not yet named in a record. */
+const UNNAMED_BLOB_MS = 24 * 60 * 60 * 1000
+
+export function createDraftDatabase(name = "kestrune.drafts"): DraftDriver {
+  let opening: Promise<IDBDatabase> | undefined
+
+  async function connect() {
+    const forget = () => (opening = undefined)
+    opening ??= open(name, forget)
+    opening.catch(forget)
+    return opening
+  }
+
+  async function run<T>(
+    table: "document" | "blob",
+    mode: IDBTransactionMode,
+    ask: (store: IDBObjectStore) => IDBRequest<T>
+  ) {
+    const transaction = (await connect()).transaction(table, mode)
+    const request = ask(transaction.objectStore(table))
+    // Without this a page that is closing takes the write with it.
+    transaction.commit()
+    await completion(transaction)
+    return request.result
+  }
+
+  return {
+    get: async (key) => (await run<string | undefined>("document", "readonly", (store) => store.get(key))) ?? null,
+    set: async (key, text) => void (await run("document", "readwrite", (store) => store.put(text, key))),
+    remove: (key) => run("document", "readwrite", (store) => store.delete(key)),
+    getBlob: async (id) =>
+      (await run<StoredBlob | undefined>("blob", "readonly", (store) => store.get(id)))?.blob ?? null,
+    async putBlob(given) {
+      // A picked file is only a reference to the disk, where it may change.
+      const bytes = await given.arrayBuffer()
+      const [id, blob] = [await identify(bytes), new Blob([bytes], { type: given.type })]
+      await run("blob", "readwrite", (store) => store.put({ blob, stored: Date.now() } satisfies StoredBlob, id))
+      return id
+    }
+  }
+}
+
+async function open(name: string, onClose: () => void) {
+  const request = indexedDB.open(name, 1)
+  request.onupgradeneeded = () => ["document", "blob"].forEach((table) => request.result.createObjectStore(table))
+  await new Promise((resolve, reject) => {
+    request.onsuccess = resolve
+    request.onerror = () => reject(request.error)
+  })
+  const database = request.result
+  database.onclose = onClose
+  database.onversionchange = () => {
+    database.close()
+    onClose()
+  }
+  await sweep(database).catch((error) => console.warn("Could not delete the images of former drafts", error))
+  return database
+}
+
+/** Deletes the blobs that no record names. */
+function sweep(database: IDBDatabase) {
+  const transaction = database.transaction(["document", "blob"], "readwrite")
+  const documents: IDBRequest<string[]> = transaction.objectStore("document").getAll()
+  documents.onsuccess = () => {
+    const named = new Set(blobHolders(documents.result.map(parseJson)).map((holder) => holder.blob.id))
+    const walk = transaction.objectStore("blob").openCursor()
+    walk.onsuccess = () => {
+      if (!walk.result) return
+      const { stored }: StoredBlob = walk.result.value
+      if (!named.has(String(walk.result.key)) && Date.now() - stored > UNNAMED_BLOB_MS) walk.result.delete()
+      walk.result.continue()
+    }
+  }
+  return completion(transaction)
+}
+
+const completion = (transaction: IDBTransaction) =>
+  new Promise((resolve, reject) => {
+    transaction.oncomplete = resolve
+    transaction.onabort = () => reject(transaction.error)
+  })
+
+/** A page that is served without encryption from another computer has no digests, and stores equal images twice. */
+async function identify(bytes: ArrayBuffer) {
+  const id = isSecureContext
+    ? new Uint8Array(await crypto.subtle.digest("SHA-256", bytes))
+    : crypto.getRandomValues(new Uint8Array(32))
+  return Array.from(id, (byte) => byte.toString(16).padStart(2, "0")).join("")
+}

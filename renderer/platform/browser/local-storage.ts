@@ -1,0 +1,130 @@
+// Named stores in the browser's local storage, which may be full or forbidden.
+
+import { applyStoreChange } from "#common/store-change.ts"
+import { DEFAULT_STORAGE, STORE_PREFIX } from "#common/store-name.ts"
+import { reportStorageFailure } from "../storage/failure.ts"
+import { storesByName } from "../storage/store.ts"
+
+const CACHE_MAX_BYTES = 8 * 1024 * 1024
+
+/** `open` is called at each use, because merely naming `localStorage` throws where it is forbidden. */
+export function createLocalStores(open = () => localStorage) {
+  const cache = createCache()
+
+  return storesByName((name) => {
+    const itemName = (key: string) => (name === DEFAULT_STORAGE ? key : `${name}:${key}`)
+    /** After a failure this store lives in the cache until the page is loaded again. */
+    let memoryOnly = false
+
+    function attempt<T>(operation: "read" | "write", use: (storage: Storage) => T) {
+      if (memoryOnly) return undefined
+      try {
+        return use(open())
+      } catch (error) {
+        memoryOnly = true
+        console.warn(`Local storage failed; "${name}" is kept in memory from now on`, error)
+        reportStorageFailure({ operation, error })
+        return undefined
+      }
+    }
+
+    function read(key: string) {
+      const text = attempt("read", (storage) => storage.getItem(itemName(key)))
+      if (typeof text !== "string") return cache.get(itemName(key))
+      cache.set(itemName(key), text)
+      return text
+    }
+
+    function write(key: string, text: string) {
+      cache.set(itemName(key), text)
+      for (const evicted of attempt("write", (storage) => writeEvicting(storage, itemName(key), text)) ?? [])
+        cache.delete(evicted)
+      return text
+    }
+
+    return {
+      getItem: async (key) => read(key),
+      setItem: async (key, text) => void write(key, text),
+      changeItem: async (key, change) => write(key, applyStoreChange(read(key), change)),
+      async removeItem(key) {
+        cache.delete(itemName(key))
+        attempt("write", (storage) => storage.removeItem(itemName(key)))
+      },
+      subscribe(key, listener) {
+        const changed = (event: StorageEvent) => {
+          if (memoryOnly || event.key !== itemName(key)) return
+          cache.delete(event.key)
+          // The event's own value may be older than a write of this page.
+          listener(read(key))
+        }
+        window.addEventListener("storage", changed)
+        return () => window.removeEventListener("storage", changed)
+      }
+    }
+  })
+}
+
+/**
+ * Makes room by removing our own items, the largest first, and answers their names. When that doesn't help they are
+ * all put back, and the failure is thrown.
+ */
+function writeEvicting(storage: Storage, name: string, text: string) {
+  const tryWrite = () => {
+    try {
+      storage.setItem(name, text)
+      return true
+    } catch (error) {
+      if (isQuotaFailure(error)) return false
+      throw error
+    }
+  }
+  if (tryWrite()) return []
+
+  const others = Object.entries<string>(storage)
+    .filter(([other]) => other !== name && other.startsWith(STORE_PREFIX))
+    .sort(([, a], [, b]) => b.length - a.length)
+  const removed = new Map<string, string | null>()
+  try {
+    for (const victim of [name, ...others.map(([other]) => other)]) {
+      removed.set(victim, storage.getItem(victim))
+      storage.removeItem(victim)
+      if (tryWrite()) return [...removed.keys()].slice(1)
+    }
+    throw new DOMException(`No room for "${name}"`, "QuotaExceededError")
+  } catch (error) {
+    for (const [victim, kept] of removed) if (kept !== null) storage.setItem(victim, kept)
+    throw error
+  }
+}
+
+function isQuotaFailure(error: unknown) {
+  if (typeof error !== "object" || error === null) return false
+  if ("code" in error && (error.code === 22 || error.code === 1014)) return true
+  const message = "message" in error && !(error instanceof DOMException) ? error.message : ""
+  return /quota/i.test(`${"name" in error ? error.name : ""} ${message}`)
+}
+
+/** Texts in the order of their last use, the oldest dropped when all together are too large. */
+function createCache() {
+  const texts = new Map<string, string>()
+  const bytesOf = (text = "") => text.length * 2
+  let bytes = 0
+
+  function remove(name: string) {
+    bytes -= bytesOf(texts.get(name))
+    texts.delete(name)
+  }
+
+  function set(name: string, text: string) {
+    remove(name)
+    if (bytesOf(text) > CACHE_MAX_BYTES) return
+    texts.set(name, text)
+    bytes += bytesOf(text)
+    for (const oldest of texts.keys()) {
+      if (bytes <= CACHE_MAX_BYTES) return
+      remove(oldest)
+    }
+  }
+
+  return { get: (name: string) => texts.get(name) ?? null, set, delete: remove }
+}

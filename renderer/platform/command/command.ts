@@ -1,0 +1,125 @@
+// The page's commands: what menus, the palette, slash words and shortcut keys can run.
+
+import { type Accessor, createMemo, createSignal, onCleanup, untrack } from "solid-js"
+import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { isComposing } from "#renderer/kit/keyboard.ts"
+import { useLanguage } from "../language/language.tsx"
+import { useSettings } from "../settings/settings.ts"
+import { formatKeybind, formatKeybindParts, matchKeybind, parseKeybind } from "./keybind.ts"
+
+export type CommandSource = "slash" | "palette" | "keybind"
+
+/** What is known of a command also while nobody has it registered. */
+export interface CommandDescription {
+  id: string
+  title: string
+  category?: string | undefined
+  description?: string | undefined
+  keybind?: string | undefined
+  /** The word under which the prompt offers it. */
+  slash?: string | undefined
+  /** Not listed in the palette or the shortcut settings. */
+  hidden?: boolean | undefined
+}
+
+export interface CommandOption extends CommandDescription {
+  disabled?: boolean | undefined
+  onSelect?: (source?: CommandSource) => unknown
+  /** Previews the effect while the palette stands on it, and answers how to undo that. */
+  onHighlight?: () => (() => void) | void
+}
+
+export type Commands = ReturnType<typeof createCommands>
+type CommandList = Accessor<readonly CommandOption[]>
+
+export const PALETTE_ID = "command.palette"
+export const DEFAULT_PALETTE_KEYBIND = "mod+shift+p"
+
+export const { provider: CommandProvider, use: useCommand } = createSimpleContext({
+  name: "Command",
+  init: createCommands
+})
+
+export const commandPaletteOptions = (options: readonly CommandOption[]) =>
+  options.filter((option) => !option.hidden && !option.disabled)
+
+function createCommands() {
+  const [{ t }, settings] = [useLanguage(), useSettings()]
+  const [lists, setLists] = createSignal<readonly CommandList[]>([])
+  let handlingKeys = true
+
+  const registered = createMemo(() => lists().flatMap((list) => list()))
+  const byID = createMemo(() => {
+    const options = new Map<string, CommandOption>()
+    for (const option of registered()) if (!option.disabled || !options.has(option.id)) options.set(option.id, option)
+    return options
+  })
+  const options = createMemo(() => [...byID().values()])
+  const known = createMemo<ReadonlyMap<string, CommandDescription>>(
+    (known) => new Map([...known, ...options().map((option) => [option.id, describe(option)] as const)]),
+    new Map()
+  )
+
+  const effectiveKeybind = (id: string, option = byID().get(id)) =>
+    settings.keybinds.get(id) ?? (option ?? known().get(id))?.keybind ?? defaultKeybind(option)
+
+  /** The list is read again when what it reads changes, keeps its place, and goes away with its owner. */
+  function register(...given: [list: CommandList] | [group: string, list: CommandList]) {
+    const list = createMemo(given.length === 1 ? given[0] : given[1])
+    setLists((lists) => [...lists, list])
+    onCleanup(() => setLists((lists) => lists.filter((other) => other !== list)))
+  }
+
+  function runShortcut(event: KeyboardEvent) {
+    if (!handlingKeys || isSpokenFor(event)) return
+    for (const option of registered().toReversed()) {
+      if (option.disabled || !matchKeybind(parseKeybind(effectiveKeybind(option.id, option)), event)) continue
+      event.preventDefault()
+      return void run(option, "keybind")
+    }
+  }
+  document.addEventListener("keydown", runShortcut)
+  onCleanup(() => document.removeEventListener("keydown", runShortcut))
+
+  return {
+    register,
+    /** One for each id: of several the enabled one that was registered last. */
+    get options() {
+      return options()
+    },
+    /** Every command that has been registered in this page so far. */
+    get catalog() {
+      return [...known().values()]
+    },
+    trigger: (id: string, source?: CommandSource) => untrack(() => void run(byID().get(id), source)),
+    keybind: (id: string) => formatKeybind(effectiveKeybind(id), t),
+    keybindParts: (id: string) => formatKeybindParts(effectiveKeybind(id), t),
+    /** Off while a new shortcut is being recorded. */
+    keybinds: (enabled: boolean) => void (handlingKeys = enabled)
+  }
+}
+
+const describe = ({ disabled, onSelect, onHighlight, ...description }: CommandOption): CommandDescription => description
+
+const defaultKeybind = (option?: CommandOption) => (option?.id === PALETTE_ID ? DEFAULT_PALETTE_KEYBIND : undefined)
+
+async function run(option: CommandOption | undefined, source: CommandSource | undefined) {
+  if (!option || option.disabled) return
+  try {
+    await option.onSelect?.(source)
+  } catch (error) {
+    console.error(`The command "${option.id}" failed`, error)
+  }
+}
+
+/** Keys that belong to an input method, to a control that has used them, to an open dialog or to typing. */
+function isSpokenFor(event: KeyboardEvent) {
+  if (event.defaultPrevented || isComposing(event)) return true
+  // Windows reports AltGr, which types characters, as Ctrl and Alt.
+  if (event.ctrlKey && event.getModifierState?.("AltGraph")) return true
+  const [target] = event.composedPath()
+  if (!(target instanceof HTMLElement)) return false
+  if (target.closest("[data-dialog-layer]")) return true
+  const typing = target.isContentEditable || target.matches("input, textarea, select")
+  return typing && !event.ctrlKey && !event.metaKey && !event.altKey && !/^F\d+$/.test(event.key)
+}

@@ -1,0 +1,90 @@
+// Zooming the window by keys and by trackpad pinch. The main process applies the factor and remembers it.
+
+import { createSignal, untrack } from "solid-js"
+import { type DesktopApi, ZOOM } from "#common/bridge.ts"
+import { isComposing } from "#renderer/kit/keyboard.ts"
+import { isMac } from "../os.ts"
+
+/** Each `threshold` pixels of wheel delta move the zoom by one `step`. */
+const PINCH = { threshold: 20, step: 0.1, endDelayMs: 160 }
+/** By `deltaMode`: pixels, lines, pages. */
+const PIXELS_PER_DELTA = [1, 16, 400]
+
+/** Listens to the page until `signal` aborts. */
+export function createZoom(api: DesktopApi, signal: AbortSignal) {
+  const [factor, setFactor] = createSignal(1)
+  // Runs ahead of `factor`, so that quick presses add up.
+  let requested = 1
+  let requests = 0
+  let gesture: { active: boolean; startZoom: number; totalDelta: number; timeout?: number } | undefined
+
+  async function zoomTo(wanted: number) {
+    const next = Math.min(ZOOM.max, Math.max(ZOOM.min, Math.round(wanted * 100) / 100))
+    if (next === requested) return
+    requested = next
+    requests++
+    try {
+      await api.setZoomFactor(next)
+      setFactor(next)
+    } catch (error) {
+      console.warn("Could not zoom", error)
+      requested = untrack(factor)
+    } finally {
+      requests--
+    }
+  }
+
+  function reported(value: number) {
+    setFactor(value)
+    if (requests === 0) requested = value
+  }
+
+  const steps = {
+    "view.resetZoom": () => zoomTo(1),
+    "view.zoomIn": () => zoomTo(requested + ZOOM.step),
+    "view.zoomOut": () => zoomTo(requested - ZOOM.step)
+  }
+  const keys: Record<string, keyof typeof steps> = {
+    "0": "view.resetZoom",
+    "=": "view.zoomIn",
+    "+": "view.zoomIn",
+    "-": "view.zoomOut"
+  }
+
+  function zoomByKey(event: KeyboardEvent) {
+    const step = keys[event.key]
+    if (!step || !(isMac() ? event.metaKey : event.ctrlKey) || event.altKey || isComposing(event)) return
+    event.preventDefault()
+    void steps[step]()
+  }
+
+  function updateWheelPinch(event: WheelEvent) {
+    // A pinch arrives as a wheel event with Ctrl held. A viewer that zooms by itself has used it.
+    if (!event.ctrlKey || event.defaultPrevented) return
+    event.preventDefault()
+    gesture ??= { active: false, startZoom: requested, totalDelta: 0 }
+    clearTimeout(gesture.timeout)
+    gesture.timeout = window.setTimeout(() => (gesture = undefined), PINCH.endDelayMs)
+    // One notch of a mouse wheel is worth a hundred pixels or more, which would be a leap.
+    const delta = event.deltaY * (PIXELS_PER_DELTA[event.deltaMode] ?? 1)
+    gesture.totalDelta += Math.max(-PINCH.threshold, Math.min(PINCH.threshold, delta))
+    if (gesture.active) void zoomTo(gesture.startZoom - (gesture.totalDelta / PINCH.threshold) * PINCH.step)
+    else if (Math.abs(gesture.totalDelta) >= PINCH.threshold)
+      Object.assign(gesture, { active: true, startZoom: requested, totalDelta: 0 })
+  }
+
+  /** Only while it is on: a listener that may cancel the wheel makes all scrolling wait for the page's thread. */
+  function followPinch(enabled: boolean) {
+    if (enabled) window.addEventListener("wheel", updateWheelPinch, { passive: false, signal })
+    else window.removeEventListener("wheel", updateWheelPinch)
+  }
+
+  window.addEventListener("keydown", zoomByKey, { signal })
+  signal.addEventListener("abort", api.onZoomFactorChanged(reported))
+  signal.addEventListener("abort", api.onPinchZoomEnabledChanged(followPinch))
+  Promise.all([api.getZoomFactor().then(reported), api.getPinchZoomEnabled().then(followPinch)]).catch((error) =>
+    console.warn("Could not read the zoom settings", error)
+  )
+
+  return { factor, steps, followPinch }
+}

@@ -1,0 +1,94 @@
+import { type Accessor, createRenderEffect, createSignal, onCleanup } from "solid-js"
+import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { monoFontFamily, sansFontFamily } from "#renderer/kit/style/fonts.ts"
+import { usePlatform } from "../platform.ts"
+import { persisted } from "../storage/persisted.ts"
+import { Persist } from "../storage/target.ts"
+import { DEFAULT_SETTINGS, type SettingsRecord } from "./record.ts"
+import { shouldEnableNewLayout } from "./version.ts"
+
+export type Settings = ReturnType<typeof createSettings>
+
+export const { provider: SettingsProvider, use: useSettings } = createSimpleContext({
+  name: "Settings",
+  init: createSettings
+})
+
+/** `classicLayout` says that the application has one; without it the workbench layout can't be switched off. */
+function createSettings(props: { classicLayout?: boolean }) {
+  const { version } = usePlatform()
+  const [current, update, stored] = persisted(Persist.shared(Persist.global("settings")), DEFAULT_SETTINGS)
+  const [launch, updateLaunch, launchStored] = persisted(Persist.global("launch"), { version: "" })
+  const [launchState, setLaunchState] = createSignal<{ previous: string | undefined }>()
+
+  void Promise.all([stored.promise, launchStored.promise]).then(() => {
+    const previous = launch.version || undefined
+    if (shouldEnableNewLayout(previous, version) && !current.general.newLayoutDesigns)
+      update((draft) => Object.assign(draft.general, { newLayoutDesigns: true, tabsToastPending: true }))
+    if (previous !== version) updateLaunch((draft) => (draft.version = version))
+    setLaunchState({ previous })
+  })
+
+  applyFont("--font-family-sans", () => sansFontFamily(current.appearance.uiFont))
+  applyFont("--font-family-mono", () => monoFontFamily(current.appearance.font))
+
+  /** A getter under each field's name, and a setter under "set" and that name. */
+  function fields<Section extends keyof SettingsRecord>(section: Section) {
+    const members = Object.keys(DEFAULT_SETTINGS[section]).flatMap((field) => [
+      [field, () => Reflect.get(current[section], field)],
+      [
+        `set${field.charAt(0).toUpperCase()}${field.slice(1)}`,
+        (value: unknown) => update((draft) => Reflect.set(draft[section], field, value))
+      ]
+    ])
+    return Object.fromEntries(members) as Fields<SettingsRecord[Section]>
+  }
+
+  const general = fields("general")
+  const { setUiFont, ...appearance } = fields("appearance")
+  const layoutTransitionAvailable = () => props.classicLayout === true && general.oldLayoutEligible()
+
+  return {
+    current,
+    ready: () => launchState() !== undefined,
+    launchState: { previous: () => launchState()?.previous },
+    general: {
+      ...general,
+      newLayoutDesigns: () => !props.classicLayout || general.newLayoutDesigns(),
+      layoutTransitionAvailable,
+      newInterfaceNoticeVisible: () => layoutTransitionAvailable() && !general.newInterfaceNoticeDismissed(),
+      dismissNewInterfaceNotice: () => general.setNewInterfaceNoticeDismissed(true),
+      shouldDisplayTabsToast: general.tabsToastPending,
+      dismissTabsToast: () => general.setTabsToastPending(false),
+      /** Who has worked with custom agents keeps seeing them; a new user starts without. Decided once. */
+      initializeAgentVisibility(existingInstallation: boolean) {
+        const previous = launchState()?.previous
+        const upgraded = previous !== undefined && previous !== version
+        update((draft) => {
+          if (draft.general.agentVisibilityInitialized) return
+          draft.general.showCustomAgents = existingInstallation || upgraded
+          draft.general.agentVisibilityInitialized = true
+        })
+      }
+    },
+    visibility: { search: general.showSearch, status: general.showStatus },
+    appearance: { ...appearance, setUIFont: setUiFont },
+    keybinds: {
+      get: (id: string): string | undefined => current.keybinds[id],
+      set: (id: string, keybind: string) => update((draft) => (draft.keybinds[id] = keybind)),
+      resetAll: () => update((draft) => (draft.keybinds = {}))
+    },
+    notifications: fields("notifications"),
+    sounds: fields("sounds")
+  }
+}
+
+type Fields<Section> = { [Field in keyof Section]: Accessor<Section[Field]> } & {
+  [Field in keyof Section & string as `set${Capitalize<Field>}`]: (value: Section[Field]) => void
+}
+
+function applyFont(property: string, family: Accessor<string>) {
+  const { style } = document.documentElement
+  createRenderEffect(() => style.setProperty(property, family()))
+  onCleanup(() => style.removeProperty(property))
+}

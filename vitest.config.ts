@@ -2,6 +2,7 @@ import { existsSync } from "node:fs"
 import { delimiter, join } from "node:path"
 import { playwright } from "@vitest/browser-playwright"
 import { defineConfig } from "vitest/config"
+import { commands } from "./test/browser-commands.ts"
 
 const folders = process.env["PATH"]?.split(delimiter) ?? []
 const places = ["chromium", "chromium-browser", "google-chrome"].flatMap((name) => folders.map((at) => join(at, name)))
@@ -30,9 +31,11 @@ export default defineConfig({
           include: ["**/*.test.{ts,tsx}"],
           setupFiles: ["./style.css"],
           expect: { poll: { timeout: 10_000 } },
+          testTimeout: 45_000,
           browser: {
             enabled: true,
             headless: true,
+            commands,
             screenshotFailures: false,
             viewport: { width: 1280, height: 800 },
             provider: playwright({ launchOptions: executablePath ? { executablePath } : {} }),

@@ -1,0 +1,88 @@
+import { expect, onTestFinished, test, vi } from "vitest"
+import { mountValue } from "#renderer/test/platform.tsx"
+import { startServer, type TestServer } from "#renderer/test/server.ts"
+import type { QueuedEvent, ServerEvent } from "./event/event.ts"
+import { subscribe } from "./event/subscription.ts"
+import { createServerSdkContext } from "./sdk.ts"
+
+async function connect(server: TestServer) {
+  const { value: sdk, unmount } = await mountValue(() => createServerSdkContext(server.connection, "local"))
+  const heard: { name: string; details: ServerEvent }[] = []
+  sdk.event.listen((emission) => heard.push(emission))
+  const count = (type: string) => heard.filter(({ details }) => details.type === type).length
+  return { sdk, heard, count, unmount }
+}
+
+const openStreams = async (server: TestServer) =>
+  (await server.relay.requests()).filter(({ url, isOpen }) => url === "/global/event" && isOpen).length
+
+test("a prompt's answer arrives whole and under its directory, behind a Chinese password and in torn packets", async () => {
+  const server = await startServer({ password: "密" })
+  const pieces = Array.from({ length: 60 }, (_, index) => `第${index}句。`)
+  await server.model.say(pieces)
+  await server.relay.split(50)
+  const { sdk, heard, count } = await connect(server)
+  await expect.poll(() => heard[0]).toMatchObject({ name: "global", details: { type: "server.connected" } })
+
+  const api = sdk.createApi(server.directory)
+  const model = { providerID: "scripted", modelID: "m1" }
+  const { id: sessionID } = await api.session.create()
+  sdk.lastSentModel.track(sessionID, "msg_1", "v1")
+  await api.session.prompt({ sessionID, id: "msg_1", model, text: "写六十句" })
+  await expect.poll(() => count("session.idle"), { timeout: 30_000 }).toBe(1)
+
+  let text = ""
+  for (const { name, details } of heard) {
+    if (details.type !== "message.part.delta") continue
+    expect([name, details.properties.offset]).toEqual([server.directory, text.length])
+    text += details.properties.delta
+  }
+  expect(text).toBe(pieces.join(""))
+  expect(count("sync")).toBe(0)
+  expect(sdk.lastSentModel.current()).toEqual(model)
+  const sent = (await server.relay.requests()).filter(({ method }) => method !== "OPTIONS")
+  expect(new Set(sent.map(({ authorization }) => authorization))).toEqual(new Set(["Basic a2VzdHJ1bmU65a+G"]))
+})
+
+test("a server that is away when the page opens is not guessed at: calls fail at once, and work when it is there", async () => {
+  const server = await startServer()
+  await server.relay.cut()
+  const { sdk, count } = await connect(server)
+  await expect(sdk.api.session.list()).rejects.toThrow("no agent server answers")
+  expect(sdk.protocolKind()).toBeUndefined()
+
+  await server.relay.mend()
+  await expect.poll(() => count("server.connected")).toBe(1)
+  expect(await sdk.protocol).toBe("v1")
+  expect((await sdk.api.session.list()).data).toEqual([])
+})
+
+test("the events come again after a cut and after a crash, and end with their owner", async () => {
+  const server = await startServer()
+  const { count, unmount } = await connect(server)
+  await expect.poll(() => count("server.connected")).toBe(1)
+  await server.relay.cut()
+  await server.relay.mend()
+  await expect.poll(() => count("server.connected")).toBe(2)
+  await server.crash()
+  await expect.poll(() => count("server.connected"), { timeout: 20_000 }).toBe(3)
+  await server.client.session.create()
+  await expect.poll(() => count("session.created")).toBe(1)
+
+  unmount()
+  await expect.poll(() => openStreams(server)).toBe(0)
+})
+
+test("a connection that falls silent is given up for a new one", async () => {
+  const server = await startServer()
+  const lifetime = new AbortController()
+  onTestFinished(() => lifetime.abort())
+  const onEvent = vi.fn<(event: QueuedEvent) => void>()
+  const { signal } = lifetime
+  void subscribe({ server: server.connection.http, fetch, protocol: "v1", onEvent, signal, silenceMs: 1500 })
+  await expect.poll(() => onEvent).toHaveBeenCalled()
+  await server.relay.freeze()
+  onEvent.mockClear()
+  await expect.poll(() => onEvent.mock.calls[0]?.[0].payload.type).toBe("server.connected")
+  await expect.poll(() => openStreams(server)).toBe(1)
+})

@@ -1,0 +1,82 @@
+// The real agent server for a test in the browser, with a scripted model behind it and a relay in front.
+
+import { onTestFinished } from "vitest"
+import { commands } from "vitest/browser"
+import { createSdkForServer } from "#common/client/client.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
+import type { HttpConnection } from "#renderer/sync/server/connection.ts"
+
+declare module "vitest/browser" {
+  interface BrowserCommands {
+    startBackend(options: object): Promise<{ id: string; url: string; directory: string }>
+    callBackend<Answer>(id: string, action: string, input: unknown[]): Promise<Answer>
+    stopBackend(id: string): Promise<void>
+  }
+}
+
+export interface ServerOptions {
+  /** Laid over a configuration with the model "scripted/m1", in which everything is allowed. */
+  config?: ConfigInfo
+  /** In the project folder, by name. */
+  files?: Record<string, string>
+  password?: string
+}
+
+/** As in test/stand-in/model.ts. At a `gate` the model waits until the test opens it. */
+type Said =
+  | string
+  | { thinking: string }
+  | { call: string; with?: unknown }
+  | { wait: number }
+  | { gate: string }
+  | { error: string }
+type Reply = Exclude<Said, { gate: string }> | Said[] | { status: number; body?: unknown }
+
+interface RelayedRequest {
+  method: string
+  url: string
+  authorization?: string
+  isOpen: boolean
+}
+
+export type TestServer = Awaited<ReturnType<typeof startServer>>
+
+/** Ends with the test. */
+export async function startServer({ password, ...options }: ServerOptions = {}) {
+  const environment = password ? { KESTRUNE_SERVER_PASSWORD: password } : {}
+  const { id, url, directory } = await commands.startBackend({ ...options, environment })
+  onTestFinished(() => commands.stopBackend(id))
+  const call = <Answer = void>(action: string, ...input: unknown[]) => commands.callBackend<Answer>(id, action, input)
+  const connect = async () =>
+    createSdkForServer({ server: { url: await call<string>("address"), password }, directory, throwOnError: true })
+  const connection: HttpConnection = { type: "http", http: { url, password } }
+
+  const server = {
+    /** For the page. It leads through the relay. */
+    connection,
+    /** The project folder, with a Chinese name. */
+    directory,
+    /** Somebody else at work in that folder. It goes past the relay. */
+    client: await connect(),
+    model: {
+      /** Each request of the server takes the next reply. */
+      say: (...replies: Reply[]) => call("say", ...replies),
+      open: (gate: string) => call("open", gate),
+      requests: () => call<unknown[]>("modelRequests")
+    },
+    /** See test/stand-in/relay.ts. */
+    relay: {
+      requests: () => call<RelayedRequest[]>("requests"),
+      cut: () => call("cut"),
+      mend: () => call("mend"),
+      freeze: () => call("freeze"),
+      split: (bytes: number) => call("split", bytes)
+    },
+    /** Kills the server and starts it again on the same folders. */
+    async crash() {
+      await call("crash")
+      server.client = await connect()
+    }
+  }
+  return server
+}

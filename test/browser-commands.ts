@@ -1,0 +1,53 @@
+// What a test in the browser can't do itself: runs the real server, a scripted model and a relay for it.
+// The other end is renderer/test/server.ts.
+
+import { randomUUID } from "node:crypto"
+import { Effect, Exit, Scope } from "effect"
+import { type ServerOptions, startServer } from "#test/server.ts"
+import { type Reply, type Said, startModel } from "#test/stand-in/model.ts"
+import { startRelay } from "#test/stand-in/relay.ts"
+
+const backend = Effect.fn("backend")(function* (options: Omit<ServerOptions, "model">) {
+  const model = yield* startModel
+  const server = yield* startServer({ ...options, model: model.url })
+  const address = () => server.address("/").origin
+  const relay = yield* startRelay(address)
+
+  const gates = new Map<string, PromiseWithResolvers<void>>()
+  const gate = (name: string) => gates.get(name) ?? gates.set(name, Promise.withResolvers()).get(name)!
+  const withGate = (said: Said | { readonly gate: string }): Said =>
+    typeof said === "object" && "gate" in said ? { wait: gate(said.gate).promise } : said
+
+  const { cut, mend, freeze, split } = relay
+  const actions = {
+    say: (...replies: Array<Reply>) =>
+      model.say(...replies.map((reply) => (Array.isArray(reply) ? reply.map(withGate) : reply))),
+    open: (name: string) => gate(name).resolve(),
+    modelRequests: () => model.requests.map(({ body }) => body),
+    crash: server.crash,
+    address,
+    requests: () => relay.requests,
+    cut,
+    mend,
+    freeze,
+    split
+  }
+  return { url: relay.url, directory: server.project, actions }
+})
+
+const running = new Map<string, { readonly scope: Scope.Closeable; readonly actions: object }>()
+
+export const commands = {
+  async startBackend(_context: unknown, options: Omit<ServerOptions, "model">) {
+    const [id, scope] = [randomUUID(), Scope.makeUnsafe()]
+    const { actions, ...facts } = await Effect.runPromise(Scope.provide(backend(options), scope))
+    running.set(id, { scope, actions })
+    return { id, ...facts }
+  },
+  callBackend: (_context: unknown, id: string, action: string, input: Array<unknown>): unknown =>
+    Reflect.get(running.get(id)!.actions, action)(...input),
+  async stopBackend(_context: unknown, id: string) {
+    await Effect.runPromise(Scope.close(running.get(id)!.scope, Exit.void))
+    running.delete(id)
+  }
+}

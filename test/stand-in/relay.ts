@@ -1,0 +1,79 @@
+// Stands between a page and a server, and does to their connections what networks do.
+
+import { once } from "node:events"
+import { createServer, type IncomingMessage, request as forward, type ServerResponse } from "node:http"
+import { type AddressInfo } from "node:net"
+import { setTimeout as sleep } from "node:timers/promises"
+import { Effect } from "effect"
+
+export interface RelayedRequest {
+  readonly method: string
+  readonly url: string
+  readonly authorization: string | undefined
+  isOpen: boolean
+}
+
+export type Relay = Effect.Success<ReturnType<typeof startRelay>>
+
+/** The target is asked for at each request: a server that was started again has another port. */
+export const startRelay = Effect.fn("startRelay")(function* (target: () => string) {
+  const requests: Array<RelayedRequest> = []
+  const frozen = new WeakSet<ServerResponse>()
+  const open = new Set<ServerResponse>()
+  let isCut = false
+  let packetBytes = Infinity
+
+  const pass = async (answer: IncomingMessage, response: ServerResponse) => {
+    if (!frozen.has(response)) response.writeHead(answer.statusCode ?? 502, answer.headers).flushHeaders()
+    for await (const bytes of answer as AsyncIterable<Buffer>) {
+      for (let at = 0; at < bytes.length && !frozen.has(response);) {
+        response.write(bytes.subarray(at, (at += packetBytes)))
+        if (packetBytes !== Infinity) await sleep(1)
+      }
+    }
+    if (!frozen.has(response)) response.end()
+  }
+
+  const server = createServer((request, response) => {
+    if (isCut) return void request.socket.destroy()
+    const { method = "GET", url = "/", headers } = request
+    const entry = { method, url, authorization: headers.authorization, isOpen: true }
+    const breakOff = () => frozen.has(response) || response.destroy()
+    const upstream = forward(new URL(url, target()), { method, headers, agent: false }, (answer) => {
+      pass(answer, response).catch(breakOff)
+    })
+    requests.push(entry)
+    open.add(response)
+    response.once("close", () => {
+      entry.isOpen = false
+      open.delete(response)
+      upstream.destroy()
+    })
+    request.pipe(upstream.on("error", breakOff))
+  })
+  yield* Effect.acquireRelease(
+    Effect.promise(() => once(server.listen(0, "127.0.0.1"), "listening")),
+    () => Effect.sync(() => server.close().closeAllConnections())
+  )
+
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    requests: requests as ReadonlyArray<RelayedRequest>,
+    /** Breaks every connection, and every new one until `mend`. */
+    cut() {
+      isCut = true
+      server.closeAllConnections()
+    },
+    mend() {
+      isCut = false
+    },
+    /** The open connections stay open and never pass another byte, as after sleep. New ones work. */
+    freeze() {
+      for (const response of open) frozen.add(response)
+    },
+    /** Answers leave in packets of this size, which cuts lines and characters. */
+    split(bytes: number) {
+      packetBytes = bytes
+    }
+  }
+})

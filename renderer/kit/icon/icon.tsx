@@ -39,8 +39,4 @@ export function Glyph(props: GlyphProps & { drawing: string }) {
 const directional = new Set<IconName>(["arrow-left", "arrow-right", "back", "forward", "chevron-left", "chevron-right"])
 
 // Without the white space between the shapes, which would end up in the text of a button.
-const shapes = (drawing: string) =>
-  drawing
-    .replace(/<\/?svg[^>]*>|\n\s*/g, (found) => (found[0] === "<" ? "" : " "))
-    .replace(/>\s+</g, "><")
-    .trim()
+const shapes = (drawing: string) => drawing.replace(/>\s+</g, "><").replace(/\s*<\/?svg[^>]*>\s*/g, "")

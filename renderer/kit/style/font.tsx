@@ -1,0 +1,20 @@
+import { onCleanup, onMount } from "solid-js"
+
+/** Fetches the fonts of the first answer while the page is idle, so that its lines don't change shape as they arrive. */
+export function Font() {
+  onMount(() => {
+    const idle = requestIdleCallback(() => {
+      for (const [family, text] of Object.entries(samples))
+        document.fonts.load(`1em "${family}"`, text).catch((error) => console.warn(`Could not load ${family}`, error))
+    })
+    onCleanup(() => cancelIdleCallback(idle))
+  })
+  return null
+}
+
+/** Chinese comes in ranges by frequency; these words reach into those that academic prose needs most. */
+const samples = {
+  "Inter Variable": "a",
+  "JetBrains Mono Variable": "a",
+  "Noto Sans SC Variable": "的研究方法与数据分析，文献综述、摘要及结论。假设检验显著；审稿编译引用（逻辑阐释）"
+}

@@ -1,0 +1,13 @@
+import names from "./texts/en.ts"
+
+export const DEFAULT_THEME = "mq-2"
+
+export type ThemeID = keyof typeof names extends `theme.name.${infer ID}` ? ID : never
+
+/** A theme is in the catalogue by having a name; the types then ask for its colours. */
+export const themeIDs = Object.keys(names).map((key) => key.slice("theme.name.".length))
+
+export const isKnownTheme = (id: string): id is ThemeID => themeIDs.includes(id)
+
+/** "mq-1" was the default of earlier versions. */
+export const normalize = (id: string | null | undefined) => (id === "mq-1" ? DEFAULT_THEME : id || undefined)

@@ -1,0 +1,65 @@
+// How a theme reaches the page, and the storage from which public/theme-preload.js paints the next start.
+
+import { DEFAULT_THEME } from "./catalogue/ids.ts"
+import { type Mode, type ThemeFile, themeToCss } from "./theme.ts"
+import { resolveThemeVariant } from "./tokens/classic.ts"
+import { resolveThemeVariantV2 } from "./tokens/v2.ts"
+
+export const STORAGE_KEYS = {
+  theme: "kestrune-theme-id",
+  scheme: "kestrune-color-scheme",
+  light: "kestrune-theme-css-light",
+  dark: "kestrune-theme-css-dark"
+}
+
+export function applyThemeCss(theme: ThemeFile, mode: Mode) {
+  const rule = themeRule(":root", theme, mode)
+  const background = mode === "dark" ? "#080808" : "#fafafa"
+  const root = document.documentElement
+  document.getElementById("mq-theme-preload")?.remove()
+  ensureThemeStyleElement().textContent = rule
+  root.dataset["theme"] = theme.id
+  root.dataset["colorScheme"] = mode
+  root.style.backgroundColor = background
+  document.querySelector('meta[name="theme-color"]')?.setAttribute("content", background)
+}
+
+export const themeRule = (selector: string, theme: ThemeFile, mode: Mode) => `${selector} {
+  color-scheme: ${mode};
+  --text-mix-blend-mode: ${mode === "dark" ? "plus-lighter" : "multiply"};
+  ${declarations(theme, mode)}
+}`
+
+/** The default theme is in the style sheet, and needs no cache. */
+export function cacheThemeVariants(theme: ThemeFile) {
+  for (const mode of ["light", "dark"] as const)
+    write(STORAGE_KEYS[mode], theme.id === DEFAULT_THEME ? undefined : declarations(theme, mode))
+}
+
+export function read(key: string) {
+  try {
+    return localStorage.getItem(key)
+  } catch (error) {
+    console.warn(`Could not read ${key}`, error)
+    return null
+  }
+}
+
+/** Where storage is full or forbidden, the choice holds until the window closes. */
+export function write(key: string, value: string | undefined) {
+  try {
+    if (value === undefined) localStorage.removeItem(key)
+    else localStorage.setItem(key, value)
+  } catch (error) {
+    console.warn(`Could not store ${key}`, error)
+  }
+}
+
+function declarations(theme: ThemeFile, mode: Mode) {
+  const [variant, isDark] = [theme[mode], mode === "dark"]
+  return themeToCss({ ...resolveThemeVariant(variant, isDark), ...resolveThemeVariantV2(variant, isDark) })
+}
+
+const ensureThemeStyleElement = () =>
+  document.getElementById("mq-theme") ??
+  document.head.appendChild(Object.assign(document.createElement("style"), { id: "mq-theme" }))

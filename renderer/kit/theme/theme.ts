@@ -1,0 +1,46 @@
+// A theme is a handful of colours for each scheme. Every token of the page is derived from them.
+
+export type Mode = "light" | "dark"
+export type ColorScheme = Mode | "system"
+
+/** Values by the name of a custom property, without its two hyphens. */
+export type Tokens = Readonly<Record<string, string>>
+
+export interface ThemeFile {
+  id: string
+  name: string
+  light: ThemeVariant
+  dark: ThemeVariant
+}
+
+/** Has either `seeds` or `palette`. */
+export interface ThemeVariant {
+  seeds?: Record<Basic | "interactive" | "diffAdd" | "diffDelete", string>
+  palette?: Record<Basic | "ink", string> & Partial<Record<Optional, string>>
+  /** Laid over the classic tokens. */
+  overrides?: Tokens
+  v2Overrides?: Tokens
+}
+
+type Basic = "neutral" | "primary" | "success" | "warning" | "error" | "info"
+type Optional = "accent" | "interactive" | "diffAdd" | "diffDelete"
+
+export type ThemeColors = Record<Basic | "accent" | "interactive", string> &
+  Partial<Record<"ink" | "diffAdd" | "diffDelete", string>>
+
+export function getColors({ palette, seeds }: ThemeVariant): ThemeColors {
+  if (palette && seeds) throw new Error("Theme variant cannot define both `palette` and `seeds`")
+  if (seeds) return { ...seeds, accent: seeds.info }
+  if (!palette) throw new Error("Theme variant requires `palette` or `seeds`")
+  return { ...palette, accent: palette.accent ?? palette.info, interactive: palette.interactive ?? palette.primary }
+}
+
+export const ref = (name: string) => `var(--${name})`
+
+/** The colour itself, where the value is no reference. */
+export const getHex = (value: string | undefined) => (value?.startsWith("#") ? value : undefined)
+
+export const themeToCss = (tokens: Tokens) =>
+  Object.entries(tokens)
+    .map(([name, value]) => `--${name}: ${value};`)
+    .join("\n  ")

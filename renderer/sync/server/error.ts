@@ -30,7 +30,7 @@ export function formatServerError(error: unknown, t: Translate, fallback?: strin
   if (body?.data && body.name === "ProviderModelNotFoundError") {
     return parseReadableProviderModelNotFoundError(body.data, t)
   }
-  const said = error instanceof Error ? error.message : error
+  const said = error instanceof Error ? error.message : (member(body?.data, "message") ?? body?.message ?? error)
   return (typeof said === "string" && said) || fallback || t("error.chain.unknown")
 }
 

@@ -1,0 +1,31 @@
+import { expect, test } from "vitest"
+import { createTranslator } from "#renderer/kit/language/texts.ts"
+import { formatServerError } from "./error.ts"
+import english from "./texts/en.ts"
+
+const { t } = createTranslator(
+  () => english,
+  () => "en"
+)
+const thrown = (name: string, data: object) => new Error(name, { cause: { body: { name, data }, status: 400 } })
+const issues = [{ path: ["agent", 0], message: " 不是文本 " }, { path: [], message: "多余" }, { message: " " }]
+const check = "Check your config (kestrune.json) provider/model names"
+
+test.each<[unknown, string]>([
+  [thrown("ConfigInvalidError", { message: " " }), "Config file at config is invalid"],
+  [
+    thrown("ConfigInvalidError", { path: "/论文/a.json", message: "hidden", issues }),
+    "Config file at /论文/a.json is invalid: agent.0: 不是文本\n多余"
+  ],
+  [
+    thrown("ProviderModelNotFoundError", { providerID: " p", modelID: "m", suggestions: [" ", ..."abcdefg"] }),
+    `Model not found: p/m\nDid you mean: a, b, c, d, e\n${check}`
+  ],
+  [{ name: "ProviderModelNotFoundError", data: { providerID: "p", modelID: "m" } }, `Model not found: p/m\n${check}`],
+  [{ name: "UnknownError", data: { message: "磁盘已满" } }, "磁盘已满"],
+  [new TypeError("Failed to fetch"), "Failed to fetch"],
+  [new Error(""), "Unknown error"],
+  [null, "Unknown error"]
+])("failure %# reads plainly", (error, text) => {
+  expect(formatServerError(error, t)).toBe(text)
+})

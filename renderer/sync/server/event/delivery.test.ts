@@ -1,0 +1,61 @@
+import { afterEach, expect, test, vi } from "vitest"
+import { createEmitter } from "./emitter.ts"
+import type { QueuedEvent } from "./event.ts"
+import { createEventQueue } from "./queue.ts"
+import { subscribe } from "./subscription.ts"
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+const server = { url: "http://server.test" }
+const event: QueuedEvent = { directory: "global", payload: { id: "e", type: "lsp.updated", properties: {} } }
+
+test("a hidden window gets its batches though no timer fires", async () => {
+  vi.spyOn(document, "hidden", "get").mockReturnValue(true)
+  vi.useFakeTimers()
+  const batch = await new Promise((deliver) => {
+    const push = createEventQueue(deliver, new AbortController().signal)
+    push(event)
+    push(event)
+  })
+  expect(batch).toEqual([event, event])
+})
+
+test("a listener that throws does not keep an event from the others", () => {
+  const emitter = createEmitter<{ a: number; b: number }>()
+  const heard = vi.fn()
+  emitter.listen(() => JSON.parse("{"))
+  emitter.on("a", heard)
+  emitter.emit("b", 1)
+  emitter.emit("a", 2)
+  expect(heard.mock.calls).toEqual([[2]])
+})
+
+test("the wait doubles up to ten seconds, starts over after an event, and ends with the signal", async () => {
+  vi.useFakeTimers()
+  const attempts: number[] = []
+  const events: QueuedEvent[] = []
+  const lifetime = new AbortController()
+  const item = { id: "e", type: "question.v2.rejected", data: {}, location: { directory: "/论文" } }
+  const ended = subscribe({
+    server,
+    protocol: "v2",
+    signal: lifetime.signal,
+    onEvent: (event) => events.push(event),
+    async fetch() {
+      if (attempts.push(Date.now()) !== 9) throw new TypeError("Failed to fetch")
+      const bytes = new TextEncoder().encode(`data: 不是 JSON\n\n: heartbeat\n\ndata: ${JSON.stringify(item)}\n\n`)
+      return new Response(new ReadableStream({ start: (body) => void (body.enqueue(bytes), body.close()) }))
+    }
+  })
+  while (attempts.length < 11) await vi.advanceTimersByTimeAsync(250)
+  lifetime.abort()
+  await ended
+
+  const waits = attempts.slice(1).map((at, index) => at - attempts[index]!)
+  expect(waits.slice(0, 8)).toEqual([250, 500, 1000, 2000, 4000, 8000, 10_000, 10_000])
+  expect(waits[9]).toBe(500)
+  expect(events).toMatchObject([{ directory: "/论文", payload: { type: "question.rejected" } }])
+})

@@ -1,0 +1,69 @@
+import { createSignal } from "solid-js"
+import { expect, test, vi } from "vitest"
+import { createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
+import type { ServerConnection } from "./connection.ts"
+import { checkServerHealth, useCheckServerHealth, useServerHealth } from "./health.ts"
+import { detectServerProtocol } from "./protocol.ts"
+
+const server = { url: "http://server.test/behind/proxy" }
+
+type Answer = () => Response
+const json =
+  (body: unknown, status = 200): Answer =>
+  () =>
+    Response.json(body, { status })
+const page: Answer = () => new Response("<html>", { headers: { "content-type": "text/html" } })
+const refused: Answer = () => {
+  throw new TypeError("Failed to fetch")
+}
+const [good, locked] = [json({ healthy: true, version: "1" }), json({}, 401)]
+
+test.each([
+  ["first generation", page, good, { healthy: true, version: "1" }, 2, "v1"],
+  ["second generation", json({ healthy: true, pid: 7 }), page, { healthy: true }, 1, "v2"],
+  ["unwell", json({ healthy: false, pid: 7, version: "2" }), refused, { healthy: false, version: "2" }, 1, "v2"],
+  ["without a process id", json({ healthy: true, pid: "7" }), json(1), { healthy: true }, 1, "v1"],
+  ["another password", locked, locked, { healthy: false }, 2, "v2"],
+  ["away", refused, refused, { healthy: false }, 6, "v2"]
+])("health and protocol of a server: %s", async (_, second, first, status, requests, protocol) => {
+  const answers = { [`${server.url}/api/health`]: second, [`${server.url}/global/health`]: first }
+  const fetch = vi.fn(async ({ url }: Request) => answers[url]!())
+  expect(await checkServerHealth(server, fetch)).toEqual(status)
+  expect(fetch).toHaveBeenCalledTimes(requests)
+  expect(await detectServerProtocol(server, fetch)).toBe(protocol)
+})
+
+test("a server that never answers is given one time limit, and no second attempt", async () => {
+  const hang = ({ signal }: Request) =>
+    new Promise<Response>((_, reject) => (signal.aborted ? reject(signal.reason) : (signal.onabort = reject)))
+  const fetch = vi.fn(hang)
+  expect(await checkServerHealth(server, fetch, 50)).toEqual({ healthy: false })
+  expect(fetch).toHaveBeenCalledOnce()
+})
+
+test("callers share a check, but not across passwords and not for long", async () => {
+  const platform = createTestPlatform({ fetch: async () => good() })
+  const { value: check } = await mountValue(useCheckServerHealth, { platform })
+  const first = check(server)
+  expect(check({ ...server })).toBe(first)
+  expect(check({ ...server, password: "密" })).not.toBe(first)
+  await expect.poll(() => check(server) === first).toBe(false)
+})
+
+test("the poller follows the list, and a late answer about the old list is dropped", async () => {
+  const late = Promise.withResolvers<Response>()
+  const fetch = async (request: unknown) => ((request as Request).url.includes("slow") ? late.promise : good())
+  const http = (url: string): ServerConnection => ({ type: "http", http: { url } })
+  const [list, setList] = createSignal([http("http://slow.test"), http("http://a.test")])
+  const { value } = await mountValue(
+    () => ({ health: useServerHealth(list, () => true), check: useCheckServerHealth() }),
+    {
+      platform: createTestPlatform({ fetch })
+    }
+  )
+  await expect.poll(() => Object.keys(value.health)).toEqual(["http://a.test"])
+  setList([http("http://b.test")])
+  late.resolve(good())
+  await value.check({ url: "http://slow.test" })
+  await expect.poll(() => Object.keys(value.health)).toEqual(["http://b.test"])
+})

@@ -66,6 +66,13 @@ export interface DesktopAbilities extends Pick<DesktopApi, PassedOn> {
   /** 1 is 100 %. */
   webviewZoom: Accessor<number>
   windowFullscreen: Accessor<boolean>
+  smartApproval: SmartApproval
+}
+
+export interface SmartApproval {
+  /** Replies to the agent server itself, or leaves the request to the user. */
+  review(sessionID: string, directory: string, requestID: string): Promise<unknown>
+  setMode(sessionID: string, directory: string, enabled: boolean): Promise<unknown>
 }
 
 export interface AttachmentPickerOptions {

@@ -1,0 +1,46 @@
+import type { FileContent } from "#common/file.ts"
+
+export const MAX_FILE_CONTENT_ENTRIES = 60
+export const MAX_FILE_CONTENT_BYTES = 32 * 1024 * 1024
+
+/** One file of one directory of one server: two open projects may both have a README.md. */
+export interface HeldContent {
+  readonly bytes: number
+  readonly evict: () => void
+}
+
+export type ContentBudget = ReturnType<typeof createContentBudget>
+
+/** Bounds the file contents in memory, giving up the least recently used first. */
+export function createContentBudget(maxEntries = MAX_FILE_CONTENT_ENTRIES, maxBytes = MAX_FILE_CONTENT_BYTES) {
+  const held = new Set<HeldContent>()
+  let bytes = 0
+
+  /** What is added stays, even when it alone is over the limit. */
+  function add(content: HeldContent) {
+    held.add(content)
+    bytes += content.bytes
+    for (const oldest of held) {
+      if (oldest === content || (held.size <= maxEntries && bytes <= maxBytes)) return
+      remove(oldest)
+      oldest.evict()
+    }
+  }
+
+  function touch(content: HeldContent) {
+    if (held.delete(content)) held.add(content)
+  }
+
+  function remove(content: HeldContent) {
+    if (held.delete(content)) bytes -= content.bytes
+  }
+
+  return { add, touch, remove }
+}
+
+export const pageContentBudget = createContentBudget()
+
+export function approxBytes({ content, diff = "", patch }: FileContent) {
+  const lines = patch?.hunks.flatMap((hunk) => hunk.lines) ?? []
+  return 2 * lines.reduce((length, line) => length + line.length, content.length + diff.length)
+}

@@ -1,0 +1,87 @@
+import { batch, onCleanup, untrack } from "solid-js"
+import type { FileContent } from "#common/file.ts"
+import { createState } from "#renderer/kit/state.ts"
+import { approxBytes, type ContentBudget, type HeldContent } from "./budget.ts"
+import { createReads } from "./reads.ts"
+
+export interface FileState {
+  path: string
+  name: string
+  loading?: boolean
+  loaded?: boolean
+  error?: string | undefined
+  content?: FileContent | undefined
+}
+
+/** The files of one directory that were asked for. Answers that arrive after the owner is gone are dropped. */
+export function createFileContents(options: {
+  read: (path: string) => Promise<FileContent>
+  budget: ContentBudget
+  describe: (error: unknown) => string
+  onError: (message: string) => void
+}) {
+  const [files, update] = createState<Record<string, FileState>>({})
+  const held = new Map<string, HeldContent>()
+  const request = createReads(read)
+  let alive = true
+
+  onCleanup(() => {
+    alive = false
+    for (const path of held.keys()) release(path)
+  })
+
+  function get(path: string) {
+    const content = held.get(path)
+    if (content) options.budget.touch(content)
+    return files[slot(path)]
+  }
+
+  function load(path: string, force = false) {
+    return untrack(() => (!path || (!force && files[slot(path)]?.loaded) ? Promise.resolve() : request(path, force)))
+  }
+
+  async function read(path: string) {
+    if (!alive) return
+    change(path, { loading: true, error: undefined })
+    try {
+      const content = await options.read(path)
+      if (alive) hold(path, content)
+    } catch (error) {
+      if (!alive) return
+      const message = options.describe(error)
+      change(path, { loading: false, error: message })
+      options.onError(message)
+    }
+  }
+
+  function hold(path: string, content: FileContent) {
+    const evict = () => {
+      held.delete(path)
+      change(path, { loaded: false, content: undefined })
+    }
+    const entry = { bytes: approxBytes(content), evict }
+    release(path)
+    held.set(path, entry)
+    batch(() => {
+      change(path, { loading: false, loaded: true, content })
+      options.budget.add(entry)
+    })
+  }
+
+  function release(path: string) {
+    const content = held.get(path)
+    if (content) options.budget.remove(content)
+    held.delete(path)
+  }
+
+  function change(path: string, changes: Partial<FileState>) {
+    update((draft) => Object.assign((draft[slot(path)] ??= { path, name: path.replace(/^.*[/\\]/, "") }), changes))
+  }
+
+  const refreshAll = () => held.forEach((_, path) => void request(path, true))
+
+  return { get, load, refreshAll, has: (path: string) => slot(path) in files }
+}
+
+/** A file may be called "constructor", which every object has already. */
+export const slot = (path: string) => `/${path}`

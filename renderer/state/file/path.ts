@@ -1,0 +1,72 @@
+const FILE_PROTOCOL = "file://"
+const DRIVE = /^[a-z]:/i
+const ESCAPES: Readonly<Record<string, string>> = { n: "\n", r: "\r", t: "\t", b: "\b", f: "\f", v: "\v" }
+
+export type PathHelpers = ReturnType<typeof createPathHelpers>
+
+/** Turns any reference to a file (relative, absolute, a file URL, quoted by git) into its path within the project. */
+export function createPathHelpers(directory: () => string) {
+  const normalize = (input: string) => relativeTo(directory(), unquoteGitPath(fromFileURL(input)))
+
+  function normalizeDir(input: string) {
+    const path = normalize(input)
+    return (isWindowsPath(directory()) ? withSlashes(path) : path).replace(/\/+$/, "")
+  }
+
+  return {
+    normalize,
+    normalizeDir,
+    tab: (input: string) => FILE_PROTOCOL + encodeFilePath(normalize(input)),
+    pathFromTab: (tab: string) => (isFileTab(tab) ? normalize(tab) : undefined)
+  }
+}
+
+export const isFileTab = (tab: string) => tab.startsWith(FILE_PROTOCOL)
+
+export const stripQueryAndHash = (text: string) => text.replace(/[?#].*$/s, "")
+
+/** A path as the path of a URL. */
+export function encodeFilePath(path: string) {
+  const rooted = withSlashes(DRIVE.test(path) ? `/${path}` : path).toWellFormed()
+  const encode = (segment: string, index: number) =>
+    index === 1 && /^[a-z]:$/i.test(segment) ? segment : encodeURIComponent(segment)
+  return rooted.split("/").map(encode).join("/")
+}
+
+/** Git quotes a path that is not plain ASCII, and writes its bytes as octal escapes. */
+export function unquoteGitPath(text: string) {
+  if (text.length < 2 || !text.startsWith('"') || !text.endsWith('"')) return text
+  const encoder = new TextEncoder()
+  const bytes = [...text.slice(1, -1).matchAll(/\\([0-7]{1,3})|\\(.)|./gsu)].flatMap(([plain, octal, escaped]) => {
+    if (octal) return [Number.parseInt(octal, 8) % 256]
+    return [...encoder.encode(escaped ? (ESCAPES[escaped] ?? escaped) : plain)]
+  })
+  return new TextDecoder().decode(Uint8Array.from(bytes))
+}
+
+/** Only in a URL do "#", "?" and "%" mean something; anywhere else they belong to the file's name. */
+function fromFileURL(input: string) {
+  if (!isFileTab(input)) return input
+  const path = decodeFilePath(stripQueryAndHash(input.slice(FILE_PROTOCOL.length)))
+  return path.replace(/^\/(?=[a-z]:(\/|$))/i, "")
+}
+
+function decodeFilePath(path: string) {
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    // A URL written by hand or by a model, with a bare "%" in the name.
+    return path
+  }
+}
+
+function relativeTo(directory: string, path: string) {
+  const comparable = (text: string) => (isWindowsPath(directory) ? withSlashes(text).toLowerCase() : withSlashes(text))
+  const [root, candidate] = [comparable(directory), comparable(path)]
+  const inside = root !== "" && (candidate === root || candidate.startsWith(root.endsWith("/") ? root : `${root}/`))
+  return (inside ? path.slice(directory.length).replace(/^[/\\]/, "") : path).replace(/^\.[/\\]/, "")
+}
+
+const isWindowsPath = (path: string) => DRIVE.test(path) || path.startsWith("\\\\")
+
+const withSlashes = (path: string) => path.replaceAll("\\", "/")

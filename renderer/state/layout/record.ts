@@ -1,0 +1,105 @@
+// How the workbench is arranged for one server, as it is stored.
+
+import { isRecord } from "#common/json.ts"
+import { migrateLegacySessionStateKeys, type ServerScope } from "#renderer/platform/scope.ts"
+import { persisted } from "#renderer/platform/storage/persisted.ts"
+import { Persist } from "#renderer/platform/storage/target.ts"
+import { sameList, type SessionTabs } from "../panel/tab-list.ts"
+import type { ScrollPositions } from "./session/scroll.ts"
+import { normalizeSessionTab, normalizeSessionTabList } from "./session/tabs.ts"
+
+export const DEFAULT_SIDEBAR_WIDTH = 248
+export const DEFAULT_TERMINAL_HEIGHT = 280
+export const DEFAULT_FILE_TREE_WIDTH = 184
+export const DEFAULT_SESSION_WIDTH = 360
+export const DEFAULT_REVIEW_PANEL_OPENED = false
+const FORMER_FILE_TREE_WIDTH = 260
+
+export const REVIEW_MODES = ["git", "branch", "turn"] as const
+export type ReviewMode = (typeof REVIEW_MODES)[number]
+
+export interface SessionView {
+  /** By tab. */
+  scroll: ScrollPositions
+  usedAt?: number
+  todoCollapsed?: boolean
+  reviewMode?: ReviewMode
+  reviewFile?: string | undefined
+  reviewOpen?: string[]
+  pendingMessage?: string
+  pendingMessageAt?: number
+}
+
+export interface LayoutRecord {
+  sidebar: { opened: boolean; width: number; workspaces: Record<string, boolean>; workspacesDefault: boolean }
+  terminal: { height: number; opened: boolean }
+  review: { diffStyle: "split" | "unified"; panelOpened: boolean }
+  fileTree: { opened: boolean; width: number; tab: "changes" | "all" }
+  session: { width: number }
+  mobileSidebar: { opened: boolean }
+  /** Both by session state key. */
+  sessionTabs: Record<string, SessionTabs>
+  sessionView: Record<string, SessionView>
+  home: { selection: { server: string } }
+}
+
+export const createLayoutStorage = (scope: ServerScope, server: string) =>
+  persisted<LayoutRecord>(
+    { ...Persist.serverGlobal(scope, "layout", ["layout.v6"]), migrate: migrateLayout },
+    {
+      sidebar: { opened: false, width: DEFAULT_SIDEBAR_WIDTH, workspaces: {}, workspacesDefault: false },
+      terminal: { height: DEFAULT_TERMINAL_HEIGHT, opened: false },
+      review: { diffStyle: "split", panelOpened: DEFAULT_REVIEW_PANEL_OPENED },
+      fileTree: { opened: false, width: DEFAULT_FILE_TREE_WIDTH, tab: "changes" },
+      session: { width: DEFAULT_SESSION_WIDTH },
+      mobileSidebar: { opened: false },
+      sessionTabs: {},
+      sessionView: {},
+      home: { selection: { server } }
+    }
+  )
+
+export function migrateLayout(stored: unknown) {
+  if (!isRecord(stored)) return stored
+  const migrated = {
+    sidebar: migrateSidebar(stored["sidebar"]),
+    fileTree: migrateFileTree(stored["fileTree"]),
+    review: migrateReview(stored["review"], stored["fileTree"]),
+    sessionTabs: migrateSessionTabs(migrateLegacySessionStateKeys(stored["sessionTabs"])),
+    sessionView: migrateLegacySessionStateKeys(stored["sessionView"])
+  }
+  return Object.entries(migrated).every(([name, value]) => value === stored[name]) ? stored : { ...stored, ...migrated }
+}
+
+/** One switch once stood for all projects. */
+function migrateSidebar(sidebar: unknown) {
+  if (!isRecord(sidebar) || typeof sidebar["workspaces"] !== "boolean") return sidebar
+  return { ...sidebar, workspaces: {}, workspacesDefault: sidebar["workspaces"] }
+}
+
+function migrateFileTree(tree: unknown) {
+  if (!isRecord(tree) || tree["tab"] === "changes" || tree["tab"] === "all") return tree
+  const chosen = typeof tree["width"] === "number" && tree["width"] !== FORMER_FILE_TREE_WIDTH
+  return { ...tree, opened: true, tab: "changes", width: chosen ? tree["width"] : DEFAULT_FILE_TREE_WIDTH }
+}
+
+/** The review once opened with the file tree. */
+function migrateReview(review: unknown, tree: unknown) {
+  if (!isRecord(review) || typeof review["panelOpened"] === "boolean") return review
+  const opened = isRecord(tree) ? tree["opened"] : undefined
+  return { ...review, panelOpened: typeof opened === "boolean" ? opened : DEFAULT_REVIEW_PANEL_OPENED }
+}
+
+function migrateSessionTabs(sessions: unknown) {
+  if (!isRecord(sessions)) return sessions
+  const entries = Object.entries(sessions).map(([key, tabs]) => [key, normalizeStoredSessionTabs(key, tabs)] as const)
+  return entries.every(([key, tabs]) => tabs === sessions[key]) ? sessions : Object.fromEntries(entries)
+}
+
+function normalizeStoredSessionTabs(key: string, tabs: unknown) {
+  if (!isRecord(tabs) || !Array.isArray(tabs["all"])) return tabs
+  const texts = tabs["all"].filter((tab) => typeof tab === "string")
+  const all = normalizeSessionTabList(key, texts)
+  const active = typeof tabs["active"] === "string" ? normalizeSessionTab(key, tabs["active"]) : undefined
+  return active === tabs["active"] && sameList<unknown>(all, tabs["all"]) ? tabs : { all, active }
+}

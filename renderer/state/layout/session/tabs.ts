@@ -1,0 +1,70 @@
+import type { Accessor } from "solid-js"
+import { decode64 } from "#renderer/platform/base64.ts"
+import { SessionStateKey } from "#renderer/platform/scope.ts"
+import { createPathHelpers, isFileTab } from "../../file/path.ts"
+import {
+  closeSessionTab,
+  openSessionTab,
+  previewSessionTab,
+  type SessionTabs,
+  type SessionTabState
+} from "../../panel/tab-list.ts"
+
+export interface SessionTabStore {
+  read: (key: string) => SessionTabState
+  change: (key: string, change: (state: SessionTabState) => SessionTabState) => void
+}
+
+/** The side-panel tabs of the session that `key` names at the moment. */
+export function sessionTabsOf(store: SessionTabStore, key: Accessor<string>) {
+  const tabs = (): Readonly<SessionTabs> => store.read(key()).tabs
+
+  function apply(operation: (state: SessionTabState, tab: string) => SessionTabState, tab: string) {
+    const normalized = normalizeSessionTab(key(), tab)
+    store.change(key(), (state) => operation(state, normalized))
+  }
+
+  function setActive(tab: string | undefined) {
+    const active = tab && normalizeSessionTab(key(), tab)
+    store.change(key(), (state) => ({ ...state, tabs: { ...state.tabs, active } }))
+  }
+
+  function setAll(list: readonly string[]) {
+    const all = normalizeSessionTabList(key(), list).filter((tab) => tab !== "review")
+    store.change(key(), ({ tabs, preview }) => ({
+      tabs: { ...tabs, all },
+      preview: all.find((tab) => tab === preview)
+    }))
+  }
+
+  function move(tab: string, index: number) {
+    store.change(key(), (state) => {
+      const from = state.tabs.all.indexOf(tab)
+      if (from < 0) return state
+      return { ...state, tabs: { ...state.tabs, all: state.tabs.all.toSpliced(from, 1).toSpliced(index, 0, tab) } }
+    })
+  }
+
+  return {
+    tabs,
+    active: () => tabs().active,
+    all: () => tabs().all.filter((tab) => tab !== "review"),
+    preview: () => store.read(key()).preview,
+    open: (tab: string) => apply(openSessionTab, tab),
+    previewTab: (tab: string) => apply(previewSessionTab, tab),
+    close: (tab: string) => apply(closeSessionTab, tab),
+    setActive,
+    setAll,
+    move
+  }
+}
+
+/** One file has one tab, however its path was written. */
+export function normalizeSessionTab(key: string, tab: string) {
+  if (!isFileTab(tab)) return tab
+  return createPathHelpers(() => decode64(SessionStateKey.parse(key).slug) ?? "").tab(tab)
+}
+
+export const normalizeSessionTabList = (key: string, tabs: readonly string[]) => [
+  ...new Set(tabs.map((tab) => normalizeSessionTab(key, tab)))
+]

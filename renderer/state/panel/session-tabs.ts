@@ -1,0 +1,76 @@
+import { type Accessor, batch, createMemo } from "solid-js"
+import { sameList, SESSION_OPEN_FILE_TAB } from "./tab-list.ts"
+
+export interface SessionTabsInput {
+  tabs: Accessor<{ active: Accessor<string | undefined>; all: Accessor<readonly string[]> }>
+  pathFromTab: (tab: string) => string | undefined
+  normalizeTab: (tab: string) => string
+  /** The review tab may be shown. */
+  review?: Accessor<boolean>
+  /** There are changes to review. */
+  hasReview?: Accessor<boolean>
+  /** The open-file tab is enabled. */
+  fileBrowser?: Accessor<boolean>
+}
+
+/** What the side panel shows of a session's stored tabs. */
+export function createSessionTabs(input: SessionTabsInput) {
+  const active = () => input.tabs().active()
+  const isOpen = (tab: string) => active() === tab || input.tabs().all().includes(tab)
+  const canonical = (tab: string) => (input.pathFromTab(tab) ? input.normalizeTab(tab) : tab)
+  const isListed = (tab: string) =>
+    tab === SESSION_OPEN_FILE_TAB ? input.fileBrowser?.() : tab !== "context" && tab !== "review"
+
+  const contextOpen = createMemo(() => isOpen("context"))
+  const openFileOpen = createMemo(() => Boolean(input.fileBrowser?.()) && isOpen(SESSION_OPEN_FILE_TAB))
+  const panelTabs = createMemo(() => [...new Set(input.tabs().all().filter(isListed).map(canonical))], [], {
+    equals: sameList
+  })
+  const openedTabs = createMemo(() => panelTabs().filter((tab) => tab !== SESSION_OPEN_FILE_TAB), [], {
+    equals: sameList
+  })
+
+  const activeTab = createMemo(() => {
+    const tab = active()
+    if (tab === "context" || (tab === SESSION_OPEN_FILE_TAB && openFileOpen())) return tab
+    if (tab === "review" && input.review?.()) return tab
+    if (tab && input.pathFromTab(tab)) return input.normalizeTab(tab)
+    const [first] = openedTabs()
+    if (first) return first
+    if (contextOpen()) return "context"
+    return input.review?.() && input.hasReview?.() ? "review" : "empty"
+  })
+  const activeFileTab = createMemo(() => openedTabs().find((tab) => tab === activeTab()))
+  const closableTab = createMemo(() =>
+    activeTab() === "context" || activeTab() === SESSION_OPEN_FILE_TAB ? activeTab() : activeFileTab()
+  )
+
+  return { contextOpen, openFileOpen, panelTabs, openedTabs, activeTab, activeFileTab, closableTab }
+}
+
+/** The action that opens a file of the review in a tab of its own, once the file is there. */
+export function createOpenReviewFile(input: {
+  showAllFiles: () => void
+  loadFile: (path: string) => Promise<unknown> | void
+  tabForPath: (path: string) => string
+  openTab: (tab: string) => unknown
+  setActive: (tab: string) => void
+}) {
+  const show = (path: string) =>
+    batch(() => {
+      const tab = input.tabForPath(path)
+      input.openTab(tab)
+      input.setActive(tab)
+    })
+
+  return (path: string) =>
+    batch(() => {
+      input.showAllFiles()
+      const loading = input.loadFile(path)
+      if (!loading) return show(path)
+      loading.then(
+        () => show(path),
+        (error: unknown) => console.warn("[review] the file could not be opened", path, error)
+      )
+    })
+}

@@ -1,0 +1,45 @@
+// A project is its worktree and its sandboxes: further directories that belong to it.
+
+import { pathKey } from "#common/path-key.ts"
+
+export interface ProjectPlace {
+  readonly id?: string | undefined
+  readonly worktree: string
+  readonly sandboxes?: readonly string[] | undefined
+}
+
+export function projectForSession<Project extends ProjectPlace>(
+  session: { projectID: string; directory: string },
+  projects: readonly Project[],
+  byID?: ReadonlyMap<string, Project>
+) {
+  const named = byID ? byID.get(session.projectID) : projects.find((project) => project.id === session.projectID)
+  return named ?? projectForDirectory(session.directory, projects)
+}
+
+export function projectForDirectory<Project extends ProjectPlace>(directory: string, projects: readonly Project[]) {
+  const key = pathKey(directory)
+  return projects.find(({ worktree, sandboxes = [] }) => [worktree, ...sandboxes].some((path) => pathKey(path) === key))
+}
+
+/** The worktree that a sandbox belongs to, through any number of sandboxes. In a circle, the directory itself. */
+export function rootFor(directory: string, projects: readonly ProjectPlace[]) {
+  const owners = new Map(
+    projects.flatMap(({ worktree, sandboxes = [] }) => sandboxes.map((sandbox) => [pathKey(sandbox), worktree]))
+  )
+  const passed = new Set<string>()
+  for (let at = directory; !passed.has(at);) {
+    passed.add(at)
+    const owner = owners.get(pathKey(at))
+    if (owner === undefined) return at
+    at = owner
+  }
+  return directory
+}
+
+/** The root, then the directories in the user's order, then those that she has not placed yet. */
+export function effectiveWorkspaceOrder(root: string, directories: readonly string[], order: readonly string[] = []) {
+  const live = Map.groupBy([root, ...directories], pathKey)
+  const keys = new Set([root, ...order, ...directories].map(pathKey))
+  return [...keys].flatMap((key) => live.get(key)?.[0] ?? [])
+}

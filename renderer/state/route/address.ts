@@ -1,0 +1,45 @@
+// The addresses of conversations, and what an address names.
+
+import { base64Encode, decode64 } from "#renderer/platform/base64.ts"
+
+export type LayoutRoute =
+  | { type: "home" }
+  | { type: "draft"; draftID: string }
+  | { type: "session"; sessionId: string; server?: string }
+  | { type: "dir-new-sesssion"; dir: string; dirBase64: string }
+
+export const sessionHref = (server: string, sessionID: string) => `/server/${base64Encode(server)}/session/${sessionID}`
+
+export const legacySessionHref = (directory: string, sessionID: string) =>
+  `/${base64Encode(directory)}/session/${sessionID}`
+
+export const draftHref = (draftID: string) => `/new-session?draftId=${encodeURIComponent(draftID)}`
+
+/** Many words happen to be base64; only what is encoded to the same segment again was made from a text. */
+export function decodeSegment(segment: string | undefined) {
+  const text = decode64(segment)
+  return text && base64Encode(text) === segment ? text : undefined
+}
+
+export { decodeSegment as parseServerKey }
+
+export function requireServerKey(segment: string | undefined) {
+  const key = decodeSegment(segment)
+  if (!key) throw new Error(`Not the key of a server: ${segment}`)
+  return key
+}
+
+export function currentRoute(pathname: string, search: string): LayoutRoute {
+  const [first = "", second, third, fourth] = pathname.split("/").filter(Boolean)
+  if (first === "new-session") {
+    const draftID = new URLSearchParams(search).get("draftId")
+    return draftID ? { type: "draft", draftID } : { type: "home" }
+  }
+  if (first === "server") {
+    const server = decodeSegment(second)
+    return server && third === "session" && fourth ? { type: "session", sessionId: fourth, server } : { type: "home" }
+  }
+  const dir = decodeSegment(first)
+  if (!dir || second !== "session") return { type: "home" }
+  return third ? { type: "session", sessionId: third } : { type: "dir-new-sesssion", dir, dirBase64: first }
+}

@@ -1,0 +1,17 @@
+import type { Component, ParentComponent } from "solid-js"
+import type { FileContent } from "#common/file.ts"
+import { createSimpleContext } from "#renderer/kit/context.tsx"
+
+/** What the entry of the page puts into views that it doesn't own. */
+export interface InterfaceSlots {
+  /** Stands above the composer of a new conversation, in place of the word mark. */
+  newSessionHeader?: Component | undefined
+  showChannel?: boolean | undefined
+  /** Wraps the standard view of a file, which it gets as its children. */
+  filePresentation?: ParentComponent<{ path: string; content: FileContent | undefined }> | undefined
+}
+
+export const { provider: InterfaceSlotsProvider, use: useInterfaceSlots } = createSimpleContext({
+  name: "InterfaceSlots",
+  init: (props: InterfaceSlots): InterfaceSlots => props
+})

@@ -1,0 +1,46 @@
+import "#renderer/style.css"
+import { type Component, For } from "solid-js"
+import { render } from "solid-js/web"
+import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
+import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
+import { WordmarkV2 } from "#renderer/kit/display/logo.tsx"
+import { UiI18nProvider } from "#renderer/kit/language/i18n.tsx"
+import { createTranslator, loadDictionary } from "#renderer/kit/language/texts.ts"
+import { ThemeProvider, useTheme } from "#renderer/kit/theme/context.tsx"
+import "./gallery.css"
+
+/** Each file in pages/ exports a component of exhibits. */
+const pages = import.meta.glob<Component>("./pages/*.tsx", { import: "default", eager: true })
+
+function Gallery() {
+  const theme = useTheme()
+  return (
+    <main data-component="gallery">
+      <header>
+        <WordmarkV2 />
+        <SegmentedControlV2 value={theme.colorScheme()} onChange={(scheme) => scheme && theme.setColorScheme(scheme)}>
+          <SegmentedControlItemV2 value="system">跟随系统</SegmentedControlItemV2>
+          <SegmentedControlItemV2 value="light">浅色</SegmentedControlItemV2>
+          <SegmentedControlItemV2 value="dark">深色</SegmentedControlItemV2>
+        </SegmentedControlV2>
+      </header>
+      <For each={Object.values(pages)}>{(Page) => <Page />}</For>
+    </main>
+  )
+}
+
+const dictionary = await loadDictionary("zh")
+const locale = () => "zh-Hans"
+
+render(
+  () => (
+    <ThemeProvider>
+      <UiI18nProvider value={{ locale, ...createTranslator(() => dictionary, locale) }}>
+        <DialogProvider>
+          <Gallery />
+        </DialogProvider>
+      </UiI18nProvider>
+    </ThemeProvider>
+  ),
+  document.getElementById("root") ?? document.body
+)

@@ -1,0 +1,134 @@
+import { createSignal, For } from "solid-js"
+import { Button, IconButton } from "#renderer/kit/control/button.tsx"
+import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
+import { InlineInput } from "#renderer/kit/control/field/inline-input.tsx"
+import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
+import { SettingsForm, SettingsRow, SettingsSection } from "#renderer/kit/control/settings-form.tsx"
+import { Switch } from "#renderer/kit/control/switch.tsx"
+import { Toolbar } from "#renderer/kit/control/toolbar.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { Exhibit, Row } from "../exhibit.tsx"
+
+export default function Controls() {
+  const [search, setSearch] = createSignal("空间计量")
+  return (
+    <>
+      <Exhibit title="Buttons">
+        <Row>
+          <Button size="small" variant="contrast">
+            保存
+          </Button>
+          <Button size="small">导入</Button>
+          <Button size="small" variant="ghost">
+            取消
+          </Button>
+          <Button size="small" variant="danger">
+            删除
+          </Button>
+          <Button size="small" variant="contrast" disabled>
+            创建
+          </Button>
+        </Row>
+        <Row>
+          <For
+            each={
+              [
+                "outline",
+                "outline-accent",
+                "outline-muted",
+                "ghost-accent",
+                "ghost-muted",
+                "plain",
+                "warning",
+                "loading"
+              ] as const
+            }
+          >
+            {(variant) => (
+              <Button size="compact" variant={variant}>
+                {variant}
+              </Button>
+            )}
+          </For>
+        </Row>
+        <Row>
+          <For each={["compact", "small", "normal", "large"] as const}>
+            {(size) => <Button size={size} icon="plus" label="新建" />}
+          </For>
+        </Row>
+      </Exhibit>
+      <Exhibit title="Rest, hover, pressed, focus, disabled; toolbar">
+        <Row>
+          <For each={[undefined, "hover", "pressed", "focus", "disabled"] as const}>
+            {(state) => <IconButton variant="ghost" icon="folder" state={state} aria-label="文件" />}
+          </For>
+          <IconButton variant="ghost-muted" size="small" icon="close" aria-label="关闭" />
+          <IconButton variant="contrast" icon="arrow-up" aria-label="发送" />
+          <IconButton size="large" icon="more" aria-label="更多选项" />
+        </Row>
+        <Toolbar aria-label="视图">
+          <SegmentedControlV2 defaultValue="split" style={{ width: "112px" }}>
+            <For each={["source", "preview", "split"] as const}>
+              {(view) => (
+                <SegmentedControlItemV2 value={view} aria-label={view}>
+                  <Icon name={view} />
+                </SegmentedControlItemV2>
+              )}
+            </For>
+          </SegmentedControlV2>
+          <Button size="compact" variant="ghost" icon="locate" label="定位到 PDF" />
+        </Toolbar>
+        <Button
+          size="small"
+          icon="latex"
+          label="城市绿地对夏季地表温度的降温效应及其空间溢出：基于三十五个城市街区尺度的证据"
+        />
+      </Exhibit>
+      <Exhibit title="Inputs">
+        <TextInputV2
+          appearance="large"
+          leadingIcon={<Icon name="search" />}
+          value={search()}
+          onInput={(event) => setSearch(event.currentTarget.value)}
+          showClearButton={search() !== ""}
+          onClearClick={() => setSearch("")}
+        />
+        <TextInputV2 leadingIcon={<Icon name="search" size="small" />} placeholder="筛选文件" />
+        <TextInputV2 value="sections/method.tex" invalid />
+        <TextInputV2 value="2026" numeric disabled showCopyButton />
+        <InlineInput value="补上空间溢出效应" width="160px" />
+      </Exhibit>
+      <Exhibit title="Checkboxes">
+        <Checkbox defaultChecked description="只在选中的知识库里查找">
+          限定范围
+        </Checkbox>
+        <Checkbox>包含未发表的手稿</Checkbox>
+        <Checkbox indeterminate>全部章节</Checkbox>
+        <Checkbox disabled>同步到云端</Checkbox>
+        <Checkbox validationState="invalid" error="请先核对引用。">
+          引用已核对
+        </Checkbox>
+      </Exhibit>
+      <Exhibit title="Settings">
+        <SettingsForm>
+          <SettingsSection title="编辑器">
+            <SettingsRow label="自动换行" description="长行在窗口边缘折回">
+              <Switch defaultChecked hideLabel>
+                自动换行
+              </Switch>
+            </SettingsRow>
+            <SettingsRow label="显示终端">
+              <Switch hideLabel>显示终端</Switch>
+            </SettingsRow>
+            <SettingsRow label="自动允许">
+              <Switch disabled hideLabel>
+                自动允许
+              </Switch>
+            </SettingsRow>
+          </SettingsSection>
+        </SettingsForm>
+      </Exhibit>
+    </>
+  )
+}

@@ -1,0 +1,28 @@
+import { For } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { useTheme } from "#renderer/kit/theme/context.tsx"
+import { Exhibit, Row } from "../exhibit.tsx"
+
+export default function Themes() {
+  const theme = useTheme()
+  return (
+    <Exhibit title="Themes: point to preview, click to choose" wide>
+      <div onPointerLeave={theme.cancelPreview}>
+        <Row>
+          <For each={theme.ids()}>
+            {(id) => (
+              <Button
+                size="compact"
+                variant={id === theme.themeId() ? "contrast" : "outline"}
+                onPointerEnter={() => theme.previewTheme(id)}
+                onClick={() => theme.setTheme(id)}
+              >
+                {theme.name(id)}
+              </Button>
+            )}
+          </For>
+        </Row>
+      </div>
+    </Exhibit>
+  )
+}

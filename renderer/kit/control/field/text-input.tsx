@@ -1,0 +1,70 @@
+import { children, type ComponentProps, type JSX, Show, splitProps } from "solid-js"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { IconButton } from "../button.tsx"
+import "./field.css"
+
+export interface TextInputProps extends ComponentProps<"input"> {
+  /** 28 and 32 px high. */
+  appearance?: "base" | "large"
+  leadingIcon?: JSX.Element
+  numeric?: boolean
+  invalid?: boolean
+  /** Takes the place of the copy button. Neither acts by itself: the handlers do. */
+  showClearButton?: boolean
+  showCopyButton?: boolean
+  clearLabel?: string
+  copyLabel?: string
+  onClearClick?: (event: MouseEvent) => void
+  onCopyClick?: (event: MouseEvent) => void
+}
+
+/** The classes go to the frame, everything else to the input. */
+export function TextInputV2(props: TextInputProps) {
+  const { t } = useI18n()
+  const [frame, button, rest] = splitProps(
+    props,
+    ["appearance", "leadingIcon", "numeric", "invalid", "class", "classList"],
+    ["showClearButton", "showCopyButton", "clearLabel", "copyLabel", "onClearClick", "onCopyClick"]
+  )
+  const leadingIcon = children(() => frame.leadingIcon)
+  const clears = () => button.showClearButton
+  return (
+    <div
+      data-component="text-input-v2"
+      data-appearance={frame.appearance ?? "base"}
+      data-disabled={rest.disabled ? "" : undefined}
+      data-invalid={frame.invalid ? "" : undefined}
+      data-numeric={frame.numeric ? "" : undefined}
+      data-leading-icon={leadingIcon() ? "" : undefined}
+      classList={{ ...frame.classList, [frame.class ?? ""]: true }}
+    >
+      {/* A label, so that a click on the icon reaches the input. */}
+      <label data-slot="text-input-v2-value">
+        <Show when={leadingIcon()}>
+          <span data-slot="text-input-v2-leading-icon">{leadingIcon()}</span>
+        </Show>
+        <input
+          data-slot="text-input-v2-input"
+          aria-invalid={frame.invalid || undefined}
+          {...rest}
+          type={rest.type ?? "text"}
+        />
+      </label>
+      <Show when={clears() || button.showCopyButton}>
+        <IconButton
+          data-slot="text-input-v2-icon-button"
+          variant="ghost-muted"
+          size="small"
+          icon={clears() ? "xmark-small" : "copy"}
+          aria-label={
+            clears() ? (button.clearLabel ?? t("ui.common.clear")) : (button.copyLabel ?? t("ui.message.copy"))
+          }
+          disabled={rest.disabled}
+          // Whoever clears a field goes on typing in it.
+          onMouseDown={(event) => clears() && event.preventDefault()}
+          onClick={(event) => (clears() ? button.onClearClick : button.onCopyClick)?.(event)}
+        />
+      </Show>
+    </div>
+  )
+}

@@ -1,0 +1,33 @@
+import { type ComponentProps, createSignal, type JSX, Show, splitProps } from "solid-js"
+import { characters } from "#renderer/kit/characters.ts"
+import "./avatar.css"
+
+export interface AvatarProps extends Omit<ComponentProps<"span">, "style" | "children"> {
+  /** Its first character shows where there is no picture, or the picture fails. */
+  fallback: string
+  src?: string
+  background?: string
+  foreground?: string
+  /** 20, 24 and 32 px. */
+  size?: "small" | "normal" | "large"
+  style?: JSX.CSSProperties
+}
+
+export function Avatar(props: AvatarProps) {
+  const [own, rest] = splitProps(props, ["fallback", "src", "background", "foreground", "size", "style"])
+  const [broken, setBroken] = createSignal<string>()
+  const image = () => own.src !== broken() && own.src
+  return (
+    <span
+      data-component="avatar"
+      data-size={own.size ?? "normal"}
+      data-has-image={image() ? "" : undefined}
+      style={{ "--avatar-bg": own.background, "--avatar-fg": own.foreground, ...own.style }}
+      {...rest}
+    >
+      <Show when={image()} fallback={characters(own.fallback.trim())[0]}>
+        <img data-slot="avatar-image" src={own.src} alt="" draggable={false} onError={() => setBroken(own.src)} />
+      </Show>
+    </span>
+  )
+}

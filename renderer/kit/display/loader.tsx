@@ -1,0 +1,35 @@
+import { type ComponentProps, createEffect, createMemo, createSignal, onCleanup, splitProps } from "solid-js"
+import "./loader.css"
+
+export const LoaderV2 = (props: ComponentProps<"svg">) => (
+  <svg data-component="loader-v2" width={16} height={16} viewBox="0 0 16 16" fill="none" aria-hidden="true" {...props}>
+    <circle data-slot="loader-v2-background" cx="8" cy="8" r="6" />
+    <circle data-slot="loader-v2-progress" cx="8" cy="8" r="6" pathLength="100" stroke-dasharray="33 67" />
+  </svg>
+)
+
+/** Says what is being waited for. */
+export function LoadingStatusV2(props: ComponentProps<"div">) {
+  const [own, rest] = splitProps(props, ["children"])
+  return (
+    <div data-component="loading-status" role="status" aria-live="polite" aria-atomic="true" {...rest}>
+      <LoaderV2 width={14} height={14} />
+      <span data-slot="loading-status-label">{own.children}</span>
+    </div>
+  )
+}
+
+/** True once `pending` has held for the whole delay, so that a short wait shows no loader. */
+export function createDelayedPending(pending: () => boolean, delayMs = 300) {
+  const isPending = createMemo(() => pending())
+  const [lasted, setLasted] = createSignal(false)
+  createEffect(() => {
+    if (!isPending()) return
+    const timer = setTimeout(() => setLasted(true), delayMs)
+    onCleanup(() => {
+      clearTimeout(timer)
+      setLasted(false)
+    })
+  })
+  return () => isPending() && lasted()
+}

@@ -1,0 +1,54 @@
+import { createEffect, createMemo, createSignal, Index, on, untrack } from "solid-js"
+import "./animated-number.css"
+
+/** A counter whose digits roll, up when it grows and down when it shrinks. */
+export function AnimatedNumber(props: { value: number; class?: string }) {
+  const shown = createMemo(() => (Number.isFinite(props.value) ? Math.max(0, Math.round(props.value)) : 0))
+  const direction = createMemo(on(shown, (now, before) => (now < (before ?? now) ? -1 : 1)))
+  // The ones come first, so that they keep their element when the number gains a place.
+  const digits = createMemo(() => Array.from(String(BigInt(shown())), Number).toReversed())
+  return (
+    <span data-component="animated-number" class={props.class}>
+      <span class="sr-only">{shown()}</span>
+      <span
+        data-slot="animated-number-value"
+        aria-hidden="true"
+        style={{ "--animated-number-width": `${digits().length}ch` }}
+      >
+        <Index each={digits()}>{(digit) => <Digit value={digit()} direction={direction()} />}</Index>
+      </span>
+    </span>
+  )
+}
+
+/** The strip holds 0 to 9 three times, and rests in the middle run. */
+const REST = 10
+const CELLS = 30
+
+function Digit(props: { value: number; direction: 1 | -1 }) {
+  const atRest = () => ({ offset: props.value + REST, rolling: false })
+  const [strip, setStrip] = createSignal(untrack(atRest))
+  createEffect(
+    on(
+      () => props.value,
+      (digit) => {
+        const from = strip().offset
+        const distance = ((((digit - from) * props.direction) % 10) + 10) % 10
+        if (distance === 0) return
+        const offset = from + distance * props.direction
+        // Rolls add up while no transition ends: in a hidden window, or when the number runs fast.
+        setStrip(offset >= 0 && offset < CELLS ? { offset, rolling: true } : atRest())
+      }
+    )
+  )
+  return (
+    <span data-slot="animated-number-digit">
+      <span
+        data-slot="animated-number-strip"
+        data-animating={strip().rolling}
+        style={{ "--animated-number-offset": strip().offset }}
+        onTransitionEnd={() => setStrip(atRest())}
+      />
+    </span>
+  )
+}

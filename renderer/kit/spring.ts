@@ -1,0 +1,64 @@
+import { createEffect, createSignal, on, onCleanup, untrack } from "solid-js"
+
+export interface SpringOptions {
+  /** Seconds until it looks settled. */
+  visualDuration?: number
+  /** 0 never overshoots. */
+  bounce?: number
+  /** Given, these describe the spring in place of the two above. */
+  stiffness?: number
+  damping?: number
+  mass?: number
+  /** At the start, in units a second. */
+  velocity?: number
+}
+
+/** A number that follows `target` and keeps its momentum. It jumps when `snapKey` changes, and at rest costs nothing. */
+export function useSpring(
+  target: () => number,
+  options: SpringOptions | (() => SpringOptions) = {},
+  snapKey?: () => unknown
+) {
+  const current = () => (typeof options === "function" ? options() : options)
+  let position = untrack(target)
+  let velocity = untrack(current).velocity ?? 0
+  let frame: number | undefined
+  const [value, setValue] = createSignal(position)
+
+  function rest(at: number) {
+    position = at
+    velocity = 0
+    setValue(at)
+  }
+
+  function advance(goal: number, since: number) {
+    frame = requestAnimationFrame((now) => {
+      const { stiffness, damping } = forces(current())
+      // Steps of a millisecond stay stable however late the frame is; after a second every spring has settled.
+      for (let step = Math.min(now - since, 1000); step >= 1; step--) {
+        velocity += (stiffness * (goal - position) - damping * velocity) / 1000
+        position += velocity / 1000
+      }
+      if (Math.abs(goal - position) < 0.001 && Math.abs(velocity) < 0.01) return rest(goal)
+      advance(goal, now)
+      setValue(position)
+    })
+  }
+
+  createEffect(
+    on([target, () => snapKey?.()], ([goal, key], before) => {
+      onCleanup(() => frame && cancelAnimationFrame(frame))
+      const snaps = !before || key !== before[1] || matchMedia("(prefers-reduced-motion: reduce)").matches
+      if (!snaps) advance(goal, performance.now())
+      else if (before || goal !== position) rest(goal)
+    })
+  )
+
+  return value
+}
+
+/** For a mass of one. */
+function forces({ visualDuration = 0.3, bounce = 0, stiffness, damping, mass = 1 }: SpringOptions) {
+  const frequency = stiffness ? Math.sqrt(stiffness / mass) : (2 * Math.PI) / (Math.max(visualDuration, 0.02) * 1.2)
+  return { stiffness: frequency ** 2, damping: damping ? damping / mass : 2 * Math.max(0.05, 1 - bounce) * frequency }
+}

@@ -1,0 +1,108 @@
+// One folder of a server as the page mirrors it: its store, its loads, and what its live events do.
+
+import { createMemo, onCleanup } from "solid-js"
+import { unwrap } from "solid-js/store"
+import { withoutAbsent } from "#common/json.ts"
+import { createState, overwrite } from "#renderer/kit/state.ts"
+import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
+import { emptyDirectoryData } from "./data.ts"
+import { createDirectoryLoad } from "./load.ts"
+import type { DirectoryServices } from "./services.ts"
+import { createSessionList } from "./session-list.ts"
+import { createProjectSettings } from "./settings.ts"
+import type { Hold } from "./stores.ts"
+import { sessionTree } from "./tree.ts"
+
+export type Directory = ReturnType<typeof createDirectory>
+
+/** `hold` keeps the store from being evicted while its work runs. */
+export function createDirectory(key: string, services: DirectoryServices, hold: Hold) {
+  const state = createState(emptyDirectoryData(key))
+  const [store, update] = state
+  const held = unwrap(store)
+  const list = createSessionList(key, state, services)
+  const loads = createDirectoryLoad(key, state, services)
+  const tree = createMemo(() => sessionTree(store.session))
+
+  /** Only an active directory is loaded, and only a load makes the server start its instance. */
+  let isActive = false
+  let wantsMcp = false
+  let loading: Promise<void> | undefined
+  let isDisposed = false
+  onCleanup(() => (isDisposed = true))
+
+  function activate() {
+    if (isActive) return
+    isActive = true
+    void reload()
+  }
+
+  /** A load that runs may have read before the change that asks for this one, so this one follows it. */
+  function reload() {
+    const done: Promise<void> = Promise.resolve(loading)
+      .then(() => (isActive && !isDisposed ? load() : undefined))
+      .finally(() => loading === done && (loading = undefined))
+    loading = done
+    return hold(done)
+  }
+
+  function load() {
+    const activity = services.refreshActivity(held.path.directory)
+    return loads.load([loadSessions(), activity, ...(wantsMcp ? [loads.loadMcp(), loads.reloadMcpResources()] : [])])
+  }
+
+  const loadSessions = (limit?: number) =>
+    hold(list.load(limit)).catch((failure: unknown) => services.notices.sessionsFailed(key, failure))
+
+  function enableMcp() {
+    if (wantsMcp) return
+    wantsMcp = true
+    if (isActive) loads.loadMcp().catch((failure: unknown) => services.notices.directoryFailed(key, failure))
+  }
+
+  function apply(event: ServerEvent) {
+    const inBackground = (load: Promise<unknown>) =>
+      load.catch((failure: unknown) => console.warn(`Failed to reload after ${event.type}`, key, failure))
+
+    switch (event.type) {
+      case "server.instance.disposed":
+      case "config.updated":
+      case "agent.updated":
+      case "command.updated":
+      case "session.moved":
+      case "session.forked":
+        return isActive && services.queueReload(key)
+      case "vcs.branch.updated": {
+        const vcs = withoutAbsent({ ...held.vcs, branch: event.properties.branch })
+        return update((draft) => overwrite(draft.vcs, vcs))
+      }
+      case "lsp.updated":
+        return isActive && inBackground(loads.loadLsp())
+      case "mcp.status.changed":
+        return wantsMcp && inBackground(loads.loadMcp())
+      case "mcp.resources.changed":
+        return loads.reloadMcpResources()
+      case "reference.updated":
+        return services.queryClient.invalidateQueries({ queryKey: services.queryOptions.references(key).queryKey })
+      default:
+        return undefined
+    }
+  }
+
+  return {
+    key,
+    state,
+    list,
+    loads,
+    hold,
+    tree,
+    settings: createProjectSettings(services.scope, key, update),
+    isActive: () => isActive,
+    activate,
+    deactivate: () => void (isActive = wantsMcp = false),
+    enableMcp,
+    reload,
+    loadSessions,
+    apply: (event: ServerEvent) => void apply(event)
+  }
+}

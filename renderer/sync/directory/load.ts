@@ -1,0 +1,90 @@
+// Fills a directory's store from the server, and tells the user what could not be read.
+
+import { unwrap } from "solid-js/store"
+import { overwrite, snapshot, type State } from "#renderer/kit/state.ts"
+import { followQuery, reread } from "#renderer/sync/read/queries.ts"
+import type { DirectoryData } from "./data.ts"
+import type { DirectoryServices } from "./services.ts"
+
+/** Must run under the store's reactive root. */
+export function createDirectoryLoad(key: string, [store, update]: State<DirectoryData>, services: DirectoryServices) {
+  const { queryClient, queryOptions: queries, notices } = services
+  const held = unwrap(store)
+
+  // Whoever fetches one of these queries, the store shows its answer.
+  const copy =
+    <Field extends "path" | "config" | "agent" | "command" | "vcs" | "mcp" | "lsp">(field: Field) =>
+    (answer: DirectoryData[Field]) =>
+      update((draft) => {
+        overwrite(draft[field], snapshot(answer))
+        if (field === "mcp") draft.mcp_ready = true
+        if (field === "lsp") draft.lsp_ready = true
+      })
+  followQuery(queryClient, queries.path(key), copy("path"))
+  followQuery(queryClient, queries.config(key), copy("config"))
+  followQuery(queryClient, queries.agents(key), copy("agent"))
+  followQuery(queryClient, queries.commands(key), copy("command"))
+  followQuery(queryClient, queries.vcs(key), copy("vcs"))
+  followQuery(queryClient, queries.mcp(key), copy("mcp"))
+  followQuery(queryClient, queries.lsp(key), copy("lsp"))
+  followQuery(queryClient, queries.providers(key), (provider) =>
+    update((draft) => Object.assign(draft, { provider, provider_ready: true }))
+  )
+
+  let providerRevision = 0
+  let othersSucceeded = false
+
+  /** Everything is asked for at once, and each answer shows as it comes. One failure doesn't stop the others. */
+  async function load(more: readonly Promise<unknown>[]) {
+    const essential = [
+      reread(queryClient, queries.path(key)),
+      reread(queryClient, queries.config(key)),
+      reread(queryClient, queries.agents(key)),
+      loadProject()
+    ]
+    const rest = [reread(queryClient, queries.vcs(key)), loadLsp(), ...more]
+    const all = Promise.allSettled([...essential, ...rest])
+    const providers = loadProviders()
+
+    await Promise.allSettled(essential)
+    if (held.status === "loading") update((draft) => (draft.status = "partial"))
+    const failed = (await all).find((outcome) => outcome.status === "rejected")
+    if (failed) notices.directoryFailed(key, failed.reason)
+    othersSucceeded = !failed
+    if (await providers) finish()
+  }
+
+  function finish() {
+    if (othersSucceeded) update((draft) => (draft.status = "complete"))
+  }
+
+  async function loadProject() {
+    const project = await services.reader.project(key)
+    services.onProject(project)
+    update((draft) => (draft.project = project.id))
+  }
+
+  /** False after a failure. The notice and its retry fall silent once a newer load has begun. */
+  async function loadProviders(): Promise<boolean> {
+    const revision = ++providerRevision
+    const isLatest = () => revision === providerRevision
+    try {
+      await reread(queryClient, queries.providers(key))
+      return true
+    } catch (failure) {
+      const again = async () => void (isLatest() && (await loadProviders()) && finish())
+      if (isLatest()) notices.providersFailed(failure, again)
+      return false
+    }
+  }
+
+  const loadLsp = () => reread(queryClient, queries.lsp(key))
+
+  /** The commands belong here because the prompts of MCP servers are among them. */
+  const loadMcp = () => Promise.all([reread(queryClient, queries.mcp(key)), reread(queryClient, queries.commands(key))])
+
+  const reloadMcpResources = () =>
+    queryClient.invalidateQueries({ queryKey: queries.mcpResources(key).queryKey, exact: true })
+
+  return { load, loadLsp, loadMcp, loadProviders, reloadMcpResources }
+}

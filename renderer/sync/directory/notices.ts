@@ -1,0 +1,34 @@
+import { onCleanup } from "solid-js"
+import type { Translator } from "#renderer/kit/language/texts.ts"
+import { getFilename } from "#renderer/kit/path.ts"
+import { showToast, type ToastOptions } from "#renderer/kit/toast/toast.ts"
+import { isCancelled } from "#renderer/sync/read/retry.ts"
+import { formatServerError } from "#renderer/sync/server/error.ts"
+
+export type Notices = ReturnType<typeof createNotices>
+
+/** Tells of loads that nobody waits for. Silent once its owner has ended, which cancels them all. */
+export function createNotices(t: Translator["t"]) {
+  let isDisposed = false
+  onCleanup(() => (isDisposed = true))
+
+  function tell(what: string, failure: unknown, toast: ToastOptions) {
+    if (isDisposed) return
+    console.error(`Failed to load ${what}`, failure)
+    showToast({ variant: "error", description: formatServerError(failure, t), ...toast })
+  }
+
+  return {
+    serverFailed: (failure: unknown) => tell("the server's data", failure, { title: t("common.requestFailed") }),
+    directoryFailed: (directory: string, failure: unknown) =>
+      tell(directory, failure, { title: t("toast.project.reloadFailed.title", { project: getFilename(directory) }) }),
+    sessionsFailed: (directory: string, failure: unknown) =>
+      tell("sessions", failure, { title: t("toast.session.listFailed.title", { project: getFilename(directory) }) }),
+    providersFailed: (failure: unknown, again: () => Promise<void>) =>
+      tell("provider catalog", failure, {
+        title: t("toast.models.loadFailed.title"),
+        description: t(`toast.models.loadFailed.${isCancelled(failure) ? "interrupted" : "description"}`),
+        actions: [{ label: t("toast.models.loadFailed.retry"), onClick: () => void again() }]
+      })
+  }
+}

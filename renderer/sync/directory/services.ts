@@ -1,0 +1,21 @@
+import type { QueryClient } from "@tanstack/solid-query"
+import type { Project } from "#common/project.ts"
+import type { ServerScope } from "#renderer/platform/scope.ts"
+import type { QueryOptions } from "#renderer/sync/read/queries.ts"
+import type { ServerReader } from "#renderer/sync/read/reader.ts"
+import type { ServerSession } from "#renderer/sync/session/store.ts"
+import type { Notices } from "./notices.ts"
+
+/** What all directories of a server share. */
+export interface DirectoryServices {
+  readonly scope: ServerScope
+  readonly reader: ServerReader
+  readonly session: ServerSession
+  readonly queryClient: QueryClient
+  readonly queryOptions: QueryOptions
+  readonly notices: Notices
+  readonly onProject: (project: Project) => void
+  /** Reads which sessions of the directory run and ask. */
+  readonly refreshActivity: (directory: string) => Promise<void>
+  readonly queueReload: (key: string) => void
+}

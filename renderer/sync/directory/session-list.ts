@@ -1,0 +1,111 @@
+// A directory's list of sessions: read up to a limit, and kept current by events.
+
+import { batch } from "solid-js"
+import { unwrap } from "solid-js/store"
+import { pathKey } from "#common/path-key.ts"
+import type { Session } from "#common/session.ts"
+import { overwrite, snapshot, type State } from "#renderer/kit/state.ts"
+import { findById, removeById, upsert } from "#renderer/sync/read/sorted.ts"
+import { isRecordEvent, type RecordEvent } from "#renderer/sync/session/events.ts"
+import type { DirectoryData } from "./data.ts"
+import type { DirectoryServices } from "./services.ts"
+import { isArchived, SESSION_RECENT_LIMIT, trimSessions } from "./trim.ts"
+
+export function createSessionList(key: string, [store, update]: State<DirectoryData>, services: DirectoryServices) {
+  const { session: sessions, reader, queryClient, queryOptions } = services
+  const held = unwrap(store)
+  /** The highest limit that was read; it never goes down. */
+  let loadedLimit = 0
+  let state: "unread" | "fresh" | "stale" = "unread"
+  let queue: Promise<unknown> = Promise.resolve()
+
+  /** The server may know the folder by another name, such as the target of a link. */
+  const isHere = (directory: string) => [key, pathKey(held.path.directory)].includes(pathKey(directory))
+  const retainedLimit = (asked = 0) => Math.max(held.limit, loadedLimit, asked)
+  const trimmed = (list: readonly Session[]) =>
+    trimSessions(list, { limit: retainedLimit(), needed: sessions.needed() })
+
+  /** One read at a time; a later call asks only for what the earlier one has left open. */
+  function load(limit?: number) {
+    const done = queue.then(() => (state === "fresh" && loadedLimit >= retainedLimit(limit) ? undefined : read(limit)))
+    queue = Promise.allSettled([done])
+    return done
+  }
+
+  const read = (asked?: number) =>
+    sessions.journal.during(isRecordEvent, async (events) => {
+      const limit = retainedLimit(asked)
+      // Set first, so that a gap during the read leaves it stale.
+      state = "fresh"
+      const queryFn = () => readRoots(limit + SESSION_RECENT_LIMIT)
+      const answer = await queryClient.fetchQuery({ ...queryOptions.sessions(key), queryFn }).catch((failure) => {
+        state = "stale"
+        throw failure
+      })
+
+      const current = new Map(answer.roots.map((session) => [session.id, session]))
+      for (const event of events.filter(isRecordEvent)) {
+        const { info } = event.properties
+        if (isListed(event)) current.set(info.id, info)
+        else current.delete(info.id)
+      }
+      const needed = sessions.needed()
+      // The answer holds only roots, and of those only the newest.
+      const unread = held.session.filter(
+        ({ id, parentID }) => !current.has(id) && (parentID || (answer.hasMore && needed.has(id)))
+      )
+      loadedLimit = limit
+      const kept = trimmed([...current.values(), ...unread])
+      batch(() => {
+        for (const session of kept) if (current.has(session.id)) sessions.remember(session)
+        update((draft) => {
+          overwrite(draft.session, snapshot(kept))
+          draft.sessionTotal = countRoots([...current.values()]) + Number(answer.hasMore)
+        })
+      })
+    })
+
+  /** The server counts archived sessions against the limit, so it is raised until enough others are among them. */
+  async function readRoots(wanted: number) {
+    for (let limit = wanted; ; limit *= 4) {
+      const { data, limited } = await reader.rootSessions(key, limit)
+      const roots = data.filter((session) => !isArchived(session))
+      const hasMore = limited && data.length >= limit
+      if (!hasMore || roots.length >= wanted - SESSION_RECENT_LIMIT) return { roots, hasMore }
+    }
+  }
+
+  const isListed = ({ type, properties: { info } }: RecordEvent) =>
+    type !== "session.deleted" && !isArchived(info) && isHere(info.directory)
+
+  function apply(event: RecordEvent) {
+    const { info } = event.properties
+    const isKnown = findById(held.session, info.id) !== undefined
+    if (!isKnown && !isListed(event)) return
+    update((draft) => {
+      if (!isListed(event)) {
+        removeById(draft.session, info.id)
+        if (!info.parentID) draft.sessionTotal = Math.max(0, held.sessionTotal - 1)
+        return
+      }
+      upsert(draft.session, info)
+      if (isKnown) return
+      overwrite(draft.session, trimmed(held.session))
+      const added = Number(event.type === "session.created" && !info.parentID)
+      draft.sessionTotal = Math.max(held.sessionTotal + added, countRoots(held.session))
+    })
+  }
+
+  /** Lists a session of this directory however old it is. */
+  function index(session: Session) {
+    if (isHere(session.directory) && !isArchived(session)) update((draft) => upsert(draft.session, session))
+  }
+
+  function expire() {
+    if (state === "fresh") state = "stale"
+  }
+
+  return { load, apply, index, isHere, expire, isStale: () => state === "stale" }
+}
+
+const countRoots = (sessions: readonly Session[]) => sessions.filter((session) => !session.parentID).length

@@ -1,0 +1,32 @@
+import { createComputed } from "solid-js"
+import type { ProjectUpdate } from "#common/project.ts"
+import { snapshot, type State } from "#renderer/kit/state.ts"
+import type { ServerScope } from "#renderer/platform/scope.ts"
+import { persisted } from "#renderer/platform/storage/persisted.ts"
+import { Persist } from "#renderer/platform/storage/target.ts"
+import type { DirectoryData } from "./data.ts"
+
+/** The name, icon and commands that the user gave a folder, kept on this computer and shown in its store. */
+export function createProjectSettings(scope: ServerScope, key: string, update: State<DirectoryData>[1]) {
+  const target = Persist.shared(Persist.serverWorkspace(scope, key, "project"))
+  const [stored, store] = persisted<{ meta: ProjectUpdate; icon: string }>(target, { meta: {}, icon: "" })
+
+  createComputed(() => {
+    // Written out, so that every member is tracked.
+    const meta: ProjectUpdate = JSON.parse(JSON.stringify(stored.meta))
+    const icon = stored.icon || undefined
+    update((draft) => Object.assign(draft, { projectMeta: Object.keys(meta).length > 0 ? meta : undefined, icon }))
+  })
+
+  return {
+    setMeta: (patch: ProjectUpdate) => store((draft) => (draft.meta = patched(snapshot(draft.meta), patch))),
+    setIcon: (icon: string | undefined) => store((draft) => (draft.icon = icon ?? ""))
+  }
+}
+
+const patched = (meta: ProjectUpdate, { icon, commands, ...patch }: ProjectUpdate): ProjectUpdate => ({
+  ...meta,
+  ...patch,
+  ...(icon && { icon: { ...meta.icon, ...icon } }),
+  ...(commands && { commands: { ...meta.commands, ...commands } })
+})

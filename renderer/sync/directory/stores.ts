@@ -1,0 +1,89 @@
+// Keeps one store for each directory in use, and ends those that nobody has held for a while.
+
+import { createRoot, getOwner, onCleanup, type Owner } from "solid-js"
+import { pathKey } from "#common/path-key.ts"
+
+export const MAX_DIR_STORES = 24
+export const DIR_IDLE_TTL_MS = 15 * 60 * 1000
+
+export type Hold = <Result>(work: Promise<Result>) => Promise<Result>
+
+export interface Usage {
+  pins: number
+  lastAccessAt: number
+}
+
+/** `create` runs in a reactive root of its own, which ends when the store is evicted. */
+export function createDirectoryStores<Store>(create: (key: string, hold: Hold) => Store) {
+  const owner = getOwner()
+  type Entry = Usage & { readonly store: Store; readonly holders: WeakSet<Owner>; readonly dispose: () => void }
+  const entries = new Map<string, Entry>()
+
+  /** Counts as a use, so even a caller without an owner has the store for the idle time. */
+  function use(directory: string) {
+    const key = pathKey(directory)
+    const entry = entries.get(key) ?? createRoot((dispose) => open(key, dispose), owner)
+    entries.set(key, entry)
+    entry.lastAccessAt = Date.now()
+    evict(key)
+    return entry
+  }
+
+  function open(key: string, dispose: () => void): Entry {
+    const hold: Hold = (work) => work.finally(pin(entry))
+    const entry: Entry = { store: create(key, hold), pins: 0, lastAccessAt: 0, holders: new WeakSet(), dispose }
+    return entry
+  }
+
+  function pin(entry: Entry) {
+    entry.pins++
+    return () => {
+      entry.pins--
+      // A memo lets go right before it asks again; its store must not count as idle in between.
+      entry.lastAccessAt = Date.now()
+    }
+  }
+
+  /** Pinned once for the reactive owner that asks, until that one ends or runs again. */
+  function child(directory: string) {
+    const entry = use(directory)
+    const holder = getOwner()
+    if (holder && holder !== owner && !entry.holders.has(holder)) {
+      entry.holders.add(holder)
+      const unpin = pin(entry)
+      onCleanup(() => {
+        entry.holders.delete(holder)
+        unpin()
+      })
+    }
+    return entry.store
+  }
+
+  function evict(spared: string) {
+    for (const key of pickDirectoriesToEvict(entries, Date.now())) {
+      if (key === spared) continue
+      entries.get(key)?.dispose()
+      entries.delete(key)
+    }
+  }
+
+  return {
+    child,
+    peek: (directory: string) => use(directory).store,
+    all: () => [...entries.values()].map((entry) => entry.store),
+    dispose() {
+      for (const entry of entries.values()) entry.dispose()
+      entries.clear()
+    }
+  }
+}
+
+/** Every idle store and as many more as there are too many, least recently used first; never a pinned one. */
+export function pickDirectoriesToEvict(stores: ReadonlyMap<string, Usage>, now: number) {
+  const overflow = stores.size - MAX_DIR_STORES
+  return [...stores]
+    .filter(([, usage]) => usage.pins === 0)
+    .sort(([, a], [, b]) => a.lastAccessAt - b.lastAccessAt)
+    .filter(([, usage], index) => index < overflow || now - usage.lastAccessAt >= DIR_IDLE_TTL_MS)
+    .map(([key]) => key)
+}

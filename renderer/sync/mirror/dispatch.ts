@@ -1,0 +1,109 @@
+// Where each live event of a server goes, and what is read again after a gap between two connections.
+
+import { batch } from "solid-js"
+import { pathKey } from "#common/path-key.ts"
+import type { Session } from "#common/session.ts"
+import type { Directory } from "#renderer/sync/directory/directory.ts"
+import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
+import { isMessageEvent, isRecordEvent } from "#renderer/sync/session/events.ts"
+import type { ServerSession } from "#renderer/sync/session/store.ts"
+import type { createGapWatch } from "./gap.ts"
+import type { createHomeSessionIndexCache } from "./home.ts"
+import type { createRefreshQueue } from "./refresh-queue.ts"
+import type { createServerData } from "./server-data.ts"
+
+export function createDispatcher(mirror: {
+  session: ServerSession
+  directories: () => readonly Directory[]
+  server: ReturnType<typeof createServerData>
+  home: ReturnType<typeof createHomeSessionIndexCache>
+  queue: ReturnType<typeof createRefreshQueue>
+  gaps: ReturnType<typeof createGapWatch>
+  refreshProviders: () => Promise<void>
+}) {
+  const { session, directories, server, home, queue } = mirror
+
+  function dispatch(name: string, event: ServerEvent) {
+    // Nearly all events are these, and they concern the session store alone.
+    if (isMessageEvent(event)) return session.apply(event)
+    batch(() => {
+      session.apply(event, name === "global" ? undefined : name)
+      if (isRecordEvent(event)) {
+        home.apply(event)
+        // By the record's own directory: a session can be changed through any instance.
+        for (const directory of directories()) directory.list.apply(event)
+      }
+      applyToServer(name, event)
+      for (const directory of directories()) if (directory.list.isHere(name)) directory.apply(event)
+    })
+  }
+
+  function applyToServer(name: string, event: ServerEvent) {
+    switch (event.type) {
+      case "server.connected":
+        return name === "global" && mirror.gaps.connected() && closeGap()
+      case "global.disposed":
+        return reloadAll()
+      case "project.updated":
+        return server.setProject(event.properties)
+      case "config.updated":
+      case "agent.updated":
+      case "project.directories.updated":
+        return name === "global" && queue.refresh()
+      case "catalog.updated":
+      case "catalox.refreshed":
+      case "integration.connection.updated":
+        return inBackground(mirror.refreshProviders())
+      case "permission.asked":
+      case "question.asked":
+        return inBackground(listLineage(event.properties.sessionID))
+      case "session.moved":
+      case "session.forked":
+        return inBackground(session.resolve(event.properties.sessionID, { force: true }).then(announce))
+      default:
+        return undefined
+    }
+  }
+
+  /** What the user looks at or waits for comes first; the rest goes through the queue. */
+  function closeGap() {
+    for (const reload of session.expire()) inBackground(reload)
+    const busy = new Set([...session.activity.active().values()].map(pathKey))
+    for (const key of busy) inBackground(refreshActivity(key))
+    inBackground(home.refresh())
+    for (const directory of directories()) {
+      directory.list.expire()
+      if (directory.list.isStale()) void directory.loadSessions()
+    }
+    reloadAll()
+  }
+
+  function reloadAll() {
+    queue.refresh()
+    for (const directory of directories()) if (directory.isActive()) queue.push(directory.key)
+  }
+
+  async function refreshActivity(directory: string) {
+    try {
+      await session.activity.refresh(directory)
+    } finally {
+      for (const sessionID of session.activity.active().keys()) inBackground(listLineage(sessionID))
+    }
+  }
+
+  /** A subagent's ask shows in its root's conversation, which finds it through the directory's list. */
+  async function listLineage(sessionID: string) {
+    await session.lineage.resolve(sessionID)
+    for (let link = session.get(sessionID); link; link = link.parentID ? session.get(link.parentID) : undefined) {
+      for (const directory of directories()) directory.list.index(link)
+    }
+  }
+
+  const announce = (info: Session) =>
+    dispatch(info.directory, { id: info.id, type: "session.updated", properties: { sessionID: info.id, info } })
+
+  return { dispatch, announce, refreshActivity }
+}
+
+const inBackground = (work: Promise<unknown>) =>
+  void work.catch((failure: unknown) => console.warn("Failed to bring the page up to date", failure))

@@ -1,0 +1,57 @@
+/** Reloads the server's own data first, then the queued directories, two at a time. */
+export function createRefreshQueue(reload: { server: () => Promise<void>; directory: (key: string) => Promise<void> }) {
+  const queued = new Set<string>()
+  /** By directory, how many callers keep it from being reloaded. */
+  const suspended = new Map<string, number>()
+  let wantsServer = false
+  let isRunning = false
+  let isDisposed = false
+
+  async function drain() {
+    if (isRunning) return
+    isRunning = true
+    // The events of one batch ask for the same reload several times; they are all in before this goes on.
+    await Promise.resolve()
+    for (let pass = nextPass(); pass.length > 0; pass = nextPass()) {
+      for (const outcome of await Promise.allSettled(pass)) {
+        if (outcome.status === "rejected") console.error("A reload failed", outcome.reason)
+      }
+    }
+    isRunning = false
+  }
+
+  function nextPass() {
+    if (isDisposed) return []
+    if (wantsServer) {
+      wantsServer = false
+      return [reload.server()]
+    }
+    const keys = [...queued].filter((key) => !suspended.has(key)).slice(0, 2)
+    for (const key of keys) queued.delete(key)
+    return keys.map(reload.directory)
+  }
+
+  return {
+    push(key: string) {
+      if (key) queued.add(key)
+      void drain()
+    },
+    refresh() {
+      wantsServer = true
+      void drain()
+    },
+    /** What is pushed for the directory meanwhile waits until `work` has ended. */
+    async suspend<Result>(key: string, work: () => Promise<Result>) {
+      suspended.set(key, (suspended.get(key) ?? 0) + 1)
+      try {
+        return await work()
+      } finally {
+        const left = (suspended.get(key) ?? 0) - 1
+        if (left > 0) suspended.set(key, left)
+        else suspended.delete(key)
+        void drain()
+      }
+    },
+    dispose: () => void (isDisposed = true)
+  }
+}

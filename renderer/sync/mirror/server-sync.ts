@@ -1,0 +1,144 @@
+// The mirror of one server: its own data, its sessions and its directories, kept current by its events.
+
+import type { QueryClient } from "@tanstack/solid-query"
+import { onCleanup } from "solid-js"
+import type { ConfigPatch } from "#common/config/patch.ts"
+import { pathKey } from "#common/path-key.ts"
+import type { ProjectUpdate } from "#common/project.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { createDirectory, type Directory } from "#renderer/sync/directory/directory.ts"
+import { createNotices } from "#renderer/sync/directory/notices.ts"
+import type { DirectoryServices } from "#renderer/sync/directory/services.ts"
+import { createDirectoryStores } from "#renderer/sync/directory/stores.ts"
+import { createDirSyncContext, type DirectorySync } from "#renderer/sync/directory/view.ts"
+import { createServerReader } from "#renderer/sync/read/generation.ts"
+import { makeQueryOptionsApi } from "#renderer/sync/read/queries.ts"
+import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
+import { createServerSession } from "#renderer/sync/session/store.ts"
+import { createDispatcher } from "./dispatch.ts"
+import { createGapWatch } from "./gap.ts"
+import { createHomeSessionIndexCache } from "./home.ts"
+import { toggleMcp } from "./mcp.ts"
+import { createRefreshQueue } from "./refresh-queue.ts"
+import { createServerData } from "./server-data.ts"
+
+export type ServerSync = ReturnType<typeof createServerSyncContext>
+
+export interface ChildOptions {
+  /** False leaves a directory unloaded that nobody has opened. */
+  bootstrap?: boolean
+  /** Loads its MCP servers and commands too. */
+  mcp?: boolean
+}
+
+/** Lives as long as the reactive owner that makes it. */
+export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient) {
+  const { scope } = sdk
+  const gaps = createGapWatch(sdk.protocol)
+  const reader = createServerReader(sdk, gaps.mayRead)
+  const queryOptions = makeQueryOptionsApi(scope, reader)
+  const session = createServerSession(reader)
+  const shared = { scope, reader, session, queryClient, queryOptions, notices: createNotices(useLanguage().t) }
+
+  const server = createServerData(shared)
+  const homeSessions = createHomeSessionIndexCache(queryClient, scope)
+  const stores = createDirectoryStores((key, hold) => createDirectory(key, services, hold))
+  const find = (key: string) => stores.all().find((directory) => directory.key === key)
+  const queue = createRefreshQueue({ server: server.load, directory: async (key) => find(key)?.reload() })
+  const events = createDispatcher({
+    session,
+    server,
+    queue,
+    gaps,
+    refreshProviders,
+    home: homeSessions,
+    directories: stores.all
+  })
+  const services: DirectoryServices = {
+    ...shared,
+    onProject: server.addProject,
+    refreshActivity: events.refreshActivity,
+    queueReload: queue.push
+  }
+
+  const stopListening = sdk.event.listen(({ name, details }) => events.dispatch(name, details))
+  queue.refresh()
+  onCleanup(() => {
+    stopListening()
+    queue.dispose()
+    void queryClient.cancelQueries({ queryKey: [scope] })
+    stores.dispose()
+    session.dispose()
+  })
+
+  function open(directory: Directory, { bootstrap = true, mcp = false }: ChildOptions = {}) {
+    if (mcp) directory.enableMcp()
+    if (bootstrap && directory.key) directory.activate()
+    return directory
+  }
+
+  const views = new WeakMap<Directory, DirectorySync>()
+
+  function ensureDirSyncContext(path: string) {
+    const directory = open(stores.child(path), { mcp: true })
+    const view =
+      views.get(directory) ??
+      createDirSyncContext(directory, {
+        sdk,
+        session,
+        projects: () => server.data.project,
+        announce: events.announce,
+        toggleMcp: (name) => toggleMcp(sdk, directory, name)
+      })
+    views.set(directory, view)
+    return view
+  }
+
+  async function refreshProviders() {
+    const active = stores.all().filter((directory) => directory.isActive())
+    await Promise.all([server.loadProviders(), ...active.map((directory) => directory.loads.loadProviders())])
+  }
+
+  /** The server then starts its instances anew and says so, which reloads the directories. */
+  async function updateConfig(config: ConfigPatch) {
+    await sdk.client.global.config.update({ config })
+    await server.loadConfig()
+  }
+
+  /** A reload in the middle would start the folder's instance again, which holds its files open. */
+  const changeWorktree = <Result>(path: string, change: "remove" | "reset", work: () => Promise<Result>) =>
+    queue.suspend(pathKey(path), async () => {
+      const result = await work()
+      if (change === "remove") find(pathKey(path))?.deactivate()
+      return result
+    })
+
+  return {
+    data: server.data,
+    update: server.update,
+    /** True once the server's own data was asked for, also when some of it failed. */
+    get ready() {
+      return server.ready()
+    },
+    session,
+    homeSessions,
+    queryOptions,
+    /** A directory's `[store, update]`, kept for as long as the reactive owner that asks. */
+    child: (directory: string, options?: ChildOptions) => open(stores.child(directory), options).state,
+    /** The same without keeping it, for event handlers: use it at once and ask again after an `await`. */
+    peek: (directory: string, options?: ChildOptions) => open(stores.peek(directory), options).state,
+    sessionTree: (directory: string) => stores.child(directory).tree(),
+    ensureDirSyncContext,
+    project: {
+      /** Never rejects: a failure is shown. */
+      loadSessions: (directory: string, options?: { limit?: number }) =>
+        stores.peek(directory).loadSessions(options?.limit),
+      meta: (directory: string, patch: ProjectUpdate) => stores.peek(directory).settings.setMeta(patch),
+      icon: (directory: string, icon: string | undefined) => stores.peek(directory).settings.setIcon(icon),
+      changeWorktree
+    },
+    mcp: { toggle: (directory: string, name: string) => toggleMcp(sdk, stores.peek(directory), name) },
+    refreshProviders,
+    updateConfig
+  }
+}

@@ -1,0 +1,66 @@
+// Sends each read to the generation that the server speaks.
+
+import type { KestruneClient } from "#common/client/client.ts"
+import type { ServerApi } from "#renderer/sync/server/api/api.ts"
+import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
+import { normalizeProviderList, type ProviderCatalog } from "./catalog.ts"
+import { createFirstGenerationReader } from "./first-generation.ts"
+import type { ServerReader } from "./reader.ts"
+import { isCancelled, isTransient, retry } from "./retry.ts"
+
+/** Every read waits for `mayRead`, and is repeated when the server could not be reached. */
+export function createServerReader(sdk: ServerSDK, mayRead: () => Promise<void>): ServerReader {
+  let chosen: ServerReader | undefined
+  async function generation() {
+    await mayRead()
+    return (chosen ??=
+      (await sdk.protocol) === "v1"
+        ? createFirstGenerationReader(sdk)
+        : (await import("./second-generation.ts")).createSecondGenerationReader(sdk.currentApi))
+  }
+
+  const read =
+    <Input extends unknown[], Answer>(pick: (reader: ServerReader) => (...input: Input) => Promise<Answer>) =>
+    (...input: Input) =>
+      retry(async () => pick(await generation())(...input))
+
+  return {
+    // A route waits for this one, and should learn of a failure at once.
+    session: async (sessionID) => (await generation()).session(sessionID),
+    messages: read((reader) => reader.messages),
+    message: read((reader) => reader.message),
+    todos: read((reader) => reader.todos),
+    statuses: read((reader) => reader.statuses),
+    permissions: read((reader) => reader.permissions),
+    questions: read((reader) => reader.questions),
+    rootSessions: read((reader) => reader.rootSessions),
+    projects: read((reader) => reader.projects),
+    project: read((reader) => reader.project),
+    config: read((reader) => reader.config),
+    path: read((reader) => reader.path),
+    providers: read((reader) => reader.providers),
+    agents: read((reader) => reader.agents),
+    commands: read((reader) => reader.commands),
+    references: read((reader) => reader.references),
+    mcp: read((reader) => reader.mcp),
+    mcpResources: read((reader) => reader.mcpResources),
+    lsp: read((reader) => reader.lsp),
+    vcs: read((reader) => reader.vcs)
+  }
+}
+
+/** Reads past the query cache, for a caller with a signal of its own. `client` is the directory's. */
+export function loadProviderCatalog(
+  api: ServerApi,
+  client: KestruneClient<true>,
+  protocol: Promise<"v1" | "v2">,
+  directory?: string,
+  signal?: AbortSignal
+): Promise<ProviderCatalog> {
+  async function read() {
+    signal?.throwIfAborted()
+    if ((await protocol) === "v2") return (await import("./second-generation.ts")).readCatalog(api, directory, signal)
+    return normalizeProviderList((await client.provider.list({ directory }, { signal: signal ?? null })).data)
+  }
+  return retry(read, { retryIf: (failure) => !signal?.aborted && (isCancelled(failure) || isTransient(failure)) })
+}

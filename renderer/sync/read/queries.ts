@@ -1,0 +1,71 @@
+// The server's reads as queries, for the stores and for views that want their loading state.
+
+import { type QueryClient, type QueryKey, QueryObserver } from "@tanstack/solid-query"
+import { onCleanup } from "solid-js"
+import { pathKey } from "#common/path-key.ts"
+import type { ServerReader } from "./reader.ts"
+
+export type QueryOptions = ReturnType<typeof makeQueryOptionsApi>
+
+export interface Query<Answer> extends Policy {
+  readonly queryKey: QueryKey
+  readonly queryFn: () => Promise<Answer>
+}
+
+type Policy = typeof policy
+
+// The reader repeats by itself, and a server on this computer is there without a network.
+const policy = { retry: false, networkMode: "always" } as const
+
+export function makeQueryOptionsApi(scope: string, reader: ServerReader) {
+  const keyOf = (name: string, directory?: string | null) => [scope, directory ? pathKey(directory) : null, name]
+  const ofDirectory =
+    <Answer>(name: string, read: (directory: string) => Promise<Answer>) =>
+    (directory: string): Query<Answer> => ({
+      ...policy,
+      queryKey: keyOf(name, directory),
+      queryFn: () => read(directory)
+    })
+  const ofEither =
+    <Answer>(name: string, read: (directory?: string) => Promise<Answer>) =>
+    (directory?: string | null) =>
+      ofDirectory(name, (given) => read(given || undefined))(directory ?? "")
+
+  return {
+    globalConfig: () => ofEither("config", reader.config)(),
+    projects: () => ofEither("projects", reader.projects)(),
+    path: ofEither("path", reader.path),
+    providers: ofEither("providers", reader.providers),
+    config: ofDirectory("config", reader.config),
+    agents: ofDirectory("agents", reader.agents),
+    commands: ofDirectory("commands", reader.commands),
+    references: ofDirectory("references", reader.references),
+    mcp: ofDirectory("mcp", reader.mcp),
+    mcpResources: ofDirectory("mcpResources", reader.mcpResources),
+    lsp: ofDirectory("lsp", reader.lsp),
+    vcs: ofDirectory("vcs", reader.vcs),
+    /** Has no function: it tells views whether the directory's session list is being read. */
+    sessions: (directory: string) => ({ ...policy, queryKey: keyOf("loadSessions", directory) })
+  }
+}
+
+/** Calls `show` with the query's answer now and after every fetch, until the owner ends. Fetches nothing. */
+export function followQuery<Answer>(client: QueryClient, query: Query<Answer>, show: (answer: Answer) => void) {
+  const observer = new QueryObserver(client, { ...query, enabled: false })
+  const known = observer.getCurrentResult()
+  if (known.isSuccess) show(known.data)
+  let wasFetching = known.isFetching
+  onCleanup(
+    observer.subscribe((result) => {
+      if (wasFetching && !result.isFetching && result.isSuccess) show(result.data)
+      wasFetching = result.isFetching
+    })
+  )
+}
+
+/** Fetches anew. A fetch that already runs may have read before the change, so it is waited for, not joined. */
+export async function reread<Answer>(client: QueryClient, query: Query<Answer>) {
+  const running = client.getQueryCache().find({ queryKey: query.queryKey, fetchStatus: "fetching" })
+  if (running) await Promise.allSettled([running.promise])
+  return client.fetchQuery({ ...query, staleTime: 0 })
+}

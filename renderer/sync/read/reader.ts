@@ -1,0 +1,59 @@
+// Everything that the stores read of a server, in one shape for both generations.
+
+import type { AgentInfo } from "#common/agent.ts"
+import type { CommandInfo } from "#common/command.ts"
+import type { ConfigInfo } from "#common/config/config.ts"
+import type { LspStatus } from "#common/lsp.ts"
+import type { McpStatusMap } from "#common/mcp.ts"
+import type { StoredMessage } from "#common/message.ts"
+import type { PermissionRequest } from "#common/permission.ts"
+import type { Project } from "#common/project.ts"
+import type { QuestionRequest } from "#common/question.ts"
+import type { Paths } from "#common/server.ts"
+import type { Session, SessionStatus, Todo } from "#common/session.ts"
+import type { VcsInfo } from "#common/vcs.ts"
+import type { Given } from "#renderer/sync/server/api/api.ts"
+import type { McpResourceV2, ReferenceInfo } from "#renderer/sync/server/api/records.ts"
+import type { ProviderCatalog } from "./catalog.ts"
+
+type OfDirectory<Answer> = (directory: string) => Promise<Answer>
+/** Without a directory, of the server as a whole. */
+type OfEither<Answer> = (directory?: string) => Promise<Answer>
+
+export interface SessionReader {
+  session: (sessionID: string) => Promise<Session>
+  /** The newest `limit` messages before the cursor. The last page has no `cursor`. */
+  messages: (sessionID: string, limit: number, before?: string) => Promise<MessagePage>
+  message: (sessionID: string, messageID: string) => Promise<StoredMessage>
+  todos: (sessionID: string) => Promise<readonly Todo[]>
+  statuses: OfDirectory<Readonly<Record<string, SessionStatus>>>
+  permissions: OfDirectory<readonly PermissionRequest[]>
+  questions: OfDirectory<readonly QuestionRequest[]>
+}
+
+export interface ServerReader extends SessionReader {
+  rootSessions: (directory: string, limit: number) => Promise<RootSessions>
+  projects: () => Promise<readonly Project[]>
+  project: OfDirectory<Project>
+  config: OfEither<ConfigInfo>
+  path: OfEither<Paths>
+  providers: OfEither<ProviderCatalog>
+  agents: OfDirectory<readonly AgentInfo[]>
+  commands: OfDirectory<readonly CommandInfo[]>
+  references: OfDirectory<readonly ReferenceInfo[]>
+  mcp: OfDirectory<McpStatusMap>
+  mcpResources: OfDirectory<Readonly<Record<string, Given<McpResourceV2>>>>
+  lsp: OfDirectory<readonly LspStatus[]>
+  vcs: OfDirectory<VcsInfo>
+}
+
+export interface MessagePage {
+  readonly items: readonly StoredMessage[]
+  readonly cursor: string | undefined
+}
+
+export interface RootSessions {
+  readonly data: readonly Session[]
+  /** False when the server would only answer without a limit. */
+  readonly limited: boolean
+}

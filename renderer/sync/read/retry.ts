@@ -1,0 +1,33 @@
+import { CancelledError } from "@tanstack/solid-query"
+import { serverErrorStatus } from "#renderer/sync/server/error.ts"
+
+export interface RetryOptions {
+  attempts?: number
+  delay?: number
+  factor?: number
+  maxDelay?: number
+  retryIf?: (failure: unknown) => boolean
+}
+
+export async function retry<Result>(run: () => Promise<Result>, options: RetryOptions = {}): Promise<Result> {
+  const { attempts = 3, delay = 500, factor = 2, maxDelay = 10_000, retryIf = isTransient } = options
+  for (let attempt = 0; ; attempt++) {
+    try {
+      return await run()
+    } catch (failure) {
+      if (attempt + 1 >= attempts || !retryIf(failure)) throw failure
+    }
+    await new Promise((resume) => setTimeout(resume, Math.min(delay * factor ** attempt, maxDelay)))
+  }
+}
+
+/** The request got no answer, or only one of a proxy that could not reach the server. */
+export function isTransient(failure: unknown) {
+  const status = serverErrorStatus(failure)
+  if (status !== undefined) return status === 502 || status === 503 || status === 504
+  return failure instanceof Error && /failed to fetch|fetch failed|load failed|network ?error/i.test(failure.message)
+}
+
+/** The read was given up on this side, by the query cache or by its caller. */
+export const isCancelled = (failure: unknown) =>
+  failure instanceof CancelledError || (failure instanceof Error && failure.name === "AbortError")

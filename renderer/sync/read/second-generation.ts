@@ -1,0 +1,148 @@
+// Loaded only for a second-generation server. Its records are converted here, so that the stores hold one shape.
+
+import type { AgentInfo } from "#common/agent.ts"
+import { withoutAbsent } from "#common/json.ts"
+import type { ProviderInfo, ProviderModel } from "#common/provider.ts"
+import type { ServerApi } from "#renderer/sync/server/api/api.ts"
+import type { AgentV2, ModelV2, ProviderV2 } from "#renderer/sync/server/api/records.ts"
+import type { ProviderCatalog } from "./catalog.ts"
+import { normalizePermissionRequest, normalizeProjectInfo, normalizeSessionInfo } from "./normalize.ts"
+import type { ServerReader } from "./reader.ts"
+
+export function createSecondGenerationReader(api: ServerApi): ServerReader {
+  return {
+    session: (sessionID) => api.session.get({ sessionID }).then(normalizeSessionInfo),
+    messages: unprojected,
+    message: unprojected,
+    todos: () => Promise.resolve([]),
+    async statuses() {
+      const running = Object.entries(await api.session.active()).filter(([, { type }]) => type === "running")
+      return Object.fromEntries(running.map(([id]) => [id, { type: "busy" }]))
+    },
+    permissions: async (directory) =>
+      (await api.permission.request.list(at(directory))).data.map(normalizePermissionRequest),
+    questions: async (directory) => (await api.question.request.list(at(directory))).data,
+    async rootSessions(directory, limit) {
+      const page = await api.session.list({ directory, parentID: null, order: "desc", limit })
+      return { data: page.data.map(normalizeSessionInfo), limited: true }
+    },
+    projects: async () => (await api.project.list()).map(normalizeProjectInfo),
+    project: (directory) => api.project.current(at(directory)).then(normalizeProjectInfo),
+    async path(directory) {
+      const location = await api.location.get(at(directory))
+      return { home: "", state: "", config: "", worktree: location.directory, directory: location.directory }
+    },
+    providers: (directory) => readCatalog(api, directory),
+    agents: async (directory) => normalizeAgentList((await api.agent.list(at(directory))).data),
+    commands: async (directory) => (await api.command.list(at(directory))).data,
+    references: async (directory) => (await api.reference.list(at(directory))).data,
+    async mcp(directory) {
+      const { data } = await api.mcp.list(at(directory))
+      return Object.fromEntries(data.map(({ name, status }) => [name, status]))
+    },
+    async mcpResources(directory) {
+      const { data } = await api.mcp.resource.catalog(at(directory))
+      return Object.fromEntries(data.resources.map((resource) => [`${resource.server}:${resource.uri}`, resource]))
+    },
+    // This generation has no routes for these three.
+    config: () => Promise.resolve({}),
+    lsp: () => Promise.resolve([]),
+    vcs: () => Promise.resolve({})
+  }
+}
+
+/** Its messages are of other kinds than ours, and nothing projects them onto messages and parts. */
+const unprojected = () => Promise.reject(new Error("This version can't show a second-generation server's messages"))
+
+const at = (directory?: string) => (directory ? { location: { directory } } : {})
+
+export async function readCatalog(api: ServerApi, directory?: string, signal?: AbortSignal) {
+  const request = [at(directory), signal && { signal }] as const
+  const [providers, models, preferred] = await Promise.all([
+    api.provider.list(...request),
+    api.model.list(...request),
+    api.model.default(...request)
+  ])
+  signal?.throwIfAborted()
+  return catalogOf(providers.data, models.data, preferred.data)
+}
+
+export function catalogOf(
+  providers: readonly ProviderV2[],
+  models: readonly ModelV2[],
+  preferred?: Pick<ModelV2, "id" | "providerID">
+): ProviderCatalog {
+  const all = new Map<string, ProviderInfo>()
+  const defaults: Record<string, string> = {}
+  for (const { id, name, settings = {} } of providers) {
+    const own = models.filter((model) => model.providerID === id && model.status !== "deprecated")
+    const byID = Object.fromEntries(own.map((model) => [model.id, modelOf(model)]))
+    all.set(id, { id, name, source: "custom", env: [], options: settings, models: byID })
+    const first = preferred?.providerID === id ? preferred : own[0]
+    if (first) defaults[id] = first.id
+  }
+  const defaultModel = preferred ? { providerID: preferred.providerID, modelID: preferred.id } : null
+  return { all, connected: [...all.keys()], default: defaults, defaultModel }
+}
+
+function modelOf(model: ModelV2): ProviderModel {
+  const { id, providerID, name, family, limit, status, capabilities } = model
+  const cost = model.cost.find((entry) => entry.tier === undefined) ?? model.cost[0]
+  return {
+    id,
+    providerID,
+    name,
+    limit,
+    status,
+    ...withoutAbsent({ family }),
+    api: { id: model.modelID, url: "", npm: model.package ?? providerID },
+    capabilities: {
+      temperature: false,
+      reasoning: false,
+      interleaved: false,
+      attachment: capabilities.input.some((kind) => kind !== "text"),
+      toolcall: capabilities.tools,
+      input: modalities(capabilities.input),
+      output: modalities(capabilities.output)
+    },
+    cost: {
+      input: cost?.input ?? 0,
+      output: cost?.output ?? 0,
+      cache: { read: cost?.cache?.read ?? 0, write: cost?.cache?.write ?? 0 }
+    },
+    options: model.settings ?? {},
+    headers: model.headers ?? {},
+    release_date: new Date(model.time.released).toISOString().slice(0, 10),
+    variants: Object.fromEntries(model.variants.map((variant) => [variant.id, variant.settings ?? {}]))
+  }
+}
+
+const modalities = (kinds: readonly string[]) => ({
+  text: kinds.includes("text"),
+  audio: kinds.includes("audio"),
+  image: kinds.includes("image"),
+  video: kinds.includes("video"),
+  pdf: kinds.includes("pdf")
+})
+
+export const normalizeAgentList = (agents: readonly (AgentInfo | AgentV2)[]) =>
+  agents.map((agent) => ("request" in agent ? agentOf(agent) : agent))
+
+function agentOf({ id, mode, description, hidden, color, steps, system, model, ...agent }: AgentV2): AgentInfo {
+  const options = agent.request.settings ?? {}
+  const [temperature, topP] = [options["temperature"], options["topP"]].map((value) =>
+    typeof value === "number" ? value : undefined
+  )
+  return {
+    name: id,
+    mode,
+    options,
+    permission: agent.permissions.map((rule) => ({
+      permission: rule.action,
+      pattern: rule.resource,
+      action: rule.effect
+    })),
+    ...withoutAbsent({ description, hidden, color, steps, temperature, topP, prompt: system, variant: model?.variant }),
+    ...(model && { model: { providerID: model.providerID, modelID: model.id } })
+  }
+}

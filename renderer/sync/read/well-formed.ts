@@ -1,0 +1,33 @@
+// Old conversations hold summaries in forms that the views can't draw.
+
+import { isRecord } from "#common/json.ts"
+import type { Message } from "#common/message.ts"
+import type { FileDiff } from "#common/session.ts"
+
+/** The same record when nothing is wrong with it. */
+export function message(info: Message): Message {
+  if (info.role !== "user" || info.summary === undefined) return info
+  const { summary: _summary, ...bare } = info
+  const summary: unknown = info.summary
+  if (!isRecord(summary)) return bare
+
+  const given: unknown[] = Array.isArray(summary["diffs"]) ? summary["diffs"] : []
+  const diffs = given.filter(diff)
+  const texts = Object.entries({ title: summary["title"], body: summary["body"] })
+  const kept = texts.filter(([, text]) => typeof text === "string")
+  const isSound =
+    given === summary["diffs"] &&
+    diffs.length === given.length &&
+    kept.length === texts.filter(([, text]) => text !== undefined).length
+  return isSound ? info : { ...bare, summary: { ...Object.fromEntries(kept), diffs } }
+}
+
+export const diff = (value: unknown): value is FileDiff & { readonly patch: string } =>
+  isRecord(value) &&
+  typeof value["file"] === "string" &&
+  typeof value["patch"] === "string" &&
+  typeof value["additions"] === "number" &&
+  typeof value["deletions"] === "number" &&
+  statuses.has(value["status"])
+
+const statuses = new Set<unknown>([undefined, "added", "deleted", "modified"])

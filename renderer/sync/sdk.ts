@@ -1,0 +1,39 @@
+// A server's clients and events, narrowed to one directory.
+
+import { type Accessor, createMemo } from "solid-js"
+import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { useServerSDK } from "./server/context.ts"
+import { createEmitter } from "./server/event/emitter.ts"
+import type { ServerEvent, ServerEventOf } from "./server/event/event.ts"
+import type { ServerSDK } from "./server/sdk.ts"
+
+export type DirectorySDK = ReturnType<typeof createDirSdkContext>
+
+export const { provider: SDKProvider, use: useSDK } = createSimpleContext({
+  name: "SDK",
+  init(props: { directory: string | Accessor<string> }) {
+    const server = useServerSDK()
+    const directory = createMemo(() => (typeof props.directory === "string" ? props.directory : props.directory()))
+    const sdk = createMemo(() => createDirSdkContext(directory(), server()))
+    return sdk
+  }
+})
+
+/** Hears the server's events for as long as the reactive owner lives. */
+export function createDirSdkContext(directory: string, server: ServerSDK) {
+  const { scope, url, protocol, lastSentModel, createClient } = server
+  const event = createEmitter<{ [Type in ServerEvent["type"]]: ServerEventOf<Type> }>()
+  server.event.on(directory, (details) => event.emit(details.type, details))
+  return {
+    scope,
+    url,
+    protocol,
+    lastSentModel,
+    createClient,
+    directory,
+    client: createClient({ directory, throwOnError: true }),
+    api: server.createApi(directory),
+    /** By the event's type. */
+    event
+  }
+}

@@ -1,0 +1,54 @@
+// What the pages keep for one server: its query cache, its clients, its mirrored data and its projects.
+
+import { QueryClient } from "@tanstack/solid-query"
+import { createMemo, onCleanup } from "solid-js"
+import { pathKey } from "#common/path-key.ts"
+import type { Project } from "#common/project.ts"
+import type { ServerScope } from "#renderer/platform/scope.ts"
+import { createServerSyncContext, type ServerSync } from "../mirror/server-sync.ts"
+import { ServerConnection } from "./connection.ts"
+import type { ServerProjects } from "./list/projects.ts"
+import type { ListedProject } from "./list/record.ts"
+import { createServerSdkContext } from "./sdk.ts"
+
+export type ServerBundle = ReturnType<typeof createServerCtx>
+
+/** An entry of the user's list, with what the server knows of that project. */
+export type LocalProject = Partial<Project> & Readonly<ListedProject>
+
+const RECENTLY_CLOSED_DISPLAY_LIMIT = 5
+
+/** Lives as long as the reactive root in which it is made. */
+export function createServerCtx(connection: ServerConnection, scope: ServerScope, projects: ServerProjects) {
+  // Events keep the answers fresh. And the browser's "offline" says nothing of a server on this computer.
+  const queryClient = new QueryClient({
+    defaultOptions: {
+      queries: { refetchOnReconnect: false, refetchOnMount: false, refetchOnWindowFocus: false, networkMode: "always" },
+      mutations: { networkMode: "always" }
+    }
+  })
+  onCleanup(() => queryClient.clear())
+  const sdk = createServerSdkContext(connection, scope)
+  const sync = createServerSyncContext(sdk, queryClient)
+
+  const list = createMemo(() => projects.list().map((entry) => enrich(sync, entry)))
+  const recentlyClosed = createMemo(() => {
+    const known = new Set(sync.data.project.map(({ worktree }) => pathKey(worktree)))
+    return projects
+      .recentlyClosed()
+      .filter((worktree) => known.has(pathKey(worktree)))
+      .slice(0, RECENTLY_CLOSED_DISPLAY_LIMIT)
+      .map((worktree) => enrich(sync, { worktree, expanded: false }))
+  })
+
+  const isLocal = ServerConnection.local(connection)
+  return { queryClient, sdk, sync, isLocal, projects: { ...projects, list, recentlyClosed } }
+}
+
+function enrich(sync: ServerSync, entry: Readonly<ListedProject>): LocalProject {
+  const [store] = sync.child(entry.worktree, { bootstrap: false })
+  const metadata = sync.data.project.find(({ id, worktree }) =>
+    store.project ? id === store.project : worktree === entry.worktree
+  )
+  return { ...metadata, ...entry, ...(store.icon && { icon: { ...metadata?.icon, override: store.icon } }) }
+}

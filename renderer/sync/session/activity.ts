@@ -1,0 +1,139 @@
+// Which sessions run and what they wait for. The server keeps this for each directory, and only in memory.
+
+import { unwrap } from "solid-js/store"
+import { pathKey } from "#common/path-key.ts"
+import { overwrite, snapshot } from "#renderer/kit/state.ts"
+import { byId, removeById, setList, upsert } from "#renderer/sync/read/sorted.ts"
+import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
+import type { SessionData } from "./data.ts"
+import type { SessionServices } from "./services.ts"
+
+type Activity = Pick<SessionData, "session_status" | "permission" | "question">
+
+export function createActivity({ data, update, journal, reader }: SessionServices) {
+  const held = unwrap(data)
+  /** The directory of every session that runs or asks: where to look again after a gap. */
+  const directories = new Map<string, string>()
+  /** By list and directory, the newest read; only that one may store its answer. */
+  const newestReads = new Map<string, symbol>()
+
+  const isActive = (sessionID: string) =>
+    isWorking(held, sessionID) || Boolean(held.permission[sessionID]?.length || held.question[sessionID]?.length)
+
+  function locate(sessionID: string, directory = directories.get(sessionID) ?? held.info[sessionID]?.directory) {
+    if (directory !== undefined && isActive(sessionID)) directories.set(sessionID, directory)
+    else directories.delete(sessionID)
+  }
+
+  function apply(event: ServerEvent, directory?: string) {
+    const change = changeOf(event)
+    if (!change) return
+    update(change.reduce)
+    locate(change.sessionID, directory)
+  }
+
+  /** Reads one of the three lists of a directory. Who is not in it is idle, or asks nothing. */
+  function reread<Name extends keyof Activity>(name: Name, directory: string, read: () => Promise<Activity[Name]>) {
+    const [key, token] = [`${name} ${pathKey(directory)}`, Symbol()]
+    newestReads.set(key, token)
+    return journal.during(
+      (event) => changeOf(event) !== undefined,
+      async (events) => {
+        const answer = await read()
+        if (newestReads.get(key) !== token) return
+        const listed = Object.keys(answer)
+        const now: Activity = { session_status: {}, permission: {}, question: {}, [name]: answer }
+        for (const event of events) changeOf(event)?.reduce(now)
+
+        const ids = new Set([...listed, ...Object.keys(held[name]).filter((id) => livesIn(id, directory))])
+        update((draft) => ids.forEach((id) => copy(name, id, now, draft)))
+        for (const id of ids) locate(id, directories.get(id) ?? directory)
+      }
+    )
+  }
+
+  function livesIn(sessionID: string, directory: string) {
+    const home = directories.get(sessionID) ?? held.info[sessionID]?.directory
+    return home !== undefined && pathKey(home) === pathKey(directory)
+  }
+
+  async function refresh(directory: string) {
+    await Promise.all([
+      reread("session_status", directory, async () => ({ ...(await reader.statuses(directory)) })),
+      reread("permission", directory, async () => bySession(await reader.permissions(directory))),
+      reread("question", directory, async () => bySession(await reader.questions(directory)))
+    ])
+  }
+
+  return {
+    apply,
+    refresh,
+    isActive,
+    /** The sessions that run or ask, each with its directory. */
+    active: (): ReadonlyMap<string, string> => directories,
+    forget(sessionID: string) {
+      update((draft) => clear(draft, sessionID))
+      directories.delete(sessionID)
+    }
+  }
+}
+
+export const isWorking = (data: Pick<SessionData, "session_status">, sessionID: string) =>
+  (data.session_status[sessionID]?.type ?? "idle") !== "idle"
+
+/** What an event does, to the store and to an answer alike. */
+function changeOf({ type, properties }: ServerEvent) {
+  const change = (sessionID: string, reduce: (into: Activity) => void) => ({ sessionID, reduce })
+  switch (type) {
+    case "session.status":
+      return change(properties.sessionID, (into) => setStatus(into, properties.sessionID, properties.status))
+    case "permission.asked":
+      return change(properties.sessionID, (into) => addRequest(into.permission, properties))
+    case "question.asked":
+      return change(properties.sessionID, (into) => addRequest(into.question, properties))
+    case "permission.replied":
+    case "question.replied":
+    case "question.rejected":
+      return change(properties.sessionID, (into) => {
+        const lists = type === "permission.replied" ? into.permission : into.question
+        removeById(lists[properties.sessionID], properties.requestID)
+      })
+    case "session.deleted":
+      return change(properties.info.id, (into) => clear(into, properties.info.id))
+    default:
+      return undefined
+  }
+}
+
+function setStatus(into: Activity, sessionID: string, status: Activity["session_status"][string]) {
+  const known = into.session_status[sessionID]
+  if (known) overwrite(known, { ...status })
+  else into.session_status[sessionID] = { ...status }
+}
+
+function addRequest<Request extends Ask>(lists: Record<string, Request[]>, request: Request) {
+  const known = lists[request.sessionID]
+  if (known) upsert(known, request)
+  else lists[request.sessionID] = [snapshot(request)]
+}
+
+function clear(into: Activity, sessionID: string) {
+  delete into.session_status[sessionID]
+  delete into.permission[sessionID]
+  delete into.question[sessionID]
+}
+
+function copy(name: keyof Activity, id: string, from: Activity, into: Activity) {
+  if (name === "session_status") setStatus(into, id, from.session_status[id] ?? { type: "idle" })
+  else setList<Ask>(into[name], id, from[name][id] ?? [])
+}
+
+interface Ask {
+  readonly id: string
+  readonly sessionID: string
+}
+
+function bySession<Request extends Ask>(requests: readonly Request[]) {
+  const complete = requests.filter((request) => request.id && request.sessionID).sort(byId)
+  return Object.fromEntries(Map.groupBy(complete, (request) => request.sessionID))
+}

@@ -1,0 +1,189 @@
+// The messages and parts of one session in the store: the only code that writes them.
+
+import { unwrap } from "solid-js/store"
+import type { Message, Part } from "#common/message.ts"
+import { overwrite, snapshot } from "#renderer/kit/state.ts"
+import { byId, findById, removeById, search, setList, upsert } from "#renderer/sync/read/sorted.ts"
+import * as wellFormed from "#renderer/sync/read/well-formed.ts"
+import type { ServerEventOf } from "#renderer/sync/server/event/event.ts"
+import { readPartText, type SessionData, SKIP_PARTS } from "#renderer/sync/session/data.ts"
+import type { MessageEvent } from "#renderer/sync/session/events.ts"
+import { compareMessages, messageKey } from "#renderer/sync/session/order.ts"
+import type { SessionServices } from "#renderer/sync/session/services.ts"
+import { appendDelta, isOpenText } from "./delta.ts"
+import { type Entry, mergePage, type Optimistic, type Page, type Range } from "./merge.ts"
+
+export type Transcript = ReturnType<typeof createTranscript>
+
+export function createTranscript(
+  sessionID: string,
+  { data, update }: Pick<SessionServices, "data" | "update">,
+  onHole: (messageID: string) => void
+) {
+  const held = unwrap(data)
+  /** The messages that have parts in the store, those whose own record is still missing included. */
+  const withParts = new Set<string>()
+  let optimistic = new Map<string, Optimistic>()
+  let range: Range | undefined
+
+  // Nearly every event speaks of the last message.
+  const indexOf = (messageID: string) => held.message[sessionID]?.findLastIndex(({ id }) => id === messageID) ?? -1
+
+  function apply({ type, properties }: MessageEvent) {
+    // Before the first page there is nothing to change; that page's journal has the event.
+    if (!held.message[sessionID]) return
+    if (type === "message.part.delta") return grow(properties)
+    update((draft) => {
+      if (type === "message.updated") {
+        putMessage(draft, wellFormed.message(properties.info))
+        settle(properties.info.id, (sent) => ({ ...sent, isConfirmed: true }))
+      } else if (type === "message.removed") {
+        dropMessage(draft, properties.messageID)
+      } else if (type === "message.part.updated") {
+        if (!SKIP_PARTS.has(properties.part.type)) putPart(draft, properties.part)
+        settlePart(properties.part.messageID, properties.part.id)
+      } else if (type === "message.part.removed") {
+        dropPart(draft, properties.messageID, properties.partID)
+        settlePart(properties.messageID, properties.partID)
+      }
+    })
+  }
+
+  function grow(delta: ServerEventOf<"message.part.delta">["properties"]) {
+    const part = findById(held.part[delta.messageID], delta.partID)
+    if (delta.field !== "text" || (part && !isOpenText(part))) return
+    const text = part && appendDelta(readPartText(held.part_text_accum_delta, part), delta)
+    if (text === undefined) onHole(delta.messageID)
+    else update((draft) => (draft.part_text_accum_delta[delta.partID] = text))
+  }
+
+  function putMessage(draft: SessionData, info: Message) {
+    draft.message[sessionID] ??= []
+    const list = draft.message[sessionID]
+    const index = indexOf(info.id)
+    const known = list[index]
+    if (!known) {
+      // An old message that changed stays with its page; alone it would stand there without its parts.
+      if (messageKey(info) >= (range?.from ?? "")) insert(list, snapshot(info))
+      return
+    }
+    // The server gives a prompt a time of its own.
+    const hasMoved = known.time.created !== info.time.created
+    overwrite(known, snapshot(info))
+    if (!hasMoved) return
+    list.splice(index, 1)
+    insert(list, known)
+  }
+
+  function dropMessage(draft: SessionData, messageID: string) {
+    const index = indexOf(messageID)
+    if (index >= 0) draft.message[sessionID]?.splice(index, 1)
+    setParts(draft, messageID, [])
+    optimistic.delete(messageID)
+  }
+
+  function putPart(draft: SessionData, part: Part) {
+    const parts = draft.part[part.messageID]
+    if (parts) upsert(parts, part)
+    else setParts(draft, part.messageID, [part])
+    delete draft.part_text_accum_delta[part.id]
+  }
+
+  function dropPart(draft: SessionData, messageID: string, partID: string) {
+    removeById(draft.part[messageID], partID)
+    delete draft.part_text_accum_delta[partID]
+    if (held.part[messageID]?.length === 0) setParts(draft, messageID, [])
+  }
+
+  function setParts(draft: SessionData, messageID: string, parts: readonly Part[]) {
+    for (const { id } of held.part[messageID] ?? []) delete draft.part_text_accum_delta[id]
+    if (parts.length > 0) {
+      setList(draft.part, messageID, snapshot([...parts]))
+      withParts.add(messageID)
+    } else {
+      delete draft.part[messageID]
+      withParts.delete(messageID)
+    }
+  }
+
+  function settle(messageID: string, change: (sent: Optimistic) => Optimistic) {
+    const sent = optimistic.get(messageID)
+    if (!sent) return
+    const next = change(sent)
+    if (next.isConfirmed && next.pending.length === 0) optimistic.delete(messageID)
+    else optimistic.set(messageID, next)
+  }
+
+  const settlePart = (messageID: string, partID: string) =>
+    settle(messageID, (sent) => ({ ...sent, pending: sent.pending.filter(({ id }) => id !== partID) }))
+
+  function addOptimistic(given: Message, parts: readonly Part[]) {
+    // A clock behind the server's would put the prompt above the last answer.
+    const last = held.message[sessionID]?.findLast(({ id }) => id !== given.id)
+    const created = Math.max(given.time.created, (last?.time.created ?? 0) + 1)
+    const message = snapshot({ ...given, time: { ...given.time, created } })
+    const pending = snapshot(parts.filter((part) => part.id && !SKIP_PARTS.has(part.type)).sort(byId))
+    optimistic.set(message.id, { message, pending, isConfirmed: false })
+    update((draft) => {
+      putMessage(draft, message)
+      setParts(draft, message.id, pending)
+    })
+  }
+
+  /** Takes back only what the server doesn't hold. */
+  function removeOptimistic(messageID: string) {
+    const sent = optimistic.get(messageID)
+    if (!sent) return
+    optimistic.delete(messageID)
+    const hasEchoedParts = (held.part[messageID]?.length ?? 0) > sent.pending.length
+    update((draft) => {
+      if (sent.isConfirmed || hasEchoedParts) for (const { id } of sent.pending) dropPart(draft, messageID, id)
+      else dropMessage(draft, messageID)
+    })
+  }
+
+  function applyPage(page: Page, events: readonly MessageEvent[]) {
+    const before = entries()
+    const merged = mergePage({ entries: before, optimistic, range }, events, page)
+    optimistic = new Map(merged.optimistic)
+    range = merged.range
+    const messages = [...merged.entries].flatMap(([id, { info }]) => {
+      if (!info) return []
+      return info === before.get(id)?.info ? info : snapshot(info)
+    })
+    update((draft) => {
+      for (const id of before.keys()) if (!merged.entries.has(id)) setParts(draft, id, [])
+      for (const [id, entry] of merged.entries) if (entry !== before.get(id)) setParts(draft, id, entry.parts)
+      setList(draft.message, sessionID, messages.sort(compareMessages))
+    })
+  }
+
+  function entries() {
+    const streams = held.part_text_accum_delta
+    const partsOf = (id: string) =>
+      (held.part[id] ?? []).map((part) => (part.id in streams ? { ...part, text: readPartText(streams, part) } : part))
+    const all = new Map<string, Entry>()
+    for (const info of held.message[sessionID] ?? []) all.set(info.id, { info, parts: partsOf(info.id) })
+    for (const id of withParts) if (!all.has(id)) all.set(id, { parts: partsOf(id) })
+    return all
+  }
+
+  const clear = () =>
+    update((draft) => {
+      for (const id of withParts) setParts(draft, id, [])
+      delete draft.message[sessionID]
+    })
+
+  return {
+    apply,
+    applyPage,
+    addOptimistic,
+    removeOptimistic,
+    clear,
+    range: () => range,
+    size: () => held.message[sessionID]?.length ?? 0,
+    hasOptimistic: () => optimistic.size > 0
+  }
+}
+
+const insert = (list: Message[], info: Message) => list.splice(search(list, messageKey(info), messageKey), 0, info)

@@ -1,0 +1,128 @@
+// The bounded cache of session records, and the way from a session to its root.
+
+import { unwrap } from "solid-js/store"
+import type { Session } from "#common/session.ts"
+import { overwrite, snapshot } from "#renderer/kit/state.ts"
+import { setList } from "#renderer/sync/read/sorted.ts"
+import { serverErrorStatus } from "#renderer/sync/server/error.ts"
+import { sessionNotFoundError } from "./error.ts"
+import { isRecordEvent } from "./events.ts"
+import type { SessionServices } from "./services.ts"
+
+export const sessionInfoLimit = 1000
+
+export interface Lineage {
+  readonly session: Session
+  readonly root: Session
+}
+
+export function createRecords(
+  { data, update, journal, reader }: SessionServices,
+  owner: { inUse: () => Iterable<string>; onMissing: (sessionID: string) => void }
+) {
+  // Actions read past the proxy, so that an effect which calls one doesn't come to depend on what it reads.
+  const held = unwrap(data.info)
+  /** Least recently remembered first. */
+  const seen = new Set<string>()
+  const requests = new Map<string, Promise<Session>>()
+
+  function remember(session: Session) {
+    update((draft) => {
+      const known = draft.info[session.id]
+      if (known) overwrite(known, snapshot(session))
+      else draft.info[session.id] = snapshot(session)
+      // No route reads a session's changes by themselves.
+      if (session.summary?.diffs) setList(draft.session_diff, session.id, snapshot([...session.summary.diffs]))
+    })
+    seen.delete(session.id)
+    seen.add(session.id)
+    if (seen.size > sessionInfoLimit) shrink(session.id)
+    return session
+  }
+
+  function shrink(newest: string) {
+    const preserved = withAncestors([newest, ...owner.inUse(), ...requests.keys()])
+    for (const id of seen) {
+      if (seen.size <= sessionInfoLimit) return
+      if (!preserved.has(id)) forget(id)
+    }
+  }
+
+  function withAncestors(ids: Iterable<string>) {
+    const family = new Set(ids)
+    for (const id of family) {
+      const parentID = held[id]?.parentID
+      if (parentID) family.add(parentID)
+    }
+    return family
+  }
+
+  function forget(sessionID: string) {
+    seen.delete(sessionID)
+    update((draft) => {
+      delete draft.info[sessionID]
+      delete draft.session_diff[sessionID]
+    })
+  }
+
+  function resolve(sessionID: string, options?: { force?: boolean | undefined }): Promise<Session> {
+    const known = held[sessionID]
+    if (known && !options?.force) return Promise.resolve(snapshot(known))
+    const pending = requests.get(sessionID)
+    if (pending) return pending
+
+    const isCurrent = () => requests.get(sessionID) === request
+    const request: Promise<Session> = read(sessionID, isCurrent).finally(
+      () => isCurrent() && requests.delete(sessionID)
+    )
+    requests.set(sessionID, request)
+    return request
+  }
+
+  const read = (sessionID: string, isCurrent: () => boolean) =>
+    journal.during(
+      (event) => isRecordEvent(event) && event.properties.info.id === sessionID,
+      async (events) => {
+        const answer = await reader.session(sessionID).catch((failure: unknown) => {
+          if (serverErrorStatus(failure) !== 404) throw failure
+        })
+        const newest = events.findLast(isRecordEvent)
+        const session = newest?.type === "session.deleted" ? undefined : (newest?.properties.info ?? answer)
+        if (session) return isCurrent() ? remember(session) : session
+        owner.onMissing(sessionID)
+        throw sessionNotFoundError(sessionID)
+      }
+    )
+
+  function peekLineage(sessionID: string): Lineage | undefined {
+    const session = data.info[sessionID]
+    const met = new Set([sessionID])
+    let root = session
+    while (root?.parentID) root = data.info[notMet(met, root.parentID)]
+    return session && root && { session, root }
+  }
+
+  async function resolveLineage(sessionID: string): Promise<Lineage> {
+    const session = await resolve(sessionID)
+    const met = new Set([sessionID])
+    let root = session
+    while (root.parentID) root = await resolve(notMet(met, root.parentID))
+    return { session, root }
+  }
+
+  return {
+    remember,
+    forget,
+    resolve,
+    withAncestors,
+    lineage: { peek: peekLineage, resolve: resolveLineage },
+    /** Whoever waits still gets the record, but it is not cached. */
+    abandon: (sessionID: string) => void requests.delete(sessionID)
+  }
+}
+
+function notMet(met: Set<string>, parentID: string) {
+  if (met.has(parentID)) throw new Error(`Session parent cycle: ${parentID}`)
+  met.add(parentID)
+  return parentID
+}

@@ -1,0 +1,172 @@
+// Everything that a page knows of one server's sessions, shared by all its directories and views.
+
+import { batch } from "solid-js"
+import { unwrap } from "solid-js/store"
+import type { Message, Part } from "#common/message.ts"
+import { createState, overwrite, snapshot } from "#renderer/kit/state.ts"
+import { createJournal } from "#renderer/sync/read/journal.ts"
+import type { SessionReader } from "#renderer/sync/read/reader.ts"
+import { setList } from "#renderer/sync/read/sorted.ts"
+import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
+import { createActivity, isWorking } from "./activity.ts"
+import { createConversation, type Paging, type SessionConversation } from "./conversation/conversation.ts"
+import { emptySessionData } from "./data.ts"
+import { eventSessionID, isMessageEvent, isRecordEvent } from "./events.ts"
+import { createRecords } from "./records.ts"
+import type { SessionServices } from "./services.ts"
+import { createTodos } from "./todos.ts"
+
+/** How many sessions keep their messages, beyond those that are shown, running or asking. */
+export const conversationLimit = 30
+
+export type ServerSession = ReturnType<typeof createServerSession>
+
+export function createServerSession(reader: SessionReader) {
+  const [data, update] = createState(emptySessionData())
+  const [paging, updatePaging] = createState<Record<string, Paging>>({})
+  const journal = createJournal<ServerEvent>()
+  const services: SessionServices = { data, update, journal, reader }
+
+  const pins = new Map<string, number>()
+  /** Least recently used first. */
+  const conversations = new Map<string, SessionConversation>()
+  const activity = createActivity(services)
+  const todos = createTodos(services)
+  const records = createRecords(services, { inUse, onMissing: remove })
+
+  function inUse() {
+    const busy = [...conversations].flatMap(([id, conversation]) => (conversation.isInUse() ? id : []))
+    const active = [data.session_status, data.permission, data.question].flatMap((list) => Object.keys(unwrap(list)))
+    return new Set([...pins.keys(), ...busy, ...active.filter(activity.isActive)])
+  }
+
+  function touch(sessionID: string) {
+    const show = (now: Paging) =>
+      updatePaging((draft) => (draft[sessionID] ? overwrite(draft[sessionID], now) : (draft[sessionID] = now)))
+    const conversation = conversations.get(sessionID) ?? createConversation(sessionID, services, show)
+    conversations.delete(sessionID)
+    conversations.set(sessionID, conversation)
+    if (conversations.size > conversationLimit) {
+      const spared = inUse().add(sessionID)
+      const unused = [...conversations.keys()].filter((id) => !spared.has(id))
+      unused.slice(0, conversations.size - conversationLimit).forEach(evict)
+    }
+    return conversation
+  }
+
+  /** Drops what can be read again. The record, the status and the asks stay: the agent may be waiting. */
+  function evict(sessionID: string) {
+    batch(() => {
+      conversations.get(sessionID)?.close()
+      conversations.delete(sessionID)
+      updatePaging((draft) => delete draft[sessionID])
+      todos.evict(sessionID)
+      records.abandon(sessionID)
+    })
+  }
+
+  function remove(sessionID: string) {
+    batch(() => {
+      evict(sessionID)
+      activity.forget(sessionID)
+      records.forget(sessionID)
+    })
+  }
+
+  /** Takes every live event of the server. Second-generation events come here as these, once they are projected. */
+  function apply(event: ServerEvent, directory?: string) {
+    journal.record(event)
+    if (isMessageEvent(event)) return conversations.get(eventSessionID(event))?.transcript.apply(event)
+    if (event.type === "session.deleted") return remove(event.properties.info.id)
+    if (isRecordEvent(event)) return void records.remember(event.properties.info)
+    if (event.type === "todo.updated") return todos.set(event.properties.sessionID, event.properties.todos)
+    if (event.type !== "session.diff") return activity.apply(event, directory)
+    const { sessionID, diff } = event.properties
+    update((draft) => setList(draft.session_diff, sessionID, snapshot([...diff])))
+  }
+
+  async function sync(sessionID: string, options: { force?: boolean; messageLimit?: number } = {}) {
+    const conversation = touch(sessionID)
+    const isWanted = options.force || !conversation.isFresh()
+    // A stale conversation's record has missed the same events.
+    const force = options.force || (isWanted && conversation.transcript.range() !== undefined)
+    const record = records.resolve(sessionID, { force })
+    const messages = isWanted ? conversation.loadLatest(options.messageLimit) : undefined
+    // The record's failure goes first, since it tells that the session is gone.
+    for (const outcome of await Promise.allSettled([record, messages])) {
+      if (outcome.status === "rejected") throw outcome.reason
+    }
+  }
+
+  async function prefetch(sessionID: string, limit: number) {
+    const conversation = touch(sessionID)
+    if (!conversation.covers(limit)) await conversation.loadLatest(limit)
+  }
+
+  /** The event stream had a gap. What is shown or running is read again now, the rest when it is next asked for. */
+  function expire() {
+    todos.expire()
+    for (const conversation of conversations.values()) conversation.expire()
+    const urgent = [...inUse()].filter((id) => conversations.has(id))
+    return [
+      ...urgent.map((id) => sync(id, { force: true })),
+      ...urgent.filter((id) => id in unwrap(data.todo)).map((id) => todos.load(id))
+    ]
+  }
+
+  /** For an ask whose reply found it already answered elsewhere. */
+  function dropRequest(sessionID: string, requestID: string) {
+    apply({ id: requestID, type: "permission.replied", properties: { sessionID, requestID, reply: "reject" } })
+    apply({ id: requestID, type: "question.rejected", properties: { sessionID, requestID } })
+  }
+
+  const get = (sessionID: string) => data.info[sessionID]
+
+  return {
+    // The fields themselves are never replaced, so the copy follows the store.
+    data: { ...data, session_working: (sessionID: string) => isWorking(data, sessionID) } as const,
+    update,
+    get,
+    peek: get,
+    remember: records.remember,
+    resolve: records.resolve,
+    lineage: records.lineage,
+
+    sync,
+    prefetch,
+    shouldPrefetch: (sessionID: string, count: number) => !conversations.get(sessionID)?.covers(count),
+    fresh: (sessionID: string, maxAgeMs: number) => conversations.get(sessionID)?.isFresh(maxAgeMs) ?? false,
+    history: {
+      more: (sessionID: string) => paging[sessionID]?.more ?? false,
+      loading: (sessionID: string) => paging[sessionID]?.loading ?? false,
+      loadMore: (sessionID: string) => touch(sessionID).loadOlder()
+    },
+    todo(sessionID: string, options?: { force?: boolean }) {
+      touch(sessionID)
+      return todos.load(sessionID, options)
+    },
+    optimistic: {
+      add: (entry: { sessionID: string; message: Message; parts: readonly Part[] }) =>
+        touch(entry.sessionID).transcript.addOptimistic(entry.message, entry.parts),
+      remove: (input: { sessionID: string; messageID: string }) =>
+        conversations.get(input.sessionID)?.transcript.removeOptimistic(input.messageID)
+    },
+    dropRequest,
+
+    pin: (sessionID: string) => void pins.set(sessionID, (pins.get(sessionID) ?? 0) + 1),
+    unpin(sessionID: string) {
+      const count = (pins.get(sessionID) ?? 0) - 1
+      if (count > 0) pins.set(sessionID, count)
+      else pins.delete(sessionID)
+    },
+    evict,
+
+    apply,
+    journal,
+    expire,
+    activity: { refresh: activity.refresh, active: activity.active },
+    /** The sessions that no list may drop: those shown, running or asking, and their ancestors. */
+    needed: (): ReadonlySet<string> => records.withAncestors(inUse()),
+    dispose: () => [...conversations.keys()].forEach(evict)
+  }
+}

@@ -1,0 +1,24 @@
+import { type Accessor, createMemo, mergeProps } from "solid-js"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import type { DirectorySync } from "./directory/view.ts"
+import { useServerSync } from "./mirror/context.tsx"
+import { useSDK } from "./sdk.ts"
+
+/** The mirrored data of the directory in scope. */
+export function useSync(): Accessor<DirectorySync> {
+  const [server, sdk, { managedSettings }] = [useServerSync(), useSDK(), usePlatform()]
+  const sync = createMemo(() => {
+    const view = server().ensureDirSyncContext(sdk().directory)
+    return managedSettings ? withoutSharing(view) : view
+  })
+  return sync
+}
+
+function withoutSharing(view: DirectorySync): DirectorySync {
+  const config = mergeProps(() => view.data.config, { share: "disabled" as const })
+  return overlay(view, "data", overlay(view.data, "config", config))
+}
+
+/** Every other member reads through, and so stays reactive. */
+const overlay = <Base extends object, Name extends keyof Base>(base: Base, name: Name, value: Base[Name]) =>
+  new Proxy(base, { get: (_, asked) => (asked === name ? value : Reflect.get(base, asked)) })

@@ -1,0 +1,46 @@
+import { createSignal, ErrorBoundary } from "solid-js"
+import { expect, test } from "vitest"
+import { createState } from "#renderer/kit/state.ts"
+import { mount } from "#renderer/test/platform.tsx"
+import { createSessionLineage } from "./lineage.ts"
+import { sessionNotFoundError } from "./session/error.ts"
+
+async function openRoute(first: string) {
+  const [id, setID] = createSignal(first)
+  const [known, update] = createState<Record<string, string>>({ cached: "绪论" })
+  const requests = new Map<string, PromiseWithResolvers<void>>()
+  const source = {
+    peek: (id: string) => known[id],
+    resolve: (id: string) => requests.set(id, Promise.withResolvers()).get(id)!.promise
+  }
+  function Route() {
+    const lineage = createSessionLineage(id, () => source)
+    return <>{lineage() ?? "waiting"}</>
+  }
+  const { container } = await mount(() => (
+    <ErrorBoundary fallback={(error: Error) => error.message}>
+      <Route />
+    </ErrorBoundary>
+  ))
+  return { setID, update, requests, shown: () => container.textContent }
+}
+
+test("a known session needs no request, and the failure of one that was left is not shown", async () => {
+  const route = await openRoute("cached")
+  expect([route.shown(), route.requests.size]).toEqual(["绪论", 0])
+  route.setID("left")
+  route.setID("next")
+  route.requests.get("left")!.reject(new Error("late"))
+  await Promise.resolve()
+  expect(route.shown()).toBe("waiting")
+  route.update((draft) => (draft["next"] = "结论"))
+  expect(route.shown()).toBe("结论")
+})
+
+test("a failed request reaches the error boundary, and so does one that leaves the lineage unknown", async () => {
+  const [failed, orphan] = [await openRoute("a"), await openRoute("b")]
+  failed.requests.get("a")!.reject(new Error("连接中断"))
+  orphan.requests.get("b")!.resolve()
+  await expect.poll(failed.shown).toBe("连接中断")
+  await expect.poll(orphan.shown).toBe(sessionNotFoundError("b").message)
+})

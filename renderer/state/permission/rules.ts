@@ -18,6 +18,10 @@ export const sessionOverride = (switches: Readonly<AutoAccept>, lineage: readonl
 export const hasSwitchOn = (switches: Readonly<AutoAccept>, directory: string) =>
   Object.entries(switches).some(([key, on]) => on && key.endsWith(`:${pathKey(directory)}`))
 
+/** Whether the whole `permission` setting is "allow". Our server reports that as its one rule for all tools. */
+export const allowsAll = (setting: unknown) =>
+  setting === "allow" || (isRecord(setting) && Object.keys(setting).length === 1 && setting["*"] === "allow")
+
 /** Whether a `permission` setting holds any rule that is not "allow". */
 export function hasPermissionPromptRules(setting: unknown): boolean {
   if (typeof setting === "string") return setting !== "allow"

@@ -13,7 +13,7 @@ import {
 } from "solid-js"
 import { createState, snapshot } from "#renderer/kit/state.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import type { Persisted } from "#renderer/platform/storage/persisted.ts"
+import { flushPersisted, type Persisted } from "#renderer/platform/storage/persisted.ts"
 import { sameList, type SessionTabState } from "../../panel/tab-list.ts"
 import type { LayoutRecord, SessionView } from "../record.ts"
 import { MAX_SESSION_KEYS, pruneSessionKeys, removeSessionState } from "./prune.ts"
@@ -39,11 +39,14 @@ export function createLayoutSessionState(storage: Persisted<LayoutRecord>, hasTa
   })
   let activeKey: string | undefined
 
-  // In the capture phase, so that the positions are in the record before the stores write for the last time.
+  function beforeLeaving() {
+    scrolling.flushAll()
+    // The stores may have had their own last turn already.
+    void flushPersisted(platform)
+  }
   const listeners = new AbortController()
-  const options = { signal: listeners.signal, capture: true }
-  addEventListener("pagehide", scrolling.flushAll, options)
-  addEventListener("visibilitychange", () => document.hidden && scrolling.flushAll(), options)
+  addEventListener("pagehide", beforeLeaving, { signal: listeners.signal })
+  document.addEventListener("visibilitychange", () => document.hidden && beforeLeaving(), { signal: listeners.signal })
   onCleanup(() => {
     listeners.abort()
     scrolling.flushAll()

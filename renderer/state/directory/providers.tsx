@@ -1,0 +1,114 @@
+// What a page needs around it to show one project directory.
+
+import { useLocation, useNavigate, useParams } from "@solidjs/router"
+import {
+  type Accessor,
+  type ComponentProps,
+  createEffect,
+  createMemo,
+  on,
+  onCleanup,
+  type ParentProps,
+  Show
+} from "solid-js"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { base64Encode } from "#renderer/platform/base64.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { SDKProvider } from "#renderer/sync/sdk.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import { LocalProvider } from "../model/local.ts"
+import { decodeSegment, legacySessionHref, sessionHref } from "../route/address.ts"
+import { DataProvider } from "./data.ts"
+
+interface DirectoryDataProps extends Pick<ComponentProps<typeof DataProvider>, "renderAssistantMeta"> {
+  directory: string | Accessor<string>
+  /** For an address that names the server instead of the directory. */
+  server?: Accessor<string | undefined> | undefined
+  draftID?: string | undefined
+}
+
+/** The route "/:dir", whose first segment is a directory. */
+export function Layout(props: ParentProps<Pick<DirectoryDataProps, "renderAssistantMeta">>) {
+  const [params, navigate, { t }] = [useParams<{ dir?: string }>(), useNavigate(), useLanguage()]
+  const directory = createMemo(() => decodeSegment(params.dir))
+  const invalid = createMemo(() => (directory() ? undefined : params.dir))
+
+  createEffect(
+    on(invalid, (segment) => {
+      if (!segment) return
+      showToast({ variant: "error", title: t("common.requestFailed"), description: t("directory.error.invalidUrl") })
+      navigate("/", { replace: true })
+    })
+  )
+
+  return (
+    <Show when={directory()} keyed>
+      {(directory) => (
+        <SDKProvider directory={directory}>
+          <DirectoryDataProvider directory={directory} renderAssistantMeta={props.renderAssistantMeta}>
+            {props.children}
+          </DirectoryDataProvider>
+        </SDKProvider>
+      )}
+    </Show>
+  )
+}
+
+/** The children stay mounted from session to session, and are made anew for another directory. */
+export function DirectoryDataProvider(props: ParentProps<DirectoryDataProps>) {
+  const [params, navigate, sync] = [useParams<{ id?: string }>(), useNavigate(), useSync()]
+  const directory = createMemo(() => (typeof props.directory === "string" ? props.directory : props.directory()))
+
+  function hrefOf(sessionID: string) {
+    const server = props.server?.()
+    return server ? sessionHref(server, sessionID) : legacySessionHref(directory(), sessionID)
+  }
+
+  const routed = () => (props.draftID || props.server ? undefined : directory())
+  useReportedDirectory(routed)
+  useRoutedSession()
+
+  return (
+    <Show when={directory()} keyed>
+      {(directory) => (
+        <DataProvider
+          data={sync().data}
+          directory={directory}
+          sessionID={params.id}
+          onSessionHref={hrefOf}
+          onNavigateToSession={(sessionID) => navigate(hrefOf(sessionID))}
+          renderAssistantMeta={props.renderAssistantMeta}
+        >
+          <LocalProvider>{props.children}</LocalProvider>
+        </DataProvider>
+      )}
+    </Show>
+  )
+}
+
+/** The server's events carry its own spelling of a path, with links resolved, so the address moves to that. */
+function useReportedDirectory(routed: Accessor<string | undefined>) {
+  const [location, navigate, sync] = [useLocation(), useNavigate(), useSync()]
+  createEffect(() => {
+    const [directory, reported] = [routed(), sync().data.path.directory]
+    if (!directory || !reported || reported === directory) return
+    const prefix = `/${base64Encode(directory)}`
+    if (!location.pathname.startsWith(prefix)) return
+    const rest = location.pathname.slice(prefix.length) + location.search + location.hash
+    navigate(`/${base64Encode(reported)}${rest}`, { replace: true })
+  })
+}
+
+function useRoutedSession() {
+  const [params, server, sync] = [useParams<{ id?: string }>(), useServerSync(), useSync()]
+  const sessionID = createMemo(() => params.id)
+  createEffect(
+    on([sessionID, server, sync], ([id, server, sync]) => {
+      if (!id) return
+      server.session.pin(id)
+      onCleanup(() => server.session.unpin(id))
+      sync.session.sync(id).catch((error: unknown) => console.warn(`Could not load the session ${id}`, error))
+    })
+  )
+}

@@ -1,0 +1,33 @@
+import { useParams } from "@solidjs/router"
+import { createMemo, createRoot, getOwner, onCleanup } from "solid-js"
+import { ScopedKey, type ServerScope } from "#renderer/platform/scope.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { createScopedCache } from "../scoped-cache.ts"
+
+/** Stands for a directory without a session. No session has this id. */
+export const WORKSPACE_KEY = "__workspace__"
+
+const MAX_CACHED_SESSIONS = 20
+
+export interface SessionPlace {
+  scope: ServerScope
+  directory: string
+  sessionID: string | undefined
+}
+
+/** The state of the routed session. Those of the last sessions stay, each in a reactive scope of its own. */
+export function useSessionState<State>(create: (place: SessionPlace) => State) {
+  const [sdk, params, owner] = [useSDK(), useParams<{ id?: string }>(), getOwner()]
+  const place = () => ({ scope: sdk().scope, directory: sdk().directory, sessionID: params.id })
+  const cache = createScopedCache(() => createRoot((dispose) => ({ state: create(place()), dispose }), owner), {
+    maxEntries: MAX_CACHED_SESSIONS,
+    dispose: (entry) => entry.dispose()
+  })
+  onCleanup(cache.clear)
+
+  const current = createMemo(() => {
+    const { scope, directory, sessionID = WORKSPACE_KEY } = place()
+    return cache.get(ScopedKey.from(scope, directory, sessionID)).state
+  })
+  return current
+}

@@ -1,0 +1,54 @@
+import { createRoot } from "solid-js"
+import { expect, onTestFinished, test, vi } from "vitest"
+import type { FileContent } from "#common/file.ts"
+import { createContentBudget } from "./budget.ts"
+import { createFileContents } from "./contents.ts"
+
+const text = (content: string): FileContent => ({ type: "text", content })
+
+function open(read: (path: string) => Promise<FileContent>, budget = createContentBudget()) {
+  const onError = vi.fn()
+  return createRoot((dispose) => {
+    onTestFinished(dispose)
+    return { ...createFileContents({ read, budget, describe: String, onError }), onError, dispose }
+  })
+}
+
+test("changes during a read cost one more read, which shows the last text", async () => {
+  const first = Promise.withResolvers<FileContent>()
+  const read = vi.fn(async () => text("新")).mockReturnValueOnce(first.promise)
+  const files = open(read)
+  const loads = [files.load("a.md"), ...Array.from({ length: 50 }, () => files.load("a.md", true))]
+  first.resolve(text("旧"))
+  await Promise.all(loads)
+  expect(files.get("a.md")?.content?.content).toBe("新")
+  expect(read).toHaveBeenCalledTimes(2)
+})
+
+test("two projects share the budget but not their files, and the least recently used goes first", async () => {
+  const budget = createContentBudget(2, 100)
+  const one = open(async (path) => text(path === "big" ? "x".repeat(500) : "一"), budget)
+  const two = open(async () => text("二"), budget)
+  await one.load("README.md")
+  await two.load("README.md")
+  one.get("README.md")
+  await one.load("constructor")
+  expect(two.get("README.md")).toEqual({ path: "README.md", name: "README.md", loading: false, loaded: false })
+  expect([one.get("README.md")?.content, one.get("constructor")?.loaded]).toEqual([text("一"), true])
+
+  await one.load("big")
+  expect(["README.md", "constructor", "big"].map((path) => one.get(path)?.loaded)).toEqual([false, false, true])
+})
+
+test("a failure is reported and can be tried again, but not once the directory is left", async () => {
+  const read = vi.fn<() => Promise<FileContent>>().mockRejectedValue("断开")
+  const files = open(read)
+  await files.load("a.md")
+  expect(files.get("a.md")).toMatchObject({ loading: false, error: "断开" })
+
+  const late = files.load("a.md")
+  expect(files.get("a.md")?.error).toBeUndefined()
+  files.dispose()
+  await late
+  expect(files.onError).toHaveBeenCalledOnce()
+})

@@ -1,0 +1,38 @@
+import { expect, test } from "vitest"
+import { startServer } from "#renderer/test/server.ts"
+import { createSession, openPage, prompt } from "#renderer/test/state.tsx"
+import { useFile } from "./file.ts"
+
+const files = { "a#b.md": "井号", "50%.txt": "百分号", "C#/x.md": "目录" }
+const usePage = () => ({ file: useFile() })
+
+test("files with the signs of a URL in their names open from the tree and are found", async () => {
+  const { file } = await openPage(await startServer({ files }), usePage)
+  await Promise.all([file.tree.list(""), file.tree.list("C#/")])
+  const nodes = file.tree.children("").flatMap((node) => (node.type === "file" ? node : file.tree.children(node.path)))
+  for (const [path, content] of Object.entries(files)) {
+    const opened = file.pathFromTab(file.tab(nodes.find((node) => node.path === path)?.absolute ?? "")) ?? ""
+    await file.load(opened)
+    expect(file.get(path)?.content?.content).toBe(content)
+  }
+  await expect.poll(() => file.searchFilesAndDirectories("C#")).toEqual(expect.arrayContaining(["C#/", "C#/x.md"]))
+})
+
+test("what the agent writes shows in open files and listed folders, also after a gap in the events", async () => {
+  const server = await startServer({ files })
+  const { file } = await openPage(server, usePage)
+  await Promise.all([file.load("a#b.md"), file.tree.list("C#")])
+  const seen = () => [file.get("a#b.md")?.content?.content, ...file.tree.children("C#").map((node) => node.name)]
+  async function write(content: string, added: string) {
+    const call = (filePath: string) => ({ call: "write", with: { filePath, content } })
+    await server.model.say({ call: "read", with: { filePath: "a#b.md" } }, call("a#b.md"), call(`C#/${added}`), "好了")
+    await prompt(server, await createSession(server))
+  }
+
+  await write("二稿", "y.md")
+  await expect.poll(seen).toEqual(["二稿", "x.md", "y.md"])
+  await server.relay.cut()
+  await write("三稿", "z.md")
+  await server.relay.mend()
+  await expect.poll(seen).toEqual(["三稿", "x.md", "y.md", "z.md"])
+})

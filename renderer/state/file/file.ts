@@ -1,0 +1,118 @@
+// The files of the routed directory: their contents, the tree, the search, and where the user was in each.
+
+import { createMemo, on } from "solid-js"
+import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { type DirectorySDK, useSDK } from "#renderer/sync/sdk.ts"
+import { useServerSDK } from "#renderer/sync/server/context.ts"
+import { formatServerError } from "#renderer/sync/server/error.ts"
+import { useSessionState } from "../directory/session-cache.ts"
+import { useSessionLayout } from "../route/session.ts"
+import { pageContentBudget } from "./budget.ts"
+import { createFileContents } from "./contents.ts"
+import { createPathHelpers, type PathHelpers } from "./path.ts"
+import type { SelectedLineRange } from "./selection.ts"
+import { createFileTreeStore } from "./tree.ts"
+import { createViewSession } from "./view.ts"
+import { invalidateFromWatcher } from "./watcher.ts"
+
+export const { provider: FileProvider, use: useFile } = createSimpleContext({
+  name: "File",
+  init: createFile,
+  gate: false
+})
+
+interface SearchOptions {
+  limit?: number | undefined
+  signal?: AbortSignal | undefined
+}
+
+function createFile() {
+  const [sdk, { tabs }] = [useSDK(), useSessionLayout()]
+  const paths = createPathHelpers(() => sdk().directory)
+  const { normalize } = paths
+  const isOpen = (path: string) => tabs().all().includes(paths.tab(path))
+  const files = createMemo(on(sdk, (sdk) => createDirectoryFiles(sdk, paths, isOpen)))
+  const view = useSessionState(createViewSession)
+
+  const tree = () => files().tree
+  const toggle = (path: string) => (tree().dirState(path)?.expanded ? tree().collapseDir(path) : tree().expandDir(path))
+
+  /** Finds nothing when it fails, unless the caller has aborted it. */
+  async function search(query: string, type: "file" | undefined, { limit, signal }: SearchOptions = {}) {
+    try {
+      const { data } = await sdk().api.file.find({ query, type, limit }, signal && { signal })
+      return data.map((entry) => normalize(entry.path))
+    } catch (error) {
+      if (signal?.aborted) throw error
+      console.warn("The search for files failed", error)
+      return []
+    }
+  }
+
+  return {
+    ...paths,
+    ready: () => view().ready(),
+    get: (path: string) => files().contents.get(normalize(path)),
+    /** Never rejects: a failure is shown, and is the file's `error`. */
+    load: (path: string, options?: { force?: boolean }) => files().contents.load(normalize(path), options?.force),
+    scrollTop: (path: string) => view().get(normalize(path))?.scrollTop,
+    scrollLeft: (path: string) => view().get(normalize(path))?.scrollLeft,
+    selectedLines: (path: string) => view().get(normalize(path))?.selectedLines,
+    setScrollTop: (path: string, scrollTop: number) => view().change(normalize(path), { scrollTop }),
+    setScrollLeft: (path: string, scrollLeft: number) => view().change(normalize(path), { scrollLeft }),
+    setSelectedLines: (path: string, range: SelectedLineRange | null | undefined) =>
+      view().setSelectedLines(normalize(path), range),
+    tree: {
+      list: (path: string, options?: { force?: boolean }) => tree().listDir(path, options),
+      refresh: (path: string) => tree().listDir(path, { force: true }),
+      state: (path: string) => tree().dirState(path),
+      children: (path: string) => tree().children(path),
+      expand: (path: string, behaviour?: { list?: boolean }) => tree().expandDir(path, behaviour),
+      collapse: (path: string) => tree().collapseDir(path),
+      toggle
+    },
+    searchFiles: (query: string, options?: SearchOptions) => search(query, "file", options),
+    searchFilesAndDirectories: (query: string, options?: SearchOptions) => search(query, undefined, options)
+  }
+}
+
+/** Made anew for each directory, so that nothing of one can show up in another. */
+function createDirectoryFiles(sdk: DirectorySDK, paths: PathHelpers, isOpen: (path: string) => boolean) {
+  const { t } = useLanguage()
+  const failure = (title: "toast.file.loadFailed.title" | "toast.file.listFailed.title") => ({
+    describe: (error: unknown) => formatServerError(error, t),
+    onError: (description: string) => void showToast({ variant: "error", title: t(title), description })
+  })
+  const contents = createFileContents({
+    read: async (path) => (await sdk.client.file.read({ path })).data,
+    budget: pageContentBudget,
+    ...failure("toast.file.loadFailed.title")
+  })
+  const tree = createFileTreeStore({
+    list: async (path) => (await sdk.client.file.list({ path })).data,
+    normalizeDir: paths.normalizeDir,
+    ...failure("toast.file.listFailed.title")
+  })
+
+  sdk.event.on("file.watcher.updated", ({ properties }) =>
+    invalidateFromWatcher(properties, {
+      normalize: paths.normalizeDir,
+      hasFile: contents.has,
+      isOpen,
+      loadFile: (path) => void contents.load(path, true),
+      isDirLoaded: tree.isListed,
+      refreshDir: (path) => void tree.listDir(path, { force: true })
+    })
+  )
+
+  // What changed while the event stream was down is never told.
+  useServerSDK()().event.listen(({ details }) => {
+    if (details.type !== "server.connected") return
+    contents.refreshAll()
+    tree.refreshAll()
+  })
+
+  return { contents, tree }
+}

@@ -1,0 +1,15 @@
+import { expect, test } from "vitest"
+import { normalizeSelectedLines, type SelectedLineRange } from "./selection.ts"
+
+test.each<[SelectedLineRange, SelectedLineRange]>([
+  [
+    { start: 9, end: 3, side: "additions", endSide: "deletions" },
+    { start: 3, end: 9, side: "deletions", endSide: "additions" }
+  ],
+  [
+    { start: 9, end: 3, side: "additions" },
+    { start: 3, end: 9, side: "additions" }
+  ]
+])("the upward selection %j runs downwards", (range, expected) => {
+  expect(normalizeSelectedLines(range)).toStrictEqual(expected)
+})

@@ -1,0 +1,78 @@
+import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { SessionStateKey } from "#renderer/platform/scope.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { useServerBundle, useServerSDK } from "#renderer/sync/server/context.ts"
+import { rootFor } from "../project/workspace.ts"
+import { useTabs } from "../tabs/tabs.ts"
+import { createLayoutStorage, type LayoutRecord } from "./record.ts"
+import { createLayoutSessionState } from "./session/state.ts"
+
+export type Layout = ReturnType<typeof createLayout>
+
+/** Belongs to the server in scope when it is mounted: key it on that server. */
+export const { provider: LayoutProvider, use: useLayout } = createSimpleContext({ name: "Layout", init: createLayout })
+
+function createLayout() {
+  const [sdk, tabs] = [useServerSDK(), useTabs()]
+  const storage = createLayoutStorage(sdk().scope, ServerConnection.key(sdk().server))
+  const [layout, update, ready] = storage
+
+  function hasTab(key: string) {
+    const { sessionID } = SessionStateKey.parse(key)
+    return tabs.store.some((tab) => tab.type === "session" && tab.sessionId === sessionID)
+  }
+
+  function switchOf(name: "sidebar" | "fileTree" | "mobileSidebar") {
+    const set = (opened: boolean) => update((draft) => (draft[name].opened = opened))
+    const opened = () => layout[name].opened
+    return { opened, open: () => set(true), close: () => set(false), toggle: () => set(!opened()) }
+  }
+
+  const widthOf = (name: "sidebar" | "fileTree" | "session") => ({
+    width: () => layout[name].width,
+    resize: (width: number) => update((draft) => (draft[name].width = width))
+  })
+
+  return {
+    ready,
+    projects: createLayoutProjects(),
+    sidebar: {
+      ...switchOf("sidebar"),
+      ...widthOf("sidebar"),
+      workspaces: (worktree: string) => () => layout.sidebar.workspaces[worktree] ?? layout.sidebar.workspacesDefault,
+      setWorkspaces: (worktree: string, shown: boolean) =>
+        update((draft) => (draft.sidebar.workspaces[worktree] = shown))
+    },
+    fileTree: {
+      ...switchOf("fileTree"),
+      ...widthOf("fileTree"),
+      tab: () => layout.fileTree.tab,
+      setTab: (tab: LayoutRecord["fileTree"]["tab"]) => update((draft) => (draft.fileTree.tab = tab))
+    },
+    mobileSidebar: { ...switchOf("mobileSidebar"), hide: switchOf("mobileSidebar").close },
+    session: widthOf("session"),
+    terminal: {
+      height: () => layout.terminal.height,
+      resize: (height: number) => update((draft) => (draft.terminal.height = height))
+    },
+    review: {
+      diffStyle: () => layout.review.diffStyle,
+      setDiffStyle: (style: LayoutRecord["review"]["diffStyle"]) => update((draft) => (draft.review.diffStyle = style))
+    },
+    ...createLayoutSessionState(storage, hasTab)
+  }
+}
+
+function createLayoutProjects() {
+  const sdk = useServerSDK()
+  const bundle = useServerBundle({ server: () => sdk().server })
+  const rootOf = (directory: string) => rootFor(directory, bundle().sync.data.project)
+  return {
+    list: () => bundle().projects.list(),
+    rootFor: rootOf,
+    /** A sandbox opens the project that it belongs to. */
+    open: (directory: string) => bundle().projects.open(rootOf(directory)),
+    close: (directory: string) => bundle().projects.close(directory),
+    move: (directory: string, index: number) => bundle().projects.move(directory, index)
+  }
+}

@@ -1,0 +1,127 @@
+// The agent and model that the user has chosen in one directory: for each session, and for the draft of a new one.
+
+import { useParams } from "@solidjs/router"
+import { batch, createEffect, createMemo, createRoot, createSignal, on, untrack } from "solid-js"
+import { isRecord } from "#common/json.ts"
+import type { UserMessage } from "#common/message.ts"
+import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { snapshot } from "#renderer/kit/state.ts"
+import { base64Encode } from "#renderer/platform/base64.ts"
+import { type Platform, usePlatform } from "#renderer/platform/platform.ts"
+import type { ServerScope } from "#renderer/platform/scope.ts"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { persisted } from "#renderer/platform/storage/persisted.ts"
+import { Persist } from "#renderer/platform/storage/target.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import { WORKSPACE_KEY } from "../directory/session-cache.ts"
+import { stepAround } from "./key.ts"
+import { createModelSelection, type ModelChoice } from "./selection.ts"
+
+export interface Choice extends ModelChoice {
+  agent?: string | undefined
+}
+
+export const { provider: LocalProvider, use: useLocal } = createSimpleContext({ name: "Local", init: createLocal })
+
+function createLocal() {
+  const [sdk, platform, params] = [useSDK(), usePlatform(), useParams<{ id?: string }>()]
+  const { scope, directory } = sdk()
+  const [saved, update] = savedChoices(scope, directory, platform)
+  const [draft, setDraft] = createSignal<Choice>()
+  /** What the draft has handed over, still shown until the route has moved to the new session. */
+  const [promoting, setPromoting] = createSignal<Choice>()
+  createEffect(
+    on(
+      () => params.id,
+      () => setPromoting(undefined),
+      { defer: true }
+    )
+  )
+
+  const choice = () => (params.id ? saved.session[params.id] : (draft() ?? promoting()))
+
+  function write(changes: Choice) {
+    const { id } = params
+    if (id) update(({ session }) => (session[id] = { ...session[id], ...snapshot(changes) }))
+    else setDraft({ ...choice(), ...changes })
+  }
+
+  const agent = createAgentChoice(choice, write)
+  const model = createModelSelection({
+    agent: agent.current,
+    choice,
+    write,
+    preferred: (lastSent) => [params.id ? undefined : lastSent, agent.current()?.model]
+  })
+
+  /** Gives the draft's choice to the session that its first prompt has made, which may lie in another directory. */
+  function promote(sessionDirectory: string, sessionID: string, given: Choice | undefined = choice()) {
+    if (!given) return
+    const handed = snapshot(given)
+    createRoot((release) => {
+      const [, update] = savedChoices(scope, sessionDirectory, platform)
+      update(({ session }) => (session[sessionID] = snapshot(handed)))
+      release()
+    })
+    batch(() => {
+      setPromoting(handed)
+      setDraft(undefined)
+    })
+  }
+
+  /** A session for which nothing is remembered goes on with what its last message used. */
+  function restore({ sessionID, agent, model }: Pick<UserMessage, "sessionID" | "agent" | "model">) {
+    if (untrack(() => sessionID !== params.id || saved.session[sessionID])) return
+    const { providerID, modelID, variant = null } = model
+    update(({ session }) => (session[sessionID] ??= { agent, model: { providerID, modelID }, variant }))
+  }
+
+  return { slug: () => base64Encode(directory), agent, model, result: { promote, restore } }
+}
+
+function createAgentChoice(choice: () => Choice | undefined, write: (changes: Choice) => void) {
+  const [sync, settings] = [useSync(), useSettings()]
+  const named = (name: string | undefined) => list().find((agent) => agent.name === name)
+
+  // The server lists the default agent first. That one is offered even when it is the user's own.
+  const list = createMemo(() =>
+    sync()
+      .data.agent.filter((agent) => agent.mode !== "subagent" && !agent.hidden)
+      .filter(
+        (agent, index) =>
+          index === 0 || agent.native !== false || agent.name === choice()?.agent || settings.general.showCustomAgents()
+      )
+  )
+  const selected = () => named(choice()?.agent)
+  const current = () => selected() ?? list()[0]
+
+  /** An agent's own model and variant take the place of the chosen ones. */
+  function set(name: string | undefined) {
+    const agent = named(name)
+    if (!agent) return
+    const { model, variant } = agent
+    write({ agent: agent.name, ...(model && { model: { ...model } }), ...(variant && { variant }) })
+  }
+
+  function move(direction: 1 | -1) {
+    const index = list().findIndex((agent) => agent === current())
+    set(stepAround(list(), index, direction)?.name)
+  }
+
+  return { list, current, selected, visible: () => list().length > 1, set, move }
+}
+
+const savedChoices = (scope: ServerScope, directory: string, platform: Platform) =>
+  persisted<{ session: Record<string, Choice> }>(
+    Persist.shared({ ...Persist.serverWorkspace(scope, directory, "model-selection"), migrate: migrateChoices }),
+    { session: {} },
+    platform
+  )
+
+export function migrateChoices(stored: unknown) {
+  if (!isRecord(stored)) return { session: {} }
+  if (isRecord(stored["session"])) return { session: stored["session"] }
+  const picks = isRecord(stored["pick"]) ? Object.entries(stored["pick"]) : []
+  return { session: Object.fromEntries(picks.filter(([key]) => key !== WORKSPACE_KEY)) }
+}

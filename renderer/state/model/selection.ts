@@ -1,0 +1,128 @@
+// The model and variant of the next prompt, for whoever keeps the user's choice: a session, or a draft's prompt.
+
+import { type Accessor, batch, createMemo } from "solid-js"
+import type { AgentInfo } from "#common/agent.ts"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import { firstUsableModel, keyOfModel, type ModelKey, resolveDefaultModel, sameModel, stepAround } from "./key.ts"
+import { useModels } from "./models.ts"
+import { isFreeKestruneModel, useProviders } from "./providers.ts"
+import { cycleModelVariant, getConfiguredAgentVariant, resolveModelVariant } from "./variant.ts"
+
+export type ModelSelection = ReturnType<typeof createModelSelection>
+
+export interface ModelChoice {
+  model?: ModelKey | undefined
+  /** Null when the user chose to have none. */
+  variant?: string | null | undefined
+}
+
+export interface ModelSelectionInput {
+  agent: Accessor<Pick<AgentInfo, "model" | "variant"> | undefined>
+  choice: Accessor<ModelChoice | undefined>
+  write: (choice: ModelChoice) => void
+  /** What stands in for a model that the user has not chosen, best first, before the defaults. */
+  preferred: (lastSent: ModelKey | undefined) => readonly (ModelKey | undefined)[]
+}
+
+export function createModelSelection(input: ModelSelectionInput) {
+  const [models, sdk] = [useModels(), useSDK()]
+  const { usable, defaults } = useModelDefaults()
+
+  function lastSent() {
+    const model = sdk().lastSentModel.current()
+    return model && !models.hidden(model) ? model : undefined
+  }
+
+  const current = createMemo(() => {
+    const candidates = [input.choice()?.model, ...input.preferred(lastSent()), ...defaults()]
+    const key = candidates.find((key) => key && usable(key))
+    return key && models.find(key)
+  })
+  const currentKey = () => {
+    const model = current()
+    return model && keyOfModel(model)
+  }
+  const recent = createMemo(() => models.recent.list().flatMap((key) => models.find(key) ?? []))
+
+  function set(key: ModelKey | undefined, options: { recent?: boolean } = {}) {
+    const model = key && { providerID: key.providerID, modelID: key.modelID }
+    batch(() => {
+      input.write({ model, variant: selected() })
+      if (model && options.recent) models.recent.push(model)
+    })
+  }
+
+  function cycle(direction: 1 | -1) {
+    const [keys, key] = [recent().map(keyOfModel), currentKey()]
+    const index = keys.findIndex((other) => key && sameModel(other, key))
+    if (index >= 0) set(stepAround(keys, index, direction))
+  }
+
+  const variants = () => Object.keys(current()?.variants ?? {})
+  const selected = () => input.choice()?.variant
+  const variantChoice = () => ({ variants: variants(), selected: selected(), configured: configured() })
+
+  function configured() {
+    const key = currentKey()
+    return getConfiguredAgentVariant({ agent: input.agent(), model: key && { ...key, variants: current()?.variants } })
+  }
+
+  function currentVariant() {
+    const key = currentKey()
+    return resolveModelVariant({ ...variantChoice(), remembered: key && models.variant.get(key) })
+  }
+
+  function setVariant(name: string | undefined) {
+    const model = currentKey()
+    if (!model) return
+    batch(() => {
+      input.write({ model, variant: name ?? null })
+      models.variant.set(model, name)
+    })
+  }
+
+  /** Goes on from the variant that is shown, also where that is only remembered. */
+  function cycleVariant() {
+    const choice = variantChoice()
+    if (choice.variants.length === 0) return
+    const shown = choice.selected === undefined && !choice.configured ? currentVariant() : choice.selected
+    setVariant(cycleModelVariant({ ...choice, selected: shown }))
+  }
+
+  return {
+    ready: models.ready,
+    list: models.list,
+    visible: models.visible,
+    setVisibility: models.setVisibility,
+    current,
+    recent,
+    set,
+    cycle,
+    variant: { list: variants, selected, configured, current: currentVariant, set: setVariant, cycle: cycleVariant }
+  }
+}
+
+/** The configured model, the most recent one, and the first that there is at all. */
+function useModelDefaults() {
+  const [models, sdk, sync, { modelPickerProvider: only }] = [useModels(), useSDK(), useSync(), usePlatform()]
+  const providers = useProviders(() => sdk().directory)
+
+  /** A product with a provider of its own offers the agent service's free models only where they are configured. */
+  function usable(key: ModelKey) {
+    const model = models.find(key)
+    if (!model) return false
+    return (
+      !only || !isFreeKestruneModel(key.providerID, model.cost) || "kestrune" in (sync().data.config.provider ?? {})
+    )
+  }
+
+  const defaults = createMemo(() => [
+    resolveDefaultModel(providers.defaultModel(), sync().data.config.model),
+    models.recent.list().find((key) => (!only || key.providerID === only) && usable(key)),
+    firstUsableModel({ providers: providers.connected(), defaults: providers.default(), only, usable })
+  ])
+
+  return { usable, defaults }
+}

@@ -1,0 +1,28 @@
+import { useNavigate } from "@solidjs/router"
+import { base64Encode } from "#renderer/platform/base64.ts"
+import type { ServerScope } from "#renderer/platform/scope.ts"
+import type { ServerKey } from "#renderer/sync/server/connection.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
+import { sessionHref } from "../route/address.ts"
+import { useActiveServer } from "../route/servers.ts"
+import { useTabs } from "../tabs/tabs.ts"
+import { holdAttention } from "./attention.ts"
+
+export type Audience = ReturnType<typeof createAudience>
+
+/** This window, as the news of one server sees it. */
+export function createAudience(key: ServerKey, scope: ServerScope) {
+  const [server, tabs, active, navigate] = [useServer(), useTabs(), useActiveServer(), useNavigate()]
+
+  function shownSession() {
+    const route = tabs.route()
+    return route.type === "session" && active() === key ? route.sessionId : undefined
+  }
+
+  function show(directory: string, sessionID: string | undefined) {
+    server.setActive(key)
+    navigate(sessionID ? sessionHref(key, sessionID) : directory === "global" ? "/" : `/${base64Encode(directory)}`)
+  }
+
+  return { shownSession, show, hasAttention: holdAttention(scope) }
+}

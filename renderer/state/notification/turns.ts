@@ -1,0 +1,71 @@
+import { onCleanup } from "solid-js"
+import { isRecord } from "#common/json.ts"
+import type { Session } from "#common/session.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import type { ServerBundle } from "#renderer/sync/server/bundle.ts"
+import { sessionTitle } from "#renderer/sync/session/title.ts"
+import { playSoundById } from "../sound/sound.ts"
+import type { Audience } from "./audience.ts"
+import type { NotificationRecords } from "./records.ts"
+
+interface TurnEnd {
+  type: "turn-complete" | "error"
+  directory: string
+  sessionID: string | undefined
+  error?: unknown
+}
+
+/** Records, rings and notifies when a turn of a main session ends or fails. */
+export function watchTurns({ sdk, sync }: ServerBundle, records: NotificationRecords, audience: Audience) {
+  const [platform, settings, { t }] = [usePlatform(), useSettings(), useLanguage()]
+  /** Sessions that have failed or were stopped. They go idle too, but no answer is ready. */
+  const brokenOff = new Set<string>()
+  let alive = true
+  onCleanup(() => (alive = false))
+
+  sdk.event.listen(({ name: directory, details: { type, properties } }) => {
+    if (type === "session.status" && properties.status.type !== "idle") brokenOff.delete(properties.sessionID)
+    if (type === "session.idle" && !brokenOff.has(properties.sessionID)) {
+      void report({ type: "turn-complete", directory, sessionID: properties.sessionID })
+    }
+    if (type !== "session.error") return
+    const { sessionID, error } = properties
+    if (sessionID) brokenOff.add(sessionID)
+    if (!isStoppedByUser(error)) void report({ type: "error", directory, sessionID, error })
+  })
+
+  async function report(end: TurnEnd) {
+    if (!audience.hasAttention()) return
+    const { type, directory, sessionID, error } = end
+    const time = Date.now()
+    const session = await lookUp(sessionID)
+    if (!alive || session?.parentID || (!session && type === "turn-complete")) return
+
+    const viewed = sessionID !== undefined && sessionID === audience.shownSession()
+    records.append({ type, directory, time, viewed, session: sessionID ?? "global", ...(error ? { error } : {}) })
+
+    const channel = type === "error" ? "errors" : "agent"
+    if (settings.sounds[`${channel}Enabled`]()) void playSoundById(settings.sounds[channel]())
+    if (!settings.notifications[channel]()) return
+    const title = t(type === "error" ? "notification.session.error.title" : "notification.session.responseReady.title")
+    void platform.notify(title, describe(session, error), () => audience.show(directory, sessionID))
+  }
+
+  async function lookUp(sessionID: string | undefined) {
+    try {
+      return sessionID ? await sync.session.resolve(sessionID) : undefined
+    } catch (error) {
+      console.warn(`[notification] could not look up ${sessionID}`, error)
+      return undefined
+    }
+  }
+
+  function describe(session: Session | undefined, error: unknown) {
+    if (session) return sessionTitle(session.title) ?? t("command.session.new")
+    return typeof error === "string" ? error : t("notification.session.error.fallbackDescription")
+  }
+}
+
+const isStoppedByUser = (error: unknown) => isRecord(error) && error["name"] === "MessageAbortedError"

@@ -1,0 +1,67 @@
+import { createRoot, createSignal } from "solid-js"
+import { expect, onTestFinished, test, vi } from "vitest"
+import { type Ask, createAnswers, type Rule } from "./answers.ts"
+
+const askFor = (id: string): Ask => ({
+  request: { id, sessionID: "ses_1", permission: "edit", patterns: [], always: [], metadata: {} },
+  directory: "/论文"
+})
+const [first, second] = [askFor("per_1"), askFor("per_2")]
+
+function start(initial: Rule, step: (ask: Ask) => Promise<unknown>, asks = [first]) {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const [pending, setPending] = createSignal(asks)
+  const [rule, setRule] = createSignal(initial)
+  const steps = { accept: vi.fn(step), review: vi.fn(step), lineage: vi.fn(step) }
+  return createRoot((dispose) => {
+    onTestFinished(dispose)
+    return { ...createAnswers({ pending, rule, ...steps }), ...steps, setPending, setRule, dispose }
+  })
+}
+
+const refuse = () => Promise.reject(new Error("503"))
+
+test("a refused answer is tried again after 1, 2 and 4 seconds, and then the user is asked", async () => {
+  const answers = start("accept", refuse)
+  await vi.advanceTimersByTimeAsync(6999)
+  expect([answers.accept.mock.calls.length, answers.autoResponds(first)]).toEqual([3, true])
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([answers.accept.mock.calls.length, answers.autoResponds(first)]).toEqual([4, false])
+
+  answers.forgetFailures()
+  expect([answers.accept.mock.calls.length, answers.autoResponds(first)]).toEqual([5, true])
+})
+
+test.each<[string, (answers: ReturnType<typeof start>) => unknown]>([
+  ["the switch is turned off", (answers) => answers.setRule("user")],
+  ["the request is answered elsewhere", (answers) => answers.setPending([])],
+  ["the server is left", (answers) => answers.dispose()]
+])("no further try is made once %s", async (_, interrupt) => {
+  const answers = start("accept", refuse)
+  await vi.advanceTimersByTimeAsync(500)
+  interrupt(answers)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(answers.accept).toHaveBeenCalledOnce()
+})
+
+test("requests are reviewed one at a time and once each; what a review leaves open is the user's", async () => {
+  const answers = start("review", () => new Promise((resolve) => setTimeout(resolve, 100)), [first, second])
+  const state = () => [answers.review.mock.calls.length, answers.autoResponds(first), answers.autoResponds(second)]
+  await vi.advanceTimersByTimeAsync(50)
+  expect(state()).toEqual([1, true, true])
+  await vi.advanceTimersByTimeAsync(100)
+  expect(state()).toEqual([2, false, true])
+  answers.setPending([second, first])
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(state()).toEqual([2, false, false])
+
+  answers.setRule("accept")
+  expect(answers.accept).toHaveBeenCalledTimes(2)
+})
+
+test("a request whose parent session can't be loaded goes to the user unanswered", async () => {
+  const answers = start("lineage", refuse)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([answers.accept.mock.calls.length, answers.autoResponds(first)]).toEqual([0, false])
+})

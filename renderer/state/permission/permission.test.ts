@@ -1,0 +1,126 @@
+import { createEffect } from "solid-js"
+import { expect, test, vi } from "vitest"
+import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { createDisk, createTestPlatform } from "#renderer/test/platform.tsx"
+import { startServer, type TestServer } from "#renderer/test/server.ts"
+import { createSession, openPage, prompt } from "#renderer/test/state.tsx"
+import { usePermission } from "./permission.ts"
+
+const config = { permission: { edit: "ask" } } as const
+const edit = (filePath: string) => ({ call: "write", with: { filePath, content: "新" } })
+
+/** `shown` collects every request that a view would have put before the user, however briefly. */
+function usePage() {
+  const [permission, server] = [usePermission(), useServerSync()]
+  const shown = new Set<string>()
+  createEffect(() => {
+    const requests = Object.values(server().session.data.permission).flat()
+    for (const request of requests) if (!permission.autoResponds(request)) shown.add(request.id)
+  })
+  return { permission, shown }
+}
+
+const replies = async (server: TestServer) =>
+  (await server.relay.requests()).filter(({ method, url }) => method === "POST" && /^\/permission\/.*\/reply/.test(url))
+
+test("auto-accept answers each request of a session and of its children once, and shows none", async () => {
+  const server = await startServer({ config })
+  const { permission, shown } = await openPage(server, usePage)
+  const parentID = await createSession(server)
+  permission.enableAutoAccept(parentID, server.directory)
+  await server.model.say(edit("一.md"), edit("二.md"), "好了", edit("三.md"), "好了")
+  await prompt(server, parentID)
+  await prompt(server, await createSession(server, { parentID }))
+
+  expect([(await replies(server)).length, shown.size]).toEqual([3, 0])
+  expect((await server.client.file.read({ path: "三.md" })).data.content).toBe("新")
+})
+
+test("switched off in one window, no window answers; switched on again, what waits is answered", async () => {
+  const [server, disk] = [await startServer({ config }), createDisk()]
+  const one = await openPage(server, usePage, createTestPlatform({}, disk))
+  const two = await openPage(server, usePage, createTestPlatform({ windowID: "window-2" }, disk))
+  const sessionID = await createSession(server)
+  const onInTwo = () => two.permission.isAutoAccepting(sessionID, server.directory)
+  one.permission.toggleAutoAcceptDirectory(server.directory)
+  await expect.poll(onInTwo).toBe(true)
+  one.permission.toggleAutoAccept(sessionID, server.directory)
+  await expect.poll(onInTwo).toBe(false)
+
+  await server.model.say(edit("一.md"), "好了")
+  const turn = prompt(server, sessionID)
+  await expect.poll(() => [one.shown.size, two.shown.size]).toEqual([1, 1])
+  expect(await replies(server)).toEqual([])
+
+  two.permission.toggleAutoAccept(sessionID, server.directory)
+  await turn
+})
+
+test("a request that came while the page was closed or cut off is answered", async () => {
+  const [server, disk] = [await startServer({ config }), createDisk()]
+  const platform = createTestPlatform({}, disk)
+  const before = await openPage(server, usePage, platform)
+  const sessionID = await createSession(server)
+  before.permission.enableAutoAccept(sessionID, server.directory)
+  before.unmount()
+  await flushPersisted(platform)
+  const asked = () => expect.poll(async () => (await server.client.permission.list()).data).toHaveLength(1)
+
+  await server.model.say(edit("一.md"), "好了", edit("二.md"), "好了")
+  const first = prompt(server, sessionID)
+  await asked()
+  await openPage(server, usePage, createTestPlatform({}, disk))
+  await first
+
+  await server.relay.cut()
+  const second = prompt(server, sessionID)
+  await asked()
+  await server.relay.mend()
+  await second
+})
+
+test('a configured "allow" counts as on without being stored, and the user can turn it off', async () => {
+  const [server, disk] = [await startServer({ config: { permission: { "*": "allow" } } }), createDisk()]
+  const platform = createTestPlatform({}, disk)
+  const { permission } = await openPage(server, usePage, platform)
+  await expect.poll(() => permission.isAutoAcceptingDirectory(server.directory)).toBe(true)
+  await flushPersisted(platform)
+  expect([...disk.items.keys()].filter((key) => key.endsWith(":permission"))).toEqual([])
+
+  permission.toggleAutoAcceptDirectory(server.directory)
+  expect(permission.isAutoAccepting("ses_any", server.directory)).toBe(false)
+})
+
+test("smart approval goes before auto-accept, and what it leaves open is shown", async () => {
+  const server = await startServer({ config })
+  const review = vi.fn(async (_sessionID: string, _directory: string, requestID: string) => {
+    if (review.mock.calls.length === 1) await server.client.permission.reply({ requestID, reply: "once" })
+  })
+  const setMode = vi.fn(async () => {})
+  const { permission, shown } = await openPage(
+    server,
+    usePage,
+    createTestPlatform({ smartApproval: { review, setMode } })
+  )
+  const { directory } = server
+  const sessionID = await createSession(server)
+  permission.enableAutoAccept(sessionID, directory)
+  const announce = (serverURL: string) =>
+    dispatchEvent(
+      new CustomEvent("quorvel:approval-mode", { detail: { serverURL, sessionID, directory, enabled: true } })
+    )
+  announce("http://another")
+  expect(permission.isAutoAccepting(sessionID, directory)).toBe(true)
+  announce(`${server.connection.http.url}/`)
+  expect(permission.isAutoAccepting(sessionID, directory)).toBe(false)
+
+  await server.model.say(edit("一.md"), edit("二.md"), "好了")
+  const turn = prompt(server, sessionID)
+  await expect.poll(() => review.mock.calls.length).toBe(2)
+  await expect.poll(() => [...shown]).toEqual([review.mock.calls[1]?.[2]])
+
+  permission.enableAutoAccept(sessionID, directory)
+  await turn
+  expect(setMode).toHaveBeenCalledExactlyOnceWith(sessionID, directory, false)
+})

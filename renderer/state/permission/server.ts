@@ -1,0 +1,179 @@
+// Who answers the permission requests of one server: smart approval, else auto-accept, else the user.
+
+import { batch, createEffect, on, onCleanup } from "solid-js"
+import type { PermissionReply, PermissionRequest } from "#common/permission.ts"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { persisted } from "#renderer/platform/storage/persisted.ts"
+import { Persist } from "#renderer/platform/storage/target.ts"
+import type { ServerBundle } from "#renderer/sync/server/bundle.ts"
+import { serverErrorStatus } from "#renderer/sync/server/error.ts"
+import { sessionLineage } from "../project/lineage.ts"
+import { type Ask, createAnswers, type Rule } from "./answers.ts"
+import { createApprovalConnection } from "./approval.ts"
+import {
+  allowsAll,
+  type AutoAccept,
+  directoryAcceptKey,
+  hasPermissionPromptRules,
+  hasSwitchOn,
+  migrateAutoAccept,
+  sessionAcceptKey,
+  sessionOverride
+} from "./rules.ts"
+
+/** A reply that hangs would keep its request hidden for ever. */
+const REPLY_TIMEOUT_MS = 10_000
+
+export type ServerPermissionState = ReturnType<typeof createServerPermissionState>
+
+export interface PermissionResponse {
+  sessionID: string
+  permissionID: string
+  response: PermissionReply
+  directory?: string | undefined
+}
+
+/** `directories` are those that the user has open, where requests may wait that no event has told of. */
+export function createServerPermissionState({ sdk, sync }: ServerBundle, directories: () => readonly string[]) {
+  const platform = usePlatform()
+  const sessions = sync.session
+  // Shared, so that what the user turns off in one window is not answered for her by another.
+  const [switches, update, ready] = persisted<{ autoAccept: AutoAccept }>(
+    Persist.shared({ ...Persist.serverGlobal(sdk.scope, "permission"), migrate: migrateAutoAccept }),
+    { autoAccept: {} }
+  )
+  const approval = createApprovalConnection({
+    target: window,
+    serverURL: sdk.url,
+    bridge: () => platform.smartApproval,
+    enabled({ sessionID, directory }) {
+      disableAutoAccept(sessionID, directory)
+      void list(directory)
+    }
+  })
+  const answers = createAnswers({
+    pending: () => Object.values(sessions.data.permission).flatMap((list) => list.flatMap((each) => askOf(each) ?? [])),
+    rule,
+    lineage: ({ request }) => sessions.lineage.resolve(request.sessionID),
+    accept: ({ request, directory }) =>
+      respond({ sessionID: request.sessionID, permissionID: request.id, response: "once", directory }),
+    // The list tells whether the reviewer has replied. Its event may come later, and the dock would flash.
+    review: ({ request, directory }) => approval.handle(request, directory).then(() => list(directory))
+  })
+
+  onCleanup(approval.dispose)
+  createEffect(on(ready, listAutomatic))
+  sdk.event.listen(({ details }) => details.type === "server.connected" && listAutomatic())
+
+  function askOf(request: PermissionRequest, given?: string): Ask | undefined {
+    const directory =
+      sessions.activity.active().get(request.sessionID) ?? sessions.peek(request.sessionID)?.directory ?? given
+    return directory ? { request, directory } : undefined
+  }
+
+  function rule({ request: { sessionID }, directory }: Ask): Rule {
+    if (approval.enabled(sessionID, directory)) return "review"
+    if (!ready()) return "user"
+    const own = overrideOf(sessionID, directory)
+    if (own !== undefined) return own ? "accept" : "user"
+    const whole = isAutoAcceptingDirectory(directory)
+    if (sessions.lineage.peek(sessionID)) return whole ? "accept" : "user"
+    return whole || hasSwitchOn(switches.autoAccept, directory) ? "lineage" : "user"
+  }
+
+  function overrideOf(sessionID: string, directory: string) {
+    return sessionOverride(switches.autoAccept, sessionLineage(sessions.peek, sessionID), directory)
+  }
+
+  function isAutoAccepting(sessionID: string, directory: string) {
+    return overrideOf(sessionID, directory) ?? isAutoAcceptingDirectory(directory)
+  }
+
+  /** The configuration's "allow" is never stored as a switch: it must end when the user changes it to "ask". */
+  function isAutoAcceptingDirectory(directory: string) {
+    const own = switches.autoAccept[directoryAcceptKey(directory)]
+    return own ?? (sdk.protocolKind() === "v1" && isPermissionAllowAll(directory))
+  }
+
+  function isPermissionAllowAll(directory: string) {
+    return allowsAll(settingOf(directory))
+  }
+
+  function settingOf(directory: string): unknown {
+    return sync.peek(directory, { bootstrap: false })[0].config.permission
+  }
+
+  function enableAutoAccept(sessionID: string, directory: string) {
+    turnOn(sessionID, directory, () => setSession(sessionID, directory, true))
+  }
+
+  function disableAutoAccept(sessionID: string, directory?: string) {
+    setSession(sessionID, directory, false)
+  }
+
+  function toggleAutoAccept(sessionID: string, directory: string) {
+    if (isAutoAccepting(sessionID, directory)) disableAutoAccept(sessionID, directory)
+    else enableAutoAccept(sessionID, directory)
+  }
+
+  function toggleAutoAcceptDirectory(directory: string) {
+    const next = !isAutoAcceptingDirectory(directory)
+    const store = () => update(({ autoAccept }) => (autoAccept[directoryAcceptKey(directory)] = next))
+    if (next) turnOn(undefined, directory, store)
+    else store()
+  }
+
+  function turnOn(sessionID: string | undefined, directory: string, store: () => void) {
+    batch(() => {
+      void approval.disable(sessionID, directory)
+      store()
+      answers.forgetFailures()
+    })
+    void list(directory)
+  }
+
+  function setSession(sessionID: string, directory: string | undefined, on: boolean) {
+    update(({ autoAccept }) => {
+      delete autoAccept[sessionID]
+      autoAccept[directory ? sessionAcceptKey(sessionID, directory) : sessionID] = on
+    })
+  }
+
+  /** Rejects when the server has not taken the answer. A request that somebody else has answered is no failure. */
+  async function respond({ sessionID, permissionID: requestID, response, directory }: PermissionResponse) {
+    const reply = { sessionID, requestID, reply: response, location: directory ? { directory } : undefined }
+    await sdk.api.permission.reply(reply, { signal: AbortSignal.timeout(REPLY_TIMEOUT_MS) }).catch((error: unknown) => {
+      if (serverErrorStatus(error) !== 404) throw error
+    })
+    sessions.dropRequest(sessionID, requestID)
+  }
+
+  function listAutomatic() {
+    const switchedOn = directories().filter((directory) => hasSwitchOn(switches.autoAccept, directory))
+    for (const directory of new Set([...switchedOn, ...approval.directories()])) void list(directory)
+  }
+
+  function list(directory: string) {
+    return sessions.activity
+      .refresh(directory)
+      .catch((error: unknown) => console.warn(`[permission] could not list the requests of ${directory}`, error))
+  }
+
+  return {
+    ready,
+    /** True while the request is being answered for the user, who must then not be asked. */
+    autoResponds(request: PermissionRequest, directory?: string) {
+      const ask = askOf(request, directory)
+      return ask !== undefined && answers.autoResponds(ask)
+    },
+    respond,
+    isAutoAccepting,
+    isAutoAcceptingDirectory,
+    enableAutoAccept,
+    disableAutoAccept,
+    toggleAutoAccept,
+    toggleAutoAcceptDirectory,
+    isPermissionAllowAll,
+    permissionsEnabled: (directory: string) => hasPermissionPromptRules(settingOf(directory))
+  }
+}

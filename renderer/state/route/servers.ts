@@ -1,0 +1,45 @@
+import { createMemo, mapArray, untrack } from "solid-js"
+import type { ServerBundle } from "#renderer/sync/server/bundle.ts"
+import { ServerConnection, type ServerKey } from "#renderer/sync/server/connection.ts"
+import { useGlobal } from "#renderer/sync/server/global.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useTabs } from "../tabs/tabs.ts"
+
+/** The server that the page shows: the one in its address or of its draft, else the current one. */
+export function useActiveServer() {
+  const [server, tabs] = [useServer(), useTabs()]
+  const key = createMemo(() => {
+    const route = tabs.route()
+    const named = route.type === "session" ? route.server : route.type === "draft" ? tabs.current()?.server : undefined
+    return named && server.find(named) ? named : server.key()
+  })
+  return key
+}
+
+/** One state for every listed server, also for those in the background. It ends with the server's bundle. */
+export function createServerStates<State>(name: string, create: (bundle: ServerBundle, key: ServerKey) => State) {
+  const [server, global, active] = [useServer(), useGlobal(), useActiveServer()]
+
+  function follow(key: ServerKey) {
+    const bundle = createMemo(() => {
+      const connection = server.find(key)
+      return connection && global.ensureServerCtx(connection)
+    })
+    const state = createMemo(() => {
+      const current = bundle()
+      return current && untrack(() => create(current, key))
+    })
+    return { key, state }
+  }
+  const states = createMemo(mapArray(() => server.list().map(ServerConnection.key), follow))
+
+  function ensure(key: ServerKey) {
+    const state = states()
+      .find((entry) => entry.key === key)
+      ?.state()
+    if (!state) throw new Error(`${name} server not found: ${key}`)
+    return state
+  }
+
+  return { ensure, selected: () => ensure(active()) }
+}

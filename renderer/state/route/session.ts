@@ -1,0 +1,25 @@
+import { useParams } from "@solidjs/router"
+import { createMemo } from "solid-js"
+import { base64Encode } from "#renderer/platform/base64.ts"
+import { type ServerScope, SessionRouteKey, SessionStateKey } from "#renderer/platform/scope.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { useLayout } from "../layout/layout.ts"
+
+/** The keys under which the routed session's view and its directory's are stored. */
+export function useSessionKey() {
+  const params = useParams<{ dir?: string; id?: string; serverKey?: string }>()
+  const sdk = useSDK()
+  // Not the address's "dir": an address that names a server has none.
+  const workspaceKey = createMemo(() => sessionStateKey(sdk().scope, sdk().directory))
+  const sessionKey = createMemo(() => sessionStateKey(sdk().scope, sdk().directory, params.id))
+  return { params, sessionKey, workspaceKey }
+}
+
+export function useSessionLayout() {
+  const [keys, layout] = [useSessionKey(), useLayout()]
+  const [tabs, view] = [layout.tabs(keys.sessionKey), layout.view(keys.sessionKey)]
+  return { ...keys, tabs: () => tabs, view: () => view }
+}
+
+export const sessionStateKey = (scope: ServerScope, directory: string, sessionID?: string) =>
+  SessionStateKey.from(scope, SessionRouteKey.fromRoute(base64Encode(directory), sessionID))

@@ -1,0 +1,19 @@
+import { expect, test } from "vitest"
+import { createScopedCache } from "./scoped-cache.ts"
+
+test("disposes the least recently used value and the expired one; peeking is no use", () => {
+  let time = 0
+  const disposed: string[] = []
+  const dispose = (_: object, key: string) => void disposed.push(key)
+  const cache = createScopedCache(() => ({}), { maxEntries: 2, ttlMs: 1000, now: () => time, dispose })
+  const first = cache.get("a")
+  cache.get("b")
+  expect(cache.get("a")).toBe(first)
+  cache.peek("b")
+  time = 1
+  cache.get("c")
+  expect(disposed).toEqual(["b"])
+  time = 1000
+  expect(cache.get("a")).not.toBe(first)
+  expect(disposed).toEqual(["b", "a"])
+})

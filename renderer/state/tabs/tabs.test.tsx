@@ -1,0 +1,168 @@
+import { useLocation, useNavigate } from "@solidjs/router"
+import { onCleanup, type ParentProps } from "solid-js"
+import { expect, test, vi } from "vitest"
+import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
+import { ServerProvider } from "#renderer/sync/server/list/list.ts"
+import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
+import { TestRouter } from "#renderer/test/router.tsx"
+import { sessionHref } from "../route/address.ts"
+import { MAX_CLOSED_TABS } from "./closed.ts"
+import { notifySessionTabsRemoved } from "./removed.ts"
+import { type DraftTab, migrateTabs, tabHref, tabKey } from "./tab.ts"
+import { TabsProvider, useTabs } from "./tabs.ts"
+
+const place = { server: "local", directory: "/论文" }
+const session = (sessionId: string, server = "local") => ({ type: "session", server, sessionId }) as const
+
+const wrapper = (props: ParentProps) => (
+  <ServerProvider defaultServer="local">
+    <TestRouter>
+      <TabsProvider>{props.children}</TabsProvider>
+    </TestRouter>
+  </ServerProvider>
+)
+
+async function openWindow(sessions: string[] = [], shown?: string, disk = createDisk()) {
+  const platform = createTestPlatform({}, disk)
+  const use = () => ({ tabs: useTabs(), location: useLocation(), navigate: useNavigate() })
+  const { value, unmount } = await mountValue(use, { platform, wrapper })
+  const { tabs, location } = value
+  const href = () => location.pathname + location.search
+  for (const id of sessions) tabs.addSessionTab(session(id))
+  if (shown) tabs.select(session(shown))
+  if (shown) await expect.poll(href).toBe(sessionHref("local", shown))
+
+  async function promptOf(tab: DraftTab) {
+    const [prompt, update, ready] = tabs.state(tab, "prompt", () =>
+      tabs.draftPrompt(tab.draftID, { initial: (seed) => ({ text: seed?.prompt ?? "" }), text: ({ text }) => text })
+    )
+    await ready.promise
+    return { prompt, type: (text: string) => update((draft) => (draft.text = text)) }
+  }
+
+  return {
+    ...value,
+    href,
+    promptOf,
+    names: () => tabs.store.map((tab) => (tab.type === "draft" ? "draft" : tab.sessionId)).join(" "),
+    storedPrompts: () => flushPersisted(platform).then(() => [...disk.drafts.values()]),
+    close: () => (unmount(), flushPersisted(platform))
+  }
+}
+
+test.each([
+  { shown: "b", closed: [1], left: "a c d", next: "c" },
+  { shown: "d", closed: [3], left: "a b c", next: "c" },
+  { shown: "d", closed: [0], left: "b c d", next: "d" },
+  { shown: "b", closed: [1, 2], left: "a d", next: "d" },
+  { shown: "c", closed: [0, 2, 2, 3], left: "b", next: "b" }
+])(
+  "closing $closed at once while $shown is shown leaves $left and shows $next",
+  async ({ shown, closed, left, next }) => {
+    const { tabs, names, href } = await openWindow(["a", "b", "c", "d"], shown)
+    await Promise.all(closed.map(tabs.closeTab))
+    expect([names(), href()]).toEqual([left, sessionHref("local", next)])
+    expect(tabs.recent()).toEqual(session(next))
+  }
+)
+
+test("the last tab gives way to a draft in its directory, or to the start page, and its memory ends", async () => {
+  const { tabs, href } = await openWindow(["a"], "a")
+  const ended = vi.fn()
+  tabs.state(session("a"), "terminal", () => onCleanup(ended))
+  await tabs.closeTab(0)
+  expect([href(), ended.mock.calls.length]).toEqual(["/", 1])
+
+  await tabs.reopenClosedTab()
+  tabs.rememberSessionInfo(session("a"), { title: "引言", directory: "/论文" })
+  await tabs.closeTab(0)
+  expect(tabs.store).toEqual([{ type: "draft", ...place, draftID: expect.any(String) }])
+  expect([tabs.current(), tabs.info]).toEqual([tabs.store[0], {}])
+})
+
+test("a draft keeps its text and place through a restart and an accidental close", async () => {
+  const disk = createDisk()
+  const before = await openWindow(["a"], "a", disk)
+  const draft = await before.tabs.newDraft(place, "\n 你好\n世界")
+  await before.promptOf(draft)
+  before.tabs.addSessionTab(session("b"))
+  await expect.poll(before.names).toBe("a draft b")
+  await before.close()
+
+  const { tabs, names, href, promptOf } = await openWindow([], undefined, disk)
+  expect([names(), tabs.info[tabKey(draft)]?.title, tabs.recent()]).toEqual(["a draft b", "你好", draft])
+  await tabs.closeTab(1)
+  await tabs.reopenClosedTab()
+  expect([names(), href()]).toEqual(["a draft b", tabHref(draft)])
+  expect((await promptOf(draft)).prompt.text).toBe("\n 你好\n世界")
+})
+
+test("a closed draft's text is deleted when it can no longer be reopened", async () => {
+  const others = Array.from({ length: MAX_CLOSED_TABS }, (_, index) => `s${index}`)
+  const { tabs, promptOf, storedPrompts } = await openWindow(others, "s0")
+  await promptOf(await tabs.newDraft(place, "你好"))
+  for (let index = others.length; index > 0; index--) await tabs.closeTab(index)
+  expect(await storedPrompts()).toHaveLength(1)
+  await tabs.closeTab(0)
+  expect(await storedPrompts()).toEqual([])
+})
+
+test("a sent draft becomes its session in place, and a late write does not bring its text back", async () => {
+  const { tabs, names, href, promptOf, storedPrompts } = await openWindow()
+  const draft = await tabs.newDraft(place, "你好")
+  const { type } = await promptOf(draft)
+  tabs.addSessionTab(session("other"))
+  tabs.addSessionTab(session("new"))
+  const promoted = tabs.promoteDraft(draft.draftID, session("new"))
+  expect(tabs.promotedDraft(draft.draftID)).toEqual(session("new"))
+  await promoted
+  type("迟到的附件")
+  expect([names(), href(), await storedPrompts()]).toEqual(["new other", sessionHref("local", "new"), []])
+})
+
+test.each([0, 1, 2, 3])("a draft that is aborted after %i turns of the queue leaves no trace", async (turns) => {
+  const { tabs, names, href } = await openWindow(["a"], "a")
+  const abort = new AbortController()
+  const draft = tabs.newDraft(place, "你好", undefined, { signal: abort.signal })
+  for (let turn = 0; turn < turns; turn++) await Promise.resolve()
+  abort.abort(new Error("太迟"))
+  await expect(draft).rejects.toThrow("太迟")
+  expect([names(), href()]).toEqual(["a", sessionHref("local", "a")])
+})
+
+test("deleted sessions lose their tabs on any server and can't be reopened", async () => {
+  const { tabs, names, href } = await openWindow(["a", "b", "c", "d"], "b")
+  tabs.addSessionTab(session("far", "http://far"))
+  await tabs.closeTab(2)
+  notifySessionTabsRemoved({ directory: "/论文", sessionIDs: ["b", "c", "far"] })
+  await tabs.reopenClosedTab()
+  await expect.poll(() => [names(), href()]).toEqual(["a d", sessionHref("local", "d")])
+})
+
+test("a sub-agent's session is shown in its root's tab, which goes when that session is gone", async () => {
+  const { tabs, names, href, navigate } = await openWindow(["a", "b"], "a")
+  navigate(sessionHref("local", "child"))
+  await expect.poll(href).toContain("child")
+  expect(tabs.current()).toEqual(session("a"))
+  await tabs.removeSessionTab(session("child"))
+  expect([names(), href()]).toEqual(["b", sessionHref("local", "b")])
+})
+
+test("an order that doesn't name every tab is ignored", async () => {
+  const { tabs, names } = await openWindow(["a", "b", "c"], "a")
+  const reorder = (...ids: string[]) => tabs.reorder(ids.map((id) => tabKey(session(id))))
+  reorder("c", "gone", "a", "b")
+  reorder("a", "a", "b")
+  expect(names()).toBe("c a b")
+})
+
+test("of stored tabs only the sound ones are kept, each once", () => {
+  const stored = [
+    null,
+    { type: "session", sessionId: "a", extra: 1 },
+    session("a"),
+    { ...session("b"), server: 1 },
+    { type: "draft", draftID: "d" }
+  ]
+  expect(migrateTabs(stored, "local")).toEqual([session("a")])
+})

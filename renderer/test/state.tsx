@@ -1,0 +1,72 @@
+// A window on a real server, with all that it remembers and without any view.
+
+import { useLocation, useNavigate } from "@solidjs/router"
+import type { ParentProps } from "solid-js"
+import { expect } from "vitest"
+import type { Platform } from "#renderer/platform/platform.ts"
+import { CommentsProvider } from "#renderer/state/directory/comments.ts"
+import { DirectoryDataProvider } from "#renderer/state/directory/providers.tsx"
+import { FileProvider } from "#renderer/state/file/file.ts"
+import { LayoutProvider } from "#renderer/state/layout/layout.ts"
+import { ModelsProvider } from "#renderer/state/model/models.ts"
+import { NotificationProvider } from "#renderer/state/notification/notification.ts"
+import { PermissionProvider } from "#renderer/state/permission/permission.ts"
+import { sessionHref } from "#renderer/state/route/address.ts"
+import { TabsProvider } from "#renderer/state/tabs/tabs.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import { createTestPlatform, mountValue } from "./platform.tsx"
+import { TestRouter } from "./router.tsx"
+import type { TestServer } from "./server.ts"
+import { connectedTo } from "./sync.tsx"
+
+/** A `wrapper` for `mount`: every provider down to those of a session's page. */
+export function pageOn(server: TestServer, href?: string) {
+  const Connected = connectedTo(server)
+  const [key, directory] = [() => ServerConnection.key(server.connection), () => server.directory]
+  return (props: ParentProps) => (
+    <Connected>
+      <TestRouter href={href}>
+        <TabsProvider>
+          <PermissionProvider>
+            <NotificationProvider>
+              <LayoutProvider>
+                <ModelsProvider directory={directory}>
+                  <DirectoryDataProvider directory={directory} server={key}>
+                    <FileProvider>
+                      <CommentsProvider>{props.children}</CommentsProvider>
+                    </FileProvider>
+                  </DirectoryDataProvider>
+                </ModelsProvider>
+              </LayoutProvider>
+            </NotificationProvider>
+          </PermissionProvider>
+        </TabsProvider>
+      </TestRouter>
+    </Connected>
+  )
+}
+
+/** Resolves to what `use` answers, once the directory has loaded. */
+export async function openPage<T extends object>(
+  server: TestServer,
+  use: () => T,
+  platform: Platform = createTestPlatform()
+) {
+  const create = () => ({ ...use(), sync: useSync(), location: useLocation(), navigate: useNavigate() })
+  const { value, unmount } = await mountValue(create, { platform, wrapper: pageOn(server) })
+  await expect.poll(() => value.sync().data.status).toBe("complete")
+
+  async function show(sessionID: string) {
+    value.navigate(sessionHref(ServerConnection.key(server.connection), sessionID))
+    await expect.poll(() => value.location.pathname).toContain(sessionID)
+  }
+  return { ...value, show, unmount }
+}
+
+export const createSession = async (server: TestServer, session: { title?: string; parentID?: string } = {}) =>
+  (await server.client.session.create(session)).data.id
+
+/** Resolves when the turn is over. */
+export const prompt = (server: TestServer, sessionID: string) =>
+  server.client.session.prompt({ sessionID, parts: [{ type: "text", text: "请继续" }] })

@@ -20,11 +20,11 @@ export function onStorageFailure(listener: (failure: StorageFailure) => void) {
 export const reportStorageFailure = (failure: StorageFailure) => listeners.forEach((listener) => listener(failure))
 
 /** Repeats what has failed after 1, 2 and 4 s, and then reports it, once until it has succeeded again. */
-export function createRetry(key: string, platform: Platform) {
+export function createRetry(operation: StorageFailure["operation"], key: string, platform: Platform) {
   let failures = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  function failed(operation: StorageFailure["operation"], error: unknown, again: () => void) {
+  function failed(error: unknown, again: () => unknown) {
     console.warn(`Could not ${operation} the stored "${key}"`, error)
     // The account has changed under this page, and only a new page is given access to the new one.
     if (operation === "write" && String(error).includes(STORAGE_EXPIRED)) return platform.reload()
@@ -41,10 +41,10 @@ export function createRetry(key: string, platform: Platform) {
     }
   }
 
-  function succeeded() {
+  function reset() {
     failures = 0
     clearTimeout(timer)
   }
 
-  return { failed, succeeded, exhausted: () => failures > RETRY_DELAYS_MS.length }
+  return { failed, reset, exhausted: () => failures > RETRY_DELAYS_MS.length }
 }

@@ -2,7 +2,7 @@ import { type Accessor, getOwner, onCleanup } from "solid-js"
 import type { State } from "#renderer/kit/state.ts"
 import { type Platform, usePlatform } from "../platform.ts"
 import { discard, placesOf } from "./read.ts"
-import { StoredState } from "./stored-state.ts"
+import { createStoredState, type StoredState } from "./stored-state.ts"
 import { type PersistTarget, resolveTarget } from "./target.ts"
 
 /** True once the first read has ended. After a failed one the state goes on with its defaults. */
@@ -23,7 +23,7 @@ export function persisted<T extends object>(
   const stored = openState(resolveTarget(target, platform), defaults, platform)
   const release = stored.hold()
   if (getOwner()) onCleanup(release)
-  return [stored.state, (change) => stored.update(change), stored.ready]
+  return [stored.state, stored.update, stored.ready]
 }
 
 /** Deletes the value with its waiting write; a state that is in use returns to its defaults. Legacy keys stay. */
@@ -43,11 +43,7 @@ export async function updateUnderLock<T extends object>(
   const resolved = resolveTarget(target, platform)
   const stored = openState(resolved, defaults, platform)
   const release = stored.hold()
-  const step = async () => {
-    await stored.refresh()
-    stored.update(change)
-    await stored.flush()
-  }
+  const step = () => stored.updateStored(change)
   // A page that is served without encryption from another computer has no locks.
   await (isSecureContext ? navigator.locks.request(`store:${addressOf(resolved)}`, step) : step()).finally(release)
 }
@@ -62,7 +58,7 @@ function openState<T extends object>(target: PersistTarget, defaults: T, platfor
   const known = states.get(address) as StoredState<T> | undefined
   if (known) return known
   // It stays listed until its last write has landed, so that whoever asks next doesn't read an older text.
-  const stored: StoredState<T> = new StoredState(target, defaults, platform, (inUse) => {
+  const stored: StoredState<T> = createStoredState(target, defaults, platform, (inUse) => {
     if (inUse && !states.has(address)) states.set(address, stored)
     if (!inUse && states.get(address) === stored) states.delete(address)
   })
@@ -71,7 +67,7 @@ function openState<T extends object>(target: PersistTarget, defaults: T, platfor
 
 const addressOf = (target: PersistTarget) => JSON.stringify([target.storage, target.key, target.draft ?? false])
 
-type States = Map<string, Pick<StoredState<object>, "flush" | "forget">>
+type States = Map<string, Pick<StoredState<object>, "flush" | "flushAtOnce" | "forget">>
 const statesByPlatform = new WeakMap<Platform, States>()
 
 function statesOf(platform: Platform) {
@@ -79,6 +75,6 @@ function statesOf(platform: Platform) {
   if (known) return known
   const states: States = new Map()
   statesByPlatform.set(platform, states)
-  window.addEventListener("pagehide", () => void flushPersisted(platform))
+  window.addEventListener("pagehide", () => states.forEach((stored) => stored.flushAtOnce()))
   return states
 }

@@ -1,223 +1,235 @@
 // One state in step with its stored text: the first read, joined writes, and what other windows store.
 
-import { batch, createSignal, untrack } from "solid-js"
+import { batch, createSignal } from "solid-js"
 import { unwrap } from "solid-js/store"
 import { applyStoreChange } from "#common/store-change.ts"
-import { createState, overwrite, snapshot, type State } from "#renderer/kit/state.ts"
+import { createState, overwrite, snapshot } from "#renderer/kit/state.ts"
 import type { Platform } from "../platform.ts"
 import { createRetry } from "./failure.ts"
 import { normalize, placesOf, readStored } from "./read.ts"
 import type { PersistTarget } from "./target.ts"
 
+export type StoredState<T extends object> = ReturnType<typeof createStoredState<T>>
+type Change<T> = (draft: T) => void
+
 const JOIN_WRITES_MS = 100
 
-export class StoredState<T extends object> {
-  readonly state: Readonly<T>
-  readonly ready
-
-  readonly #target: PersistTarget
-  readonly #defaults: T
-  readonly #platform: Platform
-  readonly #onUse: (inUse: boolean) => void
-  readonly #change: State<T>[1]
-  readonly #retry
+/** `onUse` hears whether the state is still held by somebody or has something left to read or write. */
+export function createStoredState<T extends object>(
+  target: PersistTarget,
+  given: T,
+  platform: Platform,
+  onUse: (inUse: boolean) => void
+) {
+  const defaults = snapshot(given)
+  const [state, change] = createState(defaults)
+  const [loaded, setLoaded] = createSignal(false)
+  const [reads, writes] = [createRetry("read", target.key, platform), createRetry("write", target.key, platform)]
+  const currentText = () => JSON.stringify(unwrap(state))
+  const textOf = (stored: string | null) => stored ?? JSON.stringify(defaults)
 
   /** The changes made before a read has succeeded. Nothing is written while this list exists. */
-  #early: ((draft: T) => void)[] | undefined = []
-  /** The text that the next write's changes are measured from; null while nothing is stored. */
-  #base: string | null = null
-  #rolledBack = false
-  #unsaved = false
-  #timer: ReturnType<typeof setTimeout> | undefined
-  readonly #writes = new Set<Promise<void>>()
-  #reading = false
+  let early: Change<T>[] | undefined = []
+  let typedEarly = false
+  /** The text that this page's unsaved changes are measured from; null while nothing is stored. */
+  let base: string | null = null
+  let unsaved = false
+  let joining: ReturnType<typeof setTimeout> | undefined
+  /** One at a time, so that a write which fails can't be passed by one that builds on it. */
+  let writing: { text: string; done: Promise<void> } | undefined
+  let reading = false
   /** Another window has written while a read or write was under way, whose answer may be older. */
-  #overtaken = false
-  /** Counts removals: the answer to whatever began before one is void. */
-  #generation = 0
-  #holders = 0
-  #unsubscribe: (() => void) | undefined
-  #releaseImages: (() => void) | undefined
+  let overtaken = false
+  /** The answer to whatever began before a removal is void. */
+  let removals = 0
+  let holders = 0
+  let unsubscribe: (() => void) | undefined
+  let releaseImages: (() => void) | undefined
 
-  constructor(target: PersistTarget, defaults: T, platform: Platform, onUse: (inUse: boolean) => void) {
-    this.#target = target
-    this.#defaults = snapshot(defaults)
-    this.#platform = platform
-    this.#onUse = onUse
-    this.#retry = createRetry(target.key, platform)
-    const [state, change] = createState(defaults)
-    this.state = state
-    this.#change = change
-    const [ready, setReady] = createSignal(false)
-    // oxlint-disable-next-line solid/reactivity -- the accessor is handed on, not read
-    this.ready = Object.assign(ready, { promise: this.#read().then(() => void setReady(true)) })
-  }
+  const firstRead = read().then(() => void setLoaded(true))
 
   /** Keeps the state alive until the returned function is called. */
-  hold() {
-    this.#holders++
-    this.#settle()
+  function hold() {
+    holders++
+    settle()
     return () => {
-      this.#holders--
-      void this.flush()
+      holders--
+      void flush()
     }
   }
 
-  update(change: (draft: T) => void) {
-    this.#early?.push(change)
-    this.#unsaved = true
-    this.#timer ??= setTimeout(() => void this.flush(), JOIN_WRITES_MS)
-    this.#settle()
-    this.#change(change)
+  function update(apply: Change<T>) {
+    typedEarly ||= target.draft === true
+    record(apply)
   }
 
-  async flush() {
-    clearTimeout(this.#timer)
-    this.#timer = undefined
-    if (this.#unsaved && !this.#early) this.#write()
-    else if (this.#unsaved && this.#retry.exhausted()) void this.#read()
-    this.#settle()
-    await Promise.all(this.#writes)
+  /** Changes what is stored right now, for a target of which other windows' writes are not told. */
+  async function updateStored(apply: Change<T>) {
+    await firstRead
+    await flush()
+    await read()
+    record(apply)
+    await flush()
   }
 
-  /** Reads the stored value again, for a target of which other windows' writes are not told. */
-  async refresh() {
-    await this.ready.promise
-    await this.flush()
-    await this.#read()
+  function record(apply: Change<T>) {
+    early?.push(apply)
+    unsaved = true
+    joining ??= setTimeout(flush, JOIN_WRITES_MS)
+    settle()
+    change(apply)
+  }
+
+  /** Resolves when the changes made so far have been stored, or that has failed. */
+  async function flush() {
+    clearTimeout(joining)
+    joining = undefined
+    if (writing) await writing.done
+    if (early && unsaved && reads.exhausted()) void read()
+    if (!early && unsaved && !writing) write()
+    settle()
+    await writing?.done
+  }
+
+  /** A closing page can't wait for the answer to the write before. */
+  function flushAtOnce() {
+    if (!writing || !unsaved) return void flush()
+    send(writing.text, currentText()).catch((error) => console.warn(`The last "${target.key}" was not stored`, error))
   }
 
   /** The stored value is being deleted. */
-  forget() {
-    this.#generation++
-    this.#early = undefined
-    this.#base = null
-    this.#unsaved = false
-    this.#retry.succeeded()
-    this.#replace(snapshot(this.#defaults))
-    this.#settle()
+  function forget() {
+    removals++
+    early = undefined
+    base = null
+    unsaved = false
+    reads.reset()
+    writes.reset()
+    replace(snapshot(defaults))
+    settle()
   }
 
-  async #read() {
-    if (this.#reading) return
-    const [generation, base] = [this.#generation, this.#base]
-    this.#reading = true
-    this.#overtaken = false
+  async function read() {
+    if (reading) return
+    const before = { removals, base }
+    reading = true
+    overtaken = false
     try {
-      const text = await readStored(this.#target, this.#platform)
-      if (generation !== this.#generation) return
-      if (this.#early) this.#open(text, this.#early)
-      else if (base === this.#base) this.#takeOver(text)
-      else this.#overtaken = true
-      this.#retry.succeeded()
+      const text = await readStored(target, platform)
+      if (before.removals !== removals) return
+      if (early) open(text, early)
+      else if (before.base === base) takeOver(text)
+      else overtaken = true
+      reads.reset()
     } catch (error) {
-      this.#retry.failed("read", error, () => void this.#read())
+      reads.failed(error, read)
     } finally {
-      this.#reading = false
-      this.#settle()
+      reading = false
+      settle()
     }
   }
 
-  #open(text: string | null, early: ((draft: T) => void)[]) {
-    const value = normalize(this.#defaults, text, this.#target.migrate)
-    if (text !== null && JSON.stringify(value) !== text) this.#unsaved = true
-    this.#base = text
-    this.#early = undefined
+  function open(text: string | null, changes: Change<T>[]) {
+    const value = normalize(defaults, text, target.migrate)
+    unsaved ||= text !== null && JSON.stringify(value) !== text
+    base = text
+    early = undefined
     // What the user has typed meanwhile is newer than a stored draft.
-    if (!this.#target.draft || early.length === 0)
+    if (!typedEarly)
       batch(() => {
-        this.#replace(value)
-        for (const change of early) this.#replay(change)
+        replace(value)
+        changes.forEach(replay)
       })
-    void this.flush()
+    void flush()
   }
 
-  #replay(change: (draft: T) => void) {
+  function replay(apply: Change<T>) {
     try {
-      this.#change(change)
+      change(apply)
     } catch (error) {
-      console.warn(`An early change of "${this.#target.key}" does not fit the stored value`, error)
+      console.warn(`An early change of "${target.key}" does not fit the stored value`, error)
     }
   }
 
   /** Unlike `overwrite` this changes no nested object, which an early change may be about to put in again. */
-  #replace(value: T) {
-    this.#change((draft) => {
+  function replace(value: T) {
+    change((draft) => {
       if (Array.isArray(draft)) draft.length = 0
       for (const key of Object.keys(draft)) if (!Object.hasOwn(value, key)) Reflect.set(draft, key, undefined)
       Object.assign(draft, value)
     })
   }
 
-  #write() {
-    const [generation, base, next] = [this.#generation, this.#base, this.#text()]
-    this.#unsaved = false
-    if (next === base) return
-    this.#base = next
-    const write: Promise<void> = this.#send(base, next)
-      .finally(() => this.#writes.delete(write))
-      .then((stored) => {
-        if (generation !== this.#generation) return
-        this.#retry.succeeded()
-        if (!this.#target.shared || stored === next) return
-        if (this.#base === next) this.#takeOver(stored)
-        else this.#overtaken = true
-      })
-      .catch((error) => {
-        if (generation !== this.#generation) return
-        // The next write has to carry the changes of the oldest one that failed.
-        if (!this.#rolledBack) this.#base = base
-        this.#rolledBack = true
-        this.#unsaved = true
-        this.#retry.failed("write", error, () => void this.flush())
-      })
-      .finally(() => this.#settle())
-    this.#rolledBack = false
-    this.#writes.add(write)
+  function write() {
+    const [before, text] = [removals, currentText()]
+    unsaved = false
+    if (text === base) return
+    const done = send(base, text)
+      .then(
+        (stored) => {
+          writing = undefined
+          if (before !== removals) return
+          base = text
+          writes.reset()
+          if (target.shared) takeOver(stored)
+        },
+        (error) => {
+          writing = undefined
+          if (before !== removals) return
+          unsaved = true
+          writes.failed(error, flush)
+        }
+      )
+      .catch((error) => console.error(`The stored "${target.key}" could not be taken over`, error))
+      .finally(settle)
+    writing = { text, done }
   }
 
-  async #send(base: string | null, next: string) {
-    const { storage, key, draft } = this.#target
-    if (!draft) return this.#platform.storage(storage).changeItem(key, { base: this.#textOf(base), next })
-    const [place] = placesOf(this.#target, this.#platform)
+  /** Answers the text that is stored afterwards. */
+  async function send(from: string | null, next: string) {
+    if (!target.draft) return platform.storage(target.storage).changeItem(target.key, { base: textOf(from), next })
+    const [place] = placesOf(target, platform)
     await place.store.setItem(place.key, next)
     return next
   }
 
   /** Shows what is stored now, with this page's unsaved changes laid over it. */
-  #takeOver(stored: string | null) {
-    if (stored === this.#base) return
-    if (this.#writes.size > 0) return void (this.#overtaken = true)
-    const text = applyStoreChange(this.#textOf(stored), { base: this.#textOf(this.#base), next: this.#text() })
-    const value = normalize(this.#defaults, text, this.#target.migrate)
-    this.#base = stored
-    this.#change((draft) => overwrite(draft, value))
+  function takeOver(stored: string | null) {
+    if (writing) return void (overtaken = true)
+    if (stored === base) return
+    const text = applyStoreChange(textOf(stored), { base: textOf(base), next: currentText() })
+    const value = normalize(defaults, text, target.migrate)
+    base = stored
+    change((draft) => overwrite(draft, value))
   }
 
-  #text = () => JSON.stringify(untrack(() => unwrap(this.state)))
-  #textOf = (stored: string | null) => stored ?? JSON.stringify(this.#defaults)
+  /** Runs after every step: catches up with other windows, and lets go of everything once the state is out of use. */
+  function settle() {
+    if (overtaken && !reading && !writing && !early) void read()
+    const inUse = holders > 0 || unsaved || reading || writing !== undefined
+    onUse(inUse)
+    if (target.shared) followOtherWindows(inUse)
+    if (target.draft && !joining) retainImages(inUse)
+  }
 
-  /** Runs after every step: catches up with other windows, and lets go when nothing is held or left to write. */
-  #settle() {
-    const busy = this.#reading || this.#writes.size > 0
-    if (this.#overtaken && !busy && !this.#early) return void this.#read()
-    const inUse = busy || this.#holders > 0 || this.#unsaved
-    this.#onUse(inUse)
-    if (this.#target.draft && !this.#timer) this.#retainImages(inUse)
-    if (inUse && this.#target.shared) {
-      this.#unsubscribe ??= this.#platform.storage(this.#target.storage).subscribe(this.#target.key, (text) => {
-        if (this.#early || this.#reading) this.#overtaken = true
-        else this.#takeOver(text)
-      })
+  function followOtherWindows(wanted: boolean) {
+    if (!wanted) {
+      unsubscribe?.()
+      unsubscribe = undefined
       return
     }
-    this.#unsubscribe?.()
-    this.#unsubscribe = undefined
+    unsubscribe ??= platform.storage(target.storage).subscribe(target.key, (text) => {
+      if (early || reading) overtaken = true
+      else takeOver(text)
+    })
   }
 
-  #retainImages(inUse: boolean) {
-    const release = this.#releaseImages
-    this.#releaseImages = inUse ? this.#platform.draftStore.retain(unwrap(this.state)) : undefined
-    release?.()
+  function retainImages(wanted: boolean) {
+    releaseImages?.()
+    releaseImages = wanted ? platform.draftStore.retain(unwrap(state)) : undefined
   }
+
+  // oxlint-disable-next-line solid/reactivity -- the accessor is handed on, not read
+  const ready = Object.assign(loaded, { promise: firstRead })
+  return { state, ready, hold, update, updateStored, flush, flushAtOnce, forget }
 }

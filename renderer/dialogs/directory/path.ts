@@ -1,0 +1,92 @@
+// Paths of a server's file system, which may be another than the page's. They are written with "/" throughout.
+
+import { pathKey } from "#common/path-key.ts"
+
+export const normalizePickerDrive = (path: string) => path.replaceAll("\\", "/").replace(/^[a-z]:$/i, "$&/")
+
+/** "/", "C:/", "//server/share", "//" while server or share is missing, or the empty text for a relative path. */
+export const pickerRoot = (path: string) =>
+  /^(\/\/[^/]+\/[^/]+|\/\/|\/|[a-z]:\/)/i.exec(normalizePickerDrive(path))?.[0] ?? ""
+
+/** Without separators at its end, unless it is a root. */
+export function trimPickerPath(path: string) {
+  const [trimmed, root] = [normalizePickerDrive(path).replace(/\/+$/, ""), pickerRoot(path)]
+  return trimmed.length < root.length ? root : trimmed
+}
+
+/** Two spellings of one directory become equal; ".." stops at the root. */
+export function canonicalPickerPath(path: string) {
+  const key = pathKey(path)
+  const root = pickerRoot(key)
+  const names: string[] = []
+  for (const name of key.slice(root.length).split("/")) {
+    if (name === "..") names.pop()
+    else if (name !== "" && name !== ".") names.push(name)
+  }
+  return joinPickerPath(root, names.join("/"))
+}
+
+export function joinPickerPath(directory: string, path: string) {
+  const [base, rest] = [trimPickerPath(directory), trimSlashes(path)]
+  return base && rest && !base.endsWith("/") ? `${base}/${rest}` : base + rest
+}
+
+export const trimSlashes = (path: string) => path.replaceAll("\\", "/").replace(/^\/+|\/+$/g, "")
+
+export function pickerParent(path: string) {
+  const trimmed = trimPickerPath(path)
+  return trimmed.slice(0, Math.max(pickerRoot(trimmed).length, trimmed.lastIndexOf("/")))
+}
+
+/** The empty text for the base itself; nothing for a path outside it. */
+export function pickerRelativePath(base: string | undefined, path: string) {
+  if (!base) return undefined
+  const namesOf = (path: string) => canonicalPickerPath(path).replace(/\/$/, "").split("/")
+  const [outer, inner] = [namesOf(base), namesOf(path)]
+  const fold = (name?: string) => (isWindowsPath(base) ? name?.toLowerCase() : name)
+  const within =
+    isWindowsPath(base) === isWindowsPath(path) && outer.every((name, at) => fold(name) === fold(inner[at]))
+  return within ? inner.slice(outer.length).join("/") : undefined
+}
+
+export const treePathWithin = (base: string | undefined, path: string) => pickerRelativePath(base, path) !== undefined
+
+/** As the server's own system writes it. */
+export function nativePickerPath(path: string) {
+  const trimmed = trimPickerPath(path)
+  return isWindowsPath(trimmed) ? trimmed.replaceAll("/", "\\") : trimmed
+}
+
+/** Follows the style of what was typed: "~" stands for the home directory when the text begins so. */
+export function displayPickerPath(path: string, typed: string, home: string) {
+  const relative = typed.startsWith("~") ? pickerRelativePath(home, path) : undefined
+  return relative === undefined ? trimPickerPath(path) : joinPickerPath("~", relative)
+}
+
+/** The first line, without the quotes of a copied path, and with the "～" of an input method read as "~". */
+export const cleanPickerInput = (typed: string) =>
+  (typed.trim().split(/[\r\n]/)[0] ?? "")
+    .replace(/\p{Cc}/gu, "")
+    .trim()
+    .replace(/^(["'])(.*)\1$/, "$2")
+    .replace(/^～(?=$|[/\\])/, "~")
+
+export function pickerAbsoluteInput(typed: string, home: string, current: string) {
+  const path = expandHome(typed, home)
+  return canonicalPickerPath(pickerRoot(path) ? path : joinPickerPath(current, path))
+}
+
+/** What to ask the server's file search under `root`. */
+export function pickerFileSearchQuery(root: string, typed: string, home: string) {
+  const [base, path] = [normalizePickerDrive(root).replace(/\/+$/, ""), expandHome(typed, home).replace(/\/+$/, "")]
+  if (path === base) return ""
+  return path.startsWith(`${base}/`) ? path.slice(base.length + 1) : path
+}
+
+function expandHome(typed: string, home: string) {
+  const path = normalizePickerDrive(typed)
+  return home && /^~(\/|$)/.test(path) ? joinPickerPath(home, path.slice(1)) : path
+}
+
+/** On a drive or a network share, where case doesn't matter. */
+const isWindowsPath = (path: string) => pickerRoot(path).length > 1

@@ -1,0 +1,46 @@
+import { expect, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
+import type { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
+import { type DirectoryPickerInput, useDirectoryPicker } from "./picker.tsx"
+
+const http = { url: "http://127.0.0.1:4096" }
+const own: ServerConnection = { type: "sidecar", variant: "base", http }
+
+function Picker(props: DirectoryPickerInput) {
+  const dialog = useDialog()
+  function choose() {
+    props.onSelect("/论文")
+    dialog.close()
+  }
+  return <button onClick={choose}>选择</button>
+}
+
+async function open(input: Omit<DirectoryPickerInput, "onSelect">) {
+  const platform = createTestPlatform({ openDirectoryPickerDialog: async () => "/native" })
+  const picker = await mountValue(() => useDirectoryPicker(async () => Picker), { platform, wrapper: DialogProvider })
+  const onSelect = vi.fn()
+  await picker.value({ ...input, onSelect })
+  return onSelect.mock.calls
+}
+
+test("the application's own server gets the system's dialog", async () => {
+  expect(await open({ server: own })).toEqual([["/native"]])
+})
+
+test("another server gets our dialog, whose choice is heard once", async () => {
+  const heard = await open({ server: { type: "http", http } })
+  await expect.element(page.getByText("选择")).toBeInTheDocument()
+  page
+    .getByText("选择")
+    .element()
+    .dispatchEvent(new MouseEvent("click", { bubbles: true }))
+  expect(heard).toEqual([["/论文"]])
+})
+
+test("a file is picked in our dialog, and cancelling is heard as null", async () => {
+  const heard = await open({ server: own, mode: "file", start: "/p" })
+  await userEvent.keyboard("{Escape}")
+  expect(heard).toEqual([[null]])
+})

@@ -1,0 +1,58 @@
+// Opens the right picker for a server's directories: the system's dialog, or ours.
+
+import { type Component, onCleanup } from "solid-js"
+import type { EntryType } from "#common/file.ts"
+import { useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { type Platform, usePlatform } from "#renderer/platform/platform.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
+
+export interface DirectoryPickerInput {
+  server: ServerConnection
+  title?: string
+  multiple?: boolean
+  mode?: EntryType
+  /** The directory shown first; a picker of files stays within it. */
+  start?: string
+  /** Hears once: a path, a list of paths when `multiple`, or null when the user has cancelled. */
+  onSelect: (result: string | string[] | null) => void
+}
+
+/** A loopback address proves nothing: it may be a tunnel to another computer or a container. */
+export const directoryPickerKind = (platform: Platform["platform"], server: ServerConnection) =>
+  platform === "desktop" && ServerConnection.builtin(server) && ServerConnection.local(server) ? "native" : "server"
+
+/** `load` fetches the dialog that browses the server's file system, which the first screen doesn't need. */
+export function useDirectoryPicker(load: () => Promise<Component<DirectoryPickerInput>>) {
+  const [platform, dialog, { t }] = [usePlatform(), useDialog(), useLanguage()]
+  let latest = 0
+  onCleanup(() => latest++)
+
+  async function open(input: DirectoryPickerInput) {
+    const { server, mode, start, onSelect, ...options } = input
+    // The system's dialog is one for folders.
+    const native = mode !== "file" && directoryPickerKind(platform.platform, server) === "native"
+    if (native && platform.openDirectoryPickerDialog) return onSelect(await platform.openDirectoryPickerDialog(options))
+
+    const request = ++latest
+    const Picker = await load()
+    if (request !== latest) return
+    let answered = false
+    const answer: typeof onSelect = (result) => {
+      if (answered) return
+      answered = true
+      onSelect(result)
+    }
+    await dialog.show(
+      () => <Picker {...input} onSelect={answer} />,
+      () => answer(null)
+    )
+  }
+
+  return (input: DirectoryPickerInput) =>
+    open(input).catch((error) => {
+      console.error("Could not open the directory picker", error)
+      showToast({ variant: "error", title: t("common.requestFailed") })
+    })
+}

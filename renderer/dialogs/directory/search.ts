@@ -1,0 +1,110 @@
+// Turns typed text into directories of a server to suggest.
+
+import fuzzysort from "fuzzysort"
+import { getFilename } from "#renderer/kit/path.ts"
+import type { ServerApi } from "#renderer/sync/server/api/api.ts"
+import {
+  cleanPickerInput,
+  joinPickerPath,
+  normalizePickerDrive,
+  pickerParent,
+  pickerRoot,
+  trimPickerPath
+} from "./path.ts"
+
+const LIMIT = { suggestions: 50, perSegment: 4, candidates: 12, children: 30 }
+
+export interface DirectorySearchSource {
+  sdk: { api: Pick<ServerApi, "file"> }
+  home: () => string
+  /** Where relative text starts from. */
+  base: () => string | undefined
+}
+
+/** Lists each directory once. A search that a newer one has overtaken answers nothing and asks nothing more. */
+export function createDirectorySearch({ sdk, home, base }: DirectorySearchSource) {
+  const listings = new Map<string, Promise<string[]>>()
+  let latest = 0
+
+  async function search(typed: string) {
+    const call = ++latest
+    const overtaken = () => call !== latest
+    const text = normalizePickerDrive(cleanPickerInput(typed))
+    const scope = scopeOf(text, home(), base())
+    if (!scope) return []
+    const found = /^~|\//.test(text) ? await followPath(text, scope, overtaken) : await findWord(scope, overtaken)
+    return overtaken() ? [] : found
+  }
+
+  async function findWord({ directory, query }: Scope, overtaken: () => boolean) {
+    const asked = { location: { directory }, query, type: "directory", limit: LIMIT.suggestions } as const
+    const { data } = await sdk.api.file.find(asked).catch(noEntries)
+    if (overtaken()) return []
+    if (data.length > 0) return firstUnique(data.map((entry) => joinPickerPath(directory, entry.path)))
+    return match(directory, query, query ? LIMIT.suggestions : Infinity)
+  }
+
+  async function followPath(text: string, { directory, query }: Scope, overtaken: () => boolean) {
+    const head = query.split("/")
+    const tail = head.pop() ?? ""
+    let candidates = [directory]
+    for (const segment of head.filter((segment) => segment !== "" && segment !== ".")) {
+      const next =
+        segment === ".." ? candidates.map(pickerParent) : await matchInAll(candidates, segment, LIMIT.perSegment)
+      candidates = firstUnique(next, LIMIT.candidates)
+      if (candidates.length === 0 || overtaken()) return []
+    }
+
+    const matches = await matchInAll(candidates, tail, LIMIT.suggestions)
+    const lead = text.startsWith("~") ? [directory] : []
+    if (!tail) return firstUnique([...lead, ...matches])
+    const exact = matches.find((path) => getFilename(path).toLowerCase() === tail.toLowerCase())
+    if (!exact || overtaken()) return firstUnique(matches)
+    return firstUnique([...lead, ...matches, ...(await match(exact, "", LIMIT.children))])
+  }
+
+  const matchInAll = async (directories: string[], query: string, limit: number) =>
+    (await Promise.all(directories.map((directory) => match(directory, query, limit)))).flat()
+
+  async function match(directory: string, query: string, limit: number) {
+    const names = await subdirectories(directory)
+    const best = query
+      ? fuzzysort.go(query, names, { limit, threshold: 0 }).map((result) => result.target)
+      : names.slice(0, limit)
+    return best.map((name) => joinPickerPath(directory, name))
+  }
+
+  function subdirectories(directory: string) {
+    const listing = listings.get(directory) ?? list(directory)
+    listings.set(directory, listing)
+    return listing
+  }
+
+  async function list(directory: string) {
+    const { data } = await sdk.api.file.list({ location: { directory } }).catch(noEntries)
+    return data.filter((entry) => entry.type === "directory").map((entry) => getFilename(entry.path))
+  }
+
+  return search
+}
+
+interface Scope {
+  directory: string
+  query: string
+}
+
+function scopeOf(text: string, home: string, base: string | undefined): Scope | undefined {
+  const root = pickerRoot(text)
+  if (root) return { directory: root, query: text.slice(root.length) }
+  if (!base) return undefined
+  if (/^~(\/|$)/.test(text)) return { directory: trimPickerPath(home || base), query: text.slice(2) }
+  return { directory: trimPickerPath(base), query: text }
+}
+
+const firstUnique = (paths: string[], limit = LIMIT.suggestions) => [...new Set(paths)].slice(0, limit)
+
+/** Half-typed paths often name what is not there or can't be read. */
+function noEntries(error: unknown) {
+  console.debug("A directory could not be searched", error)
+  return { data: [] }
+}

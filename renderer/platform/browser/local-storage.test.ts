@@ -1,0 +1,42 @@
+import { afterEach, beforeEach, expect, test } from "vitest"
+import { GLOBAL_STORAGE } from "#common/store-name.ts"
+import { createLocalStores } from "./local-storage.ts"
+
+// Chromium has room for 5 Mi characters. The session's storage is as large, and other tests don't use it.
+const million = (count: number) => "x".repeat(count * 1_000_000)
+const names = () =>
+  Object.keys(sessionStorage)
+    .filter((name) => /^(kestrune|foreign)/.test(name))
+    .sort()
+const open = () => createLocalStores(() => sessionStorage)(GLOBAL_STORAGE)
+
+beforeEach(() => {
+  sessionStorage.setItem("foreign", million(2))
+  sessionStorage.setItem("kestrune.a:large", million(1.5))
+  sessionStorage.setItem("kestrune.a:small", million(1))
+  sessionStorage.setItem(`${GLOBAL_STORAGE}:k`, "before")
+})
+afterEach(() => names().forEach((name) => sessionStorage.removeItem(name)))
+
+test("a full storage gives up the largest of our own items", async () => {
+  await open().setItem("k", million(1))
+  expect(names()).toEqual(["foreign", "kestrune.a:small", `${GLOBAL_STORAGE}:k`])
+})
+
+test("a text that can't fit costs nothing that was stored, and lives on in memory", async () => {
+  const [store, before] = [open(), names()]
+  await store.setItem("k", million(4))
+  expect([names(), sessionStorage.getItem(`${GLOBAL_STORAGE}:k`)]).toEqual([before, "before"])
+  expect((await store.getItem("k"))?.length).toBe(4_000_000)
+})
+
+test("where storage is forbidden the page still reads what it wrote", async () => {
+  const store = createLocalStores(() => {
+    throw new DOMException("Denied", "SecurityError")
+  })()
+  expect(await store.getItem("k")).toBeNull()
+  await store.changeItem("k", { base: "{}", next: '{"x":1}' })
+  expect(await store.getItem("k")).toBe('{"x":1}')
+  await store.removeItem("k")
+  expect(await store.getItem("k")).toBeNull()
+})

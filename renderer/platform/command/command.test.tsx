@@ -1,0 +1,99 @@
+import { createRoot, createSignal } from "solid-js"
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { mountValue } from "#renderer/test/platform.tsx"
+import { useLanguage } from "../language/language.tsx"
+import { useSettings } from "../settings/settings.ts"
+import { useCommand } from "./command.ts"
+import { formatKeybindParts, matchKeybind, parseKeybind } from "./keybind.ts"
+
+const runOn = (system: string) => void vi.spyOn(navigator, "userAgent", "get").mockReturnValue(system)
+beforeEach(() => runOn("Windows"))
+afterEach(() => void vi.restoreAllMocks())
+
+test.each<[string, KeyboardEventInit, boolean]>([
+  [" Mod+Shift+K ", { key: "K", ctrlKey: true, shiftKey: true }, true],
+  ["mod+w", { key: "W", ctrlKey: true, shiftKey: true }, false],
+  ["mod+t,mod+n", { key: "n", ctrlKey: true }, true],
+  ["mod+t", { key: "t", metaKey: true }, false],
+  ["mod+comma", { key: "，", code: "Comma", ctrlKey: true }, true],
+  ["mod+,", { key: ",", ctrlKey: true }, false],
+  ["mod+t", { key: "е", code: "KeyT", ctrlKey: true }, true],
+  ["mod+w", { key: "z", code: "KeyW", ctrlKey: true }, false],
+  ["mod+shift+[", { key: "{", code: "BracketLeft", ctrlKey: true, shiftKey: true }, true],
+  ["alt+e", { key: "Dead", code: "KeyE", altKey: true }, true],
+  ["space", { key: " " }, true],
+  ["none", { key: "none" }, false]
+])("%j and %j match: %s", (text, press, matches) => {
+  expect(matchKeybind(parseKeybind(text), new KeyboardEvent("keydown", press))).toBe(matches)
+})
+
+test.each([
+  ["Macintosh", "mod+shift+d", ["⇧", "⌘", "D"]],
+  ["Windows", "shift+mod+space,f5", ["Ctrl", "Shift", "空格"]],
+  ["Linux", "option+arrowup", ["Alt", "↑"]],
+  ["Linux", "mod", ["Ctrl"]]
+])("on %s %s is shown as %j", async (system, text, parts) => {
+  runOn(system)
+  expect(formatKeybindParts(text, (await mountValue(useLanguage)).value.t)).toEqual(parts)
+})
+
+async function setUp() {
+  const { value, container } = await mountValue(() => ({ command: useCommand(), settings: useSettings() }))
+  const ran: string[] = []
+  const createCommand = (name: string, keybind: string, disabled = () => false) =>
+    createRoot((dispose) => {
+      value.command.register(() => [
+        { id: "tab.close", title: name, keybind, disabled: disabled(), onSelect: () => ran.push(name) }
+      ])
+      return dispose
+    })
+  const press = (init: KeyboardEventInit, target: Element = container) =>
+    target.dispatchEvent(new KeyboardEvent("keydown", { bubbles: true, cancelable: true, ...init }))
+  return { ...value, container, ran, createCommand, press }
+}
+
+test("of two commands with one id the enabled one registered last runs, whichever was read again", async () => {
+  const { command, ran, createCommand, press } = await setUp()
+  const [barOff, setBarOff] = createSignal(true)
+  const [pageOff, setPageOff] = createSignal(false)
+  const run = () => [command.trigger("tab.close"), press({ key: "w", ctrlKey: true })]
+  createCommand("bar", "mod+w", barOff)
+  const removePage = createCommand("page", "mod+w", pageOff)
+  setBarOff(false)
+  run()
+  setPageOff(true)
+  run()
+  removePage()
+  setBarOff(true)
+  run()
+  expect(ran).toEqual(["page", "page", "bar", "bar"])
+  expect(command.options).toMatchObject([{ title: "bar", disabled: true }])
+})
+
+test("the user's shortcut replaces the default, and is known when the command is gone", async () => {
+  const { command, settings, ran, createCommand, press } = await setUp()
+  const remove = createCommand("close", "mod+w")
+  settings.keybinds.set("tab.close", "alt+x")
+  expect([press({ key: "w", ctrlKey: true }), press({ key: "x", altKey: true }), ran]).toEqual([true, false, ["close"]])
+  remove()
+  settings.keybinds.set("tab.close", "none")
+  expect(command.keybind("tab.close")).toBe("")
+  settings.keybinds.resetAll()
+  expect([command.keybind("tab.close"), command.catalog.length, command.options]).toEqual(["Ctrl+W", 1, []])
+})
+
+test("keys of an input method, of typing, of a dialog and of a recording are left alone", async () => {
+  const { command, container, ran, createCommand, press } = await setUp()
+  createCommand("close", "mod+w,x")
+  const field = container.appendChild(document.createElement("input"))
+  const close = { key: "w", ctrlKey: true }
+  press({ ...close, isComposing: true })
+  press({ key: "x" }, field)
+  press(close, container.appendChild((<div data-dialog-layer="0" />) as HTMLElement))
+  command.keybinds(false)
+  press(close)
+  expect(ran).toEqual([])
+  command.keybinds(true)
+  press(close, field)
+  expect(ran).toEqual(["close"])
+})

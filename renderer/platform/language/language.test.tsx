@@ -1,0 +1,58 @@
+import { expect, onTestFinished, test, vi } from "vitest"
+import { DESKTOP_NATIVE_BUNDLE_KEYS, type DesktopNativeBundle } from "#common/native/bundle.ts"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { createDisk, createTestPlatform, mount, mountValue } from "#renderer/test/platform.tsx"
+import { PlatformProvider } from "../platform.ts"
+import { LanguageProvider, useLanguage } from "./language.tsx"
+import { detectDesktopNativeLocale, loadInitialLocale } from "./locale.ts"
+
+test.each([
+  [["zh-TW"], "zht"],
+  [["zh-HK"], "zht"],
+  [["zh-SG"], "zh"],
+  [["ko-KR", "zh-CN"], "ko"],
+  [["nn-NO"], "no"],
+  [["pt-PT"], "br"],
+  [["sw", "not a tag", "br", "pa-IN", "zh-CN"], "zh"],
+  [[], "en"]
+])("the system languages %j are taken for %s", (tags, code) => expect(detectDesktopNativeLocale(tags)).toBe(code))
+
+test.each([
+  ["desktop", {}, "zh"],
+  ["web", {}, "en"],
+  ["desktop", { "default.dat:language.v1": '{"locale":"zht"}' }, "zht"],
+  ["web", { "kestrune.global.dat:language": '{"locale":"zh-TW"}' }, "zh"]
+] as const)("on an English system a %s page with %j starts in %s", async (platform, items, locale) => {
+  const languages = vi.spyOn(navigator, "languages", "get").mockReturnValue(["en-US"])
+  onTestFinished(() => languages.mockRestore())
+  const disk = { ...createDisk(), items: new Map<string, string>(Object.entries(items)) }
+  expect(await loadInitialLocale(createTestPlatform({ platform }, disk))).toBe(locale)
+})
+
+test("a choice is stored and reaches the other window, its kit and the native menus", async () => {
+  const disk = createDisk()
+  const bundles: DesktopNativeBundle[] = []
+  const Label = () => <>{useI18n().t("common.cancel")}</>
+  const other = await mount(() => (
+    <PlatformProvider value={createTestPlatform({}, disk)}>
+      <LanguageProvider locale="zh" onNativeTranslations={(bundle) => bundles.push(bundle)}>
+        <Label />
+      </LanguageProvider>
+    </PlatformProvider>
+  ))
+  expect([other.container.textContent, document.documentElement.lang]).toEqual(["取消", "zh-Hans"])
+
+  const { value: language } = await mountValue(useLanguage, { platform: createTestPlatform({}, disk) })
+  language.setLocale("en")
+  await expect.poll(() => other.container.textContent).toBe("Cancel")
+  expect([disk.items.get("kestrune.global.dat:language"), document.documentElement.lang]).toEqual([
+    '{"locale":"en"}',
+    "en"
+  ])
+  expect(bundles.map(({ locale, messages }) => [locale, messages["desktop.menu.file"], Object.keys(messages)])).toEqual(
+    [
+      ["zh", "文件", DESKTOP_NATIVE_BUNDLE_KEYS],
+      ["en", "File", DESKTOP_NATIVE_BUNDLE_KEYS]
+    ]
+  )
+})

@@ -1,0 +1,72 @@
+import { MemoryRouter } from "@solidjs/router"
+import type { ParentProps } from "solid-js"
+import { expect, test, vi } from "vitest"
+import { userEvent } from "vitest/browser"
+import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
+import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
+import { useCommand } from "../command/command.ts"
+import { SettingsDialogProvider, useSettingsCommand } from "./dialog.tsx"
+import { useSettings } from "./settings.ts"
+import { compareVersions, shouldEnableNewLayout } from "./version.ts"
+
+test("settings survive a restart, and agent visibility is decided only once", async () => {
+  const disk = createDisk()
+  const start = () => mountValue(useSettings, { platform: createTestPlatform({}, disk) })
+  const first = await start()
+  first.value.general.initializeAgentVisibility(true)
+  first.value.general.setNewLayoutDesigns(false)
+  first.value.sounds.setAgentEnabled(false)
+  first.value.appearance.setUIFont("霞鹜文楷")
+  first.unmount()
+
+  const { general, sounds, notifications } = (await start()).value
+  general.initializeAgentVisibility(false)
+  expect([
+    general.showCustomAgents(),
+    general.newLayoutDesigns(),
+    sounds.agentEnabled(),
+    notifications.agent()
+  ]).toEqual([true, true, false, true])
+  expect(document.documentElement.style.getPropertyValue("--font-family-sans")).toContain("霞鹜文楷")
+})
+
+test.each([
+  [" v1.10.0", "1.2.9", 8],
+  ["1.2.3-beta+1", "V1.2.3", 0],
+  ["1.2", "1.2.0", undefined]
+])("%s against %s is %s", (a, b, order) => expect(compareVersions(a, b)).toBe(order))
+
+test.each([
+  [undefined, "2.0.1", true],
+  ["2.0.0", "2.1.0", true],
+  ["2.0.1", "2.1.0", false],
+  ["1.0.0", "2.0.0", false],
+  ["dev", "2.1.0", false]
+])("from %s to %s the new layout is switched on: %s", (previous, current, on) =>
+  expect(shouldEnableNewLayout(previous, current, "2.0.0")).toBe(on)
+)
+
+const useCommands = () => ({ open: useSettingsCommand(), command: useCommand() })
+
+test("without a dialog there is no settings command", async () => {
+  const { value } = await mountValue(useCommands)
+  expect([value.open, value.command.options]).toEqual([undefined, []])
+})
+
+test("the settings key, pressed twice while the dialog loads, shows it once", async () => {
+  const loaded = Promise.withResolvers<void>()
+  const DialogSettings = vi.fn(() => <p>设置</p>)
+  const load = vi.fn(() => loaded.promise.then(() => ({ DialogSettings })))
+  const wrapper = (props: ParentProps) => (
+    <DialogProvider>
+      <SettingsDialogProvider load={load}>
+        <MemoryRouter root={() => props.children} />
+      </SettingsDialogProvider>
+    </DialogProvider>
+  )
+  await mountValue(useCommands, { wrapper })
+  await userEvent.keyboard("{ControlOrMeta>},,{/ControlOrMeta}")
+  loaded.resolve()
+  await expect.poll(() => document.body.textContent).toContain("设置")
+  expect([load.mock.calls.length, DialogSettings.mock.calls.length]).toEqual([2, 1])
+})

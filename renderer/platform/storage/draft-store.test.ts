@@ -1,0 +1,63 @@
+import { expect, onTestFinished, test, vi } from "vitest"
+import { createDraftDatabase } from "../browser/draft-database.ts"
+import { createDraftStore } from "./draft-store.ts"
+
+const IMAGE = `data:image/png;base64,${btoa("pixels")}`
+const prompt = (image: object, text = "你好") => JSON.stringify({ parts: [{ text }, { type: "image", ...image }] })
+const imageOf = (text: string | null) => JSON.parse(text ?? "").parts[1]
+const readable = (url: string) =>
+  fetch(url).then(
+    (response) => response.text(),
+    () => false
+  )
+
+function setUp(name: string = crypto.randomUUID()) {
+  const driver = createDraftDatabase(name)
+  onTestFinished(() => void indexedDB.deleteDatabase(name))
+  return { name, driver, store: createDraftStore(driver) }
+}
+
+test.each([{ dataUrl: IMAGE }, { blob: { id: IMAGE, url: IMAGE } }])(
+  "an image leaves its record once, and comes back readable (%#)",
+  async (image) => {
+    const { name, driver, store } = setUp()
+    const put = vi.spyOn(driver, "putBlob")
+    await store.setItem("k", prompt(image, "你"))
+    await store.setItem("k", prompt(image))
+    expect(put).toHaveBeenCalledOnce()
+    expect(imageOf(await driver.get("k"))).toEqual({ type: "image", blob: { id: expect.stringMatching(/^\w{64}$/) } })
+    expect(await readable(imageOf(await setUp(name).store.getItem("k")).blob.url)).toBe("pixels")
+  }
+)
+
+test("a write that is slow because of its image gives way to a newer write or removal", async () => {
+  const { store } = setUp()
+  await Promise.all([store.setItem("k", prompt({ dataUrl: IMAGE })), store.setItem("k", "{}")])
+  await Promise.all([store.setItem("gone", prompt({ dataUrl: IMAGE })), store.removeItem("gone")])
+  expect([await store.getItem("k"), await store.getItem("gone")]).toEqual(["{}", null])
+})
+
+test("an address lives as long as somebody holds it", async () => {
+  const { store } = setUp()
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const blob = await store.putDataUrl(IMAGE)
+  const release = store.retain([{ blob }])
+  vi.runAllTimers()
+  expect(await readable(blob.url)).toBe("pixels")
+  release()
+  vi.runAllTimers()
+  expect(await readable(blob.url)).toBe(false)
+})
+
+test("a later start deletes the images that no record names; a prompt that lacks one is still read", async () => {
+  const { name, store } = setUp()
+  const [kept, dropped] = [await store.putBlob(new Blob(["a"])), await store.putBlob(new Blob(["b"]))]
+  await store.setItem("k", prompt({ blob: kept }))
+  vi.setSystemTime(Date.now() + 2 * 86_400_000)
+  onTestFinished(() => void vi.useRealTimers())
+  const later = setUp(name).store
+  expect(await readable(imageOf(await later.getItem("k")).blob.url)).toBe("a")
+  await later.setItem("k", prompt({ blob: dropped }))
+  expect(imageOf(await later.getItem("k")).blob).toEqual({ id: dropped.id })
+})

@@ -1,0 +1,248 @@
+import { createRoot } from "solid-js"
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest"
+import { STORAGE_EXPIRED } from "#common/bridge.ts"
+import { GLOBAL_STORAGE } from "#common/store-name.ts"
+import { dismissToast, toasts } from "#renderer/kit/toast/toast.ts"
+import { createDisk, createTestPlatform, mount } from "#renderer/test/platform.tsx"
+import { base64Encode } from "../base64.ts"
+import type { Platform } from "../platform.ts"
+import { persisted, removePersisted, updateUnderLock } from "./persisted.ts"
+import { draftPromptTarget, Persist, type PersistTarget } from "./target.ts"
+
+const TARGET = Persist.global("notes", ["notes.v1", "notes.v0"])
+const ITEM = `${GLOBAL_STORAGE}:notes`
+const DEFAULTS = { list: [] as { id: string }[], view: { width: 300, open: true } }
+const listOf = (...ids: string[]) => JSON.stringify({ ...DEFAULTS, list: ids.map((id) => ({ id })) })
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+
+let disk = createDisk()
+beforeEach(() => {
+  disk = createDisk()
+  vi.useFakeTimers()
+})
+afterEach(() => void vi.useRealTimers())
+
+function openWindow(overrides?: Partial<Platform>) {
+  const platform = createTestPlatform(overrides, disk)
+  const bind = (target: PersistTarget = TARGET) =>
+    createRoot((dispose) => {
+      const [state, update, ready] = persisted(target, DEFAULTS, platform)
+      const add = (id: string) => update((draft) => draft.list.push({ id }))
+      return { state, update, ready, dispose, add, ids: () => state.list.map((item) => item.id) }
+    })
+  return { platform, bind, store: platform.storage(GLOBAL_STORAGE) }
+}
+
+/** The call takes effect after `before` ms and is answered `after` ms later. */
+const slowly =
+  <Values extends unknown[], Answer>(
+    call: (...values: Values) => Promise<Answer>,
+    before: () => number,
+    after = () => 0
+  ) =>
+  async (...values: Values) => {
+    await new Promise((resolve) => setTimeout(resolve, before()))
+    const answer = await call(...values)
+    await new Promise((resolve) => setTimeout(resolve, after()))
+    return answer
+  }
+
+describe("the first read", () => {
+  test.each([
+    ['{"view":{"width":1},"more":2}', { list: [], view: { width: 1, open: true }, more: 2 }],
+    ['{"list":5,"view":"x"}', DEFAULTS],
+    ['{"view":null}', { list: [], view: null }],
+    ["null", DEFAULTS],
+    ['{"list":[{"id"', DEFAULTS]
+  ])("completes %s with the defaults, and looks at no older key", async (text, expected) => {
+    disk.items.set(ITEM, text).set("default.dat:notes.v1", listOf("old"))
+    const notes = openWindow().bind()
+    await notes.ready.promise
+    expect(notes.state).toEqual(expected)
+  })
+
+  test("moves and migrates the first usable older value", async () => {
+    disk.items.set("default.dat:notes.v1", "{").set("default.dat:notes.v0", '["a"]')
+    openWindow().bind({ ...TARGET, migrate: (old) => (Array.isArray(old) ? { list: old.map((id) => ({ id })) } : old) })
+    await pass(0)
+    expect([...disk.items]).toEqual([[ITEM, listOf("a")]])
+  })
+
+  test("a directory has one store under its slug and every spelling of its path", () => {
+    const stores = ["C:/论文", "c:\\论文\\", base64Encode("C:\\论文")].map(
+      (path) => Persist.serverWorkspace("local", path, "x").storage
+    )
+    expect(new Set(stores).size).toBe(1)
+    expect(Persist.serverWorkspace("http://lab", "C:/论文", "x").storage).not.toBe(stores[0])
+  })
+
+  test.each(["is slow", "fails once"])(
+    "that %s loses neither what was stored nor what happened meanwhile",
+    async (trouble) => {
+      disk.items.set(ITEM, listOf("a", "b", "c"))
+      const { store, bind } = openWindow()
+      if (trouble === "is slow") store.getItem = slowly(store.getItem, () => 3000)
+      else vi.spyOn(store, "getItem").mockRejectedValueOnce(new Error("broken"))
+      const notes = bind()
+      notes.add("d")
+      await pass(500)
+      expect([notes.ids(), notes.ready(), disk.items.get(ITEM)]).toEqual([
+        ["d"],
+        trouble !== "is slow",
+        listOf("a", "b", "c")
+      ])
+      notes.dispose()
+      await pass(3000)
+      expect(disk.items.get(ITEM)).toBe(listOf("a", "b", "c", "d"))
+    }
+  )
+
+  test("of a draft gives way to what the user has typed", async () => {
+    disk.drafts.set(`${GLOBAL_STORAGE}:draft:1:prompt`, listOf("old"))
+    const draft = openWindow().bind(draftPromptTarget("1"))
+    draft.add("typed")
+    await pass(0)
+    expect([draft.ids(), [...disk.drafts.values()]]).toEqual([["typed"], [listOf("typed")]])
+  })
+})
+
+describe("writes", () => {
+  test("are joined, and sent at once when the page or the binding goes", async () => {
+    const { store, bind } = openWindow()
+    const write = vi.spyOn(store, "changeItem")
+    const notes = bind()
+    await pass(1000)
+    for (const id of "abc") notes.add(id)
+    await pass(100)
+    expect(write).toHaveBeenCalledTimes(1)
+    notes.add("d")
+    window.dispatchEvent(new Event("pagehide"))
+    expect(write).toHaveBeenCalledTimes(2)
+    notes.add("e")
+    window.dispatchEvent(new Event("pagehide"))
+    expect(disk.items.get(ITEM)).toBe(listOf(..."abcde"))
+    await pass(100)
+    notes.add("f")
+    notes.dispose()
+    expect(disk.items.get(ITEM)).toBe(listOf(..."abcdef"))
+  })
+
+  test("that are under way answer the next binding", async () => {
+    const { store, bind } = openWindow()
+    store.changeItem = slowly(store.changeItem, () => 1000)
+    const first = bind()
+    await pass(0)
+    first.add("a")
+    first.dispose()
+    const second = bind()
+    await pass(0)
+    expect([second.ready(), second.ids()]).toEqual([true, ["a"]])
+  })
+
+  test("to a full disk are repeated, then reported with a way to try again", async () => {
+    const { platform, store, bind } = openWindow()
+    await mount(() => null, { platform })
+    onTestFinished(() => toasts().forEach((toast) => dismissToast(toast.id)))
+    const notes = bind()
+    await pass(1000)
+    const write = vi.spyOn(store, "changeItem").mockRejectedValue(new Error("ENOSPC"))
+    notes.add("a")
+    await pass(60_000)
+    expect(write).toHaveBeenCalledTimes(4)
+    const notice = toasts()[0]?.options()
+    expect(notice?.title).toBe("无法保存草稿或设置")
+    write.mockRestore()
+    const retry = notice?.actions?.[0]?.onClick
+    if (typeof retry === "function") retry()
+    expect(disk.items.get(ITEM)).toBe(listOf("a"))
+  })
+
+  test("after a change of account load the page again", async () => {
+    const reload = vi.fn()
+    const { store, bind } = openWindow({ reload })
+    vi.spyOn(store, "changeItem").mockRejectedValue(
+      new Error(`Error invoking remote method: Error: ${STORAGE_EXPIRED}`)
+    )
+    bind().add("a")
+    await pass(10_000)
+    expect(reload).toHaveBeenCalledOnce()
+  })
+
+  test("that are waiting don't bring back a removed draft", async () => {
+    const { platform, bind } = openWindow()
+    const draft = bind(draftPromptTarget("1"))
+    draft.add("a")
+    await pass(100)
+    draft.add("b")
+    removePersisted(draftPromptTarget("1"), platform)
+    draft.dispose()
+    await pass(1000)
+    expect([...disk.drafts]).toEqual([])
+  })
+})
+
+describe("several windows", () => {
+  test.each([
+    [true, ["a", "b"]],
+    [false, ["a"]]
+  ])("keep each other's changes (shown in the other: %s)", async (shared, shown) => {
+    const [x, y] = [openWindow().bind({ ...TARGET, shared }), openWindow().bind({ ...TARGET, shared })]
+    await pass(0)
+    x.add("a")
+    y.add("b")
+    await pass(100)
+    x.update((draft) => (draft.view.width = 1))
+    await pass(100)
+    expect(JSON.parse(disk.items.get(ITEM) ?? "")).toMatchObject({
+      list: [{ id: "a" }, { id: "b" }],
+      view: { width: 1 }
+    })
+    expect(x.ids()).toEqual(shown)
+  })
+
+  test.each([1, 5, 7])("agree in the end, with late answers and failed writes (seed %i)", async (seed) => {
+    const random = (below: number) => (seed = (seed * 48_271) % 2_147_483_647) % below
+    const windows = [1, 2, 3].map(() => {
+      const { store, bind } = openWindow()
+      const { changeItem } = store
+      const unreliable: typeof changeItem = async (key, change) => {
+        if (random(6) === 0) throw new Error("busy")
+        return changeItem(key, change)
+      }
+      store.changeItem = slowly(
+        unreliable,
+        () => 20,
+        () => random(300)
+      )
+      store.getItem = slowly(
+        store.getItem,
+        () => 20,
+        () => random(300)
+      )
+      return { ...bind(Persist.shared(TARGET)), own: [] as string[] }
+    })
+    for (let step = 0; step < 80; step++) {
+      const page = windows[random(3)]!
+      const gone = random(3) === 0 && page.own.shift()
+      if (gone) page.update((draft) => (draft.list = draft.list.filter((item) => item.id !== gone)))
+      else page.add(page.own[page.own.push(`n${step}`) - 1]!)
+      await pass(random(120))
+    }
+    await pass(30_000)
+    const stored: string[] = JSON.parse(disk.items.get(ITEM) ?? "").list.map((item: { id: string }) => item.id)
+    expect(stored.toSorted()).toEqual(windows.flatMap((page) => page.own).sort())
+    for (const page of windows) expect(page.ids()).toEqual(stored)
+  })
+
+  test("add to one history in turn", async () => {
+    vi.useRealTimers()
+    const target = Persist.prompt(TARGET)
+    const [x, y] = [openWindow(), openWindow()]
+    const shown = x.bind(target)
+    await Promise.all([shown.ready.promise, y.bind(target).ready.promise])
+    const add = (platform: Platform, id: string) =>
+      updateUnderLock(target, DEFAULTS, (draft) => draft.list.unshift({ id }), platform)
+    await Promise.all([add(x.platform, "a"), add(y.platform, "b"), add(x.platform, "c")])
+    expect([shown.ids(), disk.drafts.get(ITEM)]).toEqual([["c", "b", "a"], listOf("c", "b", "a")])
+  })
+})

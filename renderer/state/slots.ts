@@ -7,6 +7,8 @@ export interface InterfaceSlots {
   /** Stands above the composer of a new conversation, in place of the word mark. */
   newSessionHeader?: Component | undefined
   showChannel?: boolean | undefined
+  /** Ends when the first launch has decided what to open; the root route opens nothing before. */
+  startup?: Promise<void> | undefined
   /** Wraps the standard view of a file, which it gets as its children. */
   filePresentation?: ParentComponent<{ path: string; content: FileContent | undefined }> | undefined
 }

@@ -8,5 +8,5 @@ export default {
   "error.chain.configInvalidWithMessage": "配置文件 {{path}} 有误：{{message}}",
   "error.chain.modelNotFound": "找不到模型：{{provider}}/{{model}}",
   "error.chain.didYouMean": "你要找的是不是：{{suggestions}}",
-  "error.chain.checkConfig": "请检查配置（kestrune.json）中的提供商和模型名称"
+  "error.chain.checkConfig": "请检查配置（kestrune.json）中的服务商和模型名称"
 } satisfies Translation<typeof en>

@@ -1,0 +1,69 @@
+// What stands around every route.
+
+import { useNavigate, useSearchParams } from "@solidjs/router"
+import { onCleanup, type ParentProps, Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { useGlobal } from "#renderer/sync/server/global.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
+import "./frame.css"
+
+export function Frame(props: ParentProps) {
+  registerLogExport()
+  answerChooseProject()
+  return (
+    <div data-component="frame">
+      <LostConnection />
+      <main data-slot="desk">{props.children}</main>
+    </div>
+  )
+}
+
+/** What is shown stays and can be read, so this is a line and not the page of an unreachable server. */
+function LostConnection() {
+  const [server, { servers }, platform, { t }] = [useServer(), useGlobal(), usePlatform(), useLanguage()]
+  return (
+    <Show when={servers.health[server.key()]?.healthy === false}>
+      <div data-slot="lost" role="alert">
+        <Icon name="circle-alert" />
+        <span>{t("app.server.lost")}</span>
+        <Show when={server.current()?.type === "sidecar"}>
+          <Button variant="ghost" size="compact" onClick={() => platform.restart()}>
+            {t("error.page.action.restart")}
+          </Button>
+        </Show>
+      </div>
+    </Show>
+  )
+}
+
+function registerLogExport() {
+  const [{ exportDebugLogs }, { t }] = [usePlatform(), useLanguage()]
+  if (!exportDebugLogs) return
+  const onSelect = () =>
+    exportDebugLogs().then(
+      (path) => showToast(t("error.page.logsExported", { path })),
+      ({ message }: Error) => showToast({ variant: "error", title: t("error.page.logsFailed", { message }) })
+    )
+  useCommand().register("desktop", () => [
+    { id: "logs.export", title: t("command.logs.export"), category: t("command.category.settings"), onSelect }
+  ])
+}
+
+/** Whoever wants the project chooser sends this event; the chooser is part of a draft's page. */
+function answerChooseProject() {
+  const [[search, setSearch], navigate, tabs, server] = [useSearchParams(), useNavigate(), useTabs(), useServer()]
+  function choose(event: Event) {
+    const directory: unknown = event instanceof CustomEvent ? event.detail?.directory : undefined
+    if (search["draftId"]) return setSearch({ "choose-project": "1" })
+    if (typeof directory !== "string" || !directory) return navigate("/?choose-project=1")
+    void tabs.newDraft({ server: server.key(), directory }, undefined, undefined, { chooseProject: true })
+  }
+  addEventListener("quorvel:choose-project", choose)
+  onCleanup(() => removeEventListener("quorvel:choose-project", choose))
+}

@@ -1,0 +1,74 @@
+import { createSignal, For, Match, onCleanup, onMount, type ParentProps, Show, Switch } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { Splash } from "#renderer/kit/display/logo.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { ServerConnection, type ServerKey, serverName } from "#renderer/sync/server/connection.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
+import { createReach } from "./reach.ts"
+import { Starting } from "./starting.tsx"
+
+/** Holds the interface back until the server answers, and covers it until `startup` has ended. */
+export function ConnectionGate(props: ParentProps<{ startup?: Promise<void> }>) {
+  const reach = createReach()
+  const [hasStarted, setStarted] = createSignal(false)
+  onMount(() =>
+    Promise.resolve(props.startup)
+      .catch((error) => console.error("[startup] startup gate failed", error))
+      .finally(() => setStarted(true))
+  )
+
+  return (
+    <>
+      <Switch>
+        <Match when={reach.state() === "reached"}>{props.children}</Match>
+        <Match when={reach.state() === "unreachable"}>
+          <ConnectionError onRetry={reach.retry} onServerSelected={reach.choose} />
+        </Match>
+      </Switch>
+      <Show when={reach.state() === "checking" || (reach.state() === "reached" && !hasStarted())}>
+        <Starting />
+      </Show>
+    </>
+  )
+}
+
+const RETRY_MS = 1000
+
+function ConnectionError(props: { onRetry: () => void; onServerSelected: (key: ServerKey) => void }) {
+  const [server, platform, { t }] = [useServer(), usePlatform(), useLanguage()]
+  const around = () => t("app.server.unreachable", { server: "\0" }).split("\0")
+  const others = () => server.list().filter((other) => ServerConnection.key(other) !== server.key())
+  const timer = setInterval(() => props.onRetry(), RETRY_MS)
+  onCleanup(() => clearInterval(timer))
+
+  return (
+    <div data-component="gate">
+      <Splash />
+      <h1 role="alert">
+        {around()[0]}
+        <strong>{server.name() || server.key()}</strong>
+        {around()[1]}
+      </h1>
+      <LoadingStatusV2>{t("app.server.retrying")}</LoadingStatusV2>
+      <Show when={server.current()?.type === "sidecar"}>
+        <Button onClick={() => platform.restart()}>{t("error.page.action.restart")}</Button>
+      </Show>
+      <Show when={others().length > 0}>
+        <section>
+          <h2>{t("app.server.otherServers")}</h2>
+          <For each={others()}>
+            {(other) => (
+              <Button
+                icon="server"
+                label={serverName(other)}
+                onClick={() => props.onServerSelected(ServerConnection.key(other))}
+              />
+            )}
+          </For>
+        </section>
+      </Show>
+    </div>
+  )
+}

@@ -1,0 +1,125 @@
+// The nesting of contexts that every page stands in.
+
+import type { RouterProps } from "@solidjs/router"
+import { QueryClient, QueryClientProvider } from "@tanstack/solid-query"
+import { type Component, ErrorBoundary, type ParentProps, Show, Suspense } from "solid-js"
+import { Dynamic } from "solid-js/web"
+import type { TitlebarTheme } from "#common/bridge.ts"
+import type { DesktopNativeBundle } from "#common/native/bundle.ts"
+import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
+import type { Locale } from "#renderer/kit/language/texts.ts"
+import { Font } from "#renderer/kit/style/font.tsx"
+import { ThemeProvider } from "#renderer/kit/theme/context.tsx"
+import { CommandProvider } from "#renderer/platform/command/command.ts"
+import { ErrorPage } from "#renderer/platform/error/page.tsx"
+import { LanguageProvider } from "#renderer/platform/language/language.tsx"
+import { SettingsProvider } from "#renderer/platform/settings/settings.ts"
+import { LayoutProvider } from "#renderer/state/layout/layout.ts"
+import { ModelsProvider } from "#renderer/state/model/models.ts"
+import { NotificationProvider } from "#renderer/state/notification/notification.ts"
+import { PermissionProvider } from "#renderer/state/permission/permission.ts"
+import { InterfaceSlotsProvider } from "#renderer/state/slots.ts"
+import { TabsProvider } from "#renderer/state/tabs/tabs.ts"
+import { ServerSyncProvider } from "#renderer/sync/mirror/context.tsx"
+import type { ServerConnection, ServerKey } from "#renderer/sync/server/connection.ts"
+import { ServerSDKProvider } from "#renderer/sync/server/context.ts"
+import { GlobalProvider } from "#renderer/sync/server/global.ts"
+import { ServerProvider, useServer } from "#renderer/sync/server/list/list.ts"
+import { Frame } from "./frame.tsx"
+import { ConnectionGate } from "./gate/gate.tsx"
+import { Routes } from "./routes.tsx"
+
+interface BaseProps extends ParentProps {
+  locale: Locale
+  onNativeTranslations?: (bundle: DesktopNativeBundle) => void
+  onThemeApplied?: (mode: TitlebarTheme["mode"], scheme: TitlebarTheme["scheme"]) => void
+}
+
+/** What needs no server. */
+export const AppBaseProviders = (props: BaseProps) => (
+  <ThemeProvider onThemeApplied={(_theme, mode, scheme) => props.onThemeApplied?.(mode, scheme)}>
+    <Font />
+    {/* Transitions exist only once a Suspense has been made. This one is empty, so nothing can blank the page. */}
+    <Suspense>{null}</Suspense>
+    <LanguageProvider locale={props.locale} onNativeTranslations={props.onNativeTranslations}>
+      <ErrorBoundary fallback={(error) => <ErrorPage error={error} />}>
+        <QueryProvider>
+          <DialogProvider>{props.children}</DialogProvider>
+        </QueryProvider>
+      </ErrorBoundary>
+    </LanguageProvider>
+  </ThemeProvider>
+)
+
+interface InterfaceProps extends ParentProps {
+  defaultServer: ServerKey
+  canonicalLocalServer?: ServerKey
+  servers: readonly ServerConnection[]
+  router: Component<RouterProps>
+  /** Ends when the first launch has decided what to open. */
+  startup?: Promise<void>
+}
+
+/** The children stand inside the window's contexts, beside the frame. */
+export function AppInterface(props: InterfaceProps) {
+  const Window = (route: ParentProps) => (
+    <TabsProvider>
+      <PermissionProvider>
+        <NotificationProvider>
+          <InterfaceSlotsProvider startup={props.startup}>
+            <CommandProvider>
+              {props.children}
+              <SelectedServerProviders>
+                <Frame>{route.children}</Frame>
+              </SelectedServerProviders>
+            </CommandProvider>
+          </InterfaceSlotsProvider>
+        </NotificationProvider>
+      </PermissionProvider>
+    </TabsProvider>
+  )
+
+  return (
+    <ServerProvider
+      defaultServer={props.defaultServer}
+      canonicalLocalServer={props.canonicalLocalServer}
+      servers={props.servers}
+    >
+      <GlobalProvider>
+        <SettingsProvider>
+          <ConnectionGate startup={props.startup}>
+            <Dynamic component={props.router} root={Window}>
+              <Routes />
+            </Dynamic>
+          </ConnectionGate>
+        </SettingsProvider>
+      </GlobalProvider>
+    </ServerProvider>
+  )
+}
+
+/** Built anew when another server becomes the active one. */
+function SelectedServerProviders(props: ParentProps) {
+  const server = useServer()
+  return (
+    <Show when={server.key()} keyed>
+      <ServerSDKProvider>
+        <ServerSyncProvider>
+          <LayoutProvider>
+            <ModelsProvider>{props.children}</ModelsProvider>
+          </LayoutProvider>
+        </ServerSyncProvider>
+      </ServerSDKProvider>
+    </Show>
+  )
+}
+
+/** Events say when something has changed, so nothing is read again on a guess. */
+function QueryProvider(props: ParentProps) {
+  const queries = { refetchOnReconnect: false, refetchOnMount: false, refetchOnWindowFocus: false }
+  return (
+    <QueryClientProvider client={new QueryClient({ defaultOptions: { queries } })}>
+      {props.children}
+    </QueryClientProvider>
+  )
+}

@@ -1,0 +1,3 @@
+import { Route } from "@solidjs/router"
+
+export const Routes = () => <Route path="*" component={() => null} />

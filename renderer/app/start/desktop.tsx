@@ -1,0 +1,83 @@
+// The root of a desktop window: what has to be known before the interface can stand, and its ties to the main process.
+
+import { createEffect, createResource, on, onCleanup, Show } from "solid-js"
+import type { DesktopApi } from "#common/bridge.ts"
+import { useTheme } from "#renderer/kit/theme/context.tsx"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { createPlatform } from "#renderer/platform/desktop/platform.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { loadInitialLocale } from "#renderer/platform/language/locale.ts"
+import { PlatformProvider } from "#renderer/platform/platform.ts"
+import { LOCAL_SERVER_KEY } from "#renderer/sync/server/connection.ts"
+import { Starting } from "../gate/starting.tsx"
+import { AppBaseProviders, AppInterface } from "../providers.tsx"
+import { DesktopFirstLaunchOnboarding } from "./onboarding.ts"
+import { createDesktopMemoryRouter } from "./router.tsx"
+
+export async function startOnDesktop(api: DesktopApi) {
+  const platform = createPlatform(api, { id: await api.getWindowId() })
+  const loads = Promise.all([
+    api.awaitInitialization().catch((error) => Promise.reject(markLocalServerStartup(error))),
+    platform.getDefaultServer(),
+    createDesktopMemoryRouter(platform)
+  ])
+  // The error page shows the failure, but only once the language is there.
+  loads.catch(() => {})
+  const locale = await loadInitialLocale(platform)
+  const startup = Promise.withResolvers<void>()
+
+  function Application() {
+    const { t } = useLanguage()
+    const [loaded] = createResource(() => loads)
+    return (
+      <Show when={loaded()} keyed fallback={<Starting />}>
+        {([http, remembered, router]) => (
+          <AppInterface
+            defaultServer={remembered ?? LOCAL_SERVER_KEY}
+            servers={[{ type: "sidecar", variant: "base", displayName: t("desktop.server.local"), http }]}
+            router={router}
+            startup={startup.promise}
+          >
+            <DesktopFirstLaunchOnboarding api={api} onLoaded={startup.resolve} />
+            <MainProcessTies api={api} />
+          </AppInterface>
+        )}
+      </Show>
+    )
+  }
+
+  return () => (
+    <PlatformProvider value={platform}>
+      <AppBaseProviders
+        locale={locale}
+        onNativeTranslations={(bundle) => void api.setNativeTranslations(bundle).catch(warn("the native texts"))}
+        onThemeApplied={(mode, scheme) => void api.setTitlebar({ mode, scheme }).catch(warn("the title bar's colours"))}
+      >
+        <Application />
+      </AppBaseProviders>
+    </PlatformProvider>
+  )
+}
+
+/** Menu items run commands of the page, and the window takes the colour that shows before a page has painted. */
+function MainProcessTies(props: { api: DesktopApi }) {
+  const [command, theme] = [useCommand(), useTheme()]
+  createEffect(() => onCleanup(props.api.onMenuCommand((id) => command.trigger(id))))
+  createEffect(
+    on([theme.themeId, theme.mode], () => {
+      const color = getComputedStyle(document.documentElement).getPropertyValue("--background-base").trim()
+      if (color) props.api.setBackgroundColor(color).catch(warn("the window's colour"))
+    })
+  )
+  return null
+}
+
+/** The bridge puts words of its own before the main process's message. */
+function markLocalServerStartup(failure: unknown) {
+  const told = failure instanceof Error ? failure.message : String(failure)
+  const message = told.replace("Error invoking remote method 'await-initialization': Error: ", "")
+  // The page's stack says nothing of what happened in another process.
+  return Object.assign(new Error(message), { stack: undefined, localServerStartup: true })
+}
+
+const warn = (what: string) => (error: unknown) => console.warn(`Could not hand over ${what}`, error)

@@ -1,0 +1,12 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "desktop.server.local": "本机",
+  "app.starting": "正在启动助手…",
+  "app.server.unreachable": "无法连接到 {{server}}",
+  "app.server.retrying": "正在重试…",
+  "app.server.otherServers": "其他服务器",
+  "app.server.lost": "与助手的连接已断开，正在重试…",
+  "command.logs.export": "导出日志"
+} satisfies Translation<typeof en>

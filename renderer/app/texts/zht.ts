@@ -1,0 +1,12 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "desktop.server.local": "本機",
+  "app.starting": "正在啟動助手…",
+  "app.server.unreachable": "無法連線到 {{server}}",
+  "app.server.retrying": "正在重試…",
+  "app.server.otherServers": "其他伺服器",
+  "app.server.lost": "與助手的連線已中斷，正在重試…",
+  "command.logs.export": "匯出記錄"
+} satisfies Translation<typeof en>

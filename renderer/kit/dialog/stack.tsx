@@ -19,6 +19,7 @@ import {
 } from "solid-js"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { rememberOpener } from "./opener.ts"
+import "#renderer/kit/popup/surface.css"
 import "./stack.css"
 
 type Render = () => JSX.Element

@@ -1,6 +1,7 @@
 // The page's notices. They can be shown from anywhere, also before `ToastRegion` is there to draw them.
 
 import { type Accessor, createSignal, type JSX, untrack } from "solid-js"
+import type { IconName } from "#renderer/kit/icon/icons.ts"
 
 export interface ToastAction {
   label: string
@@ -14,7 +15,8 @@ export interface ToastOptions {
   title?: JSX.Element
   description?: JSX.Element
   variant?: "default" | "success" | "error" | undefined
-  icon?: string | undefined
+  /** Successes and errors have one of their own. */
+  icon?: IconName | undefined
   /** Milliseconds on screen; 5000 unless given. */
   duration?: number | undefined
   persistent?: boolean | undefined

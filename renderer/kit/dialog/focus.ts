@@ -1,0 +1,54 @@
+// Keeps the keyboard focus where the user expects it while a dialog is open.
+
+import { onCleanup } from "solid-js"
+
+export function createDialogFocus() {
+  let opening = 0
+  let openingTimer: number | undefined
+  let recovery = 0
+  let content: HTMLElement | undefined
+
+  const onBody = () => document.activeElement === document.body
+  const field = () => content?.querySelector<HTMLElement>("[autofocus]")
+
+  function onOpenAutoFocus(event: Event) {
+    if (field()) event.preventDefault()
+    field()?.focus({ preventScroll: true })
+    opening = requestAnimationFrame(() => (openingTimer = setTimeout(focusLateField)))
+  }
+
+  /** A field that was drawn after the opening still gets the focus, unless the user has chosen meanwhile. */
+  function focusLateField() {
+    const focused = document.activeElement
+    const unchosen = onBody() || focused === content || focused?.matches('[data-slot="dialog-close-button"]')
+    if (content?.isConnected && unchosen) field()?.focus({ preventScroll: true })
+  }
+
+  /** The focused element was removed. A dialog that another one covers leaves the focus alone. */
+  function recover() {
+    if (!content?.isConnected || !document.hasFocus() || !onBody()) return
+    if (!content.closest("[data-dialog-layer]") || content.closest('[aria-hidden="true"], [inert]')) return
+    content.focus({ preventScroll: true })
+  }
+
+  const observer = new MutationObserver(() => {
+    if (!onBody()) return
+    cancelAnimationFrame(recovery)
+    recovery = requestAnimationFrame(recover)
+  })
+
+  onCleanup(() => {
+    cancelAnimationFrame(opening)
+    cancelAnimationFrame(recovery)
+    clearTimeout(openingTimer)
+    observer.disconnect()
+  })
+
+  return {
+    onOpenAutoFocus,
+    attach(element: HTMLElement) {
+      content = element
+      observer.observe(element, { childList: true, subtree: true })
+    }
+  }
+}

@@ -1,0 +1,109 @@
+import { batch, createComputed, createMemo, createSignal, onCleanup, untrack } from "solid-js"
+import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
+import { arrange, type Arrangement, type Group } from "./groups.ts"
+
+type Items<Item> = readonly Item[] | undefined
+
+export interface FilteredListProps<Item> extends Arrangement<Item> {
+  /** A function is asked again for each filter text, and whenever something that it read changes. */
+  items: Items<Item> | ((filter: string) => Items<Item> | Promise<Items<Item>>)
+  key: (item: Item) => string
+  current?: Item | undefined
+  /** No item is active until the user moves. */
+  noInitialSelection?: boolean | undefined
+  onSelect?: ((item: Item, index: number) => void) | undefined
+}
+
+/** A searchable, grouped list with one active item that the keyboard moves. */
+export function useFilteredList<Item>(props: FilteredListProps<Item>) {
+  const [filter, setFilter] = createSignal("")
+  const [asked, refetch] = createSignal(undefined, { equals: false })
+  const [groups, setGroups] = createSignal<Group<Item>[]>([])
+  const [status, setStatus] = createSignal<"loading" | "ready" | "failed">("loading")
+  const [active, setActive] = createSignal<string | undefined>(
+    untrack(() => (props.current === undefined || props.noInitialSelection ? undefined : props.key(props.current)))
+  )
+  const flat = createMemo(() => groups().flatMap((group) => group.items))
+  const activeIndex = () => flat().findIndex((item) => props.key(item) === active())
+
+  // Searches answer in any order: only the newest counts.
+  let newest = 0
+  onCleanup(() => newest++)
+  createComputed(() => {
+    asked()
+    const computation = ++newest
+    const text = filter()
+    const apply = (items: Items<Item>, outcome: "ready" | "failed") => {
+      if (computation !== newest) return
+      const next = arrange(items ?? [], text, props)
+      batch(() => {
+        setGroups(next)
+        setStatus(outcome)
+        untrack(reset)
+      })
+    }
+    const source = props.items
+    const items = typeof source === "function" ? source(text) : source
+    if (!(items instanceof Promise)) return apply(items, "ready")
+    setStatus("loading")
+    items.then(
+      (found) => apply(found, "ready"),
+      (error: unknown) => {
+        console.warn("The items of a list could not be loaded", error)
+        apply([], "failed")
+      }
+    )
+  })
+
+  function reset() {
+    const first = flat()[0]
+    if (props.noInitialSelection) setActive("")
+    else if (first !== undefined) setActive(props.key(first))
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (isComposing(event)) return
+    const index = activeIndex()
+    if (event.key === "Enter") {
+      event.preventDefault()
+      const item = flat()[index]
+      return item === undefined ? undefined : props.onSelect?.(item, index)
+    }
+    const step = stepOf(event)
+    if (!step) return
+    event.preventDefault()
+    const next = flat().at(index < 0 ? Math.min(step, 0) : (index + step) % flat().length)
+    if (next !== undefined) setActive(props.key(next))
+  }
+
+  return {
+    /** The last groups stay while new ones are loading. */
+    grouped: {
+      get latest() {
+        return groups()
+      },
+      get loading() {
+        return status() === "loading"
+      },
+      get failed() {
+        return status() === "failed"
+      }
+    },
+    flat,
+    filter,
+    onInput: (text: string) => void setFilter(text),
+    clear: () => void setFilter(""),
+    refetch: () => refetch(),
+    reset,
+    onKeyDown,
+    active,
+    activeItem: () => flat()[activeIndex()],
+    setActive: (key: string | undefined) => void setActive(key)
+  }
+}
+
+function stepOf(event: KeyboardEvent) {
+  if (event.altKey || event.metaKey) return
+  if (event.ctrlKey && !event.shiftKey) return { n: 1, p: -1 }[latinKey(event)]
+  return { ArrowDown: 1, ArrowUp: -1 }[event.key]
+}

@@ -1,0 +1,35 @@
+// From items and a filter text to the groups that a list shows.
+
+import fuzzysort from "fuzzysort"
+
+export interface Group<Item> {
+  category: string
+  items: Item[]
+}
+
+export interface Arrangement<Item> {
+  /** The fields that are searched; a dot goes one level down, as in "provider.name". */
+  filterKeys?: readonly string[] | undefined
+  /** Such items stay whatever the filter, after the matches. */
+  skipFilter?: ((item: Item) => boolean) | undefined
+  groupBy?: ((item: Item) => string) | undefined
+  sortBy?: ((a: Item, b: Item) => number) | undefined
+  sortGroupsBy?: ((a: Group<Item>, b: Group<Item>) => number) | undefined
+}
+
+export function arrange<Item>(items: readonly Item[], filter: string, rules: Arrangement<Item>): Group<Item>[] {
+  const needle = filter.trim().toLowerCase()
+  const sequence = needle ? search(items, needle, rules) : items
+  const groups = [...Map.groupBy(sequence, (item) => rules.groupBy?.(item) ?? "")].map(([category, members]) => ({
+    category,
+    items: rules.sortBy ? members.sort(rules.sortBy) : members
+  }))
+  return rules.sortGroupsBy ? groups.sort(rules.sortGroupsBy) : groups
+}
+
+function search<Item>(items: readonly Item[], needle: string, { filterKeys, skipFilter }: Arrangement<Item>) {
+  const { kept = [], searched = [] } = Object.groupBy(items, (item) => (skipFilter?.(item) ? "kept" : "searched"))
+  const keys = filterKeys ?? [(item: Item) => String(item)]
+  const matches = fuzzysort.go(needle, searched, { keys, threshold: 0, limit: Infinity })
+  return [...matches.map((match) => match.obj), ...kept]
+}

@@ -1,0 +1,37 @@
+// Choosing a menu's item by its letter, and acting only once the menu has gone.
+
+import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
+
+/** Runs `select` in a task after the open menus have left the page, so that it may take the focus. */
+export function afterMenuCloses(select: (() => void) | undefined) {
+  if (!select) return
+  // Only menus that a trigger opened: one that is always in the page would swallow every action.
+  const menus = [...document.querySelectorAll('[data-popper-positioner] > [role="menu"]')]
+  let done = false
+  const check = () => {
+    if (done || menus.some((menu) => menu.isConnected)) return
+    done = true
+    observer.disconnect()
+    setTimeout(select)
+  }
+  const observer = new MutationObserver(check)
+  observer.observe(document.body, { childList: true, subtree: true })
+  queueMicrotask(check)
+}
+
+/** Chooses the first enabled item of this menu, not of its submenus, that shows the key as its shortcut. */
+export function handleMenuActionKey(event: KeyboardEvent) {
+  if (event.defaultPrevented || event.repeat || isComposing(event)) return
+  if (event.ctrlKey || event.metaKey || event.altKey) return
+  const menu = event.target instanceof Element ? event.target.closest('[role="menu"]') : null
+  if (!menu || menu !== event.currentTarget) return
+  const item = [...menu.querySelectorAll('[role="menuitem"]:not([data-disabled])')].find(
+    (item) =>
+      item.closest('[role="menu"]') === menu &&
+      item.querySelector('[data-slot="menu-v2-item-shortcut"]')?.textContent.toLowerCase() === latinKey(event)
+  )
+  if (!item) return
+  event.preventDefault()
+  event.stopPropagation()
+  item.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true }))
+}

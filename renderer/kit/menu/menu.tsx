@@ -1,0 +1,128 @@
+// Drop-down and context menus. The same items serve in both.
+
+import { ContextMenu } from "@kobalte/core/context-menu"
+import { DropdownMenu as Base } from "@kobalte/core/dropdown-menu"
+import { type ComponentProps, type JSX, type ParentProps, Show, splitProps } from "solid-js"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { marked, slot } from "#renderer/kit/part.ts"
+import { afterMenuCloses, handleMenuActionKey } from "./actions.ts"
+import "#renderer/kit/popup/surface.css"
+import "./menu.css"
+
+interface Row extends ParentProps {
+  /** Shown at the row's end. A single letter chooses the item in a menu with `actionKeys`. */
+  shortcut?: string | undefined
+  badge?: JSX.Element
+}
+
+interface Keys {
+  actionKeys?: boolean
+  onKeyDown?: (event: KeyboardEvent) => void
+}
+
+type ItemProps = ComponentProps<typeof Base.Item<"div">> &
+  Row & {
+    /** Runs `onSelect` once the menu has gone, for an action that opens a dialog or moves the focus. */
+    deferSelect?: boolean
+    variant?: "danger"
+  }
+
+const rowKeys = ["children", "shortcut", "badge"] as const
+const item = { "data-component": "menu-v2-item" }
+const content = { "data-component": "menu-v2-content" }
+
+export const MenuV2 = Object.assign((props: ComponentProps<typeof Base>) => <Base gutter={4} {...props} />, {
+  Trigger: Base.Trigger,
+  Portal: Base.Portal,
+  Content,
+  Item,
+  ItemLabel: marked(Base.ItemLabel, slot("menu-v2-item-label")),
+  ItemDescription: marked(Base.ItemDescription, slot("menu-v2-item-description")),
+  CheckboxItem,
+  RadioGroup: Base.RadioGroup,
+  RadioItem,
+  Group: Base.Group,
+  GroupLabel: marked(Base.GroupLabel, slot("menu-v2-group-label")),
+  Separator: marked(Base.Separator, slot("menu-v2-separator")),
+  // Shifted by the menu's padding, so that the first row lines up with its trigger.
+  Sub: (props: ComponentProps<typeof Base.Sub>) => <Base.Sub gutter={8} shift={-6} {...props} />,
+  SubTrigger,
+  SubContent: marked(Base.SubContent, content),
+  Context: Object.assign((props: ComponentProps<typeof ContextMenu>) => <ContextMenu {...props} />, {
+    Trigger: ContextMenu.Trigger,
+    Portal: ContextMenu.Portal,
+    Content: ContextContent
+  })
+})
+
+function Content(props: Omit<ComponentProps<typeof Base.Content<"div">>, "onKeyDown"> & Keys) {
+  const [keys, rest] = splitProps(props, ["actionKeys", "onKeyDown"])
+  return <Base.Content {...content} {...rest} onKeyDown={(event: KeyboardEvent) => answerKey(event, keys)} />
+}
+
+function ContextContent(props: Omit<ComponentProps<typeof ContextMenu.Content<"div">>, "onKeyDown"> & Keys) {
+  const [keys, rest] = splitProps(props, ["actionKeys", "onKeyDown"])
+  return <ContextMenu.Content {...content} {...rest} onKeyDown={(event: KeyboardEvent) => answerKey(event, keys)} />
+}
+
+function answerKey(event: KeyboardEvent, keys: Keys) {
+  keys.onKeyDown?.(event)
+  if (keys.actionKeys) handleMenuActionKey(event)
+}
+
+function Item(props: ItemProps) {
+  const [row, own, rest] = splitProps(props, rowKeys, ["deferSelect", "onSelect", "variant"])
+  const select = () => (own.deferSelect ? afterMenuCloses(own.onSelect) : own.onSelect?.())
+  return (
+    <Base.Item {...item} data-variant={own.variant} {...rest} onSelect={select}>
+      <ItemBody {...row} />
+    </Base.Item>
+  )
+}
+
+function CheckboxItem(props: ComponentProps<typeof Base.CheckboxItem<"div">> & Row) {
+  const [row, rest] = splitProps(props, rowKeys)
+  return (
+    <Base.CheckboxItem {...item} {...rest}>
+      <ItemBody {...row} />
+      <Indicator />
+    </Base.CheckboxItem>
+  )
+}
+
+function RadioItem(props: ComponentProps<typeof Base.RadioItem<string, "div">> & Row) {
+  const [row, rest] = splitProps(props, rowKeys)
+  return (
+    <Base.RadioItem {...item} {...rest}>
+      <ItemBody {...row} />
+      <Indicator />
+    </Base.RadioItem>
+  )
+}
+
+function SubTrigger(props: ComponentProps<typeof Base.SubTrigger<"div">> & Row) {
+  const [row, rest] = splitProps(props, rowKeys)
+  return (
+    <Base.SubTrigger {...item} {...rest}>
+      <ItemBody {...row} />
+      <Icon data-slot="menu-v2-item-chevron" name="chevron-right" size="small" />
+    </Base.SubTrigger>
+  )
+}
+
+const ItemBody = (props: Row) => (
+  <>
+    <span data-slot="menu-v2-item-content">{props.children}</span>
+    <Show when={props.shortcut}>
+      <span data-slot="menu-v2-item-shortcut">{props.shortcut}</span>
+    </Show>
+    <Show when={props.badge}>{(badge) => <span data-slot="menu-v2-item-badge">{badge()}</span>}</Show>
+  </>
+)
+
+/** Always there, so that checking an item changes no width. */
+const Indicator = () => (
+  <Base.ItemIndicator data-slot="menu-v2-item-indicator" forceMount>
+    <Icon name="check" size="small" />
+  </Base.ItemIndicator>
+)

@@ -1,0 +1,49 @@
+import { Collapsible as Base } from "@kobalte/core/collapsible"
+import { type ComponentProps, createSignal, type JSX, type ParentProps, Show, splitProps } from "solid-js"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { marked, slot } from "#renderer/kit/part.ts"
+import "./collapsible.css"
+
+export const Collapsible = Object.assign(CollapsibleRoot, {
+  Trigger: marked(Base.Trigger, slot("collapsible-trigger")),
+  Content: marked(Base.Content, slot("collapsible-content")),
+  /** Turns with the trigger that holds it, an accordion's too. */
+  Arrow: (props: ComponentProps<"span">) => (
+    <span data-slot="collapsible-arrow" {...props}>
+      <Icon data-slot="collapsible-arrow-icon" name="chevron-down" size="small" />
+    </span>
+  )
+})
+
+interface DisclosureProps extends ParentProps {
+  /** Shown while the content is not. */
+  preview?: JSX.Element
+  summary: JSX.Element | ((expanded: boolean) => JSX.Element)
+  class?: string
+}
+
+/** A short preview that opens into the whole. The content stays mounted, and so keeps its state. */
+export function Disclosure(props: DisclosureProps) {
+  const [expanded, setExpanded] = createSignal(false)
+  const summary = () => {
+    const given = props.summary
+    return typeof given === "function" ? given(expanded()) : given
+  }
+  return (
+    <div data-component="disclosure" class={props.class}>
+      <Show when={!expanded()}>{props.preview}</Show>
+      <Collapsible variant="ghost" forceMount open={expanded()} onOpenChange={setExpanded}>
+        <Collapsible.Trigger>
+          {summary()}
+          <Collapsible.Arrow />
+        </Collapsible.Trigger>
+        <Collapsible.Content hidden={!expanded()}>{props.children}</Collapsible.Content>
+      </Collapsible>
+    </div>
+  )
+}
+
+function CollapsibleRoot(props: ComponentProps<typeof Base<"div">> & { variant?: "normal" | "ghost" }) {
+  const [own, rest] = splitProps(props, ["variant"])
+  return <Base data-component="collapsible" data-variant={own.variant || "normal"} {...rest} />
+}

@@ -1,0 +1,56 @@
+import { type JSX, splitProps } from "solid-js"
+import { flag } from "#renderer/kit/part.ts"
+import { createDrag, type Direction, type Press, readingSign } from "./drag.ts"
+
+export interface ResizeHandleProps extends Omit<JSX.HTMLAttributes<HTMLDivElement>, "onResize"> {
+  direction: Direction
+  edge?: "start" | "end"
+  size: number
+  min: number
+  max: number
+  onResize: (size: number) => void
+  /** Dragged below this size, the panel counts as collapsed. */
+  collapseThreshold?: number
+  onCollapseChange?: (collapsed: boolean) => void
+  /** The drag ended collapsed. */
+  onCollapse?: () => void
+}
+
+/** A grip that lies on the edge of a positioned panel, and can drag it shut. */
+export function ResizeHandle(props: ResizeHandleProps) {
+  const [, , rest] = splitProps(
+    props,
+    ["direction", "edge", "size", "min", "max", "onResize"],
+    ["collapseThreshold", "onCollapseChange", "onCollapse"]
+  )
+  const drag = createDrag()
+  const edge = () => props.edge ?? (props.direction === "vertical" ? "start" : "end")
+
+  function press(event: Press) {
+    const { direction, size, min, max, collapseThreshold = 0, onResize, onCollapse, onCollapseChange } = { ...props }
+    const sign = (edge() === "end" ? 1 : -1) * readingSign(event.currentTarget, direction)
+    let collapsed = false
+    drag.start(event, {
+      direction,
+      onMove({ along }) {
+        const wanted = size + along * sign
+        const below = collapseThreshold > 0 && wanted < collapseThreshold
+        if (below !== collapsed) onCollapseChange?.(below)
+        collapsed = below
+        onResize(Math.min(max, Math.max(min, wanted)))
+      },
+      onEnd: () => (collapsed ? onCollapse?.() : onCollapseChange?.(false))
+    })
+  }
+
+  return (
+    <div
+      {...rest}
+      data-component="resize-handle"
+      data-direction={props.direction}
+      data-edge={edge()}
+      data-resizing={flag(drag.dragging())}
+      on:pointerdown={press}
+    />
+  )
+}

@@ -1,0 +1,94 @@
+import { children, createEffect, createSignal, type JSX, onCleanup, Show, splitProps } from "solid-js"
+import { isComposing } from "#renderer/kit/keyboard.ts"
+import { flag } from "#renderer/kit/part.ts"
+import { arrowSign, createDrag, type Direction, type Press, readingSign } from "./drag.ts"
+
+export interface ResizablePanelsProps extends JSX.HTMLAttributes<HTMLDivElement> {
+  mode: "split" | "first" | "second"
+  /** The share of the first pane. */
+  ratio: number
+  onRatioChange: (ratio: number) => void
+  /** Without one, the width of `responsiveElement` decides. */
+  direction?: Direction | undefined
+  responsiveElement?: Element | undefined
+  /** The separator's accessible name. */
+  label: string
+}
+
+const minimumRatio = 0.2
+const stackedUpToWidth = 850
+
+/** Two panes that share an area. A hidden pane stays mounted, with its caret and scroll position. */
+export function ResizablePanelsV2(props: ResizablePanelsProps) {
+  const [, rest] = splitProps(props, [
+    "mode",
+    "ratio",
+    "onRatioChange",
+    "direction",
+    "responsiveElement",
+    "label",
+    "children"
+  ])
+  const panes = children(() => props.children)
+  const [narrow, setNarrow] = createSignal(false)
+  const direction = () => props.direction ?? (narrow() ? "vertical" : "horizontal")
+  const ratio = () => clamp(props.ratio)
+  const drag = createDrag()
+  let container!: HTMLDivElement
+
+  createEffect(() => {
+    const measured = props.responsiveElement ?? container
+    const observer = new ResizeObserver(() => setNarrow(measured.clientWidth <= stackedUpToWidth))
+    observer.observe(measured)
+    onCleanup(() => observer.disconnect())
+  })
+
+  function press(event: Press) {
+    const start = ratio()
+    const length = direction() === "vertical" ? container.clientHeight : container.clientWidth
+    const sign = readingSign(container, direction())
+    drag.start(event, {
+      direction: direction(),
+      onMove: ({ along }) => props.onRatioChange(clamp(start + (along * sign) / length))
+    })
+  }
+
+  function step(event: KeyboardEvent) {
+    const arrow = arrowSign(event.key, direction())
+    const stride = (event.shiftKey ? 0.1 : 0.02) * readingSign(container, direction())
+    const next = arrow ? ratio() + arrow * stride : { Home: 0, End: 1 }[event.key]
+    if (next === undefined || isComposing(event)) return
+    event.preventDefault()
+    props.onRatioChange(clamp(next))
+  }
+
+  const share = (value: number) => ({ "flex-grow": props.mode === "split" ? value : 1 })
+  return (
+    <div {...rest} ref={container} data-component="resizable-panels" data-direction={direction()}>
+      <div data-slot="resizable-pane" hidden={props.mode === "second"} style={share(ratio())}>
+        {panes.toArray()[0]}
+      </div>
+      <Show when={props.mode === "split"}>
+        <div
+          class="qv-resize-handle"
+          role="separator"
+          tabIndex={0}
+          aria-label={props.label}
+          aria-orientation={direction() === "vertical" ? "horizontal" : "vertical"}
+          aria-valuemin={100 * minimumRatio}
+          aria-valuemax={100 * (1 - minimumRatio)}
+          aria-valuenow={Math.round(100 * ratio())}
+          data-direction={direction()}
+          data-resizing={flag(drag.dragging())}
+          on:pointerdown={press}
+          on:keydown={step}
+        />
+      </Show>
+      <div data-slot="resizable-pane" hidden={props.mode === "first"} style={share(1 - ratio())}>
+        {panes.toArray()[1]}
+      </div>
+    </div>
+  )
+}
+
+const clamp = (ratio: number) => Math.max(minimumRatio, Math.min(1 - minimumRatio, ratio))

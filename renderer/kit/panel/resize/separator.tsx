@@ -1,0 +1,77 @@
+import { createEffect, createMemo, type JSX, on, splitProps } from "solid-js"
+import { isComposing } from "#renderer/kit/keyboard.ts"
+import { flag } from "#renderer/kit/part.ts"
+import { arrowSign, createDrag, type Direction, type Press } from "./drag.ts"
+
+export interface ResizeHandleV2Props extends JSX.HTMLAttributes<HTMLDivElement> {
+  value: number
+  min: number
+  max: number
+  onValueChange: (value: number) => void
+  /** Once at the end of a drag, and after each key. */
+  onValueCommit?: (value: number) => void
+  label?: string
+  disabled?: boolean
+  /** What is being resized; a change ends a running drag. */
+  dragKey?: unknown
+  direction?: Direction
+  step?: number
+  /** For a handle on the far edge of what it resizes. */
+  reverse?: boolean
+}
+
+/** A separator that changes a length, which the caller holds, by pointer or arrow keys. */
+export function ResizeHandleV2(props: ResizeHandleV2Props) {
+  const [, , rest] = splitProps(
+    props,
+    ["value", "min", "max", "onValueChange", "onValueCommit"],
+    ["label", "disabled", "dragKey", "direction", "step", "reverse", "class"]
+  )
+  const drag = createDrag()
+  const direction = () => props.direction ?? "horizontal"
+  const sign = () => (props.reverse ? -1 : 1)
+  const clamp = (value: number) => Math.max(props.min, Math.min(props.max, value))
+
+  // Memos, because a prop may be computed anew to the same value in the middle of a drag.
+  const subject = createMemo(() => props.dragKey)
+  const manner = createMemo(() => `${props.disabled} ${direction()} ${sign()}`)
+  createEffect(on([subject, manner], drag.end, { defer: true }))
+
+  function press(event: Press) {
+    if (props.disabled) return
+    const start = clamp(props.value)
+    drag.start(event, {
+      direction: direction(),
+      onMove: ({ along }) => props.onValueChange(clamp(start + along * sign())),
+      onEnd: () => props.onValueCommit?.(clamp(props.value))
+    })
+  }
+
+  function step(event: KeyboardEvent) {
+    const arrow = arrowSign(event.key, direction())
+    if (!arrow || props.disabled || isComposing(event)) return
+    event.preventDefault()
+    const next = clamp(clamp(props.value) + arrow * sign() * (props.step ?? 16))
+    props.onValueChange(next)
+    props.onValueCommit?.(next)
+  }
+
+  return (
+    <div
+      role="separator"
+      aria-label={props.label}
+      {...rest}
+      class={`qv-resize-handle ${props.class ?? ""}`.trim()}
+      aria-orientation={direction() === "vertical" ? "horizontal" : "vertical"}
+      aria-valuemin={props.min}
+      aria-valuemax={props.max}
+      aria-valuenow={clamp(props.value)}
+      aria-disabled={props.disabled || undefined}
+      tabIndex={props.disabled ? -1 : 0}
+      data-direction={direction()}
+      data-resizing={flag(drag.dragging())}
+      on:pointerdown={press}
+      on:keydown={step}
+    />
+  )
+}

@@ -1,0 +1,115 @@
+// Tab sets. `TabsV2` is for tabs that come and go; `Tabs` adds variants and titled sections for fixed ones.
+
+import { Tabs as Base } from "@kobalte/core/tabs"
+import { type ComponentProps, type JSX, type ParentProps, Show, splitProps } from "solid-js"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { marked, slot } from "#renderer/kit/part.ts"
+import "./tabs.css"
+
+/** "normal" and "pill" fill the current tab, "alt" underlines it, "settings" is a side list. */
+type RootProps = ComponentProps<typeof Base<"div">> & { variant?: "normal" | "alt" | "pill" | "settings" }
+
+type TriggerProps = ComponentProps<typeof Base.Trigger<"button">> & {
+  /** A second line. */
+  subtext?: JSX.Element
+  /** Stands beside the tab, so that using it doesn't select the tab. */
+  closeButton?: JSX.Element
+  /** The close button shows only under the pointer or the focus. */
+  hideCloseButton?: boolean
+  onMiddleClick?: () => void
+}
+
+export const Tabs = Object.assign(tabSet("tabs"), {
+  SectionTitle: (props: ParentProps) => <div data-slot="tabs-section-title">{props.children}</div>
+})
+
+export const TabsV2 = Object.assign(tabSet("tabs-v2"), { CloseButton })
+
+function tabSet(name: string) {
+  function Root(props: RootProps) {
+    const [own, rest] = splitProps(props, ["variant"])
+    return <Base data-component={name} data-variant={own.variant ?? "normal"} {...rest} />
+  }
+  return Object.assign(Root, {
+    List: marked(Base.List, slot(`${name}-list`)),
+    Trigger: (props: TriggerProps) => <Trigger {...props} set={name} />,
+    Content: marked(Base.Content, slot(`${name}-content`))
+  })
+}
+
+function Trigger(props: TriggerProps & { set: string }) {
+  const [own, rest] = splitProps(props, [
+    "set",
+    "class",
+    "classList",
+    "children",
+    "subtext",
+    "closeButton",
+    "hideCloseButton",
+    "onMiddleClick"
+  ])
+  const isMiddle = (event: MouseEvent) => event.button === 1 && own.onMiddleClick
+  return (
+    <div
+      data-slot={`${own.set}-trigger-wrapper`}
+      data-value={props.value}
+      classList={{ ...own.classList, [own.class ?? ""]: Boolean(own.class) }}
+      // Or the browser would start to scroll with the middle button.
+      onMouseDown={(event) => isMiddle(event) && event.preventDefault()}
+      onAuxClick={(event) => {
+        if (!isMiddle(event)) return
+        event.preventDefault()
+        own.onMiddleClick?.()
+      }}
+    >
+      <Base.Trigger data-slot={`${own.set}-trigger`} data-value={props.value} dir="auto" {...rest}>
+        <span data-slot="tabs-label">{own.children}</span>
+        <Show when={own.subtext}>{(text) => <span data-slot="tabs-subtext">{text()}</span>}</Show>
+      </Base.Trigger>
+      <Show when={own.closeButton}>
+        {(button) => (
+          <div data-slot="tabs-trigger-close-button" data-hidden={own.hideCloseButton}>
+            {button()}
+          </div>
+        )}
+      </Show>
+    </div>
+  )
+}
+
+interface CloseButtonProps extends Omit<ComponentProps<"button">, "onClick" | "onKeyDown"> {
+  onClick?: (event: MouseEvent) => void
+  onKeyDown?: (event: KeyboardEvent) => void
+}
+
+/** Neither the tab nor its list hears of it, and it takes no focus from the pointer. */
+function CloseButton(props: CloseButtonProps) {
+  const [own, rest] = splitProps(props, ["onClick", "onKeyDown"])
+  const { t } = useI18n()
+  function keep(event: Event) {
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  return (
+    <button
+      type="button"
+      data-slot="tabs-v2-close-button"
+      aria-label={t("ui.tabs.close")}
+      {...rest}
+      on:mousedown={keep}
+      on:click={(event) => {
+        keep(event)
+        own.onClick?.(event)
+      }}
+      on:keydown={(event) => {
+        own.onKeyDown?.(event)
+        if (event.defaultPrevented || (event.key !== "Enter" && event.key !== " ")) return
+        keep(event)
+        if (event.currentTarget.ariaDisabled !== "true") event.currentTarget.click()
+      }}
+    >
+      <Icon name="close" size="small" />
+    </button>
+  )
+}

@@ -1,0 +1,108 @@
+import { Popover as Base, type PopoverRootProps } from "@kobalte/core/popover"
+import { createEffect, createSignal, type JSX, onCleanup, Show, splitProps, type ValidComponent } from "solid-js"
+import { IconButton } from "#renderer/kit/control/button.tsx"
+import { isComposing } from "#renderer/kit/keyboard.ts"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { marked, slot } from "#renderer/kit/part.ts"
+import "./surface.css"
+import "./popover.css"
+
+/** The bare parts, for a popover that its caller lays out. */
+export const PopoverV2 = Object.assign((props: PopoverRootProps) => <Base gutter={4} {...props} />, {
+  Trigger: Base.Trigger,
+  Anchor: Base.Anchor,
+  Portal: Base.Portal,
+  Content: marked(Base.Content, { "data-component": "popover-v2-content" }),
+  Title: marked(Base.Title, slot("popover-title"))
+})
+
+export interface PopoverProps extends PopoverRootProps {
+  trigger: JSX.Element
+  triggerAs?: ValidComponent
+  triggerProps?: Record<string, unknown>
+  /** With a title comes a close button. */
+  title?: JSX.Element
+  description?: JSX.Element
+  class?: string
+  style?: JSX.CSSProperties
+  /** False draws the panel in place. */
+  portal?: boolean
+}
+
+/** A whole panel beside its trigger. Escape returns the focus to the trigger; a press or focus elsewhere keeps it. */
+export function Popover(props: PopoverProps) {
+  const [, , root] = splitProps(
+    props,
+    ["trigger", "triggerAs", "triggerProps", "title", "description", "class", "style", "portal", "children"],
+    ["open", "defaultOpen", "onOpenChange"]
+  )
+  const { t } = useI18n()
+  const [ownOpen, setOwnOpen] = createSignal<boolean>()
+  const open = () => props.open ?? ownOpen() ?? props.defaultOpen ?? false
+  let leftOutside = false
+
+  function request(next: boolean) {
+    if (next) leftOutside = false
+    props.onOpenChange?.(next)
+    setOwnOpen(next)
+  }
+
+  // Ahead of everything else, or Escape would also stop the answer or close what lies below.
+  function closeOnEscape(event: KeyboardEvent) {
+    if (event.key !== "Escape") return
+    if (event.target instanceof Element && event.target.closest('[data-component="menu-v2-content"]')) return
+    event.stopPropagation()
+    if (isComposing(event)) return
+    event.preventDefault()
+    request(false)
+  }
+
+  createEffect(() => {
+    if (!open()) return
+    window.addEventListener("keydown", closeOnEscape, true)
+    onCleanup(() => window.removeEventListener("keydown", closeOnEscape, true))
+  })
+
+  const Panel = () => (
+    <Base.Content
+      data-component="popover-content"
+      class={props.class}
+      style={props.style ?? {}}
+      onInteractOutside={() => (leftOutside = true)}
+      onCloseAutoFocus={(event) => leftOutside && event.preventDefault()}
+    >
+      <Show when={props.title}>
+        {(title) => (
+          <div data-slot="popover-header">
+            <PopoverV2.Title>{title()}</PopoverV2.Title>
+            <Base.CloseButton
+              as={IconButton}
+              data-slot="popover-close-button"
+              icon="close"
+              size="small"
+              variant="ghost"
+              aria-label={t("ui.common.close")}
+            />
+          </div>
+        )}
+      </Show>
+      <Show when={props.description}>
+        {(text) => <Base.Description data-slot="popover-description">{text()}</Base.Description>}
+      </Show>
+      <div data-slot="popover-body">{props.children}</div>
+    </Base.Content>
+  )
+
+  return (
+    <PopoverV2 {...root} open={open()} onOpenChange={request}>
+      <Base.Trigger as={props.triggerAs ?? "div"} data-slot="popover-trigger" {...props.triggerProps}>
+        {props.trigger}
+      </Base.Trigger>
+      <Show when={props.portal !== false} fallback={<Panel />}>
+        <Base.Portal>
+          <Panel />
+        </Base.Portal>
+      </Show>
+    </PopoverV2>
+  )
+}

@@ -1,0 +1,149 @@
+import { Tooltip as Base, type TooltipRootProps } from "@kobalte/core/tooltip"
+import { createSignal, type JSX, onCleanup, Show, splitProps } from "solid-js"
+import "./surface.css"
+import "./tooltip.css"
+
+export interface TooltipProps extends Omit<TooltipRootProps, "open" | "onOpenChange" | "closeDelay"> {
+  value: JSX.Element
+  /** Renders the children alone. */
+  inactive?: boolean | undefined
+  forceOpen?: boolean | undefined
+  /** Of the element around the children. */
+  class?: string | undefined
+  contentClass?: string | undefined
+  contentStyle?: JSX.CSSProperties | undefined
+  portalMount?: Element | undefined
+}
+
+const openDelayMs = 400
+
+export const Tooltip = (props: TooltipProps) => (
+  <Show when={!props.inactive} fallback={props.children}>
+    <ActiveTooltip {...props} />
+  </Show>
+)
+
+export function TooltipKeybind(props: Omit<TooltipProps, "value"> & { title: JSX.Element; keybind: string }) {
+  const [own, rest] = splitProps(props, ["title", "keybind"])
+  return (
+    <Tooltip
+      {...rest}
+      value={
+        <div data-slot="tooltip-keybind">
+          <span>{own.title}</span>
+          <span data-slot="tooltip-keybind-key">{own.keybind}</span>
+        </div>
+      }
+    />
+  )
+}
+
+function ActiveTooltip(props: TooltipProps) {
+  const [own, root] = splitProps(props, [
+    "value",
+    "children",
+    "inactive",
+    "forceOpen",
+    "class",
+    "contentClass",
+    "contentStyle",
+    "portalMount"
+  ])
+  const state = createTooltipState(() => props.openDelay ?? openDelayMs)
+  return (
+    <Base
+      gutter={4}
+      openDelay={openDelayMs}
+      ignoreSafeArea
+      {...root}
+      closeDelay={0}
+      open={own.forceOpen || state.open()}
+      onOpenChange={(open) => own.forceOpen || state.request(open)}
+    >
+      <Base.Trigger
+        as="div"
+        ref={state.attach}
+        data-component="tooltip-v2-trigger"
+        data-slot="tooltip-trigger"
+        class={own.class}
+      >
+        {own.children}
+      </Base.Trigger>
+      <Base.Portal mount={own.portalMount ?? document.body}>
+        <Base.Content
+          data-component="tooltip-v2"
+          data-slot="tooltip-content"
+          data-placement={props.placement}
+          data-force-open={own.forceOpen}
+          data-theme={state.theme()}
+          class={own.contentClass}
+          style={own.contentStyle ?? {}}
+          onEscapeKeyDown={state.block}
+          onPointerDownOutside={(event) => event.preventDefault()}
+        >
+          {own.value}
+        </Base.Content>
+      </Base.Portal>
+    </Base>
+  )
+}
+
+/** Using the control, or opening its menu, hides the tooltip until pointer and focus have both left. */
+function createTooltipState(delayMs: () => number) {
+  const [open, setOpen] = createSignal(false)
+  let trigger: HTMLElement | undefined
+  let blocked = false
+  let focusTimer: number | undefined
+
+  const expanded = () => trigger?.querySelector('[aria-expanded="true"], [data-expanded]')
+  const focused = () => trigger?.contains(document.activeElement)
+
+  function request(next: boolean) {
+    clearTimeout(focusTimer)
+    setOpen(next && !blocked)
+  }
+
+  function block() {
+    blocked = true
+    request(false)
+  }
+
+  function review() {
+    if (expanded()) block()
+    else if (!trigger?.matches(":hover") && !focused()) blocked = false
+  }
+
+  // The headless trigger only hears its own focus, and ours is a wrapper. A text field always counts as focus-visible.
+  function showForKeyboard({ target }: FocusEvent) {
+    if (!(target instanceof Element) || !target.matches(":focus-visible:not(:read-write)")) return
+    clearTimeout(focusTimer)
+    focusTimer = setTimeout(() => request(true), delayMs())
+  }
+
+  const observer = new MutationObserver(review)
+  onCleanup(() => {
+    observer.disconnect()
+    clearTimeout(focusTimer)
+  })
+
+  function attach(element: HTMLElement) {
+    trigger = element
+    observer.observe(element, { subtree: true, childList: true, attributeFilter: ["aria-expanded", "data-expanded"] })
+    element.addEventListener("pointerdown", block, true)
+    element.addEventListener("keydown", ({ key }) => (key === "Enter" || key === " ") && block(), true)
+    element.addEventListener("focusin", showForKeyboard)
+    element.addEventListener("focusout", () => {
+      if (!element.matches(":hover")) request(false)
+      requestAnimationFrame(review)
+    })
+    element.addEventListener("pointerleave", () => {
+      if (!focused()) request(false)
+      review()
+    })
+  }
+
+  /** A tooltip leaves its region through a portal, and takes the region's theme along. */
+  const theme = () => trigger?.closest("[data-theme]:not(:root)")?.getAttribute("data-theme")
+
+  return { open, request, block, attach, theme }
+}

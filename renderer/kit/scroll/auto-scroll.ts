@@ -1,0 +1,154 @@
+// Keeps a list at its bottom while work adds to it, until the user shows that they want to read elsewhere.
+
+import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
+import { ownScrollKey } from "./keys.ts"
+import { createScrollOffset } from "./offset.ts"
+
+export interface AutoScrollOptions {
+  working: () => boolean
+  /** Closer than so many pixels counts as at the bottom. */
+  bottomThreshold?: number
+  /** "dynamic" lets the browser anchor the view only while following is paused. */
+  overflowAnchor?: "dynamic" | "auto" | "none"
+  onUserInteracted?: () => void
+}
+
+export type AutoScroll = ReturnType<typeof createAutoScroll>
+
+/** Inline previews send it, bubbling, with `{ delta }` for wheel movement that their page did not use. */
+export const artifactScrollEvent = "kestrune:artifact-scroll"
+
+/** Content still changes its size just after the work has ended. */
+const settleMs = 300
+
+export function createAutoScroll(options: AutoScrollOptions) {
+  const [scroller, setScroller] = createSignal<HTMLElement>()
+  const [content, setContent] = createSignal<HTMLElement>()
+  const [userScrolled, setUserScrolled] = createSignal(false)
+  const working = createMemo(() => options.working())
+  const element = () => untrack(scroller)
+  const paused = () => untrack(userScrolled)
+  const offset = createScrollOffset(element, scrollToBottom)
+  let settling = false
+  let lastTop = 0
+
+  const active = () => untrack(working) || settling
+  const atBottom = (box: Element) => distanceFromBottom(box) < (options.bottomThreshold ?? 10)
+
+  function scrollToBottom() {
+    if (active() && !paused()) offset.follow()
+  }
+
+  function forceScrollToBottom() {
+    setUserScrolled(false)
+    offset.force(element()?.scrollHeight ?? 0)
+  }
+
+  function pause() {
+    const box = element()
+    if (!box) return
+    if (!canScroll(box)) return void setUserScrolled(false)
+    if (paused()) return
+    lastTop = box.scrollTop
+    setUserScrolled(true)
+    options.onUserInteracted?.()
+  }
+
+  function handleScroll() {
+    const box = element()
+    if (!box) return
+    const moved = box.scrollTop - lastTop
+    lastTop = box.scrollTop
+    if (!canScroll(box)) return void setUserScrolled(false)
+    if (atBottom(box)) {
+      // A smooth scroll upwards starts inside the threshold; only coming down, or shrunken content, resumes.
+      if (moved > 0 || (moved < 0 && distanceFromBottom(box) < 1)) setUserScrolled(false)
+    } else if (!paused() && offset.isOwn(box.scrollTop)) scrollToBottom()
+    else pause()
+  }
+
+  function handleWheel(event: WheelEvent) {
+    const nearest = event.target instanceof Element ? event.target.closest("[data-scrollable]") : null
+    if (nearest && nearest !== element() && element()?.contains(nearest)) return
+    offset.yieldToGesture()
+    if (event.deltaY < 0) pause()
+  }
+
+  function handleKey(event: KeyboardEvent) {
+    const box = element()
+    const key = box && ownScrollKey(box, event)
+    if (key) offset.yieldToGesture()
+    // Before the first scroll event, or the next jump would cancel the key's smooth scroll.
+    if (key === "up" || key === "page-up" || key === "home") pause()
+  }
+
+  function handleArtifactScroll(event: Event) {
+    const box = element()
+    const delta: unknown = event instanceof CustomEvent ? event.detail?.delta : undefined
+    if (!box || typeof delta !== "number" || !Number.isFinite(delta)) return
+    pause()
+    if (delta === 0) return
+    offset.force(box.scrollTop + delta)
+    if (delta > 0 && atBottom(box)) setUserScrolled(false)
+  }
+
+  createEffect(() => {
+    const box = scroller()
+    if (!box) return
+    const listeners = new AbortController()
+    const passive = { passive: true, signal: listeners.signal }
+    box.addEventListener("wheel", handleWheel, passive)
+    box.addEventListener("touchmove", offset.yieldToGesture, passive)
+    box.addEventListener("keydown", handleKey, passive)
+    box.addEventListener(artifactScrollEvent, handleArtifactScroll, passive)
+    onCleanup(() => listeners.abort())
+  })
+
+  createEffect(() => {
+    const box = scroller()
+    if (!box) return
+    const observer = new ResizeObserver(() => (canScroll(box) ? scrollToBottom() : setUserScrolled(false)))
+    // The list also loses its bottom when it gets shorter, as under a growing editor.
+    for (const watched of [box, content()]) if (watched) observer.observe(watched)
+    onCleanup(() => observer.disconnect())
+  })
+
+  createEffect(
+    on(working, (running) => {
+      settling = !running
+      if (running) return scrollToBottom()
+      const timer = setTimeout(() => (settling = false), settleMs)
+      onCleanup(() => clearTimeout(timer))
+    })
+  )
+
+  createEffect(() => {
+    const mode = options.overflowAnchor ?? "dynamic"
+    scroller()?.style.setProperty("overflow-anchor", mode !== "dynamic" ? mode : userScrolled() ? "auto" : "none")
+  })
+
+  return {
+    scrollRef: (element: HTMLElement | undefined) => void setScroller(element),
+    contentRef: (element: HTMLElement | undefined) => void setContent(element),
+    userScrolled,
+    /** For every scroll event of the list. */
+    handleScroll,
+    /** After a click or the like in the content: selecting text pauses. */
+    handleInteraction() {
+      if (active() && getSelection()?.toString()) pause()
+    },
+    pause,
+    resume: forceScrollToBottom,
+    scrollToBottom,
+    forceScrollToBottom,
+    beginCorrection: offset.beginCorrection,
+    /** Pauses and goes to an offset, after a running correction and unless the user scrolls first. */
+    navigate(top: () => number | undefined, behavior: ScrollBehavior = "instant") {
+      pause()
+      offset.navigate(top, behavior)
+    }
+  }
+}
+
+const distanceFromBottom = (box: Element) => box.scrollHeight - box.clientHeight - box.scrollTop
+const canScroll = (box: Element) => box.scrollHeight - box.clientHeight > 1

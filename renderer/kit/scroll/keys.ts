@@ -1,0 +1,49 @@
+// Which keys scroll, and which of several nested scroll areas they move.
+
+import { isComposing } from "#renderer/kit/keyboard.ts"
+
+export type ScrollKey = "page-down" | "page-up" | "home" | "end" | "up" | "down"
+
+const scrollKeys: Record<string, ScrollKey> = {
+  PageDown: "page-down",
+  PageUp: "page-up",
+  Home: "home",
+  End: "end",
+  ArrowUp: "up",
+  ArrowDown: "down",
+  " ": "page-down"
+}
+
+export function scrollKey(event: KeyboardEvent): ScrollKey | undefined {
+  if (event.altKey || event.ctrlKey || event.metaKey || isComposing(event)) return
+  if (event.shiftKey) return event.key === " " ? "page-up" : undefined
+  return scrollKeys[event.key]
+}
+
+/** Fields keep all their keys, buttons and links the space bar. */
+export function isScrollKeyTarget(target: EventTarget | null, key: ScrollKey) {
+  if (!(target instanceof HTMLElement)) return true
+  if (target.matches("input, textarea, select") || target.isContentEditable) return false
+  return !(key.startsWith("page-") && target.closest('button, a[href], [role="button"]'))
+}
+
+/** A nested area has the key for as long as it can move that way. */
+export function scrollKeyOwner(root: Element, target: EventTarget | null, key: ScrollKey): Element {
+  const nearest = target instanceof Element ? target.closest("[data-scrollable]") : null
+  if (!nearest) return root
+  return !root.contains(nearest) || canScrollKey(nearest, key) ? nearest : root
+}
+
+export function canScrollKey(element: Element, key: ScrollKey) {
+  if (key === "up" || key === "page-up" || key === "home") return element.scrollTop > 0
+  // In a zoomed page the offset is a fraction, and stays short of the rounded heights at the very end.
+  return element.scrollHeight - element.clientHeight - element.scrollTop >= 1
+}
+
+/** The scroll key of this event, if it is `root` that should move. */
+export function ownScrollKey(root: Element, event: KeyboardEvent) {
+  const key = scrollKey(event)
+  return key && isScrollKeyTarget(event.target, key) && scrollKeyOwner(root, event.target, key) === root
+    ? key
+    : undefined
+}

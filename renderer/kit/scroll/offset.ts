@@ -1,0 +1,75 @@
+// The one writer of a followed list's scroll offset. It notes each target, by which the scroll event is known as our
+// own, and keeps one order of precedence: the user's gesture, a running correction, navigation, following.
+
+/** Holds the reading position while rows are added above it. */
+export interface Correction {
+  /** One step. False once the user, or a newer correction, has taken over. */
+  scrollBy: (drift: number) => boolean
+  end: () => void
+}
+
+const targetValidMs = 1500
+const targetTolerance = 2
+
+export function createScrollOffset(element: () => HTMLElement | undefined, onCorrected: () => void) {
+  let target: { top: number; at: number } | undefined
+  let correction: { stepped: boolean } | undefined
+  let waitingNavigation: (() => void) | undefined
+
+  function write(top: number, behavior: ScrollBehavior = "instant") {
+    const scroller = element()
+    if (!scroller) return
+    target = { top: Math.max(0, Math.min(top, scroller.scrollHeight - scroller.clientHeight)), at: performance.now() }
+    if (Math.abs(target.top - scroller.scrollTop) >= 0.5) scroller.scrollTo({ top, behavior })
+  }
+
+  function beginCorrection(): Correction {
+    const own = { stepped: false }
+    correction = own
+    return {
+      scrollBy(drift) {
+        if (correction !== own) return false
+        own.stepped = true
+        write((element()?.scrollTop ?? 0) + drift)
+        return true
+      },
+      end() {
+        if (correction !== own) return
+        const navigation = waitingNavigation
+        correction = waitingNavigation = undefined
+        navigation?.()
+        onCorrected()
+      }
+    }
+  }
+
+  /** `top` is asked for when its turn has come: rows move while a correction runs. */
+  function navigate(top: () => number | undefined, behavior: ScrollBehavior) {
+    const go = () => {
+      const offset = top()
+      if (offset !== undefined) write(offset, behavior)
+    }
+    if (correction) waitingNavigation = go
+    else go()
+  }
+
+  return {
+    beginCorrection,
+    navigate,
+    follow: () => correction || write(element()?.scrollHeight ?? 0),
+    /** The user scrolls. A correction keeps its first step, without which the text would jump by a page of history. */
+    yieldToGesture() {
+      waitingNavigation = undefined
+      if (correction?.stepped) correction = undefined
+    },
+    /** A scroll that the user asked for, which nothing outranks. */
+    force(top: number) {
+      correction = waitingNavigation = undefined
+      write(top)
+    },
+    isOwn: (top: number) =>
+      target !== undefined &&
+      performance.now() - target.at <= targetValidMs &&
+      Math.abs(top - target.top) < targetTolerance
+  }
+}

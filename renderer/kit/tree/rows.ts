@@ -1,0 +1,63 @@
+// The rows that a tree shows, and what each key does among them.
+
+import type { JSX } from "solid-js"
+
+export interface TreeNode {
+  id: string
+  label: string
+  /** Present, even if empty, for a folder. */
+  children?: readonly TreeNode[] | undefined
+  /** The file can't be chosen; a folder still opens. */
+  disabled?: boolean | undefined
+  meta?: JSX.Element
+}
+
+export interface TreeRow {
+  node: TreeNode
+  parent: TreeNode | undefined
+}
+
+/** An empty step takes the key and changes nothing. */
+export interface TreeStep {
+  focus?: TreeNode | undefined
+  activate?: TreeNode
+}
+
+export const visibleRows = (nodes: readonly TreeNode[], open: ReadonlySet<string>, parent?: TreeNode): TreeRow[] =>
+  nodes.flatMap((node) => [
+    { node, parent },
+    ...(open.has(node.id) ? visibleRows(node.children ?? [], open, node) : [])
+  ])
+
+export function ancestorIds(nodes: readonly TreeNode[], id: string): string[] | undefined {
+  for (const node of nodes) {
+    if (node.id === id) return []
+    const below = ancestorIds(node.children ?? [], id)
+    if (below) return [node.id, ...below]
+  }
+}
+
+/** Nothing for a key that the tree leaves alone. */
+export function treeStep(key: string, id: string, rows: TreeRow[], open: ReadonlySet<string>): TreeStep | undefined {
+  const index = rows.findIndex((row) => row.node.id === id)
+  if (!rows[index]) return
+  const { node, parent } = rows[index]
+  const focus = (row: TreeRow | undefined) => row && { focus: row.node }
+  switch (key) {
+    case "ArrowDown":
+      return focus(rows[index + 1])
+    case "ArrowUp":
+      return focus(rows[index - 1])
+    case "Home":
+      return focus(rows[0])
+    case "End":
+      return focus(rows.at(-1))
+    case "ArrowRight":
+      return node.children && (open.has(id) ? { focus: node.children[0] } : { activate: node })
+    case "ArrowLeft":
+      return node.children && open.has(id) ? { activate: node } : { focus: parent }
+    case "Enter":
+    case " ":
+      return node.children || !node.disabled ? { activate: node } : undefined
+  }
+}

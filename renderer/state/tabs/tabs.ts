@@ -45,7 +45,7 @@ function createTabs() {
     const tab = sessionTab(session)
     const known = untrack(() => list.find(tabKey(tab)))
     if (!known) void startTransition(() => list.insert(tab))
-    return known ?? tab
+    return known?.type === "session" ? known : tab
   }
 
   async function newDraft(
@@ -179,7 +179,7 @@ function createTabs() {
   }
 
   function discardPrompt(tab: WindowTab) {
-    if (tab.type === "draft") prompts.discard(tab.draftID)
+    if (tab.type === "draft" && !list.find(tabKey(tab))) prompts.discard(tab.draftID)
   }
 
   function onRemoved(event: Event) {

@@ -1,0 +1,39 @@
+import { useLocation, useNavigate } from "@solidjs/router"
+import { expect, test } from "vitest"
+import { toasts } from "#renderer/kit/toast/toast.ts"
+import { base64Encode } from "#renderer/platform/base64.ts"
+import { mount } from "#renderer/test/platform.tsx"
+import { TestRouter } from "#renderer/test/router.tsx"
+import { startServer } from "#renderer/test/server.ts"
+import { connectedTo } from "#renderer/test/sync.tsx"
+import { ModelsProvider } from "../model/models.ts"
+import { useData } from "./data.ts"
+import { Layout } from "./providers.tsx"
+
+test("an address moves to the server's spelling of its directory, and one that names none goes home", async () => {
+  const server = await startServer()
+  let router!: { location: ReturnType<typeof useLocation>; navigate: ReturnType<typeof useNavigate> }
+  const Directory = () => <>{useData().directory}</>
+  function Page() {
+    router = { location: useLocation(), navigate: useNavigate() }
+    return (
+      <ModelsProvider>
+        <Layout>
+          <Directory />
+        </Layout>
+      </ModelsProvider>
+    )
+  }
+  const view = () => (
+    <TestRouter href={`/${base64Encode(`${server.directory}/.`)}/session?prompt=1`}>
+      <Page />
+    </TestRouter>
+  )
+  const { container } = await mount(view, { wrapper: connectedTo(server) })
+  const shown = () => [router.location.pathname + router.location.search, container.textContent]
+  await expect.poll(shown).toEqual([`/${base64Encode(server.directory)}/session?prompt=1`, server.directory])
+
+  router.navigate("/nonsense/session")
+  await expect.poll(shown).toEqual(["/", ""])
+  expect(toasts().map((toast) => [toast.options().variant, toast.repeats()])).toEqual([["error", 0]])
+})

@@ -1,0 +1,30 @@
+import { expect, test } from "vitest"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { createTestPlatform } from "#renderer/test/platform.tsx"
+import { startServer } from "#renderer/test/server.ts"
+import { createSession, openPage } from "#renderer/test/state.tsx"
+import { tabKey } from "./tab.ts"
+import { useTabs } from "./tabs.ts"
+import { createTabWarmUp } from "./warm-up.ts"
+
+test("tabs are loaded two at a time and get their titles; one without a session is missing", async () => {
+  const server = await startServer()
+  const titles = ["一", "二", "三", "四", "五"]
+  const ids = await Promise.all(titles.map((title) => createSession(server, { title })))
+  const requests = { open: 0, most: 0 }
+  const platform = createTestPlatform({
+    fetch(input, init) {
+      if (!/\/session\/ses_/.test(input instanceof Request ? input.url : String(input))) return fetch(input, init)
+      requests.most = Math.max(requests.most, ++requests.open)
+      return fetch(input, init).finally(() => requests.open--)
+    }
+  })
+  const { tabs, isMissing, sync } = await openPage(server, () => ({ tabs: useTabs(), ...createTabWarmUp() }), platform)
+  const key = ServerConnection.key(server.connection)
+  const added = ["ses_gone", ...ids].map((sessionId) => tabs.addSessionTab({ server: key, sessionId }))
+
+  await expect.poll(() => ids.every((id) => sync().data.message[id])).toBe(true)
+  expect(added.map((tab) => tabs.info[tabKey(tab)]?.title)).toEqual([undefined, ...titles])
+  expect(added.filter(isMissing)).toEqual([added[0]])
+  expect(requests.most).toBe(2)
+})

@@ -23,7 +23,7 @@ export interface DirectorySearchSource {
 
 /** Lists each directory once. A search that a newer one has overtaken answers nothing and asks nothing more. */
 export function createDirectorySearch({ sdk, home, base }: DirectorySearchSource) {
-  const listings = new Map<string, Promise<string[]>>()
+  const listings = new Map<string, ReturnType<typeof list>>()
   let latest = 0
 
   async function search(typed: string) {
@@ -67,9 +67,9 @@ export function createDirectorySearch({ sdk, home, base }: DirectorySearchSource
     (await Promise.all(directories.map((directory) => match(directory, query, limit)))).flat()
 
   async function match(directory: string, query: string, limit: number) {
-    const names = await subdirectories(directory)
+    const { names, searchable } = await subdirectories(directory)
     const best = query
-      ? fuzzysort.go(query, names, { limit, threshold: 0 }).map((result) => result.target)
+      ? fuzzysort.go(query, searchable, { limit, threshold: 0 }).map((result) => result.target)
       : names.slice(0, limit)
     return best.map((name) => joinPickerPath(directory, name))
   }
@@ -82,7 +82,8 @@ export function createDirectorySearch({ sdk, home, base }: DirectorySearchSource
 
   async function list(directory: string) {
     const { data } = await sdk.api.file.list({ location: { directory } }).catch(noEntries)
-    return data.filter((entry) => entry.type === "directory").map((entry) => getFilename(entry.path))
+    const names = data.filter((entry) => entry.type === "directory").map((entry) => getFilename(entry.path))
+    return { names, searchable: fuzzysort.snapshot(names) }
   }
 
   return search

@@ -2,6 +2,8 @@
 
 import { parseJson } from "#common/json.ts"
 import { blobHolders, type DraftDriver } from "../storage/draft-store.ts"
+import type { TextStore } from "../storage/store.ts"
+import { isLeaving } from "./tabs.ts"
 
 interface StoredBlob {
   blob: Blob
@@ -11,7 +13,8 @@ interface StoredBlob {
 /** Another tab may hold a younger blob that it has not yet named in a record. */
 const UNNAMED_BLOB_MS = 24 * 60 * 60 * 1000
 
-export function createDraftDatabase(name = "kestrune.drafts"): DraftDriver {
+/** A closing page's transaction may never run, so its last texts wait for the next page in `handOver`. */
+export function createDraftDatabase(handOver: TextStore, name = "kestrune.drafts"): DraftDriver {
   let opening: Promise<IDBDatabase> | undefined
 
   async function connect() {
@@ -34,10 +37,19 @@ export function createDraftDatabase(name = "kestrune.drafts"): DraftDriver {
     return request.result
   }
 
+  async function write<T>(key: string, ask: (store: IDBObjectStore) => IDBRequest<T>) {
+    const handedOver = handOver.getItem(key)
+    await run("document", "readwrite", ask)
+    if ((await handedOver) !== null) await handOver.removeItem(key)
+  }
+
   return {
-    get: async (key) => (await run<string | undefined>("document", "readonly", (store) => store.get(key))) ?? null,
-    set: async (key, text) => void (await run("document", "readwrite", (store) => store.put(text, key))),
-    remove: (key) => run("document", "readwrite", (store) => store.delete(key)),
+    get: async (key) =>
+      (await handOver.getItem(key)) ??
+      (await run<string | undefined>("document", "readonly", (store) => store.get(key))) ??
+      null,
+    set: (key, text) => (isLeaving() ? handOver.setItem(key, text) : write(key, (store) => store.put(text, key))),
+    remove: (key) => write(key, (store) => store.delete(key)),
     getBlob: async (id) =>
       (await run<StoredBlob | undefined>("blob", "readonly", (store) => store.get(id)))?.blob ?? null,
     async putBlob(given) {

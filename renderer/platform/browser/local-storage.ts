@@ -4,6 +4,7 @@ import { applyStoreChange } from "#common/store-change.ts"
 import { DEFAULT_STORAGE, STORE_PREFIX } from "#common/store-name.ts"
 import { reportStorageFailure } from "../storage/failure.ts"
 import { storesByName } from "../storage/store.ts"
+import { inTurn } from "./tabs.ts"
 
 const CACHE_MAX_BYTES = 8 * 1024 * 1024
 
@@ -42,13 +43,19 @@ export function createLocalStores(open = () => localStorage) {
       return text
     }
 
+    function remove(key: string) {
+      cache.delete(itemName(key))
+      attempt("write", (storage) => storage.removeItem(itemName(key)))
+    }
+
     return {
       getItem: async (key) => read(key),
       setItem: async (key, text) => void write(key, text),
-      changeItem: async (key, change) => write(key, applyStoreChange(read(key), change)),
+      changeItem: (key, change) => inTurn(itemName(key), () => write(key, applyStoreChange(read(key), change))),
       async removeItem(key) {
-        cache.delete(itemName(key))
-        attempt("write", (storage) => storage.removeItem(itemName(key)))
+        remove(key)
+        // Again after a change that is waiting for its turn.
+        await inTurn(itemName(key), () => remove(key))
       },
       subscribe(key, listener) {
         const changed = (event: StorageEvent) => {

@@ -17,7 +17,7 @@ export function createBrowserPlatform(): Platform {
     os: detectOS(),
     version,
     storage,
-    draftStore: createDraftStore(createDraftDatabase()),
+    draftStore: createDraftStore(createDraftDatabase(storage("drafts"))),
     fetch: (input, init) => fetch(input, init),
     openExternal(url) {
       // Links come from model text, and "javascript:" would run with the rights of this page.

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import { createDraftDatabase } from "../browser/draft-database.ts"
+import { createLocalStores } from "../browser/local-storage.ts"
 import { createDraftStore } from "./draft-store.ts"
 
 const IMAGE = `data:image/png;base64,${btoa("pixels")}`
@@ -12,7 +13,7 @@ const readable = (url: string) =>
   )
 
 function setUp(name: string = crypto.randomUUID()) {
-  const driver = createDraftDatabase(name)
+  const driver = createDraftDatabase(createLocalStores(() => sessionStorage)(name), name)
   onTestFinished(() => void indexedDB.deleteDatabase(name))
   return { name, driver, store: createDraftStore(driver) }
 }
@@ -35,6 +36,18 @@ test("a write that is slow because of its image gives way to a newer write or re
   await Promise.all([store.setItem("k", prompt({ dataUrl: IMAGE })), store.setItem("k", "{}")])
   await Promise.all([store.setItem("gone", prompt({ dataUrl: IMAGE })), store.removeItem("gone")])
   expect([await store.getItem("k"), await store.getItem("gone")]).toEqual(["{}", null])
+})
+
+test("what a closing page writes is stored at once, and gives way to the next write", async () => {
+  const { name, store } = setUp()
+  window.dispatchEvent(new Event("pagehide"))
+  void store.setItem("k", '"最后"')
+  window.dispatchEvent(new Event("pageshow"))
+  expect(sessionStorage.getItem(`${name}:k`)).toBe('"最后"')
+  const next = setUp(name).store
+  expect(await next.getItem("k")).toBe('"最后"')
+  await next.setItem("k", '"之后"')
+  expect(await next.getItem("k")).toBe('"之后"')
 })
 
 test("an address lives as long as somebody holds it", async () => {

@@ -38,7 +38,7 @@ export default function Display() {
         </Row>
         <Row>
           <Avatar size="small" fallback="城市绿地" background="var(--v2-avatar-bg-blue)" />
-          <Avatar fallback="𠮷田" />
+          <Avatar fallback="林知远" />
           <Avatar size="large" fallback="thesis" background="var(--v2-avatar-bg-purple)" />
           <Splash />
         </Row>

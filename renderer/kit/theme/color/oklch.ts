@@ -57,7 +57,7 @@ export function fitOklch(color: Oklch): Oklch {
   const base = { l: clamp(color.l, 0, 1), c: Math.max(0, color.c), h: hue(color.h) }
   for (let step = 0; step <= 24; step++) {
     const candidate = { ...base, c: base.c * 0.9 ** step }
-    if (Object.values(oklchToRgb(candidate)).every((channel) => channel >= 0 && channel <= 1)) return candidate
+    if (Object.values(oklchToRgb(candidate)).every(isShowable)) return candidate
   }
   return { ...base, c: 0 }
 }
@@ -93,6 +93,8 @@ export function contrastRatio(foreground: string, background: string) {
 export const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value))
 export const hue = (degrees: number) => ((degrees % 360) + 360) % 360
 
+// With room for rounding, or a colour at the very edge would come back from OKLCH a tenth paler.
+const isShowable = (channel: number) => channel >= -1e-5 && channel <= 1 + 1e-5
 const srgbToLinear = (value: number) => (value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4)
 const linearToSrgb = (value: number) => (value <= 0.0031308 ? value * 12.92 : 1.055 * value ** (1 / 2.4) - 0.055)
 const between = (from: number, to: number, amount: number) => from + (to - from) * amount

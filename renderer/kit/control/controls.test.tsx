@@ -1,0 +1,93 @@
+import { createSignal, For, type JSX } from "solid-js"
+import { render } from "solid-js/web"
+import { expect, onTestFinished, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { Button } from "./button.tsx"
+import { Checkbox } from "./checkbox.tsx"
+import { TextInputV2 } from "./field/text-input.tsx"
+import { SegmentedControlItemV2, type SegmentedControlProps, SegmentedControlV2 } from "./segmented-control.tsx"
+import { Switch } from "./switch.tsx"
+
+const show = (view: () => JSX.Element) => onTestFinished(render(view, document.body))
+const button = (name: string) => page.getByRole("button", { name, exact: true })
+
+test("only a button that asks for it submits its form, and a long label shortens", async () => {
+  const submit = vi.fn((event: Event) => event.preventDefault())
+  const long = "城市绿地的降温效应".repeat(5)
+  show(() => (
+    <form onSubmit={submit} style={{ width: "200px" }}>
+      <Button icon="latex" label={long} />
+      <Button type="submit">保存</Button>
+    </form>
+  ))
+  await button(long).click()
+  await button("保存").click()
+  expect(submit).toHaveBeenCalledOnce()
+  expect(button(long).element().textContent).toBe(long)
+  expect(button(long).element().scrollWidth).toBe(200)
+})
+
+test("clearing a field keeps the focus in it, and copies nothing", async () => {
+  const [value, setValue] = createSignal("空间计量")
+  const copy = vi.fn()
+  show(() => (
+    <TextInputV2 value={value()} showClearButton showCopyButton onClearClick={() => setValue("")} onCopyClick={copy} />
+  ))
+  await page.getByRole("textbox").click()
+  await button("Clear").click()
+  await expect.element(page.getByRole("textbox")).toHaveValue("")
+  await expect.element(page.getByRole("textbox")).toHaveFocus()
+  expect(copy).not.toHaveBeenCalled()
+})
+
+test.for([
+  ["checkbox", Checkbox],
+  ["switch", Switch]
+] as const)("a %s with a hidden label has a name, a focus ring and a key", async ([role, Control]) => {
+  show(() => <Control hideLabel>自动换行</Control>)
+  const input = page.getByRole(role, { name: "自动换行" })
+  input.element().focus()
+  await userEvent.keyboard(" ")
+  await expect.element(input).toBeChecked()
+  expect(getComputedStyle(document.querySelector("[data-slot$=-control]")!).boxShadow).toContain("3px")
+})
+
+const Segments = (props: SegmentedControlProps<string>) => (
+  <SegmentedControlV2 {...props}>
+    <For each={["a", "b", "c", "vetoed"]}>
+      {(value) => (
+        <SegmentedControlItemV2
+          value={value}
+          disabled={value === "b"}
+          onClick={(event) => value === "vetoed" && event.preventDefault()}
+        >
+          {value}
+        </SegmentedControlItemV2>
+      )}
+    </For>
+  </SegmentedControlV2>
+)
+const pressed = () => document.querySelector("[aria-pressed=true]")?.textContent
+
+test.for([
+  { props: { defaultValue: "a" }, changes: ["c"], last: "c" },
+  { props: { defaultValue: "a", allowDeselect: true }, changes: ["c", null], last: undefined },
+  { props: { value: "a" }, changes: ["c", "c"], last: "a" },
+  { props: { value: undefined }, changes: ["c", "c"], last: undefined }
+])("segments with $props report $changes for two clicks", async ({ props, changes, last }) => {
+  const reported: unknown[] = []
+  show(() => <Segments {...props} onChange={(value) => reported.push(value)} />)
+  for (const name of ["c", "c", "vetoed"]) await button(name).click()
+  expect([reported, pressed()]).toEqual([changes, last])
+})
+
+test("keys move among the enabled segments without selecting or wrapping", async () => {
+  show(() => <Segments defaultValue="a" />)
+  await button("a").click()
+  const visited = []
+  for (const key of ["ArrowLeft", "ArrowRight", "End", "ArrowRight", "Home", "ArrowRight"]) {
+    await userEvent.keyboard(`{${key}}`)
+    visited.push(document.activeElement?.textContent)
+  }
+  expect([visited, pressed()]).toEqual([["a", "c", "vetoed", "vetoed", "a", "c"], "a"])
+})

@@ -2,6 +2,7 @@ import { createSignal, For } from "solid-js"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
 import { InlineInput } from "#renderer/kit/control/field/inline-input.tsx"
+import { TextField } from "#renderer/kit/control/field/text-field.tsx"
 import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
 import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
 import { SettingsForm, SettingsRow, SettingsSection } from "#renderer/kit/control/settings-form.tsx"
@@ -98,6 +99,21 @@ export default function Controls() {
         <TextInputV2 value="sections/method.tex" invalid />
         <TextInputV2 value="2026" numeric disabled showCopyButton />
         <InlineInput value="补上空间溢出效应" width="160px" />
+      </Exhibit>
+      <Exhibit title="Form fields">
+        <TextField
+          label="文件名"
+          defaultValue="method.tex"
+          validationState="invalid"
+          error="已有同名文件，请换一个名称。"
+        />
+        <TextField
+          label="摘要"
+          description="随内容增高"
+          multiline
+          defaultValue={"本文研究城市绿地的降温效应。\n数据来自 35 个城市。"}
+        />
+        <TextField label="链接" hideLabel value="https://example.org/s/8f3a" readOnly copyable copyKind="link" />
       </Exhibit>
       <Exhibit title="Checkboxes">
         <Checkbox defaultChecked description="只在选中的知识库里查找">

@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { Button } from "./button.tsx"
 import { Checkbox } from "./checkbox.tsx"
+import { TextField } from "./field/text-field.tsx"
 import { TextInputV2 } from "./field/text-input.tsx"
 import { SegmentedControlItemV2, type SegmentedControlProps, SegmentedControlV2 } from "./segmented-control.tsx"
 import { Switch } from "./switch.tsx"
@@ -38,6 +39,37 @@ test("clearing a field keeps the focus in it, and copies nothing", async () => {
   await expect.element(page.getByRole("textbox")).toHaveValue("")
   await expect.element(page.getByRole("textbox")).toHaveFocus()
   expect(copy).not.toHaveBeenCalled()
+})
+
+test("a field says that it has copied only when it has", async () => {
+  const write = vi
+    .spyOn(navigator.clipboard, "writeText")
+    .mockRejectedValueOnce(new Error("denied"))
+    .mockResolvedValue()
+  onTestFinished(() => write.mockRestore())
+  show(() => <TextField label="链接" value="https://example.org/论文" readOnly copyable copyKind="link" />)
+  await page.getByRole("textbox", { name: "链接" }).click()
+  await button("Copy link").click()
+  await expect.element(button("Copied")).toBeVisible()
+  expect(write.mock.calls).toEqual([["https://example.org/论文"], ["https://example.org/论文"]])
+})
+
+test("a field of several lines grows with its text, and tells its error only while invalid", async () => {
+  const [text, setText] = createSignal("")
+  show(() => (
+    <TextField
+      multiline
+      value={text()}
+      onChange={setText}
+      validationState={text() ? "valid" : "invalid"}
+      error="请填写摘要。"
+    />
+  ))
+  const field = page.getByRole("textbox")
+  await expect.element(field).toHaveAccessibleDescription("请填写摘要。")
+  await field.fill("一\n二\n三")
+  await expect.element(page.getByText("请填写摘要。")).not.toBeInTheDocument()
+  expect(field.element().clientHeight).toBe(72)
 })
 
 test.for([

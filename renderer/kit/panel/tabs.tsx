@@ -55,6 +55,9 @@ function Trigger(props: TriggerProps & { set: string }) {
       data-slot={`${own.set}-trigger-wrapper`}
       data-value={props.value}
       classList={{ ...own.classList, [own.class ?? ""]: Boolean(own.class) }}
+      // The list would send Tab past the close button, and the button's focus on to the current tab.
+      on:keydown={(event) => event.key === "Tab" && "closeButton" in own && event.stopPropagation()}
+      on:focusin={(event) => event.target.role !== "tab" && event.stopPropagation()}
       // Or the browser would start to scroll with the middle button.
       onMouseDown={(event) => isMiddle(event) && event.preventDefault()}
       onAuxClick={(event) => {

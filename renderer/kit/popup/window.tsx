@@ -49,6 +49,7 @@ function OpenWindow(props: FloatingWindowProps) {
 
   function press(event: Press) {
     const { offsetLeft, offsetTop } = frame
+    event.currentTarget.focus()
     drag.start(event, { direction: "free", onMove: ({ x, y }) => moveTo(offsetLeft + x, offsetTop + y) })
   }
 

@@ -1,6 +1,6 @@
 // The two ways in which a toast goes without a button: its time runs out, or it is swiped away.
 
-import { createEffect, createSignal, on, onCleanup } from "solid-js"
+import { createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
 import type { ToastOptions } from "./toast.ts"
 
 const defaultDurationMs = 5000
@@ -13,12 +13,13 @@ export function createLifetime(options: () => ToastOptions, onOver: () => void, 
   document.addEventListener("visibilitychange", () => setHidden(document.hidden), listeners)
   onCleanup(() => listeners.abort())
 
+  const stopped = createMemo(() => held() || hidden())
   createEffect(
     on(options, ({ persistent, duration = defaultDurationMs }) => {
       if (persistent || duration === Infinity) return
       let remainingMs = duration
       createEffect(() => {
-        if (held() || hidden()) return
+        if (stopped()) return
         const since = performance.now()
         const timer = setTimeout(onOver, remainingMs)
         onCleanup(() => {

@@ -1,0 +1,214 @@
+import { createSignal, Show } from "solid-js"
+import { describe, expect, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { SelectV2 } from "#renderer/kit/menu/select.tsx"
+import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
+import { mount, mountValue } from "#renderer/test/platform.tsx"
+import { inputMethod, mouse } from "#renderer/test/pointer.ts"
+import { ConfirmationDialogV2, ControlledDialogV2 } from "./controlled.tsx"
+import { Drawer, DrawerContent, DrawerTitle } from "./drawer.tsx"
+import { Dialog } from "./frame.tsx"
+import { DialogProvider, useDialog } from "./stack.tsx"
+
+const layers = () =>
+  [...document.querySelectorAll<HTMLElement>("[data-dialog-layer]")].map(
+    (layer) =>
+      `${layer.dataset["dialogLayer"]} ${getComputedStyle(layer).zIndex} ${layer.querySelector("h2")?.textContent}`
+  )
+const titled = (title: string) => () => <Dialog title={title} />
+const button = (name: string) => page.getByRole("button", { name })
+const openStack = async () => (await mountValue(useDialog, { wrapper: DialogProvider })).value
+
+describe("the stack", () => {
+  test("a double Escape closes only the top dialog, and the one below takes over", async () => {
+    const dialog = await openStack()
+    const closed = vi.fn()
+    await dialog.push(titled("模型"), () => closed("模型"))
+    await dialog.push(titled("服务商"), () => closed("服务商"))
+    expect(layers()).toEqual(["0 50 模型", "1 60 服务商"])
+    for (const _ of [1, 2]) document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }))
+    await expect.poll(layers).toEqual(["0 50 模型"])
+    await expect.element(page.getByRole("dialog", { name: "模型" })).toBeVisible()
+    await mouse.click({ x: 10, y: 10 })
+    await expect.poll(() => dialog.active).toBeUndefined()
+    expect(closed.mock.calls.flat()).toEqual(["服务商", "模型"])
+    expect(getComputedStyle(document.body).pointerEvents).toBe("auto")
+  })
+
+  test("a push during a close leaves no dead entry, and show replaces all without a word", async () => {
+    const dialog = await openStack()
+    await dialog.show(titled("一"))
+    dialog.close()
+    await dialog.push(titled("二"))
+    dialog.close()
+    await expect.poll(() => dialog.active).toBeUndefined()
+
+    const closed = vi.fn()
+    await dialog.push(titled("三"), closed)
+    await dialog.push(titled("四"), closed)
+    await dialog.show(titled("五"))
+    expect(layers()).toEqual(["0 50 五"])
+    expect(closed).not.toHaveBeenCalled()
+  })
+
+  test("the field gets the focus, keeps Escape while composing, and the opener gets it back", async () => {
+    const Opener = () => {
+      const dialog = useDialog()
+      const rename = () => (
+        <Dialog title="重命名">
+          <input autofocus />
+        </Dialog>
+      )
+      return <button onClick={() => dialog.show(rename)}>打开</button>
+    }
+    await mount(Opener, { wrapper: DialogProvider })
+    await button("打开").click()
+    await expect.element(page.getByRole("textbox")).toHaveFocus()
+    await inputMethod.compose("lunwen")
+    await userEvent.keyboard("{Escape}")
+    await inputMethod.commit("论文")
+    await expect.element(page.getByRole("dialog")).toHaveAttribute("data-expanded")
+    await userEvent.keyboard("{Escape}")
+    await expect.element(button("打开")).toHaveFocus()
+  })
+
+  test("Escape in a controlled dialog above the stack leaves the stack alone", async () => {
+    const dialog = await openStack()
+    const [open, setOpen] = createSignal(false)
+    const closed = vi.fn()
+    const settings = () => (
+      <Dialog title="设置">
+        <button onClick={() => setOpen(true)}>断开</button>
+        <ControlledDialogV2 title="断开连接？" open={open()} onOpenChange={setOpen} />
+      </Dialog>
+    )
+    await dialog.show(settings, closed)
+    await button("断开").click()
+    await expect.poll(layers).toHaveLength(2)
+    await userEvent.keyboard("{Escape}")
+    await expect.element(button("断开")).toHaveFocus()
+    expect(closed).not.toHaveBeenCalled()
+  })
+})
+
+describe("a controlled dialog", () => {
+  test("opened from a submenu, returns the focus to the outermost trigger", async () => {
+    const [open, setOpen] = createSignal(false)
+    await mount(() => (
+      <>
+        <MenuV2>
+          <MenuV2.Trigger>更多</MenuV2.Trigger>
+          <MenuV2.Portal>
+            <MenuV2.Content>
+              <MenuV2.Sub>
+                <MenuV2.SubTrigger>移到分组</MenuV2.SubTrigger>
+                <MenuV2.Portal>
+                  <MenuV2.SubContent>
+                    <MenuV2.Item onSelect={() => setOpen(true)}>新建分组</MenuV2.Item>
+                  </MenuV2.SubContent>
+                </MenuV2.Portal>
+              </MenuV2.Sub>
+            </MenuV2.Content>
+          </MenuV2.Portal>
+        </MenuV2>
+        <ControlledDialogV2 title="分组" open={open()} onOpenChange={setOpen}>
+          <input autofocus />
+        </ControlledDialogV2>
+      </>
+    ))
+    await button("更多").click()
+    await page.getByText("移到分组").click()
+    await page.getByText("新建分组").click()
+    await expect.poll(() => document.querySelector('[role="menu"]')).toBeNull()
+    await expect.element(page.getByRole("textbox")).toHaveFocus()
+    await userEvent.keyboard("{Escape}")
+    await expect.element(button("更多")).toHaveFocus()
+  })
+
+  test("shows a select above itself, recovers lost focus, closes from a tab, and finds a redrawn link", async () => {
+    const [open, setOpen] = createSignal(false)
+    const [picked, setPicked] = createSignal("中文")
+    const [removable, setRemovable] = createSignal(true)
+    await mount(() => (
+      <>
+        <Show when={picked()} keyed>
+          {(_) => (
+            <a href='#文档"1' onClick={(event) => (event.preventDefault(), setOpen(true))}>
+              文档
+            </a>
+          )}
+        </Show>
+        <ControlledDialogV2 title="导出" open={open()} onOpenChange={setOpen}>
+          <SelectV2 aria-label="语言" options={["中文", "English"]} current={picked()} onSelect={setPicked} />
+          <Show when={removable()}>
+            <button onClick={() => setRemovable(false)}>移除</button>
+          </Show>
+          <TabsV2>
+            <TabsV2.List>
+              <TabsV2.Trigger value="pdf">PDF</TabsV2.Trigger>
+            </TabsV2.List>
+          </TabsV2>
+        </ControlledDialogV2>
+      </>
+    ))
+    await page.getByRole("link").click()
+    await button("语言").click()
+    await page.getByText("English").click()
+    await expect.element(button("语言")).toHaveFocus()
+    await expect.element(button("语言")).toHaveTextContent("English")
+    await button("移除").click()
+    await expect.element(page.getByRole("dialog")).toHaveFocus()
+    await page.getByRole("tab").click()
+    await userEvent.keyboard("{Escape}")
+    await expect.element(page.getByRole("link")).toHaveFocus()
+  })
+
+  test("a confirmation can't be dismissed while its action runs, and tells a failure", async () => {
+    const [state, setState] = createSignal<{ busy?: boolean; error?: string }>({})
+    const cancel = vi.fn()
+    await mount(() => (
+      <ConfirmationDialogV2
+        open
+        title="删除这个对话？"
+        description="无法恢复。"
+        confirmLabel="删除对话"
+        cancelLabel="取消"
+        {...state()}
+        onConfirm={() => setState({ busy: true })}
+        onCancel={cancel}
+      />
+    ))
+    await button("删除对话").click()
+    await userEvent.keyboard("{Escape}")
+    await mouse.click({ x: 10, y: 10 })
+    expect([...document.querySelectorAll("[role=dialog] button:enabled")]).toEqual([])
+    expect(cancel).not.toHaveBeenCalled()
+    setState({ error: "无法删除对话。" })
+    await expect.element(page.getByRole("alert")).toHaveTextContent("无法删除对话。")
+    await userEvent.keyboard("{Escape}")
+    expect(cancel).toHaveBeenCalledOnce()
+  })
+})
+
+test("a drawer slides in, its overlay fades with a drag, and a long drag closes it", async () => {
+  const [open, setOpen] = createSignal(false)
+  await mount(() => (
+    <Drawer side="right" open={open()} onOpenChange={setOpen}>
+      <DrawerContent style={{ height: "400px" }}>
+        <DrawerTitle>标签页</DrawerTitle>
+      </DrawerContent>
+    </Drawer>
+  ))
+  setOpen(true)
+  const opacity = () => Number(document.querySelector<HTMLElement>('[data-component="drawer-overlay"]')?.style.opacity)
+  await expect.poll(opacity).toBe(1)
+  await expect.poll(() => page.getByRole("dialog").element().getBoundingClientRect().right).toBe(innerWidth - 6)
+  await mouse.move({ x: innerWidth - 540, y: 200 })
+  await mouse.down()
+  for (const step of [1, 280]) await mouse.moveBy(step, 0)
+  expect(opacity()).toBeCloseTo(0.5, 1)
+  await mouse.moveBy(200, 0)
+  await mouse.up()
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
+})

@@ -1,0 +1,106 @@
+import { expect, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { mount } from "#renderer/test/platform.tsx"
+import { frames, inputMethod, mouse } from "#renderer/test/pointer.ts"
+import { findByKey } from "./controller.ts"
+import { arrange } from "./groups.ts"
+import { List } from "./list.tsx"
+
+const active = () => document.querySelector('[data-active="true"]')?.textContent
+const rows = () => [...document.querySelectorAll('[data-slot="list-item"]')].map((row) => row.textContent)
+
+test.each([
+  ["", ["引言: 引言.tex,引言草稿.md", "方法: 方法.tex", ": 新建"]],
+  ["引稿", ["引言: 引言草稿.md", ": 新建"]],
+  ["方法", ["方法: 方法.tex", ": 新建"]],
+  ["MD", ["引言: 引言草稿.md", ": 新建"]],
+  ["无", [": 新建"]]
+])("the filter %j gives %j", (filter, expected) => {
+  const files = [
+    ["引言.tex", "引言"],
+    ["方法.tex", "方法"],
+    ["新建", ""],
+    ["引言草稿.md", "引言"]
+  ].map(([name, part = ""]) => ({ file: { name }, part }))
+  const groups = arrange(files, filter, {
+    filterKeys: ["file.name"],
+    skipFilter: (item) => !item.part,
+    groupBy: (item) => item.part
+  })
+  expect(groups.map((group) => `${group.category}: ${group.items.map((item) => item.file.name)}`)).toEqual(expected)
+})
+
+test("the current row is centred, keys wrap and scroll, and a resting pointer doesn't interfere", async () => {
+  const items = Array.from({ length: 200 }, (_, index) => `第 "${index}" 章`)
+  const selected = vi.fn()
+  const { container } = await mount(() => (
+    <div style={{ display: "flex", height: "300px" }}>
+      <List search items={items} key={String} current={items[100]} onSelect={selected}>
+        {String}
+      </List>
+    </div>
+  ))
+  const middle = (element?: Element | null) => {
+    const { top = 0, height = 0 } = element?.getBoundingClientRect() ?? {}
+    return Math.round(top + height / 2)
+  }
+  await expect
+    .poll(() => middle(findByKey(container, items[100]!)))
+    .toBe(middle(container.querySelector("[data-slot=list-scroll]")))
+  expect(active()).toBe(items[0])
+  await page.getByRole("textbox").click()
+  await mouse.move(findByKey(container, items[100]!)!)
+  await mouse.moveBy(3, 0)
+  expect(active()).toBe(items[100])
+  await userEvent.keyboard("{ArrowDown}{ArrowDown}{Control>}p{/Control}")
+  await frames(10)
+  await userEvent.keyboard("{Enter}")
+  expect(selected.mock.calls).toEqual([[items[101], 101]])
+
+  await userEvent.keyboard("19{ArrowUp}")
+  expect(active()).toBe(rows().at(-1))
+})
+
+test("an input method's spelling neither filters nor selects", async () => {
+  const selected = vi.fn()
+  await mount(() => (
+    <List search items={["摘要", "结论"]} key={String} onSelect={selected}>
+      {String}
+    </List>
+  ))
+  await page.getByRole("textbox").click()
+  await inputMethod.compose("jie")
+  await userEvent.keyboard("{Enter}")
+  expect(rows()).toEqual(["摘要", "结论"])
+  await inputMethod.commit("结")
+  expect(rows()).toEqual(["结论"])
+  expect(selected).not.toHaveBeenCalled()
+  await inputMethod.commit("果")
+  await expect.element(page.getByRole("status")).toHaveTextContent('没有找到与"结果"相关的结果')
+  await page.getByRole("button", { name: "清除搜索" }).click()
+  expect(rows()).toEqual(["摘要", "结论"])
+  await expect.element(page.getByRole("textbox")).toHaveFocus()
+})
+
+test("only the newest search is shown, and a failed one says so and can be repeated", async () => {
+  const searches: PromiseWithResolvers<string[]>[] = []
+  const search = () => searches[searches.push(Promise.withResolvers()) - 1]!.promise
+  await mount(() => (
+    <List search items={search} key={String}>
+      {String}
+    </List>
+  ))
+  await userEvent.type(page.getByRole("textbox"), "ab")
+  searches[2]?.resolve(["ab 新"])
+  searches[1]?.resolve(["ab 旧"])
+  searches[0]?.reject(new Error("late"))
+  await frames(2)
+  expect(rows()).toEqual(["ab 新"])
+
+  await userEvent.keyboard("c")
+  expect(rows()).toEqual(["ab 新"])
+  searches[3]?.reject(new Error("offline"))
+  await page.getByRole("button", { name: "重试" }).click()
+  searches[4]?.resolve(["abc"])
+  await expect.poll(active).toBe("abc")
+})

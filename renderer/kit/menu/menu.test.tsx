@@ -1,0 +1,105 @@
+import { createSignal } from "solid-js"
+import { describe, expect, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { mount } from "#renderer/test/platform.tsx"
+import { mouse } from "#renderer/test/pointer.ts"
+import { MenuV2 } from "./menu.tsx"
+import { SelectV2 } from "./select.tsx"
+
+describe("a menu with action keys", () => {
+  async function openMenu() {
+    const ran = vi.fn()
+    const act = (name: string) => () => ran(name, document.querySelectorAll('[role="menu"]').length)
+    await mount(() => (
+      <>
+        <nav role="menu" />
+        <MenuV2.Context>
+          <MenuV2.Context.Trigger>英文摘要润色</MenuV2.Context.Trigger>
+          <MenuV2.Context.Portal>
+            <MenuV2.Context.Content actionKeys aria-label="对话">
+              <MenuV2.Item shortcut="P" disabled onSelect={act("取消置顶")}>
+                取消置顶
+              </MenuV2.Item>
+              <MenuV2.Item shortcut="P" onSelect={act("置顶")}>
+                置顶
+              </MenuV2.Item>
+              <MenuV2.Item shortcut="R" deferSelect onSelect={act("重命名")}>
+                重命名
+              </MenuV2.Item>
+            </MenuV2.Context.Content>
+          </MenuV2.Context.Portal>
+        </MenuV2.Context>
+      </>
+    ))
+    await page.getByText("英文摘要润色").click({ button: "right" })
+    await expect.poll(() => document.activeElement?.closest("[role=menu]")?.ariaLabel).toBe("对话")
+    return ran
+  }
+
+  test("a deferred action waits for its menu, and not for one that is always there", async () => {
+    const ran = await openMenu()
+    await userEvent.keyboard("r")
+    await expect.poll(() => ran.mock.calls).toEqual([["重命名", 1]])
+  })
+
+  test.each<[KeyboardEventInit, boolean]>([
+    [{ key: "P", shiftKey: true }, true],
+    [{ key: "з", code: "KeyP" }, true],
+    [{ key: "l", code: "KeyP" }, false],
+    [{ key: "p", ctrlKey: true }, false],
+    [{ key: "p", repeat: true }, false],
+    [{ key: "p", isComposing: true }, false]
+  ])("%o chooses the enabled item: %s", async (init, chosen) => {
+    const ran = await openMenu()
+    document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { ...init, bubbles: true, cancelable: true }))
+    expect(ran.mock.calls).toEqual(chosen ? [["置顶", 2]] : [])
+  })
+})
+
+describe("a select", () => {
+  const option = (name: string) => page.getByRole("option", { name })
+
+  test("groups its options, reports only real choices, and stops each highlight once", async () => {
+    const log: string[] = []
+    const [options, setOptions] = createSignal(["钟声 1", "木鱼 1", "钟声 2"])
+    const [current, setCurrent] = createSignal<string>()
+    await mount(() => (
+      <SelectV2
+        placeholder="选择声音"
+        options={options()}
+        current={current()}
+        groupBy={(sound) => sound.slice(0, 2)}
+        onSelect={(sound) => log.push(`pick ${setCurrent(sound)}`)}
+        onHighlight={(sound) => {
+          log.push(`play ${sound}`)
+          return () => void log.push(`stop ${sound}`)
+        }}
+      />
+    ))
+    await page.getByText("选择声音").click()
+    await expect.element(page.getByRole("listbox")).toHaveTextContent("钟声钟声 1钟声 2木鱼木鱼 1")
+    await option("钟声 2").hover()
+    await mouse.move(option("钟声 2").element())
+    await option("钟声 2").click()
+    await expect.element(page.getByRole("listbox")).not.toBeInTheDocument()
+    expect(log.filter((line) => line.endsWith("钟声 2"))).toEqual(["play 钟声 2", "pick 钟声 2", "stop 钟声 2"])
+
+    await page.getByRole("button").click()
+    setOptions((all) => [...all, "雨声 1"])
+    await option("钟声 2").click()
+    await expect.element(page.getByRole("listbox")).not.toBeInTheDocument()
+    setOptions(["雨声 1"])
+    expect(log.filter((line) => line.startsWith("pick"))).toHaveLength(1)
+  })
+
+  test("is worked by keys, and takes 0 and the empty text for options", async () => {
+    const [current, setCurrent] = createSignal<number | string>(0)
+    await mount(() => (
+      <SelectV2 options={[0, "", 2]} current={current()} label={(each) => `[${each}]`} onSelect={setCurrent} />
+    ))
+    await userEvent.keyboard("{Tab}{Enter}")
+    await expect.element(option("[0]")).toHaveFocus()
+    await userEvent.keyboard("{ArrowDown}{Enter}")
+    await expect.element(page.getByRole("button")).toHaveTextContent("[]")
+  })
+})

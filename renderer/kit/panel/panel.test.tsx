@@ -1,0 +1,68 @@
+import { For } from "solid-js"
+import { expect, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { mount } from "#renderer/test/platform.tsx"
+import { Accordion, StickyAccordionHeader } from "./accordion.tsx"
+import { Disclosure } from "./collapsible.tsx"
+import { TabsV2 } from "./tabs.tsx"
+
+test("closing a tab, by its button or the middle click, never selects it", async () => {
+  const closed = vi.fn()
+  await mount(() => (
+    <TabsV2 defaultValue="正文">
+      <TabsV2.List>
+        <For each={["正文", "附录"]}>
+          {(name) => (
+            <TabsV2.Trigger
+              value={name}
+              onMiddleClick={() => closed("middle")}
+              closeButton={<TabsV2.CloseButton aria-label={`关闭${name}`} onClick={() => closed("button")} />}
+            >
+              {name}
+            </TabsV2.Trigger>
+          )}
+        </For>
+      </TabsV2.List>
+    </TabsV2>
+  ))
+  const close = page.getByRole("button", { name: "关闭附录" })
+  await close.click()
+  expect(document.activeElement).toBe(document.body)
+  await page.getByRole("tab", { name: "附录" }).click({ button: "middle" })
+  await expect.element(page.getByRole("tab", { selected: true })).toHaveTextContent("正文")
+  await page.getByRole("tab", { name: "正文" }).click()
+  await userEvent.keyboard("{Tab}{Enter} ")
+  expect(closed.mock.calls.flat()).toEqual(["button", "middle", "button", "button"])
+})
+
+test("an open item's header stays at its offset while the item scrolls", async () => {
+  const { container } = await mount(() => (
+    <Accordion multiple style={{ "--sticky-accordion-offset": "44px" }}>
+      <Accordion.Item value="方法">
+        <StickyAccordionHeader>
+          <Accordion.Trigger>方法.tex</Accordion.Trigger>
+        </StickyAccordionHeader>
+        <Accordion.Content style={{ height: "2000px" }} />
+      </Accordion.Item>
+    </Accordion>
+  ))
+  container.style.cssText = "height: 300px; overflow: auto"
+  await page.getByRole("button").click()
+  container.scrollTop = 500
+  expect(page.getByRole("button").element().getBoundingClientRect().top).toBe(44)
+})
+
+test("a disclosure trades its preview for the content, which keeps its state", async () => {
+  await mount(() => (
+    <Disclosure preview="节选" summary={(expanded) => (expanded ? "收起" : "展开")}>
+      <input />
+    </Disclosure>
+  ))
+  await page.getByText("展开").click()
+  expect(page.getByText("节选").query()).toBeNull()
+  await page.getByRole("textbox").fill("批注")
+  await page.getByText("收起").click()
+  expect(page.getByRole("textbox").query()).toBeNull()
+  await page.getByText("展开").click()
+  await expect.element(page.getByRole("textbox")).toHaveValue("批注")
+})

@@ -1,0 +1,104 @@
+import { createSignal } from "solid-js"
+import { beforeEach, expect, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { SelectV2 } from "#renderer/kit/menu/select.tsx"
+import { mount } from "#renderer/test/platform.tsx"
+import { frames, mouse } from "#renderer/test/pointer.ts"
+import { Popover } from "./popover.tsx"
+import { Tooltip } from "./tooltip.tsx"
+import { FloatingWindowV2 } from "./window.tsx"
+
+const button = (name: string) => page.getByRole("button", { name })
+const tooltip = page.getByRole("tooltip")
+const away = { x: 900, y: 700 }
+
+beforeEach(() => mouse.move(away))
+
+test("a tooltip gives way to its control's menu until pointer and focus have left", async () => {
+  await mount(() => (
+    <>
+      <Tooltip value="更多选项" openDelay={0}>
+        <MenuV2 modal={false}>
+          <MenuV2.Trigger>菜单</MenuV2.Trigger>
+          <MenuV2.Portal>
+            <MenuV2.Content>
+              <MenuV2.Item>重命名</MenuV2.Item>
+            </MenuV2.Content>
+          </MenuV2.Portal>
+        </MenuV2>
+      </Tooltip>
+      <input />
+    </>
+  ))
+  await button("菜单").hover()
+  await expect.element(tooltip).toHaveTextContent("更多选项")
+  await button("菜单").click()
+  await expect.element(page.getByRole("menu")).toBeVisible()
+  await expect.element(tooltip).not.toBeInTheDocument()
+  await userEvent.keyboard("{Escape}")
+  await expect.element(button("菜单")).toHaveFocus()
+  await mouse.move(away)
+  await button("菜单").hover()
+  await frames(5)
+  expect(tooltip.query()).toBeNull()
+
+  await page.getByRole("textbox").click()
+  await frames(2)
+  await button("菜单").hover()
+  await expect.element(tooltip).toBeVisible()
+})
+
+test("a tooltip shows for the keyboard too, and Escape hides it", async () => {
+  await mount(() => (
+    <Tooltip value="对话中的文件">
+      <button>文件</button>
+    </Tooltip>
+  ))
+  await userEvent.keyboard("{Tab}")
+  await expect.element(tooltip).toBeVisible()
+  await userEvent.keyboard("{Escape}")
+  await expect.element(tooltip).not.toBeInTheDocument()
+})
+
+test("a popover keeps its own select open, returns the focus after Escape and leaves it after a press outside", async () => {
+  const heard = vi.fn()
+  await mount(() => (
+    <div onKeyDown={heard}>
+      <Popover trigger="状态" title="服务器" placement="bottom-start">
+        <SelectV2 aria-label="选择" options={["本机", "远程"]} />
+      </Popover>
+      <input style={{ position: "fixed", right: 0 }} />
+    </div>
+  ))
+  await button("状态").click()
+  await button("选择").click()
+  await page.getByText("远程").click()
+  await expect.element(button("选择")).toHaveFocus()
+  await userEvent.keyboard("{Escape}")
+  await expect.element(button("状态")).toHaveFocus()
+  expect(heard).not.toHaveBeenCalled()
+
+  await button("状态").click()
+  await page.getByRole("textbox").click()
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
+  await frames(3)
+  await expect.element(page.getByRole("textbox")).toHaveFocus()
+})
+
+test("a floating window moves by pointer and keys, but never out of the page", async () => {
+  const [open, setOpen] = createSignal(true)
+  await mount(() => (
+    <FloatingWindowV2 open={open()} onOpenChange={setOpen} title="审稿" closeLabel="关闭" moveLabel="移动" />
+  ))
+  const box = () => page.getByRole("dialog").element().getBoundingClientRect()
+  const { left } = box()
+  await mouse.move(page.getByLabelText("移动").element())
+  await mouse.down()
+  await mouse.moveBy(-200, -110)
+  await mouse.up()
+  await userEvent.keyboard("{ArrowLeft}")
+  expect([box().left, box().top]).toEqual([left - 216, 8])
+  await userEvent.keyboard("{Escape}")
+  expect(page.getByRole("dialog").query()).toBeNull()
+})

@@ -1,0 +1,50 @@
+import { createSignal } from "solid-js"
+import { expect, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { mount } from "#renderer/test/platform.tsx"
+import type { TreeNode } from "./rows.ts"
+import { TreeV2 } from "./tree.tsx"
+
+const node = (id: string, children?: TreeNode[]): TreeNode => ({ id, label: id, children })
+const awkward = '方法"] [新\\.tex'
+const project = () => [
+  node("图", []),
+  node("章节", [node("引言.tex"), node(awkward)]),
+  { ...node("锁定.bib"), disabled: true }
+]
+const focused = () => document.activeElement?.textContent
+
+test("keys walk, fold and choose, starting at the selected file", async () => {
+  const selected = vi.fn()
+  await mount(() => (
+    <TreeV2 aria-label="文件" nodes={project()} selectedId="引言.tex" onSelect={(file) => selected(file.id)} />
+  ))
+  const walk = [
+    ["{Tab}", "引言.tex"],
+    ["{ArrowDown}{Enter}", awkward],
+    ["{End}{Enter}{ArrowDown}", "锁定.bib"],
+    ["{ArrowUp}{ArrowLeft}", "章节"],
+    ["{ArrowLeft}{ArrowDown}", "锁定.bib"],
+    ["{Home}{ArrowRight}{ArrowRight}", "图"],
+    ["{ArrowDown}{ArrowRight}{ArrowRight}", "引言.tex"]
+  ] as const
+  for (const [keys, row] of walk) {
+    await userEvent.keyboard(keys)
+    expect([keys, focused()]).toEqual([keys, row])
+  }
+  expect(selected.mock.calls).toEqual([[awkward]])
+})
+
+test("new nodes keep the editor's text, and one row stays reachable when the focused one goes", async () => {
+  const [nodes, setNodes] = createSignal(project())
+  const [editing, setEditing] = createSignal<string>()
+  await mount(() => <TreeV2 aria-label="文件" nodes={nodes()} editingId={editing()} editor={() => <input />} />)
+  await page.getByText("章节").click()
+  setEditing("引言.tex")
+  await userEvent.type(page.getByRole("textbox"), "绪论")
+  setNodes(project())
+  await userEvent.keyboard("{Home}1 ")
+  await expect.element(page.getByRole("textbox")).toHaveValue("1 绪论")
+  setNodes([node("摘要.tex")])
+  await expect.element(page.getByRole("treeitem")).toHaveAttribute("tabindex", "0")
+})

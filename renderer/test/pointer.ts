@@ -1,0 +1,59 @@
+// A real mouse and a real input method, for what `userEvent` can't do: stop in the middle of a drag, or compose.
+
+import type {} from "@vitest/browser-playwright"
+import { cdp } from "vitest/browser"
+
+interface Point {
+  x: number
+  y: number
+}
+
+let position: Point = { x: 0, y: 0 }
+let pressed = false
+
+export const mouse = {
+  /** To an element's middle, or to a point of the test's page. */
+  async move(to: Element | Point) {
+    position = to instanceof Element ? middle(to) : to
+    await send("mouseMoved", { button: pressed ? "left" : "none" })
+  },
+  moveBy: (x: number, y: number) => mouse.move({ x: position.x + x, y: position.y + y }),
+  async down(clickCount = 1) {
+    pressed = true
+    await send("mousePressed", { button: "left", clickCount })
+  },
+  async up(clickCount = 1) {
+    pressed = false
+    await send("mouseReleased", { button: "left", clickCount })
+  },
+  async click(at: Element | Point) {
+    await mouse.move(at)
+    await mouse.down()
+    await mouse.up()
+  },
+  wheel: (deltaY: number) => send("mouseWheel", { deltaX: 0, deltaY })
+}
+
+export const inputMethod = {
+  compose: (text: string) =>
+    cdp().send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length }),
+  commit: (text: string) => cdp().send("Input.insertText", { text })
+}
+
+export async function frames(count: number) {
+  for (let frame = 0; frame < count; frame++) await new Promise(requestAnimationFrame)
+}
+
+function middle(element: Element) {
+  const { left, top, width, height } = element.getBoundingClientRect()
+  return { x: left + width / 2, y: top + height / 2 }
+}
+
+async function send(type: "mouseMoved" | "mousePressed" | "mouseReleased" | "mouseWheel", details: object) {
+  // Tests run in a frame, which the runner may have scaled.
+  const frame = frameElement?.getBoundingClientRect() ?? new DOMRect(0, 0, innerWidth)
+  const scale = frame.width / innerWidth
+  const [x, y] = [frame.left + position.x * scale, frame.top + position.y * scale]
+  await cdp().send("Input.dispatchMouseEvent", { type, x, y, buttons: pressed ? 1 : 0, ...details })
+  await frames(1)
+}

@@ -10,6 +10,7 @@ import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
 import type { Locale } from "#renderer/kit/language/texts.ts"
 import { Font } from "#renderer/kit/style/font.tsx"
 import { ThemeProvider } from "#renderer/kit/theme/context.tsx"
+import { ToastRegion } from "#renderer/kit/toast/region.tsx"
 import { CommandProvider } from "#renderer/platform/command/command.ts"
 import { ErrorPage } from "#renderer/platform/error/page.tsx"
 import { LanguageProvider } from "#renderer/platform/language/language.tsx"
@@ -47,6 +48,7 @@ export const AppBaseProviders = (props: BaseProps) => (
           <DialogProvider>{props.children}</DialogProvider>
         </QueryProvider>
       </ErrorBoundary>
+      <ToastRegion />
     </LanguageProvider>
   </ThemeProvider>
 )

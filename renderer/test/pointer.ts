@@ -1,7 +1,13 @@
 // A real mouse and a real input method, for what `userEvent` can't do: stop in the middle of a drag, or compose.
 
-import type {} from "@vitest/browser-playwright"
 import { cdp } from "vitest/browser"
+
+// The driver's own typings would bring Node's globals into the pages.
+declare module "vitest/browser" {
+  interface CDPSession {
+    send(method: string, parameters: object): Promise<unknown>
+  }
+}
 
 interface Point {
   x: number

@@ -1,5 +1,6 @@
 // Choosing a menu's item by its letter, and acting only once the menu has gone.
 
+import { menuTrigger } from "#renderer/kit/dialog/opener.ts"
 import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
 
 /** Runs `select` in a task after the open menus have left the page, so that it may take the focus. */
@@ -34,4 +35,12 @@ export function handleMenuActionKey(event: KeyboardEvent) {
   event.preventDefault()
   event.stopPropagation()
   item.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true }))
+}
+
+/** The headless drop-down focuses its trigger on closing even when that was prevented, and so robs a new dialog. */
+export function keepFocusFromTrigger(menu: EventTarget | null) {
+  const trigger = menu instanceof Element ? menuTrigger(menu) : null
+  if (!trigger || trigger.inert) return
+  trigger.inert = true
+  queueMicrotask(() => (trigger.inert = false))
 }

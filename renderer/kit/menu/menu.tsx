@@ -5,7 +5,7 @@ import { DropdownMenu as Base } from "@kobalte/core/dropdown-menu"
 import { type ComponentProps, type JSX, type ParentProps, Show, splitProps } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { marked, slot } from "#renderer/kit/part.ts"
-import { afterMenuCloses, handleMenuActionKey } from "./actions.ts"
+import { afterMenuCloses, handleMenuActionKey, keepFocusFromTrigger } from "./actions.ts"
 import "#renderer/kit/popup/surface.css"
 import "./menu.css"
 
@@ -56,8 +56,19 @@ export const MenuV2 = Object.assign((props: ComponentProps<typeof Base>) => <Bas
 })
 
 function Content(props: Omit<ComponentProps<typeof Base.Content<"div">>, "onKeyDown"> & Keys) {
-  const [keys, rest] = splitProps(props, ["actionKeys", "onKeyDown"])
-  return <Base.Content {...content} {...rest} onKeyDown={(event: KeyboardEvent) => answerKey(event, keys)} />
+  const [keys, own, rest] = splitProps(props, ["actionKeys", "onKeyDown"], ["onCloseAutoFocus"])
+  function closed(event: Event) {
+    own.onCloseAutoFocus?.(event)
+    if (event.defaultPrevented) keepFocusFromTrigger(event.target)
+  }
+  return (
+    <Base.Content
+      {...content}
+      {...rest}
+      onCloseAutoFocus={closed}
+      onKeyDown={(event: KeyboardEvent) => answerKey(event, keys)}
+    />
+  )
 }
 
 function ContextContent(props: Omit<ComponentProps<typeof ContextMenu.Content<"div">>, "onKeyDown"> & Keys) {

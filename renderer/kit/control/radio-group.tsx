@@ -1,0 +1,47 @@
+import { createSignal, For, type JSX } from "solid-js"
+import { SegmentedControlItemV2, SegmentedControlV2 } from "./segmented-control.tsx"
+
+export interface RadioGroupProps<Option> {
+  options: readonly Option[]
+  /** Without it the group holds the choice itself, starting from `defaultValue`. */
+  current?: Option
+  defaultValue?: Option
+  /** An option's key; without it, the option as text. */
+  value?: (option: Option) => string
+  label?: (option: Option) => JSX.Element
+  onSelect?: (option: Option) => void
+  fill?: boolean
+  class?: string
+  "aria-label"?: string
+}
+
+/** A segmented control over a list of options of any kind. */
+export function RadioGroup<Option>(props: RadioGroupProps<Option>) {
+  const [chosen, setChosen] = createSignal<Option>()
+  const keyOf = (option: Option | undefined) => (option === undefined ? null : (props.value ?? String)(option))
+
+  function choose(key: string | null) {
+    const option = props.options.find((each) => keyOf(each) === key)
+    if (option === undefined) return
+    setChosen(() => option)
+    props.onSelect?.(option)
+  }
+
+  return (
+    <SegmentedControlV2
+      class={props.class}
+      aria-label={props["aria-label"]}
+      fullWidth={props.fill ?? false}
+      value={keyOf(props.current ?? chosen() ?? props.defaultValue)}
+      onChange={choose}
+    >
+      <For each={props.options}>
+        {(option) => (
+          <SegmentedControlItemV2 value={keyOf(option)} data-value={keyOf(option)}>
+            {(props.label ?? String)(option)}
+          </SegmentedControlItemV2>
+        )}
+      </For>
+    </SegmentedControlV2>
+  )
+}

@@ -71,7 +71,7 @@ export default {
   "desktop.storage.damaged": "Some drafts or settings could not be read",
   "desktop.storage.damaged.detail":
     "A file was damaged. Your conversations and project files are not affected. The damaged file is kept here:\n\n{{path}}",
-  "desktop.storage.dismiss": "Close",
+  "desktop.recovery.action.close": "Close",
   "desktop.updater.dialog.checkFailed.title": "Update check failed",
   "desktop.updater.dialog.checkFailed.message": "Could not check for updates. Check your connection.",
   "desktop.updater.dialog.upToDate.title": "No update",

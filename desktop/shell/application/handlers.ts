@@ -1,0 +1,67 @@
+import { app, net } from "electron"
+import type { UpdaterState } from "#common/bridge.ts"
+import { isRecord } from "#common/json.ts"
+import { fetchCustomProviderModels } from "#common/model-discovery.ts"
+import { push } from "#desktop/shell/bridge/push.ts"
+import type { Handlers } from "#desktop/shell/bridge/register.ts"
+import { write } from "#desktop/shell/log/log.ts"
+import { type ApplicationActions, runDesktopMenuAction } from "#desktop/shell/menu/action.ts"
+import { setNativeTranslations } from "#desktop/shell/native-text.ts"
+import type { Supervisor } from "#desktop/shell/sidecar/supervisor.ts"
+import type { Store } from "#desktop/shell/storage/store/store.ts"
+import { finishFirstLaunchOnboarding, isFirstLaunchOnboardingPending, isOldLayoutEligible } from "./first-launch.ts"
+
+export const DISPLAY_BACKEND_KEY = "displayBackend"
+const DEFAULT_SERVER_KEY = "defaultServerUrl"
+const UPDATES: UpdaterState = { status: "disabled", automatic: false }
+
+export function applicationHandlers(input: {
+  settings: Store
+  server: Supervisor
+  actions: ApplicationActions
+  exportDebugLogs: () => Promise<string>
+  onLanguage: () => void
+}) {
+  const { settings, server, actions } = input
+  const remember = (key: string, value: string | null) => (value ? settings.set(key, value) : settings.delete(key))
+
+  return {
+    awaitInitialization: server.connection,
+    killSidecar: server.close,
+    relaunch: actions.relaunch,
+    runDesktopMenuAction: ({ window }, action) => runDesktopMenuAction(window, action, actions),
+    exportDebugLogs: input.exportDebugLogs,
+    recordFatalRendererError: ({ id }, error) =>
+      write("renderer", "fatal renderer error", { window: id, error }, "error"),
+    setNativeTranslations(_, bundle) {
+      setNativeTranslations(bundle)
+      input.onLanguage()
+    },
+    fetchCustomProviderModels(_, request) {
+      if (typeof request?.baseURL !== "string" || typeof request.apiKey !== "string") return { error: "invalidURL" }
+      const { headers } = request
+      if (!isRecord(headers) || Object.values(headers).some((value) => typeof value !== "string"))
+        return { error: "invalidHeaders" }
+      return fetchCustomProviderModels(request, (url, init) => net.fetch(url, init))
+    },
+
+    getDefaultServerUrl() {
+      const url = settings.get(DEFAULT_SERVER_KEY)
+      return typeof url === "string" ? url : null
+    },
+    setDefaultServerUrl: (_, url) => remember(DEFAULT_SERVER_KEY, url),
+    getDisplayBackend: () => (settings.get(DISPLAY_BACKEND_KEY) === "wayland" ? "wayland" : null),
+    setDisplayBackend: (_, backend) => remember(DISPLAY_BACKEND_KEY, backend === "wayland" ? backend : null),
+
+    isOldLayoutEligible: () => isOldLayoutEligible(settings),
+    isFirstLaunchOnboardingPending: () => isFirstLaunchOnboardingPending(settings),
+    finishFirstLaunchOnboarding: (_, createDefaultProject) =>
+      finishFirstLaunchOnboarding(settings, createDefaultProject ? app.getPath("documents") : undefined),
+
+    // This build doesn't update itself, so the state never changes and there is no subscription to keep.
+    "updater.check": () => UPDATES,
+    "updater.install": () => Promise.reject(new Error("Update is not ready")),
+    "bridge.updaterSubscribe": ({ window }) => push(window, "bridge.onUpdaterState", UPDATES),
+    "bridge.updaterUnsubscribe": () => undefined
+  } satisfies Partial<Handlers>
+}

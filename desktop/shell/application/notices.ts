@@ -1,0 +1,47 @@
+// Failures that no page is waiting for, and that the user must still hear of.
+
+import { type BrowserWindow, dialog } from "electron"
+import { logFailure } from "#desktop/shell/log/log.ts"
+import { nativeT, nativeTextsArrived } from "#desktop/shell/native-text.ts"
+import { storageTrouble } from "#desktop/shell/storage/trouble.ts"
+import { type RecoveryActions, showRecoveryDialog } from "#desktop/shell/window/recovery/dialog.ts"
+import { within } from "#desktop/shell/within.ts"
+
+const LANGUAGE_WAIT_MS = 10_000
+
+type Notice = (window: BrowserWindow) => Promise<unknown>
+
+/** `target` is the window to show them on; none while the app quits. */
+export function createNotices(target: () => BrowserWindow | undefined, actions: RecoveryActions) {
+  // Stores are read before the page knows the user's language.
+  let shown: Promise<unknown> | undefined
+  function show(notice: Notice) {
+    shown = (shown ?? within(LANGUAGE_WAIT_MS, nativeTextsArrived))
+      .then(() => {
+        const window = target()
+        return window && notice(window)
+      })
+      .catch(logFailure("main", "failed to show a notice"))
+  }
+
+  const warn = (key: "desktop.storage.damaged" | "desktop.storage.writeFailed", values: Record<string, string>) =>
+    show((window) =>
+      dialog.showMessageBox(window, {
+        type: "warning",
+        message: nativeT(key),
+        detail: nativeT(`${key}.detail`, values),
+        buttons: [nativeT("desktop.recovery.action.close")]
+      })
+    )
+  storageTrouble.on("damaged", (path) => warn("desktop.storage.damaged", { path }))
+  storageTrouble.on("unwritable", (error) => warn("desktop.storage.writeFailed", { error: String(error) }))
+
+  return {
+    serverStopped: (code: number) =>
+      show((window) => {
+        const message = nativeT("desktop.recovery.serverStopped")
+        const detail = nativeT("desktop.recovery.serverStopped.detail", { code })
+        return showRecoveryDialog(window, { message, detail, otherwise: "close" }, actions)
+      })
+  }
+}

@@ -1,0 +1,49 @@
+// Holds a quit back until the services have stopped, and decides whether the app starts again.
+
+export interface ShutdownInput {
+  quit: () => void
+  finish: () => Promise<unknown>
+  onError: (error: unknown) => void
+  /** Schedules a new start for when the app has quit. */
+  relaunch: () => void
+}
+
+export function createDesktopShutdown(input: ShutdownInput) {
+  let requestingRelaunch = false
+  let relaunchOnExit = false
+  let finishing: Promise<void> | undefined
+  let finished = false
+
+  async function finish() {
+    await Promise.resolve().then(input.finish).catch(input.onError)
+    // Electron ignores a quit that is asked for while it still handles the one that was cancelled.
+    await new Promise((resolve) => setImmediate(resolve))
+    finished = true
+    try {
+      if (relaunchOnExit) input.relaunch()
+    } finally {
+      input.quit()
+    }
+  }
+
+  return {
+    relaunch() {
+      requestingRelaunch = true
+      try {
+        input.quit()
+      } finally {
+        requestingRelaunch = false
+      }
+    },
+    /** Runs inside `quit`. A plain quit thereby clears the relaunch that a cancelled one had asked for. */
+    beforeQuit() {
+      if (!finishing) relaunchOnExit = requestingRelaunch
+    },
+    willQuit(event: { preventDefault: () => void }) {
+      if (finished) return finishing
+      event.preventDefault()
+      return (finishing ??= finish())
+    },
+    isFinishing: () => finishing !== undefined
+  }
+}

@@ -1,0 +1,83 @@
+// Builds `window.api` from the tables of the bridge.
+
+import { EVENTS, REQUESTS, type UpdaterState } from "#common/bridge.ts"
+
+type Listener<Value> = (event: unknown, value: Value) => void
+
+/** What is needed of Electron's `ipcRenderer`. */
+export interface Channels {
+  invoke(channel: string, ...values: unknown[]): Promise<unknown>
+  on<Value>(channel: string, listener: Listener<Value>): unknown
+  removeListener<Value>(channel: string, listener: Listener<Value>): unknown
+}
+
+export function createApi(channels: Channels, getPathForFile: (file: File) => string) {
+  let lease: Promise<unknown> | undefined
+  const token = () =>
+    (lease ??= channels.invoke(REQUESTS["bridge.storageContext"].channel).catch((error: unknown) => {
+      lease = undefined
+      throw error
+    }))
+
+  const members = new Map<string, unknown>([
+    ["getPathForFile", getPathForFile],
+    ["updater.subscribe", createUpdaterRelay(channels)]
+  ])
+  for (const [name, { channel, scoped }] of Object.entries(REQUESTS)) {
+    members.set(name, async (...values: unknown[]) =>
+      scoped ? channels.invoke(channel, await token(), ...values) : channels.invoke(channel, ...values)
+    )
+  }
+  for (const [name, { channel }] of Object.entries(EVENTS))
+    members.set(name, (callback: (value: unknown) => void) => listen(channels, channel, callback))
+
+  const { bridge: _hidden, ...api } = group([...members])
+  return api
+}
+
+/** Turns dotted names into nested objects. */
+function group(members: (readonly [name: string, member: unknown])[]): Record<string, unknown> {
+  const byHead = Map.groupBy(members, ([name]) => name.replace(/\..*/, ""))
+  return Object.fromEntries(
+    [...byHead].map(([head, rows]) => [
+      head,
+      new Map(rows).get(head) ?? group(rows.map(([name, member]) => [name.slice(head.length + 1), member]))
+    ])
+  )
+}
+
+/** The callback never sees Electron's event, whose `sender` would open every channel to the page. */
+function listen<Value>(channels: Channels, channel: string, callback: (value: Value) => void) {
+  const listener: Listener<Value> = (_, value) => callback(value)
+  channels.on(channel, listener)
+  return () => void channels.removeListener(channel, listener)
+}
+
+/** All of a page's subscribers share one subscription in the main process. */
+function createUpdaterRelay(channels: Channels) {
+  const callbacks = new Set<(state: UpdaterState) => void>()
+  let last: UpdaterState | undefined
+  let shared: { requested: Promise<unknown>; stop: () => void } | undefined
+
+  const publish = (state: UpdaterState) => {
+    last = state
+    for (const callback of callbacks) callback(state)
+  }
+
+  return async (callback: (state: UpdaterState) => void) => {
+    const unsubscribe = () => {
+      if (!callbacks.delete(callback) || callbacks.size > 0) return
+      shared?.stop()
+      shared = undefined
+      channels.invoke(REQUESTS["bridge.updaterUnsubscribe"].channel).catch(console.warn)
+    }
+    callbacks.add(callback)
+    if (last) callback(last)
+    shared ??= {
+      stop: listen(channels, EVENTS["bridge.onUpdaterState"].channel, publish),
+      requested: channels.invoke(REQUESTS["bridge.updaterSubscribe"].channel).catch(console.warn)
+    }
+    await shared.requested
+    return unsubscribe
+  }
+}

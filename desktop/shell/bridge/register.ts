@@ -1,0 +1,53 @@
+// The one place where a page's request is let in: its sender is checked here, and its storage token.
+
+import { type BrowserWindow, ipcMain, type IpcMainInvokeEvent } from "electron"
+import { type Answer, type Arguments, type RequestName, REQUESTS } from "#common/bridge.ts"
+import { isAccountRenderer } from "#desktop/shell/window/page/address.ts"
+
+interface MainWindow {
+  id: string
+  window: BrowserWindow
+}
+
+export interface Caller extends MainWindow {
+  /** For scoped requests: the folder of the account's stores. Throws once the account has changed. */
+  folder: () => string
+}
+
+export type Handlers = {
+  [Name in RequestName]: (caller: Caller, ...values: Arguments<Name>) => Answer<Name> | Promise<Answer<Name>>
+}
+
+interface Access {
+  owner: (sender: IpcMainInvokeEvent["sender"]) => MainWindow | undefined
+  requireContext: (token: unknown) => string
+}
+
+const REFUSALS: Partial<Record<RequestName, string>> = {
+  getWindowId: "Window not found",
+  setNativeTranslations: "Invalid native translation sender",
+  openSessionWindow: "Invalid session window sender",
+  consumeSessionRoute: "Invalid session window sender"
+}
+
+export function registerBridge(handlers: Handlers, access: Access) {
+  for (const name of Object.keys(REQUESTS) as RequestName[]) {
+    const { channel, scoped } = REQUESTS[name]
+    ipcMain.handle(channel, async (event, ...values: unknown[]) => {
+      const owner = access.owner(event.sender)
+      if (!owner || !isOwnPage(event, scoped)) throw new Error(REFUSALS[name] ?? "Invalid desktop sender")
+      const token = scoped ? values.shift() : undefined
+      const folder = () => access.requireContext(token)
+      if (scoped) folder()
+      const answer: unknown = await Reflect.apply(handlers[name], undefined, [{ ...owner, folder }, ...values])
+      if (scoped) folder()
+      return answer
+    })
+  }
+}
+
+function isOwnPage({ senderFrame }: IpcMainInvokeEvent, scoped: boolean) {
+  // A page saves as it unloads, and its frame may be gone when the write arrives. Then its token speaks for it.
+  if (!senderFrame) return scoped
+  return !senderFrame.parent && isAccountRenderer(senderFrame.url)
+}

@@ -1,0 +1,36 @@
+// Calls to the agent server must never go to a proxy; calls to the world should, where the user has one.
+
+import { setGlobalProxyFromEnv } from "node:http"
+
+const LOOPBACK_HOSTS = ["127.0.0.1", "localhost", "::1"]
+const PROXY_VARIABLES = ["http_proxy", "HTTP_PROXY", "https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"]
+const SANDBOX_PROXY_PORT = "50050"
+
+export function ensureLoopbackNoProxy(environment = process.env) {
+  for (const name of ["NO_PROXY", "no_proxy"]) {
+    const hosts = (environment[name] ?? "")
+      .split(",")
+      .map((host) => host.trim())
+      .filter(Boolean)
+    const missing = LOOPBACK_HOSTS.filter((loopback) => !hosts.some((host) => host.toLowerCase() === loopback))
+    environment[name] = [...hosts, ...missing].join(",")
+  }
+}
+
+/** A sandbox that has started the app leaves variables behind that name a proxy of its own. */
+export function removeSandboxProxy(environment = process.env) {
+  const ports = [SANDBOX_PROXY_PORT, environment["RPC_PROXY_DEST_OVERRIDE"]?.split(":")[1]]
+  for (const name of PROXY_VARIABLES) {
+    if (ports.some((port) => port && environment[name]?.includes(port))) delete environment[name]
+  }
+}
+
+export function useEnvProxy(warn: (message: string, error: unknown) => void) {
+  ensureLoopbackNoProxy()
+  removeSandboxProxy()
+  try {
+    setGlobalProxyFromEnv()
+  } catch (error) {
+    warn("failed to load proxy environment", error)
+  }
+}

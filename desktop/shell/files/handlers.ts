@@ -1,0 +1,56 @@
+import { clipboard, dialog } from "electron"
+import type { PickerOptions } from "#common/bridge.ts"
+import type { NativeTextKey } from "#common/native/bundle.ts"
+import type { Handlers } from "#desktop/shell/bridge/register.ts"
+import { nativeT } from "#desktop/shell/native-text.ts"
+import { checkAppExists, resolveAppPath } from "./application.ts"
+import { openLocalFileURL, openOutside, openPath, revealPath } from "./open.ts"
+import { createPickedFileAuthorizations } from "./picked.ts"
+
+export function fileHandlers() {
+  const picked = createPickedFileAuthorizations()
+  return {
+    async openDirectoryPicker({ window }, options = {}) {
+      const { canceled, filePaths } = await dialog.showOpenDialog(window, {
+        ...titleAndPlace(options, "desktop.dialog.chooseFolder"),
+        properties: ["openDirectory", "createDirectory", ...selection(options)]
+      })
+      if (canceled) return null
+      return options.multiple ? filePaths : (filePaths[0] ?? null)
+    },
+    async openFilePicker({ window }, options = {}) {
+      const extensions = [...(options.extensions ?? [])]
+      const { canceled, filePaths } = await dialog.showOpenDialog(window, {
+        ...titleAndPlace(options, "desktop.dialog.chooseFile"),
+        properties: ["openFile", ...selection(options)],
+        filters: extensions.length > 0 ? [{ name: nativeT("desktop.dialog.files"), extensions }] : []
+      })
+      return canceled ? null : picked.add(window.id, filePaths)
+    },
+    async saveFilePicker({ window }, options = {}) {
+      const choice = await dialog.showSaveDialog(window, titleAndPlace(options, "desktop.dialog.saveFile"))
+      return choice.canceled ? null : choice.filePath
+    },
+    readPickedFile: ({ window }, token, path) => picked.read(window.id, token, path),
+    releasePickedFiles: ({ window }, token) => picked.release(window.id, token),
+
+    openExternal: (_, url) => openOutside(url),
+    openLocalFile: (_, url) => openLocalFileURL(url),
+    openPath: (_, path, application) => openPath(path, application),
+    revealPath: (_, path) => revealPath(path),
+    resolveAppPath: (_, name) => resolveAppPath(name),
+    checkAppExists: (_, name) => checkAppExists(name),
+
+    async readClipboardImage() {
+      const item = (await clipboard.read()).find(({ types }) => types.includes("image/png"))
+      return item ? { buffer: await (await item.getType("image/png")).arrayBuffer() } : null
+    }
+  } satisfies Partial<Handlers>
+}
+
+const titleAndPlace = ({ title, defaultPath }: PickerOptions, defaultTitle: NativeTextKey) => ({
+  title: title ?? nativeT(defaultTitle),
+  ...(defaultPath && { defaultPath })
+})
+
+const selection = (options: PickerOptions) => (options.multiple ? (["multiSelections"] as const) : [])

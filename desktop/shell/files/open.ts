@@ -1,0 +1,49 @@
+// Hands addresses and files over to the system.
+
+import { execFile, spawn } from "node:child_process"
+import { once } from "node:events"
+import { existsSync } from "node:fs"
+import { isAbsolute } from "node:path"
+import { promisify } from "node:util"
+import { shell } from "electron"
+import { write } from "#desktop/shell/log/log.ts"
+import { addressForLog } from "#desktop/shell/window/page/address.ts"
+import { isProgram, isWebAddress, localPath } from "./target.ts"
+
+/** For a link that the user has clicked. Never fails. */
+export async function openOutside(url: string) {
+  if (/^file:/i.test(url)) return openLocalFileURL(url)
+  if (!isWebAddress(url)) return write("window", "blocked external target", { url: addressForLog(url) }, "warn")
+  await shell
+    .openExternal(new URL(url).href)
+    .catch((error: unknown) => write("window", "failed to open address", { url: addressForLog(url), error }, "error"))
+}
+
+export async function openLocalFileURL(url: string) {
+  const path = localPath(url)
+  if (path === undefined) return write("window", "blocked local file target", { url }, "warn")
+  await openPath(path).catch((error: unknown) => write("window", "failed to open local file", { path, error }, "error"))
+}
+
+/** Without an application, a program is shown in the file manager instead of being run. */
+export async function openPath(path: string, application?: string) {
+  // A relative path could also pass for an option of the application.
+  if (!isAbsolute(path)) throw new Error("Invalid file path")
+  if (application) return openWith(application, path)
+  if (await isProgram(path)) return shell.showItemInFolder(path)
+  const failure = await shell.openPath(path)
+  if (failure) throw new Error(failure)
+}
+
+export function revealPath(path: string) {
+  if (!isAbsolute(path) || !existsSync(path)) return false
+  shell.showItemInFolder(path)
+  return true
+}
+
+async function openWith(application: string, path: string) {
+  if (process.platform === "darwin") return void (await promisify(execFile)("open", ["-a", application, path]))
+  const child = spawn(application, [path], { detached: true, stdio: "ignore" })
+  child.unref()
+  await once(child, "spawn")
+}

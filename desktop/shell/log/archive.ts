@@ -1,0 +1,66 @@
+// Packs recent logs into a ZIP file, in memory.
+
+import { existsSync } from "node:fs"
+import { readdir, readFile, stat } from "node:fs/promises"
+import { join, relative } from "node:path"
+import { promisify } from "node:util"
+import { crc32, deflateRaw } from "node:zlib"
+import { redact } from "./log.ts"
+
+export interface ArchiveEntry {
+  name: string
+  bytes: Buffer
+}
+
+const WINDOW_MS = 3 * 24 * 60 * 60 * 1000
+const MAX_FILE_BYTES = 50 * 1024 * 1024
+
+export async function collectFolder(folder: string, prefix: string) {
+  const entries: ArchiveEntry[] = []
+  if (!existsSync(folder)) return entries
+  for (const item of await readdir(folder, { recursive: true, withFileTypes: true })) {
+    if (!item.isFile() || item.name.endsWith(".heapsnapshot")) continue
+    const path = join(item.parentPath, item.name)
+    const { mtimeMs, size } = await stat(path)
+    if (mtimeMs < Date.now() - WINDOW_MS || size > MAX_FILE_BYTES) continue
+    const bytes = await readFile(path)
+    entries.push({
+      name: `${prefix}/${relative(folder, path).replaceAll("\\", "/")}`,
+      // The network log and the server's log have not passed through our logger.
+      bytes: /\.(log|netlog)$/.test(item.name) ? Buffer.from(redact(bytes.toString())) : bytes
+    })
+  }
+  return entries
+}
+
+export async function zip(entries: readonly ArchiveEntry[]) {
+  const [version, utf8Names, deflated] = [20, 0x800, 8]
+  const files: Buffer[] = []
+  const directory: Buffer[] = []
+  let offset = 0
+  for (const entry of entries) {
+    const name = Buffer.from(entry.name)
+    const data = await promisify(deflateRaw)(entry.bytes)
+    const header = Buffer.concat([
+      shorts(version, utf8Names, deflated, ...dosTime(new Date())),
+      longs(crc32(entry.bytes), data.length, entry.bytes.length),
+      shorts(name.length, 0)
+    ])
+    const file = Buffer.concat([longs(0x04034b50), header, name, data])
+    files.push(file)
+    directory.push(longs(0x02014b50), shorts(version), header, shorts(0, 0, 0), longs(0, offset), name)
+    offset += file.length
+  }
+  const index = Buffer.concat(directory)
+  const end = [longs(0x06054b50), shorts(0, 0, entries.length, entries.length), longs(index.length, offset), shorts(0)]
+  return Buffer.concat([...files, index, ...end])
+}
+
+// ZIP is little-endian, as is every processor that the app runs on.
+const shorts = (...values: number[]) => Buffer.from(Uint16Array.from(values).buffer)
+const longs = (...values: number[]) => Buffer.from(Uint32Array.from(values).buffer)
+
+const dosTime = (now: Date) => [
+  (now.getHours() << 11) | (now.getMinutes() << 5) | (now.getSeconds() >> 1),
+  ((now.getFullYear() - 1980) << 9) | ((now.getMonth() + 1) << 5) | now.getDate()
+]

@@ -1,0 +1,79 @@
+// One folder for each run, one file for each scope.
+
+import { appendFileSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from "node:fs"
+import { join } from "node:path"
+import { inspect } from "node:util"
+
+export type Level = "info" | "warn" | "error"
+
+const MAX_FILE_BYTES = 5 * 1024 * 1024
+const RETENTION_MS = 14 * 24 * 60 * 60 * 1000
+
+let run: string | undefined
+let toConsole = false
+const sizes = new Map<string, number>()
+
+/** Answers this run's folder. */
+export function initLogging(root: string, options: { console: boolean }) {
+  run = join(root, `${timeStamp()}-${process.pid}`)
+  sizes.clear()
+  toConsole = options.console
+  if (toConsole) process.stdout.on("error", closeConsole)
+  deleteOldLogs(root)
+  return run
+}
+
+/** Never throws: a full disk must not take the caller with it. */
+export function write(scope: string, message: string, data?: unknown, level: Level = "info") {
+  const details = data === undefined ? "" : ` ${inspect(data, { depth: 6, breakLength: Infinity, compact: true })}`
+  const line = redact(`[${new Date().toISOString()}] [${level}] (${scope}) ${message}${details}\n`)
+  if (toConsole) process.stdout.write(line)
+  if (run === undefined) return
+  try {
+    append(run, scope.replace(/[^\w-]/g, "_") || "main", line)
+  } catch (error) {
+    if (!toConsole) console.error(line, String(error))
+  }
+}
+
+/** For `promise.catch`. */
+export const logFailure = (scope: string, message: string) => (error: unknown) =>
+  write(scope, message, { error }, "error")
+
+/** A browser reports a failed socket with its whole address, and the logs are sent to strangers. */
+export const redact = (text: string) =>
+  text
+    .replace(/\b(auth_token|ticket)=[^&\s"'\\]+/gi, "$1=[redacted]")
+    .replace(/\b(authorization\\?["']?\s*[:=]\s*\\?["']?)[^"'\\\r\n]+/gi, "$1[redacted]")
+    .replace(/\b((?:auth_token|ticket)\\?["']?\s*:\s*\\?["'])[^"'\\\r\n]+/gi, "$1[redacted]")
+
+export const timeStamp = () => new Date().toISOString().replace(/[-:]|\.\d+Z$/g, "")
+
+function append(folder: string, name: string, line: string) {
+  const file = join(folder, `${name}.log`)
+  const bytes = Buffer.byteLength(line)
+  const size = sizes.get(name) ?? 0
+  const isFull = size > 0 && size + bytes > MAX_FILE_BYTES
+  // Forgotten first, so that the next line makes the folder again if this one fails.
+  sizes.delete(name)
+  if (size === 0) mkdirSync(folder, { recursive: true, mode: 0o700 })
+  if (isFull) renameSync(file, join(folder, `${name}.old.log`))
+  appendFileSync(file, line, { mode: 0o600 })
+  sizes.set(name, isFull ? bytes : size + bytes)
+}
+
+function closeConsole(error: NodeJS.ErrnoException) {
+  toConsole = false
+  if (error.code !== "EPIPE") throw error
+}
+
+function deleteOldLogs(root: string) {
+  if (!statSync(root, { throwIfNoEntry: false })?.isDirectory()) return
+  for (const path of readdirSync(root).map((name) => join(root, name))) {
+    try {
+      if (statSync(path).mtimeMs < Date.now() - RETENTION_MS) rmSync(path, { recursive: true, force: true })
+    } catch (error) {
+      write("main", "failed to delete an old log", { path, error }, "warn")
+    }
+  }
+}

@@ -1,0 +1,47 @@
+// The menu of the right mouse button.
+
+import { type BrowserWindow, clipboard, type ContextMenuParams, Menu, type WebContents } from "electron"
+import type { NativeTextKey } from "#common/native/bundle.ts"
+import { logFailure } from "#desktop/shell/log/log.ts"
+import { nativeT } from "#desktop/shell/native-text.ts"
+import { developmentOrigin } from "#desktop/shell/window/page/address.ts"
+
+export function wireContextMenu(window: BrowserWindow) {
+  window.webContents.on("context-menu", (_, place) => {
+    const groups = entryGroups(window.webContents, place).filter((group) => group.length > 0)
+    const template = groups.flatMap((group) => [{ type: "separator" } as const, ...group]).slice(1)
+    if (template.length > 0) Menu.buildFromTemplate(template).popup({ window })
+  })
+}
+
+function entryGroups(page: WebContents, place: ContextMenuParams) {
+  const { isEditable, editFlags, misspelledWord, dictionarySuggestions, x, y } = place
+  const isMisspelled = isEditable && misspelledWord !== ""
+  const isImage = place.mediaType === "image"
+  const copyLink = () => clipboard.writeText(place.linkURL).catch(logFailure("window", "failed to copy a link"))
+  const entry = (isShown: boolean, key: NativeTextKey, click: () => unknown, enabled = true) =>
+    isShown ? [{ label: nativeT(key), click, enabled }] : []
+
+  return [
+    [
+      ...dictionarySuggestions.map((word) => ({ label: word, click: () => page.replaceMisspelling(word) })),
+      ...entry(isMisspelled && dictionarySuggestions.length === 0, "desktop.contextMenu.noGuesses", () => {}, false),
+      ...entry(isMisspelled, "desktop.contextMenu.learnSpelling", () =>
+        page.session.addWordToSpellCheckerDictionary(misspelledWord)
+      )
+    ],
+    [
+      ...entry(isEditable || place.selectionText !== "", "desktop.menu.copy", () => page.copy(), editFlags.canCopy),
+      ...entry(isEditable, "desktop.menu.cut", () => page.cut(), editFlags.canCut),
+      ...entry(isEditable, "desktop.menu.paste", () => page.paste(), editFlags.canPaste),
+      ...entry(isEditable, "desktop.contextMenu.pastePlainText", () => page.pasteAndMatchStyle(), editFlags.canPaste),
+      ...entry(process.platform !== "darwin", "desktop.menu.selectAll", () => page.selectAll())
+    ],
+    [
+      ...entry(isImage, "desktop.contextMenu.saveImageAs", () => page.downloadURL(place.srcURL)),
+      ...entry(isImage, "desktop.contextMenu.copyImage", () => page.copyImageAt(x, y))
+    ],
+    entry(place.linkURL !== "", "desktop.contextMenu.copyLink", copyLink),
+    entry(developmentOrigin() !== undefined, "desktop.contextMenu.inspect", () => page.inspectElement(x, y))
+  ]
+}

@@ -1,0 +1,41 @@
+// The menu bar of macOS.
+
+import { type BrowserWindow, Menu, type MenuItemConstructorOptions } from "electron"
+import { DESKTOP_MENU, type DesktopMenuEntry, type DesktopMenuItem, desktopMenuVisible } from "#common/desktop-menu.ts"
+import { push } from "#desktop/shell/bridge/push.ts"
+import { openOutside } from "#desktop/shell/files/open.ts"
+import { nativeT } from "#desktop/shell/native-text.ts"
+import { type ApplicationActions, runDesktopMenuAction } from "./action.ts"
+
+/** Called again when the language changes. */
+export function createMenu(target: () => BrowserWindow | undefined, application: ApplicationActions) {
+  // Elsewhere the page draws the menu, and the keys of Electron's default one would close the window on Ctrl+W.
+  if (process.platform !== "darwin") return Menu.setApplicationMenu(null)
+
+  function run({ command, action, href }: DesktopMenuItem) {
+    const window = target()
+    if (command && window) push(window, "onMenuCommand", command)
+    if (action) runDesktopMenuAction(window, action, application)
+    if (href) void openOutside(href)
+  }
+  const template = DESKTOP_MENU.filter(onMacos).map(({ labelKey, role, items }) => ({
+    label: nativeT(labelKey),
+    ...(role ? { role } : { submenu: items.filter(onMacos).map((entry) => nativeItem(entry, run)) })
+  }))
+  Menu.setApplicationMenu(Menu.buildFromTemplate(template))
+}
+
+const onMacos = (entry: Parameters<typeof desktopMenuVisible>[0]) => desktopMenuVisible(entry, "macos")
+
+function nativeItem(entry: DesktopMenuEntry, run: (item: DesktopMenuItem) => void): MenuItemConstructorOptions {
+  if (entry.type === "separator") return { type: "separator" }
+  const label = entry.labelKey && { label: nativeT(entry.labelKey) }
+  if (entry.role) return { ...label, role: entry.role }
+  return {
+    ...label,
+    ...(entry.accelerator?.macos && { accelerator: entry.accelerator.macos }),
+    // This build doesn't update itself.
+    enabled: entry.enabled !== "updater",
+    click: () => run(entry)
+  }
+}

@@ -1,0 +1,49 @@
+// The main process has no dictionaries: it speaks English until a page has sent the texts in the user's language.
+
+import { isRecord } from "#common/json.ts"
+import {
+  DESKTOP_NATIVE_BUNDLE_KEYS,
+  DESKTOP_NATIVE_ENGLISH,
+  DESKTOP_NATIVE_LOCALES,
+  type DesktopNativeBundle,
+  type NativeTextKey
+} from "#common/native/bundle.ts"
+
+const MAX_BUNDLE_BYTES = 256 * 1024
+
+let messages = DESKTOP_NATIVE_ENGLISH
+const firstBundle = Promise.withResolvers<void>()
+
+export const nativeTextsArrived = firstBundle.promise
+
+export const nativeT = (key: NativeTextKey, values: Record<string, string | number> = {}) =>
+  (messages[key] ?? key).replace(/{{\s*(\w+)\s*}}/g, (_, name: string) => String(values[name] ?? ""))
+
+export function setNativeTranslations(value: unknown) {
+  const bundle = parseDesktopNativeBundle(value)
+  if (!bundle) throw new Error("Invalid native translation bundle")
+  messages = bundle.messages
+  firstBundle.resolve()
+}
+
+function parseDesktopNativeBundle(value: unknown): DesktopNativeBundle | undefined {
+  if (!isRecord(value) || !fitsSizeLimit(value)) return undefined
+  const locale = DESKTOP_NATIVE_LOCALES.find((code) => code === value["locale"])
+  const given = value["messages"]
+  if (!locale || !isRecord(given) || Object.keys(given).length !== DESKTOP_NATIVE_BUNDLE_KEYS.length) return undefined
+  const messages: Record<string, string> = {}
+  for (const key of DESKTOP_NATIVE_BUNDLE_KEYS) {
+    const text = given[key]
+    if (typeof text !== "string") return undefined
+    messages[key] = text
+  }
+  return { locale, messages }
+}
+
+function fitsSizeLimit(value: object) {
+  try {
+    return Buffer.byteLength(JSON.stringify(value)) <= MAX_BUNDLE_BYTES
+  } catch {
+    return false
+  }
+}

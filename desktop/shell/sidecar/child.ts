@@ -1,0 +1,88 @@
+// The life of one agent server process: handshake, health, stop.
+
+import { setTimeout as sleep } from "node:timers/promises"
+import { write } from "#desktop/shell/log/log.ts"
+import { within } from "#desktop/shell/within.ts"
+import { checkHealth } from "./health.ts"
+import type { SidecarCommand, SidecarReport, StartCommand } from "./message.ts"
+
+/** What is needed of Electron's utility process. */
+export interface Child {
+  on(event: "message", listener: (report: SidecarReport | undefined) => void): unknown
+  on(event: "error", listener: (error: unknown) => void): unknown
+  once(event: "exit", listener: (code: number) => void): unknown
+  stdout: NodeJS.ReadableStream | null
+  stderr: NodeJS.ReadableStream | null
+  postMessage: (command: SidecarCommand) => void
+}
+
+export type Sidecar = ReturnType<typeof startSidecar>
+
+const SIDECAR_START_STALL_TIMEOUT = 60_000
+const STOP_TIMEOUT_MS = 6000
+const HEALTH_INTERVAL_MS = 100
+
+/** Answers at once, so that a process which is still starting can be stopped too. */
+export function startSidecar(child: Child, terminate: () => void, command: StartCommand, entryPath: string) {
+  let hasExited = false
+  const exited = new Promise<number>((resolve) =>
+    child.once("exit", (code) => {
+      hasExited = true
+      write("utility", "sidecar exited", { code }, "warn")
+      resolve(code)
+    })
+  )
+  const kill = () => void (hasExited || terminate())
+  logOutput(child)
+
+  const ready = handshake(child, exited, entryPath).catch((error: unknown) => {
+    kill()
+    throw error
+  })
+  child.postMessage(command)
+
+  async function healthy() {
+    const gone = exited.then((code) => new Error(`Sidecar exited before health check passed with code ${code}`))
+    for (;;) {
+      const probe = checkHealth(`http://${command.hostname}:${command.port}`, command.password)
+      const outcome = await Promise.race([gone, probe])
+      if (outcome instanceof Error) throw outcome
+      if (outcome) return
+      await sleep(HEALTH_INTERVAL_MS)
+    }
+  }
+
+  let stopping: Promise<void> | undefined
+  const request = () => child.postMessage({ type: "stop" })
+  const stop = () => (stopping ??= hasExited ? Promise.resolve() : stopSidecar({ exited, request, kill }))
+
+  return { ready, healthy, exited, stop }
+}
+
+async function handshake(child: Child, exited: Promise<number>, entryPath: string) {
+  const { promise, resolve, reject } = Promise.withResolvers<void>()
+  child.on("message", (report) => {
+    if (report?.type === "ready") resolve()
+    if (report?.type === "error") reject(Object.assign(new Error(), report.error))
+  })
+  void exited.then((code) => reject(new Error(`Sidecar exited before ready with code ${code}`)))
+  if (await within(SIDECAR_START_STALL_TIMEOUT, promise)) return
+  throw new Error(`Sidecar did not become ready within ${SIDECAR_START_STALL_TIMEOUT}ms: ${entryPath}`)
+}
+
+async function stopSidecar(child: { exited: Promise<unknown>; request: () => void; kill: () => void }) {
+  for (const step of [child.request, child.kill]) {
+    step()
+    if (await within(STOP_TIMEOUT_MS, child.exited)) return
+  }
+  throw new Error("Sidecar did not exit after termination")
+}
+
+function logOutput(child: Child) {
+  // With an encoding the stream holds back a character that is split between two chunks.
+  child.stdout?.setEncoding("utf8").on("data", (text: string) => write("server", "stdout", { message: text.trimEnd() }))
+  child.stderr?.setEncoding("utf8").on("data", (text: string) => logErrorOutput(text.trimEnd()))
+  child.on("error", (error) => logErrorOutput(`utility process error: ${String(error)}`))
+}
+
+export const logErrorOutput = (message: string) => write("server", "stderr", { message }, "warn")

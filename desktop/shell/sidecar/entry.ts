@@ -1,0 +1,58 @@
+// The program of the agent server's utility process.
+
+import { createRequire } from "node:module"
+import { getCACertificates, setDefaultCACertificates } from "node:tls"
+import { useEnvProxy } from "#desktop/shell/environment/proxy.ts"
+import { RENDERER_ORIGIN } from "#desktop/shell/window/page/address.ts"
+import { parseCommand, serializeError, type SidecarReport, type StartCommand, USERNAME } from "./message.ts"
+
+interface Listener {
+  stop: () => Promise<void>
+}
+
+const parent = process.parentPort
+if (!parent) throw new Error("Sidecar parent port unavailable")
+
+let listener: Listener | undefined
+let isStopping = false
+
+parent.on("message", ({ data }) => {
+  const command = parseCommand(data)
+  if (!command || isStopping) return
+  if (command.type === "stop") return void stop()
+  start(command).catch((error: unknown) => isStopping || end({ type: "error", error: serializeError(error) }, 1))
+})
+
+async function start({ hostname, port, password, userDataPath }: StartCommand) {
+  Object.assign(process.env, { KESTRUNE_SERVER_USERNAME: USERNAME, KESTRUNE_SERVER_PASSWORD: password })
+  process.env["XDG_STATE_HOME"] ??= userDataPath
+  trustSystemCertificates()
+  useEnvProxy(console.warn)
+
+  const server: { listen: (options: object) => Promise<Listener> } = createRequire(import.meta.url)("../server.js")
+  listener = await server.listen({ port, hostname, username: USERNAME, password, cors: [RENDERER_ORIGIN] })
+  // The server has read them. Left here, they would let a project's code answer its own asks for permission.
+  delete process.env["KESTRUNE_SERVER_USERNAME"]
+  delete process.env["KESTRUNE_SERVER_PASSWORD"]
+  if (!isStopping) parent.postMessage({ type: "ready" } satisfies SidecarReport)
+}
+
+async function stop() {
+  isStopping = true
+  await listener?.stop().catch((error: unknown) => console.warn("failed to stop the server", error))
+  end({ type: "stopped" }, 0)
+}
+
+function end(report: SidecarReport, exitCode: number) {
+  parent.postMessage(report)
+  setImmediate(() => process.exit(exitCode))
+}
+
+/** Universities and companies inspect traffic with a root certificate of their own. */
+function trustSystemCertificates() {
+  try {
+    setDefaultCACertificates([...new Set([...getCACertificates("default"), ...getCACertificates("system")])])
+  } catch (error) {
+    console.warn("failed to load system certificates", error)
+  }
+}

@@ -1,0 +1,19 @@
+import { USERNAME } from "./message.ts"
+
+const PROBE_TIMEOUT_MS = 3000
+
+/** Servers of the two generations answer at different paths. Never fails. */
+export async function checkHealth(url: string, password: string) {
+  const credentials = Buffer.from(`${USERNAME}:${password}`).toString("base64")
+  const headers = password ? { authorization: `Basic ${credentials}` } : {}
+  for (const path of ["/api/health", "/global/health"]) {
+    try {
+      const response = await fetch(new URL(path, url), { headers, signal: AbortSignal.timeout(PROBE_TIMEOUT_MS) })
+      await response.body?.cancel()
+      if (response.ok) return true
+    } catch {
+      // No answer is this probe's "no".
+    }
+  }
+  return false
+}

@@ -1,0 +1,38 @@
+import { mkdirSync } from "node:fs"
+import { dirname } from "node:path"
+import { app, type UtilityProcess, utilityProcess } from "electron"
+import { accountStorage } from "#desktop/shell/storage/account/layout.ts"
+import { logErrorOutput, startSidecar } from "./child.ts"
+import type { Spawn } from "./supervisor.ts"
+
+const SIDECAR_SERVICE_NAME = "Quorvel agent server"
+
+/** Starts agent servers as utility processes, each with the folders of its account. */
+export function createSpawn(entryPath: string, userDataPath: string): Spawn {
+  app.on("child-process-gone", (_, { type, name, reason, exitCode }) => {
+    if (type === "Utility" && name === SIDECAR_SERVICE_NAME)
+      logErrorOutput(`utility process gone reason=${reason} exitCode=${exitCode}`)
+  })
+
+  return (address, account) => {
+    const { environment } = accountStorage(userDataPath, account)
+    mkdirSync(dirname(environment.KESTRUNE_DB), { recursive: true, mode: 0o700 })
+    const child = utilityProcess.fork(entryPath, [], {
+      cwd: process.cwd(),
+      env: { ...process.env, ...environment },
+      serviceName: SIDECAR_SERVICE_NAME,
+      stdio: "pipe"
+    })
+    return startSidecar(child, () => terminate(child), { type: "start", ...address, userDataPath }, entryPath)
+  }
+}
+
+/** Electron's own `kill` sends SIGTERM, which a process that hangs or is suspended may never act on. */
+function terminate(child: UtilityProcess) {
+  try {
+    if (child.pid === undefined) child.kill()
+    else process.kill(child.pid, "SIGKILL")
+  } catch (error) {
+    logErrorOutput(`utility process could not be killed: ${String(error)}`)
+  }
+}

@@ -1,0 +1,42 @@
+// Account switches run one after another, each between a stop and a start of the agent server.
+
+import { logFailure } from "#desktop/shell/log/log.ts"
+import type { Account } from "./layout.ts"
+
+export interface ServerControl {
+  stop: () => Promise<void>
+  start: (account: Account) => Promise<void>
+}
+
+export function createAccountTransition(server: ServerControl) {
+  let current: Account = null
+  let last: Promise<unknown> = Promise.resolve()
+  let isClosed = false
+
+  async function run(account: Account, adopt: () => Promise<void>) {
+    await server.stop()
+    try {
+      await adopt()
+    } catch (error) {
+      // One failed sign-in must not leave the app without a server.
+      await server.start(current).catch(logFailure("main", "failed to start the previous account's server again"))
+      throw error
+    }
+    current = account
+    await server.start(account)
+  }
+
+  return {
+    switchTo(account: Account, adopt: () => Promise<void>) {
+      if (isClosed) return Promise.reject(new Error("The app is quitting"))
+      const done = last.then(() => run(account, adopt))
+      last = Promise.allSettled([done])
+      return done
+    },
+    /** Refuses further switches, and settles when the last one has. */
+    close() {
+      isClosed = true
+      return last
+    }
+  }
+}

@@ -1,0 +1,109 @@
+// Unsent prompts and their attachments, in one SQLite file.
+
+import { createHash } from "node:crypto"
+import { appendFileSync, existsSync, renameSync } from "node:fs"
+import { DatabaseSync } from "node:sqlite"
+import { isRecord } from "#common/json.ts"
+import { write } from "#desktop/shell/log/log.ts"
+import { createSaver, setAside } from "./trouble.ts"
+
+export type DraftStore = ReturnType<typeof createDesktopDraftStore>
+
+const FLUSH_DELAY_MS = 500
+const [SQLITE_CORRUPT, SQLITE_NOTADB] = [11, 26]
+
+export function createDesktopDraftStore(file: string) {
+  const database = openOrReplace(file)
+  const select = database.prepare("SELECT value FROM document WHERE key = ?")
+  const upsert = database.prepare("INSERT OR REPLACE INTO document (key, value) VALUES (?, ?)")
+  const remove = database.prepare("DELETE FROM document WHERE key = ?")
+  const selectBlob = database.prepare("SELECT data FROM blob WHERE id = ?")
+  const insertBlob = database.prepare("INSERT OR IGNORE INTO blob (id, data) VALUES (?, ?)")
+  /** Null is a delete. A write leaves only once it is committed. */
+  const pending = new Map<string, string | null>()
+
+  const saver = createSaver(file, () => {
+    database.exec("BEGIN")
+    try {
+      for (const [key, value] of pending) {
+        if (value === null) remove.run(key)
+        else upsert.run(key, value)
+      }
+      database.exec("COMMIT")
+      pending.clear()
+    } finally {
+      if (database.isTransaction) database.exec("ROLLBACK")
+    }
+  })
+
+  return {
+    get(key: string) {
+      const value = pending.has(key) ? pending.get(key) : select.get(key)?.["value"]
+      return typeof value === "string" ? value : null
+    },
+    set(key: string, value: string | null) {
+      pending.set(key, value)
+      saver.later(FLUSH_DELAY_MS)
+    },
+    putBlob(bytes: Uint8Array) {
+      const id = createHash("sha256").update(bytes).digest("hex")
+      // An empty array would be bound as NULL.
+      insertBlob.run(id, bytes.length > 0 ? bytes : new Uint8Array(1).subarray(1))
+      return id
+    },
+    getBlob(id: string) {
+      const data = selectBlob.get(id)?.["data"]
+      return data instanceof Uint8Array ? data.slice() : null
+    },
+    flush: saver.flush,
+    close() {
+      saver.close()
+      database.close()
+    }
+  }
+}
+
+function openOrReplace(file: string) {
+  try {
+    return open(file)
+  } catch (error) {
+    const code = isRecord(error) ? error["errcode"] : undefined
+    if (code !== SQLITE_CORRUPT && code !== SQLITE_NOTADB) throw error
+    const keptAt = setAside(file)
+    if (existsSync(`${file}-wal`)) renameSync(`${file}-wal`, `${keptAt}-wal`)
+    return open(file)
+  }
+}
+
+function open(file: string) {
+  // SQLite would make the file readable for everybody.
+  appendFileSync(file, "", { mode: 0o600 })
+  const database = new DatabaseSync(file)
+  try {
+    database.exec(`
+      PRAGMA journal_mode = WAL;
+      CREATE TABLE IF NOT EXISTS document (key TEXT PRIMARY KEY, value TEXT NOT NULL);
+      CREATE TABLE IF NOT EXISTS blob (id TEXT PRIMARY KEY, data BLOB NOT NULL)`)
+    purgeBlobs(database)
+    return database
+  } catch (error) {
+    database.close()
+    throw error
+  }
+}
+
+function purgeBlobs(database: DatabaseSync) {
+  const used: string[] = []
+  const collect = (name: string, member: unknown) => {
+    if (name === "blob" && isRecord(member) && typeof member["id"] === "string") used.push(member["id"])
+    return member
+  }
+  for (const { key, value } of database.prepare("SELECT key, value FROM document").all()) {
+    try {
+      JSON.parse(String(value), collect)
+    } catch {
+      return write("storage", "kept all blobs, since a draft is not JSON", { key }, "warn")
+    }
+  }
+  database.prepare("DELETE FROM blob WHERE id NOT IN (SELECT value FROM json_each(?))").run(JSON.stringify(used))
+}

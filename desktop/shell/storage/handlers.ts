@@ -1,0 +1,73 @@
+import { copyFile } from "node:fs/promises"
+import { basename } from "node:path"
+import { type BrowserWindow, dialog, shell } from "electron"
+import { push } from "#desktop/shell/bridge/push.ts"
+import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
+import { nativeT } from "#desktop/shell/native-text.ts"
+import type { Storage } from "./storage.ts"
+
+export function storageHandlers(storage: Storage, windows: () => BrowserWindow[]) {
+  const { stores, drafts, workspaces } = storage
+
+  function tellOthers(caller: Caller, store: string, key: string, value: string | null) {
+    for (const window of windows()) if (window !== caller.window) push(window, "onStoreChanged", { store, key, value })
+  }
+
+  return {
+    "bridge.storageContext": () => storage.settled().then(storage.token),
+    getWindowId: ({ id }) => storage.settled().then(() => storage.windowId(id)),
+
+    storeGet: ({ folder }, name, key) => stores.get(folder, name, key),
+    storeKeys: ({ folder }, name) => stores.keys(folder, name),
+    storeLength: async ({ folder }, name) => (await stores.keys(folder, name)).length,
+    async storeSet(caller, name, key, value) {
+      await stores.set(caller.folder, name, key, value)
+      tellOthers(caller, name, key, value)
+    },
+    async storeChange(caller, name, key, change) {
+      const value = await stores.change(caller.folder, name, key, change)
+      tellOthers(caller, name, key, value)
+      return value
+    },
+    async storeDelete(caller, name, key) {
+      await stores.delete(caller.folder, name, key)
+      tellOthers(caller, name, key, null)
+    },
+    async storeClear(caller, name) {
+      for (const key of await stores.clear(caller.folder, name)) tellOthers(caller, name, key, null)
+    },
+
+    draftGet: (_, key) => drafts().get(key),
+    draftSet: (_, key, value) => drafts().set(text(key), text(value)),
+    draftDelete: (_, key) => drafts().set(text(key), null),
+    draftBlobPut: (_, bytes) => drafts().putBlob(new Uint8Array(bytes)),
+    draftBlobGet: (_, id) => drafts().getBlob(id)?.buffer ?? null,
+
+    "quorvel.managedWorkspace.ensure": (_, id) => workspaces().ensure(id),
+    "quorvel.managedWorkspace.inspect": (_, directory) => workspaces().inspect(directory),
+    "quorvel.managedWorkspace.files": (_, directory) => workspaces().files(directory),
+    "quorvel.managedWorkspace.read": (_, directory, path) => workspaces().read(directory, path),
+    async "quorvel.managedWorkspace.save"({ window, folder: checkToken }, directory, path) {
+      const file = await workspaces().resolveFile(directory, path)
+      checkToken()
+      const options = { title: nativeT("desktop.dialog.saveFile"), defaultPath: basename(file) }
+      const { canceled, filePath } = await dialog.showSaveDialog(window, options)
+      checkToken()
+      if (canceled) return false
+      await copyFile(file, filePath)
+      return true
+    },
+    async "quorvel.managedWorkspace.reveal"({ folder: checkToken }, directory, path) {
+      const target = await (path ? workspaces().resolveFile(directory, path) : workspaces().resolveFolder(directory))
+      checkToken()
+      shell.showItemInFolder(target)
+      return true
+    }
+  } satisfies Partial<Handlers>
+}
+
+/** Drafts are written together: one value that SQLite refuses would hold all the others back. */
+function text(value: unknown) {
+  if (typeof value !== "string") throw new Error("Invalid draft")
+  return value
+}

@@ -1,0 +1,11 @@
+import { safeStorage } from "electron"
+import type { KeyStore } from "./store/sealed.ts"
+
+export const systemKeyStore: KeyStore = {
+  // Without a keyring, Chromium on Linux encrypts with a password that everybody knows.
+  isAvailable: async () =>
+    (await safeStorage.isAsyncEncryptionAvailable()) &&
+    (process.platform !== "linux" || safeStorage.getSelectedStorageBackend() !== "basic_text"),
+  encrypt: (plain) => safeStorage.encryptStringAsync(plain),
+  decrypt: async (sealed) => (await safeStorage.decryptStringAsync(sealed)).result
+}

@@ -1,0 +1,113 @@
+// The current account's stores and drafts, behind a token that every account switch replaces.
+
+import { randomUUID } from "node:crypto"
+import { mkdirSync } from "node:fs"
+import { join } from "node:path"
+import { STORAGE_EXPIRED } from "#common/bridge.ts"
+import { storeName } from "#common/store-name.ts"
+import { moveAccountFolder, takeOverPlainStorage } from "./account/inherit.ts"
+import {
+  type Account,
+  type AccountStorage,
+  accountStorage,
+  accountStorages,
+  DRAFTS_FILE,
+  scopedWindowId,
+  SIGNED_OUT
+} from "./account/layout.ts"
+import { createAccountTransition, type ServerControl } from "./account/transition.ts"
+import { createDesktopDraftStore, type DraftStore } from "./drafts.ts"
+import { createPageStores } from "./store/page.ts"
+import type { KeyStore } from "./store/sealed.ts"
+import { closeStores } from "./store/store.ts"
+import { createManagedWorkspaces } from "./workspaces.ts"
+
+export type Storage = ReturnType<typeof createStorage>
+
+export interface StorageInput {
+  userDataPath: string
+  keyStore: KeyStore
+  windowIds: () => readonly string[]
+  /** With it each account has a folder of its own; without it everything lies in the user data folder. */
+  accounts?: ServerControl
+}
+
+export function createStorage({ userDataPath, keyStore, windowIds, accounts }: StorageInput) {
+  const stores = createPageStores(keyStore)
+  const transition = accounts && createAccountTransition(accounts)
+  let account = accounts && accountStorage(userDataPath, null)
+  let token = randomUUID()
+  /** Opened at its first use: a draft file that can't be opened must not keep the app from starting. */
+  let drafts: DraftStore | undefined
+  /** While a switch runs, the folders may be moving. */
+  let switching: Promise<unknown> | undefined
+  if (account) takeOverPlainStorage(userDataPath, account, windowIds())
+
+  const root = () => account?.root ?? userDataPath
+  const directory = () => account?.preferences ?? userDataPath
+  const windowId = (id: string) => scopedWindowId(id, account?.name)
+
+  async function adopt(next: AccountStorage, apply: () => Promise<void>) {
+    await stores.idle()
+    token = randomUUID()
+    closeDrafts()
+    const inherited = isFirstSignIn(next) ? account : undefined
+    if (inherited) moveAccountFolder(inherited, next, windowIds())
+    try {
+      drafts = openDrafts(next.root)
+      await apply()
+    } catch (error) {
+      closeDrafts()
+      if (inherited) moveAccountFolder(next, inherited, windowIds())
+      throw error
+    }
+    account = next
+    token = randomUUID()
+  }
+
+  const isFirstSignIn = (next: AccountStorage) =>
+    next.name !== SIGNED_OUT && accountStorages(userDataPath).every(({ name }) => name === SIGNED_OUT)
+
+  function closeDrafts() {
+    drafts?.close()
+    drafts = undefined
+  }
+
+  return {
+    stores,
+    directory,
+    windowId,
+    drafts: () => (drafts ??= openDrafts(root())),
+    workspaces: () => createManagedWorkspaces(root()),
+    /** Settles when no switch is moving anything. */
+    settled: async () => void (await switching),
+    token: () => token,
+    /** Answers the folder of the stores. */
+    requireContext(given: unknown) {
+      if (given !== token) throw new Error(STORAGE_EXPIRED)
+      return directory()
+    },
+    /** `apply` saves or clears the cloud session. */
+    async changeAccount(identity: Account, apply: () => Promise<void>) {
+      if (!transition) throw new Error("Account switching is off")
+      const next = accountStorage(userDataPath, identity)
+      await transition.switchTo(identity, () => {
+        const adopted = adopt(next, apply)
+        switching = Promise.allSettled([adopted])
+        return adopted
+      })
+    },
+    forgetWindow: (id: string) => stores.clear(directory, storeName("window", windowId(id))),
+    async close() {
+      await transition?.close()
+      await stores.idle()
+      closeDrafts()
+      closeStores()
+    }
+  }
+}
+
+function openDrafts(folder: string) {
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  return createDesktopDraftStore(join(folder, DRAFTS_FILE))
+}

@@ -1,0 +1,27 @@
+// Removes the files of page stores that hold nothing. A store with content is never removed, however old.
+
+import { existsSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs"
+import { join } from "node:path"
+import { storeKind } from "#common/store-name.ts"
+import { write } from "#desktop/shell/log/log.ts"
+
+const MAX_EMPTY_BYTES = 128
+
+/** Synchronous, so that no page's write falls between the look at a file and its removal. */
+export function cleanupStoreFiles(folder: string) {
+  const entries = existsSync(folder) ? readdirSync(folder, { withFileTypes: true }) : []
+  const candidates = entries.filter((entry) => entry.isFile() && storeKind(entry.name)).map((entry) => entry.name)
+  return { scanned: candidates.length, deleted: candidates.filter((name) => deleteStoreFileIfEmpty(folder, name)) }
+}
+
+function deleteStoreFileIfEmpty(folder: string, name: string) {
+  const file = join(folder, name)
+  try {
+    const isEmpty = statSync(file).size <= MAX_EMPTY_BYTES && /^\s*(\{\s*\}\s*)?$/.test(readFileSync(file, "utf8"))
+    if (isEmpty) rmSync(file, { force: true })
+    return isEmpty
+  } catch (error) {
+    write("storage", "failed to clean a store up", { file, error }, "warn")
+    return false
+  }
+}

@@ -1,0 +1,53 @@
+// The stores as the pages see them: texts by key, with the servers' passwords sealed on their way to the disk.
+
+import { applyStoreChange, type StoreChange } from "#common/store-change.ts"
+import { isPageStoreName } from "#common/store-name.ts"
+import { type KeyStore, sealPasswords, unsealPasswords } from "./sealed.ts"
+import { getStore, type Store } from "./store.ts"
+
+/** Answers the account's folder, and throws once the account has changed. */
+type Folder = () => string
+export type PageStores = ReturnType<typeof createPageStores>
+
+export function createPageStores(keyStore: KeyStore) {
+  /** The key store answers late; still a store's operations must run whole and in their order. */
+  const queues = new Map<string, Promise<unknown>>()
+
+  async function inTurn<T>(folder: Folder, name: string, work: (store: () => Store) => T | Promise<T>) {
+    if (!isPageStoreName(name)) throw new Error("Invalid store name")
+    const done = Promise.resolve(queues.get(name)).then(() => work(() => getStore(name, folder())))
+    queues.set(name, Promise.allSettled([done]))
+    return done
+  }
+
+  async function read(store: () => Store, key: string) {
+    const value = store().get(key) ?? null
+    return value === null
+      ? null
+      : unsealPasswords(keyStore, key, typeof value === "string" ? value : JSON.stringify(value))
+  }
+
+  async function save(store: () => Store, key: string, text: string) {
+    const sealed = await sealPasswords(keyStore, key, text)
+    store().set(key, sealed)
+    return text
+  }
+
+  return {
+    get: (folder: Folder, name: string, key: string) => inTurn(folder, name, (store) => read(store, key)),
+    set: (folder: Folder, name: string, key: string, text: string) =>
+      inTurn(folder, name, (store) => save(store, key, text)),
+    change: (folder: Folder, name: string, key: string, change: StoreChange) =>
+      inTurn(folder, name, async (store) => save(store, key, applyStoreChange(await read(store, key), change))),
+    delete: (folder: Folder, name: string, key: string) => inTurn(folder, name, (store) => store().delete(key)),
+    /** Answers the keys that it had. */
+    clear: (folder: Folder, name: string) =>
+      inTurn(folder, name, (store) => {
+        const keys = store().keys()
+        store().clear()
+        return keys
+      }),
+    keys: (folder: Folder, name: string) => inTurn(folder, name, (store) => store().keys()),
+    idle: () => Promise.all(queues.values())
+  }
+}

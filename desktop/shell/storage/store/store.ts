@@ -1,0 +1,83 @@
+// Small key-value stores, each one JSON object in a file of its name.
+
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs"
+import { basename, dirname, join } from "node:path"
+import { isRecord, parseJson } from "#common/json.ts"
+import { createSaver, setAside } from "#desktop/shell/storage/trouble.ts"
+
+export type Store = ReturnType<typeof openStore>
+
+export const SETTINGS_STORE = "kestrune.settings"
+
+const open = new Map<string, Store>()
+
+/** Throws when the file is there but can't be read: taking it for empty would overwrite it. */
+export function getStore(name: string, folder: string) {
+  const file = join(folder, name)
+  const store = open.get(file) ?? openStore(file)
+  open.set(file, store)
+  return store
+}
+
+/** Saves what could not be saved before, and forgets the stores of that folder, or all. */
+export function closeStores(folder?: string, isMeant: (name: string) => boolean = () => true) {
+  for (const [file, store] of open) {
+    if ((folder !== undefined && dirname(file) !== folder) || !isMeant(basename(file))) continue
+    store.close()
+    open.delete(file)
+  }
+}
+
+function openStore(file: string) {
+  const values = new Map<string, unknown>()
+  const saver = createSaver(file, () => save(file, values))
+
+  const text = existsSync(file) ? readFileSync(file, "utf8").trim() : ""
+  const parsed = parseJson(text || "{}")
+  for (const [key, value] of Object.entries(isRecord(parsed) ? parsed : salvage(text))) values.set(key, value)
+  if (!isRecord(parsed)) {
+    setAside(file)
+    saver.now()
+  }
+
+  return {
+    get: (key: string) => values.get(key),
+    keys: () => [...values.keys()],
+    set(key: string, value: unknown) {
+      if (values.get(key) === value) return
+      values.set(key, value)
+      saver.now()
+    },
+    delete(key: string) {
+      if (values.delete(key)) saver.now()
+    },
+    clear() {
+      values.clear()
+      saver.now()
+    },
+    close: saver.close
+  }
+}
+
+/** The old file stays whole until the new one is on the disk. An empty store has no file. */
+function save(file: string, values: Map<string, unknown>) {
+  if (values.size === 0) return rmSync(file, { force: true })
+  const temporary = `${file}.tmp`
+  mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
+  try {
+    writeFileSync(temporary, JSON.stringify(Object.fromEntries(values), null, "\t"), { mode: 0o600, flush: true })
+    renameSync(temporary, file)
+  } finally {
+    rmSync(temporary, { force: true })
+  }
+}
+
+/** The members that stand complete in a file that was cut off: `save` begins each on a line with one tab. */
+function salvage(text: string) {
+  const starts = [...text.matchAll(/,\n\t"/g)].map((match) => match.index)
+  for (const end of [text.length, ...starts.toReversed()]) {
+    const members = parseJson(`${text.slice(0, end).replace(/,$/, "")}}`)
+    if (isRecord(members)) return members
+  }
+  return {}
+}

@@ -1,0 +1,73 @@
+// A window's place and size: kept across runs, and made small for the stages of signing in.
+
+import { type BrowserWindow, type Rectangle, screen } from "electron"
+import type { EntryStage } from "#common/bridge.ts"
+import { isRecord } from "#common/json.ts"
+import type { Store } from "#desktop/shell/storage/store/store.ts"
+
+export const MINIMUM_SIZE = { minWidth: 800, minHeight: 600 }
+const DEFAULT_SIZE = { width: 1280, height: 800 }
+const SAVE_DELAY_MS = 500
+
+/** Of the windows that are small at the moment: what they are as a workbench. */
+const workbenches = new WeakMap<BrowserWindow, ReturnType<typeof geometryOf>>()
+
+export const geometryKey = (id: string) => `windowState:${id}`
+
+export function savedGeometry(settings: Store, id: string) {
+  const saved = settings.get(geometryKey(id))
+  if (!isRecord(saved) || !isRectangle(saved["bounds"])) return { bounds: DEFAULT_SIZE, maximized: false }
+  // The display that it stood on may be gone.
+  const area = screen.getDisplayMatching(saved["bounds"]).workArea
+  return {
+    bounds: overlaps(saved["bounds"], area) ? saved["bounds"] : DEFAULT_SIZE,
+    maximized: saved["maximized"] === true
+  }
+}
+
+export function keepGeometry(window: BrowserWindow, settings: Store, id: string) {
+  let timer: NodeJS.Timeout | undefined
+  const save = () => {
+    clearTimeout(timer)
+    if (!window.isDestroyed()) settings.set(geometryKey(id), workbenches.get(window) ?? geometryOf(window))
+  }
+  const saveSoon = () => {
+    clearTimeout(timer)
+    timer = setTimeout(save, SAVE_DELAY_MS)
+  }
+  window.on("resize", saveSoon).on("move", saveSoon).on("close", save)
+}
+
+export function setEntryStage(window: BrowserWindow, stage: EntryStage) {
+  if (window.isDestroyed()) return
+  if (stage === "workbench") return restoreWorkbench(window)
+  if (!workbenches.has(window)) workbenches.set(window, geometryOf(window))
+  if (window.isMaximized()) window.unmaximize()
+  // Some systems ignore a new size for a window that can't be resized.
+  window.setResizable(true)
+  window.setMinimumSize(320, 400)
+  if (stage === "welcome") window.setSize(400, 500)
+  else window.setSize(480, 600)
+  window.center()
+  window.setMaximizable(false)
+  window.setResizable(false)
+}
+
+function restoreWorkbench(window: BrowserWindow) {
+  const workbench = workbenches.get(window)
+  if (!workbench) return
+  workbenches.delete(window)
+  window.setResizable(true)
+  window.setMaximizable(true)
+  window.setMinimumSize(MINIMUM_SIZE.minWidth, MINIMUM_SIZE.minHeight)
+  window.setBounds(workbench.bounds)
+  if (workbench.maximized) window.maximize()
+}
+
+const geometryOf = (window: BrowserWindow) => ({ bounds: window.getNormalBounds(), maximized: window.isMaximized() })
+
+const isRectangle = (value: unknown): value is Rectangle =>
+  isRecord(value) && ["x", "y", "width", "height"].every((name) => Number.isInteger(value[name]))
+
+const overlaps = (a: Rectangle, b: Rectangle) =>
+  a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height

@@ -1,0 +1,28 @@
+import type { Handlers } from "#desktop/shell/bridge/register.ts"
+import type { Store } from "#desktop/shell/storage/store/store.ts"
+import { setBackgroundColor, setTitlebar } from "./frame.ts"
+import { setEntryStage } from "./geometry.ts"
+import { setForceFocus } from "./page/force-focus.ts"
+import { createSessionWindowRoutes } from "./session-route.ts"
+import { bringForward, type MainWindows } from "./windows.ts"
+import { isPinchZoomEnabled, setPinchZoomEnabled, setZoomFactor } from "./zoom.ts"
+
+export function windowHandlers(windows: MainWindows, settings: Store) {
+  const routes = createSessionWindowRoutes(windows.open)
+  return {
+    getWindowFocused: ({ window }) => window.isFocused(),
+    getWindowFullscreen: ({ window }) => window.isFullScreen(),
+    showWindow: ({ window }) => window.show(),
+    setWindowFocus: ({ window }) => bringForward(window),
+    setBackgroundColor: ({ window }, color) => setBackgroundColor(window, settings, color),
+    setTitlebar: ({ window }, theme) => setTitlebar(window, theme),
+    setForceFocus: ({ window }, enabled) => setForceFocus(window.webContents, enabled),
+    getZoomFactor: ({ window }) => window.webContents.getZoomFactor(),
+    setZoomFactor: ({ window }, factor) => setZoomFactor(window, factor),
+    getPinchZoomEnabled: () => isPinchZoomEnabled(settings),
+    setPinchZoomEnabled: (_, enabled) => setPinchZoomEnabled(windows.all(), settings, enabled),
+    openSessionWindow: ({ folder }, route) => void routes.open(route, folder()),
+    consumeSessionRoute: ({ window, folder }) => routes.consume(window, folder()),
+    "quorvel.entryStage": ({ window }, stage) => setEntryStage(window, stage)
+  } satisfies Partial<Handlers>
+}

@@ -1,0 +1,50 @@
+// What a main window's page may do, and where it may go.
+
+import type { Session, WebContents } from "electron"
+import { openOutside } from "#desktop/shell/files/open.ts"
+import { write } from "#desktop/shell/log/log.ts"
+import { addressForLog, developmentOrigin, isAccountRenderer, isRendererUrl } from "./address.ts"
+import { DOCUMENT_POLICY } from "./scheme.ts"
+
+const PERMISSIONS = new Set(["notifications", "clipboard-read", "clipboard-sanitized-write"])
+
+export function wireNavigationPolicy(page: WebContents) {
+  page.setWindowOpenHandler(({ url }) => {
+    leave(url)
+    return { action: "deny" }
+  })
+  page.on("will-navigate", (event) => {
+    if (isAccountRenderer(event.url)) return
+    event.preventDefault()
+    leave(event.url)
+  })
+}
+
+/** A session has one handler of each kind, so these serve all main windows. */
+export function wireSessionPolicy(session: Session, isMainPage: (page: WebContents) => boolean) {
+  session.setPermissionRequestHandler((page, permission, answer, { requestingUrl }) =>
+    answer(PERMISSIONS.has(permission) && isMainPage(page) && isRendererUrl(requestingUrl))
+  )
+  // The check for notifications names no page.
+  session.setPermissionCheckHandler(
+    (page, permission, origin, { requestingUrl }) =>
+      PERMISSIONS.has(permission) && (!page || isMainPage(page)) && [requestingUrl, origin].some(isRendererUrl)
+  )
+
+  session.webRequest.onBeforeSendHeaders(({ requestHeaders }, answer) => {
+    const others = Object.entries(requestHeaders).filter(([name]) => !/^access-control-allow-origin$/i.test(name))
+    answer({ requestHeaders: { ...Object.fromEntries(others), "Access-Control-Allow-Origin": "*" } })
+  })
+  // The scheme's handler sets this header itself.
+  const origin = developmentOrigin()
+  if (origin === undefined) return
+  session.webRequest.onHeadersReceived({ urls: [`${origin}/*.html`] }, ({ responseHeaders }, answer) =>
+    answer({ responseHeaders: { ...responseHeaders, ...DOCUMENT_POLICY } })
+  )
+}
+
+function leave(url: string) {
+  // A relative link in an answer leads to an address of ours with no file behind it, and no way back.
+  if (isRendererUrl(url)) write("window", "blocked navigation", { url: addressForLog(url) }, "warn")
+  else void openOutside(url)
+}

@@ -1,0 +1,82 @@
+// Watches a main window's page: logs what it says, and offers a way on when it fails, crashes or hangs.
+
+import type { BrowserWindow } from "electron"
+import { write } from "#desktop/shell/log/log.ts"
+import { nativeT } from "#desktop/shell/native-text.ts"
+import { addressForLog } from "#desktop/shell/window/page/address.ts"
+import { type Recovery, type RecoveryActions, showRecoveryDialog } from "./dialog.ts"
+import { createUnresponsiveSampler } from "./sampler.ts"
+
+const ERROR_ABORTED = -3
+const LEVELS = { debug: "info", info: "info", warning: "warn", error: "error" } as const
+
+export function wireWindowRecovery(window: BrowserWindow, name: string, actions: RecoveryActions) {
+  const page = window.webContents
+  const isAlive = () => !window.isDestroyed() && !page.isDestroyed()
+  const url = () => (isAlive() ? addressForLog(page.getURL()) : "")
+  const log = (message: string, data?: object) =>
+    write("window", message, { window: name, currentURL: url(), ...data }, "error")
+  const sampler = createUnresponsiveSampler({
+    name,
+    url,
+    canSample: () => isAlive() && !page.isDevToolsOpened(),
+    callStack: async () => page.mainFrame.collectJavaScriptCallStack()
+  })
+
+  const show = (recovery: Recovery) =>
+    void showRecoveryDialog(window, recovery, {
+      relaunch() {
+        sampler.stopAndFlush()
+        actions.relaunch()
+      },
+      exportDebugLogs() {
+        const wasSampling = sampler.stopAndFlush()
+        return actions
+          .exportDebugLogs()
+          .finally(() => wasSampling && recovery.otherwise === "keepWaiting" && sampler.start())
+      }
+    })
+
+  const onLoadFailure =
+    (event: string) => (_: unknown, code: number, description: string, address: string, isMainFrame: boolean) => {
+      const validatedURL = addressForLog(address)
+      log("renderer load failed", { event, errorCode: code, errorDescription: description, validatedURL, isMainFrame })
+      if (!isMainFrame || code === ERROR_ABORTED) return
+      const detail = nativeT("desktop.recovery.loadFailed.detail", {
+        window: name,
+        url: validatedURL,
+        code,
+        description
+      })
+      show({ message: nativeT("desktop.recovery.loadFailed"), detail, otherwise: "quit" })
+    }
+  page.on("did-fail-load", onLoadFailure("did-fail-load"))
+  page.on("did-fail-provisional-load", onLoadFailure("did-fail-provisional-load"))
+
+  page.on("render-process-gone", (_, details) => {
+    sampler.stopAndFlush()
+    log("renderer process gone", { details })
+    const code = details.exitCode ?? nativeT("desktop.recovery.unknown")
+    const detail = nativeT("desktop.recovery.terminated.detail", { window: name, reason: details.reason, code })
+    show({ message: nativeT("desktop.recovery.terminated"), detail, otherwise: "quit" })
+  })
+  page.on("unresponsive", () => {
+    log("renderer unresponsive")
+    sampler.start()
+    const detail = nativeT("desktop.recovery.unresponsive.detail")
+    show({ message: nativeT("desktop.recovery.unresponsive"), detail, otherwise: "keepWaiting" })
+  })
+  page.on("responsive", () => {
+    log("renderer responsive")
+    sampler.stopAndFlush()
+  })
+  window.once("closed", sampler.stopAndFlush)
+
+  page.on("console-message", ({ level, message, lineNumber: line, sourceId }) => {
+    write("renderer", message, undefined, LEVELS[level])
+    if (/terminal/i.test(message + sourceId)) write("pty", "console", { window: name, level, message, line, sourceId })
+  })
+  page.on("preload-error", (_, path, error) =>
+    write("preload", "preload error", { window: name, path, error }, "error")
+  )
+}

@@ -1,0 +1,39 @@
+// The open main windows, and the ids of those that the next start opens again.
+
+export interface Persistence {
+  read: () => unknown
+  write: (ids: string[]) => void
+  /** Removes what is kept for a window that will not come back. */
+  cleanUp: (id: string) => void
+}
+
+export function createWindowRegistry<Window>(persistence: Persistence) {
+  const windows = new Map<string, Window>()
+  let lastFocusedId: string | undefined
+  let isQuitting = false
+
+  function persisted() {
+    const ids = persistence.read()
+    return Array.isArray(ids) ? ids.filter((id): id is string => typeof id === "string" && id !== "") : []
+  }
+
+  return {
+    persisted,
+    all: () => [...windows].map(([id, window]) => ({ id, window })),
+    setQuitting: (quitting = true) => void (isQuitting = quitting),
+    register(id: string, window: Window) {
+      windows.set(id, window)
+      lastFocusedId ??= id
+      if (!persisted().includes(id)) persistence.write([...persisted(), id])
+    },
+    focused: (id: string) => void (lastFocusedId = id),
+    lastFocused: () => (lastFocusedId === undefined ? undefined : windows.get(lastFocusedId)),
+    closed(id: string) {
+      windows.delete(id)
+      if (lastFocusedId === id) [lastFocusedId] = windows.keys()
+      if (isQuitting || windows.size === 0) return
+      persistence.write(persisted().filter((other) => other !== id))
+      persistence.cleanUp(id)
+    }
+  }
+}

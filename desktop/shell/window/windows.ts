@@ -1,0 +1,108 @@
+// The main windows: each is made, wired and registered here.
+
+import { randomUUID } from "node:crypto"
+import { BrowserWindow, type WebContents } from "electron"
+import { push } from "#desktop/shell/bridge/push.ts"
+import { write } from "#desktop/shell/log/log.ts"
+import { wireContextMenu } from "#desktop/shell/menu/context.ts"
+import type { Store } from "#desktop/shell/storage/store/store.ts"
+import { frameOptions } from "./frame.ts"
+import { geometryKey, keepGeometry, MINIMUM_SIZE, savedGeometry } from "./geometry.ts"
+import { pageUrl } from "./page/address.ts"
+import { wireNavigationPolicy } from "./page/policy.ts"
+import type { RecoveryActions } from "./recovery/dialog.ts"
+import { wireWindowRecovery } from "./recovery/watch.ts"
+import { createWindowRegistry } from "./registry.ts"
+import { wireZoom } from "./zoom.ts"
+
+export type MainWindows = ReturnType<typeof createMainWindows>
+
+export interface MainWindowsInput {
+  settings: Store
+  preloadPath: string
+  iconPath: string
+  recovery: RecoveryActions
+  /** A window has been closed for good. */
+  onForget: (id: string) => void
+}
+
+const WINDOW_IDS_KEY = "windowIds"
+
+export function createMainWindows({ settings, preloadPath, iconPath, recovery, onForget }: MainWindowsInput) {
+  const registry = createWindowRegistry<BrowserWindow>({
+    read: () => settings.get(WINDOW_IDS_KEY),
+    write: (ids) => settings.set(WINDOW_IDS_KEY, ids),
+    cleanUp(id) {
+      settings.delete(geometryKey(id))
+      onForget(id)
+    }
+  })
+  const living = () => registry.all().filter(({ window }) => !window.isDestroyed())
+
+  function createMainWindow(id: string = randomUUID()) {
+    const { bounds, maximized } = savedGeometry(settings, id)
+    const window = new BrowserWindow({
+      ...bounds,
+      ...MINIMUM_SIZE,
+      ...frameOptions(settings),
+      show: false,
+      autoHideMenuBar: true,
+      title: "Quorvel",
+      icon: iconPath,
+      webPreferences: { preload: preloadPath, contextIsolation: true, nodeIntegration: false, sandbox: true }
+    })
+    wireWindowRecovery(window, id, recovery)
+    wireNavigationPolicy(window.webContents)
+    wireContextMenu(window)
+    keepGeometry(window, settings, id)
+
+    registry.register(id, window)
+    window.on("focus", () => registry.focused(id))
+    window.once("closed", () => registry.closed(id))
+    window.on("enter-full-screen", () => push(window, "onWindowFullscreenChanged", true))
+    window.on("leave-full-screen", () => push(window, "onWindowFullscreenChanged", false))
+
+    wireWindowStartup(window, maximized)
+    window
+      .loadURL(pageUrl())
+      .catch((error: unknown) => write("window", "page not loaded", { window: id, error }, "warn"))
+    wireZoom(window, settings)
+    return window
+  }
+
+  function restore() {
+    const ids = registry.persisted()
+    return (ids.length > 0 ? ids : [randomUUID()]).map((id) => createMainWindow(id))
+  }
+
+  return {
+    restore,
+    /** With none open, as happens on macOS, the one that was closed last comes back with its tabs. */
+    open: () => createMainWindow(living().length === 0 ? registry.persisted()[0] : undefined),
+    all: () => living().map(({ window }) => window),
+    owner: (page: WebContents) => living().find(({ window }) => window.webContents === page),
+    lastFocused: registry.lastFocused,
+    ids: registry.persisted,
+    setQuitting: registry.setQuitting
+  }
+}
+
+export function bringForward(window: BrowserWindow) {
+  if (window.isMinimized()) window.restore()
+  window.show()
+  window.focus()
+}
+
+/** Shows the window at the first of the signals: on some systems "ready-to-show" never comes. */
+function wireWindowStartup(window: BrowserWindow, maximized: boolean) {
+  const { promise, resolve } = Promise.withResolvers<unknown>()
+  window.once("ready-to-show", () => resolve(true))
+  window.webContents.once("did-finish-load", () => resolve(true))
+  // The dialog that reports the failure hangs on the window.
+  window.webContents.once("did-fail-load", resolve).once("render-process-gone", resolve)
+  void promise.then(() => {
+    if (window.isDestroyed()) return
+    if (maximized) window.maximize()
+    window.show()
+  })
+}

@@ -1,0 +1,10 @@
+/** Whether the promise was fulfilled in time. */
+export async function within(timeoutMs: number, promise: Promise<unknown>) {
+  const late = Promise.withResolvers<boolean>()
+  const timer = setTimeout(() => late.resolve(false), timeoutMs)
+  try {
+    return await Promise.race([promise.then(() => true), late.promise])
+  } finally {
+    clearTimeout(timer)
+  }
+}

@@ -4,7 +4,7 @@
 import type { DesktopMenuAction } from "./desktop-menu.ts"
 import type { DiscoveryInput, DiscoveryResult } from "./model-discovery.ts"
 import type { DesktopNativeBundle } from "./native/bundle.ts"
-import type { StoreChange } from "./store-change.ts"
+import type { StoreChange, StoreChanged } from "./store-change.ts"
 
 export interface SidecarConnection {
   url: string
@@ -151,7 +151,7 @@ export const EVENTS = {
   "bridge.onUpdaterState": event<UpdaterState>("updater-state"),
   onMenuCommand: event<string>("menu-command"),
   onDeepLink: event<string[]>("deep-link"),
-  onStoreChanged: event<{ store: string; key: string; value: string }>("store-changed"),
+  onStoreChanged: event<StoreChanged>("store-changed"),
   onZoomFactorChanged: event<number>("zoom-factor-changed"),
   onPinchZoomEnabledChanged: event<boolean>("pinch-zoom-enabled-changed"),
   onWindowFullscreenChanged: event<boolean>("window-fullscreen-changed")

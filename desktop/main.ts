@@ -91,7 +91,7 @@ function start(userDataPath: string) {
   const windows = createMainWindows({
     settings,
     preloadPath: join(build, "desktop", "preload.cjs"),
-    iconPath: join(build, "renderer", "icon.png"),
+    iconPath: join(build, "desktop", "icon.png"),
     recovery,
     onForget: (id) => void storage.forgetWindow(id).catch(logFailure("storage", "failed to remove a window's store"))
   })

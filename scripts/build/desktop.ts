@@ -1,8 +1,9 @@
 // Bundles the main process, the scripts that it starts, and the plugin that it gives the agent server.
 
-import { cpSync, existsSync, rmSync, writeFileSync } from "node:fs"
+import { cpSync, rmSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { build } from "rolldown"
+import sharp from "sharp"
 
 const root = join(import.meta.dirname, "../..")
 const dist = join(root, "dist")
@@ -17,7 +18,7 @@ const bundles = [
 ] as const
 
 for (const { dir } of bundles) rmSync(dir, { recursive: true, force: true })
-for (const { input, dir, name, format } of bundles.filter(({ input }) => existsSync(join(root, input)))) {
+for (const { input, dir, name, format } of bundles) {
   await build({
     cwd: root,
     input,
@@ -30,7 +31,10 @@ for (const { input, dir, name, format } of bundles.filter(({ input }) => existsS
     output: { dir, format, entryFileNames: name, chunkFileNames: "[name]-[hash].mjs" }
   })
 }
-if (existsSync(plugin)) {
-  cpSync(join(root, "desktop/plugin/skills"), join(plugin, "skills"), { recursive: true })
-  writeFileSync(join(plugin, "package.json"), JSON.stringify({ type: "module" }))
-}
+cpSync(join(root, "desktop/plugin/skills"), join(plugin, "skills"), { recursive: true })
+writeFileSync(join(plugin, "package.json"), JSON.stringify({ type: "module" }))
+
+// A window's icon can't be an SVG.
+await sharp(join(root, "renderer/public/favicon.svg"), { density: 1000 })
+  .resize(256)
+  .toFile(join(dist, "desktop/icon.png"))

@@ -53,6 +53,11 @@ export async function flushPersisted(platform: Platform) {
   await Promise.all([...statesOf(platform).values()].map((stored) => stored.flush()))
 }
 
+/** For a page that is going, and can't wait for a write that is under way. */
+export function flushPersistedAtOnce(platform: Platform) {
+  for (const stored of statesOf(platform).values()) stored.flushAtOnce()
+}
+
 function openState<T extends object>(target: PersistTarget, defaults: T, platform: Platform) {
   const [states, address] = [statesOf(platform), addressOf(target)]
   const known = states.get(address) as StoredState<T> | undefined
@@ -75,6 +80,6 @@ function statesOf(platform: Platform) {
   if (known) return known
   const states: States = new Map()
   statesByPlatform.set(platform, states)
-  window.addEventListener("pagehide", () => states.forEach((stored) => stored.flushAtOnce()))
+  window.addEventListener("pagehide", () => flushPersistedAtOnce(platform))
   return states
 }

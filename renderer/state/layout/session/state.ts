@@ -13,7 +13,7 @@ import {
 } from "solid-js"
 import { createState, snapshot } from "#renderer/kit/state.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { flushPersisted, type Persisted } from "#renderer/platform/storage/persisted.ts"
+import { flushPersistedAtOnce, type Persisted } from "#renderer/platform/storage/persisted.ts"
 import { sameList, type SessionTabState } from "../../panel/tab-list.ts"
 import type { LayoutRecord, SessionView } from "../record.ts"
 import { MAX_SESSION_KEYS, pruneSessionKeys, removeSessionState } from "./prune.ts"
@@ -39,14 +39,16 @@ export function createLayoutSessionState(storage: Persisted<LayoutRecord>, hasTa
   })
   let activeKey: string | undefined
 
-  function beforeLeaving() {
+  function onPageHide() {
     scrolling.flushAll()
-    // The stores may have had their own last turn already.
-    void flushPersisted(platform)
+    // The stores may have heard this event already.
+    flushPersistedAtOnce(platform)
   }
   const listeners = new AbortController()
-  addEventListener("pagehide", beforeLeaving, { signal: listeners.signal })
-  document.addEventListener("visibilitychange", () => document.hidden && beforeLeaving(), { signal: listeners.signal })
+  addEventListener("pagehide", onPageHide, { signal: listeners.signal })
+  document.addEventListener("visibilitychange", () => document.hidden && scrolling.flushAll(), {
+    signal: listeners.signal
+  })
   onCleanup(() => {
     listeners.abort()
     scrolling.flushAll()

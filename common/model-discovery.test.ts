@@ -1,0 +1,56 @@
+import { expect, test } from "vitest"
+import { type DiscoveryInput, fetchCustomProviderModels } from "./model-discovery.ts"
+
+async function discover(input: Partial<DiscoveryInput>, ...answers: (Response | Error)[]) {
+  const asked: { url: string; headers: object }[] = []
+  const whole = { baseURL: "http://m.test/v1", apiKey: "", headers: {}, ...input }
+  const result = await fetchCustomProviderModels(whole, async (url, init) => {
+    asked.push({ url, headers: Object.fromEntries(new Headers(init.headers)) })
+    const answer = answers.shift() ?? Response.json({ data: [] })
+    if (answer instanceof Error) throw answer
+    return answer
+  })
+  return { result, asked }
+}
+
+const accept = "application/json"
+
+test.each([
+  [{ baseURL: " http://m.test/v1/?a=1 ", apiKey: " k " }, "http://m.test/v1/models?a=1", { authorization: "Bearer k" }],
+  [{ apiKey: "k", headers: { AUTHORIZATION: "own" } }, "http://m.test/v1/models", { authorization: "own" }],
+  [{ apiKey: "{env:KEY}", headers: { "x-api-key": "1" } }, "http://m.test/v1/models", { "x-api-key": "1" }],
+  [
+    { baseURL: "https://openrouter.ai/api/v1/", apiKey: "k", headers: { a: "1" } },
+    "https://openrouter.ai/api/v1/models",
+    {}
+  ]
+])("%j asks %s", async (input, url, headers) => {
+  expect((await discover(input)).asked).toEqual([{ url, headers: { accept, ...headers } }])
+})
+
+test.each([
+  [{ baseURL: "file:///etc" }, "invalidURL"],
+  [{ baseURL: "m.test/v1" }, "invalidURL"],
+  [{ headers: { "a b": "1" } }, "invalidHeaders"],
+  [{ apiKey: "密钥" }, "invalidHeaders"],
+  [{ apiKey: "{env:KEY}" }, "environmentKey"]
+])("%j is refused as %s before anything is sent", async (input, error) => {
+  expect(await discover(input)).toEqual({ result: { error }, asked: [] })
+})
+
+test.each([
+  ["no connection", new TypeError("fetch failed"), { error: "network" }],
+  ["a wrong key", new Response("no", { status: 401 }), { error: "http", status: 401 }],
+  ["a web page", new Response("<html>"), { error: "invalidResponse" }],
+  ["items without ids", Response.json({ data: [{}, null, { id: 1 }] }), { error: "invalidResponse" }],
+  ["over 4 MiB", Response.json({ data: [{ id: "a".repeat(4 * 1024 * 1024) }] }), { error: "invalidResponse" }],
+  ["an empty list", Response.json({ data: [] }), { models: [] }]
+])("%s", async (_, answer, result) => {
+  expect(await discover({}, answer)).toMatchObject({ result, asked: { length: 1 } })
+})
+
+test("a public catalogue is asked a second time, and no third", async () => {
+  const busy = () => new Response(null, { status: 503 })
+  const { result, asked } = await discover({ baseURL: "https://openrouter.ai/api/v1" }, busy(), busy())
+  expect([result, asked.length]).toEqual([{ error: "http", status: 503 }, 2])
+})

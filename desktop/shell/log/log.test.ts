@@ -1,0 +1,45 @@
+import { readdirSync, readFileSync, statSync, utimesSync } from "node:fs"
+import { basename, join } from "node:path"
+import { afterEach, expect, test, vi } from "vitest"
+import { createUnresponsiveSampler } from "#desktop/shell/window/recovery/sampler.ts"
+import { scratchFolder } from "#test/scratch.ts"
+import { initLogging, write } from "./log.ts"
+
+afterEach(() => vi.useRealTimers())
+
+test.each([
+  ["WebSocket to 'ws://h/pty?auth_token=SECRET%3D&cursor=1' failed", undefined, "cursor=1"],
+  ["x", { url: "http://h/?a=1&ticket=SECRET", status: 401 }, "401"],
+  ["x", { headers: { Authorization: "Basic SECRET" }, status: 401 }, "401"],
+  ['{"authorization":"Bearer SECRET","ticket":"SECRET","status":401}', undefined, "401"]
+])("the log of %s %j holds no credential", (message, data, kept) => {
+  const run = initLogging(scratchFolder(), { console: false })
+  write("renderer", message, data)
+  const text = readFileSync(join(run, "renderer.log"), "utf8")
+  expect(text).not.toContain("SECRET")
+  expect(text).toContain(kept)
+})
+
+test("logs stay in their folder, below 5 MiB a file, for two weeks", () => {
+  const root = scratchFolder({ "old/main.log": "", "recent/main.log": "" })
+  utimesSync(join(root, "old"), 0, Date.now() / 1000 - 15 * 24 * 3600)
+  const run = initLogging(root, { console: false })
+  for (let count = 0; count < 6; count++) write("../a", "论".repeat(400_000))
+  expect(readdirSync(root).sort()).toEqual([basename(run), "recent"])
+  const sizes = readdirSync(run).map((name) => Math.floor(statSync(join(run, name)).size / 1_200_000))
+  expect(sizes).toEqual([2, 4])
+})
+
+test("the stacks of a page that hangs are logged by frequency", async () => {
+  vi.useFakeTimers()
+  const run = initLogging(scratchFolder(), { console: false })
+  const stacks = ["rare", "often", "often", "often"]
+  const page = { name: "w", url: () => "u", canSample: () => true, callStack: async () => stacks.shift() }
+  const sampler = createUnresponsiveSampler(page)
+  sampler.start()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(sampler.stopAndFlush()).toBe(false)
+  expect(readFileSync(join(run, "window.log"), "utf8")).toContain(
+    "Window: w\nURL: u\n<3> often\n<1> rare\nTotal Samples: 4\n"
+  )
+})

@@ -1,0 +1,126 @@
+import { EventEmitter, once } from "node:events"
+import { createServer } from "node:http"
+import { afterEach, expect, onTestFinished, test, vi } from "vitest"
+import { startSidecar } from "./child.ts"
+import type { SidecarCommand, StartCommand } from "./message.ts"
+import { createSupervisor } from "./supervisor.ts"
+
+type Manner = "serves" | "port taken" | "exits" | "silent" | "deaf"
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
+})
+
+/** Each start takes the next manner; a child that serves really holds its port. */
+function supervise(manners: Manner[], prepared: Promise<unknown> = Promise.resolve()) {
+  const children: ReturnType<typeof standIn>[] = []
+  const onCrash = vi.fn()
+  const supervisor = createSupervisor({
+    prepared,
+    onCrash,
+    spawn(address, account) {
+      const command = { type: "start", ...address, userDataPath: account?.userID ?? "signed out" } as const
+      const child = standIn(manners.shift() ?? "serves", command)
+      children.push(child)
+      return startSidecar(child, child.exit, command, "entry.mjs")
+    }
+  })
+  onTestFinished(() => children.forEach((child) => child.exit()))
+  return { supervisor, children, onCrash }
+}
+
+function standIn(manner: Manner, command: StartCommand) {
+  const server = createServer((request, response) =>
+    response.writeHead(request.url === "/global/health" ? 200 : 404).end()
+  )
+  const events = new EventEmitter()
+  const exit = (code = 0) => {
+    child.isRunning = false
+    server.close().closeAllConnections()
+    events.emit("exit", code)
+  }
+  async function start() {
+    await Promise.resolve()
+    if (manner === "silent") return
+    if (manner === "exits") return exit(3)
+    if (manner === "port taken")
+      return events.emit("message", { type: "error", error: { message: "taken", code: "EADDRINUSE" } })
+    await once(server.listen(command.port, command.hostname), "listening")
+    events.emit("message", { type: "ready" })
+  }
+  const postMessage = ({ type }: SidecarCommand) => void (type === "start" ? start() : manner !== "deaf" && exit())
+  const child = Object.assign(events, { command, isRunning: true, stdout: null, stderr: null, exit, postMessage })
+  return child
+}
+
+test("a port that was taken meanwhile is replaced, unless the user has named it", async () => {
+  const free = supervise(["port taken", "serves"])
+  expect((await free.supervisor.connection()).url).toBe(`http://127.0.0.1:${free.children[1]?.command.port}`)
+  expect(free.children.map((child) => child.isRunning)).toEqual([false, true])
+  expect(free.onCrash).not.toHaveBeenCalled()
+
+  vi.stubEnv("KESTRUNE_PORT", "4096abc")
+  const fixed = supervise(["port taken", "serves"])
+  await expect(fixed.supervisor.connection()).rejects.toThrow("taken")
+  expect(fixed.children.map((child) => child.command.port)).toEqual([4096])
+})
+
+test("a start that fails is told to every page that asks", async () => {
+  const { supervisor } = supervise(["exits"])
+  await expect(supervisor.connection()).rejects.toThrow("Sidecar exited before ready with code 3")
+  await expect(supervisor.connection()).rejects.toThrow("with code 3")
+})
+
+test("a child that never answers is killed after a minute", async () => {
+  vi.stubEnv("KESTRUNE_PORT", "4096")
+  vi.useFakeTimers()
+  const { supervisor, children } = supervise(["silent"])
+  await vi.advanceTimersByTimeAsync(60_000)
+  await expect(supervisor.connection()).rejects.toThrow("Sidecar did not become ready within 60000ms: entry.mjs")
+  expect(children[0]?.isRunning).toBe(false)
+})
+
+test("a child that ignores the stop is killed after six seconds, which is no crash", async () => {
+  const { supervisor, children, onCrash } = supervise(["deaf"])
+  await supervisor.connection()
+  vi.useFakeTimers()
+  const closed = supervisor.close()
+  await vi.advanceTimersByTimeAsync(5999)
+  expect(children[0]?.isRunning).toBe(true)
+  await vi.advanceTimersByTimeAsync(1)
+  await closed
+  expect(children[0]?.isRunning).toBe(false)
+  expect(onCrash).not.toHaveBeenCalled()
+})
+
+test("a quit during the start leaves no process", async () => {
+  const environment = Promise.withResolvers<void>()
+  const early = supervise([], environment.promise)
+  await early.supervisor.close()
+  environment.resolve()
+  await expect(early.supervisor.connection()).rejects.toThrow("The app is quitting")
+  expect(early.children).toEqual([])
+
+  const late = supervise(["silent"])
+  await expect.poll(() => late.children.length).toBe(1)
+  await late.supervisor.close()
+  expect(late.children[0]?.isRunning).toBe(false)
+})
+
+test("an account's server takes the same port with a new password, and a page that asks meanwhile waits for it", async () => {
+  const { supervisor, children, onCrash } = supervise([])
+  const account = { backend: "https://b", userID: "her" }
+  const first = await supervisor.connection()
+  await expect(supervisor.startAccountServer(account)).rejects.toThrow("Previous account service has not stopped")
+
+  await supervisor.stopForSwitch()
+  const asked = supervisor.connection()
+  await supervisor.startAccountServer(account)
+  expect(await asked).toEqual({ ...first, password: children[1]?.command.password })
+  expect((await asked).password).not.toBe(first.password)
+  expect(children[1]?.command.userDataPath).toBe("her")
+
+  children[1]?.exit(9)
+  await expect.poll(() => onCrash.mock.calls).toEqual([[9]])
+})

@@ -1,0 +1,196 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { afterEach, expect, onTestFinished, test, vi } from "vitest"
+import { GLOBAL_STORAGE, storeName } from "#common/store-name.ts"
+import { scratchFolder } from "#test/scratch.ts"
+import { accountStorage } from "./account/layout.ts"
+import { createDesktopDraftStore } from "./drafts.ts"
+import { createStorage } from "./storage.ts"
+import { cleanupStoreFiles } from "./store/clean-up.ts"
+import { migrate } from "./store/migration.ts"
+import type { KeyStore } from "./store/sealed.ts"
+import { closeStores, getStore, SETTINGS_STORE } from "./store/store.ts"
+import { storageTrouble } from "./trouble.ts"
+
+afterEach(() => {
+  vi.useRealTimers()
+  storageTrouble.removeAllListeners()
+  closeStores()
+})
+
+const [her, him] = [
+  { backend: "https://b.test/", userID: "her" },
+  { backend: "https://b.test", userID: "him" }
+]
+const keyStore: KeyStore = {
+  isAvailable: async () => true,
+  encrypt: async (plain) => Buffer.from(plain).reverse(),
+  decrypt: async (sealed) => sealed.reverse().toString()
+}
+const saved = async () => {}
+
+function open(userDataPath: string, options: { accounts?: boolean; keyStore?: KeyStore } = {}) {
+  const steps: string[] = []
+  const accounts = {
+    stop: async () => void steps.push("stop"),
+    start: async (account: { userID: string } | null) => void steps.push(`start ${account?.userID ?? "signed out"}`)
+  }
+  const storage = createStorage({
+    userDataPath,
+    keyStore: options.keyStore ?? keyStore,
+    windowIds: () => ["w"],
+    ...(options.accounts && { accounts })
+  })
+  onTestFinished(storage.close)
+  const tabs = () => storeName("window", storage.windowId("w"))
+  return { storage, steps, tabs, folder: storage.directory, stores: storage.stores }
+}
+
+test("what she made without an account is hers after signing in, also after a failed attempt, and nobody else's", async () => {
+  const userData = scratchFolder({ "agent-accounts/signed-out/data/kestrune/kestrune.db": "对话" })
+  const plain = open(userData)
+  await plain.stores.set(plain.folder, plain.tabs(), "tabs", "[1]")
+  plain.storage.drafts().set("d", '"草稿"')
+  await plain.storage.close()
+
+  const { storage, stores, folder, tabs, steps } = open(userData, { accounts: true })
+  const seen = async () => [await stores.get(folder, tabs(), "tabs"), storage.drafts().get("d")]
+  const token = storage.token()
+  await expect(storage.changeAccount(him, () => Promise.reject(new Error("no session")))).rejects.toThrow("no session")
+  expect(steps).toEqual(["stop", "start signed out"])
+  expect(() => storage.requireContext(token)).toThrow("Account storage context expired")
+  expect(await seen()).toEqual(["[1]", '"草稿"'])
+
+  await storage.changeAccount(her, saved)
+  expect(await seen()).toEqual(["[1]", '"草稿"'])
+  expect(readFileSync(accountStorage(userData, her).environment.KESTRUNE_DB, "utf8")).toBe("对话")
+  for (const other of [null, him]) {
+    await storage.changeAccount(other, saved)
+    expect(await seen()).toEqual([null, null])
+  }
+  await storage.changeAccount({ ...her, backend: "https://b.test" }, saved)
+  expect(await seen()).toEqual(["[1]", '"草稿"'])
+})
+
+test("switches wait for each other, keep the last draft, and end with the app", async () => {
+  const { storage, steps } = open(scratchFolder(), { accounts: true })
+  await storage.changeAccount(her, saved)
+  storage.drafts().set("d", "1")
+  steps.length = 0
+  const apply = async () => void steps.push("apply")
+  await Promise.all([storage.changeAccount(him, apply), storage.changeAccount(her, apply)])
+  expect(steps).toEqual(["stop", "apply", "start him", "stop", "apply", "start her"])
+  expect(storage.drafts().get("d")).toBe("1")
+
+  await expect(storage.changeAccount({ ...her, userID: " " }, saved)).rejects.toThrow("Account identity is incomplete")
+  await storage.close()
+  await expect(storage.changeAccount(him, saved)).rejects.toThrow("The app is quitting")
+})
+
+test("servers' passwords reach the disk sealed, through changes that arrive together, and survive a locked key store", async () => {
+  const server = (url: string) => ({ type: "http", http: { url, password: `密-${url}` } })
+  const base = JSON.stringify({ list: [server("old")] })
+  const userData = scratchFolder({ [GLOBAL_STORAGE]: JSON.stringify({ server: base }) })
+  const add = ({ stores, folder }: ReturnType<typeof open>, url: string) =>
+    stores.change(folder, GLOBAL_STORAGE, "server", {
+      base,
+      next: JSON.stringify({ list: [server("old"), server(url)] })
+    })
+
+  const first = open(userData)
+  await Promise.all([add(first, "a"), add(first, "b")])
+  await add(open(userData, { keyStore: { ...keyStore, decrypt: () => Promise.reject(new Error("locked")) } }), "c")
+  expect(readFileSync(join(userData, GLOBAL_STORAGE), "utf8")).not.toContain("密")
+  expect(statSync(join(userData, GLOBAL_STORAGE)).mode & 0o777).toBe(0o600)
+  closeStores()
+  expect(await first.stores.get(first.folder, GLOBAL_STORAGE, "server")).toBe(
+    JSON.stringify({ list: ["old", "a", "b", "c"].map(server) })
+  )
+})
+
+test.each(["kestrune.settings", "../default.dat", "drafts.sqlite"])("a page can't name the store %s", async (name) => {
+  const { stores, folder } = open(scratchFolder())
+  await expect(stores.set(folder, name, "k", "v")).rejects.toThrow("Invalid store name")
+})
+
+test("a store that is cut off keeps its whole entries, and the damaged file is kept and told of", () => {
+  const folder = scratchFolder()
+  for (const key of ["a.b", "c", "d"]) getStore("s", folder).set(key, JSON.stringify({ key, text: "论文" }))
+  closeStores()
+  const cut = readFileSync(join(folder, "s"), "utf8").slice(0, -15)
+  writeFileSync(join(folder, "s"), cut)
+  const kept: string[] = []
+  storageTrouble.on("damaged", (path) => kept.push(readFileSync(path, "utf8")))
+
+  expect(getStore("s", folder).keys()).toEqual(["a.b", "c"])
+  expect(kept).toEqual([cut])
+  expect(Object.keys(JSON.parse(readFileSync(join(folder, "s"), "utf8")))).toEqual(["a.b", "c"])
+})
+
+test("a write that fails harms nothing, is told once, and is made up for", () => {
+  vi.useFakeTimers()
+  const folder = scratchFolder({ s: '{"a":1}' })
+  const told = vi.fn()
+  storageTrouble.on("unwritable", told)
+  mkdirSync(join(folder, "s.tmp"))
+  getStore("s", folder).set("b", 2)
+  vi.advanceTimersByTime(10_000)
+  expect([readFileSync(join(folder, "s"), "utf8"), told.mock.calls.length]).toEqual(['{"a":1}', 1])
+
+  rmSync(join(folder, "s.tmp"), { recursive: true })
+  vi.advanceTimersByTime(10_000)
+  expect(JSON.parse(readFileSync(join(folder, "s"), "utf8"))).toEqual({ a: 1, b: 2 })
+})
+
+test("only stores that hold nothing lose their file", () => {
+  const [blank, empty, list, full] = [" \n", "{ }", "[]", '{"a":1}'].map((text) => ({
+    [storeName("session", text)]: text
+  }))
+  const folder = scratchFolder({ ...blank, ...empty, ...list, ...full, "notes.dat": "{}" })
+  cleanupStoreFiles(folder)
+  expect(readdirSync(folder).sort()).toEqual(Object.keys({ ...list, ...full, "notes.dat": "" }).sort())
+  getStore(storeName("session", '{"a":1}'), folder).delete("a")
+  expect(readdirSync(folder)).toHaveLength(2)
+})
+
+test("the earlier shell's settings are taken over once, and replace nothing", () => {
+  const earlier = scratchFolder({
+    "kestrune.settings.dat": '{"a":1}',
+    "bad.dat": "{",
+    [GLOBAL_STORAGE]: '{"k":"old","l":2}'
+  })
+  const userData = scratchFolder({ [GLOBAL_STORAGE]: '{"k":"new"}' })
+  migrate(userData, earlier)
+  const global = getStore(GLOBAL_STORAGE, userData)
+  expect([global.get("k"), global.get("l"), getStore(SETTINGS_STORE, userData).get("a")]).toEqual(["new", 2, 1])
+  global.delete("l")
+  migrate(userData, earlier)
+  expect(global.keys()).toEqual(["k"])
+})
+
+test.each([
+  ["null", false],
+  ["not JSON", true]
+])("beside a draft that is %s, an unused attachment is kept: %s", (other, isKept) => {
+  const file = join(scratchFolder(), "drafts.sqlite")
+  const first = createDesktopDraftStore(file)
+  const [used, unused] = [first.putBlob(new Uint8Array()), first.putBlob(Uint8Array.of(1))]
+  first.set("a", JSON.stringify({ parts: [{ blob: { id: used } }] }))
+  first.set("b", other)
+  first.close()
+
+  const second = createDesktopDraftStore(file)
+  expect([second.getBlob(used), second.getBlob(unused) !== null]).toEqual([new Uint8Array(), isKept])
+  second.set("b", null)
+  expect(second.get("b")).toBeNull()
+  second.close()
+})
+
+test("a draft file that is no database is kept aside, and drafts work again", () => {
+  const file = join(scratchFolder({ "drafts.sqlite": "x".repeat(5000) }), "drafts.sqlite")
+  const kept: boolean[] = []
+  storageTrouble.on("damaged", (path) => kept.push(existsSync(path)))
+  const drafts = createDesktopDraftStore(file)
+  expect([drafts.get("a"), kept]).toEqual([null, [true]])
+  drafts.close()
+})

@@ -1,0 +1,142 @@
+import { spawn } from "node:child_process"
+import { EventEmitter } from "node:events"
+import type { Server } from "node:net"
+import { join } from "node:path"
+import { browser } from "../browser/browser.ts"
+import { closeRegistration } from "../browser/scheme.ts"
+import { contentsEvents, webContents } from "../contents/contents.ts"
+import { report } from "../failure.ts"
+import { createEvent, prevented, type Like } from "../like.ts"
+import { watchDownloads } from "../session/download.ts"
+import { errorBoxesRead } from "../system/dialog/dialog.ts"
+import { readDisplays } from "../window/screen.ts"
+import { BrowserWindow, windowEvents } from "../window/window.ts"
+import { lockInstance } from "./instance.ts"
+import { commandLine, getPath, program, setPath } from "./program.ts"
+
+class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
+  readonly isPackaged = false
+  readonly commandLine = commandLine
+  readonly getPath = getPath
+  readonly setPath = setPath
+  readonly #ready = Promise.withResolvers<void>()
+  #isReady = false
+  #phase: "running" | "closing windows" | "exiting" = "running"
+  #lock: Server | undefined
+  #relaunchArguments: string[] | undefined
+
+  constructor() {
+    super()
+    contentsEvents.on("created", (contents) => this.emit("web-contents-created", createEvent(), contents))
+    contentsEvents.on("crashed", (...told) => this.emit("render-process-gone", createEvent(), ...told))
+    windowEvents.on("created", (window) => this.emit("browser-window-created", createEvent(), window))
+    windowEvents.on("focus", (window) => this.emit("browser-window-focus", createEvent(), window))
+    windowEvents.on("blur", (window) => this.emit("browser-window-blur", createEvent(), window))
+    windowEvents.on("all-closed", () => {
+      if (this.#phase === "running" && !this.emit("window-all-closed")) this.quit()
+    })
+  }
+
+  /** Called once the main module has run to its end. */
+  async start() {
+    if (this.#phase !== "running") return
+    closeRegistration()
+    await browser.start()
+    await Promise.all([readDisplays(), watchDownloads(webContents.holdingFrame)])
+    // Through the debugging port anybody may close the browser; for the program that is a request to quit.
+    void browser.ended.then(() => this.quit())
+    if (this.#phase !== "running") return
+    this.#isReady = true
+    this.#ready.resolve()
+    this.emit("will-finish-launching")
+    this.emit("ready", createEvent(), {})
+    await browser.installed
+  }
+
+  whenReady = () => this.#ready.promise
+  isReady = () => this.#isReady
+  getAppPath = () => program.root
+  getVersion = () => program.version
+  getName = () => program.name
+  setName = (name: string) => void (program.name = name)
+  getLocale = () => Intl.DateTimeFormat().resolvedOptions().locale
+  getSystemLocale = this.getLocale
+  getPreferredSystemLanguages = () => [this.getLocale()]
+  focus = () => BrowserWindow.getAllWindows()[0]?.focus()
+
+  /** Node is no application that the desktop could start for a link, or group its windows under. */
+  setAsDefaultProtocolClient = () => false
+  setAppUserModelId() {}
+
+  get name() {
+    return program.name
+  }
+
+  get userAgentFallback() {
+    return program.userAgent
+  }
+
+  set userAgentFallback(agent) {
+    program.userAgent = agent
+  }
+
+  requestSingleInstanceLock(data?: Record<string, unknown>) {
+    this.#lock ??= lockInstance(getPath("userData"), { argv: process.argv, cwd: process.cwd(), data }, (later) => {
+      void this.whenReady().then(() => this.emit("second-instance", createEvent(), later.argv, later.cwd, later.data))
+    })
+    return this.hasSingleInstanceLock()
+  }
+
+  hasSingleInstanceLock() {
+    return this.#lock !== undefined
+  }
+
+  releaseSingleInstanceLock() {
+    this.#lock?.close()
+    this.#lock = undefined
+  }
+
+  relaunch(options: Electron.RelaunchOptions = {}) {
+    this.#relaunchArguments = options.args ?? process.argv.slice(1)
+  }
+
+  quit() {
+    if (this.#phase !== "running" || prevented(this, "before-quit")) return
+    this.#phase = "closing windows"
+    const closing = BrowserWindow.getAllWindows().map((window) => window.requestClose())
+    Promise.all(closing)
+      .then((closed) => {
+        if (this.#phase === "exiting") return
+        // Without its browser the program has nothing left to stay for.
+        const allowed = closed.every(Boolean) || !browser.running
+        if (allowed && !prevented(this, "will-quit")) this.exit()
+        else this.#phase = "running"
+      })
+      .catch((error) => {
+        report("quit")(error)
+        this.exit(1)
+      })
+  }
+
+  exit(code = 0) {
+    if (this.#phase === "exiting") return
+    this.#phase = "exiting"
+    void this.#end(code)
+      .catch(report("exit in order"))
+      .finally(() => process.exit(code))
+  }
+
+  async #end(code: number) {
+    await errorBoxesRead()
+    this.emit("quit", createEvent(), code)
+    await browser.stop()
+    this.releaseSingleInstanceLock()
+    if (!this.#relaunchArguments) return
+    const args = [...process.execArgv, join(import.meta.dirname, "../main.ts"), ...this.#relaunchArguments]
+    spawn(process.execPath, args, { env: startEnvironment, detached: true, stdio: "inherit" }).unref()
+  }
+}
+
+const startEnvironment = { ...process.env }
+
+export const app = new App()

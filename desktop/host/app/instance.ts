@@ -1,0 +1,52 @@
+// The single-instance lock: a socket that the first start listens on and every later start writes its arguments to.
+
+import { spawnSync } from "node:child_process"
+import { createHash } from "node:crypto"
+import { mkdirSync, realpathSync, rmSync } from "node:fs"
+import { createServer, type Server } from "node:net"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { text } from "node:stream/consumers"
+import { report } from "../failure.ts"
+
+export type Start = { argv: string[]; cwd: string; data: unknown }
+
+/** The lock, which `close` gives up; or undefined when another process holds it and has been told of this start. */
+export function lockInstance(userData: string, own: Start, onStart: (later: Start) => void): Server | undefined {
+  mkdirSync(userData, { recursive: true })
+  const address = socketAddress(realpathSync(userData))
+  const lock = listen(address, onStart)
+  if (lock || tell(address, own)) return lock
+  // Nobody listens: a killed process has left its socket behind.
+  rmSync(address, { force: true })
+  const retried = listen(address, onStart)
+  if (retried || tell(address, own)) return retried
+  throw new Error(`The instance lock cannot be created at ${address}`)
+}
+
+function socketAddress(userData: string): string {
+  const name = `quorvel-${createHash("sha256").update(userData).digest("hex").slice(0, 24)}`
+  if (process.platform === "win32") return `\\\\.\\pipe\\${name}`
+  // The address of a socket holds about a hundred bytes, which are 33 Chinese characters.
+  const places = [join(userData, "Instance.sock"), join(tmpdir(), name)]
+  return places.find((place) => Buffer.byteLength(place) <= 100) ?? join("/tmp", name)
+}
+
+function listen(address: string, onStart: (later: Start) => void): Server | undefined {
+  const server = createServer((socket) => {
+    text(socket)
+      .then((told) => onStart(JSON.parse(told)))
+      .catch(report("hear a second start"))
+  })
+  server.on("error", (error: NodeJS.ErrnoException) => {
+    if (error.code !== "EADDRINUSE") report("take the instance lock")(error)
+  })
+  // Binding happens within this call; only its error comes later.
+  return server.listen(address).listening ? server : undefined
+}
+
+/** Electron's lock answers synchronously and Node connects only asynchronously, hence a child process. */
+function tell(address: string, start: Start): boolean {
+  const script = `process.stdin.pipe(require("node:net").connect(process.argv[1]).on("finish", process.exit))`
+  return spawnSync(process.execPath, ["-e", script, address], { input: JSON.stringify(start) }).status === 0
+}

@@ -1,0 +1,70 @@
+// The program that is being run: its package, its switches, its folders.
+
+import { existsSync, readFileSync } from "node:fs"
+import { homedir, tmpdir } from "node:os"
+import { join, resolve } from "node:path"
+import type { Like } from "../like.ts"
+
+type Package = { name: string; productName?: string; version: string; main: string }
+
+const root = resolve(process.argv[1] ?? ".")
+const described: Package = JSON.parse(readFileSync(join(root, "package.json"), "utf8"))
+
+export const program = {
+  root,
+  main: join(root, described.main),
+  name: described.productName ?? described.name,
+  version: described.version,
+  /** Known once the browser runs. */
+  userAgent: ""
+}
+
+export const switches = new Map<string, string>()
+for (const argument of process.argv.slice(2)) {
+  const [, name, value = ""] = /^--([^=]+)(?:=(.*))?$/s.exec(argument) ?? []
+  if (name) switches.set(name, value)
+}
+
+export const commandLine = {
+  appendSwitch: (name, value = "") => void switches.set(name, value),
+  removeSwitch: (name) => void switches.delete(name),
+  hasSwitch: (name) => switches.has(name),
+  getSwitchValue: (name) => switches.get(name) ?? ""
+} satisfies Like<Electron.CommandLine>
+
+export function getPath(name: string): string {
+  const path = chosenPaths.get(name) ?? usualPaths[name]?.()
+  if (!path) throw new Error(`Failed to get '${name}' path`)
+  return path
+}
+
+export function setPath(name: string, path: string): void {
+  chosenPaths.set(name, path)
+}
+
+const chosenPaths = new Map<string, string>()
+
+const usualPaths: Record<string, () => string> = {
+  home: homedir,
+  temp: tmpdir,
+  exe: () => process.execPath,
+  appData: () => {
+    if (process.platform === "darwin") return join(homedir(), "Library", "Application Support")
+    return process.env[process.platform === "win32" ? "APPDATA" : "XDG_CONFIG_HOME"] || join(homedir(), ".config")
+  },
+  userData: () => resolve(switches.get("user-data-dir") || join(getPath("appData"), program.name)),
+  sessionData: () => getPath("userData"),
+  logs: () => join(getPath("userData"), "logs"),
+  crashDumps: () => join(getPath("userData"), "Crashpad"),
+  desktop: () => userFolder("DESKTOP", "Desktop"),
+  documents: () => userFolder("DOCUMENTS", "Documents"),
+  downloads: () => userFolder("DOWNLOAD", "Downloads"),
+  pictures: () => userFolder("PICTURES", "Pictures")
+}
+
+/** A Linux desktop names these folders in the user's language: 文档, 下载. */
+function userFolder(key: string, english: string): string {
+  const file = join(process.env["XDG_CONFIG_HOME"] || join(homedir(), ".config"), "user-dirs.dirs")
+  const named = existsSync(file) && new RegExp(`^XDG_${key}_DIR="(.+)"`, "m").exec(readFileSync(file, "utf8"))?.[1]
+  return named ? resolve(named.replace("$HOME", homedir)) : join(homedir(), english)
+}

@@ -1,0 +1,82 @@
+import { fork, type ChildProcess, type Serializable } from "node:child_process"
+import { EventEmitter } from "node:events"
+import { constants } from "node:os"
+import { report } from "../failure.ts"
+import { createEvent, type Like } from "../like.ts"
+import { app } from "./app.ts"
+
+export const utilityProcess = {
+  fork: (file: string, args: string[] = [], options: Electron.ForkOptions = {}) =>
+    new UtilityProcess(file, args, options)
+}
+
+const running = new Set<ChildProcess>()
+
+// A process that hangs would never notice that its parent has gone.
+process.on("exit", () => running.forEach((child) => child.kill("SIGKILL")))
+
+class UtilityProcess extends EventEmitter implements Like<Electron.UtilityProcess> {
+  readonly #child: ChildProcess
+  readonly #serviceName: string
+
+  constructor(file: string, args: string[], options: Electron.ForkOptions) {
+    super()
+    if (!app.isReady()) throw new Error("utilityProcess cannot be created before app is ready.")
+    const { stdio = "inherit", env = process.env, cwd, execArgv = [], serviceName = "Node Utility Process" } = options
+    const [, stdout, stderr] = typeof stdio === "string" ? ["ignore" as const, stdio, stdio] : stdio
+    const parentPort = new URL("./parent-port.mjs", import.meta.url).href
+    this.#serviceName = serviceName
+    this.#child = fork(file, args, {
+      env: { ...env },
+      cwd,
+      serialization: "advanced",
+      stdio: ["ignore", isMode(stdout) ? stdout : "inherit", isMode(stderr) ? stderr : "inherit", "ipc"],
+      execArgv: [...execArgv, "--unhandled-rejections=warn", "--import", parentPort]
+    })
+    running.add(this.#child)
+    this.#child.on("spawn", () => this.emit("spawn"))
+    this.#child.on("message", (message) => this.emit("message", message))
+    this.#child.on("error", (error) => {
+      report(`run ${serviceName}`)(error)
+      if (this.#child.pid === undefined) this.#ended(1, "launch-failed")
+    })
+    this.#child.on("exit", (code, signal) => {
+      const ended = () =>
+        this.#ended(code ?? 128 + (signal ? constants.signals[signal] : 0), signal ? "killed" : "abnormal-exit")
+      // Its last message may still be on its way.
+      if (this.#child.connected) this.#child.once("disconnect", () => setImmediate(ended))
+      else setImmediate(ended)
+    })
+  }
+
+  get pid() {
+    return running.has(this.#child) ? this.#child.pid : undefined
+  }
+
+  get stdout() {
+    return this.#child.stdout
+  }
+
+  get stderr() {
+    return this.#child.stderr
+  }
+
+  postMessage(message: Serializable) {
+    if (this.#child.connected) this.#child.send(message, (error) => error && report("post a message")(error))
+  }
+
+  /** Asks first, and insists after two seconds, as Chromium does with its children. */
+  kill() {
+    setTimeout(() => this.#child.kill("SIGKILL"), 2000).unref()
+    return this.#child.kill()
+  }
+
+  #ended(exitCode: number, reason: Electron.Details["reason"]) {
+    if (!running.delete(this.#child)) return
+    const details = { type: "Utility", reason, exitCode, serviceName: this.#serviceName, name: this.#serviceName }
+    if (exitCode !== 0) app.emit("child-process-gone", createEvent(), details)
+    this.emit("exit", exitCode)
+  }
+}
+
+const isMode = (mode: string | undefined) => mode === "pipe" || mode === "ignore"

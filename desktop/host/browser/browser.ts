@@ -1,0 +1,113 @@
+// The one running browser, and the targets (windows and pages) in it.
+
+import { EventEmitter } from "node:events"
+import { join } from "node:path"
+import type { Protocol } from "devtools-protocol"
+import { getPath, program, switches } from "../app/program.ts"
+import { Gone, report, within } from "../failure.ts"
+import type { Channel } from "./channel.ts"
+import { frameOrigin } from "./frame-files.ts"
+import { laneRule } from "./lanes.ts"
+import { launch, type Launched } from "./launch.ts"
+import { installAddress, listen } from "./listener.ts"
+
+type Target = Protocol.Target.TargetInfo
+
+class Browser {
+  /** Settles when windows can be opened. */
+  installed: Promise<void> = Promise.resolve()
+  running = false
+  userAgent = ""
+  #launched: Launched | undefined
+  readonly #unclaimed = new Map<string, Target>()
+  readonly #news = new EventEmitter<{ target: [] }>().setMaxListeners(0)
+
+  get root(): Channel {
+    return this.#process.pipe.root
+  }
+
+  get ended(): Promise<void> {
+    return this.#process.ended
+  }
+
+  async start() {
+    const rules = [await listen(), laneRule, switches.get("host-resolver-rules") ?? []].flat().join()
+    const profile = join(getPath("sessionData"), "Browser")
+    this.#launched = launch(new Map([...switches, ["user-data-dir", profile], ["host-resolver-rules", rules]]))
+    this.running = true
+    const { root } = this
+    root.on("ended", () => (this.running = false))
+    root.on("Target.targetCreated", ({ targetInfo }) => this.#note(targetInfo))
+    root.on(
+      "Target.targetInfoChanged",
+      ({ targetInfo }) => this.#unclaimed.has(targetInfo.targetId) && this.#note(targetInfo)
+    )
+    root.on("Target.targetDestroyed", ({ targetId }) => this.#unclaimed.delete(targetId))
+
+    // Never auto-attach: a popup that is attached to while it opens freezes its opener.
+    const discovering = root.send("Target.setDiscoverTargets", { discover: true })
+    this.installed = this.#installFrame()
+    // Whoever opens a window awaits it and hears of its failure.
+    this.installed.catch(() => undefined)
+    const [{ userAgent }] = await Promise.all([root.send("Browser.getVersion"), discovering])
+    this.userAgent = userAgent
+    program.userAgent ||= userAgent.replace("Headless", "")
+  }
+
+  /** Attaches to the first target that fits and that nobody has claimed, as soon as there is one. */
+  async claim(fits: (target: Target) => boolean): Promise<{ targetId: string; channel: Channel }> {
+    const found = Promise.withResolvers<string>()
+    const look = () => {
+      const target = Array.from(this.#unclaimed.values()).find(fits)
+      if (!target) return
+      this.#unclaimed.delete(target.targetId)
+      this.#news.off("target", look)
+      found.resolve(target.targetId)
+    }
+    this.#news.on("target", look)
+    look()
+    const targetId = await within(60_000, found.promise)
+    this.#news.off("target", look)
+    if (!targetId) throw this.running ? new Error("The browser has not opened the page") : new Gone()
+    return { targetId, channel: await this.attach(targetId) }
+  }
+
+  attach = (targetId: string) => this.#process.pipe.attach(targetId)
+  detach = (channel: Channel) => this.#process.pipe.detach(channel)
+
+  /** Lets the browser write its cookies and storage, and kills one that doesn't end. */
+  async stop() {
+    if (!this.#launched) return
+    const { ended, kill } = this.#launched
+    this.root.send("Browser.close").catch(report("close the browser"))
+    await within(10_000, ended)
+    kill()
+    await ended
+  }
+
+  get #process(): Launched {
+    if (!this.#launched) throw new Error("This cannot be used before the app is ready")
+    return this.#launched
+  }
+
+  #note(target: Target) {
+    this.#unclaimed.set(target.targetId, target)
+    this.#news.emit("target")
+  }
+
+  async #installFrame() {
+    try {
+      await this.root.send("PWA.install", { manifestId: frameOrigin, installUrlOrBundleUrl: installAddress })
+    } catch (cause) {
+      if (cause instanceof Gone) throw cause
+      if (String(cause).includes("already installed")) return
+      throw new Error(noDeveloperMode, { cause })
+    }
+  }
+}
+
+const noDeveloperMode =
+  "This browser does not allow isolated apps in developer mode, which the window is made of. " +
+  "Start with DESKTOP_HOST=electron, or name another Chromium in DESKTOP_HOST_BROWSER."
+
+export const browser = new Browser()

@@ -1,0 +1,51 @@
+// The window frame as the browser wants it: an "isolated app" with a manifest, an address and files.
+
+import { createHash } from "node:crypto"
+import { readFile } from "node:fs/promises"
+import { stripTypeScriptTypes } from "node:module"
+import { program } from "../app/program.ts"
+import { fileResponse } from "../session/file.ts"
+
+/** Thirty-two bytes of our choice and the ending that marks an app under development, in base 32. */
+export const frameOrigin = `isolated-app://${base32([...createHash("sha256").update("quorvel window frame").digest(), 0, 0, 2])}/`
+
+export async function frameFile(path: string): Promise<Response | undefined> {
+  if (path === "/.well-known/manifest.webmanifest") return Response.json(manifest())
+  const [, font, fontFile] = /^\/font\/(inter|noto-sans-sc)\/(index\.css|files\/[\w-]+\.woff2)$/.exec(path) ?? []
+  if (font) return fileResponse(new URL(import.meta.resolve(`@fontsource-variable/${font}/${fontFile}`)))
+  const [, icon] = /^\/icon\/([\w-]+\.svg)$/.exec(path) ?? []
+  if (icon) return fileResponse(new URL(import.meta.resolve(`lucide-static/icons/${icon}`)))
+
+  const [, name, extension] = /^\/([\w-]+\.(html|css|png|ts))$/.exec(path === "/" ? "/index.html" : path) ?? []
+  if (!name) return undefined
+  const file = new URL(`../page/frame/${name}`, import.meta.url)
+  if (extension !== "ts") return fileResponse(file)
+  const script = stripTypeScriptTypes(await readFile(file, "utf8"))
+  return new Response(script, { headers: { "content-type": "text/javascript; charset=utf-8" } })
+}
+
+function manifest() {
+  const abilities = [
+    "controlled-frame",
+    "cross-origin-isolated",
+    "fullscreen",
+    "clipboard-read",
+    "clipboard-write",
+    "autoplay"
+  ]
+  return {
+    id: "/",
+    name: program.name,
+    version: "1.0.0",
+    scope: "/",
+    start_url: "/",
+    display: "standalone",
+    icons: [{ src: "/icon.png", sizes: "256x256", type: "image/png", purpose: "any" }],
+    permissions_policy: Object.fromEntries(abilities.map((name) => [name, ["self"]]))
+  }
+}
+
+function base32(bytes: number[]): string {
+  const bits = bytes.map((byte) => byte.toString(2).padStart(8, "0")).join("")
+  return bits.replace(/.{5}/g, (five) => "abcdefghijklmnopqrstuvwxyz234567".charAt(parseInt(five, 2)))
+}

@@ -1,0 +1,43 @@
+// One loopback listener serves the window frame's files and the pages of the program's private schemes.
+
+import { once } from "node:events"
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http"
+import { pipeline } from "node:stream/promises"
+import { report } from "../failure.ts"
+import { frameFile } from "./frame-files.ts"
+import { fromBrowser, handlerOf, schemePort } from "./scheme.ts"
+
+const frameHost = `localhost:${schemePort + 1}`
+
+/** The browser remembers where the frame was installed from, so this must be the same at every start. */
+export const installAddress = `http://${frameHost}/`
+
+/** Answers with the resolver rules that lead the browser here. */
+export async function listen(): Promise<string> {
+  const server = createServer((request, response) => {
+    serve(request, response).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== "ERR_STREAM_PREMATURE_CLOSE") report(`serve ${request.url}`)(error)
+      response.destroy()
+    })
+  })
+  await once(server.listen(0, "127.0.0.1"), "listening")
+  const address = server.address()
+  if (typeof address !== "object" || !address) throw new Error("The listener has no port")
+  const hosts = [frameHost, `localhost:${schemePort}`, `*.localhost:${schemePort}`]
+  return hosts.map((host) => `MAP ${host} 127.0.0.1:${address.port}`).join()
+}
+
+async function serve(request: IncomingMessage, response: ServerResponse) {
+  const answer = request.headers.host === frameHost ? await frameFile(request.url ?? "") : await askProgram(request)
+  if (!answer) return void response.writeHead(404).end()
+  response.writeHead(answer.status, Array.from(answer.headers).flat())
+  await pipeline(answer.body ?? [], response)
+}
+
+async function askProgram(request: IncomingMessage): Promise<Response | undefined> {
+  const url = fromBrowser(`http://${request.headers.host}${request.url}`)
+  const { method = "GET" } = request
+  const headers = Object.entries(request.headers).map(([name, value]): [string, string] => [name, String(value)])
+  const body = method === "GET" || method === "HEAD" ? null : request
+  return handlerOf(url)?.(new Request(url, { method, headers, body, duplex: "half" }))
+}

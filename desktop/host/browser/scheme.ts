@@ -1,0 +1,50 @@
+// The program's private schemes. The browser can't learn one, so `mq://renderer/a` is loaded as
+// `http://localhost:6174/a` and renamed in every address that the main process sees.
+
+import type { Like } from "../like.ts"
+
+type Handler = (request: Request) => Response | Promise<Response>
+
+/** No port is opened under this number: a resolver rule maps it, so that the pages' origin is the same at every start. */
+export const schemePort = 6174
+
+const handlers = new Map<string, Handler>()
+let registrationOpen = true
+/** The first origin that was loaded, which gets the plain name; others become `host.scheme.localhost`. */
+let home: string | undefined
+
+export const protocol = {
+  registerSchemesAsPrivileged() {
+    if (!registrationOpen) throw new Error("protocol.registerSchemesAsPrivileged should be called before app is ready")
+  },
+  handle(scheme: string, handler: Handler) {
+    if (handlers.has(scheme)) throw new Error(`Failed to register protocol: ${scheme}`)
+    handlers.set(scheme, handler)
+  },
+  unhandle: (scheme) => void handlers.delete(scheme),
+  isProtocolHandled: (scheme) => handlers.has(scheme)
+} satisfies Like<Electron.Protocol>
+
+export function closeRegistration(): void {
+  registrationOpen = false
+}
+
+export function handlerOf(url: string): Handler | undefined {
+  return handlers.get(url.slice(0, url.indexOf(":")))
+}
+
+export function toBrowser(url: string): string {
+  const [, scheme = "", host, rest] = /^([^:]+):\/\/([^/?#]*)\/?(.*)$/s.exec(url) ?? []
+  if (!handlers.has(scheme)) return url
+  home ??= `${scheme}://${host}`
+  const name = home === `${scheme}://${host}` ? "localhost" : `${host}.${scheme}.localhost`
+  return `http://${name}:${schemePort}/${rest}`
+}
+
+export function fromBrowser(url: string): string {
+  const [, host, scheme, rest] = renamed.exec(url) ?? []
+  if (rest === undefined || !home) return url
+  return (host ? `${scheme}://${host}` : home) + rest
+}
+
+const renamed = new RegExp(`^http://(?:([^/]+)\\.([^./]+)\\.)?localhost:${schemePort}(/.*|)$`, "s")

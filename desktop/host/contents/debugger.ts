@@ -1,0 +1,42 @@
+import { EventEmitter } from "node:events"
+import { browser } from "../browser/browser.ts"
+import type { Channel } from "../browser/channel.ts"
+import { report } from "../failure.ts"
+import { createEvent, type Like } from "../like.ts"
+import type { Page } from "./page.ts"
+
+/** A protocol session of the program's own, so that it can't disturb this layer's. */
+export class Debugger extends EventEmitter implements Like<Electron.Debugger> {
+  readonly #page: () => Promise<Page>
+  #session: Promise<Channel> | undefined
+
+  constructor(page: () => Promise<Page>) {
+    super()
+    this.#page = page
+  }
+
+  isAttached() {
+    return this.#session !== undefined
+  }
+
+  attach() {
+    if (this.#session) throw new Error("Debugger is already attached to the target")
+    const session = (this.#session = this.#page().then((page) => browser.attach(page.targetId)))
+    session.then((channel) => {
+      channel.on("message", (method, params) => this.emit("message", createEvent(), method, params, ""))
+      channel.on("ended", () => this.#session === session && this.detach())
+    }, report("attach the debugger"))
+  }
+
+  detach() {
+    if (!this.#session) return
+    this.#session.then((channel) => browser.detach(channel)).catch(report("detach the debugger"))
+    this.#session = undefined
+    this.emit("detach", createEvent(), "target closed")
+  }
+
+  async sendCommand(method: string, params?: unknown) {
+    if (!this.#session) throw new Error("No target available")
+    return (await this.#session).sendAny(method, params)
+  }
+}

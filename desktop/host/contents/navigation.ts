@@ -1,0 +1,198 @@
+// Where a page is, where it has been, and Electron's events for its way.
+
+import { setTimeout as sleep } from "node:timers/promises"
+import type { Protocol } from "devtools-protocol"
+import { browser } from "../browser/browser.ts"
+import { fromBrowser, toBrowser } from "../browser/scheme.ts"
+import { Gone, report } from "../failure.ts"
+import { createEvent } from "../like.ts"
+import type { Page } from "./page.ts"
+
+/** A page is made with this address, which is no part of its history. */
+export const birthplace = "about:blank#page-"
+
+const errorCodes: Record<string, number> = {
+  ERR_FAILED: -2,
+  ERR_ABORTED: -3,
+  ERR_FILE_NOT_FOUND: -6,
+  ERR_TIMED_OUT: -7,
+  ERR_BLOCKED_BY_CLIENT: -20,
+  ERR_CONNECTION_CLOSED: -100,
+  ERR_CONNECTION_RESET: -101,
+  ERR_CONNECTION_REFUSED: -102,
+  ERR_NAME_NOT_RESOLVED: -105,
+  ERR_INTERNET_DISCONNECTED: -106,
+  ERR_ADDRESS_UNREACHABLE: -109,
+  ERR_CONNECTION_TIMED_OUT: -118,
+  ERR_CERT_AUTHORITY_INVALID: -202,
+  ERR_TOO_MANY_REDIRECTS: -310,
+  ERR_EMPTY_RESPONSE: -324
+}
+
+export class Navigation {
+  url = ""
+  title = ""
+  loading = false
+  entries: Protocol.Page.NavigationEntry[] = []
+  index = -1
+  /** Whether the navigation under way was begun by the page, and not by the program. */
+  byPage = false
+  readonly #page: Page
+  #request: { id: string; url: string; status?: Protocol.Network.Response } | undefined
+  #failed = false
+  #load: PromiseWithResolvers<void> | undefined
+  /** Events wait here while the history is read, so that their listeners find it up to date and keep their order. */
+  #told: Promise<unknown> = Promise.resolve()
+
+  constructor(page: Page) {
+    this.#page = page
+    const { channel, targetId } = page
+    const isMain = (frameId?: string) => frameId === targetId
+
+    channel.on("Page.frameStartedLoading", ({ frameId }) => isMain(frameId) && this.#setLoading(true))
+    channel.on("Page.frameStoppedLoading", ({ frameId }) => isMain(frameId) && this.#setLoading(false))
+    channel.on("Page.frameRequestedNavigation", ({ frameId, disposition }) => {
+      if (isMain(frameId) && disposition === "currentTab") this.byPage = true
+    })
+    channel.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
+      const details = {
+        url: fromBrowser(url),
+        isSameDocument: /sameDocument/i.test(navigationType),
+        isMainFrame: isMain(frameId)
+      }
+      this.#tell("did-start-navigation", createEvent(details), ...Object.values(details))
+    })
+    channel.on("Network.requestWillBeSent", ({ type, frameId, requestId, request }) => {
+      if (type === "Document" && isMain(frameId)) this.#request = { id: requestId, url: fromBrowser(request.url) }
+    })
+    channel.on("Network.responseReceived", ({ requestId, response }) => {
+      if (this.#request?.id === requestId) this.#request.status = response
+    })
+    channel.on("Network.loadingFailed", ({ requestId, errorText }) => {
+      // An error status without a body is shown as an error page, but it is an answer.
+      if (this.#request?.id !== requestId || errorText.endsWith("RESPONSE_CODE_FAILURE")) return
+      const { description, code } = loadError(errorText, this.#request.url)
+      this.#tell("did-fail-load", createEvent(), code, description, this.#request.url, true)
+    })
+    channel.on("Page.frameNavigated", ({ frame }) => isMain(frame.id) && this.#committed(frame))
+    channel.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      if (!isMain(frameId)) return
+      this.#arrive(url)
+      this.#tell("did-navigate-in-page", createEvent(), this.url, true)
+    })
+    channel.on("Page.domContentEventFired", () => this.url && this.#tell("dom-ready"))
+    channel.on("Page.loadEventFired", () => this.url && !this.#failed && this.#loaded())
+
+    const changed = ({ targetInfo }: Protocol.Target.TargetInfoChangedEvent) => {
+      // For a page without a title the browser gives its address.
+      if (targetInfo.targetId === targetId && !targetInfo.url.includes(targetInfo.title))
+        this.#setTitle(targetInfo.title)
+    }
+    browser.root.on("Target.targetInfoChanged", changed)
+    channel.on("Inspector.targetCrashed", () => this.#load?.reject(loadError("ERR_FAILED", this.url).error))
+    channel.on("ended", () => {
+      browser.root.off("Target.targetInfoChanged", changed)
+      this.#load?.reject(new Gone())
+    })
+  }
+
+  async load(url: string): Promise<void> {
+    this.#load?.reject(loadError("ERR_ABORTED", url).error)
+    const load = (this.#load = Promise.withResolvers())
+    this.byPage = false
+    this.#page.channel.send("Page.navigate", { url: toBrowser(url) }).then(({ errorText, loaderId }) => {
+      if (errorText) void this.#told.then(() => load.reject(loadError(errorText, url).error))
+      // Within the document nothing is loaded.
+      else if (!loaderId) load.resolve()
+    }, load.reject)
+    return load.promise
+  }
+
+  /** A popup is under way before it can be attached to, and may have arrived. */
+  async catchUp() {
+    const { frameTree } = await this.#page.channel.send("Page.getFrameTree")
+    if (this.url || !frameTree.frame.url.startsWith("http")) return
+    this.#committed(frameTree.frame)
+    if ((await this.#page.channel.evaluate("document.readyState")) !== "complete") return
+    this.#loaded()
+    this.#tell("did-stop-loading")
+  }
+
+  go(offset: number) {
+    const entry = this.entries[this.index + offset]
+    this.byPage = false
+    if (entry)
+      this.#page.channel
+        .send("Page.navigateToHistoryEntry", { entryId: entry.id })
+        .catch(report("go through the history"))
+  }
+
+  #committed(frame: Protocol.Page.Frame) {
+    const status = this.#request?.id === frame.loaderId ? this.#request.status : undefined
+    this.byPage = false
+    this.#failed = frame.unreachableUrl !== undefined && !status
+    this.#arrive(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ""))
+    if (!this.#failed)
+      this.#tell("did-navigate", createEvent(), this.url, status?.status ?? -1, status?.statusText ?? "")
+  }
+
+  #arrive(url: string) {
+    this.url = url.startsWith(birthplace) ? "" : fromBrowser(url)
+    this.#told = this.#told.then(() => this.#readHistory()).catch(report("read a page's history"))
+  }
+
+  async #readHistory(): Promise<void> {
+    try {
+      const { entries, currentIndex } = await this.#page.channel.send("Page.getNavigationHistory")
+      const hidden = entries[0]?.url.startsWith(birthplace) ? 1 : 0
+      this.entries = entries.slice(hidden)
+      this.index = currentIndex - hidden
+    } catch (error) {
+      // For some milliseconds after a change of process the page does not count as the active one.
+      if (!String(error).includes("active page")) throw error
+      return sleep(5).then(() => this.#readHistory())
+    }
+  }
+
+  #loaded() {
+    const load = this.#load
+    const icons = `Array.from(document.querySelectorAll("link[rel~=icon]"), (link) => link.href)`
+    this.#told = this.#told
+      .then(async () => {
+        const [title, named] = await this.#page.channel.evaluate<[string, string[]]>(`[document.title, ${icons}]`)
+        if (title) this.#setTitle(title)
+        const usual = this.url.startsWith("http") ? [new URL("/favicon.ico", this.url).href] : []
+        this.#page.owner.emit("page-favicon-updated", createEvent(), named.length > 0 ? named.map(fromBrowser) : usual)
+      })
+      .catch(report("read a page's title"))
+    this.#tell("did-finish-load")
+    void this.#told.then(() => load?.resolve())
+  }
+
+  #setLoading(loading: boolean) {
+    if (loading === this.loading) return
+    this.loading = loading
+    this.#tell(loading ? "did-start-loading" : "did-stop-loading")
+  }
+
+  #setTitle(title: string) {
+    if (title === this.title) return
+    this.title = title
+    this.#page.owner.emit("page-title-updated", createEvent(), title, true)
+  }
+
+  #tell(name: string, ...args: unknown[]) {
+    this.#told = this.#told.then(() => this.#page.owner.emit(name, ...args)).catch(report(`tell "${name}"`))
+  }
+}
+
+function loadError(text: string, url: string) {
+  const description = text.replace("net::", "")
+  const code = errorCodes[description] ?? -2
+  const error = Object.assign(new Error(`${description} (${code}) loading '${url}'`), {
+    code: description,
+    errno: code,
+    url
+  })
+  return { description, code, error }
+}

@@ -1,0 +1,83 @@
+// Makes a page in a window and joins everything that watches it.
+
+import { switches } from "../app/program.ts"
+import { browser } from "../browser/browser.ts"
+import { report } from "../failure.ts"
+import type { Session } from "../session/session.ts"
+import type { Frame } from "../window/frame.ts"
+import { nativeTheme } from "../window/theme.ts"
+import { Bridge } from "./bridge.ts"
+import { Health } from "./health.ts"
+import type { IpcMain } from "./ipc.ts"
+import { birthplace, Navigation } from "./navigation.ts"
+import { Page, type Owner } from "./page.ts"
+import { Pauses } from "./pauses.ts"
+import { Requests } from "./requests.ts"
+import { settlePermissions, watchUser, type Viewer } from "./user.ts"
+
+export type Preferences = Pick<
+  Electron.WebPreferences,
+  "preload" | "partition" | "additionalArguments" | "zoomFactor"
+> & {
+  session?: Session
+}
+export type Popup = { popup: number; openerId: string }
+export type Opened = Awaited<ReturnType<typeof openPage>>
+
+type Contents = Owner & {
+  session: Session
+  preferences: Preferences
+  ipc: IpcMain
+  mainFrame: object
+  getUserAgent(): string
+}
+type Hooks = Omit<Viewer, "setsLanguage"> & { onCrash(details: Electron.RenderProcessGoneDetails): void }
+
+export async function openPage(contents: Contents, frame: Frame, popup: Popup | undefined, hooks: Hooks) {
+  const { id, session } = contents
+  const { preload, additionalArguments } = contents.preferences
+  const address = birthplace + id
+  await frame.call("add", id, session.partition, popup ?? { address })
+  const target = await browser.claim(({ url, openerId }) => (popup ? openerId === popup.openerId : url === address))
+
+  const page = new Page(contents, frame, target)
+  const { channel } = page
+  const navigation = new Navigation(page)
+  const health = new Health(page, hooks.onCrash)
+  const pauses = new Pauses(page)
+  const bridge = new Bridge(page, contents)
+  // Only the program's own pages: under another host name a request would carry other cookies.
+  const inLanes =
+    preload !== undefined && (switches.get("ignore-connections-limit") ?? "").split(",").includes("127.0.0.1")
+  const requests = new Requests(page, navigation, session.webRequest, inLanes)
+  settlePermissions(page, session)
+  followTheme(page)
+
+  const userAgent = contents.getUserAgent()
+  await Promise.all([
+    channel.send("Page.enable"),
+    channel.send("Runtime.enable"),
+    // Without buffers: the browser would keep every answer, and event streams never end.
+    channel.send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 }),
+    userAgent !== browser.userAgent && channel.send("Emulation.setUserAgentOverride", { userAgent }),
+    requests.intercept(),
+    watchUser(page, { ...hooks, setsLanguage: preload !== undefined }),
+    preload && bridge.install(preload, additionalArguments),
+    preload && pauses.enable(),
+    popup && navigation.catchUp()
+  ])
+  session.join(channel)
+  return { page, navigation, health, pauses, bridge }
+}
+
+function followTheme({ channel }: Page) {
+  const follow = () => {
+    const value = nativeTheme.themeSource === "system" ? "" : nativeTheme.themeSource
+    channel
+      .send("Emulation.setEmulatedMedia", { features: [{ name: "prefers-color-scheme", value }] })
+      .catch(report("set a page's colour scheme"))
+  }
+  if (nativeTheme.themeSource !== "system") follow()
+  nativeTheme.on("updated", follow)
+  channel.on("ended", () => nativeTheme.off("updated", follow))
+}

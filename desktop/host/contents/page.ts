@@ -1,0 +1,68 @@
+// A page in the browser, as the parts of a `WebContents` share it.
+
+import type { EventEmitter } from "node:events"
+import { readFileSync } from "node:fs"
+import { stripTypeScriptTypes } from "node:module"
+import { browser } from "../browser/browser.ts"
+import type { Channel } from "../browser/channel.ts"
+import type { Frame } from "../window/frame.ts"
+
+export type Owner = EventEmitter & { id: number }
+
+export class Page {
+  readonly owner: Owner
+  readonly frame: Frame
+  readonly channel: Channel
+  /** Also the id of its main frame. */
+  readonly targetId: string
+  readonly #worlds = new Map<string, Promise<number>>()
+
+  constructor(owner: Owner, frame: Frame, target: { channel: Channel; targetId: string }) {
+    this.owner = owner
+    this.frame = frame
+    this.channel = target.channel
+    this.targetId = target.targetId
+    this.channel.on("Runtime.executionContextsCleared", () => this.#worlds.clear())
+  }
+
+  /** Runs a script in an isolated world of the main frame, which lasts as long as the document. */
+  async evaluateIn<Value>(worldName: string, script: string): Promise<Value> {
+    const world =
+      this.#worlds.get(worldName) ??
+      this.channel
+        .send("Page.createIsolatedWorld", { frameId: this.targetId, worldName })
+        .then((made) => made.executionContextId)
+    this.#worlds.set(worldName, world)
+    return this.channel.evaluate<Value>(script, { contextId: await world })
+  }
+
+  /** Runs a script before those of every document, in an isolated world or, without a name, in the page's own. */
+  inject(source: string, worldName = "") {
+    return this.channel.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName, runImmediately: true })
+  }
+
+  openDevTools() {
+    return browser.root.send("Target.openDevTools", { targetId: this.targetId })
+  }
+
+  /** Gives one isolated world a global function that hands a text to `listener`. */
+  bind(worldName: string, name: string, listener: (payload: string, contextId: number) => void) {
+    this.channel.on(
+      "Runtime.bindingCalled",
+      (call) => call.name === name && listener(call.payload, call.executionContextId)
+    )
+    return this.channel.send("Runtime.addBinding", { name, executionContextName: worldName })
+  }
+}
+
+const scripts = new Map<string, string>()
+
+/** An expression for the default export of a module in page/script, none of which imports anything but types. */
+export function pageScript(name: "bridge" | "copy-image" | "keys" | "unload" | "values" | "watch" | "worlds"): string {
+  const known = scripts.get(name)
+  if (known) return known
+  const source = stripTypeScriptTypes(readFileSync(new URL(`../page/script/${name}.ts`, import.meta.url), "utf8"))
+  const expression = `(() => {${source.replace("export default ", "return ")}\n})()`
+  scripts.set(name, expression)
+  return expression
+}

@@ -1,0 +1,66 @@
+// Whatever needs a page's script to stand still: its synchronous questions, and its call stack when it hangs.
+
+import type { Protocol } from "devtools-protocol"
+import { fromBrowser } from "../browser/scheme.ts"
+import { report, within } from "../failure.ts"
+import { prevented } from "../like.ts"
+import type { Page } from "./page.ts"
+
+type CallFrame = Protocol.Debugger.CallFrame
+
+export class Pauses {
+  readonly #page: Page
+  readonly #scripts = new Map<string, string>()
+  #enabled: Promise<unknown> | undefined
+  #sample: PromiseWithResolvers<CallFrame[]> | undefined
+
+  constructor(page: Page) {
+    this.#page = page
+    const { channel } = page
+    channel.on("Debugger.scriptParsed", ({ scriptId, url }) => url && this.#scripts.set(scriptId, fromBrowser(url)))
+    channel.on("Runtime.executionContextsCleared", () => this.#scripts.clear())
+    channel.on("Debugger.paused", ({ callFrames }) => void this.#paused(callFrames).catch(report("answer a page")))
+  }
+
+  /** To be called early: a page that spins still obeys "pause", but no longer "enable". */
+  enable() {
+    return (this.#enabled ??= this.#page.channel.send("Debugger.enable", { maxScriptsCacheSize: 0 }))
+  }
+
+  async callStack(): Promise<string> {
+    const sample = (this.#sample ??= Promise.withResolvers())
+    this.enable()
+      .then(() => this.#page.channel.send("Debugger.pause"))
+      .catch(report("pause a page"))
+    const frames = (await within(1000, sample.promise)) ?? []
+    const lines = frames.map(({ functionName, location: { scriptId, lineNumber, columnNumber = 0 } }) => {
+      const place = `${this.#scripts.get(scriptId) ?? "<anonymous>"}:${lineNumber + 1}:${columnNumber + 1}`
+      return `\n    at ${functionName || "<anonymous>"} (${place})`
+    })
+    return lines.join("")
+  }
+
+  async #paused(frames: CallFrame[]) {
+    const sample = this.#sample
+    this.#sample = undefined
+    sample?.resolve(frames)
+    const [top] = frames
+    try {
+      if (top?.functionName === "askHost") await this.#answer(top)
+    } finally {
+      // Whatever the reason: a site's own `debugger` statement must not freeze it.
+      await this.#page.channel.send("Debugger.resume")
+    }
+  }
+
+  /** The script stands in `askHost(question)` and returns whatever is written into its variable `answer`. */
+  async #answer({ callFrameId }: CallFrame) {
+    const { channel, owner } = this.#page
+    const evaluate = (expression: string) => channel.send("Debugger.evaluateOnCallFrame", { callFrameId, expression })
+    const { value, objectId } = (await evaluate("question")).result
+    const answer = objectId
+      ? (await channel.send("DOM.getFileInfo", { objectId })).path
+      : prevented(owner, "before-input-event", JSON.parse(value))
+    await evaluate(`answer = ${JSON.stringify(answer)}`)
+  }
+}

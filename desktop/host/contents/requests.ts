@@ -1,0 +1,164 @@
+// A page's requests, held up only where somebody has a say: a navigation guard, a header rule, the connection lanes.
+
+import type { Protocol } from "devtools-protocol"
+import { enterLane, leaveLane, leaveLanes } from "../browser/lanes.ts"
+import { fromBrowser } from "../browser/scheme.ts"
+import { report } from "../failure.ts"
+import { createEvent } from "../like.ts"
+import { logRequest } from "../session/net-log.ts"
+import type { RequestDetails, WebRequest } from "../session/web-request.ts"
+import type { Navigation } from "./navigation.ts"
+import type { Page } from "./page.ts"
+
+type Paused = Protocol.Fetch.RequestPausedEvent
+type ResourceType = Protocol.Network.ResourceType
+
+const laneTypes: ResourceType[] = ["XHR", "Fetch", "EventSource"]
+const laneHost = "http://127.0.0.1:"
+
+const resourceTypes: Partial<Record<ResourceType, RequestDetails["resourceType"]>> = {
+  Document: "subFrame",
+  Stylesheet: "stylesheet",
+  Script: "script",
+  Image: "image",
+  Font: "font",
+  Media: "media",
+  XHR: "xhr",
+  Fetch: "xhr",
+  EventSource: "xhr",
+  Ping: "ping"
+}
+
+let count = 0
+
+export class Requests {
+  readonly #page: Page
+  readonly #navigation: Navigation
+  readonly #rules: WebRequest
+  readonly #inLanes: boolean
+  readonly #open = new Map<string, RequestDetails & { statusCode?: number }>()
+
+  constructor(page: Page, navigation: Navigation, rules: WebRequest, inLanes: boolean) {
+    this.#page = page
+    this.#navigation = navigation
+    this.#rules = rules
+    this.#inLanes = inLanes
+    const { channel } = page
+    channel.on("Fetch.requestPaused", (paused) => void this.#decide(paused).catch(report("pass a request on")))
+    channel.on("Network.requestWillBeSent", ({ requestId, request, type = "Other", frameId }) => {
+      this.#open.set(requestId, this.#describe(request, type, frameId))
+    })
+    channel.on("Network.responseReceived", ({ requestId, response }) => {
+      Object.assign(this.#open.get(requestId) ?? {}, { statusCode: response.status })
+    })
+    channel.on("Network.loadingFinished", ({ requestId }) => this.#ended(requestId))
+    channel.on("Network.loadingFailed", ({ requestId, errorText }) => this.#ended(requestId, errorText))
+    channel.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.parentId) return
+      // The requests of the document that has gone end without a word.
+      leaveLanes(page)
+      for (const id of this.#open.keys()) if (id !== frame.loaderId) this.#open.delete(id)
+    })
+
+    const update = () => void this.intercept().catch(report("follow the request rules"))
+    rules.changes.on("changed", update)
+    channel.on("ended", () => {
+      rules.changes.off("changed", update)
+      leaveLanes(page)
+    })
+  }
+
+  /** Each call replaces the patterns of the last. */
+  intercept(): Promise<void> {
+    const patterns: Protocol.Fetch.RequestPattern[] = [
+      { resourceType: "Document" },
+      ...(this.#inLanes ? laneTypes.map((resourceType) => ({ urlPattern: `${laneHost}*`, resourceType })) : []),
+      ...this.#rules.patterns()
+    ]
+    return this.#page.channel.send("Fetch.enable", { patterns })
+  }
+
+  async #decide(paused: Paused) {
+    const { channel } = this.#page
+    const { requestId, request, resourceType, frameId, responseStatusCode, responseErrorReason } = paused
+    const details = this.#describe(request, resourceType, frameId)
+    if (responseErrorReason) return channel.send("Fetch.continueRequest", { requestId })
+    if (responseStatusCode !== undefined) return this.#decideResponse(paused, details, responseStatusCode)
+
+    if (details.resourceType === "mainFrame" && this.#refused(paused))
+      return channel.send("Fetch.failRequest", { requestId, errorReason: "Aborted" })
+    const before = await this.#rules.ask("onBeforeRequest", details)
+    const sending = await this.#rules.ask("onBeforeSendHeaders", { ...details, requestHeaders: { ...request.headers } })
+    if (before.cancel || sending.cancel)
+      return channel.send("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" })
+    if (before.redirectURL) {
+      const responseHeaders = [{ name: "location", value: before.redirectURL }]
+      return channel.send("Fetch.fulfillRequest", { requestId, responseCode: 307, responseHeaders })
+    }
+    const url = this.#lane(paused)
+    return channel.send("Fetch.continueRequest", {
+      requestId,
+      ...(url !== request.url && { url }),
+      ...(sending.requestHeaders && { headers: headerList(sending.requestHeaders) })
+    })
+  }
+
+  async #decideResponse(paused: Paused, details: RequestDetails, statusCode: number) {
+    const { channel } = this.#page
+    const { requestId, responseHeaders: received = [], responseStatusText = "" } = paused
+    const responseHeaders: Record<string, string[]> = {}
+    for (const { name, value } of received) responseHeaders[name] = [...(responseHeaders[name] ?? []), value]
+    const unchanged = JSON.stringify(responseHeaders)
+    const statusLine = `HTTP/1.1 ${statusCode} ${responseStatusText}`
+    const answer = await this.#rules.ask("onHeadersReceived", { ...details, statusCode, statusLine, responseHeaders })
+    if (answer.cancel) return channel.send("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" })
+    if (!answer.responseHeaders || JSON.stringify(answer.responseHeaders) === unchanged)
+      return channel.send("Fetch.continueRequest", { requestId })
+    return channel.send("Fetch.continueResponse", {
+      requestId,
+      responseCode: statusCode,
+      responsePhrase: responseStatusText || "OK",
+      responseHeaders: headerList(answer.responseHeaders)
+    })
+  }
+
+  #refused({ request, redirectedRequestId }: Paused): boolean {
+    if (!redirectedRequestId && !this.#navigation.byPage) return false
+    const url = fromBrowser(request.url + (request.urlFragment ?? ""))
+    const event = createEvent({ url, isSameDocument: false, isMainFrame: true })
+    this.#page.owner.emit(redirectedRequestId ? "will-redirect" : "will-navigate", event, url, false, true)
+    return event.defaultPrevented
+  }
+
+  #lane({ request: { url, method }, resourceType, networkId }: Paused): string {
+    const fits = this.#inLanes && url.startsWith(laneHost) && laneTypes.includes(resourceType) && method !== "OPTIONS"
+    return fits && networkId ? enterLane(this.#page, networkId, url) : url
+  }
+
+  #describe(request: Protocol.Network.Request, type: ResourceType, frameId: string | undefined): RequestDetails {
+    const { owner, targetId } = this.#page
+    return {
+      id: ++count,
+      url: fromBrowser(request.url).replace(/\/\/n\d+\.lane\.localhost:/, "//127.0.0.1:"),
+      method: request.method,
+      resourceType: type === "Document" && frameId === targetId ? "mainFrame" : (resourceTypes[type] ?? "other"),
+      referrer: fromBrowser(request.headers["Referer"] ?? ""),
+      timestamp: Date.now(),
+      webContentsId: owner.id,
+      webContents: owner
+    }
+  }
+
+  #ended(requestId: string, error?: string) {
+    leaveLane(requestId)
+    const details = this.#open.get(requestId)
+    if (!details) return
+    this.#open.delete(requestId)
+    logRequest(details, error)
+    this.#rules.tell(error ? "onErrorOccurred" : "onCompleted", { ...details, error: error ?? "net::OK" })
+  }
+}
+
+function headerList(headers: Record<string, string | string[]>): Protocol.Fetch.HeaderEntry[] {
+  return Object.entries(headers).flatMap(([name, values]) => [values].flat().map((value) => ({ name, value })))
+}

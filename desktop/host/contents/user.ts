@@ -1,0 +1,133 @@
+// What passes between a page and its user: keys, right clicks, the wheel, its console, its questions and permissions.
+
+import type { Protocol } from "devtools-protocol"
+import { browser } from "../browser/browser.ts"
+import { fromBrowser } from "../browser/scheme.ts"
+import { report } from "../failure.ts"
+import { createEvent, prevented } from "../like.ts"
+import type { PageNotice, Pointed } from "../page/contract.ts"
+import type { Session } from "../session/session.ts"
+import { texts } from "../system/dialog/texts.ts"
+import { languageOf } from "../window/frame.ts"
+import { pageScript, type Page } from "./page.ts"
+
+export type Viewer = {
+  /** Where the page lies in its window, and how large it is drawn. */
+  placement(): Electron.Point & { zoom: number }
+  onFocus(): void
+  /** The frame's own texts follow the language of the program's own page. */
+  setsLanguage: boolean
+}
+
+export function watchUser(page: Page, viewer: Viewer): Promise<unknown> {
+  const { owner, frame, channel } = page
+  channel.on("Runtime.consoleAPICalled", (call) => owner.emit("console-message", consoleMessage(call)))
+  channel.on("Runtime.exceptionThrown", ({ exceptionDetails: { text, exception, lineNumber, url = "" } }) => {
+    const message = `${text} ${exception?.description ?? ""}`
+    owner.emit("console-message", createEvent({ level: "error", message, lineNumber, sourceId: fromBrowser(url) }))
+  })
+  channel.on("Page.javascriptDialogOpening", (dialog) => void answerDialog(page, dialog).catch(report("ask the user")))
+  // Somebody at the debugging port may have answered it.
+  channel.on("Page.javascriptDialogClosed", () => frame.tell("dismiss", page.targetId))
+
+  const hear = (notice: PageNotice) => {
+    switch (notice.kind) {
+      case "key":
+        return owner.emit("before-input-event", createEvent(), notice.key)
+      case "zoom":
+        return owner.emit("zoom-changed", createEvent(), notice.direction)
+      case "language":
+        return viewer.setsLanguage && frame.dress({ language: languageOf(notice.tag) })
+      case "focus":
+        if (notice.gained) viewer.onFocus()
+        return frame.emit("changed")
+      case "context-menu": {
+        const { zoom, ...origin } = viewer.placement()
+        const [x, y] = [Math.round(notice.pointed.x * zoom), Math.round(notice.pointed.y * zoom)]
+        frame.pointer = { x: origin.x + x, y: origin.y + y }
+        return owner.emit("context-menu", createEvent(), contextMenuParams({ ...notice.pointed, x, y }))
+      }
+    }
+  }
+  return Promise.all([
+    page.bind("watch", "hostWatch", (payload) => hear(JSON.parse(payload))),
+    page.inject(`${pageScript("watch")}(hostWatch)`, "watch")
+  ])
+}
+
+export function watchKeys(page: Page): Promise<unknown> {
+  return page.inject(`${pageScript("keys")}(hostWatch)`, "watch")
+}
+
+/** The browser asks nobody about these, so they are settled whenever a page sets out for an origin. */
+const grantedAhead: Record<string, Protocol.Browser.PermissionDescriptor> = {
+  notifications: { name: "notifications" },
+  "clipboard-read": { name: "clipboard-read" },
+  "clipboard-sanitized-write": { name: "clipboard-write" }
+}
+
+export function settlePermissions({ channel, owner, targetId }: Page, session: Session): void {
+  channel.on("Page.frameStartedNavigating", ({ frameId, url }) => {
+    if (frameId !== targetId || !url.startsWith("http")) return
+    const { origin } = new URL(url)
+    for (const [name, permission] of Object.entries(grantedAhead)) {
+      const granted = session.checkPermission(owner, name, fromBrowser(origin), fromBrowser(url))
+      browser.root
+        .send("Browser.setPermission", { origin, permission, setting: granted ? "granted" : "denied" })
+        .catch(report(`settle the permission "${name}"`))
+    }
+  })
+}
+
+async function answerDialog(
+  page: Page,
+  { type, message, defaultPrompt = "" }: Protocol.Page.JavascriptDialogOpeningEvent
+) {
+  const { channel, frame, owner, targetId } = page
+  if (type === "beforeunload")
+    return channel.send("Page.handleJavaScriptDialog", { accept: prevented(owner, "will-prevent-unload") })
+  const { ok, cancel } = texts[frame.language]
+  const buttons = type === "alert" ? [ok] : [ok, cancel]
+  const box = {
+    message,
+    detail: "",
+    buttons,
+    defaultId: 0,
+    cancelId: 1,
+    ...(type === "prompt" && { input: defaultPrompt })
+  }
+  const { response, input } = await frame.call("message", targetId, box)
+  await channel.send("Page.handleJavaScriptDialog", { accept: response === 0, promptText: input })
+}
+
+function consoleMessage({ type, args, stackTrace }: Protocol.Runtime.ConsoleAPICalledEvent) {
+  const [caller] = stackTrace?.callFrames ?? []
+  return createEvent({
+    level: type === "warning" || type === "error" || type === "debug" ? type : "info",
+    message: args.map((arg) => arg.description ?? String(arg.value)).join(" "),
+    lineNumber: (caller?.lineNumber ?? -1) + 1,
+    sourceId: fromBrowser(caller?.url ?? "")
+  })
+}
+
+function contextMenuParams(pointed: Pointed): Partial<Electron.ContextMenuParams> {
+  const { isEditable, selectionText, linkURL, srcURL } = pointed
+  const selected = selectionText !== ""
+  return {
+    ...pointed,
+    linkURL: fromBrowser(linkURL),
+    srcURL: fromBrowser(srcURL),
+    misspelledWord: "",
+    dictionarySuggestions: [],
+    editFlags: {
+      canUndo: isEditable,
+      canRedo: isEditable,
+      canCut: isEditable && selected,
+      canCopy: selected,
+      canPaste: isEditable,
+      canDelete: isEditable && selected,
+      canSelectAll: true,
+      canEditRichly: false
+    }
+  }
+}

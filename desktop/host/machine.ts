@@ -1,0 +1,35 @@
+// What this computer has for showing a window: a browser, a display.
+
+import { existsSync } from "node:fs"
+import { delimiter, join } from "node:path"
+
+export const noBrowser =
+  "Quorvel needs a browser for its window: install Chromium, Chrome or Edge (on Debian: apt-get install chromium) and start again."
+
+export function findBrowser(): string | undefined {
+  const { env, platform } = process
+  const folders = env["PATH"]?.split(delimiter).filter(Boolean) ?? []
+  const onPath = names.flatMap((name) => folders.map((at) => join(at, platform === "win32" ? `${name}.exe` : name)))
+  return [env["DESKTOP_HOST_BROWSER"], ...onPath, ...usualPlaces()].find((file) => file && existsSync(file))
+}
+
+export function hasDisplay(): boolean {
+  const { env, platform } = process
+  if (env["DESKTOP_HOST_HEADLESS"] === "1") return false
+  return platform !== "linux" || Boolean(env["DISPLAY"] || env["WAYLAND_DISPLAY"])
+}
+
+/** Chromium refuses to start its sandbox as root. Nobody else may go without it. */
+export const sandboxSwitches = process.getuid?.() === 0 ? ["--no-sandbox"] : []
+
+const names = ["chromium", "chromium-browser", "google-chrome-stable", "google-chrome", "microsoft-edge", "msedge"]
+
+function usualPlaces(): string[] {
+  if (process.platform === "darwin")
+    return ["Chromium", "Google Chrome", "Microsoft Edge"].map(
+      (name) => `/Applications/${name}.app/Contents/MacOS/${name}`
+    )
+  const folders = ["PROGRAMFILES", "PROGRAMFILES(X86)", "LOCALAPPDATA"].flatMap((name) => process.env[name] ?? [])
+  const files = ["Google/Chrome/Application/chrome.exe", "Microsoft/Edge/Application/msedge.exe"]
+  return files.flatMap((file) => folders.map((folder) => join(folder, file)))
+}

@@ -1,0 +1,37 @@
+// Takes the place of Electron's binary: `node desktop/host/main.ts <folder> [switches]` is `electron <folder> [switches]`.
+
+import { enableCompileCache, registerHooks } from "node:module"
+import { pathToFileURL } from "node:url"
+
+enableCompileCache()
+process.argv.splice(1, 1)
+Object.assign(process, { type: "browser", defaultApp: true, resourcesPath: import.meta.dirname })
+
+const electron = new URL("./electron.ts", import.meta.url).href
+registerHooks({
+  resolve: (name, context, next) =>
+    name === "electron" || name === "electron/main" ? { url: electron, shortCircuit: true } : next(name, context)
+})
+
+// Imported late, so that the compile cache holds them.
+const { app } = await import("./app/app.ts")
+const { program } = await import("./app/program.ts")
+
+// Electron's main process outlives both, too.
+process.on("unhandledRejection", (error) => console.error("Unhandled rejection:", error))
+process.on("uncaughtException", (error: NodeJS.ErrnoException) => {
+  // Telling a broken pipe through that pipe would never end.
+  if (error.code !== "EPIPE") console.error("Uncaught exception:", error)
+})
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => app.quit())
+
+try {
+  const hint = "The main module has not run to its end: does it await app.whenReady() at its top level?"
+  const late = setTimeout(() => console.error(hint), 10_000)
+  await import(pathToFileURL(program.main).href)
+  clearTimeout(late)
+  await app.start()
+} catch (error) {
+  console.error(`${app.getName()} could not start.`, error)
+  app.exit(1)
+}

@@ -1,0 +1,52 @@
+// What dialogs and menus share: their styles, a way to make markup, and a modal layer above all pages.
+
+const styles = ["/font/inter/index.css", "/font/noto-sans-sc/index.css", "/box.css"].map(
+  (href) =>
+    new Promise((done) =>
+      document.head.append(element("link", { rel: "stylesheet", href, onload: done, onerror: done }))
+    )
+)
+
+export function element<Tag extends keyof HTMLElementTagNameMap>(
+  tag: Tag,
+  properties: Partial<HTMLElementTagNameMap[Tag]> = {},
+  ...children: (Node | string | false | undefined)[]
+): HTMLElementTagNameMap[Tag] {
+  const made = Object.assign(document.createElement(tag), properties)
+  made.append(...children.filter((child) => child !== false && child !== undefined))
+  return made
+}
+
+/** One of Lucide's icons, in the colour of the text. */
+export function icon(name: string): HTMLElement {
+  const made = element("span", { className: "icon", ariaHidden: "true" })
+  made.style.maskImage = `url(/icon/${name}.svg)`
+  return made
+}
+
+/** Shows a dialog until it is closed, by Escape, by `close()` or by the main process. The focus then goes back. */
+export async function showModal(box: string, dialog: HTMLDialogElement): Promise<{ closed: Promise<void> }> {
+  await Promise.all(styles)
+  const { promise: closed, resolve } = Promise.withResolvers<void>()
+  const opener = document.activeElement
+  const dismiss = () => dialog.close()
+  addEventListener(`dismiss ${box}`, dismiss)
+  dialog.addEventListener("close", () => {
+    removeEventListener(`dismiss ${box}`, dismiss)
+    dialog.remove()
+    if (opener instanceof HTMLElement) opener.focus()
+    resolve()
+  })
+  document.body.append(dialog)
+  dialog.showModal()
+  return { closed }
+}
+
+/** Enter that confirms a word of an input method is not meant for the form. */
+export function onEnter(act: () => void) {
+  return (event: KeyboardEvent) => {
+    if (event.key !== "Enter" || event.isComposing) return
+    event.preventDefault()
+    act()
+  }
+}

@@ -1,0 +1,118 @@
+// The dialog for opening and saving. It knows nothing of the disk: it shows a listing and reports the user's step.
+
+import type { Entry, Listing, Step } from "../contract.ts"
+import { element, icon, onEnter, showModal } from "./box.ts"
+
+const open = new Map<string, (listing: Listing) => Promise<Step>>()
+
+export async function browse(box: string, listing: Listing): Promise<Step> {
+  const show = open.get(box) ?? (await createDialog(box, listing))
+  return show(listing)
+}
+
+async function createDialog(box: string, first: Listing) {
+  const { texts, title, wants, multiple } = first
+  let shown = first
+  let step = Promise.withResolvers<Step>()
+  let cancelled = false
+
+  const selected = () => Array.from(list.selectedOptions, (option) => option.value)
+  const go = (path: string) => step.resolve({ kind: "go", path })
+  const confirm = () => {
+    if (wants === "name") return step.resolve({ kind: "choose", names: [name.value.trim()] })
+    // A path that was typed counts without Enter.
+    step.resolve({ kind: "choose", names: place.value === shown.folder ? selected() : [place.value] })
+  }
+  const activate = () => {
+    const entry = shown.entries[list.selectedIndex]
+    if (entry?.isFolder) go(entry.name)
+    else if (entry) confirm()
+  }
+
+  const place = element("input", {
+    ariaLabel: texts.location,
+    spellcheck: false,
+    onkeydown: onEnter(() => go(place.value))
+  })
+  const name = element("input", {
+    ariaLabel: texts.name,
+    value: first.name,
+    spellcheck: false,
+    onkeydown: onEnter(confirm)
+  })
+  const list = element("select", {
+    size: 10,
+    multiple,
+    ariaLabel: title,
+    ondblclick: activate,
+    onkeydown: onEnter(activate)
+  })
+  list.onchange = () => {
+    const entry = shown.entries[list.selectedIndex]
+    if (entry && !entry.isFolder) name.value = entry.name
+  }
+  const folderName = element("input", { ariaLabel: texts.newFolder, placeholder: texts.newFolder, hidden: true })
+  folderName.onkeydown = onEnter(
+    () => folderName.value.trim() && step.resolve({ kind: "create", name: folderName.value.trim() })
+  )
+  const askFolderName = () => {
+    Object.assign(folderName, { hidden: false, value: "" })
+    folderName.focus()
+  }
+  const empty = element("p", { className: "empty" }, texts.empty)
+  const problem = element("span")
+  const alert = element("p", { role: "alert" }, icon("circle-alert"), problem)
+
+  const dialog = element(
+    "dialog",
+    { className: "sheet files", ariaLabel: title },
+    element("h1", {}, title),
+    element(
+      "nav",
+      {},
+      element("button", { title: texts.up, ariaLabel: texts.up, onclick: () => go("..") }, icon("arrow-up")),
+      place
+    ),
+    folderName,
+    element("div", { className: "listing" }, list, empty),
+    wants === "name" && element("label", {}, texts.name, name),
+    alert,
+    element(
+      "footer",
+      {},
+      wants !== "files" && element("button", { className: "aside", onclick: askFolderName }, texts.newFolder),
+      element("button", { onclick: () => dialog.close() }, texts.cancel),
+      element("button", { className: "main", onclick: confirm }, first.confirm)
+    )
+  )
+
+  async function show(listing: Listing): Promise<Step> {
+    if (cancelled) return { kind: "cancel" }
+    shown = listing
+    step = Promise.withResolvers()
+    problem.textContent = listing.problem
+    alert.hidden = listing.problem === ""
+    empty.hidden = listing.entries.length > 0
+    list.replaceChildren(...listing.entries.map(option))
+    // After a failure, what was typed stays.
+    if (alert.hidden || place.value === "") {
+      place.value = listing.folder
+      folderName.hidden = true
+      ;(wants === "name" ? name : list).focus()
+    }
+    return step.promise
+  }
+
+  const { closed } = await showModal(box, dialog)
+  open.set(box, show)
+  addEventListener(`dismiss ${box}`, () => open.delete(box), { once: true })
+  void closed.then(() => {
+    cancelled = true
+    step.resolve({ kind: "cancel" })
+  })
+  return show
+}
+
+function option({ name, isFolder }: Entry): HTMLOptionElement {
+  return element("option", { value: name, className: isFolder ? "folder" : "file" }, name)
+}

@@ -1,0 +1,77 @@
+import type { MenuRow } from "../contract.ts"
+import { element, icon, showModal } from "./box.ts"
+
+type Point = { x: number; y: number }
+
+const edge = 4
+
+export async function showMenu(box: string, rows: MenuRow[], at: Point): Promise<number[]> {
+  let chosen: number[] = []
+  const layer = element("dialog", {
+    className: "menus",
+    onpointerdown: (event) => event.target === layer && layer.close()
+  })
+
+  /** Opens the list that `way` leads to, in place of any that is as deep or deeper. */
+  function open(rows: MenuRow[], way: number[], at: Point, opener?: HTMLElement): HTMLElement {
+    closeFrom(way.length)
+    const checks = rows.some((row) => row.checked)
+    const items = rows.map((row, index) => (row.separator ? element("hr") : item(row, [...way, index], checks)))
+    const menu = element("div", { role: "menu", tabIndex: -1 }, ...items)
+    menu.onkeydown = (event) => {
+      if (event.key === "ArrowLeft" && opener) {
+        closeFrom(way.length)
+        opener.focus()
+      } else if (moveFocus(menu, event.key)) event.preventDefault()
+    }
+    layer.append(menu)
+    menu.style.left = `${Math.max(edge, Math.min(at.x, innerWidth - menu.offsetWidth - edge))}px`
+    menu.style.top = `${Math.max(edge, Math.min(at.y, innerHeight - menu.offsetHeight - edge))}px`
+    return menu
+  }
+
+  function item(row: MenuRow, way: number[], checks: boolean): HTMLElement {
+    const unfold = (rows: MenuRow[]) => {
+      const { right, top } = button.getBoundingClientRect()
+      return open(rows, way, { x: right + edge, y: top - edge }, button)
+    }
+    const button = element(
+      "button",
+      {
+        role: "menuitem",
+        disabled: !row.enabled,
+        onpointerenter() {
+          button.focus()
+          if (row.rows && row.enabled) unfold(row.rows)
+          else closeFrom(way.length)
+        },
+        onkeydown: ({ key }) => void (key === "ArrowRight" && row.rows && button.click()),
+        onclick() {
+          if (row.rows) return void moveFocus(unfold(row.rows), "Home")
+          chosen = way
+          layer.close()
+        }
+      },
+      checks && (row.checked ? icon("check") : element("span", { className: "gap" })),
+      element("span", { className: "label" }, row.label),
+      row.rows ? icon("chevron-right") : element("kbd", { ariaHidden: "true" }, row.keys)
+    )
+    return button
+  }
+
+  const closeFrom = (depth: number) => [...layer.children].slice(depth).forEach((menu) => menu.remove())
+
+  const { closed } = await showModal(box, layer)
+  open(rows, [], at).focus()
+  await closed
+  return chosen
+}
+
+/** Tells whether the key was one that moves. */
+function moveFocus(menu: HTMLElement, key: string): boolean {
+  const items = [...menu.querySelectorAll<HTMLElement>("button:enabled")]
+  const now = items.findIndex((item) => item === document.activeElement)
+  const next = { ArrowDown: (now + 1) % items.length, ArrowUp: Math.max(now, 0) - 1, Home: 0, End: -1 }[key]
+  if (next !== undefined) items.at(next)?.focus()
+  return next !== undefined
+}

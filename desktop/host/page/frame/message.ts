@@ -1,0 +1,38 @@
+import type { Message, MessageAnswer } from "../contract.ts"
+import { element, icon, onEnter, showModal } from "./box.ts"
+
+export async function showMessage(box: string, asked: Message): Promise<MessageAnswer> {
+  const { message, detail, defaultId, checkbox, input } = asked
+  let response = asked.cancelId
+  const answer = (index: number) => {
+    response = index
+    dialog.close()
+  }
+
+  const field = element("input", {
+    value: input ?? "",
+    ariaLabel: message,
+    autofocus: true,
+    onkeydown: onEnter(() => answer(defaultId))
+  })
+  const tick = element("input", { type: "checkbox", checked: checkbox?.checked ?? false })
+  const buttons = asked.buttons.map((label, index) => {
+    const main = index === defaultId
+    return element("button", { className: main ? "main" : "", autofocus: main, onclick: () => answer(index) }, label)
+  })
+  // The filled button stands last, as everywhere in the app.
+  buttons.push(...buttons.splice(defaultId, 1))
+
+  const dialog = element(
+    "dialog",
+    { className: "sheet message", role: "alertdialog", ariaLabel: message },
+    element("h1", {}, asked.warning && icon("triangle-alert"), message),
+    detail !== "" && element("p", {}, detail),
+    input !== undefined && field,
+    checkbox && element("label", {}, tick, checkbox.label),
+    element("footer", {}, ...buttons)
+  )
+  const { closed } = await showModal(box, dialog)
+  await closed
+  return { response, checked: tick.checked, input: field.value }
+}

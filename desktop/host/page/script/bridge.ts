@@ -1,0 +1,92 @@
+// Runs the preload script in its isolated world, with what a sandboxed one gets from `require("electron")`.
+
+import type { ToMain, ToPage } from "../contract.ts"
+import type values from "./values.ts"
+
+type Listener = ((event: object, ...args: unknown[]) => void) & { original?: Listener }
+type Given = {
+  /** The binding that only this world has. */
+  toMain: (text: string) => void
+  values: typeof values
+  expose: (name: string, value: unknown) => void
+  process: object
+  preload: (require: (name: string) => object, process: object, module: object, exports: object) => void
+}
+
+export default function bridge({ toMain, values, expose, process, preload }: Given) {
+  const { pack, unpack } = values({
+    encode: (bytes) => bytes.toBase64(),
+    decode: (text) => Uint8Array.fromBase64(text)
+  })
+  const post = (message: ToMain) => toMain(pack(message))
+  const calls = new Map<number, PromiseWithResolvers<unknown>>()
+  const listeners = new Map<string, Listener[]>()
+  let count = 0
+
+  function on(channel: string, listener: Listener) {
+    listeners.set(channel, [...(listeners.get(channel) ?? []), listener])
+    return ipcRenderer
+  }
+
+  function off(channel: string, listener: Listener) {
+    const present = listeners.get(channel) ?? []
+    const index = present.findLastIndex((one) => one === listener || one.original === listener)
+    if (index >= 0) listeners.set(channel, present.toSpliced(index, 1))
+    return ipcRenderer
+  }
+
+  const ipcRenderer: object = {
+    on,
+    off,
+    addListener: on,
+    removeListener: off,
+    removeAllListeners: (channel: string) => void listeners.delete(channel),
+    once(channel: string, original: Listener) {
+      const once: Listener = (...args) => {
+        off(channel, once)
+        original(...args)
+      }
+      return on(channel, Object.assign(once, { original }))
+    },
+    send: (channel: string, ...args: unknown[]) => post({ channel, args }),
+    async invoke(channel: string, ...args: unknown[]) {
+      const answer = Promise.withResolvers()
+      post({ channel, args, call: ++count })
+      calls.set(count, answer)
+      return answer.promise
+    }
+  }
+
+  function hostDeliver(text: string) {
+    const message = unpack<ToPage>(text)
+    if ("channel" in message) {
+      for (const listener of listeners.get(message.channel) ?? []) listener({ sender: ipcRenderer }, ...message.args)
+      return
+    }
+    const call = calls.get(message.call)
+    calls.delete(message.call)
+    if ("error" in message) call?.reject(new Error(message.error))
+    else call?.resolve(message.value)
+  }
+  Object.assign(globalThis, { hostDeliver })
+
+  const electron = { ipcRenderer, contextBridge: { exposeInMainWorld: expose }, webUtils: { getPathForFile: askHost } }
+  const require = (name: string) => {
+    if (name === "electron" || name === "electron/renderer") return electron
+    throw new Error(`module not found: ${name}`)
+  }
+  try {
+    const exports = {}
+    preload(require, process, { exports }, exports)
+  } catch (failed) {
+    post({ failed })
+  }
+}
+
+/** The main process reads `question` and writes `answer` while the script stands still. */
+function askHost(question: File): string {
+  let answer = ""
+  // oxlint-disable-next-line no-debugger
+  if (question instanceof File) debugger
+  return answer
+}

@@ -1,0 +1,80 @@
+// Runs in every page. Tells the program of right clicks, zooming and focus, and keeps the browser's own reactions away.
+
+import type { PageNotice, Pointed } from "../contract.ts"
+
+export default function watch(toMain: (text: string) => void) {
+  const tell = (notice: PageNotice) => toMain(JSON.stringify(notice))
+
+  afterPage("contextmenu", (event) => {
+    event.preventDefault()
+    tell({ kind: "context-menu", pointed: pointedAt(event) })
+  })
+
+  // Left to the browser, these would reload, print or zoom the whole window, or open one of the browser's own.
+  afterPage("keydown", (event) => {
+    const command = (event.ctrlKey || event.metaKey) && !event.altKey && /^[-+=0dfghjnoprstuw]$/i.test(event.key)
+    if (command || /^F(1|3|5|7|12)$/.test(event.key)) event.preventDefault()
+  })
+
+  // A wheel listener that may cancel makes scrolling wait for the page, so there is one only while Control is held.
+  const cancel = (event: WheelEvent) => event.ctrlKey && event.preventDefault()
+  addEventListener(
+    "keydown",
+    (event) => event.key === "Control" && addEventListener("wheel", cancel, { passive: false }),
+    true
+  )
+  addEventListener("keyup", (event) => event.ctrlKey || removeEventListener("wheel", cancel), true)
+  addEventListener(
+    "wheel",
+    ({ ctrlKey, deltaY }) => ctrlKey && deltaY !== 0 && tell({ kind: "zoom", direction: deltaY < 0 ? "in" : "out" }),
+    { passive: true }
+  )
+
+  if (window !== top) return
+  addEventListener("focus", () => tell({ kind: "focus", gained: true }))
+  addEventListener("blur", () => tell({ kind: "focus", gained: false }))
+  addEventListener("DOMContentLoaded", () => {
+    const root = document.documentElement
+    const tellLanguage = () => root.lang && tell({ kind: "language", tag: root.lang })
+    new MutationObserver(tellLanguage).observe(root, { attributeFilter: ["lang"] })
+    tellLanguage()
+  })
+}
+
+/** Hears an event that none of the page's listeners has handled: one added during the capture comes after them all. */
+function afterPage<Name extends "contextmenu" | "keydown">(
+  name: Name,
+  listener: (event: WindowEventMap[Name]) => void
+) {
+  const last = (event: WindowEventMap[Name]) => event.isTrusted && !event.defaultPrevented && listener(event)
+  const queueLast = () => {
+    removeEventListener(name, last)
+    addEventListener(name, last)
+  }
+  addEventListener(name, queueLast, true)
+}
+
+function pointedAt(event: MouseEvent): Pointed {
+  const path = event.composedPath()
+  const [target] = path
+  const link = path.find((node) => node instanceof HTMLAnchorElement)
+  const media = target instanceof HTMLImageElement || target instanceof HTMLMediaElement ? target : undefined
+  const field = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement ? target : undefined
+  return {
+    x: event.clientX,
+    y: event.clientY,
+    linkURL: link?.href ?? "",
+    linkText: link?.textContent ?? "",
+    srcURL: media?.currentSrc ?? "",
+    mediaType: !media
+      ? "none"
+      : media instanceof HTMLImageElement
+        ? "image"
+        : media instanceof HTMLVideoElement
+          ? "video"
+          : "audio",
+    hasImageContents: media instanceof HTMLImageElement && media.naturalWidth > 0,
+    selectionText: String(getSelection()),
+    isEditable: field ? field.matches(":read-write") : target instanceof HTMLElement && target.isContentEditable
+  }
+}

@@ -1,0 +1,101 @@
+// `contextBridge`. One end runs in the page's own world and one in the preload script's: data crosses as a copy,
+// functions and promises as numbers that are called back over the document's events, which are synchronous.
+
+type Callable = (...args: unknown[]) => unknown
+type Crossing =
+  | { data: unknown }
+  | { function: number }
+  | { promise: number }
+  | { list: Crossing[] }
+  | { record: [string, Crossing][] }
+type Outcome = { value: Crossing } | { error: Crossing }
+type Letter =
+  | { call: number; args: Crossing[] }
+  | { outcome: Outcome }
+  | { drop: number }
+  | { expose: string; value: Crossing }
+
+/** `out` and `back` are secret event names. Gives `exposeInMainWorld`. */
+export default function worlds(out: string, back: string) {
+  // Taken before the page's scripts can replace them.
+  const dispatch = document.dispatchEvent.bind(document)
+  const { CustomEvent, Promise, structuredClone } = globalThis
+  const post = (detail: Letter) => void dispatch(new CustomEvent(out, { detail }))
+
+  const lent = new Map<number, Callable>()
+  const numbers = new WeakMap<Callable, number>()
+  const borrowed = new Map<number, WeakRef<Callable>>()
+  // A function is lent until the other world has dropped it: every call that answers with a promise lends three.
+  const dropped = new FinalizationRegistry<number>((number) => {
+    if (borrowed.get(number)?.deref()) return
+    borrowed.delete(number)
+    post({ drop: number })
+  })
+  const outcomes: Outcome[] = []
+  let count = 0
+
+  function lend(callable: Callable): number {
+    const number = numbers.get(callable) ?? ++count
+    numbers.set(callable, number)
+    lent.set(number, callable)
+    return number
+  }
+
+  function borrow(number: number): Callable {
+    const known = borrowed.get(number)?.deref()
+    if (known) return known
+    const callable: Callable = (...args) => {
+      post({ call: number, args: args.map(give) })
+      const outcome = outcomes.pop()
+      if (outcome && "error" in outcome) throw take(outcome.error)
+      return outcome && take(outcome.value)
+    }
+    borrowed.set(number, new WeakRef(callable))
+    dropped.register(callable, number)
+    return callable
+  }
+
+  function give(value: unknown): Crossing {
+    if (isCallable(value)) return { function: lend(value) }
+    if (value instanceof Promise)
+      return { promise: lend((done, fail) => void (isCallable(done) && isCallable(fail) && value.then(done, fail))) }
+    try {
+      return { data: structuredClone(value) }
+    } catch (error) {
+      // Whatever holds functions goes member by member. Anything else, such as a reactive store's proxy, is refused.
+      const record = Object.entries(value ?? {}).map(([key, item]): [string, Crossing] => [key, give(item)])
+      if (record.every(([, item]) => "data" in item)) throw error
+      return Array.isArray(value) ? { list: record.map(([, item]) => item) } : { record }
+    }
+  }
+
+  function take(value: Crossing): unknown {
+    if ("function" in value) return borrow(value.function)
+    if ("promise" in value) return new Promise(borrow(value.promise))
+    if ("list" in value) return value.list.map(take)
+    if ("record" in value) return Object.fromEntries(value.record.map(([key, item]) => [key, take(item)]))
+    return value.data
+  }
+
+  function receive(letter: Letter) {
+    if ("outcome" in letter) return outcomes.push(letter.outcome)
+    if ("expose" in letter)
+      return Object.defineProperty(globalThis, letter.expose, {
+        value: Object.freeze(take(letter.value)),
+        enumerable: true
+      })
+    if ("drop" in letter) return lent.delete(letter.drop)
+    try {
+      post({ outcome: { value: give(lent.get(letter.call)?.(...letter.args.map(take))) } })
+    } catch (error) {
+      post({ outcome: { error: give(error) } })
+    }
+  }
+
+  document.addEventListener(back, (event) => event instanceof CustomEvent && receive(event.detail))
+  return (name: string, value: unknown) => post({ expose: name, value: give(value) })
+}
+
+function isCallable(value: unknown): value is Callable {
+  return typeof value === "function"
+}

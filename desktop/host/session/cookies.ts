@@ -1,0 +1,102 @@
+import { EventEmitter } from "node:events"
+import type { Protocol } from "devtools-protocol"
+import type { Channel } from "../browser/channel.ts"
+import { toBrowser } from "../browser/scheme.ts"
+import { report } from "../failure.ts"
+import { createEvent, type Like } from "../like.ts"
+
+/** Cookies are reached through a page of their partition. */
+type Partition = { throughPage<Value>(work: (channel: Channel) => Promise<Value>): Promise<Value> }
+
+const sameSites = { no_restriction: "None", lax: "Lax", strict: "Strict" } as const
+const sameSiteNames = { None: "no_restriction", Lax: "lax", Strict: "strict" } as const
+
+export class Cookies extends EventEmitter implements Like<Electron.Cookies> {
+  readonly #partition: Partition
+  #seen: Map<string, Electron.Cookie> | undefined
+  #watching = false
+
+  constructor(partition: Partition) {
+    super()
+    this.#partition = partition
+    this.on("newListener", (name) => name === "changed" && !this.#watching && void this.#watch())
+  }
+
+  async get({ url, domain, ...exact }: Electron.CookiesGetFilter): Promise<Electron.Cookie[]> {
+    const { cookies } = await this.#partition.throughPage((channel) =>
+      url ? channel.send("Network.getCookies", { urls: [toBrowser(url)] }) : channel.send("Network.getAllCookies")
+    )
+    const keys = ["name", "path", "secure", "session", "httpOnly"] as const
+    return cookies
+      .filter((cookie) => keys.every((key) => exact[key] === undefined || exact[key] === cookie[key]))
+      .filter((cookie) => !domain || `.${cookie.domain}`.endsWith(`.${domain.replace(/^\./, "")}`))
+      .map(outward)
+  }
+
+  async set({
+    url,
+    name = "",
+    value = "",
+    domain,
+    sameSite = "lax",
+    expirationDate,
+    ...flags
+  }: Electron.CookiesSetDetails) {
+    const cookie = {
+      ...flags,
+      name,
+      value,
+      url: toBrowser(url),
+      ...(domain && { domain: domain.replace(/^\.?/, ".") }),
+      ...(sameSite !== "unspecified" && { sameSite: sameSites[sameSite] }),
+      ...(expirationDate !== undefined && { expires: expirationDate })
+    }
+    const { success } = await this.#partition.throughPage((channel) => channel.send("Network.setCookie", cookie))
+    if (!success) throw new Error("Failed to set cookie")
+  }
+
+  remove(url: string, name: string) {
+    return this.#partition.throughPage((channel) =>
+      channel.send("Network.deleteCookies", { name, url: toBrowser(url) })
+    )
+  }
+
+  /** The browser writes its cookies every half minute and when it ends; it can't be asked to. */
+  async flushStore() {}
+
+  /** The browser tells nothing of changed cookies, so the jar is compared twice a second while somebody listens. */
+  async #watch() {
+    this.#watching = true
+    await this.#compare().catch(report("compare the cookies"))
+    this.#watching = this.listenerCount("changed") > 0
+    if (this.#watching) setTimeout(() => void this.#watch(), 500)
+    else this.#seen = undefined
+  }
+
+  async #compare() {
+    const now = new Map(
+      (await this.get({})).map((cookie) => [`${cookie.domain} ${cookie.path} ${cookie.name}`, cookie])
+    )
+    const before = this.#seen ?? now
+    this.#seen = now
+    for (const [key, cookie] of before) if (!now.has(key)) this.emit("changed", createEvent(), cookie, "explicit", true)
+    for (const [key, cookie] of now)
+      if (before.get(key)?.value !== cookie.value) this.emit("changed", createEvent(), cookie, "inserted", false)
+  }
+}
+
+function outward(cookie: Protocol.Network.Cookie): Electron.Cookie {
+  const { name, value, domain, path, secure, httpOnly, session, expires, sameSite } = cookie
+  return {
+    name,
+    value,
+    domain,
+    path,
+    secure,
+    httpOnly,
+    session,
+    hostOnly: !domain.startsWith("."),
+    sameSite: sameSite ? sameSiteNames[sameSite] : "unspecified",
+    ...(!session && { expirationDate: expires })
+  }
+}

@@ -1,0 +1,47 @@
+import { openAsBlob } from "node:fs"
+import { stat } from "node:fs/promises"
+import { extname } from "node:path"
+
+/** What Chromium's network stack answers for a "file:" address. A missing file rejects. */
+export async function fileResponse(url: URL, range: string | null = null): Promise<Response> {
+  if (!(await stat(url)).isFile()) throw new Error("net::ERR_FILE_NOT_FOUND")
+  const file = await openAsBlob(url)
+  const { size } = file
+  const headers = new Headers({
+    "content-type": mediaTypes[extname(url.pathname).toLowerCase()] ?? "application/octet-stream"
+  })
+  const [asked, from, to] = /^bytes=(?=\d|-\d)(\d*)-(\d*)$/.exec(range ?? "") ?? []
+  const start = !asked ? 0 : from ? Number(from) : Math.max(0, size - Number(to))
+  const end = from && to ? Math.min(Number(to) + 1, size) : size
+  if (asked && start >= end) return new Response(null, { status: 416, headers: { "content-range": `bytes */${size}` } })
+  if (asked) headers.set("content-range", `bytes ${start}-${end - 1}/${size}`)
+  headers.set("accept-ranges", "bytes")
+  headers.set("content-length", String(end - start))
+  return new Response(file.slice(start, end), { status: asked ? 206 : 200, headers })
+}
+
+const mediaTypes: Record<string, string> = {
+  ".html": "text/html",
+  ".js": "text/javascript",
+  ".mjs": "text/javascript",
+  ".css": "text/css",
+  ".txt": "text/plain",
+  ".json": "application/json",
+  ".wasm": "application/wasm",
+  ".pdf": "application/pdf",
+  ".svg": "image/svg+xml",
+  ".png": "image/png",
+  ".jpg": "image/jpeg",
+  ".jpeg": "image/jpeg",
+  ".gif": "image/gif",
+  ".webp": "image/webp",
+  ".ico": "image/x-icon",
+  ".woff": "font/woff",
+  ".woff2": "font/woff2",
+  ".ttf": "font/ttf",
+  ".wav": "audio/wav",
+  ".mp3": "audio/mpeg",
+  ".ogg": "audio/ogg",
+  ".mp4": "video/mp4",
+  ".webm": "video/webm"
+}

@@ -1,0 +1,77 @@
+import { randomUUID } from "node:crypto"
+import { browser } from "../../browser/browser.ts"
+import { Gone, report } from "../../failure.ts"
+import { hasDisplay } from "../../machine.ts"
+import { Frame } from "../../window/frame.ts"
+import { BrowserWindow } from "../../window/window.ts"
+import { askForPath, askForPaths } from "./files.ts"
+import { texts } from "./texts.ts"
+
+type Arguments<Options> = [Options] | [BrowserWindow | undefined, Options]
+
+const errorBoxes = new Set<Promise<unknown>>()
+
+export const dialog = {
+  async showMessageBox(...args: Arguments<Electron.MessageBoxOptions>): Promise<Electron.MessageBoxReturnValue> {
+    const { buttons = [], cancelId = guessCancel(buttons) } = args.length === 1 ? args[0] : args[1]
+    const answer = await draw(args, (frame, options) => {
+      const box = randomUUID()
+      options.signal?.addEventListener("abort", () => frame.tell("dismiss", box))
+      return frame.call("message", box, {
+        message: options.message,
+        detail: options.detail ?? "",
+        buttons: buttons.length > 0 ? buttons : [texts[frame.language].ok],
+        defaultId: options.defaultId ?? 0,
+        cancelId,
+        warning: options.type === "warning" || options.type === "error",
+        ...(options.checkboxLabel && {
+          checkbox: { label: options.checkboxLabel, checked: options.checkboxChecked ?? false }
+        })
+      })
+    })
+    return { response: answer?.response ?? cancelId, checkboxChecked: answer?.checked ?? false }
+  },
+
+  async showOpenDialog(...args: Arguments<Electron.OpenDialogOptions>): Promise<Electron.OpenDialogReturnValue> {
+    const filePaths = (await draw(args, askForPaths)) ?? []
+    return { canceled: filePaths.length === 0, filePaths }
+  },
+
+  async showSaveDialog(...args: Arguments<Electron.SaveDialogOptions>): Promise<Electron.SaveDialogReturnValue> {
+    const filePath = (await draw(args, askForPath)) ?? ""
+    return { canceled: filePath === "", filePath }
+  },
+
+  /** Electron blocks here until the box is read. This layer can't, and holds back the app's exit instead. */
+  showErrorBox(message: string, detail: string): void {
+    console.error(`${message}\n${detail}`)
+    if (browser.running && hasDisplay())
+      errorBoxes.add(dialog.showMessageBox({ type: "error", message, detail }).catch(report("show an error")))
+  }
+}
+
+export function errorBoxesRead(): Promise<unknown> {
+  return Promise.all(errorBoxes)
+}
+
+/** Gives undefined when the window is closed under the dialog. */
+async function draw<Options, Answer>(
+  args: Arguments<Options>,
+  show: (frame: Frame, options: Options) => Promise<Answer>
+) {
+  const [given, options] = args.length === 1 ? [undefined, args[0]] : args
+  const window = given ?? BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0]
+  try {
+    return await (window ? show(await window.drawnBy(), options) : Frame.borrow((frame) => show(frame, options)))
+  } catch (error) {
+    if (error instanceof Gone) return undefined
+    throw error
+  }
+}
+
+function guessCancel(buttons: string[]): number {
+  return Math.max(
+    0,
+    buttons.findIndex((label) => /^(cancel|no)$/i.test(label))
+  )
+}

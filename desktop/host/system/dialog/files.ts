@@ -1,0 +1,108 @@
+// The dialogs for opening and saving. The frame page shows a folder and reports the user's step; all else happens here.
+
+import { randomUUID } from "node:crypto"
+import { mkdir, readdir, stat } from "node:fs/promises"
+import { homedir } from "node:os"
+import { basename, dirname, extname, join, resolve } from "node:path"
+import type { Entry, Listing } from "../../page/contract.ts"
+import type { Frame } from "../../window/frame.ts"
+import { texts, type Texts } from "./texts.ts"
+
+type Options = Pick<Electron.OpenDialogOptions, "title" | "defaultPath" | "buttonLabel" | "filters">
+
+export function askForPaths(frame: Frame, options: Electron.OpenDialogOptions): Promise<string[]> {
+  const { properties = [] } = options
+  const wants = properties.includes("openDirectory") ? "folders" : "files"
+  return browse(frame, options, wants, properties.includes("multiSelections"))
+}
+
+export async function askForPath(frame: Frame, options: Electron.SaveDialogOptions): Promise<string | undefined> {
+  return (await browse(frame, options, "name", false))[0]
+}
+
+async function browse(frame: Frame, options: Options, wants: Listing["wants"], multiple: boolean): Promise<string[]> {
+  const box = randomUUID()
+  const words = texts[frame.language]
+  const confirm = options.buttonLabel || { files: words.open, folders: words.choose, name: words.save }[wants]
+  const start = resolve(homedir(), options.defaultPath ?? "")
+  const name = wants === "name" && (await kindOf(start)) !== "folder" ? basename(start) : ""
+  const fixed = { title: options.title || confirm, confirm, wants, multiple, name, texts: words }
+  const list = async (folder: string) => ({ folder, entries: await entriesOf(folder, wants, options.filters) })
+
+  let shown = { folder: await nearestFolder(start), entries: new Array<Entry>() }
+  let problem = ""
+  const attempt = <Value>(work: Promise<Value>) => work.catch((error) => void (problem = explain(error, words)))
+  const enter = async (folder: string) => void (shown = (await attempt(list(folder))) ?? shown)
+  await enter(shown.folder)
+  try {
+    for (;;) {
+      const step = await frame.call("browse", box, { ...fixed, ...shown, problem })
+      problem = ""
+      if (step.kind === "cancel") return []
+      const typed = step.kind === "choose" ? step.names : [step.kind === "go" ? step.path : step.name]
+      const paths = typed.map((one) => resolve(shown.folder, one.replace(/^~(?=\/)/, homedir)))
+      const [path = shown.folder] = paths
+      const kind = await kindOf(path)
+
+      if (step.kind === "create") await attempt(mkdir(path).then(() => enter(path)))
+      else if (step.kind === "choose" && wants === "folders" && kind === "folder")
+        return paths.length > 0 ? paths : [path]
+      else if (kind === "file" && wants === "files") return paths
+      else if (kind === "folder" || wants !== "name" || step.kind === "go") await enter(path)
+      else if (kind === "file" ? await mayReplace(frame, path, words) : await attempt(readdir(dirname(path))))
+        return [path]
+    }
+  } finally {
+    frame.tell("dismiss", box)
+  }
+}
+
+const byName = new Intl.Collator("zh", { numeric: true })
+
+async function entriesOf(
+  folder: string,
+  wants: Listing["wants"],
+  filters: Electron.FileFilter[] = []
+): Promise<Entry[]> {
+  const extensions = filters.flatMap((filter) => filter.extensions).map((extension) => extension.toLowerCase())
+  const fits = (name: string) =>
+    extensions.length === 0 || extensions.includes("*") || extensions.includes(extname(name).slice(1).toLowerCase())
+  const found = (await readdir(folder, { withFileTypes: true })).filter(({ name }) => !name.startsWith("."))
+  const entries = await Promise.all(
+    found.map(async (entry) => ({
+      name: entry.name,
+      isFolder: entry.isSymbolicLink() ? (await kindOf(join(folder, entry.name))) === "folder" : entry.isDirectory()
+    }))
+  )
+  return entries
+    .filter(({ name, isFolder }) => isFolder || (wants !== "folders" && fits(name)))
+    .sort((one, other) => Number(other.isFolder) - Number(one.isFolder) || byName.compare(one.name, other.name))
+}
+
+/** Why there is nothing is told by whatever is tried next with the path. */
+function kindOf(path: string): Promise<"folder" | "file" | "nothing"> {
+  return stat(path).then(
+    (found) => (found.isDirectory() ? "folder" : "file"),
+    () => "nothing"
+  )
+}
+
+async function nearestFolder(path: string): Promise<string> {
+  return path === dirname(path) || (await kindOf(path)) === "folder" ? path : nearestFolder(dirname(path))
+}
+
+async function mayReplace(frame: Frame, path: string, words: Texts): Promise<boolean> {
+  const message = words.exists.replace("{name}", () => basename(path))
+  const box = { message, detail: words.existsDetail, buttons: [words.replace, words.cancel], defaultId: 1, cancelId: 1 }
+  return (await frame.call("message", randomUUID(), { ...box, warning: true })).response === 0
+}
+
+function explain({ code = "", path = "" }: NodeJS.ErrnoException, words: Texts): string {
+  const known: Record<string, string> = {
+    ENOENT: words.missing,
+    EACCES: words.denied,
+    EPERM: words.denied,
+    EEXIST: words.taken
+  }
+  return (known[code] ?? words.failed).replace("{code}", code).replace("{name}", () => basename(path))
+}

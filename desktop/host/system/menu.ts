@@ -1,0 +1,126 @@
+import { randomUUID } from "node:crypto"
+import { EventEmitter } from "node:events"
+import { webContents } from "../contents/contents.ts"
+import { report } from "../failure.ts"
+import { createEvent } from "../like.ts"
+import type { MenuRow } from "../page/contract.ts"
+import { BrowserWindow } from "../window/window.ts"
+import { texts, type Texts } from "./dialog/texts.ts"
+
+type Options = Omit<Electron.MenuItemConstructorOptions, "click" | "submenu"> & {
+  click?: (item: MenuItem, window: BrowserWindow, event: object) => void
+  submenu?: Menu | Options[]
+}
+type PopupOptions = Omit<Electron.PopupOptions, "window"> & { window?: BrowserWindow }
+
+const editRoles = ["undo", "redo", "cut", "copy", "paste", "pasteAndMatchStyle", "delete", "selectAll"] as const
+
+export class MenuItem {
+  id: string | undefined
+  label: string
+  enabled: boolean
+  visible: boolean
+  checked: boolean
+  readonly submenu: Menu | undefined
+  readonly #options: Options
+
+  constructor(options: Options) {
+    const { id, label = "", enabled = true, visible = true, checked = false, submenu } = options
+    this.id = id
+    this.label = label
+    this.enabled = enabled
+    this.visible = visible
+    this.checked = checked
+    this.submenu = Array.isArray(submenu) ? Menu.buildFromTemplate(submenu) : submenu
+    this.#options = options
+  }
+
+  get type() {
+    return this.#options.type ?? (this.submenu ? "submenu" : "normal")
+  }
+
+  row(words: Texts): MenuRow {
+    const role = this.#editRole
+    const keys = (this.#options.accelerator ?? "").replace(
+      /CmdOrCtrl|CommandOrControl/,
+      process.platform === "darwin" ? "⌘" : "Ctrl"
+    )
+    const { enabled, checked, submenu } = this
+    const rows = submenu?.shownItems().map((item) => item.row(words))
+    return {
+      label: this.label || (role ? words[role] : ""),
+      keys,
+      enabled,
+      checked,
+      separator: this.type === "separator",
+      ...(rows && { rows })
+    }
+  }
+
+  choose(window: BrowserWindow) {
+    const role = this.#editRole
+    if (this.type === "checkbox") this.checked = !this.checked
+    if (role) (webContents.getFocusedWebContents() ?? window.webContents)[role]()
+    else this.#options.click?.(this, window, {})
+  }
+
+  get #editRole() {
+    return editRoles.find((role) => role === this.#options.role)
+  }
+}
+
+export class Menu extends EventEmitter {
+  readonly items: MenuItem[] = []
+  #dismiss: (() => void) | undefined
+
+  /** The browser's window has no menu bar to put it in. */
+  static setApplicationMenu() {}
+
+  static buildFromTemplate(template: (Options | MenuItem)[]): Menu {
+    const menu = new Menu()
+    for (const item of template) menu.append(item instanceof MenuItem ? item : new MenuItem(item))
+    return menu
+  }
+
+  append(item: MenuItem) {
+    this.items.push(item)
+  }
+
+  popup(options: PopupOptions = {}) {
+    const window = options.window ?? BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows()[0]
+    if (!window) throw new Error("Cannot open Menu without a BaseWindow present")
+    this.#show(window, options).catch(report("show a menu"))
+  }
+
+  closePopup() {
+    this.#dismiss?.()
+  }
+
+  /** Without the hidden ones, and with separators only between two groups. */
+  shownItems(): MenuItem[] {
+    const visible = this.items.filter((item) => item.visible)
+    const isEntry = (item?: MenuItem) => item !== undefined && item.type !== "separator"
+    return visible.filter(
+      (item, at) => isEntry(item) || (isEntry(visible[at + 1]) && visible.slice(0, at).some(isEntry))
+    )
+  }
+
+  async #show(window: BrowserWindow, { x, y, callback }: PopupOptions) {
+    const frame = await window.drawnBy()
+    const box = randomUUID()
+    this.#dismiss = () => frame.tell("dismiss", box)
+    this.emit("menu-will-show", createEvent())
+    let items = this.shownItems()
+    const rows = items.map((item) => item.row(texts[frame.language]))
+    const way =
+      rows.length === 0 ? [] : await frame.call("menu", box, rows, { x: x ?? frame.pointer.x, y: y ?? frame.pointer.y })
+    this.emit("menu-will-close", createEvent())
+    let chosen: MenuItem | undefined
+    for (const index of way) {
+      chosen = items[index]
+      items = chosen?.submenu?.shownItems() ?? []
+    }
+    chosen?.choose(window)
+    callback?.()
+  }
+}

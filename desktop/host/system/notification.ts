@@ -1,0 +1,41 @@
+import { randomUUID } from "node:crypto"
+import { EventEmitter } from "node:events"
+import { browser } from "../browser/browser.ts"
+import { frameOrigin } from "../browser/frame-files.ts"
+import { report } from "../failure.ts"
+import { createEvent, type Like } from "../like.ts"
+import { Frame } from "../window/frame.ts"
+
+/** A system notification, shown by a window's frame page. */
+export class Notification extends EventEmitter implements Like<Electron.Notification> {
+  title: string
+  body: string
+  silent: boolean
+  #dismiss: (() => void) | undefined
+
+  static isSupported = () => true
+
+  constructor({ title = "", body = "", silent = false }: Electron.NotificationConstructorOptions = {}) {
+    super()
+    this.title = title
+    this.body = body
+    this.silent = silent
+  }
+
+  show() {
+    this.close()
+    Frame.borrow(async (frame) => {
+      const permission = { name: "notifications" }
+      await browser.root.send("Browser.setPermission", { origin: frameOrigin, permission, setting: "granted" })
+      const box = randomUUID()
+      const outcome = frame.call("notify", box, this.title, { body: this.body, silent: this.silent })
+      this.#dismiss = () => frame.tell("dismiss", box)
+      this.emit("show", createEvent())
+      this.emit(await outcome, createEvent())
+    }).catch(report("show a notification"))
+  }
+
+  close() {
+    this.#dismiss?.()
+  }
+}

@@ -1,0 +1,31 @@
+import { spawn } from "node:child_process"
+import { existsSync } from "node:fs"
+import { dirname, resolve } from "node:path"
+import { report, within } from "../failure.ts"
+import type { Like } from "../like.ts"
+
+export const shell = {
+  async openExternal(url) {
+    const problem = await open(new URL(url).href)
+    if (problem) throw new Error(problem)
+  },
+  openPath: async (path) => (existsSync(path) ? open(resolve(path)) : "Failed to open path"),
+  showItemInFolder(path) {
+    void open(dirname(resolve(path))).then((problem) => problem && report("show a folder")(problem))
+  }
+} satisfies Like<Electron.Shell>
+
+/** Hands an address or absolute path to the desktop, never through a command line that a shell would read. */
+async function open(target: string): Promise<string> {
+  const { platform } = process
+  const opener = platform === "darwin" ? "open" : platform === "win32" ? "rundll32" : "xdg-open"
+  const args = platform === "win32" ? ["url.dll,FileProtocolHandler", target] : [target]
+  const child = spawn(opener, args, { detached: true, stdio: "ignore" })
+  child.unref()
+  const problem = new Promise<string>((settle) => {
+    child.once("error", (error) => settle(error.message))
+    child.once("exit", (code) => settle(code === 0 ? "" : `${opener} has ended with code ${code}`))
+  })
+  // Some openers stay for as long as what they have opened.
+  return (await within(2000, problem)) ?? ""
+}

@@ -1,0 +1,114 @@
+// One window of the browser with the frame page in it, which holds the program's pages and draws dialogs over them.
+
+import { EventEmitter, once } from "node:events"
+import type { Protocol } from "devtools-protocol"
+import { program } from "../app/program.ts"
+import { browser } from "../browser/browser.ts"
+import type { Channel } from "../browser/channel.ts"
+import { frameOrigin } from "../browser/frame-files.ts"
+import { Gone, report } from "../failure.ts"
+import type { FrameCalls, FrameNotices, Language, Look } from "../page/contract.ts"
+
+const frames = new Set<Frame>()
+let lastLanguage = languageOf(Intl.DateTimeFormat().resolvedOptions().locale)
+
+export class Frame extends EventEmitter<FrameNotices & { ended: []; vacated: [] }> {
+  readonly channel: Channel
+  readonly #targetId: string
+  readonly #windowId: number
+  #look: Look = { title: program.name, background: "", scheme: "system", language: lastLanguage }
+  /** Where the last context menu was asked for. */
+  pointer = { x: 0, y: 0 }
+
+  static async open(): Promise<Frame> {
+    await browser.installed
+    await browser.root.send("PWA.launch", { manifestId: frameOrigin })
+    const { targetId, channel } = await browser.claim((target) => target.url.startsWith(frameOrigin))
+    const { windowId } = await browser.root.send("Browser.getWindowForTarget", { targetId })
+    const frame = new Frame(channel, targetId, windowId)
+    await frame.#connect()
+    frames.add(frame)
+    return frame
+  }
+
+  /** Lends any window for some work; when there is none, one is opened for that time. */
+  static async borrow<Value>(work: (frame: Frame) => Promise<Value>): Promise<Value> {
+    const [present] = frames
+    if (present) return work(present)
+    const frame = await Frame.open()
+    frames.delete(frame)
+    frame.dress({})
+    return work(frame).finally(() => frame.close())
+  }
+
+  private constructor(channel: Channel, targetId: string, windowId: number) {
+    super()
+    this.setMaxListeners(0)
+    this.channel = channel
+    this.#targetId = targetId
+    this.#windowId = windowId
+    channel.on("Runtime.bindingCalled", ({ payload }) => {
+      const [name, ...args]: [string, ...unknown[]] = JSON.parse(payload)
+      EventEmitter.prototype.emit.call(this, name, ...args)
+    })
+    channel.on("Inspector.targetCrashed", () => {
+      console.error("[host] The frame of a window has crashed, so the window is closed.")
+      this.close()
+    })
+    channel.on("ended", () => {
+      frames.delete(this)
+      this.emit("ended")
+    })
+  }
+
+  get language(): Language {
+    return this.#look.language
+  }
+
+  call<Name extends keyof FrameCalls>(name: Name, ...args: Parameters<FrameCalls[Name]>) {
+    const expression = `frame.${name}(...${JSON.stringify(args)})`
+    return this.channel.evaluate<Awaited<ReturnType<FrameCalls[Name]>>>(expression, { userGesture: true })
+  }
+
+  /** A call whose answer nobody waits for. */
+  tell<Name extends keyof FrameCalls>(name: Name, ...args: Parameters<FrameCalls[Name]>): void {
+    this.call(name, ...args).catch(report(`${name} in the window frame`))
+  }
+
+  dress(change: Partial<Look>) {
+    this.#look = { ...this.#look, ...change }
+    lastLanguage = this.#look.language
+    this.tell("dress", this.#look)
+  }
+
+  async getBounds(): Promise<Protocol.Browser.Bounds> {
+    return (await browser.root.send("Browser.getWindowBounds", { windowId: this.#windowId })).bounds
+  }
+
+  setBounds(bounds: Protocol.Browser.Bounds): Promise<void> {
+    return browser.root.send("Browser.setWindowBounds", { windowId: this.#windowId, bounds })
+  }
+
+  close() {
+    frames.delete(this)
+    this.emit("vacated")
+    browser.root.send("Target.closeTarget", { targetId: this.#targetId }).catch(report("close a window"))
+  }
+
+  async #connect() {
+    const ended = new AbortController()
+    this.once("ended", () => ended.abort(new Gone()))
+    // The page's script may run before the binding is there, or after: whichever comes second says "ready".
+    await Promise.all([
+      once(this, "ready", { signal: ended.signal }),
+      this.channel.send("Runtime.enable"),
+      this.channel.send("Runtime.addBinding", { name: "hostFrame" }),
+      this.channel.evaluate(`globalThis.frame && hostFrame('["ready"]')`).catch(report("reach the window frame"))
+    ])
+  }
+}
+
+export function languageOf(tag: string): Language {
+  if (!/^zh\b/i.test(tag)) return "en"
+  return /-(hant|tw|hk|mo)\b/i.test(tag) ? "zht" : "zh"
+}

@@ -1,0 +1,140 @@
+// A window's place, size and state. Electron answers at once and the browser later, so what was asked for is the
+// answer until the browser has carried it out.
+
+import { EventEmitter } from "node:events"
+import type { Protocol } from "devtools-protocol"
+import { report } from "../failure.ts"
+import type { Like } from "../like.ts"
+import type { Frame } from "./frame.ts"
+import { screen } from "./screen.ts"
+
+type State = Protocol.Browser.WindowState
+
+const stateEvents: Partial<Record<State, { enter: string; leave: string }>> = {
+  maximized: { enter: "maximize", leave: "unmaximize" },
+  minimized: { enter: "minimize", leave: "restore" },
+  fullscreen: { enter: "enter-full-screen", leave: "leave-full-screen" }
+}
+
+export class Geometry extends EventEmitter implements Like<Electron.BaseWindow> {
+  resizable = true
+  maximizable = true
+  protected readonly frame: Promise<Frame>
+  #bounds: Electron.Rectangle
+  #normalBounds: Electron.Rectangle
+  #minimum: Electron.Size
+  /** What the title bar and the borders take. */
+  #border: Electron.Size = { width: 0, height: 0 }
+  #state: State = "normal"
+  #toldState: State = "normal"
+  #changes: Promise<unknown> = Promise.resolve()
+  #pendingChanges = 0
+
+  constructor(frame: Promise<Frame>, options: Electron.BaseWindowConstructorOptions) {
+    super()
+    const { width = 800, height = 600, minWidth = 0, minHeight = 0 } = options
+    const middle = centered(screen.getPrimaryDisplay().workArea, { width, height })
+    this.frame = frame
+    this.#minimum = { width: minWidth, height: minHeight }
+    this.#bounds = this.#normalBounds = { x: options.x ?? middle.x, y: options.y ?? middle.y, width, height }
+    this.setBounds({})
+    if (options.fullscreen) this.setFullScreen(true)
+  }
+
+  getBounds = () => ({ ...this.#bounds })
+  getNormalBounds = () => ({ ...this.#normalBounds })
+  getPosition = () => [this.#bounds.x, this.#bounds.y]
+  getSize = () => [this.#bounds.width, this.#bounds.height]
+  getMinimumSize = () => [this.#minimum.width, this.#minimum.height]
+  setPosition = (x: number, y: number) => this.setBounds({ x, y })
+  setSize = (width: number, height: number) => this.setBounds({ width, height })
+  setMinimumSize = (width: number, height: number) => void (this.#minimum = { width, height })
+  center = () => this.setBounds(centered(screen.getDisplayMatching(this.#bounds).workArea, this.#bounds))
+
+  isResizable = () => this.resizable
+  isMaximizable = () => this.maximizable
+  setResizable = (on: boolean) => void (this.resizable = on)
+  setMaximizable = (on: boolean) => void (this.maximizable = on)
+
+  isNormal = () => this.#state === "normal"
+  isMaximized = () => this.#state === "maximized"
+  isMinimized = () => this.#state === "minimized"
+  isFullScreen = () => this.#state === "fullscreen"
+  maximize = () => this.#enter("maximized")
+  unmaximize = () => this.#leave("maximized")
+  minimize = () => this.#enter("minimized")
+  restore = () => this.#leave("minimized")
+  setFullScreen = (on: boolean) => (on ? this.#enter("fullscreen") : this.#leave("fullscreen"))
+
+  getContentBounds() {
+    const { x, y, width, height } = this.#bounds
+    return { x, y: y + this.#border.height, width: width - this.#border.width, height: height - this.#border.height }
+  }
+
+  getContentSize() {
+    const { width, height } = this.getContentBounds()
+    return [width, height]
+  }
+
+  setBounds(change: Partial<Electron.Rectangle>) {
+    const { x, y, ...size } = { ...this.#normalBounds, ...change }
+    const width = Math.max(size.width, this.#minimum.width)
+    const height = Math.max(size.height, this.#minimum.height)
+    this.#bounds = this.#normalBounds = { x, y, width, height }
+    this.#state = "normal"
+    this.#change({ left: x, top: y, width, height })
+  }
+
+  /** Takes over what the user has done to the window. The browser tells of a new size, but not of a move. */
+  protected async readGeometry(content?: Electron.Size) {
+    const {
+      left: x = 0,
+      top: y = 0,
+      width = 0,
+      height = 0,
+      windowState = "normal"
+    } = await (await this.frame).getBounds()
+    if (this.#pendingChanges > 0) return
+    const before = this.#bounds
+    this.#bounds = { x, y, width, height }
+    this.#state = windowState
+    if (windowState === "normal") this.#normalBounds = this.#bounds
+    if (content) this.#border = { width: width - content.width, height: height - content.height }
+
+    const told = this.#toldState
+    this.#toldState = windowState
+    const events = told === windowState ? [] : [stateEvents[told]?.leave, stateEvents[windowState]?.enter]
+    if (x !== before.x || y !== before.y) events.push("move", "moved")
+    for (const name of events) if (name) this.emit(name)
+  }
+
+  #enter(state: State) {
+    this.#state = state
+    this.#change({ windowState: state })
+  }
+
+  #leave(state: State) {
+    if (this.#state === state) this.#enter("normal")
+  }
+
+  #change(bounds: Protocol.Browser.Bounds) {
+    this.#pendingChanges++
+    this.#changes = this.#changes
+      .then(async () => {
+        const frame = await this.frame
+        // The browser goes from one special state to another only through the normal one.
+        await frame.setBounds({ windowState: "normal" })
+        await frame.setBounds(bounds)
+      })
+      .catch(report("move a window"))
+      .then(async () => {
+        if (--this.#pendingChanges === 0) (await this.frame).emit("changed")
+      })
+      .catch(report("read a window's place"))
+  }
+}
+
+function centered(area: Electron.Rectangle, size: Electron.Size): Electron.Point {
+  const half = (room: number) => Math.max(0, Math.round(room / 2))
+  return { x: area.x + half(area.width - size.width), y: area.y + half(area.height - size.height) }
+}

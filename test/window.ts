@@ -1,0 +1,149 @@
+// Starts the desktop app as a user would and drives its pages from outside, through the debugging port.
+
+import { mkdir, mkdtemp, realpath, rm } from "node:fs/promises"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { chromium, type Locator, type Page, type Request } from "playwright-core"
+import { launch, type Ending, type Launched } from "./window/process.ts"
+import { connect, type Transport } from "./window/transport.ts"
+
+export type AppWindow = Awaited<ReturnType<typeof openWindow>>
+
+export type WindowOptions = {
+  /** The folder whose package.json names the app. By default this project, as it is built. */
+  app?: string
+  /** What starts the app instead; the two switches are appended. */
+  command?: string[]
+  cwd?: string
+  /** Laid over this process's environment. */
+  env?: NodeJS.ProcessEnv
+  /** A home folder that outlasts the window, for a second start. By default a fresh one, removed on closing. */
+  home?: string
+  /** By default a folder in the home folder. */
+  userData?: string
+  /** The address of the app's own page. */
+  address?: RegExp
+}
+
+const root = join(import.meta.dirname, "..")
+const appPages = /^(mq:\/\/renderer|http:\/\/localhost:6174)\//
+const framePages = /^isolated-app:/
+const startLimitMs = 60_000
+const stepLimitMs = 20_000
+
+export async function openWindow(options: WindowOptions = {}) {
+  const app = await startApp(options)
+  let transport: Transport | undefined
+  let closing: Promise<Ending> | undefined
+  /** Quits the app and tells how it ended. What is left of it after twenty seconds is killed. */
+  const close = () => {
+    if (!closing) transport?.quit()
+    return (closing ??= app.end(transport ? stepLimitMs : 0))
+  }
+
+  try {
+    const endpoint = () => /DevTools listening on (ws:\S+)\s/.exec(app.output())?.[1]
+    transport = await connect(await app.until("the debugging port", startLimitMs, endpoint))
+    const driver = await drive(app, transport, options.address ?? appPages)
+    const { home, userData, output, ended, signal } = app
+    return {
+      ...driver,
+      home,
+      userData,
+      output,
+      ended,
+      signal,
+      close,
+      [Symbol.asyncDispose]: async () => void (await close())
+    }
+  } catch (error) {
+    await close()
+    throw error
+  }
+}
+
+/** Starts the app without waiting for a window, for starts that are to end without one. */
+export async function startApp(options: WindowOptions = {}) {
+  const { app = root, cwd = root, command = [process.execPath, join(root, "scripts/desktop/open.ts"), app] } = options
+  const home = options.home ?? (await realpath(await mkdtemp(join(tmpdir(), "home-"))))
+  const userData = options.userData ?? join(home, "user-data")
+  await mkdir(home, { recursive: true })
+  const folders = { CONFIG: ".config", DATA: ".local/share", STATE: ".local/state", CACHE: ".cache" }
+  const env = {
+    ...process.env,
+    ...Object.fromEntries(Object.entries(folders).map(([kind, folder]) => [`XDG_${kind}_HOME`, join(home, folder)])),
+    HOME: home,
+    KESTRUNE_TEST_HOME: home,
+    DESKTOP_HOST: "chromium",
+    DESKTOP_HOST_HEADLESS: "1",
+    ...options.env
+  }
+  const launched = launch([...command, "--remote-debugging-port=0", `--user-data-dir=${userData}`], { cwd, env })
+  const end = async (graceMs: number) => {
+    const ending = await launched.end(graceMs)
+    if (!options.home) await rm(home, { recursive: true, force: true, maxRetries: 10 })
+    return ending
+  }
+  return { ...launched, home, userData, end, [Symbol.asyncDispose]: async () => void (await end(0)) }
+}
+
+async function drive(app: Launched, transport: Transport, address: RegExp) {
+  // With its defaults Playwright would take the downloads away from the app.
+  const [context] = (await chromium.connectOverCDP(transport, { noDefaults: true, isLocal: true })).contexts()
+  if (!context) throw new Error("The browser has no context")
+  context.setDefaultTimeout(stepLimitMs)
+  const requests: Request[] = []
+  const errors: Error[] = []
+  context.on("request", (request) => framePages.test(request.url()) || requests.push(request))
+  context.on("weberror", (thrown) => errors.push(thrown.error()))
+
+  const pageAt = (pattern: RegExp, index = 0, limitMs = stepLimitMs) =>
+    app.until(`a page at ${pattern}`, limitMs, () => context.pages().filter((page) => pattern.test(page.url()))[index])
+  const page = await pageAt(address, 0, startLimitMs)
+  const frame = transport.onHost() ? await pageAt(framePages) : page
+  const protocol = await context.newCDPSession(page)
+  const find = (target: string | Locator) => (typeof target === "string" ? page.locator(target) : target)
+
+  return {
+    page,
+    context,
+    /** The page around the app's pages, which draws message boxes, file dialogs and menus. On Electron the app's page. */
+    frame,
+    /** The very first ones can be missed: reload to see them. */
+    requests,
+    errors,
+    /** A view, a popup, or with an index another window. */
+    pageAt,
+    /** The app's page in the window with this number, counted from 0 in the order of opening. */
+    windowAt: (index: number): Promise<Page> => pageAt(address, index),
+    evaluate: page.evaluate.bind(page),
+    click: (target: string | Locator, options?: Parameters<Locator["click"]>[0]) => find(target).click(options),
+    type: (text: string) => page.keyboard.type(text),
+    press: (key: string) => page.keyboard.press(key),
+
+    /** Spells `letters` in an input method, then commits `text`. Without a text the composition stays open. */
+    async compose(letters: string, text?: string) {
+      for (let length = 1; length <= letters.length; length++) {
+        await protocol.send("Input.dispatchKeyEvent", {
+          type: "rawKeyDown",
+          key: "Process",
+          windowsVirtualKeyCode: 229
+        })
+        await protocol.send("Input.imeSetComposition", {
+          text: letters.slice(0, length),
+          selectionStart: length,
+          selectionEnd: length
+        })
+      }
+      if (text !== undefined) await protocol.send("Input.insertText", { text })
+    },
+
+    /** A PNG of the whole window, with its views and dialogs. */
+    screenshot: (path?: string) => frame.screenshot({ caret: "initial", ...(path && { path }) }),
+
+    /** Waits until a selector or locator is visible, or a function gives something true in the page. */
+    async waitFor(target: string | Locator | (() => unknown)) {
+      await (typeof target === "function" ? page.waitForFunction(target) : find(target).waitFor())
+    }
+  }
+}

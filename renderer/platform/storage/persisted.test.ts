@@ -116,7 +116,7 @@ describe("writes", () => {
     await pass(100)
     expect(write).toHaveBeenCalledTimes(1)
     notes.add("d")
-    window.dispatchEvent(new Event("pagehide"))
+    window.dispatchEvent(new Event("beforeunload"))
     expect(write).toHaveBeenCalledTimes(2)
     notes.add("e")
     window.dispatchEvent(new Event("pagehide"))

@@ -80,6 +80,8 @@ function statesOf(platform: Platform) {
   if (known) return known
   const states: States = new Map()
   statesByPlatform.set(platform, states)
+  // By "pagehide" the page may have been replaced, and the main process no longer hears it.
+  window.addEventListener("beforeunload", () => flushPersistedAtOnce(platform))
   window.addEventListener("pagehide", () => flushPersistedAtOnce(platform))
   return states
 }

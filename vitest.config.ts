@@ -1,12 +1,9 @@
-import { existsSync } from "node:fs"
-import { delimiter, join } from "node:path"
 import { playwright } from "@vitest/browser-playwright"
 import { defineConfig } from "vitest/config"
+import { findBrowser } from "./desktop/host/machine.ts"
 import { commands } from "./test/browser-commands.ts"
 
-const folders = process.env["PATH"]?.split(delimiter) ?? []
-const places = ["chromium", "chromium-browser", "google-chrome"].flatMap((name) => folders.map((at) => join(at, name)))
-const executablePath = process.env["CHROMIUM"] ?? places.find((place) => existsSync(place))
+const executablePath = findBrowser()
 
 export default defineConfig({
   test: {

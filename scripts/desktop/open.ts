@@ -1,10 +1,11 @@
 // Opens the app on Electron where its binary can be had and runs, else on desktop/host with an installed browser.
 
-import { spawn, spawnSync } from "node:child_process"
-import { once } from "node:events"
+import { spawnSync } from "node:child_process"
 import { existsSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
-import { findBrowser, hasDisplay, noBrowser, sandboxSwitches } from "#desktop/host/machine.ts"
+import { findBrowser, hasDisplay, sandboxSwitches } from "#desktop/host/machine.ts"
+import { run } from "../run.ts"
+import { provide } from "../system-packages.ts"
 
 const root = join(import.meta.dirname, "../..")
 const electronPackage = join(root, "node_modules", "electron")
@@ -16,17 +17,21 @@ const { ELECTRON_RUN_AS_NODE: _, ...env } = process.env
 // As a command: `node open.ts <folder> [switches]`.
 if (import.meta.main) process.exitCode = await openDesktop(process.argv.slice(3), process.argv[2])
 
+/** Nobody could see a window without a display, but a program may drive it. */
+export const wantsWindow = (args: string[]) =>
+  hasDisplay() || env["DESKTOP_HOST_HEADLESS"] === "1" || args.some((arg) => arg.startsWith("--remote-debugging-port"))
+
 /** Runs the "main" of a folder's package.json until the app ends, and gives its exit code. */
 export async function openDesktop(args: string[], folder = root): Promise<number> {
-  if (chooseElectron()) return run(electronBinary(), [folder, ...sandboxSwitches, ...args])
+  if (chooseElectron()) return run(electronBinary(), [folder, ...sandboxSwitches, ...args], { env }).ended
   if (env["DESKTOP_HOST"] === "electron" && hasDisplay()) return fail("Electron can't be had here.")
-  if (!findBrowser()) return fail(noBrowser)
+  if (!provide("browser")) return 1
   if (!hasDisplay())
     console.error(
       "There is no display, so the window is not shown. --remote-debugging-port lets you drive it; Ctrl+C ends it."
     )
   const host = join(root, "desktop", "host", "main.ts")
-  return run(process.execPath, ["--disable-warning=ExperimentalWarning", host, folder, ...args])
+  return run(process.execPath, ["--disable-warning=ExperimentalWarning", host, folder, ...args], { env }).ended
 }
 
 function chooseElectron(): boolean {
@@ -61,14 +66,6 @@ function fetchElectron(): boolean {
 
 function electronBinary(): string {
   return join(electronPackage, "dist", readFileSync(join(electronPackage, "path.txt"), "utf8"))
-}
-
-async function run(program: string, args: string[]): Promise<number> {
-  const child = spawn(program, args, { env, stdio: "inherit" })
-  const pass = (signal: NodeJS.Signals) => child.kill(signal)
-  process.on("SIGINT", pass).on("SIGTERM", pass)
-  await once(child, "exit").finally(() => process.off("SIGINT", pass).off("SIGTERM", pass))
-  return child.exitCode ?? 1
 }
 
 function fail(message: string): number {

@@ -1,0 +1,46 @@
+// What `npm run dev` does: a changed page is replaced at once, and a change of anything else starts the program again.
+
+import { watch } from "node:fs"
+import { join } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
+import { createServer } from "vite"
+import { buildChanged } from "./build/build.ts"
+import { wantsWindow } from "./desktop/open.ts"
+import { run } from "./run.ts"
+
+const root = join(import.meta.dirname, "..")
+const args = process.argv.slice(2)
+const hasWindow = wantsWindow(args)
+/** An editor that saves several files does so within this time. */
+const SETTLE_MS = 200
+
+process.env["VITE_SERVER_URL"] ??= "http://127.0.0.1:4777"
+const pages = await (await createServer({ configFile: join(root, "vite.config.ts") })).listen()
+const pagesUrl = pages.resolvedUrls!.local[0]!
+if (!hasWindow) console.error(`There is no display for a window. Open ${pagesUrl} in a browser.`)
+
+let change = Promise.withResolvers<"changed">()
+for (const folder of ["common", "server", "desktop"]) {
+  watch(join(root, folder), { recursive: true }, (_, name) => {
+    if (name && /(?<!\.test)\.(ts|js|css|html|md)$/.test(name)) change.resolve("changed")
+  })
+}
+
+for (;;) {
+  change = Promise.withResolvers()
+  const program = await start().catch((error: Error) => console.error(`${error.message} Waiting for a change.`))
+  const end = await Promise.race([change.promise, ...(program ? [program.ended] : [])])
+  // The user has quit. A program that has failed waits for its mending instead.
+  if (end === 0) break
+  await change.promise
+  program?.child.kill("SIGTERM")
+  await Promise.all([program?.ended, sleep(SETTLE_MS)])
+}
+process.exit()
+
+async function start() {
+  if (!hasWindow) return run(process.execPath, [join(root, "server/main.ts"), ...args])
+  await buildChanged(["server", "desktop"])
+  const env = { ...process.env, ELECTRON_RENDERER_URL: pagesUrl }
+  return run(process.execPath, [join(root, "scripts/desktop/open.ts"), root, ...args], { env })
+}

@@ -37,6 +37,12 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
     void reload()
   }
 
+  /** The folder is gone: nothing reads it again until somebody opens it. */
+  function deactivate() {
+    isActive = wantsMcp = false
+    list.abandon()
+  }
+
   /** A load that runs may have read before the change that asks for this one, so this one follows it. */
   function reload() {
     const done: Promise<void> = Promise.resolve(loading)
@@ -74,7 +80,9 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
         return isActive && services.queueReload(key)
       case "vcs.branch.updated": {
         const vcs = withoutAbsent({ ...held.vcs, branch: event.properties.branch })
-        return update((draft) => overwrite(draft.vcs, vcs))
+        update((draft) => overwrite(draft.vcs, vcs))
+        // A read that is under way would bring the old branch back.
+        return loading && inBackground(loads.loadVcs())
       }
       case "lsp.updated":
         return isActive && inBackground(loads.loadLsp())
@@ -99,7 +107,7 @@ export function createDirectory(key: string, services: DirectoryServices, hold: 
     settings: createProjectSettings(services.scope, key, update),
     isActive: () => isActive,
     activate,
-    deactivate: () => void (isActive = wantsMcp = false),
+    deactivate,
     enableMcp,
     reload,
     loadSessions,

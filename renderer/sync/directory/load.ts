@@ -42,7 +42,7 @@ export function createDirectoryLoad(key: string, [store, update]: State<Director
       reread(queryClient, queries.agents(key)),
       loadProject()
     ]
-    const rest = [reread(queryClient, queries.vcs(key)), loadLsp(), ...more]
+    const rest = [loadVcs(), loadLsp(), ...more]
     const all = Promise.allSettled([...essential, ...rest])
     const providers = loadProviders()
 
@@ -78,6 +78,7 @@ export function createDirectoryLoad(key: string, [store, update]: State<Director
     }
   }
 
+  const loadVcs = () => reread(queryClient, queries.vcs(key))
   const loadLsp = () => reread(queryClient, queries.lsp(key))
 
   /** The commands belong here because the prompts of MCP servers are among them. */
@@ -86,5 +87,5 @@ export function createDirectoryLoad(key: string, [store, update]: State<Director
   const reloadMcpResources = () =>
     queryClient.invalidateQueries({ queryKey: queries.mcpResources(key).queryKey, exact: true })
 
-  return { load, loadLsp, loadMcp, loadProviders, reloadMcpResources }
+  return { load, loadVcs, loadLsp, loadMcp, loadProviders, reloadMcpResources }
 }

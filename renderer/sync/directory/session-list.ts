@@ -105,7 +105,15 @@ export function createSessionList(key: string, [store, update]: State<DirectoryD
     if (state === "fresh") state = "stale"
   }
 
-  return { load, apply, index, isHere, expire, isStale: () => state === "stale" }
+  return {
+    load,
+    apply,
+    index,
+    isHere,
+    expire,
+    isStale: () => state === "stale",
+    abandon: () => void (state = "unread")
+  }
 }
 
 const countRoots = (sessions: readonly Session[]) => sessions.filter((session) => !session.parentID).length

@@ -41,7 +41,8 @@ export function createDispatcher(mirror: {
   function applyToServer(name: string, event: ServerEvent) {
     switch (event.type) {
       case "server.connected":
-        return name === "global" && mirror.gaps.connected() && closeGap()
+        inBackground(home.refresh())
+        return mirror.gaps.connected() && closeGap()
       case "global.disposed":
         return reloadAll()
       case "project.updated":
@@ -68,9 +69,6 @@ export function createDispatcher(mirror: {
   /** What the user looks at or waits for comes first; the rest goes through the queue. */
   function closeGap() {
     for (const reload of session.expire()) inBackground(reload)
-    const busy = new Set([...session.activity.active().values()].map(pathKey))
-    for (const key of busy) inBackground(refreshActivity(key))
-    inBackground(home.refresh())
     for (const directory of directories()) {
       directory.list.expire()
       if (directory.list.isStale()) void directory.loadSessions()
@@ -79,6 +77,9 @@ export function createDispatcher(mirror: {
   }
 
   function reloadAll() {
+    // Sessions also run in directories that no page has opened.
+    const busy = new Set([...session.activity.active().values()].map(pathKey))
+    for (const key of busy) inBackground(refreshActivity(key))
     queue.refresh()
     for (const directory of directories()) if (directory.isActive()) queue.push(directory.key)
   }

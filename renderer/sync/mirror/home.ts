@@ -77,7 +77,10 @@ export function createHomeSessionIndexCache(queryClient: QueryClient, scope: str
     sessions: (index?: HomeSessionIndex, events?: HomeEventLog) =>
       index ? fold(index, events).filter(({ id }) => !removed().has(id)) : [],
     /** After a gap in the event stream. An index that nobody shows is read when somebody next does. */
-    refresh: () => queryClient.invalidateQueries({ queryKey: indexKey, exact: true })
+    async refresh() {
+      await queryClient.cancelQueries({ queryKey: indexKey })
+      await queryClient.invalidateQueries({ queryKey: indexKey })
+    }
   }
 }
 

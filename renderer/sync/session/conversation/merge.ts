@@ -27,8 +27,8 @@ export interface Range {
   readonly from: string
   /** Of the next older page. */
   readonly cursor: string | undefined
-  /** The newest message that was read. What came after it by events may have gaps. */
-  readonly readUpTo: string
+  /** Messages before this one are final. From here on, a gap in the events may have left them unfinished. */
+  readonly settledBefore: string
 }
 
 export interface Conversation {
@@ -73,7 +73,19 @@ export function mergePage(held: Conversation, events: readonly MessageEvent[], p
     entries.set(id, { info, parts: pending.reduce(withPart, parts) })
     if (!isConfirmed || pending.length > 0) optimistic.set(id, { ...sent, pending, isConfirmed })
   }
-  return { entries, optimistic, range }
+  const changed = events.map((event) => entries.get(changedMessageID(event) ?? "")?.info)
+  return { entries, optimistic, range: changed.reduce(unsettle, range) }
+}
+
+/** An event can be older than a page, and then sets its message back until the following ones have arrived. */
+export function unsettle(range: Range | undefined, changed: Message | undefined) {
+  const key = changed && messageKey(changed)
+  return range && key && key < range.settledBefore ? { ...range, settledBefore: key } : range
+}
+
+export function changedMessageID({ type, properties }: MessageEvent) {
+  if (type === "message.updated") return properties.info.id
+  return type === "message.part.updated" ? properties.part.messageID : undefined
 }
 
 /** The range after a page, and from which key on the page is the whole truth. */
@@ -81,12 +93,16 @@ function place(range: Range | undefined, { kind, items, cursor }: Page) {
   const keys = items.map((item) => messageKey(item.info)).sort()
   const from = cursor === undefined ? "" : keys[0]
   if (kind === "single" || from === undefined) return { range, keepsOlder: true }
-  if (kind === "older") return { range: { readUpTo: "", ...range, from, cursor }, keepsOlder: true }
+  if (kind === "older") return { range: { settledBefore: "", ...range, from, cursor }, keepsOlder: true }
 
-  const readUpTo = keys.at(-1) ?? ""
+  const settledBefore = keys.at(-1) ?? ""
   // Older messages that the page doesn't reach would stand above it with an unseen gap between.
-  const keepsOlder = range !== undefined && range.from < from && from <= range.readUpTo
-  return { range: keepsOlder ? { ...range, readUpTo } : { from, cursor, readUpTo }, replacesFrom: from, keepsOlder }
+  const keepsOlder = range !== undefined && range.from < from && from <= range.settledBefore
+  return {
+    range: keepsOlder ? { ...range, settledBefore } : { from, cursor, settledBefore },
+    replacesFrom: from,
+    keepsOlder
+  }
 }
 
 const toEntry = ({ info, parts }: StoredMessage): Entry => ({

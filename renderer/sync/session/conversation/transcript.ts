@@ -11,7 +11,7 @@ import type { MessageEvent } from "#renderer/sync/session/events.ts"
 import { compareMessages, messageKey } from "#renderer/sync/session/order.ts"
 import type { SessionServices } from "#renderer/sync/session/services.ts"
 import { appendDelta, isOpenText } from "./delta.ts"
-import { type Entry, mergePage, type Optimistic, type Page, type Range } from "./merge.ts"
+import { changedMessageID, type Entry, mergePage, type Optimistic, type Page, type Range, unsettle } from "./merge.ts"
 
 export type Transcript = ReturnType<typeof createTranscript>
 
@@ -25,11 +25,13 @@ export function createTranscript(
   const withParts = new Set<string>()
   let optimistic = new Map<string, Optimistic>()
   let range: Range | undefined
+  /** The store's own records by id, so that no event has to walk the list. */
+  let listed = new Map<string, Message>()
 
-  // Nearly every event speaks of the last message.
-  const indexOf = (messageID: string) => held.message[sessionID]?.findLastIndex(({ id }) => id === messageID) ?? -1
+  const placeOf = (info: Message) => search(held.message[sessionID] ?? [], messageKey(info), messageKey)
 
-  function apply({ type, properties }: MessageEvent) {
+  function apply(event: MessageEvent) {
+    const { type, properties } = event
     // Before the first page there is nothing to change; that page's journal has the event.
     if (!held.message[sessionID]) return
     if (type === "message.part.delta") return grow(properties)
@@ -47,6 +49,7 @@ export function createTranscript(
         settlePart(properties.messageID, properties.partID)
       }
     })
+    range = unsettle(range, listed.get(changedMessageID(event) ?? ""))
   }
 
   function grow(delta: ServerEventOf<"message.part.delta">["properties"]) {
@@ -60,24 +63,22 @@ export function createTranscript(
   function putMessage(draft: SessionData, info: Message) {
     draft.message[sessionID] ??= []
     const list = draft.message[sessionID]
-    const index = indexOf(info.id)
-    const known = list[index]
-    if (!known) {
-      // An old message that changed stays with its page; alone it would stand there without its parts.
-      if (messageKey(info) >= (range?.from ?? "")) insert(list, snapshot(info))
-      return
-    }
-    // The server gives a prompt a time of its own.
-    const hasMoved = known.time.created !== info.time.created
-    overwrite(known, snapshot(info))
-    if (!hasMoved) return
-    list.splice(index, 1)
-    insert(list, known)
+    const known = listed.get(info.id)
+    // An old message that changed stays with its page; alone it would stand there without its parts.
+    if (!known && messageKey(info) < (range?.from ?? "")) return
+    // The server gives a prompt a time of its own, and so perhaps another place.
+    const moves = known?.time.created !== info.time.created
+    if (known && moves) list.splice(placeOf(known), 1)
+    if (known) overwrite(known, snapshot(info))
+    const record = known ?? snapshot(info)
+    if (moves) list.splice(placeOf(record), 0, record)
+    listed.set(record.id, record)
   }
 
   function dropMessage(draft: SessionData, messageID: string) {
-    const index = indexOf(messageID)
-    if (index >= 0) draft.message[sessionID]?.splice(index, 1)
+    const known = listed.get(messageID)
+    if (known) draft.message[sessionID]?.splice(placeOf(known), 1)
+    listed.delete(messageID)
     setParts(draft, messageID, [])
     optimistic.delete(messageID)
   }
@@ -155,6 +156,7 @@ export function createTranscript(
       for (const id of before.keys()) if (!merged.entries.has(id)) setParts(draft, id, [])
       for (const [id, entry] of merged.entries) if (entry !== before.get(id)) setParts(draft, id, entry.parts)
       setList(draft.message, sessionID, messages.sort(compareMessages))
+      listed = new Map(held.message[sessionID]?.map((info) => [info.id, info]))
     })
   }
 
@@ -185,5 +187,3 @@ export function createTranscript(
     hasOptimistic: () => optimistic.size > 0
   }
 }
-
-const insert = (list: Message[], info: Message) => list.splice(search(list, messageKey(info), messageKey), 0, info)

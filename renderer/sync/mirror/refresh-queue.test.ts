@@ -1,0 +1,18 @@
+import { expect, test } from "vitest"
+import { settled } from "#renderer/test/session-store.ts"
+import { createRefreshQueue } from "./refresh-queue.ts"
+
+test("the server is reloaded first, then each directory once, in pairs, whether or not one fails", async () => {
+  const running = new Map<string, PromiseWithResolvers<void>>()
+  const reload = (name: string) => running.set(name, Promise.withResolvers()).get(name)!.promise
+  const queue = createRefreshQueue({ server: () => reload("server"), directory: reload })
+  for (const key of ["a", "b", "a", "c"]) queue.push(key)
+  queue.refresh()
+
+  for (const pass of [["server"], ["a", "b"], ["c"], []]) {
+    await settled()
+    expect([...running.keys()]).toEqual(pass)
+    for (const [name, load] of running) (name === "a" ? load.reject : load.resolve)()
+    running.clear()
+  }
+})

@@ -1,0 +1,67 @@
+import { expect, test, vi } from "vitest"
+import type { ModelV2, SessionInfo } from "#renderer/sync/server/api/records.ts"
+import { sessionTitle } from "#renderer/sync/session/title.ts"
+import { listAllSessions } from "./normalize.ts"
+import { catalogOf, normalizeAgentList } from "./second-generation.ts"
+
+const model = (providerID: string, id: string, more: Partial<ModelV2> = {}): ModelV2 => ({
+  id,
+  providerID,
+  modelID: id,
+  name: id,
+  capabilities: { tools: true, input: ["text", "pdf"], output: ["text"] },
+  cost: [{ tier: {}, input: 9 }, { input: 2 }],
+  limit: { context: 1, output: 1 },
+  status: "active",
+  time: { released: Date.UTC(2026, 0, 1, 23, 59) },
+  variants: [],
+  ...more
+})
+
+test("a catalogue has no deprecated or stray model, and a default for each provider that has one", () => {
+  const old = { status: "deprecated" } as const
+  const { all, ...rest } = catalogOf(
+    ["a", "b", "c"].map((id) => ({ id, name: id })),
+    [
+      model("a", "a1"),
+      model("a", "a2"),
+      model("b", "b0", old),
+      model("b", "b1"),
+      model("c", "c0", old),
+      model("x", "x")
+    ],
+    { providerID: "a", id: "a2" }
+  )
+  expect([...all.values()].map(({ models }) => Object.keys(models))).toEqual([["a1", "a2"], ["b1"], []])
+  expect(rest).toMatchObject({ defaultModel: { providerID: "a", modelID: "a2" } })
+  expect(rest.default).toEqual({ a: "a2", b: "b1" })
+  expect(all.get("a")?.models["a1"]).toMatchObject({
+    release_date: "2026-01-01",
+    cost: { input: 2, output: 0 },
+    capabilities: { attachment: true, input: { pdf: true, image: false } }
+  })
+})
+
+test("an agent's rules and settings get the names that the views read", () => {
+  const request = { settings: { temperature: 0.2, topP: "high" } }
+  const permissions = [{ action: "bash", resource: "rm *", effect: "deny" }] as const
+  const [agent] = normalizeAgentList([{ id: "写作", mode: "primary", request, permissions }])
+  expect(agent).toEqual({
+    name: "写作",
+    mode: "primary",
+    temperature: 0.2,
+    options: request.settings,
+    permission: [{ permission: "bash", pattern: "rm *", action: "deny" }]
+  })
+})
+
+test("all sessions are listed up to the first empty page", async () => {
+  const record = (id: string) => ({ id, location: { directory: "/论文" }, time: { created: 0 } }) as SessionInfo
+  const list = vi.fn()
+  for (const data of [[record("a")], [record("b")], []]) list.mockResolvedValueOnce({ data, cursor: { next: "more" } })
+  const sessions = await listAllSessions({ list }, { directory: "/论文" })
+  expect(sessions.map(({ id, directory, title }) => [id, directory, sessionTitle(title)])).toEqual([
+    ["a", "/论文", undefined],
+    ["b", "/论文", undefined]
+  ])
+})

@@ -1,0 +1,23 @@
+import { expect, test } from "vitest"
+import type { UserMessage } from "#common/message.ts"
+import { userMessage } from "#renderer/test/records.ts"
+import { message } from "./well-formed.ts"
+
+const diff = { file: "论文.tex", patch: "", additions: 1, deletions: 0 }
+const withSummary = (summary: unknown) => ({ ...userMessage("m", 1), summary }) as UserMessage
+
+test.for([
+  ["a text", undefined],
+  [
+    { title: 3, body: "正文" },
+    { body: "正文", diffs: [] }
+  ],
+  [{ diffs: [diff, { ...diff, status: "moved" }, { file: "a" }, null] }, { diffs: [diff] }]
+])("the summary %j is mended", ([given, mended]) => {
+  expect(message(withSummary(given)).summary).toEqual(mended)
+})
+
+test("a sound message keeps its identity", () => {
+  const sound = withSummary({ title: "标题", diffs: [diff] })
+  expect(message(sound)).toBe(sound)
+})

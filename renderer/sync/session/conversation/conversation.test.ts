@@ -1,0 +1,163 @@
+import { createComputed, createRoot } from "solid-js"
+import { expect, test, vi } from "vitest"
+import type { StoredMessage } from "#common/message.ts"
+import type { MessagePage } from "#renderer/sync/read/reader.ts"
+import { readPartText } from "#renderer/sync/session/data.ts"
+import { answer, event, textPart, userMessage } from "#renderer/test/records.ts"
+import { createTestStore, notFound, settled, textsOf } from "#renderer/test/session-store.ts"
+
+const prompt = (number: number): StoredMessage => ({
+  info: userMessage(`m${number}`, number),
+  parts: [textPart(`p${number}`, `m${number}`, `${number}`)]
+})
+const prompts = (count: number) => Array.from({ length: count }, (_, index) => prompt(index + 1))
+const delta = (number: number, text: string, offset?: number) =>
+  event("message.part.delta", {
+    sessionID: "s",
+    messageID: `m${number}`,
+    partID: `p${number}`,
+    field: "text",
+    delta: text,
+    offset: offset as number
+  })
+
+function pagesOf(all: StoredMessage[]) {
+  return vi.fn(async (_: string, limit: number, before?: string): Promise<MessagePage> => {
+    const end = before === undefined ? all.length : Number(before)
+    return { items: all.slice(Math.max(0, end - limit), end), cursor: end > limit ? String(end - limit) : undefined }
+  })
+}
+
+test("500 messages come page by page, and reading the newest again keeps the older ones and the end", async () => {
+  const messages = pagesOf(prompts(500))
+  const store = createTestStore({ messages })
+  await Promise.all([store.sync("s"), store.sync("s")])
+  await store.sync("s")
+  expect(messages.mock.calls).toEqual([["s", 60]])
+
+  while (store.history.more("s")) await Promise.all([store.history.loadMore("s"), store.history.loadMore("s")])
+  await store.history.loadMore("s")
+  expect(messages.mock.calls.slice(1).map((call) => Number(call[2]))).toEqual([440, 380, 320, 260, 200, 140, 80, 20])
+
+  const [first, last] = [store.data.message["s"]?.[0], store.data.part["m500"]?.[0]]
+  await store.sync("s", { force: true })
+  expect(messages).toHaveBeenLastCalledWith("s", 200)
+  expect(textsOf(store)).toEqual(Array.from({ length: 500 }, (_, index) => `${index + 1}`))
+  expect(store.history.more("s")).toBe(false)
+  expect(store.data.message["s"]?.[0]).toBe(first)
+  expect(store.data.part["m500"]?.[0]).toBe(last)
+})
+
+test("a forced sync waits behind an older page and then reads", async () => {
+  const all = prompts(70)
+  const messages = pagesOf(all)
+  const store = createTestStore({ messages })
+  await store.sync("s")
+  const older = Promise.withResolvers<MessagePage>()
+  messages.mockReturnValueOnce(older.promise)
+  void store.history.loadMore("s")
+  const forced = store.sync("s", { force: true })
+  all.push(prompt(71))
+  await settled()
+  expect([messages.mock.calls.length, store.history.loading("s")]).toEqual([2, true])
+
+  older.resolve({ items: all.slice(0, 10), cursor: undefined })
+  await forced
+  expect([textsOf(store)?.length, store.history.loading("s")]).toEqual([71, false])
+})
+
+test("a prefetch reads only when it would bring something", async () => {
+  const messages = pagesOf(prompts(30))
+  const store = createTestStore({ messages })
+  await store.prefetch("s", 10)
+  await store.prefetch("s", 10)
+  expect([messages.mock.calls.length, store.shouldPrefetch("s", 10), store.shouldPrefetch("s", 20)]).toEqual([
+    1,
+    false,
+    true
+  ])
+})
+
+test.for([
+  ["is fetched", async () => prompt(1), ["1", "答"]],
+  ["is gone", () => Promise.reject(notFound()), ["答"]],
+  ["can't be read", () => Promise.reject(new Error("no")), "no"],
+  ["is no prompt", async () => ({ info: answer("m1", 1, "m0"), parts: [] }), "not a user message: m1"]
+] as const)("an answer whose prompt lies before the page and %s", async ([, message, expected]) => {
+  const items = [{ info: answer("m9", 9, "m1"), parts: [textPart("p9", "m9", "答")] }]
+  const store = createTestStore({ message, messages: async () => ({ items, cursor: "9" }) })
+  if (typeof expected === "string") await expect(store.sync("s")).rejects.toThrow(expected)
+  else await store.sync("s")
+  expect(textsOf(store)).toEqual(typeof expected === "string" ? undefined : expected)
+})
+
+test("a delta goes to its offset, and a hole has the message read again with what came meanwhile", async () => {
+  const reread = Promise.withResolvers<StoredMessage>()
+  const message = vi.fn(() => reread.promise)
+  const store = createTestStore({ messages: pagesOf(prompts(1)), message })
+  await store.sync("s")
+  for (const next of [delta(1, "1一", 0), delta(1, "一", 1), delta(1, "三", 3)]) store.apply(next)
+  await settled()
+  store.apply(delta(1, "四", 4))
+  expect(textsOf(store)).toEqual(["1一"])
+
+  reread.resolve({ ...prompt(1), parts: [textPart("p1", "m1", "1一二三")] })
+  await settled()
+  expect([textsOf(store), message.mock.calls.length]).toEqual([["1一二三四"], 1])
+})
+
+test.for([
+  ["lags behind", "1一", {}, "1一二\n"],
+  ["has ended", "1一二", { time: { start: 1, end: 2 } }, "1一二"],
+  ["says something else", "别的", {}, "别的"]
+] as const)("deltas without an offset, and a stored text that %s", async ([, stored, more, expected]) => {
+  const all = prompts(1)
+  const store = createTestStore({ messages: pagesOf(all) })
+  await store.sync("s")
+  store.apply(delta(1, "一"))
+  all[0] = { ...prompt(1), parts: [textPart("p1", "m1", stored, more)] }
+  const forced = store.sync("s", { force: true })
+  await Promise.resolve()
+  store.apply(delta(1, "二\n"))
+  await forced
+  expect(textsOf(store)).toEqual([expected])
+})
+
+test("a prompt shows at once and last, whatever the page's clock, and stays one message", async () => {
+  const store = createTestStore({ messages: pagesOf(prompts(5)) })
+  await store.sync("s")
+  const parts = [textPart("a", "m0", "问"), textPart("b", "m0", "附件")]
+  store.optimistic.add({ sessionID: "s", message: userMessage("m0", 2), parts })
+  await store.sync("s", { force: true })
+  expect(textsOf(store)?.slice(-2)).toEqual(["5", "问|附件"])
+
+  store.apply(event("message.part.updated", { sessionID: "s", part: parts[0]! }))
+  store.apply(event("message.updated", { sessionID: "s", info: userMessage("m0", 9) }))
+  store.optimistic.remove({ sessionID: "s", messageID: "m0" })
+  expect(textsOf(store)?.slice(-2)).toEqual(["5", "问"])
+})
+
+test("a change to a message before the loaded pages doesn't show it without its parts", async () => {
+  const store = createTestStore({ messages: pagesOf(prompts(61)) })
+  await store.sync("s")
+  store.apply(event("message.updated", { sessionID: "s", info: prompt(1).info }))
+  expect(textsOf(store)?.[0]).toBe("2")
+})
+
+test("a delta wakes the readers of one text and nobody else, however long the conversation", async () => {
+  const store = createTestStore({ messages: async () => ({ items: prompts(5000), cursor: undefined }) })
+  await store.sync("s")
+  const { data } = store
+  let runs = 0
+  const dispose = createRoot((end) => {
+    createComputed(() => (runs += Number(Boolean(data.message["s"]?.map(({ id }) => data.part[id]?.length)))))
+    for (const [part] of Object.values(data.part)) {
+      createComputed(() => (runs += Number(Boolean(part && readPartText(data.part_text_accum_delta, part)))))
+    }
+    return end
+  })
+  runs = 0
+  for (let index = 0; index < 1000; index++) store.apply(delta(5000, "字", 4 + index))
+  expect([runs, textsOf(store)?.at(-1)]).toEqual([1000, `5000${"字".repeat(1000)}`])
+  dispose()
+})

@@ -1,0 +1,47 @@
+import type { ParseError } from "jsonc-parser"
+import { extensionOf } from "./kind.ts"
+
+/** The most bytes that are decoded for a preview. */
+export const ARTIFACT_LIMIT = 32 * 1024 * 1024
+
+export interface ArtifactContent {
+  type: "text" | "binary"
+  content: string
+  encoding?: "base64" | undefined
+}
+
+/** Fails with the message "size" or "encoding". */
+export function artifactBytes({ type, content, encoding }: ArtifactContent) {
+  const base64 = encoding === "base64"
+  if (content.length > (base64 ? Math.ceil(ARTIFACT_LIMIT / 3) * 4 : ARTIFACT_LIMIT)) throw new Error("size")
+  if (type === "binary" && !base64) throw new Error("encoding")
+  const bytes = base64 ? decodeBase64(content) : new TextEncoder().encode(content)
+  if (bytes.length > ARTIFACT_LIMIT) throw new Error("size")
+  return bytes
+}
+
+/** JSON, JSON Lines or JSON with comments, indented. Rejects when any of it does not parse. */
+export async function artifactJSON(text: string, path: string) {
+  const extension = extensionOf(path)
+  if (extension === "jsonc") return print(await parseWithComments(text))
+  if (extension !== "jsonl" && extension !== "ndjson") return print(JSON.parse(text))
+  const lines = text.split(/\r?\n/).filter((line) => line.trim())
+  return lines.map((line) => print(JSON.parse(line))).join("\n\n")
+}
+
+function decodeBase64(text: string) {
+  const binary = atob(text)
+  const bytes = new Uint8Array(binary.length)
+  for (let index = 0; index < bytes.length; index++) bytes[index] = binary.charCodeAt(index)
+  return bytes
+}
+
+async function parseWithComments(text: string) {
+  const { parse } = await import("jsonc-parser")
+  const errors: ParseError[] = []
+  const value: unknown = parse(text, errors, { allowTrailingComma: true })
+  if (errors.length > 0) throw new Error("json")
+  return value
+}
+
+const print = (value: unknown) => JSON.stringify(value, null, 2)

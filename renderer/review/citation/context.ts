@@ -1,0 +1,9 @@
+import { createContext, useContext } from "solid-js"
+import type { CitationSource } from "./source.ts"
+
+const none: readonly CitationSource[] = []
+
+/** The sources that a text part may cite, by the part's id. Outside a conversation there are none. */
+export const Citations = createContext<(partID: string) => readonly CitationSource[]>(() => none)
+
+export const useCitations = () => useContext(Citations)

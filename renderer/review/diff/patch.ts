@@ -1,0 +1,57 @@
+// From the text of a patch to what the diff view draws. It brings that view's library along: load it on demand.
+
+import { type FileDiffMetadata, parseDiffFromFile, parsePatchFiles } from "@pierre/diffs"
+import { parsePatch, type StructuredPatch } from "diff"
+import { createRecent } from "#renderer/review/recent.ts"
+
+const cache = createRecent<FileDiffMetadata>(64)
+
+/** `partial`: the patch was made with a limited context, so even one hunk from line 1 is not the whole file. */
+export function fileDiffFromPatch(path: string, patch: string, { partial = false } = {}) {
+  const key = `${path}\0${patch}\0${partial}`
+  const known = cache.get(key)
+  if (known) return known
+  const whole = partial ? undefined : completePatchContents(patch)
+  if (whole) return cache.set(key, fileDiffFromTexts(path, whole.before, whole.after))
+  const input = patchInput(path, patch)
+  return cache.set(key, (input && parsePatchFiles(input)[0]?.files[0]) || fileDiffFromTexts(path, "", ""))
+}
+
+export const fileDiffFromTexts = (name: string, before: string, after: string) =>
+  parseDiffFromFile({ name, contents: before }, { name, contents: after })
+
+/** Both texts of a file, from a patch whose only hunk covers it. */
+export function completePatchContents(patch: string) {
+  if (!patch.startsWith("diff --git ") && !/^--- .*\t\r?\n\+\+\+ .*\t(\r?\n|$)/m.test(patch)) return undefined
+  const file = firstFile(patch)
+  const [hunk, ...more] = file && hasHeader(file) ? file.hunks : []
+  if (!hunk || more.length > 0 || hunk.oldStart > 1 || hunk.newStart > 1) return undefined
+  const texts = { before: "", after: "" }
+  for (const [index, line] of hunk.lines.entries()) {
+    if (line.startsWith("\\")) continue
+    if (!/^[-+ ]/.test(line)) return undefined
+    const text = line.slice(1) + (hunk.lines[index + 1]?.startsWith("\\") ? "" : "\n")
+    if (!line.startsWith("+")) texts.before += text
+    if (!line.startsWith("-")) texts.after += text
+  }
+  return texts
+}
+
+/** The patch with the header that the diff view's reader needs. */
+export function patchInput(path: string, patch: string) {
+  const file = firstFile(patch)
+  if (file && hasHeader(file)) return patch
+  if (!file?.hunks.length) return undefined
+  return `Index: ${path}\n${"=".repeat(67)}\n--- ${path}\t\n+++ ${path}\t\n${patch}${patch.endsWith("\n") ? "" : "\n"}`
+}
+
+function firstFile(patch: string) {
+  try {
+    return parsePatch(patch)[0]
+  } catch (error) {
+    console.warn("Could not read a patch", error)
+    return undefined
+  }
+}
+
+const hasHeader = (file: StructuredPatch) => Boolean(file.index || file.oldFileName || file.newFileName)

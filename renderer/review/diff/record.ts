@@ -1,0 +1,20 @@
+import { isRecord } from "#common/json.ts"
+
+/** One changed file, as version control, a session or an edit tool reports it. */
+export interface DiffRecord {
+  file: string
+  additions: number
+  deletions: number
+  patch?: string | undefined
+  before?: string | undefined
+  after?: string | undefined
+  status?: "added" | "deleted" | "modified" | undefined
+}
+
+export function diff(value: unknown): value is DiffRecord {
+  if (!isRecord(value)) return false
+  const { file, additions, deletions, patch, before, after, status } = value
+  if (typeof file !== "string" || typeof additions !== "number" || typeof deletions !== "number") return false
+  if ([patch, before, after].some((text) => text !== undefined && typeof text !== "string")) return false
+  return status === undefined || status === "added" || status === "deleted" || status === "modified"
+}

@@ -1,0 +1,19 @@
+/** A map that forgets what was used longest ago once it holds more than `limit` entries. */
+export function createRecent<Value>(limit: number) {
+  const entries = new Map<string, Value>()
+
+  function set(key: string, value: Value) {
+    entries.delete(key)
+    entries.set(key, value)
+    const [oldest] = entries.keys()
+    if (oldest !== undefined && entries.size > limit) entries.delete(oldest)
+    return value
+  }
+
+  function get(key: string) {
+    const value = entries.get(key)
+    return value === undefined ? undefined : set(key, value)
+  }
+
+  return { get, set }
+}

@@ -67,6 +67,27 @@ export interface DesktopAbilities extends Pick<DesktopApi, PassedOn> {
   webviewZoom: Accessor<number>
   windowFullscreen: Accessor<boolean>
   smartApproval: SmartApproval
+  /** The price rows of the built-in provider, for the built-in server. */
+  modelPrices(): Promise<unknown>
+  /** Offers a prompt to a running roundtable. Without an answer, or with false, it is the agent's. */
+  submitConversationInput(input: ConversationInput): Promise<boolean> | undefined
+  /** Answers the function that removes it. */
+  registerConversationRecorder(recorder: ConversationRecorder): () => void
+}
+
+/** Writes a note into a conversation with its status, and rewrites it with each later status. */
+export type ConversationRecord = (status: string) => Promise<void>
+
+export interface ConversationRecorder {
+  sessionID: string
+  create(text: string): ConversationRecord
+}
+
+export interface ConversationInput {
+  sessionID: string
+  text: string
+  hasAttachments: boolean
+  record: ConversationRecord
 }
 
 export interface SmartApproval {

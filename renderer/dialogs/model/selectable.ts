@@ -1,0 +1,55 @@
+// Which models the pickers offer at all, and in which order.
+
+import { createMemo } from "solid-js"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import type { ListedModel } from "#renderer/state/model/models.ts"
+import { isFreeKestruneModel, popularProviders } from "#renderer/state/model/providers.ts"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+
+export interface ModelGroup {
+  /** The provider's id. */
+  category: string
+  items: ListedModel[]
+}
+
+/** A product with a provider of its own offers the agent service's free models only where they are configured. */
+export function useSelectableModels(selection: { list: () => readonly ListedModel[] }) {
+  const [sync, { modelPickerProvider }] = [useServerSync(), usePlatform()]
+  const models = createMemo(() =>
+    !modelPickerProvider || "kestrune" in (sync().data.config.provider ?? {})
+      ? selection.list()
+      : selection.list().filter((model) => !isFreeKestruneModel(model.provider.id, model.cost))
+  )
+  return models
+}
+
+const collator = new Intl.Collator(undefined, { numeric: true })
+
+export const compareModels = (a: ListedModel, b: ListedModel) => collator.compare(a.name, b.name)
+
+/** The primary provider, the popular ones in their order, then all others as equals. */
+export function providerRank(id: string, primary: string | undefined) {
+  const order = [primary, ...popularProviders]
+  return order.includes(id) ? order.indexOf(id) : order.length
+}
+
+export function groupModels(models: readonly ListedModel[], primary: string | undefined): ModelGroup[] {
+  const nameOf = (group: ModelGroup) => group.items[0]?.provider.name ?? ""
+  return [...Map.groupBy(models, (model) => model.provider.id)]
+    .map(([category, items]) => ({ category, items: items.sort(compareModels) }))
+    .sort(
+      (a, b) =>
+        providerRank(a.category, primary) - providerRank(b.category, primary) || collator.compare(nameOf(a), nameOf(b))
+    )
+}
+
+/** Every word must occur. Case, width and punctuation don't count: "gpt4" finds "GPT-4o". */
+export function matchesModelSearch(search: string, model: ListedModel) {
+  const plain = (text: string) =>
+    text
+      .normalize("NFKC")
+      .toLowerCase()
+      .replace(/[\s\p{P}]/gu, "")
+  const texts = [model.name, model.id, model.provider.name].map(plain)
+  return search.split(/\s+/).every((word) => texts.some((text) => text.includes(plain(word))))
+}

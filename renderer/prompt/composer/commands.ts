@@ -1,0 +1,34 @@
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useLocal } from "#renderer/state/model/local.ts"
+import type { ModelSelection } from "#renderer/state/model/selection.ts"
+import { useModelDialogs } from "../model/dialogs.tsx"
+import { activeEditor, focusEditor } from "./handle.ts"
+
+/** The commands of a page that shows a composer. The model is the session's own choice unless given. */
+export function useComposerCommands(input: { model?: ModelSelection | undefined } = {}) {
+  const [command, local, dialogs, { t }] = [useCommand(), useLocal(), useModelDialogs(), useLanguage()]
+  const model = input.model ?? local.model
+
+  function chooseModel() {
+    const [editor, caret] = [activeEditor(), activeEditor()?.caret()]
+    return dialogs.select(model, () => requestAnimationFrame(() => focusEditor(editor, caret)))
+  }
+
+  const described = (id: "model.choose" | "model.variant.cycle" | "agent.cycle" | "agent.cycle.reverse") => ({
+    id,
+    title: t(`command.${id}`),
+    description: t(`command.${id}.description`),
+    category: t(id.startsWith("model") ? "command.category.model" : "command.category.agent")
+  })
+
+  command.register("composer", () => {
+    const disabled = !local.agent.visible()
+    return [
+      { ...described("model.choose"), keybind: "mod+'", slash: "model", onSelect: chooseModel },
+      { ...described("model.variant.cycle"), keybind: "shift+mod+d", onSelect: model.variant.cycle },
+      { ...described("agent.cycle"), keybind: "mod+.", slash: "agent", disabled, onSelect: () => local.agent.move(1) },
+      { ...described("agent.cycle.reverse"), keybind: "shift+mod+.", disabled, onSelect: () => local.agent.move(-1) }
+    ]
+  })
+}

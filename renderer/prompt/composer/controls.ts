@@ -1,0 +1,100 @@
+// The composer's choices, apart from the editor that draws them.
+
+import { useQuery } from "@tanstack/solid-query"
+import { type Accessor, createEffect, createMemo, on } from "solid-js"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { useLocal } from "#renderer/state/model/local.ts"
+import { useModels } from "#renderer/state/model/models.ts"
+import { useProviders } from "#renderer/state/model/providers.ts"
+import type { ModelSelection } from "#renderer/state/model/selection.ts"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import type { Query } from "#renderer/sync/read/queries.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { useServerBundle, useServerSDK } from "#renderer/sync/server/context.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import { promptModelPreview } from "../model/preview.ts"
+import { usePrompt } from "../state/prompt.ts"
+
+export type PromptInputControls = ReturnType<ReturnType<typeof createPromptInputController>>
+
+export function createPromptInputController(input: {
+  sessionKey: Accessor<string>
+  /** Nothing for a draft. */
+  sessionID: Accessor<string | undefined>
+  /** The session's own choice unless given. */
+  model?: ModelSelection | undefined
+}) {
+  const [sdk, sync, server, local, layout] = [useSDK(), useSync(), useServerSync(), useLocal(), useLayout()]
+  const preview = useModelPreview()
+  const isDraft = () => !input.sessionID()
+  const agentsLoading = useLoading(() => server().queryOptions.agents(sdk().directory))
+  const providersLoading = useLoading(() => server().queryOptions.providers(sdk().directory))
+  const serverProvidersLoading = useLoading(() => server().queryOptions.providers())
+  const providers = useProviders(() => sdk().directory)
+  const [tabs, view] = [layout.tabs(input.sessionKey), layout.view(input.sessionKey)]
+
+  // Another window may have sent since.
+  createEffect(on(input.sessionKey, () => isDraft() && void sdk().lastSentModel.refresh()))
+
+  const modelLoading = () =>
+    (isDraft() && sdk().lastSentModel.loading()) ||
+    (local.agent.visible() && agentsLoading()) ||
+    providersLoading() ||
+    serverProvidersLoading()
+
+  const controls = createMemo(() => ({
+    agents: {
+      available: sync().data.agent,
+      options: local.agent.list().map((agent) => agent.name),
+      current: local.agent.current()?.name ?? "",
+      loading: agentsLoading(),
+      visible: local.agent.visible(),
+      select: local.agent.set
+    },
+    model: {
+      selection: input.model ?? local.model,
+      paid: providers.paid().length > 0,
+      preview: isDraft() ? preview() : undefined,
+      loading: modelLoading()
+    },
+    session: { id: input.sessionID(), tabs, reviewPanel: view.reviewPanel }
+  }))
+  return controls
+}
+
+function useModelPreview() {
+  const [sdk, server, local, models, prompt, platform] = [
+    useSDK(),
+    useServerSync(),
+    useLocal(),
+    useModels(),
+    usePrompt(),
+    usePlatform()
+  ]
+  return () => {
+    const { provider: catalog, config } = server().data
+    const lastSent = sdk().lastSentModel.current()
+    return promptModelPreview({
+      catalog,
+      selected: prompt.model.current(),
+      agent: local.agent.current()?.model,
+      selectedAgent: local.agent.selected() !== undefined,
+      lastSent: lastSent && !models.hidden(lastSent) ? lastSent : undefined,
+      configured: config.model,
+      primaryProvider: platform.modelPickerProvider,
+      agentServiceConfigured: "kestrune" in (config.provider ?? {})
+    })
+  }
+}
+
+/** True until the query has answered or failed once. The stores do the fetching. */
+function useLoading<Answer>(query: Accessor<Query<Answer>>) {
+  const sdk = useServerSDK()
+  const bundle = useServerBundle({ server: () => sdk().server })
+  const result = useQuery(
+    () => ({ ...query(), enabled: false }),
+    () => bundle().queryClient
+  )
+  return () => result.isPending
+}

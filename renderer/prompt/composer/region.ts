@@ -1,0 +1,125 @@
+// The band under a conversation: when it is ready to show, and how far its task list has slid in.
+
+import { type Accessor, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
+import { useSpring } from "#renderer/kit/spring.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import { promptPreview } from "../state/parts.ts"
+import type { PromptSession } from "../state/stored.ts"
+import type { SessionComposerState } from "./state.ts"
+
+export interface DockItem {
+  id: string
+  text: string
+}
+
+export interface FollowupDock {
+  items: readonly DockItem[]
+  sending: boolean
+  onSend: (id: string) => unknown
+  onEdit: (id: string) => unknown
+}
+
+export interface RevertDock {
+  items: readonly DockItem[]
+  restoring: boolean
+  disabled: boolean
+  onRestore: (id: string) => unknown
+}
+
+export interface RegionInput {
+  state: SessionComposerState
+  sessionKey: Accessor<string>
+  sessionID: Accessor<string | undefined>
+  prompt: Pick<PromptSession, "ready" | "current">
+  /** The page is ready to show the composer. */
+  ready: Accessor<boolean>
+  centered: Accessor<boolean>
+  todo: { collapsed: Accessor<boolean>; onToggle: () => void }
+  followup: Accessor<FollowupDock | undefined>
+  revert: Accessor<RevertDock | undefined>
+  onResponseSubmit: () => void
+  openParent: () => void
+  setPromptRef: (element: HTMLElement) => void
+  setDockRef: (element: HTMLElement) => void
+}
+
+export type SessionComposerRegionController = ReturnType<typeof createSessionComposerRegionController>
+
+const SETTLE_MS = 140
+
+/** By session key, the prompt as plain text: it stands in the editor's place while the prompt loads. */
+const handoffs = new Map<string, { prompt: string }>()
+export const getSessionHandoff = (sessionKey: string) => handoffs.get(sessionKey)
+export const setSessionHandoff = (sessionKey: string, handoff: { prompt: string }) =>
+  void (handoff.prompt ? handoffs.set(sessionKey, handoff) : handoffs.delete(sessionKey))
+
+export function createSessionComposerRegionController({
+  sessionKey,
+  prompt,
+  ready: isPageReady,
+  ...passed
+}: RegionInput) {
+  const { state } = passed
+  const sync = useSync()
+  const ready = createReadiness(sessionKey, isPageReady, state.dock)
+  const [height, setDockBodyRef] = createHeight(320)
+
+  const spring = useSpring(
+    () => (ready() && state.dock() && !state.closing() ? 1 : 0),
+    { visualDuration: 0.3, bounce: 0 },
+    () => `${sessionKey()}\0${ready()}`
+  )
+  const dockProgress = () => Math.min(1, Math.max(0, spring()))
+  const parentID = createMemo(() => sync().session.get(passed.sessionID() ?? "")?.parentID)
+  const child = () => parentID() !== undefined
+
+  createEffect(() => prompt.ready() && setSessionHandoff(sessionKey(), { prompt: promptPreview(prompt.current()) }))
+
+  return {
+    ...passed,
+    parentID,
+    child,
+    /** A child session keeps its place, which says that it takes no prompts and leads back to its parent. */
+    showComposer: () => !state.blocked() || child(),
+    handoffPrompt: () => getSessionHandoff(sessionKey())?.prompt,
+    promptReady: () => prompt.ready(),
+    dock: () => (ready() && state.dock()) || dockProgress() > 0.001,
+    dockProgress,
+    dockHeight: () => Math.max(78, height()),
+    lift: () => (passed.revert()?.items.length ? 18 : 36 * dockProgress()),
+    setDockBodyRef
+  }
+}
+
+/** Once ready, it stays so. */
+function createReadiness(sessionKey: Accessor<string>, isPageReady: Accessor<boolean>, hasDock: Accessor<boolean>) {
+  const [ready, setReady] = createSignal(untrack(() => isPageReady() || hasDock()))
+  createEffect(
+    on([sessionKey, isPageReady, hasDock], ([, page, dock]) => {
+      if (dock) setReady(true)
+      if (ready() || !page) return
+      let timer: number | undefined
+      const frame = requestAnimationFrame(() => (timer = setTimeout(() => setReady(true), SETTLE_MS)))
+      onCleanup(() => {
+        cancelAnimationFrame(frame)
+        clearTimeout(timer)
+      })
+    })
+  )
+  return ready
+}
+
+function createHeight(unmeasured: number) {
+  const [height, setHeight] = createSignal(unmeasured)
+  const [element, setElement] = createSignal<HTMLElement>()
+  createEffect(() => {
+    const measured = element()
+    if (!measured) return
+    const measure = () => measured.isConnected && setHeight(measured.getBoundingClientRect().height)
+    const observer = new ResizeObserver(measure)
+    measure()
+    observer.observe(measured)
+    onCleanup(() => observer.disconnect())
+  })
+  return [height, (next: HTMLElement) => void setElement(next)] as const
+}

@@ -1,0 +1,70 @@
+// What stands in the way of a session's prompt, and the agent's task list above it.
+
+import { useParams } from "@solidjs/router"
+import { createMemo, createSignal } from "solid-js"
+import type { PermissionReply } from "#common/permission.ts"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePermission } from "#renderer/state/permission/permission.ts"
+import { sessionTreeRequest } from "#renderer/sync/directory/tree.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { formatServerError, serverErrorStatus } from "#renderer/sync/server/error.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import { createTodoDock, todoState } from "./todo-dock.ts"
+
+export type SessionComposerState = ReturnType<typeof createSessionComposerController>
+
+export function createSessionComposerController() {
+  const [params, sdk, sync, permission, { t }] = [
+    useParams<{ id?: string }>(),
+    useSDK(),
+    useSync(),
+    usePermission(),
+    useLanguage()
+  ]
+  const [responding, setResponding] = createSignal<string>()
+
+  // A sub-agent's ask stops its parent too, so it shows here.
+  const questionRequest = createMemo(() => sessionTreeRequest(sync().session.tree(), sync().data.question, params.id))
+  const permissionRequest = createMemo(() => {
+    const { directory } = sdk()
+    return sessionTreeRequest(
+      sync().session.tree(),
+      sync().data.permission,
+      params.id,
+      (request) => !permission.autoResponds(request, directory)
+    )
+  })
+  const blocked = createMemo(() => Boolean(questionRequest() ?? permissionRequest()))
+  const permissionResponding = () => responding() !== undefined && responding() === permissionRequest()?.id
+
+  async function decide(reply: PermissionReply) {
+    const [request, { session }] = [permissionRequest(), sync()]
+    if (!request || permissionResponding()) return
+    const { id: requestID, sessionID } = request
+    setResponding(requestID)
+    try {
+      await sdk().api.permission.reply({ sessionID, requestID, reply })
+      session.dropRequest(sessionID, requestID)
+    } catch (error) {
+      // Another window has answered it, or the server has restarted since it asked.
+      if (serverErrorStatus(error) === 404) session.dropRequest(sessionID, requestID)
+      else showToast({ variant: "error", title: t("common.requestFailed"), description: formatServerError(error, t) })
+    } finally {
+      setResponding((id) => (id === requestID ? undefined : id))
+    }
+  }
+
+  const todos = () => (params.id && sync().data.todo[params.id]) || []
+  const dock = createTodoDock({
+    sessionID: () => params.id,
+    state: () =>
+      todoState({
+        count: todos().length,
+        done: todos().every(({ status }) => status === "completed" || status === "cancelled"),
+        live: blocked() || sync().data.session_working(params.id ?? "")
+      })
+  })
+
+  return { questionRequest, permissionRequest, blocked, permissionResponding, decide, todos, ...dock }
+}

@@ -1,0 +1,76 @@
+// What the panels beside a conversation hand to its composer. Each is a window event whose `handled` is the answer.
+
+export const LATEX_SELECTION_EVENT = "quorvel:latex-selection"
+export const KNOWLEDGE_REFERENCE_EVENT = "quorvel:knowledge-reference"
+export const WORD_INPUT_EVENT = "quorvel:word-input"
+export const LATEX_COMPILE_FIX_EVENT = "quorvel:latex-compile-fix"
+
+/** The longest text that can be quoted from the LaTeX editor. */
+export const latexSelectionLimit = 20_000
+
+export interface LatexQuotedSelection {
+  from: number
+  to: number
+  startLine: number
+  endLine: number
+  text: string
+  /** What stands on either side of it. */
+  context: string
+  projectID: string
+  projectTitle: string
+  path: string
+  version: string | number
+}
+
+/** A search hit, or a document that is being browsed. */
+export type KnowledgeReference = { title: string; library: string } & (
+  | { identifier: string; collection: string }
+  | { kb: string; doc: string; folder?: string | undefined; page?: number | undefined }
+)
+
+export interface WordInput {
+  sessionID: string | undefined
+  /** The user's instruction. */
+  action: string
+  context: {
+    documentID: string
+    updatedAt?: string | undefined
+    blocks: readonly {
+      block_id: string
+      char_start: number
+      char_end: number
+      block_text: string
+      selected_text: string
+    }[]
+    selection: string
+  }
+}
+
+export interface LatexCompileFixRequest {
+  sessionID: string | undefined
+  action: string
+  projectID: string
+  projectTitle?: string | undefined
+  path?: string | undefined
+  engine?: string | undefined
+  jobID?: string | undefined
+  message?: string | undefined
+  log?: string | undefined
+  errors?: readonly { message: string }[] | undefined
+  /** Whether this failure is still the project's latest. */
+  isCurrent: () => boolean
+}
+
+/** False leaves the request to another composer; a promise tells whether it was sent. */
+export interface Handled {
+  handled?: boolean | Promise<boolean>
+}
+
+declare global {
+  interface WindowEventMap {
+    [LATEX_SELECTION_EVENT]: CustomEvent<Handled & { selection: LatexQuotedSelection }>
+    [KNOWLEDGE_REFERENCE_EVENT]: CustomEvent<Handled & { reference: KnowledgeReference }>
+    [WORD_INPUT_EVENT]: CustomEvent<Handled & WordInput>
+    [LATEX_COMPILE_FIX_EVENT]: CustomEvent<Handled & LatexCompileFixRequest>
+  }
+}

@@ -1,0 +1,56 @@
+// The dialogs that a composer leads to. The first screen needs none of them, so each is loaded when it is asked for.
+
+import type { JSX } from "solid-js"
+import { useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { ModelSelection } from "#renderer/state/model/selection.ts"
+import { useSessionKey } from "#renderer/state/route/session.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { createSessionOwnership } from "../composer/ownership.ts"
+
+export function useModelDialogs() {
+  const [dialog, sdk, { t }] = [useDialog(), useSDK(), useLanguage()]
+  const ownership = createSessionOwnership(useSessionKey().sessionKey)
+  const directory = () => sdk().directory
+
+  /** Shows nothing when the user has gone to another session while it loaded. */
+  async function show<Module>(loading: Promise<Module>, render: (module: Module) => JSX.Element, onClose?: () => void) {
+    const owner = ownership.capture()
+    try {
+      const module = await loading
+      await owner.run(() => dialog.show(() => render(module), onClose))
+    } catch (error) {
+      console.error("Could not load a model dialog", error)
+      showToast({ variant: "error", title: t("common.requestFailed") })
+    }
+  }
+
+  const connect = (onClose?: () => void) =>
+    show(load("provider/connect"), (loaded) => <loaded.DialogConnectProvider directory={directory} />, onClose)
+
+  const manage = (model: ModelSelection, onClose?: () => void) =>
+    show(load("model/manage"), (loaded) => <loaded.DialogManageModelsV2 model={model} directory={directory} />, onClose)
+
+  /** With no model to choose from, the way leads to a provider. */
+  const select = (model: ModelSelection, onClose?: () => void) =>
+    model.list().length === 0
+      ? connect(onClose)
+      : show(
+          import("./dialog.tsx"),
+          (loaded) => (
+            <loaded.DialogSelectModel
+              model={model}
+              onConnect={() => connect(onClose)}
+              onManage={() => manage(model, onClose)}
+            />
+          ),
+          onClose
+        )
+
+  return { select, connect, manage }
+}
+
+type Dialogs = Record<"DialogConnectProvider" | "DialogManageModelsV2", (props: Record<string, unknown>) => JSX.Element>
+const modules = import.meta.glob<Dialogs>(["../../dialogs/provider/connect.tsx", "../../dialogs/model/manage.tsx"])
+const load = (name: string) => modules[`../../dialogs/${name}.tsx`]?.() ?? Promise.reject(new Error(`No ${name}`))

@@ -1,0 +1,29 @@
+import { createMemo } from "solid-js"
+import { useSelectableModels } from "#renderer/dialogs/model/selectable.ts"
+import { keyOfModel } from "#renderer/state/model/key.ts"
+import { useLocal } from "#renderer/state/model/local.ts"
+import type { ListedModel } from "#renderer/state/model/models.ts"
+import type { ModelSelection } from "#renderer/state/model/selection.ts"
+
+export interface ModelPickerProps {
+  /** The session's own choice unless given. */
+  model?: ModelSelection | undefined
+  /** Only this provider's models. */
+  provider?: string | undefined
+}
+
+export const modelKey = (model: ListedModel) => `${model.provider.id}:${model.id}`
+
+/** The models that the user has not hidden, and the choice of one. */
+export function useOfferedModels(props: ModelPickerProps) {
+  const local = useLocal()
+  const selection = () => props.model ?? local.model
+  const selectable = useSelectableModels({ list: () => selection().list() })
+  const models = createMemo(() =>
+    selectable().filter(
+      (model) => model.provider.id === (props.provider ?? model.provider.id) && selection().visible(keyOfModel(model))
+    )
+  )
+  const select = (model: ListedModel) => selection().set(keyOfModel(model), { recent: true })
+  return { selection, models, select }
+}

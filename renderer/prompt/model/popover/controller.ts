@@ -1,0 +1,127 @@
+// The model popover's search, its highlight, and what closing it leads to.
+
+import { batch, createEffect, createMemo, createSignal, onCleanup } from "solid-js"
+import { groupModels, matchesModelSearch } from "#renderer/dialogs/model/selectable.ts"
+import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { stepAround } from "#renderer/state/model/key.ts"
+import { useModelDialogs } from "../dialogs.tsx"
+import { modelKey, type ModelPickerProps, useOfferedModels } from "../offered.ts"
+
+/** No model has this key: theirs hold a colon. */
+export const manageKey = "manage"
+
+const editableSelector = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])'
+const EDITING_KEYS = new Set(["Backspace", "Delete", "ArrowLeft", "ArrowRight", "Home", "End"])
+
+export function createModelSelectorController(props: ModelPickerProps & { onClose?: (() => void) | undefined }) {
+  const [offered, dialogs, { modelPickerProvider }] = [useOfferedModels(props), useModelDialogs(), usePlatform()]
+  const [open, setOpen] = createSignal(false)
+  const [search, setSearch] = createSignal("")
+  const [active, setActive] = createSignal("")
+  const [field, setField] = createSignal<HTMLInputElement>()
+  /** Runs once the popover has left the page, since it takes the focus. */
+  let afterClose: (() => void) | undefined
+
+  const groups = createMemo(() =>
+    groupModels(
+      offered.models().filter((model) => matchesModelSearch(search(), model)),
+      modelPickerProvider
+    )
+  )
+  const options = () => [...groups().flatMap((group) => group.items.map(modelKey)), manageKey]
+  const done = () => props.onClose?.()
+  const manage = () => void dialogs.manage(offered.selection(), done)
+
+  function current() {
+    const model = offered.selection().current()
+    return model && modelKey(model)
+  }
+
+  function show() {
+    if (offered.selection().list().length === 0) return void dialogs.connect(done)
+    batch(() => {
+      afterClose = undefined
+      setSearch("")
+      setActive(options().find((key) => key === current()) ?? options()[0] ?? "")
+      setOpen(true)
+    })
+  }
+
+  function close(then?: () => void) {
+    afterClose = then
+    setOpen(false)
+  }
+
+  function type(text: string) {
+    setSearch(text)
+    setActive(options()[0] ?? "")
+  }
+
+  function choose(key: string) {
+    if (key === manageKey) return close(manage)
+    const model = offered.models().find((model) => modelKey(model) === key)
+    if (!model) return
+    offered.select(model)
+    close(done)
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.key === "Tab") return
+    // Or Escape would also stop the answer, and a shortcut would run under the open popover.
+    event.stopPropagation()
+    if (isComposing(event)) return
+    if (event.key === "Escape") close(done)
+    else if (event.altKey || event.metaKey) return
+    else if (event.key === "Enter") choose(active())
+    else if (event.key === "ArrowDown") move(1)
+    else if (event.key === "ArrowUp") move(-1)
+    else return
+    event.preventDefault()
+  }
+
+  const move = (step: 1 | -1) => setActive(stepAround(options(), Math.max(0, options().indexOf(active())), step) ?? "")
+
+  /** The browser gives a key to whatever has the focus once the listeners have run, input methods included. */
+  function forwardTyping(event: KeyboardEvent) {
+    const { target } = event
+    if (event.defaultPrevented || !isTyping(event) || (target instanceof Element && target.closest(editableSelector)))
+      return
+    event.stopPropagation()
+    field()?.focus()
+  }
+
+  createEffect(() => {
+    if (!open()) return
+    document.addEventListener("keydown", forwardTyping, true)
+    onCleanup(() => document.removeEventListener("keydown", forwardTyping, true))
+  })
+
+  return {
+    open,
+    search,
+    active,
+    groups,
+    current,
+    field,
+    setField,
+    setActive,
+    type,
+    choose,
+    onKeyDown,
+    onOpenChange: (wanted: boolean) => (wanted ? show() : setOpen(false)),
+    onCloseAutoFocus(event: Event) {
+      if (!afterClose) return
+      event.preventDefault()
+      // The popover gives the focus to its trigger in this task.
+      setTimeout(afterClose)
+      afterClose = undefined
+    }
+  }
+}
+
+function isTyping(event: KeyboardEvent) {
+  if (event.altKey) return false
+  if (event.ctrlKey || event.metaKey) return latinKey(event) === "a"
+  return event.key.length === 1 || isComposing(event) || EDITING_KEYS.has(event.key)
+}

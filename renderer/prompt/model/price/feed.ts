@@ -1,0 +1,94 @@
+// The live prices of the built-in provider's plans. A promotional quote holds only for a limited time.
+
+import { createMemo, createSignal, onCleanup } from "solid-js"
+import { isRecord } from "#common/json.ts"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { useServerSDK } from "#renderer/sync/server/context.ts"
+import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
+
+export interface PriceRow {
+  /** The plan's mode. */
+  id: string
+  multiplier: string
+  /** The regular price, while a promotion lowers the multiplier. */
+  list?: string
+  validForMs?: number
+}
+
+type Feed = ReturnType<typeof watch>
+
+const REFRESH_MS = 15_000
+const MIN_REFRESH_MS = 100
+/** A longer timer fires at once. */
+const MAX_TIMER_MS = 2_147_483_647
+
+const feeds = new Map<ServerSDK, { feed: Feed; subscribers: number }>()
+
+/** All who show a server's prices share one feed, which stops with the last of them. */
+export function useQuorvelModelPrices() {
+  const [sdk, { modelPrices }] = [useServerSDK(), usePlatform()]
+  const feed = createMemo(() => {
+    const server = sdk()
+    const load = modelPrices && ServerConnection.builtin(server.server) ? modelPrices : () => remotePrices(server)
+    const entry = feeds.get(server) ?? { feed: watch(async () => priceRows(await load())), subscribers: 0 }
+    feeds.set(server, entry)
+    entry.subscribers++
+    onCleanup(() => {
+      if (--entry.subscribers > 0) return
+      entry.feed.stop()
+      feeds.delete(server)
+    })
+    return entry.feed
+  })
+  return () => feed().prices()
+}
+
+export function watch(load: () => Promise<readonly PriceRow[]>) {
+  const [prices, setPrices] = createSignal<readonly PriceRow[]>()
+  let newest = 0
+  let refreshTimer: number | undefined
+  let expiryTimer: number | undefined
+
+  async function refresh() {
+    const [read, start] = [++newest, performance.now()]
+    clearTimeout(refreshTimer)
+    const rows = await load().catch((error: unknown) => {
+      console.warn("Could not read the model prices", error)
+      return []
+    })
+    if (read !== newest) return
+    const remaining = Math.min(...rows.map((row) => row.validForMs ?? Infinity)) - (performance.now() - start)
+    clearTimeout(expiryTimer)
+    setPrices(remaining > 0 ? rows : [])
+    if (remaining > 0 && remaining < Infinity)
+      expiryTimer = setTimeout(() => setPrices([]), Math.min(MAX_TIMER_MS, remaining))
+    refreshTimer = setTimeout(refresh, Math.max(MIN_REFRESH_MS, Math.min(REFRESH_MS, remaining)))
+  }
+
+  function stop() {
+    newest++
+    clearTimeout(refreshTimer)
+    clearTimeout(expiryTimer)
+    removeEventListener("focus", refresh)
+  }
+
+  addEventListener("focus", refresh)
+  void refresh()
+  return { prices, stop }
+}
+
+/** The server adds the prices only when this header asks for them. */
+async function remotePrices({ client }: ServerSDK) {
+  const headers = { "X-Quorvel-Model-Prices": "1" }
+  const { data } = await client.provider.list({}, { headers, cache: "no-store", signal: AbortSignal.timeout(15_000) })
+  return data.all.find((provider) => provider.id === "quorvel")?.options["quorvelModelPrices"]
+}
+
+export const priceRows = (answer: unknown) => (Array.isArray(answer) ? answer.filter(isPriceRow) : [])
+
+function isPriceRow(row: unknown): row is PriceRow {
+  if (!isRecord(row)) return false
+  const { id, multiplier, list = "", validForMs = 0 } = row
+  return [id, multiplier, list].every((text) => typeof text === "string") && Number.isFinite(validForMs)
+}

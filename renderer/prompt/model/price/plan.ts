@@ -1,0 +1,23 @@
+import { isRecord } from "#common/json.ts"
+import type { ProviderModel } from "#common/provider.ts"
+import type { PriceRow } from "./feed.ts"
+
+export interface ModelPlan {
+  mode: string
+  multiplier: string
+  list: string | undefined
+}
+
+export function modelPlan({ providerID, options }: ProviderModel): ModelPlan | undefined {
+  const plan = options["quorvelPlan"]
+  if (providerID !== "quorvel" || !isRecord(plan)) return undefined
+  const { mode, multiplier, list } = plan
+  if (typeof mode !== "string" || typeof multiplier !== "string") return undefined
+  return { mode, multiplier, list: typeof list === "string" ? list : undefined }
+}
+
+/** Without a live quote the regular price shows, never a promotion that may be over. */
+export function planPrice(plan: ModelPlan, prices: readonly PriceRow[] | undefined) {
+  const quote = prices?.find((row) => row.id === plan.mode)
+  return { multiplier: quote?.multiplier ?? plan.list ?? plan.multiplier, list: quote?.list }
+}

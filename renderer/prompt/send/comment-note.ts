@@ -1,0 +1,56 @@
+// How a comment on a file travels in a message: as words for the model, and as metadata for the interface.
+
+import { isRecord } from "#common/json.ts"
+import type { FileSelection } from "../state/parts.ts"
+
+export interface SentComment {
+  path: string
+  selection?: FileSelection | undefined
+  comment: string
+  preview?: string | undefined
+  origin?: "review" | "file" | undefined
+}
+
+const OPENING = "The user made the following comment regarding "
+const NOTE = new RegExp(`^${OPENING}(?:this file|line (\\d+)|lines (\\d+) through (\\d+)) of ([^\\r\\n]+?): (.+)$`, "s")
+
+export const formatCommentNote = ({ path, selection, comment }: SentComment) =>
+  `${OPENING}${describeRange(selection)} of ${path}: ${comment}`
+
+export function parseCommentNote(text: string): SentComment | undefined {
+  const [, line, startLine = line, endLine = line, path, comment] = NOTE.exec(text) ?? []
+  if (!path || !comment) return undefined
+  return { path, comment, selection: selection({ startLine, startChar: 0, endLine, endChar: 0 }) }
+}
+
+export function readCommentMetadata(metadata: unknown): SentComment | undefined {
+  const record = isRecord(metadata) && metadata["kestruneComment"]
+  if (!isRecord(record)) return undefined
+  const { path, comment, preview, origin } = record
+  if (typeof path !== "string" || typeof comment !== "string") return undefined
+  return {
+    path,
+    comment,
+    selection: selection(record["selection"]),
+    preview: typeof preview === "string" ? preview : undefined,
+    origin: origin === "review" || origin === "file" ? origin : undefined
+  }
+}
+
+function selection(value: unknown): FileSelection | undefined {
+  if (!isRecord(value)) return undefined
+  const read = {
+    startLine: Number(value["startLine"]),
+    startChar: Number(value["startChar"]),
+    endLine: Number(value["endLine"]),
+    endChar: Number(value["endChar"])
+  }
+  return Object.values(read).every(Number.isFinite) ? read : undefined
+}
+
+function describeRange(selection: FileSelection | undefined) {
+  if (!selection) return "this file"
+  const { startLine, endLine } = selection
+  if (startLine === endLine) return `line ${startLine}`
+  return `lines ${Math.min(startLine, endLine)} through ${Math.max(startLine, endLine)}`
+}

@@ -1,0 +1,13 @@
+import type { Translator } from "#renderer/kit/language/texts.ts"
+import { formatServerError } from "#renderer/sync/server/error.ts"
+import { MissingAttachmentError } from "./request.ts"
+import { WorktreeTimeoutError } from "./worktree.ts"
+
+/** Why a prompt was not sent, in the user's language where the words are ours. */
+export function describeSendFailure(error: unknown, t: Translator["t"]) {
+  if (error instanceof WorktreeTimeoutError) return t("prompt.error.worktreeTimeout")
+  if (error instanceof MissingAttachmentError) return t("prompt.error.attachmentMissing", { name: error.filename })
+  // What `fetch` rejects with when nobody answers.
+  const isUnreachable = error instanceof Error && [error, error.cause].some((cause) => cause instanceof TypeError)
+  return isUnreachable ? t("prompt.error.unreachable") : formatServerError(error, t, t("common.requestFailed"))
+}

@@ -1,0 +1,102 @@
+// The three calls that put a user's message into a session: a prompt, a slash command and a shell line.
+
+import type { ModelRef } from "#common/message.ts"
+import type { ServerSync } from "#renderer/sync/mirror/server-sync.ts"
+import { serverErrorStatus } from "#renderer/sync/server/error.ts"
+import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
+import type { PromptContextItem } from "../state/items.ts"
+import { type Prompt, type PromptMode, promptText } from "../state/parts.ts"
+import type { BuiltPart } from "./request.ts"
+
+export interface SendingServer {
+  sdk: ServerSDK
+  sync: ServerSync
+}
+
+export interface SessionAddress {
+  sessionID: string
+  directory: string
+}
+
+/** Plain data: all that was chosen when the user sent. */
+export interface OutgoingPrompt {
+  prompt: Prompt
+  context: readonly PromptContextItem[]
+  mode: PromptMode
+  /** The server's command that the text begins with. */
+  command?: string | undefined
+  agent: string
+  model: ModelRef
+  variant?: string | undefined
+}
+
+type Posted = OutgoingPrompt & { messageID: string; parts: readonly BuiltPart[] }
+
+/** Resolves as soon as the server holds the message. */
+export async function post({ sdk }: SendingServer, { sessionID, directory }: SessionAddress, message: Posted) {
+  const { messageID: id, agent, model, variant, command, parts } = message
+  const text = promptText(message.prompt)
+  const api = sdk.createApi(directory)
+
+  if (message.mode === "shell") {
+    return untilStored(
+      sdk,
+      id,
+      sdk.client.session.shell({ sessionID, directory, messageID: id, agent, model, command: text })
+    )
+  }
+  const files = parts.filter((part) => part.type === "file").map(attachmentOf)
+  if (command) {
+    const notes = parts.flatMap((part) => (part.type === "text" && part.synthetic ? [part.text] : []))
+    const typed = [
+      text
+        .trimStart()
+        .slice(command.length + 1)
+        .trim(),
+      ...notes
+    ]
+      .filter(Boolean)
+      .join("\n\n")
+    const choice = { id: model.modelID, providerID: model.providerID, ...(variant && { variant }) }
+    return untilStored(
+      sdk,
+      id,
+      api.session.command({ sessionID, id, agent, model: choice, command, arguments: typed, files })
+    )
+  }
+  const agents = parts
+    .filter((part) => part.type === "agent")
+    .map(({ name, source }) => ({ name, ...mentionOf(source) }))
+  await api.session.prompt({ sessionID, id, agent, model, variant, text, files, agents, legacyParts: parts })
+}
+
+/** Rejects when the server can't be asked. */
+export async function isStored({ sdk }: SendingServer, session: SessionAddress, messageID: string) {
+  const reads = (await sdk.protocol) === "v1" ? sdk.client.session : sdk.currentApi.session
+  try {
+    await reads.message({ ...session, messageID })
+    return true
+  } catch (error) {
+    if (serverErrorStatus(error) === 404) return false
+    throw error
+  }
+}
+
+/** For the calls that answer only when their turn is over. What goes wrong later shows in the conversation. */
+async function untilStored(sdk: ServerSDK, messageID: string, call: Promise<unknown>) {
+  const stored = Promise.withResolvers<void>()
+  const stop = sdk.event.listen(({ details }) => {
+    if (details.type === "message.updated" && details.properties.info.id === messageID) stored.resolve()
+  })
+  call.catch((error: unknown) => console.warn(`The turn of ${messageID} failed`, error))
+  await Promise.race([call, stored.promise]).finally(stop)
+}
+
+const attachmentOf = ({ url, filename, source }: Extract<BuiltPart, { type: "file" }>) => ({
+  uri: url,
+  ...(filename && { name: filename }),
+  ...mentionOf(source?.text)
+})
+
+const mentionOf = (span: { value: string; start: number; end: number } | undefined) =>
+  span && { mention: { text: span.value, start: span.start, end: span.end } }

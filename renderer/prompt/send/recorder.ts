@@ -1,0 +1,35 @@
+// Notes that stand in a conversation without starting a turn, such as what the user says to a roundtable.
+
+import { generateID } from "#common/identifier.ts"
+import type { ModelRef } from "#common/message.ts"
+import type { ConversationRecord } from "#renderer/platform/platform.ts"
+import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
+import type { SessionAddress } from "./post.ts"
+
+/** The first status that arrives writes the message; each later one rewrites it. */
+export function createConversationRecord(
+  client: ServerSDK["client"],
+  session: SessionAddress,
+  note: { text: string; agent: string | undefined; model: ModelRef | undefined }
+): ConversationRecord {
+  const [messageID, id] = [generateID("message"), generateID("part")]
+  const metadata = { quorvel_scholar_interjection: true }
+  let isWritten = false
+
+  return async (status) => {
+    const part = { id, type: "text", text: `${note.text}\n\n${status}`, ignored: true, metadata } as const
+    const { sessionID } = session
+    if (isWritten)
+      await client.part.update({ ...session, messageID, partID: id, part: { ...part, sessionID, messageID } })
+    else
+      await client.session.prompt({
+        ...session,
+        messageID,
+        agent: note.agent,
+        model: note.model,
+        noReply: true,
+        parts: [part]
+      })
+    isWritten = true
+  }
+}

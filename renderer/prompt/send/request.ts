@@ -1,0 +1,119 @@
+// A prompt as the parts of one user message.
+
+import { generateID } from "#common/identifier.ts"
+import type { FileRequest, Part, RequestPart } from "#common/message.ts"
+import { getFilename } from "#renderer/kit/path.ts"
+import { encodeFilePath } from "#renderer/state/file/path.ts"
+import type { ContextItemInput } from "../state/items.ts"
+import {
+  type FileMention,
+  type FileSelection,
+  type ImagePart,
+  type InlinePart,
+  type Prompt,
+  promptText
+} from "../state/parts.ts"
+import { formatCommentNote } from "./comment-note.ts"
+
+export type BuiltPart = Exclude<RequestPart, { type: "subtask" }> & { id: string }
+
+export interface RequestInput {
+  prompt: Prompt
+  context: readonly ContextItemInput[]
+  images: readonly (Pick<ImagePart, "mime" | "filename" | "sourcePath"> & { dataUrl: string })[]
+  sessionDirectory: string
+}
+
+/** The ids are drawn in the order in which the parts are shown and stored, which is not that of the list. */
+export function buildRequestParts({ prompt, context, images, sessionDirectory }: RequestInput): BuiltPart[] {
+  const text = promptText(prompt)
+  const words = text.trim() ? [identified({ type: "text", text })] : []
+  const files = prompt.filter((part) => part.type === "file").map((mention) => mentionPart(mention, sessionDirectory))
+  const agents = prompt
+    .filter((part) => part.type === "agent")
+    .map((agent) => identified({ type: "agent", name: agent.name, source: spanOf(agent) }))
+  const used = new Set(files.map((file) => file.url))
+  const items = context.flatMap((item) => contextParts(item, sessionDirectory, used))
+  const attachments = images.map(({ mime, dataUrl, sourcePath, filename }) =>
+    identified({ type: "file", mime, url: dataUrl, filename: sourcePath ?? filename })
+  )
+  return [...words, ...files, ...items, ...agents, ...attachments]
+}
+
+export const toOptimisticPart = (part: BuiltPart, sessionID: string, messageID: string): Part => ({
+  ...part,
+  sessionID,
+  messageID
+})
+
+export class MissingAttachmentError extends Error {
+  readonly filename: string
+
+  constructor(filename: string, cause?: unknown) {
+    super(`The attachment ${filename} can't be read`, { cause })
+    this.filename = filename
+  }
+}
+
+/** Under the attachment's own type: stored bytes have none. */
+export async function blobDataUrl({ blob: { url }, mime, filename }: ImagePart) {
+  if (!url) throw new MissingAttachmentError(filename)
+  try {
+    const address = url.includes(";base64,") ? url : await readAsDataUrl(await (await fetch(url)).blob())
+    return `data:${mime};base64,${address.slice(address.indexOf(",") + 1)}`
+  } catch (error) {
+    throw new MissingAttachmentError(filename, error)
+  }
+}
+
+const identified = <const Given extends RequestPart>(part: Given) => ({ id: generateID("part"), ...part })
+
+const spanOf = ({ content, start, end }: InlinePart) => ({ value: content, start, end })
+
+function mentionPart(mention: FileMention, directory: string) {
+  const [path, text] = [absolutePath(directory, mention.path), spanOf(mention)]
+  return identified<FileRequest>({
+    type: "file",
+    mime: mention.mime ?? "text/plain",
+    url: mention.url ?? fileUrl(path, mention.selection),
+    filename: mention.filename ?? getFilename(mention.path),
+    source: mention.source ? { ...mention.source, text } : { type: "file", text, path }
+  })
+}
+
+function contextParts(item: ContextItemInput, directory: string, used: Set<string>): BuiltPart[] {
+  function attach(path: string, selection?: FileSelection, always = false) {
+    const url = fileUrl(absolutePath(directory, path), selection)
+    if (used.has(url) && !always) return []
+    used.add(url)
+    return [identified({ type: "file", mime: "text/plain", url, filename: getFilename(path) })]
+  }
+
+  const { path, selection, preview, commentOrigin: origin } = item
+  const comment = item.comment?.trim()
+  if (!comment) return attach(path, selection)
+  const files = [...attach(path, selection, true), ...mentionedPaths(comment).flatMap((path) => attach(path))]
+  const kestruneComment = { path, selection, comment, preview, origin }
+  const text = formatCommentNote(kestruneComment)
+  return [identified({ type: "text", text, synthetic: true, metadata: { kestruneComment } }), ...files]
+}
+
+/** A mention ends at white space or Chinese punctuation. The "@" of a mail address begins none. */
+const mentionedPaths = (comment: string) =>
+  Array.from(comment.matchAll(/(?<![\w.@])@([^\s，。；：！？、]+)/g), ([, path = ""]) =>
+    path.replace(/[.,;:!?)\]"'”’）]+$/, "")
+  ).filter(Boolean)
+
+const absolutePath = (directory: string, path: string) =>
+  /^(?:\/|\\\\|[a-z]:[/\\])/i.test(path) ? path : `${directory.replace(/[/\\]$/, "")}/${path}`
+
+const fileUrl = (path: string, selection: FileSelection | undefined) =>
+  `file://${encodeFilePath(path)}${selection ? `?start=${selection.startLine}&end=${selection.endLine}` : ""}`
+
+const readAsDataUrl = (blob: Blob) =>
+  new Promise<string>((resolve, reject) => {
+    const reader = new FileReader()
+    reader.addEventListener("load", () => resolve(reader.result as string))
+    reader.addEventListener("error", () => reject(reader.error))
+    reader.readAsDataURL(blob)
+  })

@@ -1,0 +1,235 @@
+// What an editor does when the user sends or stops.
+
+import { useNavigate, useParams } from "@solidjs/router"
+import { type Accessor, batch, createEffect, on, onCleanup, untrack } from "solid-js"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { useLocal } from "#renderer/state/model/local.ts"
+import type { ModelSelection } from "#renderer/state/model/selection.ts"
+import { sessionHref } from "#renderer/state/route/address.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { useServerSDK } from "#renderer/sync/server/context.ts"
+import { type EditorHandle, focusEditor } from "../composer/handle.ts"
+import { registerHandoffs } from "../handoff/receivers.ts"
+import { isCommentItem, keyedItem } from "../state/items.ts"
+import { clonePromptParts, isImage, type Prompt, promptLength, type PromptMode, promptText } from "../state/parts.ts"
+import { useDraftID } from "../state/prompt.ts"
+import type { PromptSession } from "../state/stored.ts"
+import { useChoices, type Written } from "./choices.ts"
+import { describeSendFailure } from "./failure.ts"
+import type { FollowupDraft, FollowupEdit } from "./followup.ts"
+import type { OutgoingPrompt, SendingServer } from "./post.ts"
+import { promoteDraftToSession } from "./promote.ts"
+import { createConversationRecord } from "./recorder.ts"
+import { sendPrompt } from "./send.ts"
+import { takePrompt } from "./submission.ts"
+import { cancelWorktreeWait } from "./worktree.ts"
+
+/** What the page around an editor decides. Read when needed, so these may be props. */
+export interface ComposerOptions {
+  newSessionWorktree?: string | undefined
+  onNewSessionWorktreeReset?: (() => void) | undefined
+  /** The prompt has left the editor. */
+  onSubmit?: (() => void) | undefined
+  onAbort?: (() => void) | undefined
+  shouldQueue?: (() => boolean) | undefined
+  onQueue?: ((draft: FollowupDraft) => void) | undefined
+  edit?: FollowupEdit | undefined
+  onEditLoaded?: (() => void) | undefined
+}
+
+export interface PromptSubmitInput extends ComposerOptions {
+  prompt: PromptSession
+  editor: Accessor<EditorHandle | undefined>
+  mode: Accessor<PromptMode>
+  setMode: (mode: PromptMode) => void
+  /** The session's own choice unless given. */
+  model?: Accessor<ModelSelection> | undefined
+  /** Runs while the prompt and its comments are still in the editor. */
+  addToHistory: (prompt: Prompt, mode: PromptMode) => void
+  closePopover?: (() => void) | undefined
+  /** Scrolls the caret into view. */
+  queueScroll?: (() => void) | undefined
+  /** False refuses a request that a panel wants sent. */
+  beforeWordSubmit?: (() => boolean | Promise<boolean>) | undefined
+}
+
+export function createPromptSubmit(input: PromptSubmitInput) {
+  const [params, draftID, navigate, tabs] = [useParams<{ id?: string }>(), useDraftID(), useNavigate(), useTabs()]
+  const [sdk, server, local, platform, { t }] = [useSDK(), useSendingServer(), useLocal(), usePlatform(), useLanguage()]
+  const choices = useChoices(() => input.model?.() ?? local.model)
+  let isCreating = false
+  let isMounted = true
+  onCleanup(() => (isMounted = false))
+
+  async function handleSubmit(event?: Event) {
+    event?.preventDefault()
+    const [state, mode] = [input.prompt.capture(), input.mode()]
+    const prompt = clonePromptParts(state.current())
+    const context = mode === "shell" ? [] : state.context.items().map(keyedItem)
+    // A second Enter while the session is being made would make another one. Her text goes on to the new session.
+    if (isCreating || !state.ready() || isBlank({ prompt, context, mode })) return
+    const outgoing = choices.complete({ prompt, context, mode })
+    if (!outgoing) return
+
+    input.addToHistory(prompt, mode)
+    // A shell line can't carry attachments, so they wait for the next prompt.
+    const taken = takePrompt(state, outgoing, mode === "shell" ? prompt.filter(isImage) : [])
+    input.setMode("normal")
+    input.closePopover?.()
+    input.onSubmit?.()
+    if (await deliver(outgoing, state, taken.retarget)) return
+
+    const restored = taken.restore()
+    if (!isMounted || restored !== input.prompt.capture()) return
+    input.setMode(mode)
+    showPrompt(prompt)
+  }
+
+  /** False when the prompt has gone nowhere, which the user has been told unless she stopped it herself. */
+  async function deliver(outgoing: OutgoingPrompt, state: PromptSession, retarget?: (next: PromptSession) => void) {
+    const [sessionID, directory] = [params.id, sdk().directory]
+    try {
+      const interjection = sessionID && outgoing.mode === "normal" && offerAsInterjection(sessionID, outgoing)
+      if (interjection && (await interjection)) return true
+    } catch (error) {
+      return report(error)
+    }
+    if (sessionID && outgoing.mode === "normal" && input.onQueue && input.shouldQueue?.()) {
+      input.onQueue({ ...outgoing, id: crypto.randomUUID(), sessionID, sessionDirectory: directory })
+      return true
+    }
+    const session = sessionID ? { sessionID, directory } : () => createSession(outgoing, state, retarget)
+    const outcome = await sendPrompt({ server: server(), outgoing, session })
+    return outcome.status === "failed" ? report(outcome.error) : outcome.status === "sent"
+  }
+
+  async function createSession(
+    outgoing: OutgoingPrompt,
+    prompt: PromptSession,
+    retarget?: (next: PromptSession) => void
+  ) {
+    const { agent, model, variant = null } = outgoing
+    const draft = {
+      server: server(),
+      draftID: draftID(),
+      directory: sdk().directory,
+      worktree: input.newSessionWorktree
+    }
+    isCreating = true
+    const { id, directory } = await promoteDraftToSession({
+      ...draft,
+      tabs,
+      prompt,
+      onCreated(session, next) {
+        retarget?.(next)
+        local.result.promote(session.directory, session.id, { agent, model, variant })
+        input.onNewSessionWorktreeReset?.()
+      }
+    }).finally(() => (isCreating = false))
+    if (!draft.draftID && isMounted && !params.id)
+      navigate(sessionHref(ServerConnection.key(draft.server.sdk.server), id))
+    return { sessionID: id, directory }
+  }
+
+  function offerAsInterjection(sessionID: string, { prompt, context }: OutgoingPrompt) {
+    const text = promptText(prompt)
+    const hasAttachments = context.length > 0 || prompt.some((part) => part.type === "file" || isImage(part))
+    return platform.submitConversationInput?.({
+      sessionID,
+      text,
+      hasAttachments,
+      record: createRecord(sessionID, text)
+    })
+  }
+
+  const createRecord = (sessionID: string, text: string) =>
+    createConversationRecord(
+      server().sdk.client,
+      { sessionID, directory: sdk().directory },
+      { text, ...choices.current() }
+    )
+
+  function report(error: unknown) {
+    console.warn("The prompt was not sent", error)
+    showToast({ variant: "error", title: t("prompt.toast.sendFailed"), description: describeSendFailure(error, t) })
+    return false
+  }
+
+  function showPrompt(prompt: Prompt) {
+    input.closePopover?.()
+    requestAnimationFrame(() => {
+      focusEditor(input.editor(), promptLength(prompt))
+      input.queueScroll?.()
+    })
+  }
+
+  /** What stands in the editor goes to the history, from where the arrow key brings it back. */
+  function loadFollowup({ prompt, context }: FollowupEdit) {
+    const state = input.prompt.capture()
+    if (state.dirty()) input.addToHistory(clonePromptParts(state.current()), input.mode())
+    batch(() => {
+      input.setMode("normal")
+      state.set(prompt, promptLength(prompt))
+      for (const item of context) state.context.add(item)
+    })
+    showPrompt(prompt)
+    input.onEditLoaded?.()
+  }
+
+  async function abort() {
+    const [sessionID, { sdk: connection, sync }] = [params.id, server()]
+    if (!sessionID) return
+    sync.session.update((draft) => (draft.todo[sessionID] = []))
+    input.onAbort?.()
+    if (cancelWorktreeWait(connection, sessionID)) return
+    await sdk()
+      .api.session.interrupt({ sessionID })
+      .catch((error: unknown) => console.warn("Could not stop the session", error))
+  }
+
+  createEffect(() => {
+    const edit = input.prompt.ready() && input.edit
+    if (edit) untrack(() => loadFollowup(edit))
+  })
+
+  createEffect(
+    on(
+      () => params.id,
+      (sessionID) => {
+        const remove =
+          sessionID &&
+          platform.registerConversationRecorder?.({ sessionID, create: (text) => createRecord(sessionID, text) })
+        if (remove) onCleanup(remove)
+      }
+    )
+  )
+
+  onCleanup(
+    registerHandoffs({
+      prompt: input.prompt,
+      editor: input.editor,
+      mode: input.mode,
+      session: () => params.id,
+      beforeSubmit: () => input.beforeWordSubmit?.() ?? true,
+      async send(prompt) {
+        const outgoing = !isCreating && choices.complete({ prompt, context: [], mode: "normal" })
+        return Boolean(outgoing && (await deliver(outgoing, input.prompt.capture())))
+      }
+    })
+  )
+
+  return { handleSubmit, abort }
+}
+
+export function useSendingServer(): Accessor<SendingServer> {
+  const [sdk, sync] = [useServerSDK(), useServerSync()]
+  return () => ({ sdk: sdk(), sync: sync() })
+}
+
+const isBlank = ({ prompt, context, mode }: Written) =>
+  !promptText(prompt).trim() && (mode === "shell" || !(prompt.some(isImage) || context.some(isCommentItem)))

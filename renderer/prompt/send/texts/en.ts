@@ -1,0 +1,12 @@
+const texts = {
+  "prompt.toast.sendFailed": "Message not sent",
+  "prompt.toast.notReady": "The models and assistants of this project haven’t loaded yet. Send again in a moment.",
+  "prompt.error.worktreeTimeout": "The worktree wasn’t ready after 5 minutes.",
+  "prompt.error.attachmentMissing": "Can’t read “{{name}}”. Remove it and attach it again.",
+  "prompt.error.unreachable": "Can’t reach the server. Send again once it is back."
+} as const
+export default texts
+
+declare module "#renderer/kit/language/texts.ts" {
+  interface Texts extends Readonly<typeof texts> {}
+}

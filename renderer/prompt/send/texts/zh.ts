@@ -1,0 +1,10 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "prompt.toast.sendFailed": "消息未发送",
+  "prompt.toast.notReady": "这个项目的模型和助手还没有加载完，请稍后再发送。",
+  "prompt.error.worktreeTimeout": "等待了 5 分钟，工作树仍未就绪。",
+  "prompt.error.attachmentMissing": "无法读取附件“{{name}}”，请移除后重新添加。",
+  "prompt.error.unreachable": "无法连接服务器，请在恢复连接后重新发送。"
+} satisfies Translation<typeof en>

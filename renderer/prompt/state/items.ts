@@ -1,0 +1,35 @@
+// What is kept beside a prompt and sent with it: files, and comments on their lines.
+
+import { checksum } from "#renderer/kit/checksum.ts"
+import type { FileSelection } from "./parts.ts"
+
+export interface ContextItemInput {
+  type: "file"
+  path: string
+  selection?: FileSelection | undefined
+  comment?: string | undefined
+  /** The line comment that this item mirrors. */
+  commentID?: string | undefined
+  commentOrigin?: "review" | "file" | undefined
+  preview?: string | undefined
+}
+
+export interface PromptContextItem extends ContextItemInput {
+  key: string
+}
+
+export const isCommentItem = (item: ContextItemInput) => Boolean(item.comment?.trim())
+
+/** Keys are stored with their items, so this rule can't change. */
+export function contextItemKey({ path, selection, commentID, comment }: ContextItemInput) {
+  const base = `file:${path}:${selection?.startLine}:${selection?.endLine}`
+  const suffix = commentID || checksum(comment?.trim())?.slice(0, 8)
+  return suffix ? `${base}:c=${suffix}` : base
+}
+
+/** A plain copy with its key. */
+export const keyedItem = (item: ContextItemInput): PromptContextItem => ({
+  ...item,
+  ...(item.selection && { selection: { ...item.selection } }),
+  key: contextItemKey(item)
+})

@@ -1,0 +1,91 @@
+// The prompt of the session or draft that the page shows, and the way to any other.
+
+import { useParams, useSearchParams } from "@solidjs/router"
+import { createMemo, createRoot, getOwner, onCleanup } from "solid-js"
+import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { base64Encode } from "#renderer/platform/base64.ts"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import type { Ready } from "#renderer/platform/storage/persisted.ts"
+import { createScopedCache } from "#renderer/state/scoped-cache.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { useServerSDK } from "#renderer/sync/server/context.ts"
+import type { Prompt } from "./parts.ts"
+import { createPromptSession, type PromptScope, type PromptSession, selectPromptTab, tabPrompt } from "./stored.ts"
+
+export const MAX_PROMPT_SESSIONS = 20
+
+export interface PromptContext extends PromptSession {
+  capture: (scope?: PromptScope) => PromptSession
+  set: (prompt: Prompt, cursor?: number, scope?: PromptScope) => void
+  reset: (scope?: PromptScope) => void
+}
+
+export const { provider: PromptProvider, use: usePrompt } = createSimpleContext({
+  name: "Prompt",
+  init: createPrompt,
+  gate: false
+})
+
+/** The id of the draft that the page shows. */
+export function useDraftID() {
+  const [search] = useSearchParams()
+  return () => (typeof search["draftId"] === "string" && search["draftId"]) || undefined
+}
+
+function createPrompt(): PromptContext {
+  const [sdk, params, draftID, load] = [useSDK(), useParams<{ id?: string }>(), useDraftID(), usePromptSessions()]
+  const current = createMemo(() => {
+    const draft = draftID()
+    return load(draft ? { draftID: draft } : { dir: base64Encode(sdk().directory), id: params.id })
+  })
+  const capture = (scope?: PromptScope) => (scope ? load(scope) : current())
+  // oxlint-disable-next-line solid/reactivity -- the accessor is handed on, not read
+  const ready = Object.defineProperty(() => current().ready(), "promise", {
+    get: () => current().ready.promise
+  }) as Ready
+
+  return {
+    ready,
+    capture,
+    get store() {
+      return current().store
+    },
+    current: () => current().current(),
+    cursor: () => current().cursor(),
+    dirty: () => current().dirty(),
+    set: (prompt, cursor, scope) => capture(scope).set(prompt, cursor),
+    reset: (scope) => capture(scope).reset(),
+    model: { current: () => current().model.current(), set: (model) => current().model.set(model) },
+    context: {
+      items: () => current().context.items(),
+      add: (item) => current().context.add(item),
+      remove: (key) => current().context.remove(key),
+      removeComment: (path, id) => current().context.removeComment(path, id),
+      updateComment: (path, id, patch) => current().context.updateComment(path, id, patch),
+      replaceComments: (items) => current().context.replaceComments(items)
+    }
+  }
+}
+
+/** A prompt lives with its tab. Of those that have none, the most recently used stay in memory. */
+function usePromptSessions() {
+  const [server, tabs, settings, owner] = [useServerSDK(), useTabs(), useSettings(), getOwner()]
+  const cache = createScopedCache(
+    (key) =>
+      createRoot(
+        (dispose) => ({ session: createPromptSession(tabs, server().scope, JSON.parse(key)[1]), dispose }),
+        owner
+      ),
+    { maxEntries: MAX_PROMPT_SESSIONS, dispose: (entry) => entry.dispose() }
+  )
+  onCleanup(cache.clear)
+
+  return (scope: PromptScope) => {
+    const tab =
+      settings.general.newLayoutDesigns() && selectPromptTab(tabs.store, scope, ServerConnection.key(server().server))
+    if (tab) return tabPrompt(tabs, tab, server().scope, scope)
+    return cache.get(JSON.stringify([server().scope, scope], ["draftID", "dir", "id"])).session
+  }
+}

@@ -1,0 +1,111 @@
+// Turns a sent message back into a prompt that can be edited.
+
+import { batch } from "solid-js"
+import type { Part } from "#common/message.ts"
+import {
+  type AgentMention,
+  arePromptsEqual,
+  clonePromptParts,
+  type FileMention,
+  type ImagePart,
+  type InlinePart,
+  type PromptPart,
+  textPart
+} from "./parts.ts"
+import type { PromptState } from "./state.ts"
+
+export function extractPromptFromParts(
+  parts: readonly Part[],
+  { directory, attachmentName = "attachment" }: { directory?: string | undefined; attachmentName?: string } = {}
+): PromptPart[] {
+  const text = parts.filter((part) => part.type === "text").find((part) => !part.synthetic && !part.ignored)?.text ?? ""
+  const mentions = parts.flatMap((part) => mentionOf(part, directory) ?? [])
+  const images = parts.flatMap((part) => imageOf(part, attachmentName) ?? [])
+  return [...placeMentions(text, mentions), ...images]
+}
+
+export function selectionFromFileUrl(url: string) {
+  const query = new URLSearchParams(/\?([^#]*)/.exec(url)?.[1])
+  const [startLine, endLine] = [Number(query.get("start") || NaN), Number(query.get("end") || NaN)]
+  if (!Number.isFinite(startLine) || !Number.isFinite(endLine)) return undefined
+  return { startLine, startChar: 0, endLine, endChar: 0 }
+}
+
+/** Shows a change of the session and its prompt at once, and undoes both when the server refuses it. */
+export async function runPromptRollbackMutation<Result>(steps: {
+  capturePrompt: () => PromptState
+  optimistic: (prompt: PromptState) => void
+  request: () => Promise<Result>
+  complete?: (result: Result) => unknown
+  rollback: () => void
+  fail: (error: unknown) => void
+}) {
+  const prompt = steps.capturePrompt()
+  const before = clonePromptParts(prompt.current())
+  batch(() => steps.optimistic(prompt))
+  const shown = clonePromptParts(prompt.current())
+  try {
+    const result = await steps.request()
+    await steps.complete?.(result)
+  } catch (error) {
+    batch(() => {
+      steps.rollback()
+      // What she has typed since is newer than either prompt.
+      if (arePromptsEqual(prompt.current(), shown)) prompt.set(before)
+    })
+    steps.fail(error)
+  }
+}
+
+type Mention = FileMention | AgentMention
+
+function mentionOf(part: Part, directory: string | undefined): Mention | undefined {
+  if (part.type === "agent" && part.source) {
+    const { value: content, start, end } = part.source
+    return { type: "agent", name: part.name, content, start, end }
+  }
+  if (part.type !== "file" || !part.source) return undefined
+  const { value: content, start, end } = part.source.text
+  const named = content.startsWith("@") ? content.slice(1) : part.source.type === "file" ? part.source.path : content
+  const mention: FileMention = { type: "file", path: relativeTo(directory, named), content, start, end }
+  if (part.url.startsWith("file:")) {
+    const selection = selectionFromFileUrl(part.url)
+    // The pill of a reference shows its name, which is no path.
+    const isReference = part.mime === "application/x-directory" && part.source.type === "file"
+    const reference = isReference && { path: part.source.path, mime: part.mime, filename: part.filename }
+    return { ...mention, ...(selection && { selection }), ...reference }
+  }
+  // No file has this name: sent again without its address, the quoted material would be gone.
+  const source = part.source.type === "resource" && { source: part.source }
+  return { ...mention, url: part.url, mime: part.mime, filename: part.filename, ...source }
+}
+
+function imageOf(part: Part, name: string): ImagePart | undefined {
+  if (part.type !== "file" || part.source || !part.url.startsWith("data:")) return undefined
+  const { id, mime, url, filename = name } = part
+  return { type: "image", id, filename, mime, blob: { id: url, url } }
+}
+
+/** A mention whose offsets no longer fit is looked for after the one before it; not found, it stays plain text. */
+function placeMentions(text: string, mentions: Mention[]) {
+  const placed: InlinePart[] = []
+  let position = 0
+  for (const mention of mentions.sort((a, b) => a.start - b.start || a.end - b.end)) {
+    const { content } = mention
+    if (mention.start < 0 || mention.end < mention.start || !content) continue
+    const fits = mention.start >= position && text.slice(mention.start, mention.end) === content
+    const start = fits ? mention.start : text.indexOf(content, position)
+    if (start < 0) continue
+    if (start > position) placed.push(textPart(text.slice(position, start), position))
+    position = start + content.length
+    placed.push({ ...mention, start, end: position })
+  }
+  if (position < text.length || placed.length === 0) placed.push(textPart(text.slice(position), position))
+  return placed
+}
+
+function relativeTo(directory: string | undefined, path: string) {
+  if (!directory) return path
+  const root = directory.replace(/[/\\]$/, "")
+  return path.startsWith(root) && /[/\\]/.test(path.charAt(root.length)) ? path.slice(root.length + 1) : path
+}

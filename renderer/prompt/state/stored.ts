@@ -1,0 +1,73 @@
+// A prompt state that survives a restart, and the tab that keeps it in memory.
+
+import { createEffect, untrack } from "solid-js"
+import { type Platform, usePlatform } from "#renderer/platform/platform.ts"
+import { ServerScope } from "#renderer/platform/scope.ts"
+import { type Persisted, persisted, type Ready } from "#renderer/platform/storage/persisted.ts"
+import { Persist } from "#renderer/platform/storage/target.ts"
+import { legacyKey } from "#renderer/state/layout/session/prune.ts"
+import type { WindowTab } from "#renderer/state/tabs/tab.ts"
+import type { Tabs } from "#renderer/state/tabs/tabs.ts"
+import { isImage, promptText } from "./parts.ts"
+import { createPromptStateValue, type PromptRecord, type PromptState, promptStore } from "./state.ts"
+
+/** `dir` is the directory's slug. */
+export type PromptScope = { draftID: string } | { dir: string; id?: string | undefined }
+
+export interface PromptSession extends PromptState {
+  ready: Ready
+  capture: () => PromptSession
+}
+
+export function createPromptSession(tabs: Tabs, server: ServerScope, scope: PromptScope): PromptSession {
+  const platform = usePlatform()
+  const [record, update, ready] = openRecord(tabs, server, scope, platform)
+
+  // A write before the load takes the place of the stored prompt. Typing may do that; choosing a model may not.
+  const afterLoad: typeof update = (change) =>
+    untrack(ready) ? update(change) : void ready.promise.then(() => update(change))
+
+  // An image restored from a sent message carries its bytes in its id, which every keystroke would copy.
+  const moved = new Set<string>()
+  createEffect(() => {
+    for (const { id, blob } of record.prompt.filter(isImage)) {
+      if (blob.id.startsWith("data:") && !moved.has(id)) void moveToBlobStore(id, blob.id)
+    }
+  })
+
+  async function moveToBlobStore(id: string, address: string) {
+    moved.add(id)
+    try {
+      const blob = await platform.draftStore.putDataUrl(address)
+      update(({ prompt }) => Object.assign(prompt.find((part) => isImage(part) && part.id === id) ?? {}, { blob }))
+      moved.delete(id)
+    } catch (error) {
+      console.warn("A restored attachment stays in its prompt", error)
+    }
+  }
+
+  const session: PromptSession = {
+    ...createPromptStateValue([record, update], afterLoad),
+    ready,
+    capture: () => session
+  }
+  return session
+}
+
+export const tabPrompt = (tabs: Tabs, tab: WindowTab, server: ServerScope, scope: PromptScope) =>
+  tabs.state(tab, "prompt", () => createPromptSession(tabs, server, scope))
+
+/** A session has a tab even where the window doesn't list one. */
+export function selectPromptTab(tabs: readonly WindowTab[], scope: PromptScope, server: string): WindowTab | undefined {
+  if ("draftID" in scope) return tabs.find((tab) => tab.type === "draft" && tab.draftID === scope.draftID)
+  return scope.id ? { type: "session", server, sessionId: scope.id } : undefined
+}
+
+function openRecord(tabs: Tabs, server: ServerScope, scope: PromptScope, platform: Platform): Persisted<PromptRecord> {
+  if ("draftID" in scope) {
+    return tabs.draftPrompt(scope.draftID, { initial: promptStore, text: (record) => promptText(record.prompt) })
+  }
+  const legacy = server === ServerScope.local ? [legacyKey(scope.dir, "prompt", scope.id, "v2")] : undefined
+  const target = Persist.prompt(Persist.serverScoped(server, scope.dir, scope.id, "prompt", legacy))
+  return persisted(target, promptStore(), platform)
+}

@@ -7,6 +7,7 @@ import { WordmarkV2 } from "#renderer/kit/display/logo.tsx"
 import { UiI18nProvider } from "#renderer/kit/language/i18n.tsx"
 import { createTranslator, loadDictionary } from "#renderer/kit/language/texts.ts"
 import { ThemeProvider, useTheme } from "#renderer/kit/theme/context.tsx"
+import { ToastRegion } from "#renderer/kit/toast/region.tsx"
 import "./gallery.css"
 
 /** Each file in pages/ exports a component of exhibits. */
@@ -39,6 +40,7 @@ render(
         <DialogProvider>
           <Gallery />
         </DialogProvider>
+        <ToastRegion />
       </UiI18nProvider>
     </ThemeProvider>
   ),

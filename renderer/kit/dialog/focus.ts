@@ -1,6 +1,6 @@
 // Keeps the keyboard focus where the user expects it while a dialog is open.
 
-import { onCleanup } from "solid-js"
+import { onCleanup, untrack } from "solid-js"
 
 export function createDialogFocus() {
   let opening = 0
@@ -13,7 +13,8 @@ export function createDialogFocus() {
 
   function onOpenAutoFocus(event: Event) {
     if (field()) event.preventDefault()
-    field()?.focus({ preventScroll: true })
+    // We are inside the headless dialog's effect: a signal read by some focus listener would close its focus scope.
+    untrack(() => field()?.focus({ preventScroll: true }))
     opening = requestAnimationFrame(() => (openingTimer = setTimeout(focusLateField)))
   }
 

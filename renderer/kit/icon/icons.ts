@@ -71,6 +71,7 @@ export const icons = {
   locate: lucide.LocateFixed,
   logout: lucide.LogOut,
   "magnifying-glass": lucide.Search,
+  maximize: lucide.Maximize2,
   menu: lucide.Menu,
   minus: lucide.Minus,
   models: lucide.Box,

@@ -76,7 +76,7 @@ test("an input method's spelling neither filters nor selects", async () => {
   expect(rows()).toEqual(["结论"])
   expect(selected).not.toHaveBeenCalled()
   await inputMethod.commit("果")
-  await expect.element(page.getByRole("status")).toHaveTextContent('没有找到与"结果"相关的结果')
+  await expect.element(page.getByRole("status")).toHaveTextContent("没有找到与“结果”相关的结果")
   await page.getByRole("button", { name: "清除搜索" }).click()
   expect(rows()).toEqual(["摘要", "结论"])
   await expect.element(page.getByRole("textbox")).toHaveFocus()

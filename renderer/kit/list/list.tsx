@@ -195,7 +195,7 @@ function Message<Item>(
           <Match when={props.emptyMessage}>{(message) => <>{message()}</>}</Match>
           <Match when={props.list.filter()}>
             <span>{t("ui.list.emptyWithFilter.prefix")}</span>
-            <span data-slot="list-filter">"{props.list.filter()}"</span>
+            <span data-slot="list-filter">“{props.list.filter()}”</span>
             <Show when={t("ui.list.emptyWithFilter.suffix")}>{(suffix) => <span>{suffix()}</span>}</Show>
           </Match>
         </Switch>

@@ -102,7 +102,7 @@ function OpenWindow(props: FloatingWindowProps) {
         <Show when={props.onMaximize}>
           <Tooltip value={props.maximizeLabel}>
             <IconButton
-              icon="expand"
+              icon="maximize"
               variant="ghost"
               aria-label={props.maximizeLabel}
               onClick={() => props.onMaximize?.()}

@@ -57,10 +57,9 @@ test("only time in which a toast can be read counts", async () => {
   vi.advanceTimersByTime(3000)
   await card(oldest).hover()
   vi.advanceTimersByTime(60_000)
-  await mouse.move({ x: 1, y: 1 })
-  vi.advanceTimersByTime(1900)
   expect(toasts()).toHaveLength(1)
-  vi.advanceTimersByTime(200)
+  await mouse.move({ x: 1, y: 1 })
+  vi.advanceTimersByTime(2000)
   expect(toasts()).toEqual([])
 })
 

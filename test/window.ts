@@ -45,11 +45,12 @@ export async function openWindow(options: WindowOptions = {}) {
     const endpoint = () => /DevTools listening on (ws:\S+)\s/.exec(app.output())?.[1]
     transport = await connect(await app.until("the debugging port", startLimitMs, endpoint))
     const driver = await drive(app, transport, options.address ?? appPages)
-    const { home, userData, output, ended, signal } = app
+    const { home, userData, pid, output, ended, signal } = app
     return {
       ...driver,
       home,
       userData,
+      pid,
       output,
       ended,
       signal,
@@ -60,6 +61,11 @@ export async function openWindow(options: WindowOptions = {}) {
     await close()
     throw error
   }
+}
+
+/** A window with nothing but a `textarea`, on the same host. */
+export function openEmptyWindow(options: WindowOptions = {}) {
+  return openWindow({ ...options, app: join(import.meta.dirname, "window", "empty") })
 }
 
 /** Starts the app without waiting for a window, for starts that are to end without one. */

@@ -27,6 +27,7 @@ export function launch([program = "", ...args]: string[], options: { cwd: string
   process.once("exit", kill)
 
   return {
+    pid: child.pid,
     ended,
     signal,
     output: () => output,

@@ -41,9 +41,9 @@ class App extends EventEmitter implements Like<Electron.App, "commandLine"> {
   async start() {
     if (this.#phase !== "running") return
     closeRegistration()
-    await browser.start()
+    await browser.start(() => this.quit())
     await Promise.all([readDisplays(), watchDownloads(webContents.holdingFrame)])
-    // Through the debugging port anybody may close the browser; for the program that is a request to quit.
+    // A browser that has crashed or was ended from outside takes the program with it, in order.
     void browser.ended.then(() => this.quit())
     if (this.#phase !== "running") return
     this.#isReady = true

@@ -30,13 +30,19 @@ class Browser {
     return this.#process.ended
   }
 
-  async start() {
+  async start(quit: () => void) {
     const rules = [await listen(), laneRule, switches.get("host-resolver-rules") ?? []].flat().join()
     const profile = join(getPath("sessionData"), "Browser")
-    this.#launched = launch(new Map([...switches, ["user-data-dir", profile], ["host-resolver-rules", rules]]))
+    const wanted = new Map(switches).set("user-data-dir", profile).set("host-resolver-rules", rules)
+    const port = switches.get("remote-debugging-port")
+    this.#launched = launch(port ? wanted.set("remote-debugging-port", "0") : wanted)
+    if (port)
+      Promise.all([import("./debugging-port.ts"), this.#launched.endpoint])
+        .then(([{ openDebuggingPort }, endpoint]) => openDebuggingPort(Number(port), endpoint, quit))
+        .catch(report("open the debugging port"))
     this.running = true
     const { root } = this
-    root.on("ended", () => (this.running = false))
+    root.prependListener("ended", () => (this.running = false))
     root.on("Target.targetCreated", ({ targetInfo }) => this.#note(targetInfo))
     root.on(
       "Target.targetInfoChanged",

@@ -8,7 +8,7 @@ import { Gone } from "../failure.ts"
 import { findBrowser, hasDisplay, noBrowser, sandboxSwitches } from "../machine.ts"
 import { Pipe } from "./channel.ts"
 
-export type Launched = { pipe: Pipe; ended: Promise<void>; kill: () => void }
+export type Launched = { pipe: Pipe; ended: Promise<void>; kill: () => void; endpoint: Promise<URL> }
 
 /** `wanted` holds the program's switches; lists of features are joined with this layer's own. */
 export function launch(wanted: Map<string, string>): Launched {
@@ -30,9 +30,10 @@ export function launch(wanted: Map<string, string>): Launched {
     throw new Error("The browser has no pipes")
 
   let complaint = ""
+  const endpoint = Promise.withResolvers<URL>()
   createInterface(stderr).on("line", (line) => {
-    if (line.startsWith("DevTools listening on ")) console.error(line)
-    else if (line.includes("Cannot start http server")) console.error("The debugging port is taken.")
+    const address = /^DevTools listening on (\S+)/.exec(line)?.[1]
+    if (address) endpoint.resolve(new URL(address))
     else if (/FATAL|sandbox|Missing X server|ProcessSingleton/.test(line)) complaint ||= line
   })
   for (const source of [child, input, output]) source.on("error", (error: Error) => (complaint ||= error.message))
@@ -40,7 +41,7 @@ export function launch(wanted: Map<string, string>): Launched {
   const pipe = new Pipe(input, output)
   const ended = new Promise<void>((resolve) => child.once("exit", () => resolve()).once("error", () => resolve()))
   void ended.then(() => pipe.root.end(new Gone(`The browser has ended. ${complaint}`.trim())))
-  return { pipe, ended, kill: () => child.kill("SIGKILL") }
+  return { pipe, ended, endpoint: endpoint.promise, kill: () => child.kill("SIGKILL") }
 }
 
 /** Where the services that have no off switch are sent: the browser refuses this port without trying it. */
@@ -84,6 +85,8 @@ const features = {
     "NetworkTimeServiceQuerying",
     "OptimizationHints",
     "PreconnectToSearch",
+    // With it a reload gets a new frame, and what the old page says in "pagehide" reaches nobody.
+    "RenderDocument",
     "Translate"
   ]
 }

@@ -24,10 +24,18 @@ export class Health {
     }
     browser.root.on("Target.targetCrashed", crashed)
     channel.on("Inspector.targetReloadedAfterCrash", () => (this.state = "responsive"))
-    channel.on("Page.javascriptDialogOpening", () => (this.#excused = true))
-    channel.on("Page.frameStartedNavigating", ({ frameId }) => (this.#excused ||= frameId === targetId))
 
     const timer = setInterval(() => this.#check(), pingMs)
+    const excuse = (excused: boolean, frameId = targetId) => {
+      if (frameId !== targetId) return
+      this.#excused = excused
+      timer.refresh()
+    }
+    channel.on("Page.javascriptDialogOpening", () => excuse(true))
+    channel.on("Page.javascriptDialogClosed", () => excuse(false))
+    channel.on("Page.frameStartedNavigating", ({ frameId }) => excuse(true, frameId))
+    channel.on("Page.frameNavigated", ({ frame }) => excuse(false, frame.id))
+    channel.on("Page.frameStoppedLoading", ({ frameId }) => excuse(false, frameId))
     channel.on("ended", () => {
       clearInterval(timer)
       browser.root.off("Target.targetCrashed", crashed)
@@ -42,7 +50,7 @@ export class Health {
     void channel
       .evaluate("0")
       .then(() => this.state === "unresponsive" && this.#become("responsive"), report("ping a page"))
-      .finally(() => (this.#pinged = this.#excused = false))
+      .finally(() => (this.#pinged = false))
   }
 
   #become(state: "responsive" | "unresponsive") {

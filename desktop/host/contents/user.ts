@@ -39,7 +39,9 @@ export function watchUser(page: Page, viewer: Viewer): Promise<unknown> {
       case "language":
         return viewer.setsLanguage && frame.dress({ language: languageOf(notice.tag) })
       case "focus":
-        if (notice.gained) viewer.onFocus()
+        viewer.onFocus()
+        return frame.emit("changed")
+      case "window":
         return frame.emit("changed")
       case "context-menu": {
         const { zoom, ...origin } = viewer.placement()

@@ -54,6 +54,7 @@ export type FrameCalls = {
   place(places: Place[]): void
   zoom(page: number, factor: number): Promise<void>
   reload(page: number): void
+  terminate(page: number): void
   focus(page: number): void
   discardPopup(popup: number): void
   permit(request: number, granted: boolean): void
@@ -110,7 +111,9 @@ export type PageNotice =
   | { kind: "context-menu"; pointed: Pointed }
   | { kind: "zoom"; direction: "in" | "out" }
   | { kind: "language"; tag: string }
-  | { kind: "focus"; gained: boolean }
+  | { kind: "focus" }
+  /** The window may have been moved or left. */
+  | { kind: "window" }
 
 export type ToMain = { channel: string; args: unknown[]; call?: number } | { failed: unknown }
 export type ToPage =

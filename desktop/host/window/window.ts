@@ -1,9 +1,8 @@
 import { EventEmitter } from "node:events"
-import { setTimeout as sleep } from "node:timers/promises"
 import { program } from "../app/program.ts"
 import { browser } from "../browser/browser.ts"
 import { WebContents } from "../contents/contents.ts"
-import { Gone, report } from "../failure.ts"
+import { report } from "../failure.ts"
 import { createEvent, prevented, type Like } from "../like.ts"
 import type { Look } from "../page/contract.ts"
 import { Frame } from "./frame.ts"
@@ -147,7 +146,7 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
   #furnish(frame: Frame) {
     frame.dress({ title: this.#title, background: this.#background, scheme: nativeTheme.themeSource })
     frame.on("changed", () => void this.#measure(frame).catch(report("measure a window")))
-    frame.on("ended", () => void this.#closedByHand())
+    frame.on("ended", () => this.#closedByHand())
   }
 
   async #measure(frame: Frame) {
@@ -163,14 +162,9 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
   }
 
   /** The window has gone already, so nobody can object. */
-  async #closedByHand() {
-    // A browser that is told to end closes its windows first. That is a quit, in which the app closes them itself.
-    await sleep(200)
-    const alive = await browser.root.send("Browser.getVersion").then(
-      () => true,
-      (error) => !(error instanceof Gone)
-    )
-    if (!alive || this.isDestroyed()) return
+  #closedByHand() {
+    // When the browser itself has ended the app quits, and closes its windows in the course of that.
+    if (!browser.running || this.isDestroyed()) return
     this.emit("close", createEvent())
     this.destroy()
   }

@@ -17,6 +17,7 @@ type View = {
   src: string
   partition: string
   reload(): void
+  terminate(): void
   setZoom(factor: number): Promise<void>
   setZoomMode(mode: "per-view"): Promise<void>
   addEventListener<Name extends keyof ViewEvents>(name: Name, listener: (event: Event & ViewEvents[Name]) => void): void
@@ -70,6 +71,7 @@ const frame: FrameCalls = {
     await views.get(page)?.setZoom(factor)
   },
   reload: (page) => views.get(page)?.reload(),
+  terminate: (page) => views.get(page)?.terminate(),
   focus: (page) => views.get(page)?.focus(),
   discardPopup: (popup) => takeFrom(popups, popup)?.discard(),
   permit: (request, granted) => takeFrom(requests, request)?.[granted ? "allow" : "deny"](),

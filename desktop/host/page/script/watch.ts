@@ -31,10 +31,12 @@ export default function watch(toMain: (text: string) => void) {
   )
 
   if (window !== top) return
-  addEventListener("focus", () => tell({ kind: "focus", gained: true }))
-  addEventListener("blur", () => tell({ kind: "focus", gained: false }))
+  addEventListener("focus", () => tell({ kind: "focus" }))
+  addEventListener("blur", () => tell({ kind: "window" }))
   addEventListener("DOMContentLoaded", () => {
     const root = document.documentElement
+    // Nothing tells that a window was moved, but afterwards the pointer comes back from the title bar.
+    root.addEventListener("pointerenter", () => tell({ kind: "window" }))
     const tellLanguage = () => root.lang && tell({ kind: "language", tag: root.lang })
     new MutationObserver(tellLanguage).observe(root, { attributeFilter: ["lang"] })
     tellLanguage()

@@ -1,0 +1,48 @@
+// Stands before the browser's debugging port and passes everything on but `Browser.close`. Electron takes that as a
+// request to quit; the browser would end at once, and the pages would lose what they were about to store.
+
+import { once } from "node:events"
+import { createServer, request as forward } from "node:http"
+import { WebSocket, WebSocketServer } from "ws"
+import { report } from "../failure.ts"
+
+const unlimited = { perMessageDeflate: false, maxPayload: 0 }
+
+export async function openDebuggingPort(port: number, endpoint: URL, quit: () => void): Promise<void> {
+  // The headers go on as they are: the browser refuses foreign hosts and origins by them.
+  const server = createServer((request, response) => {
+    const { method, headers, url: path } = request
+    const onward = forward({ host: endpoint.hostname, port: endpoint.port, method, headers, path }, (answer) => {
+      answer.pipe(response.writeHead(answer.statusCode ?? 502, answer.headers))
+    })
+    request.pipe(onward.on("error", () => response.destroy()))
+  })
+
+  const sockets = new WebSocketServer({ noServer: true, ...unlimited })
+  server.on("upgrade", (request, socket, head) => {
+    const { origin, host = "" } = request.headers
+    const browser = new WebSocket(`ws://${endpoint.host}${request.url}`, { headers: { host }, origin, ...unlimited })
+    socket.on("error", () => browser.terminate())
+    browser.on("error", () => socket.destroy())
+    browser.on("open", () => sockets.handleUpgrade(request, socket, head, (client) => join(client, browser, quit)))
+  })
+
+  await once(server.listen(port, "127.0.0.1"), "listening")
+  const address = server.address()
+  if (typeof address === "object")
+    console.error(`DevTools listening on ws://127.0.0.1:${address?.port}${endpoint.pathname}`)
+}
+
+function join(client: WebSocket, browser: WebSocket, quit: () => void) {
+  browser.on("message", (data) => client.send(data, { binary: false }))
+  client.on("message", (data) => {
+    const text = String(data)
+    const { id, method }: { id?: number; method?: string } = text.includes("Browser.close") ? JSON.parse(text) : {}
+    if (method !== "Browser.close") return browser.send(text)
+    client.send(JSON.stringify({ id, result: {} }))
+    quit()
+  })
+  client.on("error", report("serve the debugging port"))
+  client.on("close", () => browser.close())
+  browser.on("close", () => client.close())
+}

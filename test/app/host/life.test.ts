@@ -1,0 +1,129 @@
+import { execFileSync } from "node:child_process"
+import { mkdtemp, writeFile } from "node:fs/promises"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { expect, test } from "vitest"
+import { startApp } from "#test/window.ts"
+import { fixtureFolder, openFixture, startSite } from "./fixture.ts"
+
+const processesOf = (folder: string) =>
+  execFileSync("ps", ["-eww", "-o", "args"], { encoding: "utf8" })
+    .split("\n")
+    .filter((line) => line.includes(folder))
+const lines = (output: string) => output.split("\n").filter((line) => /^[a-z-]+$/.test(line))
+
+test("the installed Chromium still allows isolated apps in developer mode, which every window is made of", async () => {
+  await using app = await openFixture()
+  expect(await app.frame.locator("controlledframe").count()).toBe(1)
+  expect(await app.main(({ window }) => window.webContents.getURL())).toBe("mq://renderer/index.html")
+})
+
+test("a browser that refuses the developer mode is named as the reason", async () => {
+  const command = [
+    process.execPath,
+    "scripts/desktop/open.ts",
+    fixtureFolder,
+    "--disable-features=IsolatedWebAppDevMode"
+  ]
+  await using app = await startApp({ command })
+  expect((await app.ended).code).toBe(1)
+  expect(app.output()).toContain("does not allow isolated apps in developer mode")
+})
+
+test.for(["Ctrl+C", "the debugging port"])(
+  "quitting by %s gives the page its last word and leaves no process",
+  async (way) => {
+    await using app = await openFixture()
+    if (way === "Ctrl+C") app.signal("SIGINT")
+    expect((await (way === "Ctrl+C" ? app.ended : app.close())).code).toBe(0)
+    expect([...new Set(lines(app.output()))]).toEqual(["before-quit", "pagehide", "closed", "will-quit", "quit"])
+    await expect.poll(() => processesOf(app.userData)).toEqual([])
+  }
+)
+
+test("a second start tells the first and ends; after a kill the next start is the first again", async () => {
+  // Too long for the address of a socket.
+  const userData = join(await mkdtemp(join(tmpdir(), "data-")), "毕业论文".repeat(10))
+  await using first = await openFixture({ userData })
+  await using second = await startApp({ app: fixtureFolder, userData })
+  expect((await second.ended).code).toBe(0)
+  await expect.poll(first.output).toContain("second-instance 论文")
+
+  first.signal("SIGKILL")
+  await expect.poll(() => processesOf(userData)).toEqual([])
+  await using third = await openFixture({ userData })
+  expect(await third.main(({ app }) => app.hasSingleInstanceLock())).toBe(true)
+})
+
+test("a utility process gets early messages, survives a rejection, and is ended even when it hangs", async () => {
+  await using app = await openFixture()
+  const file = join(app.home, "utility.mjs")
+  const script = `await new Promise((done) => setTimeout(done, 100)); Promise.reject(new Error("only a warning"))
+    process.on("SIGTERM", () => {})
+    process.parentPort.on("message", ({ data }) => { process.parentPort.postMessage(data + process.type); setTimeout(() => { for (;;); }, 50) })`
+  await writeFile(file, script)
+  const told = await app.main(async ({ utilityProcess }, file) => {
+    const child = utilityProcess.fork(file)
+    child.postMessage("你好 ")
+    const message = await new Promise((done) => child.once("message", done))
+    child.kill()
+    return [message, await new Promise((done) => child.once("exit", done))]
+  }, file)
+  expect(told).toEqual(["你好 utility", 137])
+})
+
+test("a page that hangs is noticed and its stack read; one that crashes is told and can be loaded again", async () => {
+  await using app = await openFixture()
+  await app.main(({ window }) => {
+    const page = window.webContents
+    window.on("unresponsive", async () => {
+      console.log(await page.mainFrame.collectJavaScriptCallStack())
+      page.forcefullyCrashRenderer()
+    })
+    page.on("render-process-gone", () => {
+      page.once("did-finish-load", () => void page.executeJavaScript(`fixture.print("back")`))
+      page.reload()
+    })
+    void page.executeJavaScript("setTimeout(function spin() { for (;;); }, 500)")
+  })
+  await expect.poll(app.output, { timeout: 60_000 }).toMatch(/at spin[^]*back/)
+})
+
+test("a window keeps the bounds it is given, and closes only when neither program nor page objects", async () => {
+  await using app = await openFixture()
+  await app.main(({ window, heard }) => {
+    window.on("maximize", () => heard.push(window.getNormalBounds()))
+    window.setBounds({ x: 30, y: 40, width: 100, height: 600 })
+    window.maximize()
+  })
+  await expect.poll(app.heard).toEqual([{ x: 30, y: 40, width: 400, height: 600 }])
+
+  await app.main(({ openWindow }) => openWindow())
+  await (await app.windowAt(1)).evaluate(`addEventListener("beforeunload", (event) => event.preventDefault())`)
+  await app.main(({ BrowserWindow, heard }) => {
+    const other = BrowserWindow.getAllWindows()[1]
+    other?.webContents.once("will-prevent-unload", () => heard.push("objected"))
+    other?.close()
+  })
+  await expect.poll(app.heard).toContain("objected")
+  expect(app.output()).not.toContain("closed")
+  await app.main(({ BrowserWindow }) => {
+    const other = BrowserWindow.getAllWindows()[1]
+    other?.webContents.on("will-prevent-unload", (event) => event.preventDefault())
+    other?.close()
+  })
+  await expect.poll(() => app.main(({ BrowserWindow }) => BrowserWindow.getAllWindows().length)).toBe(1)
+})
+
+test("the browser makes no requests of its own", async () => {
+  const asked: (string | undefined)[] = []
+  using proxy = await startSite((request, response) => asked.push(request.url) && response.end())
+  proxy.server.on("connect", (request, socket) => asked.push(request.url) && socket.destroy())
+  const command = [process.execPath, "scripts/desktop/open.ts", fixtureFolder, `--proxy-server=${proxy.url}`]
+  await using app = await openFixture({ command })
+  await app.page.getByLabel("Draft").fill("Teh draft")
+  // The browser's services start within its first seconds.
+  await app.page.waitForTimeout(5000)
+  await app.evaluate(`fetch("http://example.org/own", { mode: "no-cors" })`)
+  expect(asked).toEqual(["http://example.org/own"])
+})

@@ -1,0 +1,131 @@
+import { readFile } from "node:fs/promises"
+import { join } from "node:path"
+import { afterAll, expect, test } from "vitest"
+import { openFixture, startSite } from "./fixture.ts"
+
+const site = await startSite(({ url, headers }, response) => {
+  if (url === "/broken") return response.destroy()
+  if (url === "/paper")
+    return response.setHeader("content-disposition", "attachment; filename*=UTF-8''%E8%AE%BA%E6%96%87.pdf").end("%PDF")
+  response.writeHead(url === "/missing" ? 404 : 200, { "content-type": "text/html", "x-frame-options": "DENY" })
+  response.end(
+    `<title>Page ${url}</title><p>${headers.cookie ?? "none"}</p><a href="/paper">paper</a><button onclick="window.open('/popup')">open</button>`
+  )
+})
+const app = await openFixture()
+afterAll(async () => {
+  site[Symbol.dispose]()
+  await app.close()
+})
+
+/** Shows an address in a new view, and gives the id of its page. */
+const show = (path: string, partition = "persist:view") =>
+  app.main(
+    async ({ WebContentsView, window }, { url, partition }) => {
+      const view = new WebContentsView({ webPreferences: { partition } })
+      view.setBounds({ x: 100, y: 100, width: 400, height: 300 })
+      window.contentView.addChildView(view)
+      await view.webContents.loadURL(url)
+      return view.webContents.id
+    },
+    { url: site.url + path, partition }
+  )
+
+test("partitions keep their cookies apart, and tell of changes", async () => {
+  await app.main(async ({ session, heard }, url) => {
+    const { cookies } = session.fromPartition("persist:one")
+    await cookies.set({ url, name: "a", value: "1" })
+    cookies.on("changed", (_event, cookie) => heard.push(cookie.name))
+  }, site.url)
+  await show("/one", "persist:one")
+  await show("/two", "persist:two")
+  expect(await (await app.pageAt(/\/one/)).locator("p").textContent()).toBe("a=1")
+  expect(await (await app.pageAt(/\/two/)).locator("p").textContent()).toBe("none")
+  await (await app.pageAt(/\/one/)).evaluate(`document.cookie = "b=2"`)
+  await expect.poll(app.heard).toEqual(["b"])
+})
+
+test("a view tells of its way: status, failure, history", async () => {
+  const told = await app.main(
+    async ({ webContents }, { id, url }) => {
+      const page = webContents.fromId(id)!
+      const told: unknown[] = [page.getTitle(), page.navigationHistory.canGoBack()]
+      page.on("did-navigate", (_event, _url, status) => told.push(status, page.navigationHistory.canGoBack()))
+      page.on("did-fail-load", (_event, code) => told.push(code))
+      await page.loadURL(`${url}/missing`)
+      await page.loadURL(`${url}/broken`).catch((error) => told.push(error.code))
+      return told
+    },
+    { id: await show("/first"), url: site.url }
+  )
+  expect(told).toEqual(["Page /first", false, 404, true, -324, "ERR_EMPTY_RESPONSE"])
+})
+
+test("a popup becomes the view that the program gives it and keeps its opener, which runs on", async () => {
+  await app.main(
+    ({ webContents, WebContentsView, window, heard }, id) =>
+      webContents.fromId(id)?.setWindowOpenHandler(() => ({
+        action: "allow",
+        createWindow(options) {
+          const view = new WebContentsView(options)
+          view.webContents.on("destroyed", () => heard.push("popup closed"))
+          window.contentView.addChildView(view)
+          return view.webContents
+        }
+      })),
+    await show("/opener")
+  )
+  const opener = await app.pageAt(/\/opener/)
+  await opener.getByRole("button").click()
+  const popup = await app.pageAt(/\/popup/)
+  expect(await popup.evaluate("opener.location.pathname")).toBe("/opener")
+  await popup.evaluate("setTimeout(close)")
+  await expect.poll(app.heard).toContain("popup closed")
+  expect(await opener.title()).toBe("Page /opener")
+})
+
+test.for(["page", "program"])("a download by the %s lands where the program says", async (by) => {
+  const folder = join(app.home, by)
+  await app.main(({ session, heard }, folder) => {
+    session.fromPartition("persist:view").once("will-download", (_event, item) => {
+      item.setSavePath(`${folder}/${item.getFilename()}`)
+      item.on("done", (_event, state) => heard.push(`${folder} ${state}`))
+    })
+  }, folder)
+  const id = await show(`/${by}`)
+  if (by === "page") await (await app.pageAt(/\/page/)).getByRole("link").click()
+  else
+    await app.main(({ webContents }, { id, url }) => webContents.fromId(id)?.downloadURL(url), {
+      id,
+      url: `${site.url}/paper`
+    })
+  await expect.poll(app.heard).toContain(`${folder} completed`)
+  expect(await readFile(join(folder, "论文.pdf"), "utf8")).toBe("%PDF")
+})
+
+test("scripts in isolated worlds, inserted styles, pictures, the debugger and the net log reach a view", async () => {
+  const log = join(app.home, "net.log")
+  const told = await app.main(
+    async ({ webContents, netLog }, { id, log }) => {
+      const page = webContents.fromId(id)!
+      await netLog.startLogging(log)
+      await page.executeJavaScript(`fetch("/asked?key=secret").then((answer) => answer.text())`)
+      await page.executeJavaScriptInIsolatedWorld(7, [{ code: "var mark = 1" }])
+      await page.insertCSS("p { color: rgb(1, 2, 3) }")
+      page.debugger.attach()
+      const { root } = await page.debugger.sendCommand("DOM.getDocument")
+      page.debugger.detach()
+      const picture = await page.capturePage()
+      await netLog.stopLogging()
+      return [
+        await page.executeJavaScriptInIsolatedWorld(7, [{ code: "mark" }]),
+        await page.executeJavaScript(`typeof mark + getComputedStyle(document.querySelector("p")).color`),
+        root.nodeName,
+        picture.resize({ width: 40 }).getSize()
+      ]
+    },
+    { id: await show("/tools"), log }
+  )
+  expect(told).toEqual([1, "undefinedrgb(1, 2, 3)", "#document", { width: 40, height: 30 }])
+  expect(await readFile(log, "utf8")).toContain(`"url":"${site.url}/asked","statusCode":200`)
+})

@@ -21,7 +21,11 @@ export interface SendInput {
   onAttempt?: ((messageID: string) => void) | undefined
 }
 
-export type SendOutcome = { status: "sent" } | { status: "cancelled" } | { status: "failed"; error: unknown }
+/** `earlier`: an attempt that seemed to fail had arrived, so nothing was posted now. */
+export type SendOutcome =
+  | { status: "sent"; earlier?: true }
+  | { status: "cancelled" }
+  | { status: "failed"; error: unknown }
 
 /** By session, the last message of which nobody knows whether it arrived. Sent again, it is the same message. */
 const unconfirmed = new Map<string, { content: string; messageID: string; parts: BuiltPart[] }>()
@@ -51,7 +55,7 @@ async function send(input: SendInput, undo: (() => void)[]): Promise<SendOutcome
   if (retriedID && (await isStored(server, session, retriedID))) {
     unconfirmed.delete(key)
     hideBusy?.()
-    return { status: "sent" }
+    return { status: "sent", earlier: true }
   }
 
   const parts =

@@ -105,6 +105,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
     }
     const session = sessionID ? { sessionID, directory } : () => createSession(outgoing, state, retarget)
     const outcome = await sendPrompt({ server: server(), outgoing, session })
+    if (outcome.status === "sent" && outcome.earlier) showToast(t("prompt.toast.alreadySent"))
     return outcome.status === "failed" ? report(outcome.error) : outcome.status === "sent"
   }
 

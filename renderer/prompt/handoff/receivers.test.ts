@@ -1,0 +1,89 @@
+import { expect, onTestFinished, test, vi } from "vitest"
+import { createState } from "#renderer/kit/state.ts"
+import { type Prompt, promptText } from "../state/parts.ts"
+import { createPromptStateValue, promptStore } from "../state/state.ts"
+import { type HandoffComposer, registerHandoffs } from "./receivers.ts"
+import {
+  type Handled,
+  KNOWLEDGE_REFERENCE_EVENT,
+  LATEX_COMPILE_FIX_EVENT,
+  LATEX_SELECTION_EVENT,
+  latexSelectionLimit,
+  WORD_INPUT_EVENT
+} from "./requests.ts"
+
+function composer({ hidden = false, ...overrides }: Partial<HandoffComposer> & { hidden?: boolean } = {}) {
+  const element = document.body.appendChild(Object.assign(document.createElement("div"), { hidden }))
+  const ready = Object.assign(() => true, { promise: Promise.resolve() })
+  const prompt = { ...createPromptStateValue(createState(promptStore({ prompt: "看" }))), ready }
+  const [setCaret, send] = [vi.fn(), vi.fn(async (_: Prompt) => true)]
+  const editor = () => ({ element, focus() {}, caret: () => 0, setCaret })
+  const defaults = {
+    prompt,
+    editor,
+    send,
+    mode: () => "normal" as const,
+    session: () => "ses_1",
+    beforeSubmit: () => true
+  }
+  onTestFinished(registerHandoffs({ ...defaults, ...overrides }))
+  onTestFinished(() => element.remove())
+  return { prompt, setCaret, send }
+}
+
+function hand(type: string, request: object) {
+  const detail: Handled = { ...request }
+  dispatchEvent(new CustomEvent(type, { detail }))
+  return detail.handled
+}
+
+const payloadOf = async (prompt: Prompt) => (await fetch(prompt.find((part) => part.type === "file")!.url!)).text()
+
+test("the composer that is shown takes a quote, once", async () => {
+  const [hidden, shown] = [composer({ hidden: true }), composer()]
+  const selection = { projectID: "p", path: "main.tex", startLine: 3, endLine: 4, text: "热岛效应" }
+  expect(
+    hand(LATEX_SELECTION_EVENT, { selection: { ...selection, text: "x".repeat(latexSelectionLimit + 1) } })
+  ).toBeUndefined()
+  expect([hand(LATEX_SELECTION_EVENT, { selection }), hand(LATEX_SELECTION_EVENT, { selection })]).toEqual([true, true])
+
+  expect([hidden, shown].map(({ prompt }) => promptText(prompt.current()))).toEqual(["看", "看 @LaTeX/main.tex:3-4 "])
+  expect(JSON.parse(await payloadOf(shown.prompt.current()))).toMatchObject({
+    kind: "latex_selection",
+    text: "热岛效应"
+  })
+  expect(shown.setCaret).toHaveBeenLastCalledWith(22)
+})
+
+test("a long title is shortened between characters in the pill, and stays whole in the payload", async () => {
+  const { prompt } = composer()
+  const title = `城市\n\n${"𠮷".repeat(100)}`
+  hand(KNOWLEDGE_REFERENCE_EVENT, { reference: { title, library: "文献", kb: "k", doc: "d" } })
+  expect(promptText(prompt.current())).toBe(`看 @文献/城市 ${"𠮷".repeat(38)} `)
+  expect(JSON.parse(await payloadOf(prompt.current()))).toMatchObject({ title })
+})
+
+test("a request is sent only to its own session, and only while its failure is the latest", async () => {
+  let isCurrent = true
+  const beforeSubmit = vi.fn(() => true).mockImplementationOnce(() => !(isCurrent = false))
+  const { send } = composer({ beforeSubmit })
+  const context = { documentID: "d", selection: "一段", blocks: [] }
+  expect(hand(WORD_INPUT_EVENT, { sessionID: "ses_2", action: "润色", context })).toBeUndefined()
+
+  const fix = {
+    sessionID: "ses_1",
+    action: "修复",
+    projectID: "p",
+    log: "x".repeat(20_000),
+    isCurrent: () => isCurrent
+  }
+  expect(await hand(LATEX_COMPILE_FIX_EVENT, fix)).toBe(false)
+  isCurrent = true
+  expect(await hand(LATEX_COMPILE_FIX_EVENT, fix)).toBe(true)
+  expect(await hand(WORD_INPUT_EVENT, { sessionID: "ses_1", action: " 润色 ", context })).toBe(true)
+
+  const prompts = send.mock.calls.flat(1)
+  expect(prompts.map(promptText)).toEqual(["修复 @LaTeX", "润色 @Lambrek选区"])
+  const diagnosis = (await payloadOf(prompts[0]!)).split("\n\n")[2]!
+  expect(JSON.parse(diagnosis)).toEqual({ projectID: "p", log: "x".repeat(16_000), logTruncated: true })
+})

@@ -1,0 +1,77 @@
+import { expect, test } from "vitest"
+import type { ContextItemInput } from "../state/items.ts"
+import { type Prompt, selectionFromLines, textPart } from "../state/parts.ts"
+import { formatCommentNote, parseCommentNote, readCommentMetadata } from "./comment-note.ts"
+import { buildRequestParts } from "./request.ts"
+
+const lines = (start: number, end: number) => selectionFromLines({ start, end })
+const file = (path: string) => ({ type: "file", path, content: `@${path}`, start: 0, end: path.length + 1 }) as const
+
+const build = (prompt: Prompt, context: ContextItemInput[] = [], sessionDirectory = "/p") =>
+  buildRequestParts({ prompt, context, images: [], sessionDirectory })
+const addresses = (parts: ReturnType<typeof build>) => parts.flatMap((part) => (part.type === "file" ? part.url : []))
+
+test("the ids are drawn in another order than the list has", () => {
+  const parts = buildRequestParts({
+    prompt: [file("a.md"), { type: "agent", name: "plan", content: "@plan", start: 5, end: 10 }],
+    context: [{ type: "file", path: "b.md", comment: "改" }],
+    images: [{ mime: "image/png", filename: "图.png", dataUrl: "data:image/png;base64," }],
+    sessionDirectory: "/p"
+  })
+  const names = (list: typeof parts) => list.map((part) => (part.type === "file" ? part.filename : part.type))
+  expect(names(parts)).toEqual(["text", "a.md", "text", "b.md", "agent", "图.png"])
+  expect(names(parts.toSorted((a, b) => (a.id < b.id ? -1 : 1)))).toEqual([
+    "text",
+    "a.md",
+    "agent",
+    "b.md",
+    "text",
+    "图.png"
+  ])
+})
+
+test.each([
+  ["/p/", "稿#1?.md", "file:///p/%E7%A8%BF%231%3F.md"],
+  ["/p", "/q/a.md", "file:///q/a.md"],
+  ["C:\\p", "d\\a.md", "file:///C:/p/d/a.md"],
+  ["C:\\p", "D:\\a.md", "file:///D:/a.md"]
+])("in %s, %s is %s", (directory, path, url) => {
+  expect(addresses(build([file(path)], [], directory))).toEqual([url])
+})
+
+test("a file is attached once, but again with each comment on it", () => {
+  const comment = "对照@b.md，以及 @a.md 和 @c.md. 联系 li@example.org"
+  const parts = build(
+    [file("a.md")],
+    [
+      { type: "file", path: "a.md" },
+      { type: "file", path: "a.md", comment },
+      { type: "file", path: "a.md", selection: lines(3, 5) }
+    ]
+  )
+  expect(addresses(parts)).toEqual(
+    ["a.md", "a.md", "b.md", "c.md", "a.md?start=3&end=5"].map((name) => `file:///p/${name}`)
+  )
+  expect(build([textPart(" \n")])).toEqual([])
+})
+
+test.each([
+  [undefined, "this file"],
+  [lines(4, 4), "line 4"],
+  [lines(9, 4), "lines 4 through 9"]
+])("a comment on %j is read back from its note", (selection, range) => {
+  const comment = { path: "第一章.md", selection, comment: "注意: 两行\n都要改\n" }
+  expect(formatCommentNote(comment)).toContain(`regarding ${range} of 第一章.md: `)
+  expect(parseCommentNote(formatCommentNote(comment))).toEqual(comment)
+})
+
+test("metadata keeps only what is well formed", () => {
+  const kestruneComment = {
+    path: "a",
+    comment: "改",
+    selection: { startLine: 1, startChar: 0, endLine: 2 },
+    origin: "other"
+  }
+  expect(readCommentMetadata({ kestruneComment })).toEqual({ path: "a", comment: "改" })
+  expect(readCommentMetadata({ kestruneComment: { path: "a" } })).toBeUndefined()
+})

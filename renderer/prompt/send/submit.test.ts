@@ -1,0 +1,317 @@
+import { expect, onTestFinished, test, vi } from "vitest"
+import { toasts } from "#renderer/kit/toast/toast.ts"
+import { SESSION_CREATED_EVENT, SESSION_PREPARE_EVENT } from "#renderer/state/tabs/preparation.ts"
+import { createTestPlatform } from "#renderer/test/platform.tsx"
+import { type ComposerSetup, openComposer, userMessages } from "#renderer/test/prompt.tsx"
+import { type ServerOptions, startServer } from "#renderer/test/server.ts"
+import { createSession } from "#renderer/test/state.tsx"
+import { LATEX_COMPILE_FIX_EVENT, type Handled } from "../handoff/requests.ts"
+import { type Prompt, textPart } from "../state/parts.ts"
+import { type FollowupDraft, sendFollowupDraft } from "./followup.ts"
+import { createConversationRecord } from "./recorder.ts"
+import { createWorktree } from "./worktree.ts"
+
+vi.setConfig({ testTimeout: 60_000 })
+const patiently = { timeout: 20_000 }
+
+const PIXEL =
+  "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=="
+const refusal = () => Response.json({ name: "X", data: { message: "no" } }, { status: 500 })
+const notices = () => toasts().map((toast) => toast.options().description)
+
+/** `network.answer` stands between the page and the server; without an answer of its own a request goes through. */
+async function open(setup: ComposerSetup & { draft?: boolean } = {}, options: ServerOptions = {}) {
+  const server = await startServer({ files: { "docs/a.md": "第一章" }, ...options })
+  const network = { posts: 0, answer: (_: Request): Promise<Response> | Response | undefined => undefined }
+  const platform = createTestPlatform({
+    async fetch(input, init) {
+      const request = new Request(input, init)
+      if (isPost(request)) network.posts++
+      return network.answer(request) ?? fetch(request)
+    }
+  })
+  const sessionID = setup.draft ? "" : await createSession(server, { title: "引言" })
+  const page = await openComposer(server, { ...setup, sessionID, platform })
+  const shown = () => page.sync().data.message[sessionID]?.filter(({ role }) => role === "user") ?? []
+  const working = () => page.sync().data.session_working(sessionID)
+  return { server, network, page, sessionID, shown, working, stored: () => userMessages(server, sessionID) }
+}
+
+const isPost = (request: Request) => request.url.includes("/prompt_async")
+
+async function richPrompt({ platform }: Awaited<ReturnType<typeof openComposer>>): Promise<Prompt> {
+  return [
+    textPart("看 "),
+    { type: "file", path: "docs/a.md", content: "@docs/a.md", start: 2, end: 12 },
+    textPart(" now", 12),
+    { type: "image", id: "1", filename: "图.png", mime: "image/png", blob: await platform.draftStore.putDataUrl(PIXEL) }
+  ]
+}
+
+/** The server takes the post, and then nothing gets through until the returned function is called. */
+function loseAnswer(network: Awaited<ReturnType<typeof open>>["network"]) {
+  const lost = () => Promise.reject(new TypeError("Failed to fetch"))
+  network.answer = (request) => (isPost(request) ? fetch(request).then(lost) : lost())
+  return () => (network.answer = () => undefined)
+}
+
+test("text, mention and picture reach the server under the ids that the page has shown", async () => {
+  const { server, network, page, shown, stored, working } = await open()
+  await server.model.say("好的")
+  const gate = Promise.withResolvers<void>()
+  network.answer = (request) => (isPost(request) ? gate.promise.then(() => fetch(request)) : undefined)
+  page.prompt.set(await richPrompt(page))
+
+  const sending = Promise.all([page.handleSubmit(), page.handleSubmit()])
+  expect([page.text(), working(), page.history]).toEqual(["", true, ["看 @docs/a.md now"]])
+  await expect.poll(() => network.posts).toBe(1)
+  const id = shown()[0]!.id
+  const partIDs = page.sync().data.part[id]!.map((part) => part.id)
+  gate.resolve()
+  await sending
+
+  const [message, ...others] = await stored()
+  expect([message?.info.id, others]).toEqual([id, []])
+  expect(message?.parts.filter((part) => partIDs.includes(part.id))).toMatchObject([
+    { type: "text", text: "看 @docs/a.md now" },
+    {
+      url: `file://${encodeURI(server.directory)}/docs/a.md`,
+      source: { text: { value: "@docs/a.md", start: 2, end: 12 } }
+    },
+    { mime: "image/png", url: PIXEL }
+  ])
+  await expect.poll(working, patiently).toBe(false)
+  expect(shown()).toHaveLength(1)
+  expect(page.server().sdk.lastSentModel.current()).toEqual({ providerID: "scripted", modelID: "m1" })
+})
+
+test("a refused prompt comes back whole, unless she has typed since or into the session that she has left", async () => {
+  const { server, network, page, shown, working, sessionID } = await open()
+  network.answer = (request) => (isPost(request) ? refusal() : undefined)
+  const prompt = await richPrompt(page)
+  page.prompt.set(prompt)
+  page.prompt.context.add({ type: "file", path: "docs/a.md", comment: "太长" })
+
+  const first = page.handleSubmit()
+  expect(page.prompt.context.items()).toEqual([])
+  await first
+  expect(page.prompt.current()).toEqual(prompt)
+  expect(page.prompt.context.items()).toMatchObject([{ comment: "太长" }])
+  expect([shown(), working(), notices()]).toEqual([[], false, ["no"]])
+
+  const second = page.handleSubmit()
+  page.type("x")
+  await second
+  expect(page.text()).toBe("x")
+
+  const other = await createSession(server)
+  const gate = Promise.withResolvers<Response>()
+  network.answer = (request) => (isPost(request) ? gate.promise : undefined)
+  const third = page.handleSubmit()
+  page.show(other)
+  await expect.poll(() => page.location.pathname).toContain(other)
+  gate.resolve(refusal())
+  await third
+  expect(page.text()).toBe("")
+  page.show(sessionID)
+  await expect.poll(page.text).toBe("x")
+})
+
+test("a prompt whose answer was lost is never sent twice", async () => {
+  const { server, network, page, stored } = await open()
+  await server.model.say("一", "二")
+  network.answer = (request) =>
+    isPost(request) ? fetch(request).then(() => Promise.reject(new TypeError())) : undefined
+  page.type("第一问")
+  await page.handleSubmit()
+  expect([page.text(), notices()]).toEqual(["", []])
+
+  const mend = loseAnswer(network)
+  page.type("第二问")
+  await page.handleSubmit()
+  expect([page.text(), notices()]).toEqual(["第二问", ["无法连接服务器，请在恢复连接后重新发送。"]])
+  mend()
+  await page.handleSubmit()
+  expect([page.text(), network.posts, (await stored()).length]).toEqual(["", 2, 2])
+  expect(notices()[0]).toContain("已经送达")
+})
+
+test("an attachment that is gone is named, and the prompt stays", async () => {
+  const { page, network, working } = await open()
+  page.prompt.set([
+    textPart("看图"),
+    { type: "image", id: "1", filename: "图.png", mime: "image/png", blob: { id: "gone" } }
+  ])
+  await page.handleSubmit()
+  expect([page.text(), network.posts, working(), notices()]).toEqual([
+    "看图",
+    0,
+    false,
+    [expect.stringContaining("图.png")]
+  ])
+})
+
+test("a draft becomes one session, also after a failed preparation, and keeps what is typed meanwhile", async () => {
+  const { server, page } = await open({ draft: true })
+  await server.model.say("好的")
+  const listening = new AbortController()
+  onTestFinished(() => listening.abort())
+  const steps: string[] = []
+  let prepare = async (): Promise<void> => Promise.reject(new Error("面板未就绪"))
+  addEventListener(SESSION_PREPARE_EVENT, (event) => (event as CustomEvent).detail.register(prepare), listening)
+  addEventListener(SESSION_CREATED_EVENT, () => steps.push("created"), listening)
+
+  page.type("写引言")
+  await page.handleSubmit()
+  expect([page.text(), notices(), page.tabs.store[0]?.type]).toEqual(["写引言", ["面板未就绪"], "draft"])
+
+  prepare = async () => {
+    steps.push("prepared")
+    page.type("还有")
+    await page.handleSubmit()
+  }
+  addEventListener(SESSION_CREATED_EVENT, () => queueMicrotask(() => page.type("还有结论")), listening)
+  await page.handleSubmit()
+
+  const sessions = (await server.client.session.list()).data
+  expect(page.tabs.store).toMatchObject(sessions.map(({ id }) => ({ type: "session", sessionId: id })))
+  expect([steps, page.text()]).toEqual([["prepared", "created"], "还有结论"])
+  expect(await userMessages(server, sessions[0]!.id)).toMatchObject([{ parts: [{ text: "写引言" }] }])
+})
+
+test("a first prompt that is refused waits in the new session", async () => {
+  const { network, page } = await open({ draft: true })
+  network.answer = (request) => (isPost(request) ? refusal() : undefined)
+  page.type("写引言")
+  await page.handleSubmit()
+  expect([page.tabs.current()?.type, page.text()]).toEqual(["session", "写引言"])
+})
+
+test("a send waits for its worktree, and comes back when it is stopped or the worktree fails", async () => {
+  const { server, network, page, working } = await open()
+  const { sdk } = page.server()
+  const create = async () => ({ directory: server.directory })
+  await createWorktree(sdk, create)
+  page.type("开始")
+
+  const stopped = page.handleSubmit()
+  expect(working()).toBe(true)
+  await page.abort()
+  await stopped
+  expect([page.text(), working(), notices()]).toEqual(["开始", false, []])
+
+  const failed = page.handleSubmit()
+  sdk.event.emit(server.directory, { id: "1", type: "worktree.failed", properties: { message: "磁盘已满" } })
+  await failed
+  expect([page.text(), network.posts, notices()]).toEqual(["开始", 0, ["磁盘已满"]])
+
+  // The event overtakes the answer.
+  await createWorktree(sdk, () => {
+    sdk.event.emit(server.directory, { id: "2", type: "worktree.ready", properties: { name: "w" } })
+    return create()
+  })
+  await page.handleSubmit()
+  expect(network.posts).toBe(1)
+})
+
+test("a command counts as sent while its turn still runs, and a shell line leaves the attachments", async () => {
+  const { server, page, stored, working } = await open(
+    {},
+    { config: { command: { 润色: { template: "请润色：$ARGUMENTS" } } } }
+  )
+  await expect.poll(() => page.sync().data.command.map(({ name }) => name), patiently).toContain("润色")
+  await server.model.say([{ gate: "answer" }, "好的"])
+  page.type("/润色 摘要")
+  await page.handleSubmit()
+  await expect.poll(stored).toMatchObject([{ parts: [{ text: "请润色：摘要" }] }])
+  await server.model.open("answer")
+  await expect.poll(working, patiently).toBe(false)
+
+  const image = (await richPrompt(page)).at(-1)!
+  page.setMode("shell")
+  page.prompt.set([textPart("echo 你好"), image])
+  await page.handleSubmit()
+  expect([page.mode(), page.prompt.current()]).toEqual(["normal", [textPart(""), image]])
+  await expect.poll(working, patiently).toBe(false)
+  expect([(await stored()).length, notices()]).toEqual([2, []])
+})
+
+test("a follow-up gets its id when it is sent, and neither a retry nor a second window sends it again", async () => {
+  const queue: FollowupDraft[] = []
+  const { server, network, page, stored } = await open({
+    shouldQueue: () => true,
+    onQueue: (draft) => queue.push(draft)
+  })
+  await server.model.say("好的")
+  page.type("然后写结论")
+  await page.handleSubmit()
+  const draft = queue[0]!
+  expect([page.text(), network.posts, draft.messageID]).toEqual(["", 0, undefined])
+  const send = () =>
+    sendFollowupDraft({ server: page.server(), draft, optimisticBusy: true, onAttempt: (id) => (draft.messageID = id) })
+
+  const mend = loseAnswer(network)
+  expect(await Promise.allSettled([send(), send()])).toMatchObject([{ status: "rejected" }, { value: false }])
+  mend()
+  expect([await send(), await send(), network.posts]).toEqual([true, true, 1])
+  expect(await stored()).toMatchObject([{ info: { id: draft.messageID } }])
+})
+
+test("a panel's request goes past the editor, and its answer is the outcome", async () => {
+  const { server, network, page, sessionID, stored } = await open()
+  await server.model.say("好的")
+  page.type("我的草稿")
+  page.prompt.context.add({ type: "file", path: "docs/a.md", comment: "太长" })
+  function ask() {
+    const detail: Handled & Record<string, unknown> = {
+      sessionID,
+      action: "修复",
+      projectID: "p",
+      isCurrent: () => true
+    }
+    dispatchEvent(new CustomEvent(LATEX_COMPILE_FIX_EVENT, { detail }))
+    return detail.handled
+  }
+
+  network.answer = (request) => (isPost(request) ? refusal() : undefined)
+  const refused = ask()
+  page.type("我的草稿x")
+  expect([ask(), await refused]).toEqual([undefined, false])
+  network.answer = () => undefined
+  expect(await ask()).toBe(true)
+
+  expect([page.text(), page.prompt.context.items().length]).toEqual(["我的草稿x", 1])
+  const sent = JSON.stringify(await stored())
+  expect(sent).toContain("修复 @LaTeX")
+  expect(sent).not.toContain("太长")
+})
+
+test("a conversation record is one message that starts no turn, also when its first write fails", async () => {
+  const { server, network, page, sessionID, stored } = await open()
+  const note = { text: "请谈谈方法", agent: undefined, model: undefined }
+  const record = createConversationRecord(page.server().sdk.client, { sessionID, directory: server.directory }, note)
+  network.answer = refusal
+  await expect(record("发送中")).rejects.toThrow("no")
+  network.answer = () => undefined
+  await record("发送中")
+  await record("已接收")
+  expect(await stored()).toMatchObject([{ parts: [{ text: "请谈谈方法\n\n已接收", ignored: true }] }])
+  expect(await server.model.requests()).toEqual([])
+})
+
+test("a draft can begin in a new worktree", async () => {
+  const { server, page } = await open({ draft: true, newSessionWorktree: "create" })
+  const sessionID = await createSession(server, { title: "git" })
+  const command = "git init -q && git add . && git -c user.name=t -c user.email=t@t commit -qm first"
+  await server.client.session.shell({ sessionID, agent: "build", command })
+  await server.client.instance.dispose()
+  await server.model.say("好的")
+  page.type("写引言")
+  await page.handleSubmit()
+
+  expect(notices()).toEqual([])
+  const [directory] = (await server.client.worktree.list()).data
+  const [session] = (await server.client.session.list({ directory })).data
+  expect(session?.directory).toBe(directory)
+  expect(await userMessages(server, session!.id)).toMatchObject([{ parts: [{ text: "写引言" }] }])
+})

@@ -1,0 +1,66 @@
+import { expect, test, vi } from "vitest"
+import { createState } from "#renderer/kit/state.ts"
+import { appendKnowledgeReference } from "../handoff/payload.ts"
+import { buildRequestParts, toOptimisticPart } from "../send/request.ts"
+import { type Prompt, promptText, selectionFromLines, textPart } from "./parts.ts"
+import { extractPromptFromParts, runPromptRollbackMutation } from "./restore.ts"
+import { createPromptStateValue, promptStore } from "./state.ts"
+
+const sent = (prompt: Prompt) =>
+  buildRequestParts({
+    prompt,
+    context: [{ type: "file", path: "b.md", comment: "改" }],
+    images: [],
+    sessionDirectory: "/p"
+  }).map((part) => toOptimisticPart(part, "ses_1", "msg_1"))
+const file = (path: string, start = 0) =>
+  ({ type: "file", path, content: `@${path}`, start, end: start + path.length + 1 }) as const
+
+test("a sent prompt comes back as it was written, quoted material included", () => {
+  const written: Prompt = [
+    textPart("看 "),
+    { ...file("a.md", 2), selection: selectionFromLines({ start: 3, end: 5 }) },
+    { type: "agent", name: "plan", content: "@plan", start: 7, end: 12 }
+  ]
+  const prompt = appendKnowledgeReference(written, { title: "热岛", library: "文献", kb: "k", doc: "d" })
+  expect(extractPromptFromParts(sent(prompt))).toEqual(prompt)
+})
+
+test("a mention whose offsets are wrong is searched, and one that is missing is dropped", () => {
+  const parts = sent([file("a.md"), file("gone.md", 5)]).map((part) =>
+    part.type === "text" && !part.synthetic ? { ...part, text: "先看 @a.md 吧" } : part
+  )
+  expect(extractPromptFromParts(parts)).toEqual([textPart("先看 "), file("a.md", 3), textPart(" 吧", 8)])
+})
+
+test.each([
+  ["/home/u/p", "/home/u/p/docs/a.md", "docs/a.md"],
+  ["/home/u/p/", "/home/u/p/docs/a.md", "docs/a.md"],
+  ["/home/u/p", "/home/u/paper/a.md", "/home/u/paper/a.md"],
+  ["C:\\p", "C:\\p\\a.md", "a.md"]
+])("in %s, %s comes back as %s", (directory, path, expected) => {
+  expect(extractPromptFromParts(sent([file(path)]), { directory })).toMatchObject([{ path: expected }])
+})
+
+test.each([
+  [undefined, "草稿"],
+  ["新写的", "新写的"]
+])("a refused revert, with %s typed meanwhile, leaves %s", async (typed, expected) => {
+  const prompt = createPromptStateValue(createState(promptStore({ prompt: "草稿" })))
+  const [rollback, fail] = [vi.fn(), vi.fn()]
+  await runPromptRollbackMutation({
+    capturePrompt: prompt.capture,
+    optimistic: (state) => state.set([textPart("旧消息")]),
+    async request() {
+      if (typed) prompt.set([textPart(typed)])
+      throw new Error("no")
+    },
+    rollback,
+    fail
+  })
+  expect([promptText(prompt.current()), rollback.mock.calls, fail.mock.calls]).toEqual([
+    expected,
+    [[]],
+    [[new Error("no")]]
+  ])
+})

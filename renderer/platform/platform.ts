@@ -52,7 +52,7 @@ export interface DesktopAbilities extends Pick<DesktopApi, PassedOn> {
   windowID: string
   /** The desktop manages the servers, so the settings don't offer to. */
   managedSettings: boolean
-  /** The provider that model pickers list first. */
+  /** The provider of a model gateway: pickers list it first and offer no other to connect. Absent without one. */
   modelPickerProvider: string
   aboutSettings: Component
   updater: Pick<DesktopApi["updater"], "check" | "install"> & { installOnQuit: boolean; state: Accessor<UpdaterState> }

@@ -30,7 +30,6 @@ export function createPlatform(api: DesktopApi, windowState: { id?: string | und
     os: detectOS(),
     version,
     managedSettings: true,
-    modelPickerProvider: "quorvel",
     ...(windowState.id && { windowID: windowState.id }),
     storage: storesByName((name) => createBridgeStore(api, name)),
     draftStore: createBridgeDraftStore(api),

@@ -51,7 +51,14 @@ function ModelList(props: ModelPickerProps & { onSelect: () => void }) {
       groupHeader={(group) => group.items[0]?.provider.name}
       sortGroupsBy={(a, b) => providerRank(a.category, primary) - providerRank(b.category, primary)}
       itemWrapper={(model, row) => (
-        <Tooltip placement="right-start" gutter={12} openDelay={0} value={<ModelTooltip model={model} />}>
+        <Tooltip
+          placement="right-start"
+          gutter={12}
+          overlap
+          flip={false}
+          openDelay={0}
+          value={<ModelTooltip model={model} />}
+        >
           {row}
         </Tooltip>
       )}

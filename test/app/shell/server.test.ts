@@ -1,0 +1,117 @@
+import { execFileSync, fork } from "node:child_process"
+import { once } from "node:events"
+import { readFileSync } from "node:fs"
+import { createServer } from "node:http"
+import type { AddressInfo } from "node:net"
+import { join } from "node:path"
+import type { Readable } from "node:stream"
+import { text } from "node:stream/consumers"
+import { promisify } from "node:util"
+import { expect, onTestFinished, test } from "vitest"
+import { type Entry, fromBuffer, type ZipFile } from "yauzl"
+import type { SidecarConnection } from "#common/bridge.ts"
+import { scratchFolder } from "#test/scratch.ts"
+import { openWindow } from "#test/window.ts"
+import { ask, callServer } from "./bridge.ts"
+
+const root = join(import.meta.dirname, "../../..")
+
+/** Runs a command as the agent's shell would, and answers its output. */
+async function run(connection: SidecarConnection, directory: string, command: string) {
+  const query = `?directory=${encodeURIComponent(directory)}`
+  const session = (await (await callServer(connection, `/session${query}`, {})).json()) as { id: string }
+  const request = { command, agent: "build", model: { providerID: "p", modelID: "m" } }
+  const answer = await callServer(connection, `/session/${session.id}/shell${query}`, request)
+  return ((await answer.json()) as { parts: { state: { output: string } }[] }).parts[0]?.state.output ?? ""
+}
+
+async function takenPort() {
+  const server = createServer().listen(0, "127.0.0.1")
+  onTestFinished(() => void server.close())
+  await once(server, "listening")
+  return (server.address() as AddressInfo).port
+}
+
+const isRunning = (pid: number) =>
+  execFileSync("ps", ["-A", "-o", "pid="], { encoding: "utf8" }).split(/\s+/).includes(`${pid}`)
+
+test("the server has the login shell's variables under the product's, keeps its password from commands, and ends with the app", async () => {
+  const login = `#!/bin/sh\nexport FROM_SHELL=论文 KESTRUNE_CONFIG_CONTENT='{"permission":"deny",/*x*/}'\nshift\nexec /bin/sh "$@"`
+  const folder = scratchFolder({ login: login }, 0o755)
+  await using app = await openWindow({ env: { SHELL: join(folder, "login") } })
+  const connection = await ask(app.page, "awaitInitialization")
+  const query = `?directory=${encodeURIComponent(folder)}`
+
+  expect((await fetch(`${connection.url}/config`)).status).toBe(401)
+  expect(await (await callServer(connection, `/config${query}`)).json()).toMatchObject({
+    permission: { "*": "deny", quorvel_browser: "deny" },
+    share: "disabled",
+    plugin: [expect.stringMatching(/^file:.*plugin\.js$/)]
+  })
+  expect(await (await callServer(connection, `/skill${query}`)).text()).toContain("academic-browser")
+
+  const output = await run(connection, folder, "echo $PPID; env")
+  expect(output).toContain("FROM_SHELL=论文")
+  expect(output).not.toContain(connection.password)
+
+  // A server that hangs can't obey the stop.
+  const pid = Number.parseInt(output)
+  process.kill(pid, "SIGSTOP")
+  expect(await app.close()).toMatchObject({ code: 0 })
+  expect(isRunning(pid)).toBe(false)
+})
+
+test("a server that can't start is told to the page, with the reason", async () => {
+  {
+    await using app = await openWindow({ env: { KESTRUNE_CONFIG_CONTENT: "[]" } })
+    await expect(ask(app.page, "awaitInitialization")).rejects.toThrow(
+      "Error invoking remote method 'await-initialization': Error: Invalid KESTRUNE_CONFIG_CONTENT"
+    )
+  }
+  await using app = await openWindow({ env: { KESTRUNE_PORT: `${await takenPort()}` } })
+  await expect(ask(app.page, "awaitInitialization")).rejects.toThrow("another program uses that port")
+})
+
+test("a server that dies is told of in the user's language, and the logs can be exported without its password", async () => {
+  await using app = await openWindow()
+  const connection = await ask(app.page, "awaitInitialization")
+  const token = btoa(`kestrune:${connection.password}`)
+  await app.page.evaluate((token) => console.error(`终端 ws://h/pty?auth_token=${token} failed`), token)
+  process.kill(Number.parseInt(await run(connection, app.home, "echo $PPID")), "SIGKILL")
+
+  const box = app.frame.getByRole("alertdialog")
+  await box.getByText("助手意外停止").waitFor()
+  await app.screenshot("/tmp/shots/shell/died.png")
+  await box.getByRole("button", { name: "关闭" }).click()
+
+  const entries = await unzip(readFileSync(await ask(app.page, "exportDebugLogs")))
+  expect(JSON.parse(entries.get("manifest.json") ?? "")).toMatchObject({ userData: app.userData })
+  expect([...entries.keys()]).toContainEqual(expect.stringMatching(/^server-1\//))
+  expect([...entries.values()].join()).toContain("终端 ws://h/pty?auth_token=[redacted] failed")
+  expect([...entries.values()].join()).not.toContain(token)
+})
+
+test.each([
+  ["a port that is taken", (port: number) => [{ port }], { type: "error", error: { code: "EADDRINUSE" } }, 1],
+  ["a port that is a text, then a stop", () => [{ port: "1" }, { type: "stop" }], { type: "stopped" }, 0],
+  ["a stop during the start", () => [{ port: 0 }, { type: "stop" }], { type: "stopped" }, 0]
+])("the server's process answers %s", async (_, messages, answer, code) => {
+  const execArgv = ["--import", join(root, "desktop/host/app/parent-port.mjs")]
+  const child = fork(join(root, "dist/desktop/sidecar.mjs"), { execArgv, serialization: "advanced" })
+  onTestFinished(() => void child.kill())
+  const answers: unknown[] = []
+  child.on("message", (message) => answers.push(message))
+  const start = { type: "start", hostname: "127.0.0.1", password: "p", userDataPath: scratchFolder() }
+  for (const message of messages(await takenPort())) child.send({ ...start, ...message })
+  expect((await once(child, "close"))[0]).toBe(code)
+  expect(answers).toMatchObject([answer])
+})
+
+async function unzip(bytes: Buffer) {
+  const archive = await promisify<Buffer, ZipFile>(fromBuffer)(bytes)
+  const entries = new Map<string, Promise<string>>()
+  const read = promisify<Entry, Readable>(archive.openReadStream.bind(archive))
+  archive.on("entry", (entry: Entry) => entries.set(entry.fileName, read(entry).then(text)))
+  await once(archive, "end")
+  return new Map(await Promise.all([...entries].map(async ([name, content]) => [name, await content] as const)))
+}

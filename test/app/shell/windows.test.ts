@@ -1,0 +1,200 @@
+import { once } from "node:events"
+import { existsSync, readFileSync, writeFileSync } from "node:fs"
+import { createServer, type IncomingHttpHeaders } from "node:http"
+import type { AddressInfo } from "node:net"
+import { delimiter, join } from "node:path"
+import { pathToFileURL } from "node:url"
+import { expect, onTestFinished, test } from "vitest"
+import type { DesktopApi } from "#common/bridge.ts"
+import { GLOBAL_STORAGE, storeName } from "#common/store-name.ts"
+import { scratchFolder } from "#test/scratch.ts"
+import { openWindow, startApp } from "#test/window.ts"
+import { ask, logOf } from "./bridge.ts"
+
+declare const api: DesktopApi
+
+test("windows share their stores, and come back with them and their drafts; a closed one does not", async () => {
+  const home = scratchFolder()
+  const add = (id: string) => ({ base: "[]", next: JSON.stringify([{ id }]) })
+  const ids: string[] = []
+  {
+    await using app = await openWindow({ home })
+    await ask(app.page, "runDesktopMenuAction", "window.new")
+    const second = await app.windowAt(1)
+    ids.push(await ask(app.page, "getWindowId"), await ask(second, "getWindowId"))
+
+    await app.page.evaluate(() => {
+      api.onStoreChanged(({ key, value }) => key === "list" && Object.assign(globalThis, { heard: value }))
+    })
+    await ask(app.page, "storeChange", GLOBAL_STORAGE, "list", add("甲"))
+    await ask(second, "storeChange", GLOBAL_STORAGE, "list", add("乙"))
+    await expect.poll(() => app.page.evaluate("globalThis.heard")).toBe('[{"id":"甲"},{"id":"乙"}]')
+
+    await ask(app.page, "runDesktopMenuAction", "window.new")
+    const third = await app.windowAt(2)
+    const store = storeName("window", await ask(third, "getWindowId"))
+    await ask(third, "storeSet", store, "k", "1")
+    await third.evaluate(() => void api.runDesktopMenuAction("window.close"))
+    await expect.poll(() => existsSync(join(app.userData, store))).toBe(false)
+
+    await app.page.evaluate(async () => {
+      const id = await api.draftBlobPut(new TextEncoder().encode("图").buffer)
+      await api.draftSet("last", JSON.stringify({ blob: { id } }))
+    })
+    await app.page.evaluate(`addEventListener("pagehide", () => api.draftSet("unloading", '"你好"'))`)
+  }
+
+  await using app = await openWindow({ home })
+  const restored = [await ask(app.page, "getWindowId"), await ask(await app.windowAt(1), "getWindowId")]
+  expect(restored.sort()).toEqual(ids.sort())
+  expect(JSON.parse(readFileSync(join(app.userData, "kestrune.settings"), "utf8")).windowIds).toHaveLength(2)
+  expect(await ask(app.page, "storeGet", GLOBAL_STORAGE, "list")).toBe('[{"id":"甲"},{"id":"乙"}]')
+  expect(await ask(app.page, "isOldLayoutEligible")).toBe(false)
+  const attachment = await app.page.evaluate(async () => {
+    const { blob } = JSON.parse((await api.draftGet("last")) ?? "")
+    return new TextDecoder().decode((await api.draftBlobGet(blob.id)) ?? undefined)
+  })
+  expect(attachment).toBe("图")
+  expect(await ask(app.page, "draftGet", "unloading")).toBe('"你好"')
+})
+
+test("a second start ends, and hands its link to the first; a store cut in half is told of", async () => {
+  const home = scratchFolder({ [`user-data/${GLOBAL_STORAGE}`]: '{\n\t"kept": "论文",\n\t"cut": "{\\"li' })
+  await using app = await openWindow({ home })
+  expect(await ask(app.page, "storeGet", GLOBAL_STORAGE, "kept")).toBe("论文")
+  const box = app.frame.getByRole("alertdialog")
+  await box.getByText(`${GLOBAL_STORAGE}.damaged-`).waitFor()
+  await app.screenshot("/tmp/shots/shell/damaged.png")
+  await box.getByRole("button", { name: "关闭" }).click()
+
+  await app.page.evaluate(() => void api.onDeepLink((links) => Object.assign(globalThis, { links })))
+  const root = join(import.meta.dirname, "../../..")
+  const link = "kestrune://new-session?directory=/a"
+  await using second = await startApp({
+    home,
+    command: [process.execPath, join(root, "scripts/desktop/open.ts"), root, link]
+  })
+  expect(await second.end(60_000)).toMatchObject({ code: 0 })
+  await expect.poll(() => app.page.evaluate("globalThis.links")).toEqual([link])
+  expect(logOf(app.userData, "main").match(/spawning sidecar/g)).toHaveLength(1)
+})
+
+test("a page that crashes offers a way on", async () => {
+  await using app = await openWindow()
+  await app.page.waitForFunction(`document.documentElement.lang === "zh-Hans"`)
+  await ask(app.page, "awaitInitialization")
+  await expect(ask(app.page, "setNativeTranslations", { locale: "en", messages: {} })).rejects.toThrow(
+    "Invalid native translation bundle"
+  )
+  const protocol = await app.context.newCDPSession(app.page)
+  // The page is gone before it can answer.
+  void Promise.allSettled([protocol.send("Page.crash")])
+
+  const box = app.frame.getByRole("alertdialog")
+  await box.getByRole("button", { name: "导出日志" }).click()
+  await expect.poll(() => logOf(app.userData, "main")).toContain("exporting debug logs")
+  await box.getByText("窗口意外停止").waitFor()
+  await app.screenshot("/tmp/shots/shell/crash.png")
+  await box.getByRole("button", { name: "退出" }).click()
+  expect(await app.ended).toMatchObject({ code: 0 })
+})
+
+test("links leave the window, none starts a program, and only the app's own page has the bridge", async () => {
+  const folder = scratchFolder(
+    { "xdg-open": '#!/bin/sh\necho "$1" >> "${0%/*}/opened"', "run/a.sh": "", opened: "" },
+    0o755
+  )
+  writeFileSync(join(folder, "论文.pdf"), "%PDF")
+  const login = scratchFolder({ sh: "#!/bin/sh\nexit 1" }, 0o755)
+  await using app = await openWindow({
+    env: { PATH: folder + delimiter + process.env["PATH"], SHELL: join(login, "sh") }
+  })
+  const opened = () => readFileSync(join(folder, "opened"), "utf8").trim().split("\n").sort()
+
+  await ask(app.page, "openExternal", "ms-msdt:/id")
+  await ask(app.page, "openLocalFile", "file://host/share/a.pdf")
+  await ask(app.page, "openLocalFile", pathToFileURL(join(folder, "run/a.sh")).href)
+  await ask(app.page, "openLocalFile", pathToFileURL(join(folder, "论文.pdf")).href)
+  await app.page.evaluate(`void open("https://a.invalid/")`)
+  await app.page.evaluate(`void (location.href = "https://b.invalid/")`)
+  await expect
+    .poll(opened)
+    .toEqual([join(folder, "run"), join(folder, "论文.pdf"), "https://a.invalid/", "https://b.invalid/"])
+  expect(await ask(app.page, "revealPath", join(folder, "missing"))).toBe(false)
+
+  const status = (path: string) => app.page.evaluate(async (path) => (await fetch(path)).status, path)
+  expect([await status("/index.html"), await status("/..%2Fpackage.json")]).toEqual([200, 404])
+  await app.page.evaluate(`history.replaceState(null, "", "/sandbox.html")`)
+  await expect(ask(app.page, "awaitInitialization")).rejects.toThrow("Invalid desktop sender")
+})
+
+test("a page reads the file that the user has picked, and discovers models without following a redirect", async () => {
+  const asked: { url?: string | undefined; headers: IncomingHttpHeaders }[] = []
+  const provider = createServer(({ url, headers }, response) => {
+    asked.push({ url, headers })
+    if (url === "/moved/models") return void response.writeHead(302, { location: "/v1/models" }).end()
+    const data = [{ id: "b" }, { id: " a ", name: "Alpha" }, { id: "a" }, {}]
+    response.writeHead(200, { "set-cookie": "c=1" }).end(JSON.stringify({ data }))
+  }).listen(0, "127.0.0.1")
+  onTestFinished(() => void provider.close())
+  await once(provider, "listening")
+  await using app = await openWindow()
+
+  const discover = (path: string) =>
+    ask(app.page, "fetchCustomProviderModels", {
+      baseURL: `http://127.0.0.1:${(provider.address() as AddressInfo).port}${path}`,
+      apiKey: "k",
+      headers: { "x-a": "1" }
+    })
+  expect(await discover("/v1")).toEqual({
+    models: [
+      { id: "a", name: "Alpha" },
+      { id: "b", name: "b" }
+    ]
+  })
+  expect(await discover("/moved")).toEqual({ error: "network" })
+  const headers = { authorization: "Bearer k", "x-a": "1" }
+  expect(asked).toMatchObject([{ url: "/v1/models", headers }, { url: "/moved/models" }])
+  expect(asked[1]?.headers).not.toHaveProperty("cookie")
+
+  const file = join(scratchFolder({ "摘要.md": "论文" }), "摘要.md")
+  const read = app.page.evaluate(async () => {
+    const { token = "", files = [] } = (await api.openFilePicker({ extensions: ["md"] })) ?? {}
+    return Promise.all(
+      files.map(async ({ name, path }) => [name, new TextDecoder().decode(await api.readPickedFile(token, path))])
+    )
+  })
+  const place = app.frame.getByRole("textbox", { name: /位置|Location/ })
+  await place.fill(file)
+  await place.press("Enter")
+  expect(await read).toEqual([["摘要.md", "论文"]])
+})
+
+test("a window's size, zoom and session route follow the page's requests", async () => {
+  await using app = await openWindow()
+  const size = () => app.frame.evaluate("[outerWidth, outerHeight]")
+  await ask(app.page, "getWindowId")
+  const workbench = await size()
+  await ask(app.page, "quorvel.entryStage", "welcome")
+  await ask(app.page, "quorvel.entryStage", "login")
+  await expect.poll(size).not.toEqual(workbench)
+  await ask(app.page, "quorvel.entryStage", "workbench")
+  await expect.poll(size).toEqual(workbench)
+
+  await ask(app.page, "runDesktopMenuAction", "view.zoomOut")
+  expect(await ask(app.page, "getZoomFactor")).toBe(0.8)
+  await ask(app.page, "setPinchZoomEnabled", false)
+  expect(await ask(app.page, "getZoomFactor")).toBe(1)
+
+  await app.page.evaluate(`document.body.insertAdjacentHTML("beforeend", '<a href="#" id="probe">a</a>')`)
+  const outline = () => app.page.evaluate(`getComputedStyle(document.getElementById("probe")).outlineStyle`)
+  await ask(app.page, "setForceFocus", true)
+  await expect.poll(outline).not.toBe("none")
+  await ask(app.page, "setForceFocus", false)
+  await expect.poll(outline).toBe("none")
+
+  await expect(ask(app.page, "openSessionWindow", "/a/session/msg_1")).rejects.toThrow("Invalid session route")
+  await ask(app.page, "openSessionWindow", "/a/session/ses_1")
+  expect(await ask(await app.windowAt(1), "getWindowId")).not.toBe(await ask(app.page, "getWindowId"))
+  expect(await ask(app.page, "consumeSessionRoute")).toBeUndefined()
+})

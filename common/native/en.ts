@@ -70,7 +70,7 @@ export default {
     "The disk may be full. Free some space and keep Quorvel open: it goes on trying. What was saved before is unharmed.\n\n{{error}}",
   "desktop.storage.damaged": "Some drafts or settings could not be read",
   "desktop.storage.damaged.detail":
-    "A file was damaged. Your conversations and project files are not affected. The damaged file is kept here:\n\n{{path}}",
+    "Your conversations and project files are not affected. The damaged file is kept here:\n\n{{path}}",
   "desktop.recovery.action.close": "Close",
   "desktop.updater.dialog.checkFailed.title": "Update check failed",
   "desktop.updater.dialog.checkFailed.message": "Could not check for updates. Check your connection.",

@@ -69,7 +69,7 @@ export default {
   "desktop.storage.writeFailed.detail":
     "磁盘可能已满。请腾出空间并保持 Quorvel 开启，它会继续尝试保存。之前保存的内容不受影响。\n\n{{error}}",
   "desktop.storage.damaged": "部分草稿或设置无法读取",
-  "desktop.storage.damaged.detail": "有一个文件已损坏，你的对话和项目文件不受影响。损坏的文件保留在：\n\n{{path}}",
+  "desktop.storage.damaged.detail": "你的对话和项目文件不受影响。损坏的文件保留在：\n\n{{path}}",
   "desktop.recovery.action.close": "关闭",
   "desktop.updater.dialog.checkFailed.title": "无法检查更新",
   "desktop.updater.dialog.checkFailed.message": "无法检查更新，请检查网络。",

@@ -69,7 +69,7 @@ export default {
   "desktop.storage.writeFailed.detail":
     "磁碟可能已滿。請釋出空間並保持 Quorvel 開啟，它會繼續嘗試儲存。先前儲存的內容不受影響。\n\n{{error}}",
   "desktop.storage.damaged": "部分草稿或設定無法讀取",
-  "desktop.storage.damaged.detail": "有一個檔案已損毀，你的對話和專案檔案不受影響。損毀的檔案保留在：\n\n{{path}}",
+  "desktop.storage.damaged.detail": "你的對話和專案檔案不受影響。損毀的檔案保留在：\n\n{{path}}",
   "desktop.recovery.action.close": "關閉",
   "desktop.updater.dialog.checkFailed.title": "無法檢查更新",
   "desktop.updater.dialog.checkFailed.message": "無法檢查更新，請檢查網路。",

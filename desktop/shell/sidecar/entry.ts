@@ -23,6 +23,9 @@ parent.on("message", ({ data }) => {
   start(command).catch((error: unknown) => isStopping || end({ type: "error", error: serializeError(error) }, 1))
 })
 
+// Ctrl+C in a terminal reaches this process too, and the turns that run should still be ended in order.
+for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => isStopping || void stop())
+
 async function start({ hostname, port, password, userDataPath }: StartCommand) {
   Object.assign(process.env, { KESTRUNE_SERVER_USERNAME: USERNAME, KESTRUNE_SERVER_PASSWORD: password })
   process.env["XDG_STATE_HOME"] ??= userDataPath

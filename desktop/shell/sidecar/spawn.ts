@@ -1,6 +1,7 @@
 import { mkdirSync } from "node:fs"
 import { dirname } from "node:path"
 import { app, type UtilityProcess, utilityProcess } from "electron"
+import { write } from "#desktop/shell/log/log.ts"
 import { accountStorage } from "#desktop/shell/storage/account/layout.ts"
 import { logErrorOutput, startSidecar } from "./child.ts"
 import type { Spawn } from "./supervisor.ts"
@@ -23,6 +24,7 @@ export function createSpawn(entryPath: string, userDataPath: string): Spawn {
       serviceName: SIDECAR_SERVICE_NAME,
       stdio: "pipe"
     })
+    child.once("spawn", () => write("utility", "sidecar spawned", { pid: child.pid }))
     return startSidecar(child, () => terminate(child), { type: "start", ...address, userDataPath }, entryPath)
   }
 }

@@ -12,7 +12,7 @@ import { type Entry, fromBuffer, type ZipFile } from "yauzl"
 import type { SidecarConnection } from "#common/bridge.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { openWindow } from "#test/window.ts"
-import { ask, callServer } from "./bridge.ts"
+import { ask, callServer, logOf } from "./bridge.ts"
 
 const root = join(import.meta.dirname, "../../..")
 
@@ -32,11 +32,14 @@ async function takenPort() {
   return (server.address() as AddressInfo).port
 }
 
+const serverPid = (userData: string) => Number(/pid: (\d+)/.exec(logOf(userData, "utility"))?.[1])
 const isRunning = (pid: number) =>
   execFileSync("ps", ["-A", "-o", "pid="], { encoding: "utf8" }).split(/\s+/).includes(`${pid}`)
 
 test("the server has the login shell's variables under the product's, keeps its password from commands, and ends with the app", async () => {
-  const login = `#!/bin/sh\nexport FROM_SHELL=论文 KESTRUNE_CONFIG_CONTENT='{"permission":"deny",/*x*/}'\nshift\nexec /bin/sh "$@"`
+  const login = `#!/bin/sh
+    [ "$1" = -il ] && shift && export FROM_SHELL=论文 KESTRUNE_CONFIG_CONTENT='{"permission":"deny",/*x*/}'
+    exec /bin/sh "$@"`
   const folder = scratchFolder({ login: login }, 0o755)
   await using app = await openWindow({ env: { SHELL: join(folder, "login") } })
   const connection = await ask(app.page, "awaitInitialization")
@@ -50,12 +53,12 @@ test("the server has the login shell's variables under the product's, keeps its 
   })
   expect(await (await callServer(connection, `/skill${query}`)).text()).toContain("academic-browser")
 
-  const output = await run(connection, folder, "echo $PPID; env")
+  const output = await run(connection, folder, "env")
   expect(output).toContain("FROM_SHELL=论文")
   expect(output).not.toContain(connection.password)
 
   // A server that hangs can't obey the stop.
-  const pid = Number.parseInt(output)
+  const pid = serverPid(app.userData)
   process.kill(pid, "SIGSTOP")
   expect(await app.close()).toMatchObject({ code: 0 })
   expect(isRunning(pid)).toBe(false)
@@ -77,11 +80,10 @@ test("a server that dies is told of in the user's language, and the logs can be 
   const connection = await ask(app.page, "awaitInitialization")
   const token = btoa(`kestrune:${connection.password}`)
   await app.page.evaluate((token) => console.error(`终端 ws://h/pty?auth_token=${token} failed`), token)
-  process.kill(Number.parseInt(await run(connection, app.home, "echo $PPID")), "SIGKILL")
+  process.kill(serverPid(app.userData), "SIGKILL")
 
   const box = app.frame.getByRole("alertdialog")
   await box.getByText("助手意外停止").waitFor()
-  await app.screenshot("/tmp/shots/shell/died.png")
   await box.getByRole("button", { name: "关闭" }).click()
 
   const entries = await unzip(readFileSync(await ask(app.page, "exportDebugLogs")))

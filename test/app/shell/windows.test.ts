@@ -42,6 +42,8 @@ test("windows share their stores, and come back with them and their drafts; a cl
       await api.draftSet("last", JSON.stringify({ blob: { id } }))
     })
     await app.page.evaluate(`addEventListener("pagehide", () => api.draftSet("unloading", '"你好"'))`)
+    app.signal("SIGTERM")
+    await app.ended
   }
 
   await using app = await openWindow({ home })
@@ -64,7 +66,6 @@ test("a second start ends, and hands its link to the first; a store cut in half 
   expect(await ask(app.page, "storeGet", GLOBAL_STORAGE, "kept")).toBe("论文")
   const box = app.frame.getByRole("alertdialog")
   await box.getByText(`${GLOBAL_STORAGE}.damaged-`).waitFor()
-  await app.screenshot("/tmp/shots/shell/damaged.png")
   await box.getByRole("button", { name: "关闭" }).click()
 
   await app.page.evaluate(() => void api.onDeepLink((links) => Object.assign(globalThis, { links })))
@@ -94,7 +95,6 @@ test("a page that crashes offers a way on", async () => {
   await box.getByRole("button", { name: "导出日志" }).click()
   await expect.poll(() => logOf(app.userData, "main")).toContain("exporting debug logs")
   await box.getByText("窗口意外停止").waitFor()
-  await app.screenshot("/tmp/shots/shell/crash.png")
   await box.getByRole("button", { name: "退出" }).click()
   expect(await app.ended).toMatchObject({ code: 0 })
 })

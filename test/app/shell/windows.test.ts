@@ -47,7 +47,9 @@ test("windows share their stores, and come back with them and their drafts; a cl
   }
 
   await using app = await openWindow({ home })
-  const restored = [await ask(app.page, "getWindowId"), await ask(await app.windowAt(1), "getWindowId")]
+  // The two load side by side, so which is the first is settled only when both are there.
+  const pages = [await app.windowAt(1), await app.windowAt(0)]
+  const restored = await Promise.all(pages.map((page) => ask(page, "getWindowId")))
   expect(restored.sort()).toEqual(ids.sort())
   expect(JSON.parse(readFileSync(join(app.userData, "kestrune.settings"), "utf8")).windowIds).toHaveLength(2)
   expect(await ask(app.page, "storeGet", GLOBAL_STORAGE, "list")).toBe('[{"id":"甲"},{"id":"乙"}]')

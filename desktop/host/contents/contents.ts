@@ -108,7 +108,6 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
 
   stop = () => this.#later("stop loading", ({ page }) => page.channel.send("Page.stopLoading"))
   focus = () => this.#later("focus a page", ({ page }) => page.frame.call("focus", this.id))
-  forcefullyCrashRenderer = () => this.#later("end a page", ({ page }) => page.frame.call("terminate", this.id))
   /** The protocol's own reload would reload the whole window. */
   reload = () => this.#later("reload", ({ page }) => page.frame.call("reload", this.id))
 

@@ -54,7 +54,6 @@ export type FrameCalls = {
   place(places: Place[]): void
   zoom(page: number, factor: number): Promise<void>
   reload(page: number): void
-  terminate(page: number): void
   focus(page: number): void
   discardPopup(popup: number): void
   permit(request: number, granted: boolean): void

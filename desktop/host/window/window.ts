@@ -61,6 +61,7 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
       }
     )
     this.#arrange()
+    if (this.#visible) this.webContents.focus()
     windowEvents.emit("created", this)
   }
 

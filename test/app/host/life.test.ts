@@ -74,11 +74,11 @@ test("a utility process gets early messages, survives a rejection, and is ended 
 
 test("a page that hangs is noticed and its stack read; one that crashes is told and can be loaded again", async () => {
   await using app = await openFixture()
+  const protocol = await app.context.newCDPSession(app.page)
   await app.main(({ window }) => {
     const page = window.webContents
     window.on("unresponsive", async () => {
       console.log(await page.mainFrame.collectJavaScriptCallStack())
-      page.forcefullyCrashRenderer()
     })
     page.on("render-process-gone", () => {
       page.once("did-finish-load", () => void page.executeJavaScript(`fixture.print("back")`))
@@ -86,7 +86,10 @@ test("a page that hangs is noticed and its stack read; one that crashes is told 
     })
     void page.executeJavaScript("setTimeout(function spin() { for (;;); }, 500)")
   })
-  await expect.poll(app.output, { timeout: 60_000 }).toMatch(/at spin[^]*back/)
+  await expect.poll(app.output, { timeout: 60_000 }).toContain("at spin")
+  // The page is gone before it can answer.
+  void Promise.allSettled([protocol.send("Page.crash")])
+  await expect.poll(app.output).toContain("back")
 })
 
 test("a window keeps the bounds it is given, and closes only when neither program nor page objects", async () => {

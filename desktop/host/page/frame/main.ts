@@ -17,7 +17,6 @@ type View = {
   src: string
   partition: string
   reload(): void
-  terminate(): void
   setZoom(factor: number): Promise<void>
   setZoomMode(mode: "per-view"): Promise<void>
   addEventListener<Name extends keyof ViewEvents>(name: Name, listener: (event: Event & ViewEvents[Name]) => void): void
@@ -71,7 +70,6 @@ const frame: FrameCalls = {
     await views.get(page)?.setZoom(factor)
   },
   reload: (page) => views.get(page)?.reload(),
-  terminate: (page) => views.get(page)?.terminate(),
   focus: (page) => views.get(page)?.focus(),
   discardPopup: (popup) => takeFrom(popups, popup)?.discard(),
   permit: (request, granted) => takeFrom(requests, request)?.[granted ? "allow" : "deny"](),
@@ -109,6 +107,10 @@ const frame: FrameCalls = {
 for (const name of ["resize", "focus", "blur", "visibilitychange"]) addEventListener(name, () => tell("changed"))
 systemDark.addEventListener("change", () => tell("changed"))
 addEventListener("contextmenu", (event) => event.preventDefault())
+// While a dialog has the keys, the browser's reload would take every page of the window with it.
+addEventListener("keydown", (event) => {
+  if (event.key === "F5" || ((event.ctrlKey || event.metaKey) && /^r$/i.test(event.key))) event.preventDefault()
+})
 Object.assign(globalThis, { frame })
 tell("ready")
 

@@ -10,6 +10,7 @@ import { frameOrigin } from "./frame-files.ts"
 import { laneRule } from "./lanes.ts"
 import { launch, type Launched } from "./launch.ts"
 import { installAddress, listen } from "./listener.ts"
+import { pageSource } from "./source.ts"
 
 type Target = Protocol.Target.TargetInfo
 
@@ -55,6 +56,8 @@ class Browser {
     this.installed = this.#installFrame()
     // Whoever opens a window awaits it and hears of its failure.
     this.installed.catch(() => undefined)
+    // The first use of the type stripper and of `Response` is slow, and now there is nothing to do but wait.
+    void new Response(pageSource("frame/main.ts"))
     const [{ userAgent }] = await Promise.all([root.send("Browser.getVersion"), discovering])
     this.userAgent = userAgent
     program.userAgent ||= userAgent.replace("Headless", "")

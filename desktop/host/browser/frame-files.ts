@@ -1,10 +1,9 @@
 // The window frame as the browser wants it: an "isolated app" with a manifest, an address and files.
 
 import { createHash } from "node:crypto"
-import { readFile } from "node:fs/promises"
-import { stripTypeScriptTypes } from "node:module"
 import { program } from "../app/program.ts"
 import { fileResponse } from "../session/file.ts"
+import { pageSource } from "./source.ts"
 
 /** Thirty-two bytes of our choice and the ending that marks an app under development, in base 32. */
 export const frameOrigin = `isolated-app://${base32([...createHash("sha256").update("quorvel window frame").digest(), 0, 0, 2])}/`
@@ -18,10 +17,8 @@ export async function frameFile(path: string): Promise<Response | undefined> {
 
   const [, name, extension] = /^\/([\w-]+\.(html|css|png|ts))$/.exec(path === "/" ? "/index.html" : path) ?? []
   if (!name) return undefined
-  const file = new URL(`../page/frame/${name}`, import.meta.url)
-  if (extension !== "ts") return fileResponse(file)
-  const script = stripTypeScriptTypes(await readFile(file, "utf8"))
-  return new Response(script, { headers: { "content-type": "text/javascript; charset=utf-8" } })
+  if (extension !== "ts") return fileResponse(new URL(`../page/frame/${name}`, import.meta.url))
+  return new Response(pageSource(`frame/${name}`), { headers: { "content-type": "text/javascript; charset=utf-8" } })
 }
 
 function manifest() {

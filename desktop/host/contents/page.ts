@@ -1,10 +1,9 @@
 // A page in the browser, as the parts of a `WebContents` share it.
 
 import type { EventEmitter } from "node:events"
-import { readFileSync } from "node:fs"
-import { stripTypeScriptTypes } from "node:module"
 import { browser } from "../browser/browser.ts"
 import type { Channel } from "../browser/channel.ts"
+import { pageSource } from "../browser/source.ts"
 import type { Frame } from "../window/frame.ts"
 
 export type Owner = EventEmitter & { id: number }
@@ -55,14 +54,7 @@ export class Page {
   }
 }
 
-const scripts = new Map<string, string>()
-
 /** An expression for the default export of a module in page/script, none of which imports anything but types. */
 export function pageScript(name: "bridge" | "copy-image" | "keys" | "unload" | "values" | "watch" | "worlds"): string {
-  const known = scripts.get(name)
-  if (known) return known
-  const source = stripTypeScriptTypes(readFileSync(new URL(`../page/script/${name}.ts`, import.meta.url), "utf8"))
-  const expression = `(() => {${source.replace("export default ", "return ")}\n})()`
-  scripts.set(name, expression)
-  return expression
+  return `(() => {${pageSource(`script/${name}.ts`).replace("export default ", "return ")}\n})()`
 }

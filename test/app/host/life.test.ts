@@ -118,6 +118,23 @@ test("a window keeps the bounds it is given, and closes only when neither progra
   await expect.poll(() => app.main(({ BrowserWindow }) => BrowserWindow.getAllWindows().length)).toBe(1)
 })
 
+test("windows that open at once each get their own page, and a relaunch starts the app anew", async () => {
+  await using app = await openFixture()
+  const widths = await app.main(async ({ BrowserWindow }) => {
+    const windows = [500, 600, 700].map((width) => new BrowserWindow({ width }))
+    await Promise.all(windows.map((window) => window.loadURL("data:text/html,page")))
+    return Promise.all(windows.map((window) => window.webContents.executeJavaScript("Math.round(innerWidth / 100)")))
+  })
+  expect(widths).toEqual([5, 6, 7])
+
+  await app.main(({ app }) => {
+    app.relaunch({ args: [...process.argv.slice(1), "--quit-when-loaded"] })
+    app.quit()
+  })
+  await expect.poll(app.output, { timeout: 60_000 }).toMatch(/^quit$[^]*^pagehide$[^]*^quit$/m)
+  await expect.poll(() => processesOf(app.userData)).toEqual([])
+})
+
 test("the browser makes no requests of its own", async () => {
   const asked: (string | undefined)[] = []
   using proxy = await startSite((request, response) => asked.push(request.url) && response.end())

@@ -149,6 +149,8 @@ function dress({ title, background, scheme, language }: Look) {
   document.title = title
   root.lang = { en: "en", zh: "zh-Hans", zht: "zh-Hant" }[language]
   root.style.background = background
+  // The colour of the title bar.
+  document.querySelector("meta[name=theme-color]")?.setAttribute("content", background)
   // A page may be dark on a light desktop, and its dialogs belong to it.
   const [red = 0, green = 0, blue = 0] =
     getComputedStyle(root)

@@ -12,21 +12,13 @@ import { eventToLast } from "./event.ts"
 import { throughClient, throughSplitter, throughToolkit } from "./model-client.ts"
 import { revert, rewrite } from "./revert.ts"
 import { ripgrep } from "./search.ts"
-import { median, type Side } from "./side.ts"
+import { median, type Row } from "./side.ts"
 import { cat, coldTurn, delta, firstSteps, memoryAtRest, memoryOfColdTurn, toolStep } from "./turn.ts"
+import { windowRows } from "./window/rows.ts"
 
 const root = fileURLToPath(new URL("..", import.meta.url))
 const server = join(root, "dist/main.js")
 const bare = join(root, "bench/bare.mjs")
-
-interface Row {
-  readonly work: string
-  readonly unit: string
-  readonly ours: Side
-  readonly beside: Side
-  /** What stands beside it, where that is not the bare server. */
-  readonly name?: string
-}
 
 const rows: ReadonlyArray<Row> = [
   { work: "cold turn: start to first request", unit: "ms", ours: coldTurn(server), beside: coldTurn(bare) },
@@ -106,14 +98,15 @@ const rows: ReadonlyArray<Row> = [
     ours: toolStep(server, { call: { call: "grep", with: { pattern: "苍鹭,50000" } }, files: 100_000 }),
     beside: ripgrep(100_000, "--line-number", "苍鹭,50000", "."),
     name: "ripgrep"
-  }
+  },
+  ...windowRows
 ]
 
 /** The two sides take turns, so that both meet the same moods of the machine. The first pair only warms up. */
 const measure = Effect.fnUntraced(function* ({ ours, beside }: Row, runs: number) {
-  const sides = [yield* ours, yield* beside] as const
+  const sides = yield* Effect.all(beside ? [ours, beside] : [ours])
   const pairs = yield* Effect.forEach(Array.from({ length: runs + 1 }), () => Effect.all(sides))
-  return sides.map((_, side) => summary(pairs.slice(1).map((pair) => pair[side]!))) as [Summary, Summary]
+  return sides.map((_, side) => summary(pairs.slice(1).map((pair) => pair[side]!))) as [Summary, Summary?]
 }, Effect.scoped)
 
 type Summary = ReturnType<typeof summary>
@@ -134,10 +127,12 @@ const { only, runs } = parseArgs({
   options: { only: { type: "string", default: "" }, runs: { type: "string", default: "7" } }
 }).values
 
-console.log(`${"".padEnd(36)}  ratio  unit  ${"server: median (range)".padEnd(26)} beside it`)
+console.log(`${"".padEnd(36)}  ratio  unit  ${"ours: median (range)".padEnd(26)} beside it`)
 for (const row of rows.filter(({ work }) => work.includes(only))) {
-  const [ours, beside] = await Effect.runPromise(measure(row, Number(runs)))
-  const ratio = digits(ours.median / beside.median).padStart(6)
-  console.log(`${row.work.padEnd(36)} ${ratio}  ${row.unit.padEnd(4)}  ${tell(ours)} ${tell(beside)} ${row.name ?? ""}`)
+  const [ours, beside] = await Effect.runPromise(measure(row, row.runs ?? Number(runs)))
+  const ratio = (beside ? digits(ours.median / beside.median) : "").padStart(6)
+  console.log(
+    `${row.work.padEnd(36)} ${ratio}  ${row.unit.padEnd(4)}  ${tell(ours)} ${beside ? tell(beside) : ""} ${row.name ?? ""}`
+  )
 }
 process.exit()

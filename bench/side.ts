@@ -9,6 +9,17 @@ import { type TestServer } from "#test/server.ts"
 /** One side of a comparison: it prepares what it needs, and then gives one figure each time it is run. */
 export type Side = Effect.Effect<Effect.Effect<number>, never, Scope.Scope>
 
+export interface Row {
+  readonly work: string
+  readonly unit: string
+  readonly ours: Side
+  readonly beside?: Side
+  /** What stands beside it, where that is not the bare server. */
+  readonly name?: string
+  /** For work that takes long, or always gives the same figure. */
+  readonly runs?: number
+}
+
 /** A project under git with so many small texts, a hundred in each folder; every hundredth is a table. */
 export const projectOf = (count: number) =>
   Effect.acquireRelease(

@@ -40,22 +40,21 @@ export const environmentIn = (root: string) => ({
   XDG_STATE_HOME: join(root, "state")
 })
 
-const launch = async (
-  root: string,
-  { model, config, environment, window = 200_000, program = sources }: ServerOptions
-) => {
-  const inline: ConfigInfo = {
-    model: "scripted/m1",
-    permission: { "*": "allow" },
-    provider: {
-      scripted: {
-        npm: "@ai-sdk/openai-compatible",
-        options: { baseURL: model, apiKey: "none" },
-        models: { m1: { limit: { context: window, output: Math.min(window / 4, 32_000) } } }
-      }
-    },
-    ...config
+/** Settings under which the scripted model is the only one, and may do everything. */
+export const scriptedConfig = (url: string, window = 200_000): ConfigInfo => ({
+  model: "scripted/m1",
+  permission: { "*": "allow" },
+  provider: {
+    scripted: {
+      npm: "@ai-sdk/openai-compatible",
+      options: { baseURL: url, apiKey: "none" },
+      models: { m1: { limit: { context: window, output: Math.min(window / 4, 32_000) } } }
+    }
   }
+})
+
+const launch = async (root: string, { model, config, environment, window, program = sources }: ServerOptions) => {
+  const inline = { ...scriptedConfig(model, window), ...config }
   const child = spawn(process.execPath, [program, "--port", "0"], {
     stdio: ["ignore", "pipe", "inherit"],
     env: { ...environmentIn(root), KESTRUNE_CONFIG_CONTENT: JSON.stringify(inline), ...environment }

@@ -74,11 +74,12 @@ export interface ScriptedModel {
 }
 
 export const startModel = Effect.acquireRelease(
-  Effect.promise(() => listen()),
+  Effect.promise(() => openModel()),
   ({ close }) => Effect.promise(close)
 ).pipe(Effect.map(({ model }) => model))
 
-const listen = async () => {
+/** For callers without Effect, who close it themselves. */
+export const openModel = async () => {
   const script: Array<Reply> = []
   const requests: Array<ModelRequest> = []
   const titles: Array<ModelRequest> = []

@@ -1,0 +1,23 @@
+import type { Row } from "../side.ts"
+import { cpuAtRest, emptyApp, firstScripts, startUntilKeys } from "./start.ts"
+
+const name = "empty window"
+
+export const windowRows: ReadonlyArray<Row> = [
+  {
+    work: "window: start until it takes keys",
+    unit: "ms",
+    ours: startUntilKeys(),
+    beside: startUntilKeys(emptyApp),
+    name
+  },
+  { work: "window: scripts of the first screen", unit: "kB", ours: firstScripts(), runs: 1 },
+  {
+    work: "window: CPU at rest for a minute",
+    unit: "%",
+    ours: cpuAtRest(60),
+    beside: cpuAtRest(60, emptyApp),
+    name,
+    runs: 1
+  }
+]

@@ -1,0 +1,78 @@
+// What it costs to open the window and to leave it open, beside an empty one.
+
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
+import { gzipSync } from "node:zlib"
+import { Effect } from "effect"
+import { type AppWindow, openWindow } from "#test/window.ts"
+import type { Side } from "../side.ts"
+
+const root = join(import.meta.dirname, "../..")
+export const emptyApp = join(root, "test/app/host/fixture")
+
+/** Measures one start in a home folder that has seen the earlier ones. */
+const eachStart = (app: string, measure: (window: AppWindow, begun: number) => Promise<number>): Side =>
+  Effect.acquireRelease(
+    Effect.sync(() => mkdtempSync(join(tmpdir(), "quorvel-bench-"))),
+    (home) => Effect.sync(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }))
+  ).pipe(
+    Effect.map((home) =>
+      Effect.promise(async () => {
+        const begun = performance.now()
+        await using window = await openWindow({ app, home })
+        await window.waitFor(app === root ? '[role="textbox"]:focus' : "body")
+        const figure = await measure(window, begun)
+        // What the page has stored is on the disk by then.
+        await sleep(500)
+        return figure
+      })
+    )
+  )
+
+export const startUntilKeys = (app = root) => eachStart(app, async (_, begun) => performance.now() - begun)
+
+/** In kB, compressed: the scripts that were asked for until the composer stood. */
+export const firstScripts = (app = root) =>
+  eachStart(app, async ({ page }) => {
+    const names: string[] = await page.evaluate(`performance.getEntriesByType("resource").map(({ name }) => name)`)
+    const scripts = names.map((name) => new URL(name).pathname).filter((path) => path.endsWith(".js"))
+    return (
+      scripts.reduce((sum, path) => sum + gzipSync(readFileSync(join(root, "dist/renderer", path))).length, 0) / 1000
+    )
+  })
+
+/** In percent of one core, all processes together. */
+export const cpuAtRest = (seconds: number, app = root) =>
+  eachStart(app, async ({ home }) => {
+    await sleep(10_000)
+    const before = cpuTimeIn(home)
+    await sleep(seconds * 1000)
+    return (cpuTimeIn(home) - before) / seconds
+  })
+
+/** In hundredths of a second, of the process group that was given this home folder. */
+function cpuTimeIn(home: string) {
+  const processes = readdirSync("/proc")
+    .filter((name) => /^\d+$/.test(name))
+    .map((pid) => ({
+      command: read(`/proc/${pid}/cmdline`),
+      fields: read(`/proc/${pid}/stat`)
+        .replace(/^.*\) /s, "")
+        .split(" ")
+    }))
+  const group = processes.find(({ command }) => command.includes(home))?.fields[2]
+  return processes
+    .filter(({ command, fields }) => fields[2] === group || command.includes(home))
+    .reduce((sum, { fields }) => sum + Number(fields[11]) + Number(fields[12]), 0)
+}
+
+function read(file: string) {
+  try {
+    return readFileSync(file, "utf8")
+  } catch {
+    // The process has ended meanwhile.
+    return ""
+  }
+}

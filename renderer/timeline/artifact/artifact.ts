@@ -1,0 +1,70 @@
+// One previewed file: what there is to show of it, and what the user has done with it.
+
+import { type Accessor, createEffect, createMemo, on, untrack } from "solid-js"
+import { createState } from "#renderer/kit/state.ts"
+import type { FileAccess } from "../part/props.ts"
+import { inlineFileContent } from "./content.ts"
+import { getArtifactKind, isBinaryDocument } from "./kind.ts"
+
+export interface ArtifactSource extends FileAccess {
+  filePath: string
+  /** As the call has reported it. */
+  content: string | undefined
+  source: "read" | "write" | "edit"
+  revision: string
+}
+
+export interface ArtifactView {
+  tab?: "preview" | "code"
+  expanded?: boolean
+  /** After a refresh the file is shown as it is on disk. */
+  refreshes?: number
+  /** Not asked for again until a refresh: each attempt would show its error anew. */
+  unreadable?: boolean
+}
+
+export type ArtifactViews = ReturnType<typeof createArtifactViews>
+export type Artifact = ReturnType<typeof createArtifact>
+
+/** By call, so that it outlives a card whose row scrolls out of the list. */
+export function createArtifactViews() {
+  const [views, update] = createState<Record<string, ArtifactView>>({})
+  return {
+    of: (revision: string): ArtifactView => views[revision] ?? {},
+    change: (revision: string, change: ArtifactView) =>
+      update((draft) => (draft[revision] = { ...draft[revision], ...change }))
+  }
+}
+
+/** The file is loaded only while its preview is `shown`, and only when the call has not brought it. */
+export function createArtifact(props: ArtifactSource, views: ArtifactViews, shown: Accessor<boolean>) {
+  const view = () => views.of(props.revision)
+  const kind = createMemo(() => getArtifactKind(props.filePath))
+  const reported = createMemo(() => inlineFileContent(props.filePath, props.content))
+  const cached = () => props.getFileContent?.(props.filePath)
+  const content = createMemo(() => (view().refreshes ? (cached() ?? reported()) : (reported() ?? cached())))
+  const hasViewer = () => Boolean(props.filePresentation) || !isBinaryDocument(props.filePath)
+  const missing = createMemo(
+    () => shown() && hasViewer() && !content() && !view().unreadable && Boolean(props.loadFile)
+  )
+
+  async function load(force: boolean) {
+    const { filePath, revision, loadFile, getFileContent } = props
+    await loadFile?.(filePath, { force })
+    const refreshes = (views.of(revision).refreshes ?? 0) + Number(force)
+    views.change(revision, { refreshes, unreadable: !getFileContent?.(filePath) })
+  }
+
+  createEffect(on([missing, () => props.revision], () => untrack(missing) && void load(false)))
+
+  return {
+    source: props,
+    view,
+    kind,
+    content,
+    loading: missing,
+    available: () => hasViewer() && content() !== undefined,
+    canRefresh: () => hasViewer() && kind() !== "presentation" && kind() !== "image",
+    refresh: () => void load(true)
+  }
+}

@@ -1,0 +1,114 @@
+import { createEffect, createMemo, For, type JSX, Match, Show, Switch, untrack } from "solid-js"
+import { TextShimmer } from "#renderer/kit/display/text/shimmer.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { MessageActionButton } from "../part/action.tsx"
+import { isPending, type ToolStatus } from "../tool/call.ts"
+import { type ArtifactSource, type ArtifactView, createArtifact } from "./artifact.ts"
+import { collapseReadArtifact, getArtifactKind } from "./kind.ts"
+import { FileLabel } from "./label.tsx"
+import { ArtifactPreview, PreviewActions } from "./preview.tsx"
+import { useArtifactStage } from "./stage.tsx"
+import "./card.css"
+
+interface ArtifactCardProps extends ArtifactSource {
+  status: ToolStatus
+  codeView: JSX.Element
+  /** Of added and deleted lines. */
+  counts?: JSX.Element
+}
+
+const tabs = [
+  { name: "preview", icon: "eye" },
+  { name: "code", icon: "code" }
+] as const
+
+/** A file that the agent has read, written or edited, shown in place. */
+export function InlineArtifactCard(props: ArtifactCardProps) {
+  const [stage, { t }] = [useArtifactStage(), useI18n()]
+  const view = () => stage.views.of(props.revision)
+  const change = (next: ArtifactView) => stage.views.change(props.revision, next)
+  const pending = () => isPending(props.status)
+  const collapsible = () => collapseReadArtifact(props.filePath, props.source)
+  const expanded = createMemo(() => !collapsible() || Boolean(view().expanded))
+  // Of an edited text the writer wants to see what has changed.
+  const firstTab = () =>
+    props.source === "edit" && getArtifactKind(props.filePath) === "document" ? "code" : "preview"
+  const tab = createMemo(() => view().tab ?? firstTab())
+  const previewing = () => expanded() && !pending() && tab() === "preview"
+  const artifact = createArtifact(props, stage.views, previewing)
+  const openBeside = () => props.onOpenFile?.(props.filePath)
+  const toggle = () => collapsible() && change({ expanded: !expanded() })
+
+  /** A copy, since the full screen may outlive this card. */
+  function enlarge() {
+    const { filePath, content, source, revision } = props
+    const { onOpenFile, onOpenInApp, filePresentation, loadFile, getFileContent } = props
+    const access = { onOpenFile, onOpenInApp, filePresentation, loadFile, getFileContent }
+    stage.enlarge({ filePath, content, source, revision, ...access })
+  }
+
+  // The full screen follows the agent's further work on its file.
+  createEffect(() => {
+    const shown = untrack(stage.enlarged)
+    const isLater = props.revision > (shown?.revision ?? "")
+    if (!pending() && isLater && shown?.filePath === props.filePath) untrack(enlarge)
+  })
+
+  return (
+    <div data-component="inline-artifact" data-expanded={flag(expanded())}>
+      <div data-slot="artifact-header">
+        <div data-slot="artifact-name" data-collapsible={flag(collapsible())} onClick={toggle}>
+          <FileLabel path={props.filePath} onOpen={props.onOpenFile && openBeside} />
+          <span data-slot="artifact-badge">
+            <TextShimmer text={t(`ui.artifact.${props.source}${pending() ? ".pending" : ""}`)} active={pending()} />
+          </span>
+          {props.counts}
+          <Show when={collapsible()}>
+            <MessageActionButton
+              size="small"
+              icon={expanded() ? "chevron-down" : "chevron-right"}
+              label={t(expanded() ? "ui.message.collapse" : "ui.message.expand")}
+              aria-expanded={expanded()}
+            />
+          </Show>
+        </div>
+        <Show when={expanded() && !pending()}>
+          <span data-slot="artifact-actions">
+            <PreviewActions artifact={artifact} previewing={previewing()} />
+            <Show when={previewing() && artifact.available()}>
+              <MessageActionButton icon="fullscreen" label={t("ui.artifact.fullscreen")} onClick={enlarge} />
+            </Show>
+            <For each={tabs}>
+              {({ name, icon }) => (
+                <MessageActionButton
+                  icon={icon}
+                  label={t(name === "code" && props.source === "edit" ? "ui.artifact.changes" : `ui.artifact.${name}`)}
+                  aria-pressed={tab() === name}
+                  onClick={() => change({ tab: name })}
+                />
+              )}
+            </For>
+            <Show when={props.onOpenFile}>
+              <MessageActionButton icon="open-file" label={t("ui.artifact.openBeside")} onClick={openBeside} />
+            </Show>
+          </span>
+        </Show>
+      </div>
+      <Show when={expanded()}>
+        <div data-slot="artifact-body" data-kind={artifact.kind()}>
+          <Switch fallback={<ArtifactPreview artifact={artifact} />}>
+            <Match when={pending()}>
+              <div data-slot="artifact-notice">{t("ui.artifact.generating")}</div>
+            </Match>
+            <Match when={tab() === "code"}>
+              <div data-slot="artifact-code" data-scrollable="">
+                {props.codeView}
+              </div>
+            </Match>
+          </Switch>
+        </div>
+      </Show>
+    </div>
+  )
+}

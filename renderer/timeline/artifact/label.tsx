@@ -1,0 +1,20 @@
+import { FileTypeIconV2 } from "#renderer/kit/icon/file/file-type-icon.tsx"
+import { getDirectory, getFilename } from "#renderer/kit/path.ts"
+import { useData } from "#renderer/state/directory/data.ts"
+import { Subtitle } from "../tool/basic.tsx"
+import { projectPath } from "../tool/info.ts"
+import "./label.css"
+
+/** A file in the head of a frame. Where room is short its folder gives way first. */
+export function FileLabel(props: { path: string; onOpen?: (() => void) | undefined }) {
+  const data = useData()
+  return (
+    <span data-component="file-label">
+      <FileTypeIconV2 path={props.path} size="small" />
+      <bdi data-slot="file-label-directory" dir="ltr">
+        {getDirectory(projectPath(props.path, data.directory))}
+      </bdi>
+      <Subtitle text={getFilename(props.path)} onClick={props.onOpen} />
+    </span>
+  )
+}

@@ -1,0 +1,44 @@
+import type { JsonRecord } from "#common/json.ts"
+import type { Part } from "#common/message.ts"
+import { inputPath, metadataOf, recordOf } from "../tool/call.ts"
+import { isArtifactFile } from "./kind.ts"
+
+export interface PartItem {
+  messageID: string
+  part: Part
+}
+
+/** One card for each file: where it first appeared, under that key, showing the last call that has completed. */
+export function artifactParts<Item extends PartItem>(items: readonly Item[], directory = "") {
+  const kept: (Item & { key: string })[] = []
+  const slots = new Map<string, { index: number; key: string }>()
+  for (const item of items) {
+    const key = `part:${item.messageID}:${item.part.id}`
+    const identity = artifactIdentity(item.part, directory)
+    const slot = identity && slots.get(identity)
+    if (!slot) {
+      if (identity) slots.set(identity, { index: kept.length, key })
+      kept.push({ ...item, key })
+    } else if (item.part.type === "tool" && item.part.state.status === "completed") {
+      kept[slot.index] = { ...item, key: slot.key }
+    }
+  }
+  return kept
+}
+
+export const readDirectory = (metadata: JsonRecord) => recordOf(metadata["display"])["type"] === "directory"
+
+function artifactIdentity(part: Part, directory: string) {
+  if (part.type !== "tool" || !["read", "write", "edit"].includes(part.tool)) return undefined
+  const path = inputPath(part.state.input)
+  if (part.state.status === "error" || !isArtifactFile(path) || readDirectory(metadataOf(part))) return undefined
+  const whole = !directory || isAbsolute(path) ? path : `${directory}/${path}`
+  const segments: string[] = []
+  for (const segment of whole.split(/[/\\]/)) {
+    if (segment === ".." && segments.length > 0 && segments.at(-1) !== "..") segments.pop()
+    else if (segment !== "" && segment !== ".") segments.push(segment)
+  }
+  return `${isAbsolute(whole) ? "absolute" : "relative"}:${segments.join("/")}`
+}
+
+const isAbsolute = (path: string) => /^([a-z]:)?[/\\]/i.test(path)

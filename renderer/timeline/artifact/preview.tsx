@@ -1,0 +1,149 @@
+import { createMemo, createSignal, Match, Show, Switch } from "solid-js"
+import { Dynamic } from "solid-js/web"
+import type { FileContent } from "#common/file.ts"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { getFilename } from "#renderer/kit/path.ts"
+import { MessageActionButton } from "../part/action.tsx"
+import type { Artifact } from "./artifact.ts"
+import { normalizeImageSrc, textOfContent } from "./content.ts"
+import { InlineFrame, SandboxFrame } from "./frame.tsx"
+import { isOfficeFile } from "./kind.ts"
+import { wrapHtmlWithViewport, wrapSvgInHtml } from "./page.ts"
+import "./preview.css"
+
+interface PreviewProps {
+  artifact: Artifact
+  fullscreen?: boolean
+}
+
+type ContentProps = PreviewProps & { content: FileContent }
+
+/** Laying out more would stall the conversation. */
+const LONGEST_INLINE_TEXT = 20_000
+
+export function ArtifactPreview(props: PreviewProps) {
+  const { t } = useI18n()
+  const slow = createDelayedPending(() => props.artifact.loading())
+  return (
+    <Switch fallback={<Unavailable {...props} />}>
+      <Match when={props.artifact.loading()}>
+        <div data-slot="artifact-notice">
+          <Show when={slow()}>
+            <LoadingStatusV2>{t("common.loading")}</LoadingStatusV2>
+          </Show>
+        </div>
+      </Match>
+      <Match when={props.artifact.available() && props.artifact.content()}>
+        {(content) => (
+          <Dynamic component={previews[props.artifact.kind() ?? "document"]} {...props} content={content()} />
+        )}
+      </Match>
+    </Switch>
+  )
+}
+
+/** The controls that the card and the full screen share. */
+export function PreviewActions(props: PreviewProps & { previewing: boolean }) {
+  const { t } = useI18n()
+  return (
+    <>
+      <Show when={props.artifact.kind() === "presentation" && props.artifact.source.onOpenInApp}>
+        <MessageActionButton
+          icon="square-arrow-top-right"
+          label={t("ui.artifact.openInApp")}
+          onClick={() => openInApp(props.artifact)}
+        />
+      </Show>
+      <Show when={props.previewing && props.artifact.canRefresh()}>
+        <MessageActionButton icon="reload" label={t("ui.artifact.refresh")} onClick={() => props.artifact.refresh()} />
+      </Show>
+    </>
+  )
+}
+
+const previews = { html: Page, svg: Page, image: Picture, presentation: Document, document: Document }
+
+function Page(props: ContentProps) {
+  const html = createMemo(() =>
+    (props.artifact.kind() === "svg" ? wrapSvgInHtml : wrapHtmlWithViewport)(textOfContent(props.content))
+  )
+  return (
+    <Show when={html() && (props.artifact.view().refreshes ?? 0) + 1} fallback={<Unavailable {...props} />} keyed>
+      {(_run) => (
+        <Dynamic
+          component={props.fullscreen ? SandboxFrame : InlineFrame}
+          title={getFilename(props.artifact.source.filePath)}
+          html={html()}
+        />
+      )}
+    </Show>
+  )
+}
+
+function Picture(props: ContentProps) {
+  const source = createMemo(() => normalizeImageSrc(props.content, props.artifact.source.filePath))
+  const [failed, setFailed] = createSignal<string>()
+  return (
+    <Show when={source() !== failed() && source()} fallback={<Unavailable {...props} />}>
+      <img
+        data-slot="artifact-image"
+        src={source()}
+        alt={getFilename(props.artifact.source.filePath)}
+        onError={() => setFailed(source())}
+      />
+    </Show>
+  )
+}
+
+function Document(props: ContentProps) {
+  return (
+    <Show when={props.artifact.source.filePresentation} fallback={<PlainText {...props} />} keyed>
+      {(Presentation) => (
+        <div data-slot="artifact-host">
+          <Presentation path={props.artifact.source.filePath} content={props.content}>
+            <PlainText {...props} />
+          </Presentation>
+        </div>
+      )}
+    </Show>
+  )
+}
+
+function PlainText(props: ContentProps) {
+  const { t } = useI18n()
+  const isCut = () => !props.fullscreen && props.content.content.length > LONGEST_INLINE_TEXT
+  return (
+    <Show when={props.content.type === "text"} fallback={<Unavailable {...props} />}>
+      <pre
+        data-slot="artifact-text"
+        data-scrollable=""
+        role="region"
+        tabIndex={0}
+        aria-label={t("ui.artifact.preview")}
+      >
+        {isCut() ? props.content.content.slice(0, LONGEST_INLINE_TEXT).toWellFormed() : props.content.content}
+        <Show when={isCut()}>
+          <span data-slot="artifact-notice">{t("ui.artifact.cut")}</span>
+        </Show>
+      </pre>
+    </Show>
+  )
+}
+
+function Unavailable(props: PreviewProps) {
+  const { t } = useI18n()
+  return (
+    <div data-slot="artifact-notice">
+      {t("ui.artifact.unavailable")}
+      <Show when={props.artifact.source.onOpenInApp && isOfficeFile(props.artifact.source.filePath)}>
+        <Button size="compact" onClick={() => openInApp(props.artifact)}>
+          {t("ui.artifact.openInApp")}
+        </Button>
+      </Show>
+    </div>
+  )
+}
+
+const openInApp = ({ source }: Artifact) => source.onOpenInApp?.(source.filePath)

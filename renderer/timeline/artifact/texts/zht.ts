@@ -1,0 +1,24 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "ui.message.collapse": "收合",
+  "ui.message.expand": "展開",
+  "ui.artifact.read": "已讀取",
+  "ui.artifact.read.pending": "正在讀取…",
+  "ui.artifact.write": "已寫入",
+  "ui.artifact.write.pending": "正在寫入…",
+  "ui.artifact.edit": "已編輯",
+  "ui.artifact.edit.pending": "正在編輯…",
+  "ui.artifact.generating": "完成後在這裡預覽。",
+  "ui.artifact.preview": "預覽",
+  "ui.artifact.code": "原始檔",
+  "ui.artifact.changes": "變更",
+  "ui.artifact.show": "顯示預覽",
+  "ui.artifact.refresh": "重新整理",
+  "ui.artifact.fullscreen": "全螢幕檢視",
+  "ui.artifact.openBeside": "在側邊欄開啟",
+  "ui.artifact.openInApp": "以預設應用程式開啟",
+  "ui.artifact.unavailable": "無法在這裡預覽這個檔案。",
+  "ui.artifact.cut": "其餘內容請以全螢幕檢視。"
+} satisfies Translation<typeof en>

@@ -1,0 +1,25 @@
+/** Answers whether the text has reached the clipboard. */
+export async function writeClipboard(text: string) {
+  if (copyThroughField(text)) return true
+  try {
+    await navigator.clipboard.writeText(text)
+    return true
+  } catch (error) {
+    console.warn("Could not write to the clipboard", error)
+    return false
+  }
+}
+
+/** Needs no permission, and works on a page that came over plain HTTP. */
+function copyThroughField(text: string) {
+  const focused = document.activeElement
+  const field = Object.assign(document.createElement("textarea"), { value: text, readOnly: true })
+  field.style.cssText = "position: fixed; top: 0; opacity: 0; pointer-events: none"
+  document.body.append(field)
+  field.select()
+  // A dialog takes the focus back, and the command would report success for copying nothing.
+  const copied = document.activeElement === field && document.execCommand("copy")
+  field.remove()
+  if (focused instanceof HTMLElement) focused.focus({ preventScroll: true })
+  return copied
+}

@@ -1,0 +1,19 @@
+import { Match, Switch } from "solid-js"
+import type { PartProps } from "./props.ts"
+import { ReasoningPartDisplay, TextPartDisplay } from "./text.tsx"
+import { ToolPartDisplay } from "./tool.tsx"
+
+/** Any part of an answer. Those of other types are the server's bookkeeping. */
+export const PartDisplay = (props: PartProps) => (
+  <Switch>
+    <Match when={props.part.type === "text" && props.part}>
+      {(part) => <TextPartDisplay {...props} part={part()} />}
+    </Match>
+    <Match when={props.part.type === "reasoning" && props.part}>
+      {(part) => <ReasoningPartDisplay {...props} part={part()} />}
+    </Match>
+    <Match when={props.part.type === "tool" && props.part}>
+      {(part) => <ToolPartDisplay {...props} part={part()} />}
+    </Match>
+  </Switch>
+)

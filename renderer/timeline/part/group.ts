@@ -1,0 +1,75 @@
+// Which parts of a turn are shown, and which of them share a row.
+
+import type { Part } from "#common/message.ts"
+import { readPartText } from "#renderer/sync/session/data.ts"
+import { isArtifactFile } from "../artifact/kind.ts"
+import { artifactParts, type PartItem } from "../artifact/parts.ts"
+import { inputPath, isPending } from "../tool/call.ts"
+import { toolGroup } from "../tool/registry.ts"
+
+export interface PartRef {
+  messageID: string
+  partID: string
+}
+
+export type PartGroup = { key: string; type: "part"; ref: PartRef } | { key: string; type: "context"; refs: PartRef[] }
+
+const CONTEXT_GROUP_TOOLS = new Set(["read", "list", "glob", "grep"])
+
+/** `streams` is the store's `part_text_accum_delta`. Every delta wakes the caller, so call it in a memo of one part. */
+export function renderable(part: Part, showReasoning = true, streams?: Readonly<Record<string, string>>) {
+  // A question that waits is shown by its dock.
+  if (part.type === "tool") return part.tool !== "question" || !isPending(part.state.status)
+  const isProse = part.type === "text" ? !part.ignored : part.type === "reasoning" && showReasoning
+  return isProse && /\S/.test(readPartText(streams, part))
+}
+
+export const isContextGroupTool = (part: Part) =>
+  part.type === "tool" &&
+  CONTEXT_GROUP_TOOLS.has(part.tool) &&
+  !(part.tool === "read" && isArtifactFile(inputPath(part.state.input)))
+
+/** The whole grouping of a turn. Relative paths count from `directory`. */
+export const groupMessageParts = (items: readonly PartItem[], directory = "") =>
+  groupRegisteredTools(groupParts(items, directory), items)
+
+export function groupParts(items: readonly PartItem[], directory = "") {
+  const groups: PartGroup[] = []
+  for (const { key, messageID, part } of artifactParts(items, directory)) {
+    const ref = { messageID, partID: part.id }
+    const last = groups.at(-1)
+    if (!isContextGroupTool(part)) groups.push({ key, type: "part", ref })
+    else if (last?.type === "context") last.refs.push(ref)
+    else groups.push({ key: `context:${part.id}`, type: "context", refs: [ref] })
+  }
+  return groups
+}
+
+export function groupRegisteredTools(groups: readonly PartGroup[], items: readonly PartItem[]) {
+  const parts = new Map(items.map(({ part }) => [part.id, part]))
+  const folded: PartGroup[] = []
+  let previous: ReturnType<typeof toolGroup>
+  for (const group of groups) {
+    const part = group.type === "part" ? parts.get(group.ref.partID) : undefined
+    const match = part?.type === "tool" ? toolGroup(part) : undefined
+    const continues = match?.key === previous?.key && match?.definition === previous?.definition
+    const last = folded.at(-1)
+    if (!match || group.type !== "part") folded.push(group)
+    else if (continues && last?.type === "context") last.refs.push(group.ref)
+    else folded.push({ key: `tools:${match.definition.name}:${group.ref.partID}`, type: "context", refs: [group.ref] })
+    previous = match
+  }
+  return folded
+}
+
+export const sameGroup = (a: PartGroup, b: PartGroup) =>
+  a === b || (a.key === b.key && a.type === b.type && pairwise(refsOf(a), refsOf(b), sameRef))
+
+export const sameGroups = (a: readonly PartGroup[], b: readonly PartGroup[]) => pairwise(a, b, sameGroup)
+
+const refsOf = (group: PartGroup) => (group.type === "part" ? [group.ref] : group.refs)
+
+const sameRef = (a: PartRef, b: PartRef) => a.messageID === b.messageID && a.partID === b.partID
+
+const pairwise = <T>(a: readonly T[], b: readonly T[], same: (a: T, b: T) => boolean) =>
+  a.length === b.length && a.every((item, index) => same(item, b[index]!))

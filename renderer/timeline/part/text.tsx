@@ -1,0 +1,118 @@
+// Streamed prose: the text of an answer, and the reasoning before it.
+
+import { createMemo, createSignal, Show } from "solid-js"
+import type { Message, ReasoningPart, TextPart } from "#common/message.ts"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { Collapsible } from "#renderer/kit/panel/collapsible.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { Markdown } from "#renderer/review/markdown/markdown.tsx"
+import { useData } from "#renderer/state/directory/data.ts"
+import { readPartText } from "#renderer/sync/session/data.ts"
+import { CopyButton } from "./action.tsx"
+import { renderable } from "./group.ts"
+import { answerMeta, wasInterrupted } from "./meta.ts"
+import { createPacedValue } from "./paced.ts"
+import type { PartProps } from "./props.ts"
+import "./text.css"
+
+export function TextPartDisplay(props: PartProps<TextPart>) {
+  const isSummary = () => props.message.role === "assistant" && props.message.summary === true
+  return (
+    <Show when={useShownID(props)()} keyed>
+      {(id) => (
+        <div data-component="text-part" data-timeline-part-id={id} data-compaction-summary={flag(isSummary())}>
+          <Show when={isSummary()} fallback={<Answer {...props} />}>
+            <CompactionSummary {...props} />
+          </Show>
+        </div>
+      )}
+    </Show>
+  )
+}
+
+export function ReasoningPartDisplay(props: PartProps<ReasoningPart>) {
+  const data = useData()
+  const text = () => readPartText(data.store.part_text_accum_delta, props.part)
+  return (
+    <Show when={useShownID(props)()} keyed>
+      {(id) => (
+        <div data-component="reasoning-part" data-timeline-part-id={id}>
+          <PacedMarkdown text={text()} cacheKey={id} streaming={isStreaming(props.message)} />
+        </div>
+      )}
+    </Show>
+  )
+}
+
+export function PacedMarkdown(props: { text: string; cacheKey: string; streaming: boolean }) {
+  const shown = createPacedValue(
+    () => props.text,
+    () => props.streaming
+  )
+  return (
+    <Show when={shown()}>
+      <Markdown text={shown()} cacheKey={props.cacheKey} streaming={props.streaming} />
+    </Show>
+  )
+}
+
+/** The part's id while it has something to show. Keyed by it, a display starts afresh for another part. */
+function useShownID(props: PartProps) {
+  const data = useData()
+  return () => renderable(props.part, true, data.store.part_text_accum_delta) && props.part.id
+}
+
+function CompactionSummary(props: PartProps<TextPart>) {
+  const { t } = useI18n()
+  const [expanded, setExpanded] = createSignal(false)
+  function change(open: boolean) {
+    setExpanded(open)
+    if (props.onContentRendered) queueMicrotask(props.onContentRendered)
+  }
+  return (
+    <Collapsible variant="ghost" open={expanded()} onOpenChange={change}>
+      <Collapsible.Trigger>
+        {t("ui.messagePart.compaction")}
+        <Collapsible.Arrow />
+      </Collapsible.Trigger>
+      <Collapsible.Content>
+        <Answer {...props} />
+      </Collapsible.Content>
+    </Collapsible>
+  )
+}
+
+function Answer(props: PartProps<TextPart>) {
+  const [data, i18n] = [useData(), useI18n()]
+  const text = () => readPartText(data.store.part_text_accum_delta, props.part)
+  const answer = () => (props.message.role === "assistant" ? props.message : undefined)
+  const lastTextID = () =>
+    data.store.part[props.message.id]?.findLast((part) => part.type === "text" && hasText(part))?.id
+  const hasText = (part: TextPart) => renderable(part, false, data.store.part_text_accum_delta)
+  const offersCopy = createMemo(() => {
+    const chosen = answer() && props.showAssistantCopyPartID
+    return props.part.id === (chosen === undefined ? lastTextID() : chosen)
+  })
+  const interrupted = () => props.message.role === "assistant" && wasInterrupted(props.message)
+
+  return (
+    <>
+      <PacedMarkdown text={text()} cacheKey={props.part.id} streaming={isStreaming(props.message)} />
+      <Show when={offersCopy()}>
+        <div data-slot="text-part-actions" data-interrupted={flag(interrupted())}>
+          <CopyButton text={text()} label={i18n.t("ui.message.copyResponse")} />
+          <Show when={answer()} keyed>
+            {(message) => (
+              <span data-slot="text-part-meta">
+                {answerMeta(message, data.store.provider, i18n, props.turnDurationMs)}
+                {data.renderAssistantMeta?.(message)}
+              </span>
+            )}
+          </Show>
+        </div>
+      </Show>
+    </>
+  )
+}
+
+const isStreaming = (message: Message) => message.role === "assistant" && message.time.completed === undefined

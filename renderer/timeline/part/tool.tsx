@@ -1,0 +1,80 @@
+import { Show, splitProps } from "solid-js"
+import { Dynamic } from "solid-js/web"
+import type { ToolPart } from "#common/message.ts"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useData } from "#renderer/state/directory/data.ts"
+import { GenericTool } from "../tool/basic.tsx"
+import { metadataOf, textOf } from "../tool/call.ts"
+import { builtInCards } from "../tool/card/built-in.ts"
+import { ToolErrorCard } from "../tool/error/card.tsx"
+import { getToolInfo } from "../tool/info.ts"
+import { ToolRendererRegistry } from "../tool/registry.ts"
+import type { PartProps } from "./props.ts"
+
+for (const [name, render] of Object.entries(builtInCards)) ToolRendererRegistry.register({ name, render })
+
+/** The registered card of a call; no card draws a failure itself. */
+export function ToolPartDisplay(props: PartProps<ToolPart>) {
+  const [passed] = splitProps(props, [
+    "hideDetails",
+    "defaultOpen",
+    "virtualizeDiff",
+    "onContentRendered",
+    "onOpenFile",
+    "onOpenInApp",
+    "filePresentation",
+    "loadFile",
+    "getFileContent"
+  ])
+  const result = () => (props.part.state.status === "completed" ? props.part.state : undefined)
+  return (
+    <div
+      data-component="tool-part"
+      data-timeline-part-id={props.part.id}
+      data-tool={props.part.tool}
+      data-status={props.part.state.status}
+    >
+      <Show when={props.part.state.status !== "error"} fallback={<FailedCall {...props} />}>
+        <Dynamic
+          component={ToolRendererRegistry.find(props.part.tool)?.render ?? GenericTool}
+          {...passed}
+          tool={props.part.tool}
+          status={props.part.state.status}
+          input={props.part.state.input}
+          metadata={metadataOf(props.part)}
+          output={result()?.output}
+          attachments={result()?.attachments}
+          sessionID={props.part.sessionID}
+          revision={props.part.id}
+          open={props.toolOpen}
+          onOpenChange={props.onToolOpenChange}
+          deferContent={props.deferToolContent}
+        />
+      </Show>
+    </div>
+  )
+}
+
+function FailedCall(props: PartProps<ToolPart>) {
+  const [data, i18n] = [useData(), useI18n()]
+  const input = () => props.part.state.input
+  const info = () => getToolInfo(i18n, props.part.tool, input(), metadataOf(props.part))
+  const openChild = () => {
+    const child = props.part.tool === "task" ? textOf(metadataOf(props.part)["sessionId"]) : ""
+    const navigate = data.navigateToSession
+    return child && navigate ? () => navigate(child) : undefined
+  }
+  return (
+    <ToolErrorCard
+      tool={props.part.tool}
+      error={props.part.state.status === "error" ? props.part.state.error : ""}
+      title={ToolRendererRegistry.find(props.part.tool)?.label?.(input(), i18n) || info().title}
+      subtitle={info().subtitle}
+      href={props.part.tool === "webfetch" ? textOf(input()["url"]) : undefined}
+      onSubtitleClick={openChild()}
+      defaultOpen={props.defaultOpen}
+      open={props.toolOpen}
+      onOpenChange={props.onToolOpenChange}
+    />
+  )
+}

@@ -1,0 +1,163 @@
+// The frame of every tool card: one quiet line, and details that open below it.
+
+import { type Accessor, children, createEffect, createUniqueId, For, type JSX, Show, untrack } from "solid-js"
+import { Dynamic } from "solid-js/web"
+import { TextShimmer } from "#renderer/kit/display/text/shimmer.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { Collapsible } from "#renderer/kit/panel/collapsible.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { isPending, type ToolStatus } from "./call.ts"
+import { args, inputLabel } from "./info.ts"
+import { createDeferredOpen, createOpenState, type OpenStateProps } from "./open.ts"
+import type { ToolRendererProps } from "./registry.ts"
+import "./basic.css"
+
+export interface TriggerTitle {
+  title: string
+  subtitle?: string | undefined
+  args?: readonly string[] | undefined
+  /** At the end of the line, once the call is over. */
+  action?: JSX.Element
+  titleClass?: string | undefined
+  subtitleClass?: string | undefined
+  argsClass?: string | undefined
+}
+
+export interface BasicToolProps extends OpenStateProps {
+  status?: ToolStatus | undefined
+  /** A function is called once. */
+  trigger: TriggerTitle | ((open: Accessor<boolean>) => JSX.Element)
+  children?: JSX.Element
+  hideDetails?: boolean | undefined
+  forceOpen?: boolean | undefined
+  /** The user can't close it. */
+  locked?: boolean | undefined
+  /** The details exist only while the card is open, and count as present without being built. */
+  defer?: boolean | undefined
+  animated?: boolean | undefined
+  allowOpenWhilePending?: boolean | undefined
+  clickable?: boolean | undefined
+  triggerAsLink?: boolean | undefined
+  triggerHref?: string | undefined
+  onTriggerClick?: ((event: MouseEvent) => void) | undefined
+  onTriggerKeyDown?: ((event: KeyboardEvent) => void) | undefined
+  onSubtitleClick?: (() => void) | undefined
+}
+
+export function BasicTool(props: BasicToolProps) {
+  const id = createUniqueId()
+  const [open, setOpen] = createOpenState(props)
+  const ready = createDeferredOpen(open)
+  const details = children(() => (props.hideDetails || (props.defer && !ready()) ? undefined : props.children))
+  const hasDetails = () => !props.hideDetails && (props.defer ? "children" in props : details.toArray().some(Boolean))
+  const mayToggle = () => hasDetails() && (props.allowOpenWhilePending || !isPending(props.status))
+  const hasArrow = () => mayToggle() && !props.locked
+  const isLink = () => props.triggerAsLink || props.triggerHref
+  const actsAsButton = () => isLink() && !props.triggerHref && props.clickable
+
+  createEffect(() => props.forceOpen && !open() && setOpen(true))
+
+  function click(event: MouseEvent) {
+    props.onTriggerClick?.(event)
+    if (mayToggle() && !(props.locked && open())) setOpen(!open())
+  }
+
+  const custom = untrack(() => {
+    const trigger = props.trigger
+    return typeof trigger === "function" ? trigger(open) : undefined
+  })
+
+  return (
+    <div data-component="tool" class="tool-collapsible" data-open={open()}>
+      <Dynamic
+        component={isLink() ? "a" : "div"}
+        data-slot="tool-trigger"
+        data-clickable={props.clickable || hasArrow() || undefined}
+        data-hide-details={props.hideDetails || undefined}
+        href={props.triggerHref}
+        role={actsAsButton() ? "button" : undefined}
+        tabIndex={actsAsButton() ? 0 : undefined}
+        onClick={click}
+        onKeyDown={(event: KeyboardEvent) => isLink() && props.onTriggerKeyDown?.(event)}
+      >
+        <div id={id} data-slot="tool-line">
+          <Show when={typeof props.trigger !== "function" && props.trigger} fallback={custom}>
+            {(title) => (
+              <ToolTitle {...title()} pending={isPending(props.status)} onSubtitleClick={props.onSubtitleClick} />
+            )}
+          </Show>
+        </div>
+        {/* The line may hold links and buttons, so the arrow is the control; its click rises to the line. */}
+        <Show when={hasArrow()}>
+          <button type="button" data-slot="tool-arrow" aria-expanded={open()} aria-labelledby={id}>
+            <Collapsible.Arrow />
+          </button>
+        </Show>
+      </Dynamic>
+      <Show when={hasDetails() && (open() || props.animated)}>
+        <div data-slot="tool-details" data-animated={flag(props.animated)} inert={!open()}>
+          {details()}
+        </div>
+      </Show>
+    </div>
+  )
+}
+
+export const ToolTitle = (props: TriggerTitle & { pending?: boolean; onSubtitleClick?: (() => void) | undefined }) => (
+  <>
+    <span data-slot="tool-title" class={props.titleClass}>
+      <TextShimmer text={props.title} active={props.pending ?? false} />
+    </span>
+    <Show when={props.subtitle}>
+      <Subtitle class={props.subtitleClass} text={props.subtitle} onClick={props.onSubtitleClick} />
+    </Show>
+    <For each={props.args}>
+      {(text) => (
+        <code data-slot="tool-chip" class={props.argsClass} title={text}>
+          {text}
+        </code>
+      )}
+    </For>
+    <Show when={!props.pending}>{props.action}</Show>
+  </>
+)
+
+/** With `onClick` it looks like a link, and leaves its card as it is. */
+export function Subtitle(props: {
+  text: string | undefined
+  class?: string | undefined
+  onClick?: (() => void) | undefined
+}) {
+  function click(event: MouseEvent) {
+    if (!props.onClick) return
+    event.stopPropagation()
+    props.onClick()
+  }
+  return (
+    <Dynamic
+      component={props.onClick ? "button" : "span"}
+      data-slot="tool-subtitle"
+      class={props.class}
+      title={props.text}
+      onClick={click}
+    >
+      {props.text}
+    </Dynamic>
+  )
+}
+
+/** For a tool without a card of its own. */
+export function GenericTool(props: Pick<ToolRendererProps, "tool" | "input" | "status" | "hideDetails">) {
+  const { t } = useI18n()
+  return (
+    <BasicTool
+      status={props.status}
+      hideDetails={props.hideDetails}
+      trigger={{
+        title: t("ui.basicTool.called", { tool: props.tool }),
+        subtitle: inputLabel(props.input),
+        args: args(props.input)
+      }}
+    />
+  )
+}

@@ -1,0 +1,23 @@
+// Reading a tool call. A model has written its input, so any member may be missing or of another type.
+
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import type { ToolPart, ToolState } from "#common/message.ts"
+
+export type ToolStatus = ToolState["status"]
+
+export const isPending = (status: ToolStatus | undefined) => status === "pending" || status === "running"
+
+export const metadataOf = ({ state }: ToolPart) => recordOf(state.status === "pending" ? undefined : state.metadata)
+
+export const inputPath = (input: JsonRecord) => textOf(input["filePath"]) || textOf(input["path"])
+
+/** The tools that go by two names show one card. */
+export const canonicalTool = (tool: string) => (tool === "bash" ? "shell" : tool === "apply_patch" ? "patch" : tool)
+
+export const optionalText = (value: unknown) => (typeof value === "string" ? value : undefined)
+export const textOf = (value: unknown) => optionalText(value) ?? ""
+export const countOf = (value: unknown) => (typeof value === "number" ? value : 0)
+export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
+export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
+
+export const capitalize = (text: string) => text.charAt(0).toUpperCase() + text.slice(1)

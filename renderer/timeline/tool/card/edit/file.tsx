@@ -1,0 +1,118 @@
+// The cards of the tools that change one file.
+
+import { createMemo, type JSX, type ParentProps, Show } from "solid-js"
+import { checksum } from "#renderer/kit/checksum.ts"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { getDirectory, getFilename } from "#renderer/kit/path.ts"
+import { useFileComponent } from "#renderer/platform/file-component.ts"
+import { DiffChanges } from "#renderer/review/diff/changes.tsx"
+import { useData } from "#renderer/state/directory/data.ts"
+import { InlineArtifactCard } from "../../../artifact/card.tsx"
+import { isArtifactFile } from "../../../artifact/kind.ts"
+import { MessageActionButton } from "../../../part/action.tsx"
+import { BasicTool, Subtitle, ToolTitle } from "../../basic.tsx"
+import { isPending, optionalText, recordOf, textOf } from "../../call.ts"
+import { getToolInfo, projectPath } from "../../info.ts"
+import type { ToolRendererProps } from "../../registry.ts"
+import { getDiagnostics, hasText, readChange } from "./change.ts"
+import { ChangeView, DiagnosticsDisplay, ToolFileAccordion } from "./section.tsx"
+
+export function EditCard(props: ToolRendererProps) {
+  const path = () => textOf(recordOf(props.metadata["filediff"])["file"]) || textOf(props.input["filePath"])
+  const reported = createMemo(() => readChange(props.metadata["filediff"], path()))
+  const snippet = () => ({ before: textOf(props.input["oldString"]), after: textOf(props.input["newString"]) })
+  return (
+    <FileCard
+      {...props}
+      source="edit"
+      path={path()}
+      content={reported().after}
+      counts={<DiffChanges changes={reported()} />}
+    >
+      <ChangeView {...props} change={hasText(reported()) ? reported() : { ...reported(), ...snippet() }} />
+    </FileCard>
+  )
+}
+
+export function WriteCard(props: ToolRendererProps) {
+  const path = () => textOf(props.input["filePath"])
+  const content = () => optionalText(props.input["content"])
+  return (
+    <FileCard {...props} source="write" path={path()} content={content()} empty={!content()}>
+      <WrittenText path={path()} text={content() ?? ""} onRendered={props.onContentRendered} />
+    </FileCard>
+  )
+}
+
+/** The line of a card that has changed one file. */
+export function FileTitle(
+  props: { title: string; path: string; counts?: JSX.Element } & Pick<ToolRendererProps, "status" | "onOpenFile">
+) {
+  const [data, { t }] = [useData(), useI18n()]
+  const directory = () => getDirectory(projectPath(props.path, data.directory))
+  function open(event?: Event) {
+    event?.stopPropagation()
+    props.onOpenFile?.(props.path)
+  }
+  return (
+    <>
+      <ToolTitle title={props.title} pending={isPending(props.status)} />
+      <Show when={!isPending(props.status) && props.path}>
+        <Subtitle text={getFilename(props.path)} onClick={props.onOpenFile && open} />
+        <Show when={directory()}>{(text) => <Subtitle text={text()} />}</Show>
+        <Show when={props.onOpenFile}>
+          <MessageActionButton size="small" icon="open-file" label={t("ui.sessionReview.openFile")} onClick={open} />
+        </Show>
+        {props.counts}
+      </Show>
+    </>
+  )
+}
+
+interface FileCardProps extends ParentProps<ToolRendererProps> {
+  source: "edit" | "write"
+  path: string
+  /** The whole file after the call, where that is known. */
+  content: string | undefined
+  empty?: boolean
+  counts?: JSX.Element
+}
+
+function FileCard(props: FileCardProps) {
+  const i18n = useI18n()
+  const line = () => (
+    <FileTitle
+      title={getToolInfo(i18n, props.source).title}
+      path={props.path}
+      status={props.status}
+      counts={props.counts}
+      onOpenFile={props.onOpenFile}
+    />
+  )
+  // The server reports them under the absolute path, whichever the model has given.
+  const diagnostics = () =>
+    getDiagnostics(props.metadata["diagnostics"], textOf(props.metadata["filepath"]) || props.path)
+  return (
+    <Show
+      when={isArtifactFile(props.path)}
+      fallback={
+        <BasicTool {...props} trigger={line} defer={props.deferContent !== false}>
+          <Show when={props.path && !props.empty}>
+            <ToolFileAccordion path={props.path} actions={props.counts}>
+              {props.children}
+            </ToolFileAccordion>
+          </Show>
+          <DiagnosticsDisplay diagnostics={diagnostics()} />
+        </BasicTool>
+      }
+    >
+      <InlineArtifactCard {...props} filePath={props.path} codeView={props.children} />
+    </Show>
+  )
+}
+
+function WrittenText(props: { path: string; text: string; onRendered: (() => void) | undefined }) {
+  const File = useFileComponent()
+  const file = createMemo(() => ({ name: props.path, contents: props.text, cacheKey: checksum(props.text) ?? "" }))
+  return <File mode="text" file={file()} overflow="scroll" onRendered={props.onRendered} />
+}

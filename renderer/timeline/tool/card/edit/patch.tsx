@@ -1,0 +1,83 @@
+import { createMemo, createSignal, Index, Show } from "solid-js"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { Accordion } from "#renderer/kit/panel/accordion.tsx"
+import { DiffChanges } from "#renderer/review/diff/changes.tsx"
+import { BasicTool, ToolTitle } from "../../basic.tsx"
+import { isPending } from "../../call.ts"
+import { fileCount } from "../../info.ts"
+import { createDeferredOpen } from "../../open.ts"
+import type { ToolRendererProps } from "../../registry.ts"
+import { type PatchFileEntry, patchFiles } from "./change.ts"
+import { FileTitle } from "./file.tsx"
+import { ChangeView, ToolFileItem } from "./section.tsx"
+
+/** One call that adds, updates, moves or deletes any number of files. */
+export function PatchCard(props: ToolRendererProps) {
+  const i18n = useI18n()
+  const files = createMemo(() => patchFiles(props.metadata["files"]))
+  const only = () => (files().length === 1 ? files()[0] : undefined)
+  // Settled by the first files that arrive: what was deleted among several starts closed.
+  const initial = createMemo<string[] | undefined>((settled) => {
+    if (settled || files().length === 0) return settled
+    return files().flatMap((file) => (only() || file.type !== "delete" ? [file.filePath] : []))
+  })
+  const [chosen, setChosen] = createSignal<string[]>()
+  const expanded = () => chosen() ?? initial() ?? []
+
+  const title = () => i18n.t("ui.tool.patch")
+  const line = () => (
+    <Show
+      when={only()}
+      fallback={
+        <ToolTitle title={title()} subtitle={fileCount(i18n, files().length)} pending={isPending(props.status)} />
+      }
+    >
+      {(file) => (
+        <FileTitle
+          title={title()}
+          path={file().relativePath}
+          status={props.status}
+          counts={<DiffChanges changes={file().change} />}
+        />
+      )}
+    </Show>
+  )
+
+  return (
+    <BasicTool
+      {...props}
+      trigger={line}
+      hideDetails={props.hideDetails || files().length === 0}
+      defer={props.deferContent !== false}
+    >
+      <Accordion multiple value={expanded()} onChange={setChosen} data-scope="tool-files">
+        <Index each={files()}>
+          {(file) => <PatchedFile {...props} file={file()} expanded={expanded().includes(file().filePath)} />}
+        </Index>
+      </Accordion>
+    </BasicTool>
+  )
+}
+
+const actions = { add: "created", delete: "deleted", move: "moved", update: undefined } as const
+
+function PatchedFile(props: ToolRendererProps & { file: PatchFileEntry; expanded: boolean }) {
+  const { t } = useI18n()
+  const ready = createDeferredOpen(() => props.expanded)
+  return (
+    <ToolFileItem
+      value={props.file.filePath}
+      type={props.file.type}
+      path={props.file.relativePath}
+      actions={
+        <Show when={actions[props.file.type]} fallback={<DiffChanges changes={props.file.change} />}>
+          {(action) => <span title={props.file.movePath}>{t(`ui.patch.action.${action()}`)}</span>}
+        </Show>
+      }
+    >
+      <Show when={props.deferContent === false || ready()}>
+        <ChangeView {...props} change={props.file.change} />
+      </Show>
+    </ToolFileItem>
+  )
+}

@@ -1,0 +1,83 @@
+// The cards of the tools that read and search the project.
+
+import { createMemo, For, Show } from "solid-js"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { Markdown } from "#renderer/review/markdown/markdown.tsx"
+import { useData } from "#renderer/state/directory/data.ts"
+import { InlineArtifactCard } from "../../artifact/card.tsx"
+import { readArtifactContent } from "../../artifact/content.ts"
+import { isArtifactFile } from "../../artifact/kind.ts"
+import { readDirectory } from "../../artifact/parts.ts"
+import { BasicTool, Subtitle } from "../basic.tsx"
+import { inputPath, listOf, textOf } from "../call.ts"
+import { lookupTitle } from "../context/line.ts"
+import { getToolInfo, relativizeProjectPath } from "../info.ts"
+import type { ToolRendererProps } from "../registry.ts"
+
+export function ReadCard(props: ToolRendererProps) {
+  const path = () => inputPath(props.input)
+  return (
+    <Show when={isArtifactFile(path()) && !readDirectory(props.metadata)} fallback={<PlainRead {...props} />}>
+      <InlineArtifactCard
+        {...props}
+        source="read"
+        filePath={path()}
+        content={readArtifactContent(path(), props.metadata, props.attachments)}
+        codeView={
+          <div data-slot="read-call">
+            <PlainRead {...props} />
+          </div>
+        }
+      />
+    </Show>
+  )
+}
+
+export function SearchCard(props: ToolRendererProps) {
+  const [data, i18n] = [useData(), useI18n()]
+  return (
+    <BasicTool
+      {...props}
+      trigger={lookupTitle(i18n, props.tool, props.input, data.directory)}
+      hideDetails={props.hideDetails || !props.output}
+      defer
+    >
+      <div data-slot="tool-output" role="region" tabIndex={0} aria-label={i18n.t("ui.scrollView.ariaLabel")}>
+        <Markdown text={props.output ?? ""} />
+      </div>
+    </BasicTool>
+  )
+}
+
+export function SkillCard(props: ToolRendererProps) {
+  const i18n = useI18n()
+  const title = () => getToolInfo(i18n, "skill", props.input).title
+  const subtitle = () => (textOf(props.input["name"]) ? i18n.t("ui.tool.skill") : undefined)
+  return <BasicTool status={props.status} trigger={{ title: title(), subtitle: subtitle() }} hideDetails />
+}
+
+function PlainRead(props: ToolRendererProps) {
+  const [data, i18n] = [useData(), useI18n()]
+  const title = createMemo(() => {
+    const { args, ...title } = lookupTitle(i18n, "read", props.input, data.directory)
+    return { ...title, args: args.filter((chip) => !chip.endsWith("=0")) }
+  })
+  // The instruction files that came along with the one that was read.
+  const loaded = () =>
+    props.status === "completed" ? listOf(props.metadata["loaded"]).map(textOf).filter(Boolean) : []
+  return (
+    <>
+      <BasicTool status={props.status} trigger={title()} hideDetails />
+      <For each={loaded()}>
+        {(path) => (
+          <div data-slot="tool-line" data-loaded-file="">
+            <Icon name="enter" size="small" />
+            {i18n.t("ui.tool.loaded")}
+            <Subtitle text={relativizeProjectPath(path, data.directory)} />
+          </div>
+        )}
+      </For>
+    </>
+  )
+}

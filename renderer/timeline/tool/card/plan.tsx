@@ -1,0 +1,66 @@
+// What the agent has planned, and what it has asked the user.
+
+import { Index, Show } from "solid-js"
+import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { BasicTool } from "../basic.tsx"
+import { listOf, recordOf, textOf } from "../call.ts"
+import type { ToolRendererProps } from "../registry.ts"
+
+export function TodoCard(props: ToolRendererProps) {
+  const { t } = useI18n()
+  const todos = () =>
+    listOf([props.metadata["todos"], props.input["todos"]].find(Array.isArray))
+      .map(recordOf)
+      .map((todo) => ({ content: textOf(todo["content"]), done: todo["status"] === "completed" }))
+  const progress = () => (todos().length > 0 ? `${todos().filter((todo) => todo.done).length}/${todos().length}` : "")
+  return (
+    <BasicTool {...props} defaultOpen trigger={{ title: t("ui.tool.todos"), subtitle: progress() }}>
+      <Show when={todos().length > 0}>
+        <div data-slot="tool-list">
+          <Index each={todos()}>
+            {(todo) => (
+              <Checkbox readOnly checked={todo().done}>
+                <span data-slot="todo-content" data-completed={todo().done ? "completed" : undefined}>
+                  {todo().content}
+                </span>
+              </Checkbox>
+            )}
+          </Index>
+        </div>
+      </Show>
+    </BasicTool>
+  )
+}
+
+export function QuestionCard(props: ToolRendererProps) {
+  const { t, plural } = useI18n()
+  const questions = () => listOf(props.input["questions"]).map((entry) => textOf(recordOf(entry)["question"]))
+  const answers = () => listOf(props.metadata["answers"])
+  const answered = () => answers().length > 0
+  const answerTo = (index: number) =>
+    listOf(answers()[index]).map(textOf).join(t("ui.messagePart.context.separator")) || t("ui.question.answer.none")
+  function subtitle() {
+    const count = questions().length
+    if (count === 0) return ""
+    return answered()
+      ? t("ui.question.subtitle.answered", { count })
+      : `${count} ${plural("ui.common.question", count)}`
+  }
+  return (
+    <BasicTool {...props} defaultOpen={answered()} trigger={{ title: t("ui.tool.questions"), subtitle: subtitle() }}>
+      <Show when={answered()}>
+        <dl data-slot="tool-list" data-answers="">
+          <Index each={questions()}>
+            {(question, index) => (
+              <div>
+                <dt>{question()}</dt>
+                <dd>{answerTo(index)}</dd>
+              </div>
+            )}
+          </Index>
+        </dl>
+      </Show>
+    </BasicTool>
+  )
+}

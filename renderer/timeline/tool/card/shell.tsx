@@ -1,0 +1,65 @@
+import { type Accessor, createEffect, createMemo, on, Show, untrack } from "solid-js"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { CopyButton } from "../../part/action.tsx"
+import { BasicTool, ToolTitle } from "../basic.tsx"
+import { countOf, isPending, textOf } from "../call.ts"
+import type { ToolRendererProps } from "../registry.ts"
+import { shellText } from "./output.ts"
+
+/** It opens while the command runs, to be watched. */
+export function ShellCard(props: ToolRendererProps) {
+  const { t } = useI18n()
+  const pendingAtBirth = untrack(() => isPending(props.status))
+  // A command that fails is still a completed call; one that was stopped has null for its code.
+  const failure = () => {
+    const code = props.metadata["exit"]
+    if (code === null) return t("ui.tool.shell.stopped")
+    return countOf(code) !== 0 && t("ui.tool.shell.exit", { code: countOf(code) })
+  }
+  const line = (open: Accessor<boolean>) => (
+    <>
+      <ToolTitle title={t("ui.tool.shell")} pending={isPending(props.status)} />
+      <Show when={!open() && textOf(props.input["command"])}>
+        {(command) => <ShellSubmessage text={command()} animate={pendingAtBirth} />}
+      </Show>
+      <Show when={failure()}>{(text) => <span data-slot="tool-failure">{text()}</span>}</Show>
+    </>
+  )
+  return (
+    <BasicTool {...props} trigger={line} allowOpenWhilePending defer>
+      <ShellOutput {...props} />
+    </BasicTool>
+  )
+}
+
+const ShellSubmessage = (props: { text: string; animate: boolean }) => (
+  <code data-slot="shell-submessage" data-animate={flag(props.animate)} title={props.text}>
+    {props.text}
+  </code>
+)
+
+function ShellOutput(props: ToolRendererProps) {
+  const { t } = useI18n()
+  const text = createMemo(() => shellText(props))
+  let region!: HTMLPreElement
+  // Live output is followed until the user scrolls away from its end.
+  let follows = untrack(() => isPending(props.status))
+  createEffect(on(text, () => follows && (region.scrollTop = region.scrollHeight)))
+  return (
+    <div data-slot="shell-output">
+      <pre
+        ref={region}
+        data-slot="tool-output"
+        data-scrollable=""
+        role="region"
+        tabIndex={0}
+        aria-label={t("ui.scrollView.ariaLabel")}
+        onScroll={() => (follows = region.scrollHeight - region.scrollTop - region.clientHeight < 24)}
+      >
+        {text()}
+      </pre>
+      <CopyButton text={text()} />
+    </div>
+  )
+}

@@ -1,0 +1,68 @@
+import { createMemo, Show } from "solid-js"
+import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { isComposing } from "#renderer/kit/keyboard.ts"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useData } from "#renderer/state/directory/data.ts"
+import { BasicTool, ToolTitle } from "../basic.tsx"
+import { isPending, textOf } from "../call.ts"
+import type { ToolRendererProps } from "../registry.ts"
+import { taskAgent, taskSession } from "./subagent.ts"
+
+/** Leads to the session in which the subagent works. */
+export function TaskCard(props: ToolRendererProps) {
+  const [data, { t }] = [useData(), useI18n()]
+  const agent = createMemo(() => taskAgent(props.input["subagent_type"], data.store.agent))
+  const child = createMemo(
+    () =>
+      textOf(props.metadata["sessionId"]) ||
+      taskSession(props.input, props.sessionID, data.store.session, data.store.agent)
+  )
+  const href = () => {
+    const id = child()
+    return id && data.sessionHref?.(id)
+  }
+  const clickable = () => Boolean(href() || (child() && data.navigateToSession))
+
+  function subtitle() {
+    const text = textOf(props.input["description"]) || child()
+    return text && props.metadata["background"] === true ? t("ui.tool.task.background", { text }) : text
+  }
+
+  function open(event: Event) {
+    const id = child()
+    if (!id || !data.navigateToSession) return
+    event.preventDefault()
+    data.navigateToSession(id)
+  }
+
+  const line = () => (
+    <>
+      <span data-slot="task-agent" style={{ "--task-agent-color": agent().color }}>
+        <Show when={isPending(props.status)} fallback={<Icon name="subagent" size="small" />}>
+          <LoaderV2 width={14} height={14} />
+        </Show>
+      </span>
+      <ToolTitle title={agent().name ?? t("ui.tool.agent.default")} subtitle={subtitle()} />
+      <Show when={clickable()}>
+        <Icon name="square-arrow-top-right" size="small" />
+      </Show>
+    </>
+  )
+
+  return (
+    <BasicTool
+      status={props.status}
+      trigger={line}
+      hideDetails
+      clickable={clickable()}
+      triggerAsLink
+      triggerHref={href()}
+      onTriggerClick={(event) => isPlainClick(event) && open(event)}
+      onTriggerKeyDown={(event) => !href() && !isComposing(event) && ["Enter", " "].includes(event.key) && open(event)}
+    />
+  )
+}
+
+const isPlainClick = (event: MouseEvent) =>
+  event.button === 0 && !(event.altKey || event.ctrlKey || event.metaKey || event.shiftKey)

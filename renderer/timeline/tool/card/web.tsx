@@ -1,0 +1,44 @@
+import { createMemo, For, Show } from "solid-js"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { BasicTool, ToolTitle } from "../basic.tsx"
+import { isPending, textOf } from "../call.ts"
+import { getToolInfo } from "../info.ts"
+import { WebLink } from "../link.tsx"
+import type { ToolRendererProps } from "../registry.ts"
+import { webAddresses } from "./output.ts"
+
+export function WebFetchCard(props: ToolRendererProps) {
+  const { t } = useI18n()
+  const line = () => (
+    <>
+      <ToolTitle title={t("ui.tool.webfetch")} pending={isPending(props.status)} />
+      <Show when={!isPending(props.status) && textOf(props.input["url"])}>
+        {(url) => (
+          <>
+            <WebLink href={url()} />
+            <Icon name="square-arrow-top-right" size="small" />
+          </>
+        )}
+      </Show>
+    </>
+  )
+  return <BasicTool status={props.status} trigger={line} hideDetails />
+}
+
+export function WebSearchCard(props: ToolRendererProps) {
+  const i18n = useI18n()
+  const addresses = createMemo(() => webAddresses(props.output ?? ""))
+  return (
+    <BasicTool
+      {...props}
+      trigger={getToolInfo(i18n, "websearch", props.input, props.metadata)}
+      hideDetails={props.hideDetails || addresses().length === 0}
+      defer
+    >
+      <div data-slot="tool-list">
+        <For each={addresses()}>{(address) => <WebLink href={address} />}</For>
+      </div>
+    </BasicTool>
+  )
+}

@@ -1,0 +1,54 @@
+import { type ComponentProps, createMemo, Show, splitProps } from "solid-js"
+import { Card } from "#renderer/kit/display/card.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { CopyButton } from "../../part/action.tsx"
+import { BasicTool, Subtitle } from "../basic.tsx"
+import { getToolInfo } from "../info.ts"
+import { WebLink } from "../link.tsx"
+import { createOpenState, type OpenStateProps } from "../open.ts"
+import { describeToolError } from "./text.ts"
+import "./card.css"
+
+interface ToolErrorCardProps extends OpenStateProps, Omit<ComponentProps<"div">, "title"> {
+  tool: string
+  error: string
+  title?: string | undefined
+  /** What the call was about; it follows the reason. */
+  subtitle?: string | undefined
+  href?: string | undefined
+  onSubtitleClick?: (() => void) | undefined
+}
+
+export function ToolErrorCard(props: ToolErrorCardProps) {
+  const i18n = useI18n()
+  const [own, state, card] = splitProps(
+    props,
+    ["tool", "error", "title", "subtitle", "href", "onSubtitleClick"],
+    ["defaultOpen", "open", "onOpenChange"]
+  )
+  const [open, setOpen] = createOpenState(state)
+  const text = createMemo(() => describeToolError(i18n, own.tool, own.error))
+
+  const line = () => (
+    <>
+      <Icon name="circle-ban-sign" size="small" />
+      <span data-slot="tool-title">{own.title ?? getToolInfo(i18n, own.tool).title}</span>
+      <span data-slot="tool-error-reason">{text().reason}</span>
+      <Show when={own.subtitle}>
+        <Show when={own.href} fallback={<Subtitle text={own.subtitle} onClick={own.onSubtitleClick} />}>
+          {(href) => <WebLink href={href()} text={own.subtitle} />}
+        </Show>
+      </Show>
+    </>
+  )
+
+  return (
+    <Card variant="error" data-kind="tool-error-card" data-open={open()} {...card}>
+      <BasicTool trigger={line} open={open()} onOpenChange={setOpen} defer>
+        <p data-slot="tool-error-body">{text().body}</p>
+        <CopyButton text={text().cleaned} label={i18n.t("ui.toolErrorCard.copyError")} />
+      </BasicTool>
+    </Card>
+  )
+}

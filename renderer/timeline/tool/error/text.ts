@@ -1,0 +1,37 @@
+// The error of a call is written for the model, in English. The user gets its gist in her language, and all of it below.
+
+import type { Translator } from "#renderer/kit/language/texts.ts"
+import { capitalize } from "../call.ts"
+
+export function describeToolError({ t }: Translator, tool: string, error: string) {
+  const cleaned = error.replace(/^Error:\s*/, "").trim()
+  const tail = cleaned.startsWith(`${tool} `) ? cleaned.slice(tool.length + 1) : cleaned
+  const colon = tail.indexOf(": ")
+  const lead = tail.slice(0, Math.max(colon, 0)).trim()
+  const rest = colon === -1 ? "" : tail.slice(colon + 2).trim()
+  const known = reasons.find(([pattern]) => pattern.test(tail))?.[1]
+  // A lead that the line has no room for, or that the gist only paraphrases, must not be lost.
+  const isSaid = known ? lead === "File not found" : lead.length <= LONGEST_LEAD
+  const reason = known ? t(`ui.toolErrorCard.${known}`) : isSaid ? capitalize(lead) : ""
+  return { cleaned, reason: reason || t("ui.toolErrorCard.failed"), body: (isSaid && rest) || cleaned }
+}
+
+const LONGEST_LEAD = 40
+
+const reasons = [
+  [/^Tool execution aborted/, "aborted"],
+  [/^The user rejected/, "rejected"],
+  [/^The user dismissed/, "dismissed"],
+  [/^The user has specified a rule|a rule of the user forbids/, "forbidden"],
+  [/^The \S+ tool was called with invalid arguments/, "invalid"],
+  [/^File not found|^There is no folder|: there is no such file/, "notFound"],
+  [/^Could not find oldString|^Failed to find (context|expected lines)/, "noMatch"],
+  [/^Found multiple matches/, "ambiguous"],
+  [/was changed by somebody else|was moved or renamed meanwhile/, "changed"],
+  [/^Cannot read binary file/, "binary"],
+  [/^Response too large|is too large to be shown/, "tooLarge"],
+  [/^Request timed out/, "timeout"],
+  [/^Request failed/, "request"],
+  [/is not set up: /, "notSetUp"],
+  [/^Subagent failed/, "failed"]
+] as const

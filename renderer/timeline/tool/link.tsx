@@ -1,0 +1,23 @@
+import { Show } from "solid-js"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { citationURL } from "#renderer/review/citation/source.ts"
+import { Subtitle } from "./basic.tsx"
+
+/** An address from a model or a web page. Only http and https become links, which open outside the window. */
+export function WebLink(props: { href: string; text?: string | undefined }) {
+  const platform = usePlatform()
+  function open(event: MouseEvent, url: string) {
+    event.preventDefault()
+    event.stopPropagation()
+    platform.openExternal(url)
+  }
+  return (
+    <Show when={citationURL(props.href)} fallback={<Subtitle text={props.text ?? props.href} />}>
+      {(url) => (
+        <a data-slot="tool-subtitle" href={url()} title={url()} onClick={(event) => open(event, url())}>
+          {props.text ?? props.href}
+        </a>
+      )}
+    </Show>
+  )
+}

@@ -63,11 +63,6 @@ export async function openWindow(options: WindowOptions = {}) {
   }
 }
 
-/** A window with nothing but a `textarea`, on the same host. */
-export function openEmptyWindow(options: WindowOptions = {}) {
-  return openWindow({ ...options, app: join(import.meta.dirname, "window", "empty") })
-}
-
 /** Starts the app without waiting for a window, for starts that are to end without one. */
 export async function startApp(options: WindowOptions = {}) {
   const { app = root, cwd = root, command = [process.execPath, join(root, "scripts/desktop/open.ts"), app] } = options

@@ -10,7 +10,7 @@ import { type AppWindow, openWindow } from "#test/window.ts"
 import type { Side } from "../side.ts"
 
 const root = join(import.meta.dirname, "../..")
-export const emptyApp = join(root, "test/app/host/fixture")
+export const emptyApp = join(root, "bench/window/empty")
 
 /** Measures one start in a home folder that has seen the earlier ones. */
 const eachStart = (app: string, measure: (window: AppWindow, begun: number) => Promise<number>): Side =>
@@ -22,7 +22,7 @@ const eachStart = (app: string, measure: (window: AppWindow, begun: number) => P
       Effect.promise(async () => {
         const begun = performance.now()
         await using window = await openWindow({ app, home })
-        await window.waitFor(app === root ? '[role="textbox"]:focus' : "body")
+        await window.waitFor(app === root ? '[role="textbox"]:focus' : ":is(input, textarea)")
         const figure = await measure(window, begun)
         // What the page has stored is on the disk by then.
         await sleep(500)

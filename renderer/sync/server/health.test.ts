@@ -5,7 +5,7 @@ import type { ServerConnection } from "./connection.ts"
 import { checkServerHealth, useCheckServerHealth, useServerHealth } from "./health.ts"
 import { detectServerProtocol } from "./protocol.ts"
 
-const server = { url: "http://server.test/behind/proxy" }
+const server = { url: "http://server.test" }
 
 type Answer = () => Response
 const json =
@@ -26,6 +26,7 @@ test.each([
   ["another password", locked, locked, { healthy: false }, 2, "v2"],
   ["away", refused, refused, { healthy: false }, 6, "v2"]
 ])("health and protocol of a server: %s", async (_, second, first, status, requests, protocol) => {
+  const server = { url: `http://${crypto.randomUUID()}.test/behind/proxy` }
   const answers = { [`${server.url}/api/health`]: second, [`${server.url}/global/health`]: first }
   const fetch = vi.fn(async ({ url }: Request) => answers[url]!())
   expect(await checkServerHealth(server, fetch)).toEqual(status)

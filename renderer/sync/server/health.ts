@@ -65,15 +65,23 @@ export function useCheckServerHealth() {
   }
 }
 
+/** Addresses whose last answer came from the older route. Asking the newer one would log a 404 at every poll. */
+const firstGeneration = new Set<string>()
+
 /** Never rejects. The time limit holds for all attempts together. */
 export async function checkServerHealth(server: ServerEntry, fetch: Fetch, timeoutMs = TIMEOUT_MS) {
   const signal = AbortSignal.timeout(timeoutMs)
   for (let attempt = 0; !signal.aborted; attempt++) {
-    const second = await readRecord(server, "/api/health", { fetch, signal })
-    if (typeof second.record?.["healthy"] === "boolean") return healthStatus(second.record)
-    if (signal.aborted) break
+    if (!firstGeneration.delete(server.url)) {
+      const second = await readRecord(server, "/api/health", { fetch, signal })
+      if (typeof second.record?.["healthy"] === "boolean") return healthStatus(second.record)
+      if (signal.aborted) break
+    }
     const first = await readRecord(server, "/global/health", { fetch, signal })
-    if (first.record) return healthStatus(first.record)
+    if (first.record) {
+      firstGeneration.add(server.url)
+      return healthStatus(first.record)
+    }
     if (attempt === RETRIES || !isRetryableTransportError(first.error)) break
     await sleep(RETRY_DELAY_MS * (attempt + 1), signal)
   }

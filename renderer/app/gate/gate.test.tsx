@@ -1,0 +1,58 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import type { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { ServerProvider } from "#renderer/sync/server/list/list.ts"
+import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
+import { ConnectionGate } from "./gate.tsx"
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "setInterval", "performance"] }))
+afterEach(() => void vi.useRealTimers())
+
+const local: ServerConnection = { type: "sidecar", variant: "base", displayName: "本机", http: { url: "http://local" } }
+const lab: ServerConnection = { type: "http", displayName: "实验室", http: { url: "http://lab" } }
+
+async function openGate(defaultServer: string, startup?: Promise<void>) {
+  const up = new Set<string>()
+  const fetch = async (input: RequestInfo | URL) => {
+    const { host } = new URL(input instanceof Request ? input.url : input)
+    return up.has(host) ? Response.json({ healthy: true }) : new Response(null, { status: 503 })
+  }
+  const view = () => (
+    <ServerProvider defaultServer={defaultServer} servers={[local, lab]}>
+      <ConnectionGate startup={startup}>界面</ConnectionGate>
+    </ServerProvider>
+  )
+  await mount(view, { platform: createTestPlatform({ fetch }), locale: "zh" })
+  /** The page's text when so much more time has passed. */
+  async function after(ms: number) {
+    for (let passed = 0; passed < ms; passed += 50) await vi.advanceTimersByTimeAsync(50)
+    return document.body.textContent.trim()
+  }
+  return { up, after }
+}
+
+test("waits for a local server that is still starting, and keeps the interface covered until the start has ended", async () => {
+  const startup = Promise.withResolvers<void>()
+  const { up, after } = await openGate("local", startup.promise)
+  expect(await after(4000)).not.toContain("无法连接")
+  up.add("local")
+  expect(await after(1500)).toContain("界面")
+  expect(document.querySelector("[data-starting]")).not.toBeNull()
+  startup.reject(new Error("no folder"))
+  expect(await after(50)).toBe("界面")
+})
+
+test("gives a local server up after ten seconds, and goes on by itself when it answers", async () => {
+  const { up, after } = await openGate("local")
+  expect(await after(9500)).not.toContain("无法连接")
+  expect(await after(1000)).toContain("无法连接到 本机")
+  up.add("local")
+  expect(await after(2500)).toBe("界面")
+})
+
+test("asks a server with an address once, and offers the others", async () => {
+  const { up, after } = await openGate("http://lab")
+  up.add("local")
+  expect(await after(500)).toContain("无法连接到 实验室")
+  document.querySelector<HTMLElement>("section button")!.click()
+  expect(await after(500)).toBe("界面")
+})

@@ -232,5 +232,5 @@ export function useSendingServer(): Accessor<SendingServer> {
   return () => ({ sdk: sdk(), sync: sync() })
 }
 
-const isBlank = ({ prompt, context, mode }: Written) =>
+export const isBlank = ({ prompt, context, mode }: Written) =>
   !promptText(prompt).trim() && (mode === "shell" || !(prompt.some(isImage) || context.some(isCommentItem)))

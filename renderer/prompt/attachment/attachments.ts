@@ -1,0 +1,135 @@
+// Turns what is pasted, dropped or picked into parts of the prompt.
+
+import { onCleanup } from "solid-js"
+import { useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { type ImagePart, type InlinePart, isImage, textPart } from "../state/parts.ts"
+import type { PromptState } from "../state/state.ts"
+import { asUtf8, attachmentMime } from "./type.ts"
+
+export type DragKind = "image" | "@mention"
+
+interface AttachmentsInput {
+  /** The prompt that is shown now. A file that is slow to read still lands in it. */
+  capture: () => PromptState
+  /** Puts the part at the caret. */
+  addPart: (part: InlinePart) => void
+  /** Where the picker opens. */
+  directory: () => string
+  setDraggingType: (kind: DragKind | undefined) => void
+}
+
+/** What the app's own file trees put in front of the path that is dragged. */
+const PATH_PREFIX = "file:"
+
+export function createPromptInputV2Attachments(input: AttachmentsInput) {
+  const [platform, dialog, { t, locale }] = [usePlatform(), useDialog(), useLanguage()]
+  let pending: Promise<void> | undefined
+
+  /** Files keep the order in which they were given. Warns once, and only when none of them is supported. */
+  function addAttachments(files: readonly File[], target = input.capture(), fromClipboard = false) {
+    async function addAll() {
+      const supported = []
+      for (const file of files) supported.push(await add(file, target, fromClipboard).catch(failed(file)))
+      if (files.length === 0 || supported.includes(true)) return
+      const description = t("prompt.toast.pasteUnsupported.description")
+      showToast({ title: t("prompt.toast.pasteUnsupported.title"), description })
+    }
+    const adding = (pending ?? Promise.resolve()).then(addAll).finally(() => {
+      if (pending === adding) pending = undefined
+    })
+    pending = adding
+    return adding
+  }
+
+  /** False when the file's type is not supported. */
+  async function add(file: File, target: PromptState, fromClipboard: boolean) {
+    const mime = await attachmentMime(file)
+    if (!mime) return false
+    const bytes = mime === "text/plain" ? await asUtf8(file, locale() === "zht" ? "big5" : "gb18030") : file
+    const blob = await platform.draftStore.putBlob(bytes)
+    const sourcePath = platform.getPathForFile?.(file) || undefined
+    const part: ImagePart = { type: "image", id: crypto.randomUUID(), filename: file.name, sourcePath, mime, blob }
+    // Each picture from the system clipboard gets a new name.
+    const isSame = (other: ImagePart) =>
+      other.blob.id === blob.id &&
+      other.sourcePath === sourcePath &&
+      (sourcePath !== undefined || fromClipboard || other.filename === file.name)
+    if (target.current().filter(isImage).some(isSame)) showToast(t("prompt.toast.attachmentDuplicate"))
+    else target.set([...target.current(), part])
+    return true
+  }
+
+  const failed = (file: File) => (error: unknown) => {
+    report(t("prompt.toast.attachmentFailed", { name: file.name }), error)
+    return true
+  }
+
+  async function handlePaste(event: ClipboardEvent) {
+    const { clipboardData } = event
+    if (!clipboardData) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (clipboardData.files.length > 0) return addAttachments([...clipboardData.files])
+    const text = clipboardData.getData("text/plain")
+    if (text) return input.addPart(textPart(text.replace(/\r\n?/g, "\n")))
+    const target = input.capture()
+    const image = await platform.readClipboardImage?.()
+    if (image) await addAttachments([image], target, true)
+  }
+
+  /** The whole window takes drops, for as long as the reactive owner lives. */
+  function listenForDrops() {
+    const listening = new AbortController()
+    onCleanup(() => listening.abort())
+    const listen = (type: "dragover" | "dragleave" | "drop", listener: (event: DragEvent) => unknown) =>
+      document.addEventListener(type, listener, { signal: listening.signal })
+
+    listen("dragover", (event) => {
+      if (dialog.active) return
+      event.preventDefault()
+      const types = event.dataTransfer?.types ?? []
+      if (types.includes("Files")) input.setDraggingType("image")
+      else if (types.includes("text/plain")) input.setDraggingType("@mention")
+    })
+    listen("dragleave", (event) => event.relatedTarget ?? input.setDraggingType(undefined))
+    listen("drop", handleDrop)
+  }
+
+  function handleDrop(event: DragEvent) {
+    input.setDraggingType(undefined)
+    if (dialog.active || !event.dataTransfer) return
+    event.preventDefault()
+    // A file manager may send its files and their "file:" addresses together.
+    if (event.dataTransfer.files.length > 0) return void addAttachments([...event.dataTransfer.files])
+    const text = event.dataTransfer.getData("text/plain")
+    const path = text.startsWith(PATH_PREFIX) && text.slice(PATH_PREFIX.length)
+    if (path) input.addPart({ ...textPart(`@${path}`), type: "file", path })
+  }
+
+  async function pick() {
+    const target = input.capture()
+    if (!platform.openAttachmentPickerDialog) return pickInPage((files) => void addAttachments(files, target))
+    await platform
+      .openAttachmentPickerDialog({ multiple: true, defaultPath: input.directory() }, (file) =>
+        addAttachments([file], target)
+      )
+      .catch((error: unknown) => report(t("common.requestFailed"), error))
+  }
+
+  /** `pending` answers the files that are still being read, if any: a prompt must not leave without them. */
+  return { handlePaste, listenForDrops, pick, pending: () => pending }
+}
+
+function pickInPage(onFiles: (files: File[]) => void) {
+  const chooser = Object.assign(document.createElement("input"), { type: "file", multiple: true })
+  chooser.addEventListener("change", () => onFiles([...(chooser.files ?? [])]))
+  chooser.click()
+}
+
+function report(title: string, error: unknown) {
+  console.warn("Could not attach a file", error)
+  showToast({ variant: "error", title, description: error instanceof Error ? error.message : String(error) })
+}

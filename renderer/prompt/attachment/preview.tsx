@@ -1,0 +1,27 @@
+import { Dialog } from "@kobalte/core/dialog"
+import { IconButton } from "#renderer/kit/control/button.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import "./preview.css"
+
+/** One picture over the whole window. Show it through the dialog stack. */
+export function ImagePreview(props: { src: string; alt?: string | undefined }) {
+  const { t } = useI18n()
+  const name = () => props.alt || t("ui.imagePreview.alt")
+  return (
+    <Dialog.Content data-component="image-preview" data-slot="image-preview-content">
+      <div data-slot="image-preview-header">
+        <Dialog.Title data-slot="image-preview-title">{name()}</Dialog.Title>
+        <Dialog.CloseButton
+          as={IconButton}
+          data-slot="image-preview-close"
+          icon="close"
+          variant="ghost"
+          aria-label={t("ui.common.close")}
+        />
+      </div>
+      <div data-slot="image-preview-body">
+        <img src={props.src} alt={name()} />
+      </div>
+    </Dialog.Content>
+  )
+}

@@ -1,0 +1,16 @@
+const texts = {
+  "ui.common.file": "File",
+  "ui.imagePreview.alt": "Image preview",
+  "prompt.context.removeFile": "Remove file",
+  "prompt.attachment.lost": "Missing, attach it again",
+  "prompt.toast.pasteUnsupported.title": "This kind of file can't be attached",
+  "prompt.toast.pasteUnsupported.description":
+    "Attach images, PDFs or text files. Put other files in the project folder and mention them with @.",
+  "prompt.toast.attachmentDuplicate": "This file is already attached.",
+  "prompt.toast.attachmentFailed": "Could not attach “{{name}}”"
+} as const
+export default texts
+
+declare module "#renderer/kit/language/texts.ts" {
+  interface Texts extends Readonly<typeof texts> {}
+}

@@ -1,0 +1,14 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "ui.common.file": "文件",
+  "ui.imagePreview.alt": "图片预览",
+  "prompt.context.removeFile": "移除文件",
+  "prompt.attachment.lost": "已丢失，请重新添加",
+  "prompt.toast.pasteUnsupported.title": "无法添加这种文件",
+  "prompt.toast.pasteUnsupported.description":
+    "附件支持图片、PDF 和文本文件。其他文件可以放进项目文件夹，再用 @ 引用。",
+  "prompt.toast.attachmentDuplicate": "这个文件已经添加过了。",
+  "prompt.toast.attachmentFailed": "无法添加“{{name}}”"
+} satisfies Translation<typeof en>

@@ -1,0 +1,13 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "ui.common.file": "檔案",
+  "ui.imagePreview.alt": "圖片預覽",
+  "prompt.context.removeFile": "移除檔案",
+  "prompt.attachment.lost": "已遺失，請重新加入",
+  "prompt.toast.pasteUnsupported.title": "無法加入這種檔案",
+  "prompt.toast.pasteUnsupported.description": "附件支援圖片、PDF 和文字檔。其他檔案可以放進專案資料夾，再用 @ 引用。",
+  "prompt.toast.attachmentDuplicate": "這個檔案已經加入過了。",
+  "prompt.toast.attachmentFailed": "無法加入「{{name}}」"
+} satisfies Translation<typeof en>

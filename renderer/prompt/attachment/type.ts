@@ -1,0 +1,62 @@
+// Which files can be attached, and under which type they reach the model.
+
+const imageMimes = new Set(["image/png", "image/jpeg", "image/gif", "image/webp"])
+
+const mimeByExtension = new Map([
+  ["png", "image/png"],
+  ["jpg", "image/jpeg"],
+  ["jpeg", "image/jpeg"],
+  ["gif", "image/gif"],
+  ["webp", "image/webp"],
+  ["pdf", "application/pdf"]
+])
+
+const textMimes = new Set(
+  ["json", "xml", "yaml", "x-yaml", "toml", "javascript", "sql", "x-sh", "x-tex", "x-latex", "x-bibtex"].map(
+    (subtype) => `application/${subtype}`
+  )
+)
+
+const SAMPLE_BYTES = 4096
+const MAX_CONTROL_SHARE = 0.3
+
+/** A picture type, "application/pdf" or "text/plain". Nothing for a file that is none of these. */
+export async function attachmentMime(file: File) {
+  const declared = file.type.replace(/;.*/s, "").trim().toLowerCase()
+  if (imageMimes.has(declared) || declared === "application/pdf") return declared
+  const named = mimeByExtension.get(/\.([^.]*)$/.exec(file.name)?.[1]?.toLowerCase() ?? "")
+  if (named && (!declared || declared === "application/octet-stream")) return named
+  const isText = textMimes.has(declared) || /^text\/|\+(json|xml)$/.test(declared) || (await looksLikeText(file))
+  return isText ? "text/plain" : undefined
+}
+
+/** The server reads text as UTF-8, while Chinese Windows programs write GB18030 or Big5, and spreadsheets UTF-16. */
+export async function asUtf8(file: Blob, chineseEncoding: "gb18030" | "big5" = "gb18030") {
+  const bytes = new Uint8Array(await file.arrayBuffer())
+  if (decode(bytes, "utf-8") !== undefined) return file
+  const marked = { "255,254": "utf-16le", "254,255": "utf-16be" }[bytes.slice(0, 2).join()]
+  const text = decode(bytes, marked ?? chineseEncoding) ?? decode(bytes, "gb18030") ?? decodeLeniently(bytes)
+  return new Blob([text], { type: "text/plain" })
+}
+
+async function looksLikeText(file: File) {
+  const sample = new Uint8Array(await file.slice(0, SAMPLE_BYTES).arrayBuffer())
+  const controls = sample.filter((byte) => byte < 9 || (byte > 13 && byte < 32))
+  return !sample.includes(0) && (sample.length === 0 || controls.length / sample.length <= MAX_CONTROL_SHARE)
+}
+
+function decode(bytes: Uint8Array, encoding: string) {
+  try {
+    return new TextDecoder(encoding, { fatal: true }).decode(bytes)
+  } catch {
+    // Failing is how the decoder says that the bytes are not in its encoding.
+    return undefined
+  }
+}
+
+/** Either UTF-8 with a few broken characters, as in a log that was cut, or a Western code page. */
+function decodeLeniently(bytes: Uint8Array) {
+  const text = new TextDecoder().decode(bytes)
+  const [broken, wide] = [text.match(/\uFFFD/g)?.length ?? 0, text.match(/\P{ASCII}/gu)?.length ?? 0]
+  return broken * 10 < wide ? text : new TextDecoder("windows-1252").decode(bytes)
+}

@@ -1,0 +1,87 @@
+// Ties the comments of a prompt to the line comments that they mirror in the review and the file views.
+
+import { batch } from "solid-js"
+import { useComments } from "#renderer/state/directory/comments.ts"
+import { useFile } from "#renderer/state/file/file.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import type { PromptInputControls } from "../composer/controls.ts"
+import type { PromptHistoryComment } from "../history/entries.ts"
+import type { PromptContextItem } from "../state/items.ts"
+import { selectionFromLines } from "../state/parts.ts"
+import { usePrompt } from "../state/prompt.ts"
+
+/** A view that has only just been opened takes a few frames to hear of the comment that it is to show. */
+const FOCUS_REPEATS = 6
+
+export function usePromptComments(session: () => PromptInputControls["session"]) {
+  const [prompt, comments, files, layout, sync] = [usePrompt(), useComments(), useFile(), useLayout(), useSync()]
+
+  const capture = () => prompt.context.items().flatMap((item) => historyComment(item) ?? [])
+
+  function historyComment(item: PromptContextItem): PromptHistoryComment | undefined {
+    const { path, commentID, commentOrigin: origin, preview } = item
+    const [comment, stored] = [item.comment?.trim(), comments.list(path).find(({ id }) => id === commentID)]
+    const lines =
+      stored?.selection ?? (item.selection && { start: item.selection.startLine, end: item.selection.endLine })
+    if (!comment || !lines) return undefined
+    const time = stored?.time ?? Date.now()
+    return { id: commentID ?? item.key, path, selection: { ...lines }, comment, time, origin, preview }
+  }
+
+  function restore(kept: readonly PromptHistoryComment[]) {
+    comments.replace(
+      kept.map(({ id, path, selection, comment, time }) => ({
+        id,
+        file: path,
+        selection: { ...selection },
+        comment,
+        time
+      }))
+    )
+    prompt.context.replaceComments(
+      kept.map(({ id, path, selection, comment, origin, preview }) => ({
+        type: "file",
+        path,
+        selection: selectionFromLines(selection),
+        comment,
+        commentID: id,
+        commentOrigin: origin,
+        preview
+      }))
+    )
+  }
+
+  function remove({ key, path, commentID }: PromptContextItem) {
+    batch(() => {
+      prompt.context.remove(key)
+      if (commentID) comments.remove(path, commentID)
+    })
+  }
+
+  /** Shows the comment where it was written. */
+  async function open({ path, commentID, commentOrigin }: PromptContextItem) {
+    if (!commentID) return
+    const { id, tabs, reviewPanel } = session()
+    const isChanged = id !== undefined && sync().data.session_diff[id]?.some((diff) => diff.file === path)
+    const inReview = commentOrigin === "review" || (commentOrigin !== "file" && isChanged)
+    const tab = inReview ? "review" : files.tab(path)
+    comments.setActive({ file: path, id: commentID })
+    if (!reviewPanel.opened()) reviewPanel.open()
+    layout.fileTree.setTab(inReview ? "changes" : "all")
+    if (!inReview) tabs.open(tab)
+    tabs.setActive(tab)
+    if (!inReview) await files.load(path)
+
+    for (let round = 0; round <= FOCUS_REPEATS; round++) {
+      await nextFrame()
+      comments.setFocus({ file: path, id: commentID })
+      await nextFrame()
+      if (comments.focus()?.id !== commentID) return
+    }
+  }
+
+  return { capture, restore, remove, open }
+}
+
+const nextFrame = () => new Promise(requestAnimationFrame)

@@ -1,0 +1,188 @@
+// The editor's logic: it runs events through the state machine, and decides what each key does.
+
+import { batch, createEffect, createSignal, on, onCleanup, untrack } from "solid-js"
+import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
+import { createPromptInputV2Attachments } from "../attachment/attachments.ts"
+import { registerEditor } from "../composer/handle.ts"
+import type { PromptHistoryComment } from "../history/entries.ts"
+import { type Browsing, canNavigateHistoryAtCursor, navigatePromptHistory } from "../history/navigation.ts"
+import type { PromptHistory } from "../history/store.ts"
+import { type InlinePart, promptLength, promptText, textPart } from "../state/parts.ts"
+import type { PromptSession } from "../state/stored.ts"
+import { activeSuggestionID, initialState, mentionQuery, transitionPromptInputV2 } from "./machine.ts"
+import type { PromptInputV2Command, PromptInputV2Event } from "./machine.ts"
+import { createPromptInputV2Store } from "./store.ts"
+import { createSuggestionList, type SuggestionSources } from "./suggestion/list.ts"
+import { createSurface, type Surface } from "./surface/surface.ts"
+
+interface ControllerInput {
+  prompt: PromptSession
+  directory: () => string
+  sources: SuggestionSources
+  history: Pick<PromptHistory, "entries">
+  /** The comments that go into the history with a prompt, and come back with it. */
+  comments: { capture: () => PromptHistoryComment[]; restore: (comments: readonly PromptHistoryComment[]) => void }
+  working: () => boolean
+  onSubmit: () => void
+  onStop: () => void
+}
+
+export function createPromptInputV2Controller(input: ControllerInput) {
+  const { prompt } = input
+  const store = createPromptInputV2Store(prompt)
+  const [state, setState] = createSignal(initialState)
+  const [surface, setSurface] = createSignal<Surface>()
+  const list = createSuggestionList(() => state().popover, input.sources)
+  const ids = () => list.rows().map(({ id }) => id)
+  const attachments = createPromptInputV2Attachments({
+    capture: prompt.capture,
+    addPart,
+    directory: input.directory,
+    setDraggingType: (kind) =>
+      kind === state().drag || dispatch(kind ? { type: "drag.enter", kind } : { type: "drag.leave" })
+  })
+  let browsing: Browsing | undefined
+  /** Tab or Enter came before the search had answered, and counts for its best row. */
+  let isChoiceWaiting = false
+
+  // Mode, list and history position belong to the prompt that was shown.
+  createEffect(on(prompt.capture, reset, { defer: true }))
+
+  createEffect(() => {
+    if (state().popover.type === "closed" || list.loading()) return
+    const listed = ids()
+    untrack(() => {
+      const active = activeSuggestionID(state())
+      if (active ? !listed.includes(active) : listed.length > 0) dispatch({ type: "popover.results", ids: listed })
+      if (isChoiceWaiting && listed[0]) execute({ type: "suggestion.select", id: listed[0] })
+      isChoiceWaiting = false
+    })
+  })
+
+  function reset() {
+    browsing = undefined
+    setState(initialState)
+  }
+
+  /** True when the event was a key, and is used up. */
+  function dispatch(event: PromptInputV2Event) {
+    const before = untrack(state)
+    const { state: next, commands, handled } = transitionPromptInputV2(before, event, prompt.store[0])
+    if (event.type !== "popover.results") isChoiceWaiting = false
+    if (next.mode !== before.mode) browsing = undefined
+    setState(next)
+    const action = event.type === "popover.select" && event.item.action
+    if (!action) {
+      commands.forEach(execute)
+      return handled
+    }
+    if (before.popover.type !== "command-menu") store.setInline([textPart("")], 0)
+    surface()?.focus()
+    action()
+    return handled
+  }
+
+  function execute(command: PromptInputV2Command) {
+    switch (command.type) {
+      case "draft.setText":
+        return store.setText(command.value)
+      case "draft.prependText":
+        return store.prependText(command.value)
+      case "draft.addText":
+        return addPart(textPart(command.value))
+      case "mention.add":
+        return command.item.mention && addPart(command.item.mention, mentionQuery(prompt.store[0])?.start)
+      case "focus.editor":
+        return surface()?.focus()
+      case "suggestion.select": {
+        const item = list.rows().find(({ id }) => id === command.id)
+        return void (item && dispatch({ type: "popover.select", item }))
+      }
+    }
+  }
+
+  /** Through the element where that is possible, because only then can the user undo it. */
+  function addPart(part: InlinePart, start?: number) {
+    if (surface()?.insert(part.type === "text" ? [part] : [part, textPart(" ")], start)) return
+    if (part.type === "text") store.addText(part.content)
+    else store.addMention(part, start)
+    onInput()
+  }
+
+  function onInput() {
+    browsing = undefined
+    dispatch({ type: "input.changed" })
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (!isComposing(event) && !surface()?.composing() && useKey(event)) event.preventDefault()
+  }
+
+  function useKey(event: KeyboardEvent) {
+    const { ctrlKey, metaKey, altKey, shiftKey, repeat } = event
+    const [key, ctrl] = [latinKey(event), ctrlKey && !metaKey && !altKey && !shiftKey]
+    const isEarly = list.loading() && !activeSuggestionID(state()) && (key === "tab" || key === "enter")
+    if (dispatch({ type: "key.down", key, ctrl, ids: ids() })) {
+      isChoiceWaiting = isEarly
+      return true
+    }
+    if (input.working() && (key === "escape" || (ctrl && key === "g"))) {
+      if (!repeat) input.onStop()
+      return true
+    }
+    if (key === "enter" && !shiftKey) {
+      if (!repeat) input.onSubmit()
+      return true
+    }
+    const direction = key === "arrowup" ? "up" : key === "arrowdown" ? "down" : undefined
+    return direction !== undefined && !ctrlKey && !metaKey && !altKey && browse(direction)
+  }
+
+  function browse(direction: "up" | "down") {
+    const selection = surface()?.selection()
+    if (!selection || selection.start !== selection.end) return false
+    if (!canNavigateHistoryAtCursor(direction, promptText(prompt.current()), selection.end, !!browsing)) return false
+    const current = { prompt: prompt.current(), comments: input.comments.capture() }
+    const step = navigatePromptHistory({ direction, entries: input.history.entries(state().mode), browsing, current })
+    if (!step) return false
+    const cursor = step.cursor === "start" ? 0 : promptLength(step.entry.prompt)
+    browsing = step.browsing
+    batch(() => {
+      input.comments.restore(step.entry.comments)
+      prompt.set(step.entry.prompt, cursor)
+    })
+    surface()?.setCaret(cursor)
+    return true
+  }
+
+  /** The controller outlives its view, which leaves the page while a question stands in its place. */
+  function attach(element: HTMLElement) {
+    const onCaretMove = () => state().popover.type === "context" && dispatch({ type: "input.changed" })
+    const attached = createSurface(element, { prompt, onInput, onCaretMove })
+    setSurface(attached)
+    registerEditor(attached)
+    attachments.listenForDrops()
+    onCleanup(() => setSurface((current) => (current === attached ? undefined : current)))
+  }
+
+  return {
+    get state() {
+      return state()
+    },
+    dispatch,
+    attach,
+    surface,
+    onKeyDown,
+    onPaste: (event: ClipboardEvent) => void attachments.handlePaste(event),
+    /** The prompt has been sent. */
+    endBrowsing: () => void (browsing = undefined),
+    restoreFocus: () => surface()?.focus(),
+    suggestions: list.rows,
+    searching: list.loading,
+    parts: prompt.current,
+    attachments: store.attachments,
+    removeAttachment: store.removeAttachment,
+    pendingAttachments: attachments.pending,
+    pick: attachments.pick
+  }
+}

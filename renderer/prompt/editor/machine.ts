@@ -1,0 +1,173 @@
+// The editor's mode and open list. A pure function decides how they change and what is to be done about it.
+
+import type { DragKind } from "../attachment/attachments.ts"
+import { isImage, promptLength, type PromptMode, promptText } from "../state/parts.ts"
+import type { PromptRecord } from "../state/state.ts"
+import { withOffsets } from "./store.ts"
+import type { PromptInputV2Suggestion } from "./suggestion/rows.ts"
+
+export interface PromptInputV2State {
+  mode: PromptMode
+  popover: { type: "closed" } | OpenList
+  drag: DragKind | undefined
+  /** The key of the comment whose card is highlighted. */
+  activeContextID: string | undefined
+}
+
+/** The query of "command-menu" stands in a field of its own, that of the others in the prompt. */
+interface OpenList {
+  type: "context" | "command-inline" | "command-menu"
+  query: string
+  activeID?: string | undefined
+}
+
+interface KeyDown {
+  type: "key.down"
+  /** In lower case. Never a key of an input method. */
+  key: string
+  /** Control without any other modifier. */
+  ctrl: boolean
+  ids: readonly string[]
+}
+
+export type PromptInputV2Event =
+  | KeyDown
+  | { type: "input.changed" | "commands.open" | "context.open" | "popover.close" | "mode.shell" | "mode.normal" }
+  | { type: "popover.query"; value: string }
+  | { type: "popover.results"; ids: readonly string[] }
+  | { type: "popover.active" | "context.active"; id: string }
+  | { type: "popover.select"; item: PromptInputV2Suggestion }
+  | { type: "drag.enter"; kind: DragKind }
+  | { type: "drag.leave" }
+
+export type PromptInputV2Command =
+  | { type: "draft.setText" | "draft.prependText" | "draft.addText"; value: string }
+  | { type: "mention.add"; item: PromptInputV2Suggestion }
+  | { type: "suggestion.select"; id: string }
+  | { type: "focus.editor" }
+
+export interface PromptInputV2Result {
+  state: PromptInputV2State
+  commands: readonly PromptInputV2Command[]
+  /** The key is used up. */
+  handled: boolean
+}
+
+const closed = { type: "closed" } as const
+const focusEditor = { type: "focus.editor" } as const
+
+export const initialState: PromptInputV2State = {
+  mode: "normal",
+  popover: closed,
+  drag: undefined,
+  activeContextID: undefined
+}
+
+export function transitionPromptInputV2(
+  state: PromptInputV2State,
+  event: PromptInputV2Event,
+  record: Readonly<PromptRecord>
+): PromptInputV2Result {
+  const { popover } = state
+  const withList = (change: Partial<OpenList>) =>
+    result(popover.type === "closed" ? state : { ...state, popover: { ...popover, ...change } })
+
+  switch (event.type) {
+    case "input.changed":
+      return inputChanged(state, record)
+    case "key.down":
+      return popover.type === "closed" ? keyWithoutList(state, event, record) : keyInList(state, popover, event)
+    case "commands.open":
+      return openCommands(state, record)
+    case "context.open":
+      return openContext(state, record)
+    case "popover.query":
+      return withList({ query: event.value, activeID: undefined })
+    case "popover.results":
+      return withList({ activeID: event.ids.find((id) => id === activeSuggestionID(state)) ?? event.ids[0] })
+    case "popover.active":
+      return withList({ activeID: event.id })
+    case "popover.close":
+      return result({ ...state, popover: closed })
+    case "popover.select":
+      return result({ ...state, popover: closed }, [selectionCommand(state, event.item), focusEditor])
+    case "mode.shell":
+      return result({ ...state, mode: "shell", popover: closed })
+    case "mode.normal":
+      return result({ ...state, mode: "normal" })
+    case "drag.enter":
+      return result({ ...state, drag: event.kind })
+    case "drag.leave":
+      return result({ ...state, drag: undefined })
+    case "context.active":
+      return result({ ...state, activeContextID: state.activeContextID === event.id ? undefined : event.id })
+  }
+}
+
+export const activeSuggestionID = ({ popover }: PromptInputV2State) =>
+  popover.type === "closed" ? undefined : popover.activeID
+
+/** The "@" and the letters before the caret. The "@" of a mail address or of a finished mention begins none. */
+export function mentionQuery(record: Readonly<PromptRecord>) {
+  const before = textBeforeCaret(record)
+  const start = before.lastIndexOf("@")
+  const query = before.slice(start + 1)
+  if (start < 0 || /\s/.test(query) || !endsAtWordBoundary(before.slice(0, start))) return undefined
+  const parts = withOffsets(record.prompt)
+  const isPlain = parts.some((part) => part.type === "text" && part.start <= start && before.length <= part.end)
+  return isPlain ? { start, query } : undefined
+}
+
+function inputChanged(state: PromptInputV2State, record: Readonly<PromptRecord>) {
+  const text = promptText(record.prompt)
+  if (state.mode === "normal" && text === "!")
+    return result({ ...state, mode: "shell", popover: closed }, [{ type: "draft.setText", value: "" }])
+  const mention = mentionQuery(record)
+  if (mention) return result({ ...state, popover: { type: "context", query: mention.query } })
+  if (/^\/\S*$/.test(text)) return result({ ...state, popover: { type: "command-inline", query: text.slice(1) } })
+  return result(state.popover.type === "command-menu" ? state : { ...state, popover: closed })
+}
+
+function openCommands(state: PromptInputV2State, { prompt, context }: Readonly<PromptRecord>) {
+  const isPopulated = promptText(prompt).trim() || prompt.some(isImage) || context.items.length > 0
+  if (isPopulated) return result({ ...state, popover: { type: "command-menu", query: "" } })
+  const popover = { type: "command-inline", query: "" } as const
+  return result({ ...state, popover }, [{ type: "draft.setText", value: "/" }, focusEditor])
+}
+
+function openContext(state: PromptInputV2State, record: Readonly<PromptRecord>) {
+  const value = endsAtWordBoundary(textBeforeCaret(record)) ? "@" : " @"
+  return result({ ...state, popover: { type: "context", query: "" } }, [focusEditor, { type: "draft.addText", value }])
+}
+
+function selectionCommand({ popover }: PromptInputV2State, item: PromptInputV2Suggestion): PromptInputV2Command {
+  if (item.kind !== "command") return { type: "mention.add", item }
+  return { type: popover.type === "command-menu" ? "draft.prependText" : "draft.setText", value: `${item.label} ` }
+}
+
+function keyWithoutList(state: PromptInputV2State, { key }: KeyDown, { prompt }: Readonly<PromptRecord>) {
+  const leavesShell = state.mode === "shell" && (key === "escape" || (key === "backspace" && !promptLength(prompt)))
+  return leavesShell ? result({ ...state, mode: "normal" }, [], true) : result(state)
+}
+
+function keyInList(state: PromptInputV2State, list: OpenList, { key, ctrl, ids }: KeyDown) {
+  if (key === "escape" || (ctrl && key === "g")) return result({ ...state, popover: closed }, [focusEditor], true)
+  if (key === "tab" || key === "enter")
+    return result(state, list.activeID ? [{ type: "suggestion.select", id: list.activeID }] : [], true)
+  const step = key === "arrowdown" || (ctrl && key === "n") ? 1 : key === "arrowup" || (ctrl && key === "p") ? -1 : 0
+  if (step === 0) return result(state)
+  const index = ids.findIndex((id) => id === list.activeID)
+  const activeID = ids.at(index < 0 ? Math.min(step, 0) : (index + step) % ids.length)
+  return result({ ...state, popover: { ...list, activeID } }, [], true)
+}
+
+const textBeforeCaret = ({ prompt, cursor }: Readonly<PromptRecord>) => promptText(prompt).slice(0, cursor)
+
+/** Chinese has no spaces between words, so any of its characters and marks ends one. */
+const endsAtWordBoundary = (text: string) => /(^|[\s\p{sc=Han}\u3000-\u303f\uff00-\uffef“”])$/u.test(text.slice(-2))
+
+const result = (
+  state: PromptInputV2State,
+  commands: readonly PromptInputV2Command[] = [],
+  handled = false
+): PromptInputV2Result => ({ state, commands, handled })

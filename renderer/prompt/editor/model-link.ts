@@ -1,0 +1,38 @@
+import { type Accessor, createEffect, untrack } from "solid-js"
+import { keyOfModel, sameModel } from "#renderer/state/model/key.ts"
+import type { ModelSelection } from "#renderer/state/model/selection.ts"
+import { usePrompt } from "../state/prompt.ts"
+import type { PromptState } from "../state/state.ts"
+import type { PromptSession } from "../state/stored.ts"
+
+/** Stores a choice that would otherwise end with the page in the prompt, and takes it up again from there. */
+export function useStoredModel(unsaved: Accessor<ModelSelection | undefined>) {
+  const prompt = usePrompt()
+  let restored: PromptSession | undefined
+  createEffect(() => {
+    const [state, selection] = [prompt.capture(), unsaved()]
+    if (!selection || !state.ready()) return
+    if (restored !== state) untrack(() => restorePromptModel(state, selection))
+    restored = state
+    syncPromptModel(state, selection)
+  })
+}
+
+function restorePromptModel(prompt: PromptState, selection: ModelSelection) {
+  const stored = prompt.model.current()
+  if (!stored || isChosen(prompt, selection)) return
+  selection.set(stored)
+  selection.variant.set(stored.variant ?? undefined)
+}
+
+function syncPromptModel(prompt: PromptState, selection: ModelSelection) {
+  const model = selection.current()
+  if (model && !isChosen(prompt, selection))
+    prompt.model.set({ ...keyOfModel(model), variant: selection.variant.current() })
+}
+
+function isChosen(prompt: PromptState, selection: ModelSelection) {
+  const [stored, model] = [prompt.model.current(), selection.current()]
+  if (!stored || !model) return false
+  return sameModel(stored, keyOfModel(model)) && (stored.variant ?? undefined) === selection.variant.current()
+}

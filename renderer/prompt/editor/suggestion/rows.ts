@@ -1,0 +1,81 @@
+// The rows of the "@" and "/" lists, made from what the project offers.
+
+import type { AgentInfo } from "#common/agent.ts"
+import type { CommandInfo } from "#common/command.ts"
+import type { CommandOption } from "#renderer/platform/command/command.ts"
+import type { McpResourceV2, ReferenceInfo } from "#renderer/sync/server/api/records.ts"
+import { type AgentMention, type FileMention, textPart } from "../../state/parts.ts"
+import { DIRECTORY_MIME } from "../surface/markup.ts"
+
+export interface PromptInputV2Suggestion {
+  id: string
+  kind: "command" | "agent" | "file" | "reference" | "resource"
+  label: string
+  description?: string | undefined
+  keybind?: readonly string[]
+  /** Decides the icon. */
+  path?: string
+  /** What choosing the row puts into the prompt. */
+  mention?: FileMention | AgentMention
+  /** What choosing the row does instead. */
+  action?: () => void
+}
+
+type Row = PromptInputV2Suggestion
+type Resource = Pick<McpResourceV2, "server" | "name" | "uri"> & { mimeType?: string | undefined }
+
+export const fileRow = (path: string): Row => ({
+  id: `file:${path}`,
+  kind: "file",
+  label: path,
+  path,
+  mention: { ...labelled(path), type: "file", path }
+})
+
+export const agentRow = ({ name, description }: AgentInfo): Row => ({
+  id: `agent:${name}`,
+  kind: "agent",
+  label: name,
+  description,
+  mention: { ...labelled(name), type: "agent", name }
+})
+
+export const referenceRow = ({ name, path, description }: ReferenceInfo): Row => ({
+  id: `reference:${name}`,
+  kind: "reference",
+  label: name,
+  description,
+  path,
+  mention: { ...labelled(name), type: "file", path, mime: DIRECTORY_MIME, filename: name }
+})
+
+export function resourceRow({ server, name, uri, mimeType: mime = "text/plain" }: Resource): Row {
+  const { content: value, start, end } = labelled(name)
+  const source = { type: "resource", text: { value, start, end }, clientName: server, uri } as const
+  return {
+    id: `resource:${server}:${uri}`,
+    kind: "resource",
+    label: name,
+    description: server,
+    mention: { ...labelled(name), type: "file", path: uri, url: uri, mime, filename: name, source }
+  }
+}
+
+/** A prompt that the server expands when the message is sent. */
+export const serverCommandRow = ({ name, description }: CommandInfo): Row => ({
+  id: `custom:${name}`,
+  kind: "command",
+  label: `/${name}`,
+  description
+})
+
+export const appCommandRow = (option: CommandOption, keybind: readonly string[], action: () => void): Row => ({
+  id: option.id,
+  kind: "command",
+  label: `/${option.slash}`,
+  description: option.description ?? option.title,
+  keybind,
+  action
+})
+
+const labelled = (name: string) => textPart(`@${name}`)

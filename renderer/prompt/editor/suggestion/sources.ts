@@ -1,0 +1,51 @@
+import { useQuery } from "@tanstack/solid-query"
+import { createSignal } from "solid-js"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { useFile } from "#renderer/state/file/file.ts"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import type { Query } from "#renderer/sync/read/queries.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { useServerBundle, useServerSDK } from "#renderer/sync/server/context.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import type { PromptInputControls } from "../../composer/controls.ts"
+import type { SuggestionSources } from "./list.ts"
+import { agentRow, appCommandRow, fileRow, referenceRow, resourceRow, serverCommandRow } from "./rows.ts"
+
+/** What the open project and the app offer under "@" and "/". */
+export function useSuggestionSources(controls: () => PromptInputControls): SuggestionSources {
+  const [sdk, serverSDK, server, sync] = [useSDK(), useServerSDK(), useServerSync(), useSync()]
+  const [files, command, bundle] = [useFile(), useCommand(), useServerBundle({ server: () => serverSDK().server })]
+  // Listing resources wakes the MCP servers, so nothing is asked before the first "@".
+  const [isWanted, setWanted] = createSignal(false)
+  const useOnDemand = <Answer>(query: () => Query<Answer>) =>
+    useQuery(
+      () => ({ ...query(), enabled: isWanted() }),
+      () => bundle().queryClient
+    )
+  const references = useOnDemand(() => server().queryOptions.references(sdk().directory))
+  const resources = useOnDemand(() => server().queryOptions.mcpResources(sdk().directory))
+
+  function openFiles() {
+    const { tabs } = controls().session
+    return [tabs.active() ?? [], tabs.all()].flat().flatMap((tab) => files.pathFromTab(tab) ?? [])
+  }
+
+  return {
+    prepareContext: () => setWanted(true),
+    context: () => [
+      ...(references.data ?? []).filter(({ hidden }) => !hidden).map(referenceRow),
+      ...controls()
+        .agents.available.filter(({ hidden, mode }) => !hidden && mode !== "primary")
+        .map(agentRow),
+      ...Object.values(resources.data ?? {}).map(resourceRow),
+      ...[...new Set(openFiles())].map(fileRow)
+    ],
+    searchContextFiles: async (query) => (await files.searchFilesAndDirectories(query)).map(fileRow),
+    commands: () => [
+      ...command.options
+        .filter(({ slash, disabled }) => slash && !disabled)
+        .map((one) => appCommandRow(one, command.keybindParts(one.id), () => command.trigger(one.id, "slash"))),
+      ...sync().data.command.map(serverCommandRow)
+    ]
+  }
+}

@@ -1,0 +1,59 @@
+// Between the page's selection and offsets in the prompt's text.
+
+import { readSegments } from "./markup.ts"
+
+type Point = readonly [node: Node, offset: number]
+
+/** Nothing while the selection lies outside the element. */
+export function editorSelection(element: HTMLElement) {
+  const selection = getSelection()
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined
+  if (!range || !element.contains(range.commonAncestorContainer)) return undefined
+  const start = offsetOf(element, [range.startContainer, range.startOffset])
+  return { start, end: range.collapsed ? start : offsetOf(element, [range.endContainer, range.endOffset]) }
+}
+
+/** An offset inside a mention is taken as its end, one beyond the text as the end of that. */
+export function setEditorCursor(element: HTMLElement, start: number, end = start) {
+  getSelection()?.setBaseAndExtent(...pointAt(element, start), ...pointAt(element, end))
+}
+
+/** The browser does this for keys, but not for a caret that was placed by script. */
+export function scrollCaretIntoView(element: HTMLElement) {
+  const selection = getSelection()
+  if (!selection?.rangeCount || !element.contains(selection.anchorNode)) return
+  if (editorSelection(element)?.end === editorLength(element)) return element.scrollTo({ top: element.scrollHeight })
+  const [caret, box] = [selection.getRangeAt(0).getBoundingClientRect(), element.getBoundingClientRect()]
+  if (caret.height === 0) return
+  const margin = caret.height / 2
+  element.scrollTop += Math.min(0, caret.top - margin - box.top) + Math.max(0, caret.bottom + margin - box.bottom)
+}
+
+export function editorLength(element: HTMLElement) {
+  const last = readSegments(element).at(-1)
+  return last ? last.start + last.text.length : 0
+}
+
+function offsetOf(element: HTMLElement, [container, offset]: Point) {
+  const caret = new Range()
+  caret.setStart(container, offset)
+  let position = 0
+  for (const { node, text, start } of readSegments(element)) {
+    if (node === container && node instanceof Text) return start + Math.min(offset, text.length)
+    if (node === container.childNodes[offset]) return start
+    if (caret.comparePoint(node, 0) > 0) break
+    position = start + text.length
+  }
+  return position
+}
+
+function pointAt(element: HTMLElement, offset: number): Point {
+  const segments = readSegments(element)
+  const segment = segments.find(({ start, text }) => offset <= start + text.length) ?? segments.at(-1)
+  if (!segment) return [element, 0]
+  const { node, text, start } = segment
+  const within = Math.max(0, Math.min(offset - start, text.length))
+  if (node instanceof Text) return [node, within]
+  const parent = node.parentNode ?? element
+  return [parent, [...parent.childNodes].indexOf(node) + (within > 0 ? 1 : 0)]
+}

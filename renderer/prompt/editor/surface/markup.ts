@@ -1,0 +1,118 @@
+// Prompt parts as the content of an editable element, and back.
+
+import { type AgentMention, type FileMention, type InlinePart, textPart } from "../../state/parts.ts"
+import { withOffsets } from "../store.ts"
+
+/** A text node, a line break element or a mention, with the characters of the prompt that it stands for. */
+export interface Segment {
+  node: Text | HTMLElement
+  text: string
+  start: number
+}
+
+export const DIRECTORY_MIME = "application/x-directory"
+
+export function renderPromptInputV2Editor(element: HTMLElement, parts: readonly InlinePart[]) {
+  const filled = parts.filter((part) => part.content)
+  element.replaceChildren(...filled.map(nodeOf))
+  // A final line feed opens no line for the caret unless something follows it.
+  if (filled.at(-1)?.content.endsWith("\n")) element.append(document.createElement("br"))
+}
+
+/** For the browser's editing commands, which take markup. */
+export function markupOf(parts: readonly InlinePart[]) {
+  const holder = document.createElement("div")
+  holder.append(...parts.map(nodeOf))
+  return holder.innerHTML
+}
+
+export function parsePromptInputV2Editor(element: HTMLElement): InlinePart[] {
+  const parts: InlinePart[] = []
+  let [buffer, position] = ["", 0]
+  const flush = () => buffer && parts.push(textPart(buffer))
+  for (const { node, text, start } of readSegments(element)) {
+    if (start > position) buffer += "\n"
+    position = start + text.length
+    if (!isMention(node)) {
+      buffer += text
+      continue
+    }
+    flush()
+    buffer = ""
+    parts.push(mentionOf(node))
+  }
+  if (parts.length === 0 && /^[\n\u200b]*$/.test(buffer)) return [textPart("")]
+  flush()
+  return withOffsets(parts)
+}
+
+/** Counts as the browser draws: blocks stand one line feed apart, and the last break of a block only holds it open. */
+export function readSegments(root: HTMLElement) {
+  const segments: Segment[] = []
+  let position = 0
+  let isBlockOpen = false
+
+  function add(node: Segment["node"], text: string) {
+    if (!text) return
+    if (!isBlockOpen && segments.length > 0) position++
+    isBlockOpen = true
+    segments.push({ node, text, start: position })
+    position += text.length
+  }
+
+  function closeBlock() {
+    const last = segments.at(-1)
+    if (isBlockOpen && last?.text.endsWith("\n")) {
+      last.text = last.text.slice(0, -1)
+      position--
+    }
+    isBlockOpen = false
+  }
+
+  function visit(node: Node) {
+    if (node instanceof Text) return add(node, node.data)
+    if (!(node instanceof HTMLElement)) return
+    if (node.dataset["mention"]) return add(node, node.textContent)
+    if (node.tagName === "BR") return add(node, "\n")
+    const isBlock = node.tagName === "DIV" || node.tagName === "P"
+    if (isBlock) closeBlock()
+    node.childNodes.forEach(visit)
+    if (isBlock) closeBlock()
+  }
+
+  root.childNodes.forEach(visit)
+  closeBlock()
+  return segments
+}
+
+function nodeOf(part: InlinePart) {
+  if (part.type === "text") return document.createTextNode(part.content)
+  const label = Object.assign(document.createElement("span"), { contentEditable: "false", textContent: part.content })
+  for (const [name, value] of Object.entries(attributesOf(part))) if (value) label.dataset[name] = value
+  return label
+}
+
+/** The label carries all of its part, so that undo brings a deleted mention back whole. */
+function attributesOf(part: FileMention | AgentMention) {
+  if (part.type === "agent") return { mention: "agent", name: part.name }
+  const { path, mime, filename, url, selection, source } = part
+  const mention = mime === DIRECTORY_MIME ? "reference" : "file"
+  return { mention, path, mime, filename, url, selection: JSON.stringify(selection), source: JSON.stringify(source) }
+}
+
+const isMention = (node: Node): node is HTMLElement => node instanceof HTMLElement && Boolean(node.dataset["mention"])
+
+function mentionOf({ dataset, textContent }: HTMLElement): FileMention | AgentMention {
+  const { mention, name, path, mime, filename, url, selection, source } = dataset
+  if (mention === "agent") return { ...textPart(textContent), type: "agent", name: name ?? textContent.slice(1) }
+  return {
+    ...textPart(textContent),
+    type: "file",
+    path: path ?? textContent.slice(1),
+    ...(mime && { mime }),
+    ...(filename && { filename }),
+    ...(url && { url }),
+    ...(selection && { selection: JSON.parse(selection) }),
+    ...(source && { source: JSON.parse(source) })
+  }
+}

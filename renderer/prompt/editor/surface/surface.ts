@@ -1,0 +1,109 @@
+// Keeps an editable element and a prompt the same, without disturbing undo or an input method.
+
+import { createComputed, createSignal, on, onCleanup, untrack } from "solid-js"
+import type { EditorHandle } from "../../composer/handle.ts"
+import { type InlinePart, promptLength } from "../../state/parts.ts"
+import type { PromptSession } from "../../state/stored.ts"
+import { createPromptInputV2Store } from "../store.ts"
+import { editorSelection, scrollCaretIntoView, setEditorCursor } from "./caret.ts"
+import { markupOf, parsePromptInputV2Editor, renderPromptInputV2Editor } from "./markup.ts"
+
+export type Surface = ReturnType<typeof createSurface>
+
+interface SurfaceInput {
+  prompt: PromptSession
+  /** The user has changed the text, and the prompt holds it. */
+  onInput: () => void
+  onCaretMove: () => void
+}
+
+/** Lasts as long as the reactive owner. */
+export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMove }: SurfaceInput) {
+  const store = createPromptInputV2Store(prompt)
+  const [composing, setComposing] = createSignal(false)
+  const inlineParts = () => prompt.current().filter((part) => part.type !== "image")
+  const caret = () => editorSelection(element)?.end
+  /** What the element holds, and of which prompt. */
+  let shown: { of: PromptSession; parts: string } | undefined
+  const isShown = () => shown?.of === prompt.capture() && shown.parts === JSON.stringify(inlineParts())
+
+  // Not an effect: whoever has changed the prompt may place the caret in the very next line.
+  createComputed(on([prompt.capture, () => JSON.stringify(inlineParts())], () => composing() || show()))
+
+  /** Rebuilding ends the undo history, so it is only done for changes that came from elsewhere. */
+  function show() {
+    if (isShown()) return
+    shown = { of: prompt.capture(), parts: JSON.stringify(inlineParts()) }
+    renderPromptInputV2Editor(element, inlineParts())
+    if (document.activeElement === element) setCaret(store.cursor())
+  }
+
+  function read() {
+    const parts = parsePromptInputV2Editor(element)
+    shown = { of: prompt.capture(), parts: JSON.stringify(parts) }
+    store.setInline(parts, Math.min(caret() ?? Infinity, promptLength(parts)))
+    onInput()
+  }
+
+  function endComposition({ data }: CompositionEvent) {
+    setComposing(false)
+    if (isShown()) return read()
+    // The prompt was replaced meanwhile, and the composed word joins it.
+    if (data) store.addText(data)
+    shown = undefined
+    show()
+    onInput()
+  }
+
+  function followCaret() {
+    const offset = caret()
+    // A write before the stored prompt has loaded would take its place.
+    if (offset === undefined || composing() || !prompt.ready() || document.activeElement !== element) return
+    if (Math.min(offset, promptLength(prompt.current())) === store.cursor()) return
+    store.setCursor(offset)
+    onCaretMove()
+  }
+
+  function keepPlain(event: InputEvent) {
+    if (/^format|^insert(FromDrop|Paragraph|.*List|Link|HorizontalRule)/.test(event.inputType)) event.preventDefault()
+    if (event.inputType === "insertParagraph") document.execCommand("insertLineBreak")
+  }
+
+  function focus() {
+    if (document.activeElement === element) return
+    const [selection, cursor] = [editorSelection(element), untrack(store.cursor)]
+    element.focus({ preventScroll: true })
+    if (selection === undefined || selection.start === selection.end) setCaret(cursor)
+  }
+
+  function setCaret(offset: number) {
+    if (untrack(composing)) return
+    setEditorCursor(element, offset)
+    scrollCaretIntoView(element)
+  }
+
+  /** Replaces the selection, or the text from `start` to the caret, as one step of undo. False when it can't. */
+  function insert(parts: readonly InlinePart[], start?: number) {
+    if (composing()) return false
+    focus()
+    if (document.activeElement !== element) return false
+    if (start !== undefined) setEditorCursor(element, start, store.cursor())
+    const inserted = document.execCommand("insertHTML", false, markupOf(parts))
+    scrollCaretIntoView(element)
+    return inserted
+  }
+
+  const listening = new AbortController()
+  const options = { signal: listening.signal }
+  onCleanup(() => listening.abort())
+  element.addEventListener("beforeinput", keepPlain, options)
+  element.addEventListener("input", () => composing() || read(), options)
+  element.addEventListener("compositionstart", () => setComposing(true), options)
+  element.addEventListener("compositionend", endComposition, options)
+  // The selection is reported a moment after it has moved, and the next key may be quicker.
+  element.addEventListener("keydown", followCaret, { ...options, capture: true })
+  document.addEventListener("selectionchange", followCaret, options)
+
+  const handle: EditorHandle = { element, focus, caret, setCaret }
+  return { ...handle, composing, insert, selection: () => editorSelection(element) }
+}

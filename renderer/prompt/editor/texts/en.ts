@@ -1,0 +1,39 @@
+const texts = {
+  "ui.promptInput.label": "Message",
+  "ui.promptInput.placeholder.normal": "Say what you want to write. {{at}} mentions a file, {{slash}} picks a command",
+  "ui.promptInput.placeholder.reply": "Carry on. {{at}} mentions a file, {{slash}} picks a command",
+  "ui.promptInput.placeholder.shell": "Enter a command to run in the project folder",
+  "ui.promptInput.suggestions": "Suggestions",
+  "ui.promptInput.noMatchingItems": "No matches",
+  "ui.promptInput.searching": "Searching…",
+  "ui.promptInput.searchFiles": "Type a name to search the project's files",
+  "ui.promptInput.add": "Add files and more",
+  "ui.promptInput.commands": "Commands",
+  "ui.promptInput.context": "Mention a file",
+  "ui.promptInput.shell": "Shell command",
+  "ui.promptInput.removeAttachment": "Remove attachment",
+  "ui.promptInput.chooseAgent": "Choose agent",
+  "ui.promptInput.chooseVariant": "Thinking effort",
+  "prompt.action.attachFile": "Attach files",
+  "prompt.action.send": "Send",
+  "prompt.action.stop": "Stop",
+  "prompt.dropzone.label": "Drop to attach images, PDFs or text files",
+  "prompt.dropzone.file.label": "Drop a project file to mention it",
+  "prompt.agent.build": "Build",
+  "prompt.agent.plan": "Plan",
+  "prompt.variant.default": "Default",
+  "prompt.variant.none": "Off",
+  "prompt.variant.minimal": "Minimal",
+  "prompt.variant.low": "Low",
+  "prompt.variant.medium": "Medium",
+  "prompt.variant.high": "High",
+  "prompt.variant.xhigh": "Very high",
+  "prompt.variant.max": "Maximum",
+  "command.category.prompt": "Message",
+  "quorvel.immersive.enter": "Immersive editing"
+} as const
+export default texts
+
+declare module "#renderer/kit/language/texts.ts" {
+  interface Texts extends Readonly<typeof texts> {}
+}

@@ -1,0 +1,37 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "ui.promptInput.label": "消息",
+  "ui.promptInput.placeholder.normal": "说说你要写什么。用 {{at}} 引用文件，用 {{slash}} 选择命令",
+  "ui.promptInput.placeholder.reply": "接着说。用 {{at}} 引用文件，用 {{slash}} 选择命令",
+  "ui.promptInput.placeholder.shell": "输入要在项目文件夹中运行的命令",
+  "ui.promptInput.suggestions": "候选项",
+  "ui.promptInput.noMatchingItems": "没有匹配的结果",
+  "ui.promptInput.searching": "正在搜索…",
+  "ui.promptInput.searchFiles": "输入文件名，搜索项目中的文件",
+  "ui.promptInput.add": "添加文件等内容",
+  "ui.promptInput.commands": "选择命令",
+  "ui.promptInput.context": "引用文件",
+  "ui.promptInput.shell": "终端命令",
+  "ui.promptInput.removeAttachment": "移除附件",
+  "ui.promptInput.chooseAgent": "选择助手",
+  "ui.promptInput.chooseVariant": "思考强度",
+  "prompt.action.attachFile": "添加附件",
+  "prompt.action.send": "发送",
+  "prompt.action.stop": "停止",
+  "prompt.dropzone.label": "松开即可添加图片、PDF 或文本文件",
+  "prompt.dropzone.file.label": "拖入项目中的文件即可引用",
+  "prompt.agent.build": "执行",
+  "prompt.agent.plan": "规划",
+  "prompt.variant.default": "默认",
+  "prompt.variant.none": "不思考",
+  "prompt.variant.minimal": "最低",
+  "prompt.variant.low": "低",
+  "prompt.variant.medium": "中",
+  "prompt.variant.high": "高",
+  "prompt.variant.xhigh": "很高",
+  "prompt.variant.max": "最高",
+  "command.category.prompt": "消息",
+  "quorvel.immersive.enter": "沉浸式编辑"
+} satisfies Translation<typeof en>

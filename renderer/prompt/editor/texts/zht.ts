@@ -1,0 +1,37 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "ui.promptInput.label": "訊息",
+  "ui.promptInput.placeholder.normal": "說說你要寫什麼。用 {{at}} 引用檔案，用 {{slash}} 選擇指令",
+  "ui.promptInput.placeholder.reply": "接著說。用 {{at}} 引用檔案，用 {{slash}} 選擇指令",
+  "ui.promptInput.placeholder.shell": "輸入要在專案資料夾中執行的指令",
+  "ui.promptInput.suggestions": "建議項目",
+  "ui.promptInput.noMatchingItems": "沒有符合的結果",
+  "ui.promptInput.searching": "正在搜尋…",
+  "ui.promptInput.searchFiles": "輸入檔名，搜尋專案中的檔案",
+  "ui.promptInput.add": "加入檔案等內容",
+  "ui.promptInput.commands": "選擇指令",
+  "ui.promptInput.context": "引用檔案",
+  "ui.promptInput.shell": "終端機指令",
+  "ui.promptInput.removeAttachment": "移除附件",
+  "ui.promptInput.chooseAgent": "選擇助手",
+  "ui.promptInput.chooseVariant": "思考強度",
+  "prompt.action.attachFile": "加入附件",
+  "prompt.action.send": "傳送",
+  "prompt.action.stop": "停止",
+  "prompt.dropzone.label": "放開即可加入圖片、PDF 或文字檔",
+  "prompt.dropzone.file.label": "拖入專案中的檔案即可引用",
+  "prompt.agent.build": "執行",
+  "prompt.agent.plan": "規劃",
+  "prompt.variant.default": "預設",
+  "prompt.variant.none": "不思考",
+  "prompt.variant.minimal": "最低",
+  "prompt.variant.low": "低",
+  "prompt.variant.medium": "中",
+  "prompt.variant.high": "高",
+  "prompt.variant.xhigh": "很高",
+  "prompt.variant.max": "最高",
+  "command.category.prompt": "訊息",
+  "quorvel.immersive.enter": "沉浸式編輯"
+} satisfies Translation<typeof en>

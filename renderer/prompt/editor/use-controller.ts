@@ -1,0 +1,142 @@
+// The editor of a session or draft, joined to the page's prompt, choices, history and submission.
+
+import { createMemo, mergeProps, onCleanup } from "solid-js"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useLocal } from "#renderer/state/model/local.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import type { PromptInputControls } from "../composer/controls.ts"
+import { createPersistedPromptInputHistory } from "../history/store.ts"
+import { type ComposerOptions, createPromptSubmit, isBlank } from "../send/submit.ts"
+import { isCommentItem } from "../state/items.ts"
+import type { Prompt, PromptMode } from "../state/parts.ts"
+import { usePrompt } from "../state/prompt.ts"
+import { usePromptComments } from "./comments.ts"
+import { createPromptInputV2Controller } from "./controller.ts"
+import { useStoredModel } from "./model-link.ts"
+import { useSuggestionSources } from "./suggestion/sources.ts"
+
+export type PromptInputV2Controller = ReturnType<typeof usePromptInputV2Controller>
+
+/** Read when needed: give what changes as getters. */
+export interface PromptInputV2Options extends ComposerOptions {
+  controls: PromptInputControls
+  ref?: ((element: HTMLElement) => void) | undefined
+  /** False cancels the send. */
+  beforeSubmit?: (() => boolean | Promise<boolean>) | undefined
+}
+
+export function usePromptInputV2Controller(props: PromptInputV2Options) {
+  const [prompt, sdk, sync, local, { t }] = [usePrompt(), useSDK(), useSync(), useLocal(), useLanguage()]
+  const command = useCommand()
+  const [history, comments] = [createPersistedPromptInputHistory(), usePromptComments(() => props.controls.session)]
+  const working = createMemo(() => {
+    const { id } = props.controls.session
+    return id !== undefined && sync().data.session_working(id)
+  })
+  const editor = createPromptInputV2Controller({
+    prompt,
+    directory: () => sdk().directory,
+    sources: useSuggestionSources(() => props.controls),
+    history,
+    comments,
+    working,
+    onSubmit: () => void submit(),
+    onStop: () => void submission.abort()
+  })
+  const mode = createMemo(() => editor.state.mode)
+  const wiring = mergeProps(props, {
+    prompt,
+    editor: editor.surface,
+    mode,
+    setMode: (mode: PromptMode) => editor.dispatch({ type: `mode.${mode}` }),
+    model: () => props.controls.model.selection,
+    addToHistory(parts: Prompt, mode: PromptMode) {
+      editor.endBrowsing()
+      void history.add({ prompt: parts, comments: mode === "shell" ? [] : comments.capture() }, mode)
+    },
+    closePopover: () => editor.dispatch({ type: "popover.close" }),
+    beforeWordSubmit: () => props.beforeSubmit?.() ?? true
+  })
+  const submission = createPromptSubmit(wiring)
+  const blank = createMemo(() => isBlank({ prompt: prompt.current(), context: prompt.context.items(), mode: mode() }))
+  let isAdmitting = false
+
+  /** The next prompt may follow as soon as this one has left the editor, however long the server takes. */
+  async function submit() {
+    if (isAdmitting) return
+    if (props.beforeSubmit || editor.pendingAttachments()) {
+      isAdmitting = true
+      if (!(await admit().finally(() => (isAdmitting = false)))) return
+    }
+    await submission.handleSubmit()
+  }
+
+  /** False also when the user has gone on writing, or to another prompt, during the wait. */
+  async function admit() {
+    const written = () => JSON.stringify(prompt.current().filter((part) => part.type !== "image"))
+    const [state, before] = [prompt.capture(), written()]
+    await editor.pendingAttachments()
+    if (blank() || (await props.beforeSubmit?.()) === false) return false
+    return prompt.capture() === state && written() === before
+  }
+
+  function toggleContext(key: string) {
+    editor.dispatch({ type: "context.active", id: key })
+    const item = itemOf(key)
+    if (item && editor.state.activeContextID === key) void comments.open(item)
+  }
+
+  function removeContext(key: string) {
+    const item = itemOf(key)
+    if (item) comments.remove(item)
+  }
+
+  const itemOf = (key: string) => prompt.context.items().find((item) => item.key === key)
+
+  command.register("prompt-input", () => [
+    {
+      id: "file.attach",
+      title: t("prompt.action.attachFile"),
+      category: t("command.category.prompt"),
+      keybind: "mod+u",
+      disabled: editor.state.mode === "shell" || !editor.surface(),
+      onSelect: editor.pick
+    }
+  ])
+
+  // A session saves its own choice, and a draft's already lies in its prompt.
+  useStoredModel(() => {
+    const { session, model } = props.controls
+    return !session.id && !model.loading && model.selection === local.model ? local.model : undefined
+  })
+
+  addEventListener("focus", history.refresh)
+  onCleanup(() => removeEventListener("focus", history.refresh))
+
+  return mergeProps(editor, {
+    get agents() {
+      return props.controls.agents
+    },
+    get model() {
+      return props.controls.model
+    },
+    get session() {
+      return props.controls.session
+    },
+    attach(element: HTMLElement) {
+      editor.attach(element)
+      props.ref?.(element)
+    },
+    mode,
+    working,
+    blank,
+    submit,
+    stop: submission.abort,
+    comments: () => prompt.context.items().filter(isCommentItem),
+    contextFiles: () => prompt.context.items().filter((item) => !isCommentItem(item)),
+    toggleContext,
+    removeContext
+  })
+}

@@ -1,0 +1,165 @@
+// The buttons and menus in the composer's bottom row.
+
+import { For, type JSX, type ParentProps, Show, splitProps } from "solid-js"
+import { Button, type ButtonProps, IconButton } from "#renderer/kit/control/button.tsx"
+import { KeybindV2 } from "#renderer/kit/display/chip.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { PromptMode } from "../../state/parts.ts"
+
+const menuPlacement = { modal: false, placement: "top-start", gutter: 6 } as const
+
+export function PromptInputV2AddMenu(props: {
+  onAttach: () => void
+  onCommands: () => void
+  onContext: () => void
+  onShell: () => void
+  onClose: () => void
+}) {
+  const [command, { t }] = [useCommand(), useLanguage()]
+  const entries = [
+    { label: "ui.promptInput.commands", shortcut: "/", select: () => props.onCommands() },
+    { label: "ui.promptInput.context", shortcut: "@", select: () => props.onContext() },
+    { label: "ui.promptInput.shell", shortcut: "!", select: () => props.onShell() }
+  ] as const
+  return (
+    <Hint title={t("ui.promptInput.add")} keybind={command.keybindParts("file.attach")}>
+      <MenuV2 {...menuPlacement}>
+        <MenuV2.Trigger
+          as={IconButton}
+          data-action="prompt-attach"
+          icon="plus"
+          variant="ghost"
+          aria-label={t("ui.promptInput.add")}
+        />
+        <ReturningMenu onClose={props.onClose}>
+          <MenuV2.Item shortcut={command.keybind("file.attach")} onSelect={() => props.onAttach()}>
+            {t("prompt.action.attachFile")}
+          </MenuV2.Item>
+          <MenuV2.Separator />
+          <For each={entries}>
+            {(entry) => (
+              <MenuV2.Item deferSelect shortcut={entry.shortcut} onSelect={entry.select}>
+                {t(entry.label)}
+              </MenuV2.Item>
+            )}
+          </For>
+        </ReturningMenu>
+      </MenuV2>
+    </Hint>
+  )
+}
+
+export function PromptInputV2Select(props: {
+  /** The trigger's `data-action`. */
+  action: string
+  title: string
+  keybind: readonly string[]
+  options: readonly string[]
+  labelOf: (option: string) => string
+  current: string
+  currentIcon?: JSX.Element
+  onSelect: (option: string) => void
+  onClose: () => void
+}) {
+  const labelOf = (option: string) => props.labelOf(option).replace(/^\p{Ll}/u, (letter) => letter.toUpperCase())
+  return (
+    <Hint title={props.title} keybind={props.keybind}>
+      <MenuV2 {...menuPlacement}>
+        <MenuV2.Trigger
+          as={ChoiceButton}
+          data-action={props.action}
+          aria-label={props.title}
+          text={labelOf(props.current)}
+        >
+          {props.currentIcon}
+        </MenuV2.Trigger>
+        <ReturningMenu onClose={props.onClose}>
+          <MenuV2.RadioGroup value={props.current} onChange={(option) => props.onSelect(option)}>
+            <For each={props.options}>
+              {(option) => (
+                <MenuV2.RadioItem value={option} closeOnSelect>
+                  {labelOf(option)}
+                </MenuV2.RadioItem>
+              )}
+            </For>
+          </MenuV2.RadioGroup>
+        </ReturningMenu>
+      </MenuV2>
+    </Hint>
+  )
+}
+
+export function PromptInputV2SubmitButton(props: {
+  stopping: boolean
+  disabled: boolean
+  mode: PromptMode
+  onSubmit: () => void
+  onStop: () => void
+}) {
+  const { t } = useLanguage()
+  const label = () => t(props.stopping ? "prompt.action.stop" : "prompt.action.send")
+  // The second click of a double click on "send" would land on "stop".
+  const click = (event: MouseEvent) => event.detail < 2 && (props.stopping ? props.onStop() : props.onSubmit())
+  return (
+    <Hint title={label()} keybind={[t(props.stopping ? "common.key.esc" : "common.key.enter")]}>
+      <IconButton
+        data-action="prompt-submit"
+        variant="contrast"
+        icon={props.stopping ? "stop" : props.mode === "shell" ? "arrow-undo-down" : "arrow-up"}
+        disabled={props.disabled && !props.stopping}
+        tabIndex={props.mode === "normal" ? undefined : -1}
+        aria-label={label()}
+        onClick={click}
+      />
+    </Hint>
+  )
+}
+
+/** Shows what is chosen, behind its children. */
+export function ChoiceButton(props: ButtonProps & { text: string }) {
+  const [own, rest] = splitProps(props, ["text", "children"])
+  return (
+    <Button {...rest} variant="ghost-muted" size="compact" data-choice>
+      {own.children}
+      <span data-slot="button-label">{own.text}</span>
+      <Icon data-slot="chevron" name="chevron-down" size="small" />
+    </Button>
+  )
+}
+
+export const Hint = (props: ParentProps<{ title: string; keybind: readonly string[] }>) => (
+  <Tooltip
+    placement="top"
+    value={
+      <span data-slot="tooltip-keybind">
+        {props.title}
+        <Show when={props.keybind.length > 0}>
+          <KeybindV2 keys={props.keybind} variant="ghost" />
+        </Show>
+      </span>
+    }
+  >
+    {props.children}
+  </Tooltip>
+)
+
+/** Typing goes on in the editor when the menu closes, unless the user has clicked into something else. */
+function ReturningMenu(props: ParentProps<{ onClose: () => void }>) {
+  function closed(event: Event) {
+    event.preventDefault()
+    const focused = document.activeElement
+    if (focused === document.body || focused?.closest('[role="menu"], [aria-haspopup]:not([data-expanded])'))
+      props.onClose()
+  }
+  return (
+    <MenuV2.Portal>
+      <MenuV2.Content style={{ "min-width": "180px" }} onCloseAutoFocus={closed}>
+        {props.children}
+      </MenuV2.Content>
+    </MenuV2.Portal>
+  )
+}

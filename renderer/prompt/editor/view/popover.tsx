@@ -1,0 +1,94 @@
+// The "@" and "/" lists. The keyboard stays with the editor, or with the list's own search field.
+
+import { createEffect, For, Match, onMount, Show, Switch } from "solid-js"
+import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { getDirectory, getFilename } from "#renderer/kit/path.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { PromptInputV2Suggestion } from "../suggestion/rows.ts"
+import "./popover.css"
+
+interface Search {
+  onValueChange: (value: string) => void
+  onKeyDown: (event: KeyboardEvent) => void
+}
+
+export const optionID = (listID: string, id: string | undefined) => id && `${listID}-${encodeURIComponent(id)}`
+
+export function PromptInputV2Popover(props: {
+  id: string
+  items: readonly PromptInputV2Suggestion[]
+  activeID: string | undefined
+  /** Stands below the rows, or in their place. */
+  note: string | undefined
+  search: Search | undefined
+  onActiveChange: (item: PromptInputV2Suggestion) => void
+  onSelect: (item: PromptInputV2Suggestion) => void
+}) {
+  const { t } = useLanguage()
+  const activeOption = () => optionID(props.id, props.activeID)
+  createEffect(() => document.getElementById(activeOption() ?? "")?.scrollIntoView({ block: "nearest" }))
+
+  return (
+    <div
+      data-component="prompt-suggestions"
+      onMouseDown={(event) => event.target instanceof HTMLInputElement || event.preventDefault()}
+    >
+      <Show when={props.search}>
+        <input
+          ref={(field) => onMount(() => field.focus())}
+          role="combobox"
+          aria-expanded="true"
+          aria-controls={props.id}
+          aria-activedescendant={activeOption()}
+          aria-label={t("ui.promptInput.commands")}
+          placeholder="/"
+          spellcheck={false}
+          onInput={(event) => event.isComposing || props.search?.onValueChange(event.target.value)}
+          onCompositionEnd={(event) => props.search?.onValueChange(event.currentTarget.value)}
+          on:keydown={(event) => props.search?.onKeyDown(event)}
+        />
+      </Show>
+      <div id={props.id} role="listbox" tabIndex={-1} aria-label={t("ui.promptInput.suggestions")}>
+        <For each={props.items}>
+          {(item) => (
+            <div
+              id={optionID(props.id, item.id)}
+              role="option"
+              aria-selected={item.id === props.activeID}
+              data-suggestion-id={item.id}
+              data-highlighted={flag(item.id === props.activeID)}
+              // The browser also reports a move when rows scroll under a resting pointer.
+              onMouseMove={(event) => (event.movementX || event.movementY) && props.onActiveChange(item)}
+              onClick={() => props.onSelect(item)}
+            >
+              <PromptInputV2SuggestionIcon item={item} />
+              <span data-slot="label">{item.kind === "file" ? getFilename(item.label) : item.label}</span>
+              <span data-slot="description">{item.kind === "file" ? getDirectory(item.label) : item.description}</span>
+              <span data-slot="keybind">{item.keybind?.join("+")}</span>
+            </div>
+          )}
+        </For>
+      </div>
+      <Show when={props.note}>
+        <p data-slot="note">{props.note}</p>
+      </Show>
+    </div>
+  )
+}
+
+function PromptInputV2SuggestionIcon(props: { item: PromptInputV2Suggestion }) {
+  const path = () => props.item.path ?? props.item.label
+  const isFolder = () => props.item.kind === "reference" || /[/\\]$/.test(path())
+  return (
+    <Switch>
+      <Match when={props.item.kind === "agent"}>
+        <Icon name="brain" />
+      </Match>
+      <Match when={props.item.kind !== "command"}>
+        <FileIcon node={{ path: path(), type: isFolder() ? "directory" : "file" }} />
+      </Match>
+    </Switch>
+  )
+}

@@ -1,0 +1,59 @@
+// The list of sent prompts: what an entry is, and when one is added.
+
+import { isRecord } from "#common/json.ts"
+import { equalSelectedLines, type SelectedLineRange } from "#renderer/state/file/selection.ts"
+import { isImage, isPartEqual, isSelectionEqual, type Prompt, type PromptPart, promptText } from "../state/parts.ts"
+
+export interface PromptHistoryEntry {
+  prompt: Prompt
+  comments: readonly PromptHistoryComment[]
+}
+
+export interface PromptHistoryComment {
+  id: string
+  path: string
+  selection: SelectedLineRange
+  comment: string
+  time: number
+  origin?: "review" | "file" | undefined
+  preview?: string | undefined
+}
+
+export const MAX_HISTORY = 100
+
+/** Answers the very same list when the entry is blank or repeats the newest one. */
+export function prependHistoryEntry(
+  entries: readonly PromptHistoryEntry[],
+  entry: PromptHistoryEntry,
+  max = MAX_HISTORY
+) {
+  const { prompt, comments } = entry
+  const isBlank = !promptText(prompt).trim() && !prompt.some(isImage) && !comments.some((one) => one.comment.trim())
+  if (isBlank || (entries[0] && isPromptEqual(entries[0], entry))) return entries
+  return [cloneHistoryEntry(entry), ...entries].slice(0, max)
+}
+
+/** A plain copy, also of what lies in a store. */
+export const cloneHistoryEntry = (entry: PromptHistoryEntry): PromptHistoryEntry => JSON.parse(JSON.stringify(entry))
+
+/** Older lists hold the parts alone. Nothing for what is no entry at all. */
+export function normalizePromptHistoryEntry(stored: unknown): PromptHistoryEntry | undefined {
+  const { prompt, comments } = isRecord(stored) ? stored : { prompt: stored, comments: [] }
+  if (!Array.isArray(prompt) || !prompt.every(isRecord)) return undefined
+  return { prompt: prompt as unknown as Prompt, comments: Array.isArray(comments) ? comments : [] }
+}
+
+const isPromptEqual = (a: PromptHistoryEntry, b: PromptHistoryEntry) =>
+  pairwise(a.prompt, b.prompt, isSamePart) && pairwise(a.comments, b.comments, isCommentEqual)
+
+const isSamePart = (a: PromptPart, b: PromptPart) =>
+  a.type === "file" && b.type === "file"
+    ? a.path === b.path && a.url === b.url && isSelectionEqual(a.selection, b.selection)
+    : isPartEqual(a, b)
+
+const isCommentEqual = (a: PromptHistoryComment, b: PromptHistoryComment) =>
+  (["path", "comment", "origin", "preview"] as const).every((name) => a[name] === b[name]) &&
+  equalSelectedLines(a.selection, b.selection)
+
+const pairwise = <Item>(a: readonly Item[], b: readonly Item[], isEqual: (a: Item, b: Item) => boolean) =>
+  a.length === b.length && a.every((item, index) => b[index] !== undefined && isEqual(item, b[index]))

@@ -1,0 +1,58 @@
+// The sent prompts and shell commands of all sessions and windows.
+
+import { runWithOwner } from "solid-js"
+import { isRecord } from "#common/json.ts"
+import { type Platform, usePlatform } from "#renderer/platform/platform.ts"
+import { persisted, updateUnderLock } from "#renderer/platform/storage/persisted.ts"
+import { Persist } from "#renderer/platform/storage/target.ts"
+import type { PromptMode } from "../state/parts.ts"
+import { cloneHistoryEntry, normalizePromptHistoryEntry, prependHistoryEntry } from "./entries.ts"
+import type { PromptHistoryEntry } from "./entries.ts"
+
+export type PromptHistory = ReturnType<typeof openHistory>
+
+interface HistoryRecord {
+  entries: readonly PromptHistoryEntry[]
+}
+
+const histories = new WeakMap<Platform, PromptHistory>()
+
+/** Lives as long as the page: reading it again for each composer would read all its attachments again. */
+export function createPersistedPromptInputHistory() {
+  const platform = usePlatform()
+  const history = histories.get(platform) ?? openHistory(platform)
+  histories.set(platform, history)
+  return history
+}
+
+function openHistory(platform: Platform) {
+  const lists = { normal: openList("prompt-history", platform), shell: openList("prompt-history-shell", platform) }
+  return {
+    /** Newest first. */
+    entries: (mode: PromptMode) => lists[mode].entries(),
+    add(entry: PromptHistoryEntry, mode: PromptMode) {
+      const copy = cloneHistoryEntry(entry)
+      return lists[mode].change((record) => (record.entries = prependHistoryEntry(record.entries, copy)))
+    },
+    /** Takes in what other windows have added. */
+    refresh: () => Promise.all(Object.values(lists).map((list) => list.change(() => {})))
+  }
+}
+
+function openList(key: string, platform: Platform) {
+  const target = Persist.prompt({ ...Persist.global(key, [`${key}.v1`]), migrate })
+  const empty: HistoryRecord = { entries: [] }
+  const record = runWithOwner(null, () => persisted(target, empty, platform)[0])
+  return {
+    entries: () => record?.entries ?? [],
+    change: (change: (record: HistoryRecord) => void) =>
+      updateUnderLock(target, empty, change, platform).catch((error: unknown) =>
+        console.warn("Could not update the prompt history", error)
+      )
+  }
+}
+
+function migrate(stored: unknown): HistoryRecord {
+  const entries = isRecord(stored) && Array.isArray(stored["entries"]) ? stored["entries"] : []
+  return { entries: entries.flatMap((entry) => normalizePromptHistoryEntry(entry) ?? []) }
+}

@@ -24,7 +24,7 @@ export const directoryPickerKind = (platform: Platform["platform"], server: Serv
   platform === "desktop" && ServerConnection.builtin(server) && ServerConnection.local(server) ? "native" : "server"
 
 /** `load` fetches the dialog that browses the server's file system, which the first screen doesn't need. */
-export function useDirectoryPicker(load: () => Promise<Component<DirectoryPickerInput>>) {
+export function useDirectoryPicker(load = loadDialog) {
   const [platform, dialog, { t }] = [usePlatform(), useDialog(), useLanguage()]
   let latest = 0
   onCleanup(() => latest++)
@@ -56,3 +56,6 @@ export function useDirectoryPicker(load: () => Promise<Component<DirectoryPicker
       showToast({ variant: "error", title: t("common.requestFailed") })
     })
 }
+
+const loadDialog = async (): Promise<Component<DirectoryPickerInput>> =>
+  (await import("./dialog/dialog.tsx")).DialogSelectDirectoryV2

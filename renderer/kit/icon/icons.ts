@@ -65,6 +65,7 @@ export const icons = {
   "graduation-cap": lucide.GraduationCap,
   "hand-stop": lucide.Hand,
   help: lucide.CircleQuestionMark,
+  home: lucide.House,
   info: lucide.Info,
   keyboard: lucide.Keyboard,
   latex: lucide.Sigma,

@@ -32,6 +32,7 @@ const texts = {
   "ui.list.failed": "Couldn’t load the list.",
   "ui.list.search": "Search",
   "common.cancel": "Cancel",
+  "common.continue": "Continue",
   "common.close": "Close",
   "common.save": "Save",
   "common.saving": "Saving…",

@@ -35,6 +35,7 @@ export default {
   "ui.list.failed": "无法加载列表。",
   "ui.list.search": "搜索",
   "common.cancel": "取消",
+  "common.continue": "继续",
   "common.close": "关闭",
   "common.save": "保存",
   "common.saving": "正在保存…",

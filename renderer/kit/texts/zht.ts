@@ -35,6 +35,7 @@ export default {
   "ui.list.failed": "無法載入清單。",
   "ui.list.search": "搜尋",
   "common.cancel": "取消",
+  "common.continue": "繼續",
   "common.close": "關閉",
   "common.save": "儲存",
   "common.saving": "正在儲存…",

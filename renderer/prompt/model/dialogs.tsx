@@ -27,10 +27,18 @@ export function useModelDialogs() {
   }
 
   const connect = (onClose?: () => void) =>
-    show(load("provider/connect"), (loaded) => <loaded.DialogConnectProvider directory={directory} />, onClose)
+    show(
+      import("#renderer/dialogs/provider/connect.tsx"),
+      (loaded) => <loaded.DialogConnectProvider directory={directory} />,
+      onClose
+    )
 
   const manage = (model: ModelSelection, onClose?: () => void) =>
-    show(load("model/manage"), (loaded) => <loaded.DialogManageModelsV2 model={model} directory={directory} />, onClose)
+    show(
+      import("#renderer/dialogs/model/manage.tsx"),
+      (loaded) => <loaded.DialogManageModelsV2 model={model} directory={directory} />,
+      onClose
+    )
 
   /** With no model to choose from, the way leads to a provider. */
   const select = (model: ModelSelection, onClose?: () => void) =>
@@ -50,7 +58,3 @@ export function useModelDialogs() {
 
   return { select, connect, manage }
 }
-
-type Dialogs = Record<"DialogConnectProvider" | "DialogManageModelsV2", (props: Record<string, unknown>) => JSX.Element>
-const modules = import.meta.glob<Dialogs>(["../../dialogs/provider/connect.tsx", "../../dialogs/model/manage.tsx"])
-const load = (name: string) => modules[`../../dialogs/${name}.tsx`]?.() ?? Promise.reject(new Error(`No ${name}`))

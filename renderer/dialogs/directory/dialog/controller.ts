@@ -1,0 +1,148 @@
+// The path field of the picker, its suggestions, and what confirming would answer.
+
+import { batch, createComputed, createMemo, createSignal, untrack } from "solid-js"
+import type { EntryType } from "#common/file.ts"
+import { isComposing } from "#renderer/kit/keyboard.ts"
+import { useGlobal } from "#renderer/sync/server/global.ts"
+import { pickerMode } from "../mode.ts"
+import {
+  canonicalPickerPath,
+  cleanPickerInput,
+  displayPickerPath,
+  joinPickerPath,
+  pickerAbsoluteInput,
+  pickerFileSearchQuery,
+  pickerRelativePath,
+  treePathWithin
+} from "../path.ts"
+import type { DirectoryPickerInput } from "../picker.tsx"
+import { createDirectorySearch } from "../search.ts"
+import { createFolders } from "./folders.ts"
+
+export interface Suggestion {
+  path: string
+  type: EntryType
+}
+
+const LIMIT = { folders: 5, mixed: 8, files: 20 }
+
+export function createPathPicker(props: DirectoryPickerInput) {
+  const global = useGlobal()
+  const server = createMemo(() => global.ensureServerCtx(props.server))
+  const policy = untrack(() => pickerMode(props.mode, props.start))
+  const folders = createFolders(() => server().sdk.api, policy)
+  const home = () => server().sync.data.path.home
+  const start = () => props.start || home() || server().sync.data.path.directory
+  const current = () => folders.root() || start()
+  const search = createDirectorySearch({
+    get sdk() {
+      return server().sdk
+    },
+    home,
+    base: current
+  })
+
+  const [input, setInput] = createSignal("")
+  const [selected, setSelected] = createSignal("")
+  const [suggestions, setSuggestions] = createSignal<readonly Suggestion[]>([])
+  const [isOpen, setOpen] = createSignal(false)
+  const [active, setActive] = createSignal(-1)
+  const display = (path: string) => displayPickerPath(path, cleanPickerInput(input()), home())
+  const absolute = (text: string) => pickerAbsoluteInput(cleanPickerInput(text), home(), current())
+
+  /** A suggestion counts only for the text that it was found for. */
+  function show(text: string) {
+    batch(() => {
+      setInput(text)
+      setSuggestions([])
+      setActive(-1)
+    })
+  }
+
+  function navigate(path: string) {
+    if (!policy.navigation(path)) return
+    show(display(path))
+    setSelected("")
+    void folders.navigate(path)
+  }
+
+  async function type(text: string) {
+    show(text)
+    setOpen(true)
+    const root = folders.root()
+    if (!cleanPickerInput(text) || absolute(text) === root) return
+    const found = await suggest(text)
+    if (text === input() && root === folders.root()) setSuggestions(found)
+  }
+
+  async function suggest(text: string): Promise<Suggestion[]> {
+    const [paths, files] = await Promise.all([search(text), policy.includeFiles ? findFiles(text) : []])
+    const found = paths.filter(policy.navigation).map((path): Suggestion => ({ path, type: "directory" }))
+    if (!policy.includeFiles) return found.slice(0, LIMIT.folders)
+    // Room is kept for the files, which are what this picker is for.
+    return [...found.slice(0, Math.max(LIMIT.mixed / 2, LIMIT.mixed - files.length)), ...files].slice(0, LIMIT.mixed)
+  }
+
+  /** Only below the base: no other file could be chosen. */
+  async function findFiles(text: string) {
+    const directory = treePathWithin(current(), absolute(text)) ? current() : start()
+    if (!treePathWithin(props.start, absolute(text))) return []
+    const query = pickerFileSearchQuery(directory, absolute(text), home())
+    try {
+      const { data } = await server().sdk.api.file.find({
+        location: { directory },
+        query,
+        type: "file",
+        limit: LIMIT.files
+      })
+      return data.map(({ path }): Suggestion => ({ path: joinPickerPath(directory, path), type: "file" }))
+    } catch (error) {
+      console.debug("Files could not be searched", error)
+      return []
+    }
+  }
+
+  function choose({ path, type }: Suggestion) {
+    if (type === "directory") return navigate(path)
+    show(display(path))
+    setSelected(pickerRelativePath(props.start, path) ?? "")
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (isComposing(event)) return
+    const offered = isOpen() ? suggestions() : []
+    const [marked, count] = [offered[active()], suggestions().length]
+    const completion = marked ?? offered[0]
+    if (event.key === "ArrowDown" || event.key === "ArrowUp") {
+      setOpen(true)
+      if (count > 0) setActive((at) => (event.key === "ArrowDown" ? (at + 1) % count : (at < 1 ? count : at) - 1))
+    } else if (event.key === "Enter") {
+      const named = absolute(input())
+      choose(marked ?? offered.find(({ path }) => path === named) ?? { path: named, type: "directory" })
+    } else if (event.key === "Tab" && !event.shiftKey && completion) {
+      if (completion.type === "file") choose(completion)
+      else void type(display(completion.path).replace(/\/?$/, "/"))
+    } else return
+    event.preventDefault()
+  }
+
+  createComputed(() => !folders.root() && start() && untrack(() => navigate(canonicalPickerPath(start()))))
+
+  return {
+    policy,
+    folders,
+    home,
+    input,
+    selected,
+    active,
+    suggestions: () => (isOpen() ? suggestions() : []),
+    closeSuggestions: () => void setOpen(false),
+    display,
+    type,
+    navigate,
+    choose,
+    onKeyDown,
+    select: (treePath: string) => void setSelected(policy.selection(folders.root(), treePath) ?? ""),
+    result: () => policy.result(folders.root(), selected(), folders.status() === "listed")
+  }
+}

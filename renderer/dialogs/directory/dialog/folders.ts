@@ -1,0 +1,93 @@
+// The folder being browsed and what has been listed below it. Each navigation drops the work of the one before.
+
+import { batch, createMemo, createSignal, onCleanup } from "solid-js"
+import { getFilename } from "#renderer/kit/path.ts"
+import type { ServerApi } from "#renderer/sync/server/api/api.ts"
+import { absoluteTreePath, type PickerPolicy } from "../mode.ts"
+import { createPriorityTaskQueue, type TaskPriority } from "../queue.ts"
+
+const MAX_RUNNING = 3
+/** The server opens each folder that it lists, so only the first few are listed ahead of time. */
+const PRELOADED_FOLDERS = 4
+
+export type Folders = ReturnType<typeof createFolders>
+
+export function createFolders(api: () => Pick<ServerApi, "file">, policy: PickerPolicy) {
+  const [root, setRoot] = createSignal("")
+  const [status, setStatus] = createSignal<"loading" | "listed" | "failed">("loading")
+  /** The tree paths of a folder's entries, by its own; the root's is empty. */
+  const [listings, setListings] = createSignal<ReadonlyMap<string, readonly string[]>>(new Map())
+  const [expanded, setExpanded] = createSignal<ReadonlySet<string>>(new Set())
+  const queue = createPriorityTaskQueue<void>(MAX_RUNNING)
+  let navigation = 0
+  onCleanup(() => navigation++)
+
+  const rows = createMemo(() => {
+    const [listed, open, visible]: [ReturnType<typeof listings>, ReadonlySet<string>, string[]] = [
+      listings(),
+      expanded(),
+      []
+    ]
+    function add(folder: string) {
+      for (const path of listed.get(folder) ?? []) {
+        visible.push(path)
+        if (open.has(path)) add(path)
+      }
+    }
+    add("")
+    return visible
+  })
+
+  async function navigate(path: string) {
+    const own = ++navigation
+    batch(() => {
+      setRoot(path)
+      setStatus("loading")
+      setListings(new Map())
+      setExpanded(new Set<string>())
+    })
+    await open("")
+    if (own === navigation) setStatus(listings().has("") ? "listed" : "failed")
+  }
+
+  function toggle(folder: string) {
+    const next = new Set(expanded())
+    if (!next.delete(folder)) next.add(folder)
+    setExpanded(next)
+    if (next.has(folder)) void open(folder)
+  }
+
+  async function open(folder: string) {
+    const own = navigation
+    await list(folder, "user")
+    if (own !== navigation) return
+    const below = (listings().get(folder) ?? []).filter((path) => isFolder(path) && !getFilename(path).startsWith("."))
+    for (const path of below.slice(0, PRELOADED_FOLDERS)) void list(path, "background")
+  }
+
+  async function list(folder: string, priority: TaskPriority) {
+    if (listings().has(folder)) return
+    const [own, directory] = [navigation, absoluteTreePath(root(), folder)]
+    await queue.schedule(`${own}:${folder}`, priority, async () => {
+      if (own !== navigation) return
+      try {
+        const { data } = await api().file.list({ location: { directory } })
+        const entries = policy.entries(
+          folder,
+          data.map(({ path, type }) => ({ name: getFilename(path), type }))
+        )
+        if (own === navigation) setListings((known) => new Map(known).set(folder, entries))
+      } catch (error) {
+        console.warn("A folder could not be listed", directory, error)
+      }
+    })
+  }
+
+  return { root, status, rows, navigate, toggle, isExpanded: (path: string) => expanded().has(path) }
+}
+
+export const isFolder = (treePath: string) => treePath.endsWith("/")
+
+/** The folders that a tree path lies in, outermost first. */
+export const ancestorsOf = (treePath: string) =>
+  [...treePath.slice(0, -1).matchAll(/\//g)].map(({ index }) => treePath.slice(0, index + 1))

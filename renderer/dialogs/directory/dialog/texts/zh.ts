@@ -1,0 +1,13 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "dialog.directory.action.selectFolder": "选择文件夹",
+  "dialog.directory.action.selectFile": "选择文件",
+  "dialog.directory.path": "输入路径或名称",
+  "dialog.directory.parent": "上一级",
+  "dialog.directory.home": "主文件夹",
+  "dialog.directory.failed": "无法打开这个文件夹，请检查路径。",
+  "dialog.directory.empty": "这个文件夹是空的",
+  "dialog.directory.noFolders": "这里没有子文件夹"
+} satisfies Translation<typeof en>

@@ -1,0 +1,111 @@
+// The entries of the folder being browsed. Only the rows in view are drawn, since a folder may hold tens of thousands.
+
+import { createComputed, createSignal, createUniqueId, For, on, Show } from "solid-js"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { isComposing } from "#renderer/kit/keyboard.ts"
+import { getFilename } from "#renderer/kit/path.ts"
+import { ancestorsOf, type Folders, isFolder } from "./folders.ts"
+
+const ROW_HEIGHT = 28
+/** More than the dialog has room for. */
+const DRAWN_ROWS = 32
+const OVERSCAN = 6
+const STICKY_FOLDERS = 3
+
+export function FolderTree(props: {
+  folders: Folders
+  label: string
+  onSelect: (treePath: string) => void
+  /** A double click or Enter. */
+  onOpen: (treePath: string) => void
+}) {
+  const id = createUniqueId()
+  const [scrollTop, setScrollTop] = createSignal(0)
+  const [current, setCurrent] = createSignal<string>()
+  const rows = () => props.folders.rows()
+  const top = () => Math.floor(scrollTop() / ROW_HEIGHT)
+  const first = () => Math.max(0, top() - OVERSCAN)
+  const sticky = () => ancestorsOf(rows()[top()] ?? "").slice(-STICKY_FOLDERS)
+  let scroller!: HTMLDivElement
+  createComputed(
+    on(
+      () => props.folders.root(),
+      () => setCurrent()
+    )
+  )
+
+  function select(path: string | undefined) {
+    if (path === undefined) return
+    setCurrent(path)
+    props.onSelect(path)
+    const offset = rows().indexOf(path) * ROW_HEIGHT
+    const covered = Math.min(ancestorsOf(path).length, STICKY_FOLDERS) * ROW_HEIGHT
+    scroller.scrollTop = Math.max(
+      offset + ROW_HEIGHT - scroller.clientHeight,
+      Math.min(scroller.scrollTop, offset - covered)
+    )
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    const path = current() ?? ""
+    const [at, expanded] = [rows().indexOf(path), props.folders.isExpanded(path)]
+    const action = {
+      ArrowDown: () => select(rows()[at + 1]),
+      ArrowUp: () => select(rows()[at - 1]),
+      Home: () => select(rows()[0]),
+      End: () => select(rows().at(-1)),
+      ArrowRight: () => isFolder(path) && (expanded ? select(rows()[at + 1]) : props.folders.toggle(path)),
+      ArrowLeft: () => (expanded ? props.folders.toggle(path) : select(ancestorsOf(path).at(-1))),
+      Enter: () => path && props.onOpen(path)
+    }[event.key]
+    if (!action || isComposing(event)) return
+    event.preventDefault()
+    action()
+  }
+
+  const Row = (row: { path: string; id?: string | undefined }) => (
+    <div
+      id={row.id}
+      role="treeitem"
+      aria-level={ancestorsOf(row.path).length + 1}
+      aria-selected={current() === row.path}
+      aria-expanded={isFolder(row.path) ? props.folders.isExpanded(row.path) : undefined}
+      style={{ "--depth": ancestorsOf(row.path).length }}
+      onClick={(event) => {
+        if (event.detail > 1) return props.onOpen(row.path)
+        if (isFolder(row.path)) props.folders.toggle(row.path)
+        select(row.path)
+      }}
+    >
+      <span data-slot="folder-disclosure">
+        <Show when={isFolder(row.path)}>
+          <Icon name={props.folders.isExpanded(row.path) ? "chevron-down" : "chevron-right"} size="small" />
+        </Show>
+      </span>
+      <Icon name={isFolder(row.path) ? "folder" : "file"} />
+      <span data-slot="folder-name">{getFilename(row.path)}</span>
+    </div>
+  )
+
+  return (
+    <div
+      ref={scroller}
+      data-slot="folder-tree"
+      role="tree"
+      tabIndex={0}
+      aria-label={props.label}
+      aria-activedescendant={current() && id}
+      onScroll={() => setScrollTop(scroller.scrollTop)}
+      onKeyDown={onKeyDown}
+    >
+      <div data-slot="folder-sticky" aria-hidden="true">
+        <For each={sticky()}>{(path) => <Row path={path} />}</For>
+      </div>
+      <div style={{ height: `${rows().length * ROW_HEIGHT}px`, "padding-top": `${first() * ROW_HEIGHT}px` }}>
+        <For each={rows().slice(first(), first() + DRAWN_ROWS)}>
+          {(path) => <Row path={path} id={path === current() ? id : undefined} />}
+        </For>
+      </div>
+    </div>
+  )
+}

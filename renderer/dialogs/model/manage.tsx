@@ -1,0 +1,115 @@
+// The dialog in which the user chooses the models that the model selector offers.
+
+import { type Accessor, batch, createMemo, createSignal, For } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { Switch } from "#renderer/kit/control/switch.tsx"
+import { DialogBody, DialogFrame, DialogHeader, DialogTitleGroup } from "#renderer/kit/dialog/frame.tsx"
+import { useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { keyOfModel } from "#renderer/state/model/key.ts"
+import { type ListedModel, type Models, useModels } from "#renderer/state/model/models.ts"
+import { DialogConnectProvider } from "../provider/connect.tsx"
+import { ProviderIcon } from "./provider-icon.tsx"
+import { groupModels, matchesModelSearch, useSelectableModels } from "./selectable.ts"
+import "./manage.css"
+
+export interface ManageModelsProps {
+  /** The models of the context unless given. */
+  model?: Pick<Models, "list" | "visible" | "setVisibility"> | undefined
+  /** For the connect dialog; the routed directory unless given. */
+  directory?: Accessor<string | undefined> | undefined
+}
+
+export function DialogManageModelsV2(props: ManageModelsProps) {
+  const { t } = useLanguage()
+  const { modelPickerProvider } = usePlatform()
+  const managed = useManagedModels(props)
+  const [search, setSearch] = createSignal("")
+  const sections = createMemo(() =>
+    groupModels(
+      managed.list().filter((model) => matchesModelSearch(search(), model)),
+      modelPickerProvider
+    )
+  )
+
+  return (
+    <DialogFrame size="large" bodyLayout="edge-to-edge" containerClass="qv-manage-models">
+      <DialogHeader closeLabel={t("common.close")}>
+        <DialogTitleGroup title={t("dialog.model.manage")} description={t("dialog.model.manage.description")} />
+        <Button size="compact" icon="plus" onClick={managed.connect}>
+          {t("command.provider.connect")}
+        </Button>
+      </DialogHeader>
+      <DialogBody>
+        <TextInputV2
+          autofocus
+          appearance="large"
+          spellcheck={false}
+          leadingIcon={<Icon name="magnifying-glass" />}
+          aria-label={t("dialog.model.search.placeholder")}
+          placeholder={t("dialog.model.search.placeholder")}
+          value={search()}
+          onInput={(event) => event.isComposing || setSearch(event.currentTarget.value)}
+          onCompositionEnd={(event) => setSearch(event.currentTarget.value)}
+          showClearButton={search() !== ""}
+          onClearClick={() => setSearch("")}
+        />
+        <div data-slot="model-sections">
+          <For
+            each={sections()}
+            fallback={
+              <p role="status">
+                {search().trim()
+                  ? t("dialog.model.manage.noMatch", { search: search().trim() })
+                  : t("dialog.model.manage.none")}
+              </p>
+            }
+          >
+            {({ category: id, items }) => (
+              <section>
+                <header>
+                  <ProviderIcon id={id} />
+                  <Switch
+                    checked={managed.providerVisible(id)}
+                    onChange={(on) => managed.setProviderVisibility(id, on)}
+                  >
+                    {items[0]?.provider.name}
+                  </Switch>
+                </header>
+                <For each={items}>
+                  {(model) => (
+                    <Switch checked={managed.visible(model)} onChange={(on) => managed.setVisibility(model, on)}>
+                      {model.name}
+                    </Switch>
+                  )}
+                </For>
+              </section>
+            )}
+          </For>
+        </div>
+      </DialogBody>
+    </DialogFrame>
+  )
+}
+
+export function useManagedModels(props: ManageModelsProps) {
+  const [dialog, shared] = [useDialog(), useModels()]
+  const models = () => props.model ?? shared
+  const list = useSelectableModels({ list: () => models().list() })
+  const ofProvider = (id: string) => list().filter((model) => model.provider.id === id)
+  const visible = (model: ListedModel) => models().visible(keyOfModel(model))
+  const setVisibility = (model: ListedModel, on: boolean) => models().setVisibility(keyOfModel(model), on)
+  return {
+    list,
+    visible,
+    setVisibility,
+    providerVisible: (id: string) => ofProvider(id).every(visible),
+    /** Also for the models that a search hides. */
+    setProviderVisibility: (id: string, on: boolean) =>
+      batch(() => ofProvider(id).forEach((model) => setVisibility(model, on))),
+    connect: () => void dialog.show(() => <DialogConnectProvider directory={props.directory} />)
+  }
+}

@@ -1,0 +1,8 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "dialog.model.manage.description": "选择要在模型列表中显示的模型",
+  "dialog.model.manage.noMatch": "没有与“{{search}}”匹配的模型",
+  "dialog.model.manage.none": "还没有模型，请先连接服务商。"
+} satisfies Translation<typeof en>

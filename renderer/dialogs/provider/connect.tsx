@@ -1,0 +1,89 @@
+// The dialog in which the user gives the server access to a provider of models.
+
+import { useParams } from "@solidjs/router"
+import { type Accessor, createSignal, Show, untrack } from "solid-js"
+import { IconButton } from "#renderer/kit/control/button.tsx"
+import { DialogBody, DialogFrame, DialogHeader, DialogTitle } from "#renderer/kit/dialog/frame.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useProviders } from "#renderer/state/model/providers.ts"
+import { decodeSegment } from "#renderer/state/route/address.ts"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { ProviderIcon } from "../model/provider-icon.tsx"
+import { ProviderConnection } from "./connection/view.tsx"
+import { CustomProviderForm } from "./custom/view.tsx"
+import { CUSTOM_ID, ProviderPicker } from "./picker.tsx"
+import { needsKey, presetOf } from "./presets.ts"
+import "./connect.css"
+
+export interface ConnectProviderProps {
+  /** The routed directory unless given. */
+  directory?: Accessor<string | undefined> | undefined
+  /** With a selection in it, the dialog opens on that provider. */
+  controller?: ReturnType<typeof useProviderConnectController>
+}
+
+export function DialogConnectProvider(props: ConnectProviderProps) {
+  const { t } = useLanguage()
+  const [sync, params] = [useServerSync(), useParams<{ dir?: string }>()]
+  const directory = () => props.directory?.() ?? decodeSegment(params.dir)
+  const providers = useProviders(directory)
+  const controller = untrack(() => props.controller) ?? useProviderConnectController()
+  const [title, setTitle] = createSignal("")
+  /** Answers whether the view had a step of its own to go back to. */
+  let stepBack: (() => boolean) | undefined
+
+  function Selected(selected: { id: string }) {
+    // Decided once: saving a preset puts it into the catalogue, and the form must not change under the user.
+    const id = untrack(() => selected.id)
+    const [preset, listed] = [presetOf(id), providers.all().get(id) ?? sync().data.provider.all.get(id)]
+    // No catalogue knows the models on the user's own computer.
+    const custom = id === CUSTOM_ID || (preset !== undefined && !(listed && needsKey(preset)))
+    stepBack = undefined
+    setTitle(t("provider.custom.title"))
+    return (
+      <Show when={!custom} fallback={<CustomProviderForm preset={preset} onTitle={setTitle} />}>
+        <ProviderConnection
+          provider={listed ?? { id, name: id, options: {}, models: {} }}
+          directory={directory()}
+          setBack={(handler) => (stepBack = handler)}
+          onTitle={setTitle}
+        />
+      </Show>
+    )
+  }
+
+  return (
+    <DialogFrame size="large" bodyLayout="edge-to-edge" containerClass="qv-connect-dialog">
+      <DialogHeader closeLabel={t("common.close")}>
+        <Show when={controller.selected()}>
+          {(id) => (
+            <div data-slot="connect-lead">
+              <IconButton
+                icon="arrow-left"
+                variant="ghost"
+                aria-label={t("common.goBack")}
+                onClick={() => stepBack?.() || controller.back()}
+              />
+              <ProviderIcon id={id() === CUSTOM_ID ? "synthetic" : id()} />
+            </div>
+          )}
+        </Show>
+        <DialogTitle>{controller.selected() ? title() : t("command.provider.connect")}</DialogTitle>
+      </DialogHeader>
+      <DialogBody>
+        <Show
+          when={controller.selected()}
+          keyed
+          fallback={<ProviderPicker providers={providers} onSelect={controller.select} />}
+        >
+          {(id) => <Selected id={id} />}
+        </Show>
+      </DialogBody>
+    </DialogFrame>
+  )
+}
+
+export function useProviderConnectController(options: { onBack?: () => void } = {}) {
+  const [selected, setSelected] = createSignal<string>()
+  return { selected, select: (id: string) => void setSelected(id), back: options.onBack ?? (() => void setSelected()) }
+}

@@ -1,0 +1,21 @@
+import { useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+
+/** Awaits the step that connects a provider. Then its dialog closes, unless another has taken its place meanwhile. */
+export function useConnecting() {
+  const [dialog, sync, { t }] = [useDialog(), useServerSync(), useLanguage()]
+  return async (provider: string, connected?: Promise<unknown>) => {
+    const [own, server] = [dialog.active?.id, sync()]
+    await connected
+    await server.refreshProviders().catch((error) => console.warn("Could not reload the providers", error))
+    if (dialog.active?.id === own) dialog.close()
+    showToast({
+      variant: "success",
+      icon: "circle-check",
+      title: t("provider.connect.toast.connected.title", { provider }),
+      description: t("provider.connect.toast.connected.description", { provider })
+    })
+  }
+}

@@ -1,0 +1,101 @@
+// The form for the key of a catalogue's provider. Where the provider can tell, the key is tried before it is stored.
+
+import { onCleanup } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { TextField } from "#renderer/kit/control/field/text-field.tsx"
+import { createState } from "#renderer/kit/state.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { describeFailure, discoverModels, type Problem, rejectsCredentials } from "../discover.ts"
+import { exactField, KeyNote, ProviderForm } from "../form.tsx"
+import { presetOf } from "../presets.ts"
+import { type ConnectableProvider, formatProviderAuthError, keyCheckAddress } from "./rules.ts"
+
+interface KeyFormProps {
+  provider: ConnectableProvider
+  connect: (key: string) => Promise<void>
+}
+
+interface KeyFormState {
+  key: string
+  busy: boolean
+  /** What is wrong with the key itself. */
+  error?: string | undefined
+  problem?: Problem | undefined
+  /** The provider could not say whether the key is right, and the user has been told. */
+  unchecked: boolean
+}
+
+export function ProviderApiKeyForm(props: KeyFormProps) {
+  const { t } = useLanguage()
+  const { state, type, submit } = createKeyForm(props)
+  const action = () => (state.busy ? "connecting" : state.unchecked ? "anyway" : "submit")
+  return (
+    <ProviderForm
+      onSubmit={submit}
+      problem={state.problem}
+      actions={
+        <Button type="submit" variant="contrast" disabled={state.busy}>
+          {t(`provider.connect.apiKey.${action()}`)}
+        </Button>
+      }
+    >
+      <p>{t("provider.connect.apiKey.description", { provider: props.provider.name })}</p>
+      <TextField
+        {...exactField(state.error)}
+        autofocus
+        name="apiKey"
+        type="password"
+        label={t("provider.connect.method.apiKey")}
+        placeholder={t("provider.connect.apiKey.placeholder")}
+        description={<KeyNote preset={presetOf(props.provider.id)} fallback={t("provider.connect.apiKey.note")} />}
+        value={state.key}
+        readOnly={state.busy}
+        onChange={type}
+      />
+    </ProviderForm>
+  )
+}
+
+function createKeyForm(props: KeyFormProps) {
+  const [platform, { t }] = [usePlatform(), useLanguage()]
+  const [state, update] = createState<KeyFormState>({ key: "", busy: false, unchecked: false })
+  const set = (change: Partial<KeyFormState>) => update((draft) => Object.assign(draft, change))
+  const lifetime = new AbortController()
+  onCleanup(() => lifetime.abort())
+
+  async function submit() {
+    const key = state.key.trim()
+    if (state.busy) return
+    if (!key) return set({ error: t("provider.connect.apiKey.required") })
+    if (/[^ -~]/.test(key)) return set({ error: t("provider.connect.apiKey.characters") })
+    set({ busy: true, error: undefined, problem: undefined })
+    try {
+      if ((state.unchecked || (await passesCheck(key))) && !lifetime.signal.aborted) await props.connect(key)
+    } catch (error) {
+      console.warn("Could not store the key", error)
+      set({
+        problem: {
+          text: t("provider.connect.status.failed", {
+            error: formatProviderAuthError(error, t("common.requestFailed"))
+          })
+        }
+      })
+    }
+    set({ busy: false })
+  }
+
+  async function passesCheck(apiKey: string) {
+    const baseURL = keyCheckAddress(props.provider)
+    if (!baseURL) return true
+    const input = { baseURL, apiKey, headers: {} }
+    const result = await discoverModels(platform, input, lifetime.signal)
+    if (!("error" in result)) return true
+    const text = describeFailure(result, input, t)
+    if (rejectsCredentials(result, input)) set({ error: text })
+    else set({ unchecked: true, problem: { text, hint: t("provider.connect.apiKey.unchecked") } })
+    return false
+  }
+
+  return { state, submit, type: (key: string) => set({ key, error: undefined, problem: undefined, unchecked: false }) }
+}

@@ -1,0 +1,139 @@
+// The steps of a sign-in: the provider's questions, then a code to bring back or a wait.
+
+import { createSignal, Show, untrack } from "solid-js"
+import type { ProviderAuthPrompt } from "#common/provider-auth.ts"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { ExternalLink } from "#renderer/kit/control/external-link.tsx"
+import { TextField } from "#renderer/kit/control/field/text-field.tsx"
+import { LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { Authorization } from "#renderer/sync/server/api/records.ts"
+import { exactField, ProviderForm } from "../form.tsx"
+import { Choices } from "./choices.tsx"
+import { type Answers, confirmationCode, formatProviderAuthError, nextPrompt } from "./rules.ts"
+
+interface Attempt {
+  authorization: Authorization
+  /** The provider's. */
+  name: string
+}
+
+export function ProviderOAuthPrompts(props: {
+  prompts: readonly ProviderAuthPrompt[]
+  submit: (answers: Answers) => void
+}) {
+  const answers: Answers = {}
+  const [position, setPosition] = createSignal(untrack(() => nextPrompt(props.prompts, answers, 0)))
+
+  function answer(key: string, value: string) {
+    answers[key] = value
+    const next = nextPrompt(props.prompts, answers, position() + 1)
+    if (next < 0) props.submit(answers)
+    else setPosition(next)
+  }
+
+  return (
+    <Show when={props.prompts[position()]} keyed>
+      {(prompt) =>
+        prompt.type === "select" ? (
+          <Choices
+            question={prompt.message}
+            options={prompt.options}
+            onChoose={({ value }) => answer(prompt.key, value)}
+          />
+        ) : (
+          <TextPrompt
+            label={prompt.message}
+            placeholder={prompt.placeholder ?? ""}
+            onAnswer={(value) => answer(prompt.key, value)}
+          />
+        )
+      }
+    </Show>
+  )
+}
+
+export function ProviderOAuthCodeForm(
+  props: Attempt & { methodLabel: string; complete: (code: string) => Promise<void> }
+) {
+  const { t } = useLanguage()
+  const [code, setCode] = createSignal("")
+  const [error, setError] = createSignal<string>()
+  const [busy, setBusy] = createSignal(false)
+
+  async function submit() {
+    if (busy()) return
+    if (!code().trim()) return setError(t("provider.connect.oauth.code.required"))
+    setError()
+    setBusy(true)
+    await props
+      .complete(code())
+      .catch((failure) => setError(formatProviderAuthError(failure, t("provider.connect.oauth.code.invalid"))))
+    setBusy(false)
+  }
+
+  return (
+    <ProviderForm onSubmit={submit} actions={<Continue disabled={busy()} />}>
+      <Visit {...props} />
+      <TextField
+        {...exactField(error())}
+        autofocus
+        name="code"
+        label={t("provider.connect.oauth.code.label", { method: props.methodLabel })}
+        placeholder={t("provider.connect.oauth.code.placeholder")}
+        value={code()}
+        onChange={setCode}
+      />
+    </ProviderForm>
+  )
+}
+
+export function ProviderOAuthStatus(props: Attempt) {
+  const { t } = useLanguage()
+  return (
+    <div data-slot="provider-fields">
+      <Visit {...props} />
+      <TextField
+        readOnly
+        copyable
+        style={{ font: "var(--font-code)" }}
+        label={t("provider.connect.oauth.auto.confirmationCode")}
+        value={confirmationCode(props.authorization.instructions)}
+      />
+      <LoadingStatusV2>{t("provider.connect.status.waiting")}</LoadingStatusV2>
+    </div>
+  )
+}
+
+function TextPrompt(props: { label: string; placeholder: string; onAnswer: (value: string) => void }) {
+  const [value, setValue] = createSignal("")
+  return (
+    <ProviderForm
+      onSubmit={() => value().trim() && props.onAnswer(value())}
+      actions={<Continue disabled={!value().trim()} />}
+    >
+      <TextField autofocus label={props.label} placeholder={props.placeholder} value={value()} onChange={setValue} />
+    </ProviderForm>
+  )
+}
+
+function Visit(props: Attempt) {
+  const { t } = useLanguage()
+  const stem = () => `provider.connect.oauth.${props.authorization.mode}.visit` as const
+  return (
+    <p>
+      {t(`${stem()}.prefix`)}
+      <ExternalLink href={props.authorization.url}>{t(`${stem()}.link`)}</ExternalLink>
+      {t(`${stem()}.suffix`, { provider: props.name })}
+    </p>
+  )
+}
+
+function Continue(props: { disabled: boolean }) {
+  const { t } = useLanguage()
+  return (
+    <Button type="submit" variant="contrast" disabled={props.disabled}>
+      {t("common.continue")}
+    </Button>
+  )
+}

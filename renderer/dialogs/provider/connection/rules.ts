@@ -1,0 +1,45 @@
+// Reads what a provider says about the ways to connect to it.
+
+import { isRecord } from "#common/json.ts"
+import type { ProviderAuthPrompt } from "#common/provider-auth.ts"
+import type { ProviderInfo } from "#common/provider.ts"
+import { presetOf } from "../presets.ts"
+
+export type ConnectableProvider = Pick<ProviderInfo, "id" | "name" | "options" | "models">
+export type Answers = Record<string, string>
+
+const LISTS_MODELS = new Set(["@ai-sdk/openai-compatible", "@ai-sdk/openai", "@ai-sdk/alibaba"])
+
+/** Where a key can be tried: only at the address to which the server itself would send it. */
+export function keyCheckAddress({ id, options, models }: ConnectableProvider) {
+  const api = Object.values(models)[0]?.api
+  // Headers from the configuration may be needed, and the page is not told their secrets.
+  if (!api || !LISTS_MODELS.has(api.npm) || options["headers"]) return undefined
+  const address = (typeof options["baseURL"] === "string" && options["baseURL"]) || api.url || presetOf(id)?.baseURL
+  return address?.includes("{") ? undefined : address
+}
+
+/** The position of the first prompt from `from` on that applies to the answers; -1 when there is none. */
+export const nextPrompt = (prompts: readonly ProviderAuthPrompt[], answers: Answers, from: number) =>
+  prompts.findIndex(({ when }, position) => {
+    if (position < from) return false
+    return !when || (Object.hasOwn(answers, when.key) && (answers[when.key] === when.value) === (when.op === "eq"))
+  })
+
+/** Splits "ChatGPT Plus (browser)". */
+export function methodDetails(label: string) {
+  const ending = /\s+\((browser|headless)\)$/i.exec(label)
+  if (!ending) return { label }
+  return { label: label.slice(0, ending.index), hint: /headless/i.test(ending[0]) ? "headless" : "browser" } as const
+}
+
+export const confirmationCode = (instructions: string) =>
+  instructions.includes(":") ? instructions.slice(instructions.lastIndexOf(":") + 1).trim() : instructions
+
+export function formatProviderAuthError(value: unknown, fallback: string): string {
+  const text = (candidate: unknown) => (typeof candidate === "string" ? candidate : "")
+  if (!(value instanceof Object)) return text(value) || fallback
+  const data = "data" in value && isRecord(value.data) ? text(value.data["message"]) : ""
+  const inner = "error" in value ? formatProviderAuthError(value.error, "") : ""
+  return data || inner || ("message" in value && text(value.message)) || fallback
+}

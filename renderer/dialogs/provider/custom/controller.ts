@@ -1,0 +1,158 @@
+// Editing and saving a custom provider. What was typed for one origin is never sent to another.
+
+import { batch, createSignal } from "solid-js"
+import { isAuthorizationHeader, parseBaseURL } from "#common/model-discovery.ts"
+import { createState } from "#renderer/kit/state.ts"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { formatServerError } from "#renderer/sync/server/error.ts"
+import { useConnecting } from "../connected.ts"
+import { needsKey, type Preset, presetAt } from "../presets.ts"
+import { createCustomProviderModelDiscovery } from "./discovery.ts"
+import { useSaveCustomProvider } from "./save.ts"
+import {
+  type Field,
+  type Form,
+  isBlank,
+  type Row,
+  type SaveInput,
+  validateCustomProvider,
+  validateCustomProviderHeaders
+} from "./validate.ts"
+
+export type RowList = "models" | "headers"
+export type CustomProviderController = ReturnType<typeof createCustomProvider>
+
+export function createCustomProvider(first: Preset | undefined) {
+  const [platform, sync, { t }] = [usePlatform(), useServerSync(), useLanguage()]
+  const [connecting, store] = [useConnecting(), useSaveCustomProvider()]
+  const discovery = createCustomProviderModelDiscovery()
+  const disabled = () => sync().data.config.disabled_providers ?? []
+  const isTaken = (id: string) =>
+    id === platform.modelPickerProvider || (sync().data.provider.all.has(id) && !disabled().includes(id))
+  const [form, update] = createState(formFor(first, isTaken))
+  const [saving, setSaving] = createSignal(false)
+  const preset = () => presetAt(form.baseURL)
+  /** With no model yet, submitting asks the service for its models: a key and Enter are enough. */
+  const mustDiscover = () => !discovery.store.models && form.models.every(isBlank)
+
+  function setField(field: Field, value: string) {
+    const [before, after] = [parseBaseURL(form.baseURL), parseBaseURL(field === "baseURL" ? value : form.baseURL)]
+    batch(() => {
+      if (before?.href !== after?.href) discovery.reset()
+      if (field === "apiKey" && value.trim() !== form.apiKey.trim()) discovery.credentialsChanged()
+      update((draft) => {
+        if (before?.origin !== after?.origin) {
+          draft.apiKey = ""
+          draft.headers = [blankRow()]
+          draft.err.apiKey = undefined
+        }
+        draft[field] = value
+        draft.err[field] = undefined
+      })
+    })
+  }
+
+  function setCell(list: RowList, position: number, cell: "key" | "value", text: string) {
+    if (list === "headers" && text.trim() !== form.headers[position]?.[cell].trim()) discovery.credentialsChanged()
+    update((draft) => {
+      const row = draft[list][position]
+      if (!row) return
+      // A model's name follows its id until the user gives it another.
+      const follows = list === "models" && cell === "key" && row.value === row.key
+      for (const changed of follows ? (["key", "value"] as const) : [cell]) {
+        row[changed] = text
+        row.err[changed] = undefined
+      }
+      draft.err[list === "models" ? "models" : "apiKey"] = undefined
+    })
+  }
+
+  function removeRow(list: RowList, position: number) {
+    const row = form[list][position]
+    if (!row || form[list].length === 1) return
+    if (list === "headers" && !isBlank(row)) discovery.credentialsChanged()
+    update((draft) => draft[list].splice(position, 1))
+  }
+
+  function choosePreset(chosen: Preset) {
+    const next = formFor(chosen, isTaken)
+    if (chosen === preset() && form.providerID === next.providerID && form.name === next.name) return
+    discovery.reset()
+    update((draft) => Object.assign(draft, next))
+  }
+
+  const showRowErrors = (list: RowList, errors: Row["err"][]) =>
+    update((draft) => draft[list].forEach((row, position) => (row.err = errors[position] ?? {})))
+
+  function fetchModels() {
+    const { errors, values } = validateCustomProviderHeaders(form.headers, t)
+    showRowErrors("headers", errors)
+    if (values) void discovery.load({ baseURL: form.baseURL, apiKey: form.apiKey, headers: values })
+    else showToast({ title: t("provider.custom.discovery.invalidHeaders") })
+  }
+
+  function submit() {
+    if (saving() || discovery.store.pending || discovery.store.authRejected) return
+    const hasCredentials =
+      form.apiKey.trim() || form.headers.some(({ key, value }) => isAuthorizationHeader(key) && value.trim())
+    if (needsKey(preset()) && !hasCredentials)
+      return update((draft) => (draft.err.apiKey = t("provider.connect.apiKey.required")))
+
+    const { err, models, headers, result } = validateCustomProvider({
+      form,
+      t,
+      isTaken,
+      disabledProviders: disabled(),
+      discoveredModels: discovery.selected()
+    })
+    const discovers = mustDiscover() && !err.baseURL && !err.apiKey
+    update((draft) => (draft.err = discovers ? { ...err, models: undefined } : err))
+    showRowErrors("models", models)
+    showRowErrors("headers", headers)
+    if (discovers) fetchModels()
+    else if (result) void save(result)
+  }
+
+  async function save(input: SaveInput) {
+    setSaving(true)
+    try {
+      await connecting(input.name, store(input))
+    } catch (error) {
+      console.warn("Could not save the provider", error)
+      showToast({ variant: "error", title: t("common.requestFailed"), description: formatServerError(error, t) })
+    }
+    setSaving(false)
+  }
+
+  return {
+    form,
+    discovery,
+    preset,
+    saving,
+    mustDiscover,
+    setField,
+    setCell,
+    addRow: (list: RowList) => update((draft) => draft[list].push(blankRow())),
+    removeRow,
+    choosePreset,
+    toggleModels(ids: readonly string[], on: boolean) {
+      discovery.toggle(ids, on)
+      update((draft) => (draft.err.models = undefined))
+    },
+    fetchModels,
+    submit
+  }
+}
+
+function formFor(preset: Preset | undefined, isTaken: (id: string) => boolean): Form {
+  let providerID = preset?.id ?? ""
+  for (let number = 2; preset && isTaken(providerID); number++) providerID = `${preset.id}-${number}`
+  const [name, baseURL] = [preset?.name ?? "", preset?.baseURL ?? ""]
+  return { providerID, name, baseURL, apiKey: "", models: [blankRow()], headers: [blankRow()], err: {} }
+}
+
+let lastRow = 0
+const blankRow = (): Row => ({ row: `row-${++lastRow}`, key: "", value: "", err: {} })

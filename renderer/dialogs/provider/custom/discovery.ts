@@ -1,0 +1,68 @@
+// The models that the form has found at its address, and which of them the user wants.
+
+import { onCleanup } from "solid-js"
+import type { DiscoveredModel, DiscoveryInput } from "#common/model-discovery.ts"
+import { createState, snapshot } from "#renderer/kit/state.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { carriesCredentials, describeFailure, discoverModels, rejectsCredentials } from "../discover.ts"
+
+interface DiscoveryState {
+  models?: DiscoveredModel[] | undefined
+  excluded: string[]
+  pending: boolean
+  error?: string | undefined
+  /** The service has refused the credentials that stand in the form. */
+  authRejected: boolean
+}
+
+export type Discovery = ReturnType<typeof createCustomProviderModelDiscovery>
+
+export function createCustomProviderModelDiscovery() {
+  const [platform, { t }] = [usePlatform(), useLanguage()]
+  const [store, update] = createState<DiscoveryState>({ excluded: [], pending: false, authRejected: false })
+  const set = (change: Partial<DiscoveryState>) => update((draft) => Object.assign(draft, snapshot(change)))
+  let running: AbortController | undefined
+  /** Found without credentials, so they outlast a change of them. */
+  let publicModels: DiscoveredModel[] | undefined
+  onCleanup(() => running?.abort())
+
+  async function load(input: DiscoveryInput) {
+    if (store.pending) return
+    const { signal } = (running = new AbortController())
+    set({ pending: true, error: store.authRejected ? store.error : undefined })
+    const result = await discoverModels(platform, input, signal)
+    if (signal.aborted) return
+    if ("models" in result) {
+      if (!carriesCredentials(input)) publicModels = result.models
+      return settle(result.models)
+    }
+    const rejected = rejectsCredentials(result, input)
+    if (store.authRejected && !rejected) return set({ pending: false })
+    set({ pending: false, authRejected: rejected, error: describeFailure(result, input, t) })
+  }
+
+  const settle = (models: DiscoveredModel[] | undefined) =>
+    set({ models, pending: false, error: undefined, authRejected: false })
+
+  function credentialsChanged() {
+    running?.abort()
+    settle(publicModels)
+  }
+
+  function reset() {
+    publicModels = undefined
+    credentialsChanged()
+    set({ excluded: [] })
+  }
+
+  return {
+    store,
+    load,
+    reset,
+    credentialsChanged,
+    selected: () => store.models?.filter(({ id }) => !store.excluded.includes(id)),
+    toggle: (ids: readonly string[], on: boolean) =>
+      set({ excluded: [...store.excluded.filter((id) => !ids.includes(id)), ...(on ? [] : ids)] })
+  }
+}

@@ -1,0 +1,92 @@
+// From what the form holds to its errors, or to the provider's entry in the configuration.
+
+import { type DiscoveredModel, parseBaseURL, parseKeyField } from "#common/model-discovery.ts"
+import type { Translator } from "#renderer/kit/language/texts.ts"
+
+export const OPENAI_COMPATIBLE = "@ai-sdk/openai-compatible"
+const PROVIDER_ID = /^[a-z0-9_-]{1,64}$/
+
+type Errors<Name extends string> = { [Key in Name]?: string | undefined }
+type Translate = Translator["t"]
+
+/** A model's id and name, or a header's name and value. */
+export interface Row {
+  row: string
+  key: string
+  value: string
+  err: Errors<"key" | "value">
+}
+
+export type Field = "providerID" | "name" | "baseURL" | "apiKey"
+
+export interface Form extends Record<Field, string> {
+  models: Row[]
+  headers: Row[]
+  err: Errors<Field | "models">
+}
+
+export type SaveInput = NonNullable<ReturnType<typeof validateCustomProvider>["result"]>
+
+export function validateCustomProvider(input: {
+  form: Readonly<Form>
+  t: Translate
+  disabledProviders: readonly string[]
+  isTaken: (id: string) => boolean
+  /** Those that are switched on; nothing before a discovery. */
+  discoveredModels: readonly DiscoveredModel[] | undefined
+}) {
+  const { form, t, discoveredModels } = input
+  const [providerID, name, baseURL] = [form.providerID.trim(), form.name.trim(), form.baseURL.trim()]
+  const { key, env } = parseKeyField(form.apiKey)
+  const rows = validateRows(form.models, t, (id) => id)
+  const headers = validateCustomProviderHeaders(form.headers, t)
+  const models = new Map([
+    ...(discoveredModels ?? []).map(({ id, name }) => [id, name] as const),
+    ...(rows.pairs ?? [])
+  ])
+
+  const err: Form["err"] = {}
+  if (!providerID) err.providerID = t("provider.custom.error.providerID.required")
+  else if (!PROVIDER_ID.test(providerID)) err.providerID = t("provider.custom.error.providerID.format")
+  else if (input.isTaken(providerID)) err.providerID = t("provider.custom.error.providerID.exists")
+  if (!name) err.name = t("provider.custom.error.name.required")
+  if (!baseURL) err.baseURL = t("provider.custom.error.baseURL.required")
+  else if (!parseBaseURL(baseURL)) err.baseURL = t("provider.custom.discovery.invalidURL")
+  if (/[^ -~]/.test(key ?? "")) err.apiKey = t("provider.connect.apiKey.characters")
+  if (rows.pairs && models.size === 0) err.models = t("provider.custom.error.models.required")
+
+  const errors = { err, models: rows.errors, headers: headers.errors }
+  if (Object.keys(err).length > 0 || !rows.pairs || !headers.values) return { ...errors, result: undefined }
+  const config = {
+    npm: OPENAI_COMPATIBLE,
+    name,
+    ...(env && { env: [env] }),
+    options: { baseURL, ...(Object.keys(headers.values).length > 0 && { headers: headers.values }) },
+    models: Object.fromEntries([...models].map(([id, name]) => [id, { name }])),
+    // Without it, the models that a catalogue has under the same id would be offered too.
+    ...((discoveredModels || input.disabledProviders.includes(providerID)) && { whitelist: [...models.keys()] })
+  }
+  return { ...errors, result: { providerID, name, key, config } }
+}
+
+export function validateCustomProviderHeaders(rows: readonly Row[], t: Translate) {
+  const { errors, pairs } = validateRows(rows, t, (name) => name.toLowerCase())
+  return { errors, values: pairs && Object.fromEntries(pairs) }
+}
+
+export const isBlank = (row: Row) => !row.key.trim() && !row.value.trim()
+
+function validateRows(rows: readonly Row[], t: Translate, identity: (key: string) => string) {
+  const seen = new Set<string>()
+  const errors = rows.map((row) => {
+    const [key, err]: [string, Row["err"]] = [identity(row.key.trim()), {}]
+    if (isBlank(row)) return err
+    if (!key) err.key = t("provider.custom.error.required")
+    else if (seen.has(key)) err.key = t("provider.custom.error.duplicate")
+    if (!row.value.trim()) err.value = t("provider.custom.error.required")
+    seen.add(key)
+    return err
+  })
+  const pairs = rows.filter((row) => !isBlank(row)).map(({ key, value }) => [key.trim(), value.trim()] as const)
+  return { errors, pairs: errors.some((err) => err.key || err.value) ? undefined : pairs }
+}

@@ -1,0 +1,57 @@
+// Asks a service for its models, and says in the user's words why that failed.
+
+import {
+  type DiscoveryFailure,
+  type DiscoveryInput,
+  type DiscoveryResult,
+  fetchCustomProviderModels,
+  parseKeyField,
+  publicCatalogue
+} from "#common/model-discovery.ts"
+import type { Translator } from "#renderer/kit/language/texts.ts"
+import type { Platform } from "#renderer/platform/platform.ts"
+import { presetAt } from "./presets.ts"
+
+export interface Problem {
+  text: string
+  /** The way out. */
+  hint?: string | undefined
+}
+
+/** The main process is asked first, because no cross-origin rule binds it. */
+export async function discoverModels(platform: Platform, input: DiscoveryInput, signal: AbortSignal) {
+  const isPublic = publicCatalogue(input.baseURL) !== undefined
+  const desktop = await platform
+    .fetchCustomProviderModels?.(isPublic ? { baseURL: input.baseURL, apiKey: "", headers: {} } : input)
+    .catch((error): DiscoveryResult => {
+      console.warn("The main process could not ask for the models", error)
+      return { error: "network" }
+    })
+  const blocked = desktop && "error" in desktop && (desktop.error === "network" || isRefusal(desktop))
+  return desktop && !(isPublic && blocked) ? desktop : fetchCustomProviderModels(input, platform.fetch, signal)
+}
+
+/** A public catalogue is asked without any. */
+export function carriesCredentials({ baseURL, apiKey, headers }: DiscoveryInput) {
+  return !publicCatalogue(baseURL) && (parseKeyField(apiKey).key !== undefined || Object.keys(headers).length > 0)
+}
+
+/** An unknown service may forbid the list to a key that it accepts for chats. */
+export const rejectsCredentials = (failure: DiscoveryFailure, input: DiscoveryInput) =>
+  failure.error === "http" &&
+  carriesCredentials(input) &&
+  (failure.status === 401 || (failure.status === 403 && presetAt(input.baseURL) !== undefined))
+
+export function describeFailure(failure: DiscoveryFailure, input: DiscoveryInput, t: Translator["t"]) {
+  if (failure.error !== "http") return t(`provider.custom.discovery.${failure.error}`)
+  const { status } = failure
+  if (isRefusal(failure)) {
+    return t(`provider.custom.discovery.${carriesCredentials(input) ? "unauthorized" : "requiresCredentials"}`, {
+      status
+    })
+  }
+  if (status === 404) return t("provider.custom.discovery.notFound")
+  return t(`provider.custom.discovery.${status >= 500 ? "down" : "http"}`, { status })
+}
+
+const isRefusal = (failure: DiscoveryFailure) => failure.error === "http" && [401, 403].includes(failure.status)

@@ -1,0 +1,71 @@
+// The pieces that the forms of the connect dialog share.
+
+import { createEffect, type JSX, type ParentProps, Show } from "solid-js"
+import { ExternalLink } from "#renderer/kit/control/external-link.tsx"
+import { DialogFooter } from "#renderer/kit/dialog/frame.tsx"
+import { Card, CardDescription, CardTitle } from "#renderer/kit/display/card.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { isComposing } from "#renderer/kit/keyboard.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { Problem } from "./discover.ts"
+import type { Preset } from "./presets.ts"
+import "./form.css"
+
+interface FormProps extends ParentProps {
+  onSubmit: () => void
+  /** Stands above the buttons, where no scrolling can hide it. */
+  problem?: Problem | undefined
+  actions: JSX.Element
+}
+
+export function ProviderForm(props: FormProps) {
+  let fields!: HTMLDivElement
+  function submit(event: SubmitEvent) {
+    event.preventDefault()
+    props.onSubmit()
+    fields.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus()
+  }
+  // The form takes the place of what had the focus, long after the dialog has opened.
+  createEffect(() => fields.querySelector<HTMLElement>("[autofocus]")?.focus({ preventScroll: true }))
+  return (
+    <form
+      data-component="provider-form"
+      novalidate
+      onSubmit={submit}
+      onKeyDown={(event) => event.key === "Enter" && isComposing(event) && event.preventDefault()}
+    >
+      <div ref={fields} data-slot="provider-fields">
+        {props.children}
+      </div>
+      <Show when={props.problem}>{(problem) => <ProblemCard problem={problem()} />}</Show>
+      <DialogFooter>{props.actions}</DialogFooter>
+    </form>
+  )
+}
+
+export const ProblemCard = (props: { problem: Problem }) => (
+  <Card variant="error" role="alert">
+    <CardTitle>
+      <Icon name="circle-ban-sign" />
+      {props.problem.text}
+    </CardTitle>
+    <Show when={props.problem.hint}>{(hint) => <CardDescription>{hint()}</CardDescription>}</Show>
+  </Card>
+)
+
+export function KeyNote(props: { preset: Preset | undefined; fallback: string }) {
+  const { t } = useLanguage()
+  return (
+    <Show when={props.preset?.keysURL} fallback={props.fallback}>
+      {(href) => (
+        <ExternalLink href={href()}>
+          {t("provider.connect.apiKey.get", { provider: props.preset?.name ?? "" })}
+        </ExternalLink>
+      )}
+    </Show>
+  )
+}
+
+/** The props of a field for an id, an address or a key, with its error. */
+export const exactField = (error: string | undefined) =>
+  ({ autocomplete: "off", spellcheck: false, validationState: error ? "invalid" : "valid", error }) as const

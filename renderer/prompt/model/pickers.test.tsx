@@ -83,3 +83,11 @@ test("the shortcut opens the dialog, which closes with the choice", async () => 
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
   await expect.element(page.getByRole("button", { name: "DeepSeek Chat" })).toBeVisible()
 })
+
+test("with no model, sending leads to the connect dialog and keeps the prompt", async () => {
+  const composer = await openComposer(await startServer({ config: { enabled_providers: ["nobody"] } }))
+  composer.type("你好")
+  await composer.handleSubmit()
+  await expect.element(page.getByRole("dialog", { name: "连接服务商" }), { timeout: 20_000 }).toBeVisible()
+  expect([composer.text(), composer.history]).toEqual(["你好", []])
+})

@@ -13,8 +13,10 @@ import { ThemeProvider } from "#renderer/kit/theme/context.tsx"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
 import { CommandProvider } from "#renderer/platform/command/command.ts"
 import { ErrorPage } from "#renderer/platform/error/page.tsx"
+import { FileComponentProvider } from "#renderer/platform/file-component.ts"
 import { LanguageProvider } from "#renderer/platform/language/language.tsx"
 import { SettingsProvider } from "#renderer/platform/settings/settings.ts"
+import { File } from "#renderer/review/file/file.tsx"
 import { LayoutProvider } from "#renderer/state/layout/layout.ts"
 import { ModelsProvider } from "#renderer/state/model/models.ts"
 import { NotificationProvider } from "#renderer/state/notification/notification.ts"
@@ -45,7 +47,9 @@ export const AppBaseProviders = (props: BaseProps) => (
     <LanguageProvider locale={props.locale} onNativeTranslations={props.onNativeTranslations}>
       <ErrorBoundary fallback={(error) => <ErrorPage error={error} />}>
         <QueryProvider>
-          <DialogProvider>{props.children}</DialogProvider>
+          <FileComponentProvider component={File}>
+            <DialogProvider>{props.children}</DialogProvider>
+          </FileComponentProvider>
         </QueryProvider>
       </ErrorBoundary>
       <ToastRegion />

@@ -114,5 +114,5 @@ function FileCard(props: FileCardProps) {
 function WrittenText(props: { path: string; text: string; onRendered: (() => void) | undefined }) {
   const File = useFileComponent()
   const file = createMemo(() => ({ name: props.path, contents: props.text, cacheKey: checksum(props.text) ?? "" }))
-  return <File mode="text" file={file()} overflow="scroll" onRendered={props.onRendered} />
+  return <File mode="text" file={file()} onRendered={props.onRendered} />
 }

@@ -1,0 +1,79 @@
+// What the code view shows, and its lines. The document holds only a window of them, so every question goes here.
+
+import type { FileContents, FileDiffMetadata } from "@pierre/diffs"
+import { createMemo } from "solid-js"
+import { unwrap } from "solid-js/store"
+import { fileDiffFromTexts } from "#renderer/review/diff/patch.ts"
+import type { SelectionSide } from "#renderer/state/file/selection.ts"
+import type { FileProps, FileText, LinePlace } from "../props.ts"
+
+export type Content = FileContents | FileDiffMetadata
+
+export interface Line extends LinePlace {
+  text: string
+}
+
+/** Keeps its identity while the texts stay the same, so that nothing is drawn again for an equal prop. */
+export function createContent(props: FileProps) {
+  const [file, before, after] = [
+    createStableFile(() => props.file),
+    createStableFile(() => props.before),
+    createStableFile(() => props.after)
+  ]
+  const content = createMemo((): Content => {
+    if (props.mode === "text") return file()
+    return (
+      unwrap(props.fileDiff) ?? fileDiffFromTexts(after().name || before().name, before().contents, after().contents)
+    )
+  })
+  return content
+}
+
+/** In the order of display. An unchanged line of a diff comes once, as a line of the new file. */
+export function* linesOf(content: Content, split: boolean): Generator<Line> {
+  if (!("hunks" in content)) {
+    for (const [index, text] of content.contents.split(/\r?\n/).entries()) yield { lineNumber: index + 1, text }
+    return
+  }
+  const run = (side: SelectionSide, from: number, to: number, firstNumber = from + 1) =>
+    (side === "additions" ? content.additionLines : content.deletionLines)
+      .slice(from, to)
+      .map((text, offset) => ({ side, lineNumber: firstNumber + offset, text }))
+  let next = 0
+  for (const hunk of content.hunks) {
+    for (const block of hunk.hunkContent) {
+      const { additionLineIndex: newAt, deletionLineIndex: oldAt } = block
+      const [newCount, oldCount] = block.type === "context" ? [block.lines, 0] : [block.additions, block.deletions]
+      if (!content.isPartial) yield* run("additions", next, newAt)
+      const removed = run("deletions", oldAt, oldAt + oldCount, hunk.deletionStart + oldAt - hunk.deletionLineIndex)
+      const added = run("additions", newAt, newAt + newCount, hunk.additionStart + newAt - hunk.additionLineIndex)
+      yield* split ? sideBySide(removed, added) : [...removed, ...added]
+      next = Math.max(next, newAt + newCount)
+    }
+  }
+  if (!content.isPartial) yield* run("additions", next, Infinity)
+}
+
+export function diffHasLine(diff: FileDiffMetadata, { lineNumber, side }: LinePlace) {
+  const kind = side === "deletions" ? "deletion" : "addition"
+  if (!diff.isPartial) return lineNumber >= 1 && lineNumber <= diff[`${kind}Lines`].length
+  return diff.hunks.some(
+    (hunk) => lineNumber >= hunk[`${kind}Start`] && lineNumber < hunk[`${kind}Start`] + hunk[`${kind}Count`]
+  )
+}
+
+function createStableFile(given: () => FileText | undefined) {
+  const file = createMemo(
+    (): FileContents => {
+      const { name = "", contents = "", cacheKey } = given() ?? {}
+      // The name decides the language, so equal texts under two names are two results.
+      return { name, contents, ...(cacheKey && { cacheKey: `${name}:${contents.length}:${cacheKey}` }) }
+    },
+    undefined,
+    { equals: (a, b) => a.name === b.name && a.contents === b.contents }
+  )
+  return file
+}
+
+const sideBySide = (left: Line[], right: Line[]) =>
+  (left.length > right.length ? left : right).flatMap((_, row) => [left[row] ?? [], right[row] ?? []].flat())

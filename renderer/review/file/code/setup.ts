@@ -1,0 +1,62 @@
+// What all code views of the page share: settings, highlighting workers and texts.
+
+import { i18n, registerCustomTheme } from "@pierre/diffs"
+import { WorkerPoolManager } from "@pierre/diffs/worker"
+// oxlint-disable-next-line import/default -- the bundler makes a class of the script
+import HighlightWorker from "@pierre/diffs/worker/worker.js?worker"
+import { createComputed } from "solid-js"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { CODE_THEME, codeTheme } from "#renderer/review/code-theme.ts"
+import shadowStyle from "./shadow.css?inline"
+
+registerCustomTheme(CODE_THEME, async () => codeTheme)
+
+/** A paragraph is one line, so the changed words are marked in either layout. */
+const highlighting = {
+  theme: CODE_THEME,
+  preferredHighlighter: "shiki-wasm",
+  lineDiffType: "word-alt",
+  maxLineDiffLength: 1000,
+  tokenizeMaxLineLength: 1000
+} as const
+
+export const defaultOptions = {
+  ...highlighting,
+  overflow: "wrap",
+  diffIndicators: "classic",
+  lineHoverHighlight: "both",
+  expansionLineCount: 20,
+  disableFileHeader: true,
+  unsafeCSS: shadowStyle
+} as const
+
+/** For the rows that are not drawn; the same as in viewer.css. */
+export const metrics = { hunkLineCount: 30, lineHeight: 24, diffHeaderHeight: 0, spacing: 0 }
+
+let pool: WorkerPoolManager | undefined
+
+/** Starts on first use and lives as long as the page. */
+export const getWorkerPool = () =>
+  (pool ??= new WorkerPoolManager({ workerFactory: () => new HighlightWorker(), poolSize: 2 }, highlighting))
+
+let translatedInto: string | undefined
+
+export function useCodeViewTexts() {
+  const { t, plural, locale } = useI18n()
+  createComputed(() => {
+    const [one, other] = [plural("ui.file.unchanged", 1), t("ui.file.unchanged.other", { count: "#" })]
+    // Setting them redraws every view of the page.
+    if (translatedInto === other) return
+    translatedInto = other
+    i18n.set({
+      locale: locale(),
+      messages: {
+        unmodifiedLines: `{count, plural, one {${one}} other {${other}}}`,
+        unknownUnmodifiedLines: t("ui.file.moreUnchanged"),
+        expandAll: t("ui.file.expandAll"),
+        expandLine: t("ui.file.expandLine"),
+        noNewlineAtEndOfFile: t("ui.file.noNewline")
+      }
+    })
+  })
+}

@@ -1,0 +1,96 @@
+// One face for the library's four views: of a text or a diff, drawn whole or in a window of rows.
+
+import { DIFFS_TAG_NAME, File, FileDiff, VirtualizedFile, VirtualizedFileDiff } from "@pierre/diffs"
+import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
+import type { FileProps, LineAnnotation, LinePlace } from "../props.ts"
+import { type Content, diffHasLine, linesOf } from "./content.ts"
+import { defaultOptions, getWorkerPool, metrics } from "./setup.ts"
+import { acquireVirtualizer } from "./virtualizer.ts"
+
+export type CodeView = ReturnType<typeof createCodeView>
+
+interface CodeViewOptions extends Required<Pick<FileProps, "mode" | "renderAnnotation" | "renderGutterUtility">> {
+  diffStyle: "unified" | "split"
+  hunkSeparators: "line-info-basic" | "simple"
+  virtualize: boolean
+  enableLineSelection: boolean
+  enableGutterUtility: boolean
+  onLineSelectionStart(range: SelectedLineRange | null): void
+  onLineSelectionChange(range: SelectedLineRange | null): void
+  onLineSelectionEnd(range: SelectedLineRange | null): void
+  /** Rows were drawn or replaced. */
+  onRows(): void
+}
+
+export function createCodeView(container: HTMLElement, { mode, virtualize, onRows, ...given }: CodeViewOptions) {
+  const host = container.appendChild(document.createElement(DIFFS_TAG_NAME))
+  const lease = virtualize ? acquireVirtualizer(container) : undefined
+  const split = mode === "diff" && given.diffStyle === "split"
+  const options = {
+    ...defaultOptions,
+    ...given,
+    // The library's annotations carry ours as their metadata.
+    renderAnnotation: ({ metadata }: { metadata: LineAnnotation }) => given.renderAnnotation(metadata),
+    onPostRender: (_host: HTMLElement, _view: unknown, phase: string) => phase === "unmount" || onRows()
+  }
+  const [Whole, Windowed] =
+    mode === "text"
+      ? [File<LineAnnotation>, VirtualizedFile<LineAnnotation>]
+      : [FileDiff<LineAnnotation>, VirtualizedFileDiff<LineAnnotation>]
+  const view = lease
+    ? new Windowed(options, lease.virtualizer, metrics, getWorkerPool())
+    : new Whole(options, getWorkerPool())
+  let content: Content | undefined
+
+  function draw(next: Content, annotations: readonly LineAnnotation[]) {
+    content = next
+    const lineAnnotations = annotations.map((metadata) => ({
+      lineNumber: metadata.lineNumber,
+      side: metadata.side ?? "additions",
+      metadata
+    }))
+    const place = { fileContainer: host, lineAnnotations, forceRender: true }
+    if (view.type === "file" && !("hunks" in next)) view.render({ ...place, file: next })
+    if (view.type !== "file" && "hunks" in next) view.render({ ...place, fileDiff: next })
+  }
+
+  /** The place of a line among all rows, drawn or not; nothing for a line that the diff doesn't have. */
+  function rowIndex(line: LinePlace) {
+    if (view.type === "file") return line.lineNumber - 1
+    if (!content || !("hunks" in content) || !diffHasLine(content, line)) return undefined
+    return view.getLineIndex(line.lineNumber, line.side)?.[split ? 1 : 0]
+  }
+
+  /** Scrolls until the line is drawn. `then` is not called when the user scrolls elsewhere meanwhile. */
+  function reach({ lineNumber, side }: LinePlace, then: () => void) {
+    if (!lease || !(view instanceof VirtualizedFile || view instanceof VirtualizedFileDiff)) return then()
+    lease.virtualizer.scrollSpanIntoView({
+      align: "center",
+      onDone: (result) => result === "settled" && then(),
+      resolveSpan() {
+        const span = view.getLinePosition(lineNumber, side)
+        return span && { ...span, top: span.top + lease.virtualizer.getOffsetInScrollContainer(host) }
+      }
+    })
+  }
+
+  return {
+    split,
+    isDiff: mode === "diff",
+    root: () => host.shadowRoot ?? undefined,
+    isReady: () => Boolean(host.shadowRoot?.querySelector(mode === "text" ? "pre" : "[data-line]")),
+    content: () => content,
+    lines: () => (content ? linesOf(content, split) : []),
+    isFolded: ({ lineNumber, side }: LinePlace) =>
+      view.type !== "file" && view.isLineInCollapsedContext(lineNumber, side),
+    draw,
+    rowIndex,
+    reach,
+    select: (range: SelectedLineRange | null) => view.setSelectedLines(range, { notify: false }),
+    dispose() {
+      view.cleanUp()
+      host.remove()
+      lease?.release()
+    }
+  }
+}

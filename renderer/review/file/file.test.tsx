@@ -1,0 +1,180 @@
+import { createSignal } from "solid-js"
+import { expect, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { fileDiffFromPatch } from "#renderer/review/diff/patch.ts"
+import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
+import { mount } from "#renderer/test/platform.tsx"
+import { File } from "./file.tsx"
+import type { FileProps } from "./props.ts"
+import "#renderer/style.css"
+
+const lines = (count: number, special: Record<number, string> = {}) =>
+  Array.from({ length: count }, (_, index) => `${special[index + 1] ?? `第 ${index + 1} 行`}\n`).join("")
+const text = (contents: string) => ({ name: "论文.tex", contents })
+
+async function show(props: FileProps) {
+  const onRendered = vi.fn()
+  const { container } = await mount(() => (
+    <>
+      <textarea aria-label="提问" />
+      <div data-testid="scroller" style={{ height: "300px", overflow: "auto" }}>
+        <File {...props} onRendered={onRendered} />
+      </div>
+    </>
+  ))
+  await expect.poll(() => onRendered, { timeout: 20_000 }).toHaveBeenCalled()
+  const all = (selector: string) => [
+    ...container.querySelector("diffs-container")!.shadowRoot!.querySelectorAll<HTMLElement>(selector)
+  ]
+  const numbers = (mark: string) => all(`[data-line][${mark}]`).map((row) => Number(row.dataset["line"]))
+  return { all, numbers, scroller: page.getByTestId("scroller").element(), onRendered }
+}
+
+async function find(query: string) {
+  await userEvent.keyboard("{Control>}f{/Control}")
+  await page.getByPlaceholder("在文件中查找").fill(query)
+}
+
+const counter = () => page.getByRole("search").getByRole("status")
+
+/** The line and the text of the current match, once it is in view. */
+function currentMatch(scroller: Element) {
+  const [range] = CSS.highlights.get("kestrune-find-current") ?? []
+  if (!(range instanceof Range)) return undefined
+  const [box, view] = [range.getBoundingClientRect(), scroller.getBoundingClientRect()]
+  const line = range.startContainer.parentElement?.closest("[data-line]")?.getAttribute("data-line")
+  return box.top >= view.top && box.bottom <= view.bottom ? `${line}:${range.toString()}` : undefined
+}
+
+test("find reaches a line far outside the drawn rows and marks exactly the word", async () => {
+  const { all, scroller } = await show({ mode: "text", file: text(lines(5000, { 4321: "İİ needle" })) })
+  expect(all("[data-line]").length).toBeLessThan(500)
+  await page.getByLabelText("提问").click()
+  await userEvent.keyboard("{Control>}f{/Control}")
+  expect(page.getByRole("search").query()).toBeNull()
+
+  await userEvent.click(all("[data-line]")[0]!)
+  await find(" NEEDLE ")
+  await expect.element(counter()).toHaveTextContent("1/1")
+  await expect.poll(() => currentMatch(scroller), { timeout: 10_000 }).toBe("4321:needle")
+  await userEvent.keyboard("{Escape}")
+  expect(CSS.highlights.has("kestrune-find-current")).toBe(false)
+})
+
+test.for(["unified", "split"] as const)(
+  "find steps through both sides of a %s diff, without its folded lines",
+  async (diffStyle) => {
+    const before = text(`${lines(2000, { 2: "绿地（折叠）" })}旧的绿地\n`.replaceAll(/^第 (\d{3,})/gm, "旧 $1"))
+    const after = text(`${lines(2000, { 2: "绿地（折叠）", 150: "绿地与绿地" })}`)
+    const { scroller } = await show({ mode: "diff", diffStyle, before, after })
+    await find("绿地")
+    await expect.element(counter()).toHaveTextContent("1/3")
+    const seen = []
+    for (const key of ["{Shift>}{Enter}{/Shift}", "{Enter}"]) {
+      await userEvent.keyboard(key)
+      seen.push(await vi.waitUntil(() => currentMatch(scroller), { timeout: 10_000 }))
+    }
+    expect(seen).toEqual(diffStyle === "split" ? ["2001:绿地", "150:绿地"] : ["150:绿地", "2001:绿地"])
+  }
+)
+
+test("a selection and a comment outside the drawn rows appear when the user scrolls there", async () => {
+  const { numbers, scroller } = await show({
+    mode: "diff",
+    before: text(""),
+    after: text(lines(3000)),
+    selectedLines: { start: 2999, end: 2998 },
+    commentedLines: [{ start: 3000, end: 3000, side: "additions" }]
+  })
+  const scrolledToEnd = (mark: string) => () => (scroller.scrollTo(0, scroller.scrollHeight), numbers(mark))
+  await expect.poll(scrolledToEnd("data-selected-line"), { timeout: 10_000 }).toEqual([2998, 2999])
+  await expect.poll(scrolledToEnd("data-comment-selected")).toEqual([3000])
+})
+
+test("a patch knows its lines by their numbers, and drops a selection of others", async () => {
+  const [selected, setSelected] = createSignal<SelectedLineRange>({ start: 41, end: 41 })
+  const { numbers, scroller } = await show({
+    mode: "diff",
+    fileDiff: fileDiffFromPatch("a.md", "@@ -40,2 +40,2 @@\n 甲\n-乙\n+丙\n"),
+    get selectedLines() {
+      return selected()
+    }
+  })
+  expect(numbers("data-selected-line")).toEqual([41])
+  setSelected({ start: 3, end: 41 })
+  await expect.poll(() => numbers("data-selected-line")).toEqual([])
+  await find("丙")
+  await expect.poll(() => currentMatch(scroller)).toBe("41:丙")
+})
+
+test("a drag over the numbers and one over the text both select lines; only the first tells so twice", async () => {
+  const [onLineSelectionEnd, onLineNumberSelectionEnd] = [vi.fn(), vi.fn()]
+  const file = { name: "笔记.txt", contents: lines(9, { 6: "甲".repeat(20), 8: "乙".repeat(20) }) }
+  const { all, numbers } = await show({
+    mode: "text",
+    file,
+    enableLineSelection: true,
+    onLineSelectionEnd,
+    onLineNumberSelectionEnd
+  })
+  await userEvent.dragAndDrop(all('[data-column-number="2"]')[0]!, all('[data-column-number="4"]')[0]!)
+  await expect.poll(() => onLineNumberSelectionEnd.mock.calls).toMatchObject([[{ start: 2, end: 4 }]])
+
+  await userEvent.dragAndDrop(all('[data-line="6"]')[0]!, all('[data-line="8"]')[0]!)
+  await expect.poll(() => onLineSelectionEnd.mock.calls).toMatchObject([[{ start: 2, end: 4 }], [{ start: 6, end: 8 }]])
+  expect(numbers("data-selected-line")).toEqual([6, 7, 8])
+  expect(getSelection()?.toString()).toContain("第 7 行")
+  expect(onLineNumberSelectionEnd).toHaveBeenCalledOnce()
+})
+
+test("new contents and annotations reach the view", async () => {
+  const [contents, setContents] = createSignal("甲\n")
+  const [notes, setNotes] = createSignal([{ lineNumber: 1, metadata: "这里要补引用" }])
+  const { all, onRendered } = await show({
+    mode: "text",
+    get file() {
+      return text(contents())
+    },
+    get annotations() {
+      return notes()
+    },
+    renderAnnotation: ({ metadata }) => Object.assign(document.createElement("p"), { textContent: metadata })
+  })
+  await expect.element(page.getByText("这里要补引用")).toBeVisible()
+  setNotes([])
+  await expect.element(page.getByText("这里要补引用")).not.toBeInTheDocument()
+  setContents("乙\n")
+  await expect.poll(() => all("[data-line]")[0]?.textContent).toBe("乙")
+  await expect.poll(() => onRendered).toHaveBeenCalledTimes(2)
+})
+
+const pixel = {
+  type: "binary",
+  encoding: "base64",
+  mimeType: "image/GIF; x=1",
+  content: "R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw=="
+} as const
+
+test.for([
+  [{ path: "图.gif", deleted: true, readFile: () => Promise.resolve(pixel) }, "图片已删除"],
+  [{ path: "图.gif" }, "无法预览此图片"],
+  [{ path: "图.gif", current: { ...pixel, content: "AAAA" } }, "无法加载图片。"],
+  [{ path: "访谈.m4a", readFile: () => Promise.reject(new Error("gone")) }, "无法加载音频。"],
+  [{ path: "数据/面板.dta", current: { type: "binary", content: "" } }, "数据/面板.dta 是二进制文件"]
+] as const)("what can't be shown says why: %j", async ([media, notice]) => {
+  await mount(() => <File mode="text" file={text("")} media={media} />)
+  await expect.element(page.getByText(notice, { exact: false })).toBeVisible()
+})
+
+test("a picture that arrives late doesn't replace that of the file shown now", async () => {
+  const [path, setPath] = createSignal("旧.gif")
+  const late = Promise.withResolvers<string>()
+  const readFile = vi.fn(async (name: string) => (name === "旧.gif" ? late.promise : pixel))
+  await mount(() => <File mode="diff" media={{ path: path(), readFile }} />)
+  await expect.poll(() => readFile).toHaveBeenCalled()
+  setPath("新.gif")
+  await expect.element(page.getByAltText("新.gif")).toBeVisible()
+  late.resolve("data:image/png;base64,")
+  await new Promise(requestAnimationFrame)
+  expect(page.getByAltText("新.gif").element().getAttribute("src")).toContain("data:image/gif;base64,R0lG")
+})

@@ -1,0 +1,81 @@
+import { createSignal, onCleanup, onMount } from "solid-js"
+import { Portal } from "solid-js/web"
+import { IconButton } from "#renderer/kit/control/button.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import type { IconName } from "#renderer/kit/icon/icons.ts"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
+import { scrollParent } from "#renderer/kit/scroll/parent.ts"
+import type { FileFind } from "./find.ts"
+import "./bar.css"
+
+/** Floats at the top right of what scrolls the viewer. */
+export function FileSearchBar(props: { find: FileFind; wrapper: HTMLElement }) {
+  const { t } = useI18n()
+  const [place, setPlace] = createSignal({ top: "8px", right: "8px" })
+
+  onMount(() => {
+    const frame = scrollParent(props.wrapper) ?? props.wrapper
+    const observer = new ResizeObserver(() => {
+      const { top, right } = frame.getBoundingClientRect()
+      const title = Number.parseFloat(getComputedStyle(frame).getPropertyValue("--session-title-height")) || 0
+      setPlace({
+        top: `${Math.max(8, Math.round(top) + title - 4)}px`,
+        right: `${Math.round(innerWidth - right) + 8}px`
+      })
+    })
+    observer.observe(frame)
+    observer.observe(document.documentElement)
+    onCleanup(() => observer.disconnect())
+  })
+
+  const Action = (own: { icon: IconName; label: string; disabled?: boolean; onClick: () => void }) => (
+    <Tooltip value={own.label}>
+      <IconButton
+        icon={own.icon}
+        iconSize="small"
+        variant="ghost"
+        aria-label={own.label}
+        disabled={own.disabled}
+        onClick={() => own.onClick()}
+      />
+    </Tooltip>
+  )
+
+  return (
+    <Portal>
+      <div
+        data-component="file-search"
+        role="search"
+        style={place()}
+        on:pointerdown={(event) => event.stopPropagation()}
+      >
+        <Icon name="magnifying-glass" size="small" />
+        <input
+          ref={(element) => props.find.setInput(element)}
+          spellcheck={false}
+          aria-label={t("ui.fileSearch.placeholder")}
+          placeholder={t("ui.fileSearch.placeholder")}
+          value={props.find.query()}
+          onInput={(event) => event.isComposing || props.find.setQuery(event.currentTarget.value)}
+          onCompositionEnd={(event) => props.find.setQuery(event.currentTarget.value)}
+          on:keydown={(event) => props.find.onInputKeyDown(event)}
+        />
+        <output>{props.find.count() === 0 ? "0/0" : `${props.find.index() + 1}/${props.find.count()}`}</output>
+        <Action
+          icon="chevron-up"
+          label={t("ui.fileSearch.previousMatch")}
+          disabled={props.find.count() === 0}
+          onClick={() => props.find.next(-1)}
+        />
+        <Action
+          icon="chevron-down"
+          label={t("ui.fileSearch.nextMatch")}
+          disabled={props.find.count() === 0}
+          onClick={() => props.find.next(1)}
+        />
+        <Action icon="close-small" label={t("ui.fileSearch.close")} onClick={() => props.find.close()} />
+      </div>
+    </Portal>
+  )
+}

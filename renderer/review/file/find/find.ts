@@ -1,0 +1,121 @@
+// The find of one viewer. It counts in the text, and marks those matches whose rows are drawn.
+
+import { type Accessor, createSignal, onCleanup, onMount } from "solid-js"
+import { isComposing } from "#renderer/kit/keyboard.ts"
+import type { Content } from "../code/content.ts"
+import type { CodeView } from "../code/view.ts"
+import { drawnRanges, type Match, scan } from "./matches.ts"
+import { centreMatch, clearMatches, paintMatches } from "./paint.ts"
+import { closeOtherFinds, type FindHost, noteUsed, registerFind } from "./registry.ts"
+
+export type FileFind = ReturnType<typeof createFileFind>
+
+export function createFileFind(
+  { wrapper, overlay }: Record<"wrapper" | "overlay", () => HTMLElement>,
+  view: Accessor<CodeView | undefined>
+) {
+  const [open, setOpen] = createSignal(false)
+  const [query, setQuery] = createSignal("")
+  const [matches, setMatches] = createSignal<readonly Match[]>([])
+  const [index, setIndex] = createSignal(0)
+  let input: HTMLInputElement | undefined
+  /** Scrolling refreshes often, and changes neither. */
+  let scanned: { content: Content | undefined; query: string; matches: Match[] } | undefined
+
+  const host: FindHost = { element: wrapper, isOpen: open, open: focus, close, next }
+  onMount(() => onCleanup(registerFind(host)))
+  onCleanup(() => open() && clearMatches(overlay()))
+
+  function refresh({ reset = false } = {}) {
+    const drawn = view()
+    if (!open() || !drawn) return
+    if (reset || scanned?.query !== query() || scanned.content !== drawn.content()) {
+      scanned = { content: drawn.content(), query: query(), matches: scan(drawn.lines(), query().trim()) }
+    }
+    // Unfolding a gap brings further matches; the current one stays the current one.
+    const current = reset ? undefined : matches()[index()]
+    const shown = setMatches(scanned.matches.filter((match) => !drawn.isFolded(match)))
+    setIndex(current ? Math.max(0, shown.indexOf(current)) : 0)
+    paint()
+  }
+
+  /** Answers the place of the current match, when its row is drawn. */
+  function paint() {
+    const [root, match] = [view()?.root(), matches()[index()]]
+    if (!root || !open()) return undefined
+    const ranges = drawnRanges(root, matches())
+    const current = match && ranges.get(match)
+    paintMatches(overlay(), ranges.values(), current)
+    return current
+  }
+
+  function showCurrent() {
+    const match = matches()[index()]
+    if (!centreCurrent() && match) view()?.reach(match, centreCurrent)
+  }
+
+  /** Answers whether its row is drawn. */
+  function centreCurrent() {
+    const range = paint()
+    if (range) centreMatch(range, wrapper())
+    return range !== undefined
+  }
+
+  function next(direction: 1 | -1) {
+    const count = matches().length
+    if (count === 0) return
+    setIndex((index() + direction + count) % count)
+    showCurrent()
+  }
+
+  function focus() {
+    closeOtherFinds(host)
+    noteUsed(host)
+    setOpen(true)
+    // The bar may be drawn only at the end of the running update.
+    queueMicrotask(() => {
+      input?.focus()
+      input?.select()
+    })
+    showCurrent()
+  }
+
+  function close() {
+    if (input?.parentElement?.contains(document.activeElement)) wrapper().focus({ preventScroll: true })
+    setOpen(false)
+    setQuery("")
+    setMatches([])
+    setIndex(0)
+    scanned = undefined
+    clearMatches(overlay())
+  }
+
+  return {
+    open,
+    query,
+    index,
+    count: () => matches().length,
+    focus,
+    close,
+    next,
+    refresh,
+    setInput: (element: HTMLInputElement) => void (input = element),
+    setQuery(text: string) {
+      setQuery(text)
+      refresh({ reset: true })
+      showCurrent()
+    },
+    onFocus: () => noteUsed(host),
+    onPointerDown() {
+      noteUsed(host)
+      if (!wrapper().contains(document.activeElement)) wrapper().focus({ preventScroll: true })
+    },
+    onInputKeyDown(event: KeyboardEvent) {
+      if (isComposing(event) || (event.key !== "Escape" && event.key !== "Enter")) return
+      event.preventDefault()
+      event.stopPropagation()
+      if (event.key === "Escape") close()
+      else next(event.shiftKey ? -1 : 1)
+    }
+  }
+}

@@ -1,0 +1,55 @@
+// The finds of all viewers on the page: at most one is open, and Ctrl+F goes to the viewer that the user is at.
+
+import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
+
+export interface FindHost {
+  element(): HTMLElement
+  isOpen(): boolean
+  open(): void
+  close(): void
+  next(direction: 1 | -1): void
+}
+
+const hosts = new Set<FindHost>()
+let lastUsed: FindHost | undefined
+
+/** Answers the function that takes the host out again. */
+export function registerFind(host: FindHost) {
+  if (hosts.size === 0) window.addEventListener("keydown", onKeyDown, true)
+  hosts.add(host)
+  return () => {
+    hosts.delete(host)
+    if (lastUsed === host) lastUsed = undefined
+    if (hosts.size === 0) window.removeEventListener("keydown", onKeyDown, true)
+  }
+}
+
+export const noteUsed = (host: FindHost) => void (lastUsed = host)
+
+export function closeOtherFinds(host: FindHost) {
+  for (const other of hosts) if (other !== host && other.isOpen()) other.close()
+}
+
+function onKeyDown(event: KeyboardEvent) {
+  if (event.defaultPrevented || isComposing(event) || !(event.ctrlKey || event.metaKey) || event.altKey) return
+  const [key, target] = [latinKey(event), event.composedPath()[0]]
+  if (target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea, select"))) return
+  const open = [...hosts].find((host) => host.isOpen())
+  const host = key === "g" ? open : key === "f" ? (open ?? nearestHost()) : undefined
+  if (!host) return
+  event.preventDefault()
+  event.stopPropagation()
+  if (key === "f") host.open()
+  else host.next(event.shiftKey ? -1 : 1)
+}
+
+function nearestHost() {
+  const shown = [...hosts].filter(
+    (host) => host.element().checkVisibility() && !host.element().closest('[aria-hidden="true"], [inert]')
+  )
+  return (
+    shown.find((host) => host.element().contains(document.activeElement)) ??
+    shown.find((host) => host === lastUsed) ??
+    shown[0]
+  )
+}

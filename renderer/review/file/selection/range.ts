@@ -1,0 +1,44 @@
+// The rules of a range of lines, whose ends may lie on different sides of a diff.
+
+import type { SelectedLineRange, SelectionSide } from "#renderer/state/file/selection.ts"
+import type { LinePlace } from "../props.ts"
+
+export type RowIndex = (line: LinePlace) => number | undefined
+
+/** The rows of both ends; nothing when one of them is not there. */
+export function rowsOfRange(range: SelectedLineRange, rowIndex: RowIndex) {
+  const start = rowIndex({ lineNumber: range.start, side: range.side })
+  const end = rowIndex({ lineNumber: range.end, side: range.endSide ?? range.side })
+  return start === undefined || end === undefined ? undefined : { start, end }
+}
+
+/** The range in the order of display; null when it has no place in this diff. */
+export function fixDiffSelection(range: SelectedLineRange, rowIndex: RowIndex): SelectedLineRange | null {
+  const rows = rowsOfRange(range, rowIndex)
+  if (!rows) return null
+  if (rows.start <= rows.end) return range
+  return rangeBetween(
+    { lineNumber: range.end, side: range.endSide ?? range.side },
+    { lineNumber: range.start, side: range.side }
+  )
+}
+
+export const rangeBetween = (from: LinePlace, to: LinePlace): SelectedLineRange => ({
+  start: from.lineNumber,
+  end: to.lineNumber,
+  ...(from.side && { side: from.side }),
+  ...(to.side && to.side !== from.side && { endSide: to.side })
+})
+
+export const isSingleLine = ({ start, end, side, endSide = side }: SelectedLineRange) =>
+  start === end && side === endSide
+
+export function lineInSelectedRange(range: SelectedLineRange | null | undefined, line: number, side?: SelectionSide) {
+  if (!range) return false
+  const [low, high] = [Math.min(range.start, range.end), Math.max(range.start, range.end)]
+  if (line < low || line > high) return false
+  const [first, last] = [range.side ?? range.endSide, range.endSide ?? range.side]
+  if (!side || !first) return true
+  if (first === last || line === low) return first === side
+  return line !== high || last === side
+}

@@ -1,0 +1,38 @@
+import { Show } from "solid-js"
+import { createViewer } from "./controller.ts"
+import { FileSearchBar } from "./find/bar.tsx"
+import { FileMedia } from "./media/media.tsx"
+import type { FileProps } from "./props.ts"
+import "./viewer.css"
+
+export default function Viewer(props: FileProps) {
+  return <FileMedia media={props.media} fallback={() => <CodeViewer {...props} />} />
+}
+
+function CodeViewer(props: FileProps) {
+  let wrapper!: HTMLDivElement
+  let container!: HTMLDivElement
+  let overlay!: HTMLDivElement
+  const { find, selection } = createViewer(props, {
+    wrapper: () => wrapper,
+    container: () => container,
+    overlay: () => overlay
+  })
+  return (
+    <div
+      ref={wrapper}
+      data-component="file"
+      data-mode={props.mode}
+      tabIndex={-1}
+      classList={{ ...props.classList, [props.class ?? ""]: Boolean(props.class) }}
+      onFocus={find.onFocus}
+      on:pointerdown={{ capture: true, handleEvent: find.onPointerDown }}
+    >
+      <Show when={find.open()}>
+        <FileSearchBar find={find} wrapper={wrapper} />
+      </Show>
+      <div ref={container} on:pointerdown={selection.onPointerDown} />
+      <div ref={overlay} data-slot="file-overlay" />
+    </div>
+  )
+}

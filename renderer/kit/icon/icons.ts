@@ -95,6 +95,7 @@ export const icons = {
   "plus-small": lucide.Plus,
   preview: lucide.Eye,
   question: lucide.MessageCircleQuestionMark,
+  queued: lucide.ListEnd,
   reload: lucide.RotateCw,
   reset: lucide.RotateCcw,
   reveal: lucide.FolderSearch,

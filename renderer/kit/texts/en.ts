@@ -31,6 +31,7 @@ const texts = {
   "ui.list.clearFilter": "Clear search",
   "ui.list.failed": "Couldn’t load the list.",
   "ui.list.search": "Search",
+  "common.attachment": "attachment",
   "common.cancel": "Cancel",
   "common.continue": "Continue",
   "common.close": "Close",

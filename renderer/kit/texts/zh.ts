@@ -34,6 +34,7 @@ export default {
   "ui.list.clearFilter": "清除搜索",
   "ui.list.failed": "无法加载列表。",
   "ui.list.search": "搜索",
+  "common.attachment": "附件",
   "common.cancel": "取消",
   "common.continue": "继续",
   "common.close": "关闭",

@@ -34,6 +34,7 @@ export default {
   "ui.list.clearFilter": "清除搜尋",
   "ui.list.failed": "無法載入清單。",
   "ui.list.search": "搜尋",
+  "common.attachment": "附件",
   "common.cancel": "取消",
   "common.continue": "繼續",
   "common.close": "關閉",

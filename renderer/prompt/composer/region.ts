@@ -15,6 +15,10 @@ export interface DockItem {
 export interface FollowupDock {
   items: readonly DockItem[]
   sending: boolean
+  /** Nothing is sent until the user says so. */
+  paused: boolean
+  /** The item whose last send failed. */
+  failed: string | undefined
   onSend: (id: string) => unknown
   onEdit: (id: string) => unknown
 }
@@ -23,6 +27,8 @@ export interface RevertDock {
   items: readonly DockItem[]
   restoring: boolean
   disabled: boolean
+  /** Why not all files are as they were at the revert point. */
+  warning: string | undefined
   onRestore: (id: string) => unknown
 }
 
@@ -39,7 +45,6 @@ export interface RegionInput {
   revert: Accessor<RevertDock | undefined>
   onResponseSubmit: () => void
   openParent: () => void
-  setPromptRef: (element: HTMLElement) => void
   setDockRef: (element: HTMLElement) => void
 }
 

@@ -20,7 +20,7 @@ export interface FollowupInput {
   draft: FollowupDraft
   optimisticBusy: boolean
   /** Keep the id with the draft: a retry then asks first whether the message has arrived. */
-  onAttempt: (messageID: string) => void
+  onAttempt?: (messageID: string) => void
 }
 
 /** True when the server holds it; false when it was cancelled or another window is sending to the session. */

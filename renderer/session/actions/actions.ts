@@ -1,0 +1,19 @@
+// What acts on the open session from outside its editor.
+
+import { useAttachmentOpener } from "./attachment.ts"
+import { createFollowups } from "./followup/followups.ts"
+import { createRevertActions } from "./revert/revert.ts"
+
+export type SessionPageActions = ReturnType<typeof createSessionPageActions>
+
+export function createSessionPageActions(timeline: {
+  /** The timeline follows the newest output again. */
+  resumeScroll: () => void
+  /** Makes a user message the reading position. */
+  setActiveMessage: (messageID: string | undefined) => void
+}) {
+  const followups = createFollowups(timeline.resumeScroll)
+  // Stopping a turn to take it back leaves the session idle, which must not send what is queued.
+  const reverts = createRevertActions({ setActiveMessage: timeline.setActiveMessage, onMove: followups.pause })
+  return { ...reverts, followups, openAttachment: useAttachmentOpener() }
+}

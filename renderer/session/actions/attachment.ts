@@ -1,0 +1,43 @@
+import type { FilePart } from "#common/message.ts"
+import { getFilename } from "#renderer/kit/path.ts"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { downloadAddress } from "#renderer/platform/download.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+
+type Attachment = Pick<FilePart, "url" | "filename">
+
+/** Shows an attachment in the file manager, else downloads it. Any other address would run in this page. */
+export function useAttachmentOpener() {
+  const [platform, { t }] = [usePlatform(), useLanguage()]
+
+  const reveal = (path: string) =>
+    platform.revealPath?.(path).catch((error: unknown) => console.warn(`Could not reveal ${path}`, error))
+
+  async function open(attachment: Attachment) {
+    const path = localPathOf(attachment)
+    if (path && (await reveal(path))) return
+    const scheme = URL.parse(attachment.url)?.protocol
+    const name = getFilename(attachment.filename ?? "") || "attachment"
+    if (scheme === "data:" || scheme === "blob:") return downloadAddress(attachment.url, name)
+    // A link to another origin ignores its download name, and would take the window there.
+    if (scheme === "http:" || scheme === "https:") return platform.openExternal(attachment.url)
+    const description = path ? t("session.attachment.notFound", { path }) : t("session.attachment.refused")
+    showToast({ variant: "error", title: t("session.attachment.failed"), description })
+  }
+
+  return (attachment: Attachment) => void open(attachment)
+}
+
+/** A file of the project has only its last segment as its name; its path is in its address. */
+export function localPathOf({ url, filename = "" }: Attachment) {
+  if (/^(\/|\\\\|[a-z]:[/\\])/i.test(filename)) return filename
+  const address = URL.parse(url)
+  if (address?.protocol !== "file:") return undefined
+  const path = address.pathname.replace(/(%[0-9a-f]{2})+/gi, decodeBytes)
+  return address.host ? `//${address.host}${path}` : path.replace(/^\/(?=[a-z]:)/i, "")
+}
+
+/** Unlike `decodeURIComponent` this never throws. */
+const decodeBytes = (escaped: string) =>
+  new TextDecoder().decode(Uint8Array.from(escaped.split("%").slice(1), (byte) => parseInt(byte, 16)))

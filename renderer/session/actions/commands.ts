@@ -1,0 +1,150 @@
+// The session's own operations in the palette, under shortcut keys and as slash words.
+
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { type CommandOption, useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
+import { selectionFromLines } from "#renderer/prompt/state/parts.ts"
+import { usePrompt } from "#renderer/prompt/state/prompt.ts"
+import { useFile } from "#renderer/state/file/file.ts"
+import { useLocal } from "#renderer/state/model/local.ts"
+import type { createSessionTabs } from "#renderer/state/panel/session-tabs.ts"
+import { usePermission } from "#renderer/state/permission/permission.ts"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { useSessionArchive } from "#renderer/state/session/archive.ts"
+import { useSessionSharing } from "#renderer/state/session/share.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { useServerSDK } from "#renderer/sync/server/context.ts"
+import type { SessionPageActions } from "./actions.ts"
+
+/** What the file commands need of the side panel. */
+export interface CommandPanel extends Pick<ReturnType<typeof createSessionTabs>, "activeFileTab" | "closableTab"> {
+  /** Shows the file search. */
+  openFile: () => void
+}
+
+export function useSessionCommands({ actions, panel }: { actions: SessionPageActions; panel?: CommandPanel }) {
+  const [command, { t }] = [useCommand(), useLanguage()]
+  const [sessionCmds, shareCmds] = [useTurnCommands(actions), useShareCommands()]
+  const under = (category: string, options: CommandOption[]) => options.map((option) => ({ ...option, category }))
+
+  command.register("session", () => under(t("command.category.session"), [...sessionCmds(), ...shareCmds()]))
+  if (!panel) return
+  const fileCmds = useFileCommands(panel)
+  command.register("session-files", () => under(t("command.category.file"), fileCmds()))
+}
+
+function useTurnCommands(actions: SessionPageActions) {
+  const [{ params }, sdk, local, permission] = [useSessionLayout(), useSDK(), useLocal(), usePermission()]
+  const [{ archive }, server, { t }] = [useSessionArchive(), useServerSDK(), useLanguage()]
+
+  async function compact(sessionID: string) {
+    const model = local.model.current()
+    if (!model) return showToast({ title: t("toast.model.none.title"), description: t("toast.model.none.description") })
+    try {
+      await sdk().api.session.compact({ sessionID, model: { providerID: model.provider.id, modelID: model.id } })
+    } catch (error) {
+      showToast({ variant: "error", title: t("common.requestFailed"), description: describeSendFailure(error, t) })
+    }
+  }
+
+  const isAutoAccepting = () =>
+    params.id
+      ? permission.isAutoAccepting(params.id, sdk().directory)
+      : permission.isAutoAcceptingDirectory(sdk().directory)
+
+  function toggleAutoAccept() {
+    if (params.id) permission.toggleAutoAccept(params.id, sdk().directory)
+    else permission.toggleAutoAcceptDirectory(sdk().directory)
+    const key = `toast.permissions.autoaccept.${isAutoAccepting() ? "on" : "off"}` as const
+    showToast({ title: t(`${key}.title`), description: t(`${key}.description`) })
+  }
+
+  const described = (name: "undo" | "redo" | "compact" | "archive") => ({
+    id: `session.${name}`,
+    title: t(`command.session.${name}`),
+    description: t(`command.session.${name}.description`)
+  })
+
+  return (): CommandOption[] => {
+    const { id } = params
+    const isEmpty = !actions.canUndo()
+    return [
+      { ...described("undo"), slash: "undo", disabled: isEmpty, onSelect: actions.undo },
+      { ...described("redo"), slash: "redo", disabled: !actions.canRedo(), onSelect: actions.redo },
+      { ...described("compact"), slash: "compact", disabled: isEmpty, onSelect: () => id && compact(id) },
+      { ...described("archive"), disabled: !id || server().protocolKind() !== "v1", onSelect: () => id && archive(id) },
+      {
+        id: "permissions.autoaccept",
+        title: t(
+          isAutoAccepting() ? "command.permissions.autoaccept.disable" : "command.permissions.autoaccept.enable"
+        ),
+        keybind: "mod+shift+a",
+        onSelect: toggleAutoAccept
+      }
+    ]
+  }
+}
+
+function useShareCommands() {
+  const [{ params }, sharing, { t }] = [useSessionLayout(), useSessionSharing(), useLanguage()]
+  return (): CommandOption[] => {
+    if (!sharing.enabled()) return []
+    const { id } = params
+    const isShared = Boolean(id && sharing.linkOf(id))
+    return [
+      {
+        id: "session.share",
+        title: t(isShared ? "session.share.copy.copyLink" : "command.session.share"),
+        description: t(isShared ? "toast.session.share.success.description" : "command.session.share.description"),
+        slash: "share",
+        disabled: !id,
+        onSelect: () => id && sharing.share(id)
+      },
+      {
+        id: "session.unshare",
+        title: t("command.session.unshare"),
+        description: t("command.session.unshare.description"),
+        slash: "unshare",
+        disabled: !isShared,
+        onSelect: () => id && sharing.unshare(id)
+      }
+    ]
+  }
+}
+
+function useFileCommands(panel: CommandPanel) {
+  const [{ tabs }, file, prompt, { t }] = [useSessionLayout(), useFile(), usePrompt(), useLanguage()]
+
+  function addSelection(tab: string) {
+    const path = file.pathFromTab(tab)
+    if (!path) return
+    const lines = file.selectedLines(path)
+    if (lines) return prompt.context.add({ type: "file", path, selection: selectionFromLines(lines) })
+    const key = "toast.context.noLineSelection"
+    showToast({ title: t(`${key}.title`), description: t(`${key}.description`) })
+  }
+
+  return (): CommandOption[] => {
+    const [shown, closable] = [panel.activeFileTab(), panel.closableTab()]
+    const close = { id: "tab.close", title: t("command.tab.close"), keybind: "mod+w" }
+    return [
+      {
+        id: "file.open",
+        title: t("command.file.open"),
+        description: t("palette.search.placeholder"),
+        keybind: "mod+p",
+        slash: "open",
+        onSelect: panel.openFile
+      },
+      {
+        id: "context.addSelection",
+        title: t("command.context.addSelection"),
+        keybind: "mod+shift+l",
+        disabled: !shown,
+        onSelect: () => shown && addSelection(shown)
+      },
+      ...(closable ? [{ ...close, onSelect: () => tabs().close(closable) }] : [])
+    ]
+  }
+}

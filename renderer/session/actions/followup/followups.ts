@@ -1,0 +1,63 @@
+// The follow-up queue of the session on show, as its dock and its editor see it.
+
+import { createEffect, createMemo, untrack } from "solid-js"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { createSessionOwnership } from "#renderer/prompt/composer/ownership.ts"
+import type { FollowupDock } from "#renderer/prompt/composer/region.ts"
+import type { FollowupDraft } from "#renderer/prompt/send/followup.ts"
+import { useSendingServer } from "#renderer/prompt/send/submit.ts"
+import { useSessionKey } from "#renderer/state/route/session.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { promptLine } from "../prompt-line.ts"
+import { createFollowupQueue } from "./queue.ts"
+
+export function createFollowups(resumeScroll: () => void) {
+  const [{ params, sessionKey }, sdk, server, tabs] = [useSessionKey(), useSDK(), useSendingServer(), useTabs()]
+  const { t } = useLanguage()
+  const ownership = createSessionOwnership(sessionKey)
+
+  // A queue lives with its session's tab, so it goes on sending while the user looks elsewhere.
+  function queueOf(sessionID: string, directory: string) {
+    const current = server()
+    const tab = { type: "session", server: ServerConnection.key(current.sdk.server), sessionId: sessionID } as const
+    return untrack(() => tabs.state(tab, "followups", () => createFollowupQueue(current, { sessionID, directory })))
+  }
+  const queue = createMemo(() => {
+    const { id } = params
+    return id && !server().sync.session.get(id)?.parentID ? queueOf(id, sdk().directory) : undefined
+  })
+  createEffect(() => queue()?.setServer(server()))
+
+  async function sendNow(id: string) {
+    const owner = ownership.capture()
+    if (await queue()?.send(id, { manual: true })) owner.run(resumeScroll)
+  }
+
+  const dock: FollowupDock = {
+    get items() {
+      return (queue()?.items() ?? []).map(({ id, prompt }) => ({ id, text: promptLine(prompt, t) }))
+    },
+    get sending() {
+      return queue()?.state.busy ?? false
+    },
+    get paused() {
+      return queue()?.state.paused ?? false
+    },
+    get failed() {
+      return queue()?.state.failed
+    },
+    onSend: sendNow,
+    onEdit: (id) => queue()?.edit(id)
+  }
+
+  return {
+    dock: () => queue() && dock,
+    shouldQueue: () => queue() !== undefined && server().sync.session.data.session_working(params.id ?? ""),
+    add: (draft: FollowupDraft) => queueOf(draft.sessionID, draft.sessionDirectory).add(draft),
+    pause: () => queue()?.pause(),
+    edit: () => queue()?.state.edit,
+    clearEdit: () => queue()?.clearEdit()
+  }
+}

@@ -1,0 +1,103 @@
+// The prompts that wait for one session's turn to end. All windows share the stored list.
+
+import { createEffect, createSignal, on } from "solid-js"
+import { generateID } from "#common/identifier.ts"
+import { createState, snapshot } from "#renderer/kit/state.ts"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { persisted, updateUnderLock } from "#renderer/platform/storage/persisted.ts"
+import { Persist } from "#renderer/platform/storage/target.ts"
+import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
+import { type FollowupDraft, type FollowupEdit, sendFollowupDraft } from "#renderer/prompt/send/followup.ts"
+import type { SendingServer, SessionAddress } from "#renderer/prompt/send/post.ts"
+
+export type FollowupQueue = ReturnType<typeof createFollowupQueue>
+
+const EMPTY: { items: FollowupDraft[] } = { items: [] }
+const OTHER_WINDOW_MS = 250
+
+export function createFollowupQueue(first: SendingServer, { sessionID, directory }: SessionAddress) {
+  const [platform, { t }] = [usePlatform(), useLanguage()]
+  const [server, setServer] = createSignal(first)
+  const target = Persist.prompt(Persist.serverSession(first.sdk.scope, directory, sessionID, "followups"))
+  const [stored] = persisted(target, EMPTY, platform)
+  const change = (apply: (queue: typeof EMPTY) => void) => updateUnderLock(target, EMPTY, apply, platform)
+  const find = (id: string) => stored.items.find((item) => item.id === id)
+  const remove = (id: string) => change((queue) => (queue.items = queue.items.filter((item) => item.id !== id)))
+  // What an earlier run has left may be stale by now, so it waits for the user.
+  const [state, update] = createState<{
+    paused: boolean
+    busy: boolean
+    failed?: string | undefined
+    edit?: FollowupEdit | undefined
+  }>({ paused: true, busy: false })
+
+  function add(draft: FollowupDraft) {
+    void change((queue) => {
+      if (queue.items.length === 0) update((own) => (own.paused = false))
+      queue.items.push(snapshot(draft))
+    })
+  }
+
+  /** True when the server holds it. Never rejects. */
+  async function send(id: string, { manual = false } = {}) {
+    if (state.busy || !find(id)) return false
+    update((own) => Object.assign(own, { busy: true, failed: undefined }, manual && { paused: false }))
+    try {
+      return await deliver(id)
+    } catch (error) {
+      update((own) => (own.failed = id))
+      showToast({ variant: "error", title: t("prompt.toast.sendFailed"), description: describeSendFailure(error, t) })
+      return false
+    } finally {
+      update((own) => (own.busy = false))
+    }
+  }
+
+  async function deliver(id: string) {
+    // Stored before anything is posted: another window, or this one after a crash, then sends the same message.
+    await change(({ items }) => {
+      const draft = items.find((item) => item.id === id)
+      if (draft) draft.messageID ??= generateID("message")
+    })
+    const draft = find(id)
+    if (!draft) return false
+    const isSent = await sendFollowupDraft({ server: server(), draft: snapshot(draft), optimisticBusy: true })
+    await (isSent ? remove(id) : new Promise((resume) => setTimeout(resume, OTHER_WINDOW_MS)))
+    return isSent
+  }
+
+  async function edit(id: string) {
+    const draft = find(id)
+    if (state.busy || !draft) return
+    const { prompt, context } = snapshot(draft)
+    update((own) => {
+      own.busy = true
+      own.edit = { id, prompt, context }
+      if (own.failed === id) own.failed = undefined
+    })
+    await remove(id).finally(() => update((own) => (own.busy = false)))
+  }
+
+  function due() {
+    if (state.paused || state.busy || (state.failed && find(state.failed))) return undefined
+    const { data } = server().sync.session
+    const isAsking = data.permission[sessionID]?.length || data.question[sessionID]?.length
+    const session = data.info[sessionID]
+    return !session || session.revert || isAsking || data.session_working(sessionID) ? undefined : stored.items[0]?.id
+  }
+  createEffect(on(due, (id) => id && void send(id)))
+
+  return {
+    state,
+    items: (): readonly FollowupDraft[] => stored.items,
+    add,
+    send,
+    edit,
+    pause: () => update((own) => (own.paused = true)),
+    clearEdit: () => update((own) => (own.edit = undefined)),
+    /** A server's clients are made anew when its credentials change. */
+    setServer
+  }
+}

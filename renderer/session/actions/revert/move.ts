@@ -1,0 +1,102 @@
+// The one step behind undo, redo, revert and restore.
+
+import { createComputed, createRoot } from "solid-js"
+import type { SessionRevert } from "#common/session.ts"
+import type { Translator } from "#renderer/kit/language/texts.ts"
+import { overwrite, snapshot } from "#renderer/kit/state.ts"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
+import type { SendingServer, SessionAddress } from "#renderer/prompt/send/post.ts"
+import { runPromptRollbackMutation } from "#renderer/prompt/state/restore.ts"
+import type { PromptState } from "#renderer/prompt/state/state.ts"
+import { formatServerError, serverErrorBody } from "#renderer/sync/server/error.ts"
+import type { ServerSession } from "#renderer/sync/session/store.ts"
+import { requestRevert } from "./request.ts"
+
+export interface Move {
+  server: SendingServer
+  session: SessionAddress
+  /** The first message to set aside. Without one, all come back. */
+  messageID: string | undefined
+  prompt: PromptState
+  updatePrompt: (prompt: PromptState) => void
+  onMoved: () => void
+}
+
+/** Shows the move at once, and takes it back when the server refuses it. Never rejects. */
+export function moveRevertPoint(move: Move, t: Translator["t"]) {
+  const { server, session, messageID } = move
+  const [sessions, { sessionID }] = [server.sync.session, session]
+  const before = snapshot(sessions.get(sessionID)?.revert)
+  let release = () => {}
+
+  const warn = (reason: unknown) =>
+    showToast({
+      variant: "error",
+      title: t("session.revert.warning"),
+      description: formatServerError(reason, t),
+      persistent: true
+    })
+
+  async function request() {
+    // Once the revert has ended there is no record to carry a warning: only an event tells of it.
+    const stopListening = server.sdk.event.listen(({ details: { type, properties } }) => {
+      if (!messageID && type === "session.error" && properties.sessionID === sessionID) warn(properties.error)
+    })
+    try {
+      await requestRevert(server, session, messageID).catch(async (error: unknown) => {
+        // The point may have moved all the same: some files could not follow, or only the answer was lost.
+        const record = await reread()
+        if (!record || record.revert?.messageID !== messageID) throw error
+        if (serverErrorBody(error) && !record.revert?.warning) warn(error)
+      })
+      const record = await reread()
+      release()
+      if (record) roll(sessions, sessionID, record.revert)
+    } finally {
+      release()
+      stopListening()
+    }
+  }
+
+  const reread = () =>
+    sessions
+      .resolve(sessionID, { force: true })
+      .catch((error: unknown) => console.warn("Could not read the session after its revert", error))
+
+  return runPromptRollbackMutation({
+    capturePrompt: () => move.prompt,
+    optimistic(prompt) {
+      release = holdRevertPoint(sessions, sessionID, messageID)
+      move.updatePrompt(prompt)
+    },
+    request,
+    complete: move.onMoved,
+    rollback: () => roll(sessions, sessionID, before),
+    fail(error) {
+      console.warn("The revert point did not move", error)
+      const isBusy = serverErrorBody(error)?.name === "SessionBusyError"
+      const description = isBusy ? t("session.revert.busy") : describeSendFailure(error, t)
+      showToast({ variant: "error", title: t("common.requestFailed"), description })
+    }
+  })
+}
+
+/** Stopping a turn updates the session's record, and that event still carries the old point. */
+const holdRevertPoint = (sessions: ServerSession, sessionID: string, messageID: string | undefined) =>
+  createRoot((release) => {
+    createComputed(() => {
+      if (sessions.get(sessionID)?.revert?.messageID === messageID) return
+      roll(sessions, sessionID, messageID ? { messageID } : undefined)
+    })
+    return release
+  })
+
+function roll(sessions: ServerSession, sessionID: string, revert: SessionRevert | undefined) {
+  sessions.update(({ info }) => {
+    const known = info[sessionID]
+    if (!known) return
+    const { revert: _, ...record } = snapshot(known)
+    overwrite(known, revert ? { ...record, revert: snapshot(revert) } : record)
+  })
+}

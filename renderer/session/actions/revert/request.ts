@@ -1,0 +1,44 @@
+// Moves a session's revert point on the server, which refuses that while the session runs.
+
+import { createComputed, createRoot, onCleanup } from "solid-js"
+import type { SendingServer, SessionAddress } from "#renderer/prompt/send/post.ts"
+import { serverErrorBody } from "#renderer/sync/server/error.ts"
+
+const IDLE_LIMIT_MS = 5000
+const RETRY_DELAYS_MS = [200, 800]
+
+/** Without a message, ends the revert. */
+export async function requestRevert(server: SendingServer, session: SessionAddress, messageID: string | undefined) {
+  const { sessionID, directory } = session
+  const { revert } = server.sdk.createApi(directory).session
+  const request = () => (messageID ? revert.stage({ sessionID, messageID }) : revert.clear({ sessionID }))
+
+  if (server.sync.session.data.session_working(sessionID)) await halt(server, session)
+  for (const delayMs of RETRY_DELAYS_MS) {
+    try {
+      return await request()
+    } catch (error) {
+      if (serverErrorBody(error)?.name !== "SessionBusyError") throw error
+    }
+    await halt(server, session)
+    await new Promise((resume) => setTimeout(resume, delayMs))
+  }
+  return request()
+}
+
+/** An interrupt answers before the run has ended. */
+async function halt({ sdk, sync }: SendingServer, { sessionID, directory }: SessionAddress) {
+  await sdk
+    .createApi(directory)
+    .session.interrupt({ sessionID })
+    .catch((error: unknown) => console.warn("Could not stop the session", error))
+
+  const idle = Promise.withResolvers<void>()
+  const stopWatching = createRoot((dispose) => {
+    const timer = setTimeout(idle.resolve, IDLE_LIMIT_MS)
+    onCleanup(() => clearTimeout(timer))
+    createComputed(() => sync.session.data.session_working(sessionID) || idle.resolve())
+    return dispose
+  })
+  await idle.promise.finally(stopWatching)
+}

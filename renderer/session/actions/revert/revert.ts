@@ -1,0 +1,123 @@
+// Taking turns back and bringing them back, for the session on show.
+
+import { createMemo } from "solid-js"
+import { createState } from "#renderer/kit/state.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { createSessionOwnership } from "#renderer/prompt/composer/ownership.ts"
+import type { RevertDock } from "#renderer/prompt/composer/region.ts"
+import { createPersistedPromptInputHistory } from "#renderer/prompt/history/store.ts"
+import { useSendingServer } from "#renderer/prompt/send/submit.ts"
+import { clonePromptParts, promptLength } from "#renderer/prompt/state/parts.ts"
+import { usePrompt } from "#renderer/prompt/state/prompt.ts"
+import { extractPromptFromParts } from "#renderer/prompt/state/restore.ts"
+import type { PromptState } from "#renderer/prompt/state/state.ts"
+import { useSessionKey } from "#renderer/state/route/session.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import { promptLine } from "../prompt-line.ts"
+import { moveRevertPoint } from "./move.ts"
+
+type Kind = "revert" | "restore"
+
+/** By session id, the move that is under way. It outlasts the page that began it. */
+const [moving, updateMoving] = createState<Record<string, Kind>>({})
+
+export function createRevertActions(input: {
+  setActiveMessage: (messageID: string | undefined) => void
+  onMove: () => void
+}) {
+  const [{ params, sessionKey }, sdk, sync, server] = [useSessionKey(), useSDK(), useSync(), useSendingServer()]
+  const [prompt, history, { t }] = [usePrompt(), createPersistedPromptInputHistory(), useLanguage()]
+  const ownership = createSessionOwnership(sessionKey)
+
+  const sessionID = () => params.id ?? ""
+  const staged = () => sync().data.info[sessionID()]?.revert
+  const turns = createMemo(() =>
+    (sync().data.message[sessionID()] ?? []).flatMap((each) => (each.role === "user" ? each.id : []))
+  )
+  /** How many turns stand; -1 while the revert point is not among those loaded. */
+  const boundary = createMemo(() => {
+    const point = staged()?.messageID
+    return point ? turns().indexOf(point) : turns().length
+  })
+
+  const promptOf = (messageID: string) =>
+    extractPromptFromParts(sync().data.part[messageID] ?? [], {
+      directory: sdk().directory,
+      attachmentName: t("common.attachment")
+    })
+
+  function showInEditor(state: PromptState, messageID: string | undefined) {
+    if (messageID && !sync().data.part[messageID]) return
+    // What was typed and never sent exists nowhere else. From the history the arrow key brings it back.
+    if (state.dirty()) void history.add({ prompt: clonePromptParts(state.current()), comments: [] }, "normal")
+    if (!messageID) return state.reset()
+    const parts = promptOf(messageID)
+    state.set(parts, promptLength(parts))
+  }
+
+  /** Leaves the first `kept` turns standing. */
+  async function move(kind: Kind, kept: number, { keepPrompt = false, follow = false } = {}) {
+    const [session, owner] = [{ sessionID: sessionID(), directory: sdk().directory }, ownership.capture()]
+    const [messageID, lastKept] = [turns()[kept], turns()[kept - 1]]
+    if (moving[session.sessionID]) return
+    updateMoving((draft) => (draft[session.sessionID] = kind))
+    input.onMove()
+    await moveRevertPoint(
+      {
+        server: server(),
+        session,
+        messageID,
+        prompt: prompt.capture(),
+        updatePrompt: (state) => keepPrompt || showInEditor(state, messageID),
+        onMoved: () => follow && owner.run(() => input.setActiveMessage(lastKept))
+      },
+      t
+    ).finally(() => updateMoving((draft) => delete draft[session.sessionID]))
+  }
+
+  const canUndo = () => boundary() > 0
+  const canRedo = () => staged() !== undefined && boundary() >= 0
+
+  async function undo() {
+    if (canUndo()) await move("revert", boundary() - 1, { follow: true })
+  }
+
+  async function redo() {
+    const kept = boundary() + 1
+    if (canRedo()) await move("restore", kept, { keepPrompt: kept < turns().length, follow: true })
+  }
+
+  async function revert(target: { sessionID: string; messageID: string }) {
+    const index = turns().indexOf(target.messageID)
+    if (target.sessionID === sessionID() && index >= 0) await move("revert", index)
+  }
+
+  /** Brings back this message and all before it. */
+  async function restore(messageID: string) {
+    const index = turns().indexOf(messageID)
+    if (index >= 0) await move("restore", index + 1)
+  }
+
+  const setAside = createMemo(() =>
+    (canRedo() ? turns().slice(boundary()) : []).map((id) => ({ id, text: promptLine(promptOf(id), t) }))
+  )
+  const dock: RevertDock = {
+    get items() {
+      return setAside()
+    },
+    get restoring() {
+      return moving[sessionID()] === "restore"
+    },
+    get disabled() {
+      return moving[sessionID()] === "revert"
+    },
+    get warning() {
+      // Until the files are done the record says that the revert was cut off, in case it is.
+      return moving[sessionID()] ? undefined : staged()?.warning
+    },
+    onRestore: restore
+  }
+
+  return { undo, redo, canUndo, canRedo, revert, restore, revertDock: () => (setAside().length > 0 ? dock : undefined) }
+}

@@ -1,0 +1,38 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "command.category.session": "对话",
+  "command.category.file": "文件",
+  "command.session.undo": "撤回上一轮",
+  "command.session.undo.description": "撤回你的上一条消息和它带来的文件修改",
+  "command.session.redo": "恢复撤回的一轮",
+  "command.session.redo.description": "恢复最近撤回的消息和文件修改",
+  "command.session.compact": "压缩对话",
+  "command.session.compact.description": "把此前的内容总结为摘要，腾出上下文",
+  "command.session.archive": "归档对话",
+  "command.session.archive.description": "从列表中收起，不会删除",
+  "command.session.share": "分享对话",
+  "command.session.share.description": "生成公开链接并复制",
+  "command.session.unshare": "取消分享",
+  "command.session.unshare.description": "让公开链接失效",
+  "command.permissions.autoaccept.enable": "自动允许许可请求",
+  "command.permissions.autoaccept.disable": "停止自动允许",
+  "command.file.open": "打开文件",
+  "command.tab.close": "关闭标签页",
+  "command.context.addSelection": "把选中的行加入消息",
+  "palette.search.placeholder": "搜索文件、命令和对话",
+  "toast.model.none.title": "还没有选择模型",
+  "toast.model.none.description": "请先选择一个模型，用来总结这个对话。",
+  "toast.permissions.autoaccept.on.title": "已开启自动允许",
+  "toast.permissions.autoaccept.on.description": "助手修改文件、运行命令前不再询问你。",
+  "toast.permissions.autoaccept.off.title": "已关闭自动允许",
+  "toast.permissions.autoaccept.off.description": "需要许可时，助手会先询问你。",
+  "toast.context.noLineSelection.title": "还没有选中的行",
+  "toast.context.noLineSelection.description": "请先在文件中选中几行。",
+  "session.revert.warning": "请检查项目里的文件",
+  "session.revert.busy": "助手还没有停下，请稍后重试。",
+  "session.attachment.failed": "无法打开附件",
+  "session.attachment.notFound": "在这台电脑上找不到 {{path}}。",
+  "session.attachment.refused": "它的地址既不是文件，也不是网页。"
+} satisfies Translation<typeof en>

@@ -1,0 +1,38 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "command.category.session": "對話",
+  "command.category.file": "檔案",
+  "command.session.undo": "收回上一輪",
+  "command.session.undo.description": "收回你的上一則訊息和它帶來的檔案修改",
+  "command.session.redo": "還原收回的一輪",
+  "command.session.redo.description": "還原最近收回的訊息和檔案修改",
+  "command.session.compact": "壓縮對話",
+  "command.session.compact.description": "把先前的內容整理成摘要，騰出上下文",
+  "command.session.archive": "封存對話",
+  "command.session.archive.description": "從清單中收起，不會刪除",
+  "command.session.share": "分享對話",
+  "command.session.share.description": "產生公開連結並複製",
+  "command.session.unshare": "取消分享",
+  "command.session.unshare.description": "讓公開連結失效",
+  "command.permissions.autoaccept.enable": "自動允許權限請求",
+  "command.permissions.autoaccept.disable": "停止自動允許",
+  "command.file.open": "開啟檔案",
+  "command.tab.close": "關閉分頁",
+  "command.context.addSelection": "把選取的行加入訊息",
+  "palette.search.placeholder": "搜尋檔案、指令和對話",
+  "toast.model.none.title": "還沒有選擇模型",
+  "toast.model.none.description": "請先選擇一個模型，用來整理這個對話。",
+  "toast.permissions.autoaccept.on.title": "已開啟自動允許",
+  "toast.permissions.autoaccept.on.description": "助手修改檔案、執行指令前不再詢問你。",
+  "toast.permissions.autoaccept.off.title": "已關閉自動允許",
+  "toast.permissions.autoaccept.off.description": "需要權限時，助手會先詢問你。",
+  "toast.context.noLineSelection.title": "還沒有選取的行",
+  "toast.context.noLineSelection.description": "請先在檔案中選取幾行。",
+  "session.revert.warning": "請檢查專案裡的檔案",
+  "session.revert.busy": "助手還沒有停下，請稍後再試。",
+  "session.attachment.failed": "無法開啟附件",
+  "session.attachment.notFound": "在這台電腦上找不到 {{path}}。",
+  "session.attachment.refused": "它的位址既不是檔案，也不是網頁。"
+} satisfies Translation<typeof en>

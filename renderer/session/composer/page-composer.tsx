@@ -1,0 +1,130 @@
+// Joins the session page's state to its composer region and its editor.
+
+import { type Accessor, createEffect, createMemo, on } from "solid-js"
+import { useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { useComposerCommands } from "#renderer/prompt/composer/commands.ts"
+import { createPromptInputController } from "#renderer/prompt/composer/controls.ts"
+import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
+import { createSessionComposerRegionController } from "#renderer/prompt/composer/region.ts"
+import { createSessionComposerController } from "#renderer/prompt/composer/state.ts"
+import { usePromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
+import { PromptInputV2Composer } from "#renderer/prompt/editor/view/composer.tsx"
+import { promptLength } from "#renderer/prompt/state/parts.ts"
+import { usePrompt } from "#renderer/prompt/state/prompt.ts"
+import { useComments } from "#renderer/state/directory/comments.ts"
+import { useData } from "#renderer/state/directory/data.ts"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import type { SessionPageActions } from "../actions/actions.ts"
+import { SessionComposerRegion } from "./region.tsx"
+import { createTypeToFocus } from "./type-to-focus.ts"
+
+export interface PageComposerInput {
+  actions: SessionPageActions
+  /** The timeline has loaded. */
+  ready: Accessor<boolean>
+  centered: Accessor<boolean>
+  scroll: {
+    /** The timeline follows the newest output again. */
+    resume: () => void
+    element: Accessor<HTMLElement | undefined>
+    markGesture: (element: HTMLElement) => void
+  }
+  setDockRef: (element: HTMLElement) => void
+}
+
+export function createSessionPageComposer({ actions, scroll, ...page }: PageComposerInput) {
+  const [{ params, sessionKey, view }, prompt, data, sync] = [useSessionLayout(), usePrompt(), useData(), useSync()]
+  const [comments, dialog] = [useComments(), useDialog()]
+  const { followups } = actions
+  const sessionID = createMemo(() => params.id)
+  const state = createSessionComposerController()
+  const controls = createPromptInputController({ sessionKey, sessionID })
+  useComposerCommands()
+
+  // Events tell only of changes, so a list that was written before the session was opened has to be read.
+  const isWorking = createMemo(() => sync().data.session_working(sessionID() ?? ""))
+  createEffect(
+    on([sessionID, isWorking], ([id, isWorking]) => {
+      if (id && isWorking)
+        sync()
+          .session.todo(id)
+          .catch((error: unknown) => console.warn("Could not load the task list", error))
+    })
+  )
+
+  const focusPrompt = () => focusEditor(activeEditor(), prompt.cursor() ?? promptLength(prompt.current()))
+
+  function Editor() {
+    const controller = usePromptInputV2Controller({
+      get controls() {
+        return controls()
+      },
+      get edit() {
+        return followups.edit()
+      },
+      onEditLoaded: followups.clearEdit,
+      shouldQueue: followups.shouldQueue,
+      onQueue: followups.add,
+      onAbort: followups.pause,
+      onSubmit() {
+        comments.clear()
+        scroll.resume()
+      }
+    })
+    return <PromptInputV2Composer controller={controller} borderUnderlay />
+  }
+
+  function children() {
+    const controller = createSessionComposerRegionController({
+      ...page,
+      state,
+      sessionKey,
+      sessionID,
+      prompt,
+      todo: {
+        collapsed: () => view().todoCollapsed.get(),
+        onToggle: () => view().todoCollapsed.set(!view().todoCollapsed.get())
+      },
+      followup: followups.dock,
+      revert: actions.revertDock,
+      onResponseSubmit: scroll.resume,
+      openParent() {
+        const parentID = controller.parentID()
+        if (parentID) data.navigateToSession?.(parentID)
+      }
+    })
+
+    // A dock that goes away takes the focus with it, and an input method can't start on the page's body.
+    const docks = createMemo(() =>
+      [state.blocked(), followups.dock()?.items.length, actions.revertDock()?.items.length].join()
+    )
+    const reclaimFocus = () => document.activeElement === document.body && !getSelection()?.toString() && focusPrompt()
+    createEffect(on(docks, () => queueMicrotask(reclaimFocus), { defer: true }))
+
+    return (
+      <SessionComposerRegion
+        controller={controller}
+        promptInput={<Editor />}
+        ceiling={() => ceilingOf(scroll.element())}
+      />
+    )
+  }
+
+  const handleKeyDown = createTypeToFocus({
+    isDialogOpen: () => Boolean(dialog.active),
+    editor: () => activeEditor()?.element,
+    focusEditor: focusPrompt,
+    scroller: scroll.element,
+    markScrollGesture: scroll.markGesture
+  })
+
+  return { children, handleKeyDown }
+}
+
+/** The top of the timeline, below its header where that sticks. */
+function ceilingOf(scroller: HTMLElement | undefined) {
+  const header = scroller?.firstElementChild
+  const isSticky = header && getComputedStyle(header).position === "sticky"
+  return isSticky ? header.getBoundingClientRect().bottom : scroller?.getBoundingClientRect().top
+}

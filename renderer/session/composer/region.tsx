@@ -1,0 +1,135 @@
+// The band under a conversation: what the agent waits for, its task list, and the prompt.
+
+import { type JSX, Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { SessionComposerRegionController } from "#renderer/prompt/composer/region.ts"
+import { DockShell } from "../dock/frame.tsx"
+import { SessionLatexEngineDock } from "../dock/latex/dock.tsx"
+import { isLatexEngineQuestion } from "../dock/latex/engine.ts"
+import { SessionFollowupDock, SessionRevertDock } from "../dock/messages.tsx"
+import { SessionPermissionDock } from "../dock/permission/dock.tsx"
+import { SessionQuestionDock } from "../dock/question/dock.tsx"
+import { SessionTodoDock } from "../dock/todo/dock.tsx"
+import { SessionDocumentBar } from "../documents/views.tsx"
+import "./region.css"
+
+interface Props {
+  controller: SessionComposerRegionController
+}
+
+export function SessionComposerRegion(props: Props & { promptInput: JSX.Element; ceiling?: () => number | undefined }) {
+  const followup = () => (props.controller.followup()?.items.length ? props.controller.followup() : undefined)
+  return (
+    <div
+      ref={(element) => props.controller.setDockRef(element)}
+      data-component="session-prompt-dock"
+      data-centered={flag(props.controller.centered())}
+    >
+      <div data-slot="session-prompt-column">
+        <Asks controller={props.controller} ceiling={() => props.ceiling?.()} />
+        <Show when={props.controller.showComposer()}>
+          <div style={{ "--dock-progress": props.controller.dockProgress() }}>
+            <Show when={props.controller.dock()}>
+              <TodoBand controller={props.controller} />
+            </Show>
+            <Show when={props.controller.revert()}>{(revert) => <SessionRevertDock {...revert()} />}</Show>
+            <div data-slot="session-prompt-block" style={{ "margin-top": `${-props.controller.lift()}px` }}>
+              <Show when={props.controller.promptReady()} fallback={<Placeholder controller={props.controller} />}>
+                <Show when={!props.controller.child()} fallback={<ChildNotice controller={props.controller} />}>
+                  <SessionDocumentBar sessionID={props.controller.sessionID()} />
+                  <Show when={followup()}>{(followup) => <SessionFollowupDock {...followup()} />}</Show>
+                  <div data-slot="session-prompt-input">{props.promptInput}</div>
+                </Show>
+              </Show>
+            </div>
+          </div>
+        </Show>
+      </div>
+    </div>
+  )
+}
+
+/** Keyed by id: a reconnect brings new records of the same requests, which must not wipe what is half typed. */
+function Asks(props: Props & { ceiling: () => number | undefined }) {
+  const state = () => props.controller.state
+  const onSubmit = () => props.controller.onResponseSubmit()
+  return (
+    <>
+      <Show when={state().questionRequest()?.id} keyed>
+        {(_id) => (
+          <Show when={state().questionRequest()}>
+            {(request) => (
+              <Show
+                when={isLatexEngineQuestion(request())}
+                fallback={<SessionQuestionDock request={request()} ceiling={props.ceiling} onSubmit={onSubmit} />}
+              >
+                <SessionLatexEngineDock request={request()} onSubmit={onSubmit} />
+              </Show>
+            )}
+          </Show>
+        )}
+      </Show>
+      <Show when={state().permissionRequest()?.id} keyed>
+        {(_id) => (
+          <Show when={state().permissionRequest()}>
+            {(request) => (
+              <SessionPermissionDock
+                request={request()}
+                responding={state().permissionResponding()}
+                onDecide={(reply) => {
+                  onSubmit()
+                  void state().decide(reply)
+                }}
+              />
+            )}
+          </Show>
+        )}
+      </Show>
+    </>
+  )
+}
+
+const TodoBand = (props: Props) => (
+  <div
+    data-slot="session-todo-band"
+    inert={props.controller.dockProgress() < 0.98}
+    style={{ "max-height": `${props.controller.dockHeight() * props.controller.dockProgress()}px` }}
+  >
+    <div ref={(element) => props.controller.setDockBodyRef(element)}>
+      <SessionTodoDock
+        todos={props.controller.state.todos()}
+        collapsed={props.controller.todo.collapsed()}
+        onToggle={props.controller.todo.onToggle}
+        dockProgress={props.controller.dockProgress()}
+      />
+    </div>
+  </div>
+)
+
+function Placeholder(props: Props) {
+  const { t } = useLanguage()
+  const isSlow = createDelayedPending(() => true)
+  return (
+    <div data-component="session-prompt-placeholder" aria-busy="true">
+      <Show when={props.controller.handoffPrompt()}>{(text) => <p>{text()}</p>}</Show>
+      <Show when={isSlow()}>
+        <LoadingStatusV2>{t("prompt.loading")}</LoadingStatusV2>
+      </Show>
+    </div>
+  )
+}
+
+function ChildNotice(props: Props) {
+  const { t } = useLanguage()
+  return (
+    <DockShell data-slot="session-child-notice">
+      {t("session.child.promptDisabled")}
+      <Button size="small" onClick={() => props.controller.openParent()}>
+        {t("session.child.backToParent")}
+      </Button>
+    </DockShell>
+  )
+}

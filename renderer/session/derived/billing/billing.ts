@@ -1,0 +1,85 @@
+// Asks what the open session has cost, and keeps asking while it is on show.
+
+import { createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
+import type { Message, Part } from "#common/message.ts"
+import { createSimpleContext } from "#renderer/kit/context.tsx"
+import type { BillingReport } from "#renderer/platform/billing.ts"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { billingTurns } from "./turns.ts"
+
+interface Props {
+  sessionID: string | undefined
+  messages: readonly Message[]
+  parts: Readonly<Record<string, readonly Part[]>>
+}
+
+const SETTLE_MS = 500
+const POLL_MS = 15_000
+const MOST_DOUBLINGS = 3
+
+export const { provider: SessionBillingProvider, useOptional: useSessionBilling } = createSimpleContext({
+  name: "SessionBilling",
+  init: createSessionBilling
+})
+
+function createSessionBilling(props: Props) {
+  const { billing } = usePlatform()
+  const [report, setReport] = createSignal<BillingReport>()
+  /** Grows when answers that are under way belong to another session or account. */
+  let generation = 0
+  let [isAsking, isDisposed, failures] = [false, false, 0]
+  let timer: number | undefined
+
+  function schedule(delayMs: number) {
+    clearTimeout(timer)
+    timer = setTimeout(refresh, delayMs)
+  }
+
+  async function refresh(): Promise<void> {
+    const { sessionID } = props
+    if (isDisposed || isAsking || !sessionID || !billing || document.hidden) return
+    const asked = generation
+    isAsking = true
+    const answer = await billing
+      .sessionBilling(sessionID, billingTurns(props.messages, props.parts))
+      .catch((error: unknown) => console.warn("Could not ask what the session has cost", error))
+    isAsking = false
+    if (asked !== generation) return refresh()
+    failures = answer?.ok ? 0 : Math.min(failures + 1, MOST_DOUBLINGS)
+    setReport(answer?.ok ? answer.value : undefined)
+    schedule(POLL_MS * 2 ** failures)
+  }
+
+  function startOver() {
+    generation++
+    setReport(undefined)
+    schedule(SETTLE_MS)
+  }
+
+  if (billing) {
+    const sessionID = createMemo(() => props.sessionID)
+    const finished = createMemo(
+      () => props.messages.filter((each) => each.role === "assistant" && each.time.completed).length
+    )
+    createEffect(on(sessionID, startOver))
+    createEffect(on(finished, () => schedule(SETTLE_MS)))
+
+    let userID: string | undefined
+    const unsubscribe = billing.subscribeAccount((account) => {
+      if (account?.userID !== userID) startOver()
+      userID = account?.userID
+    })
+    // A hidden page asks nothing, and so schedules nothing.
+    const resume = () => schedule(SETTLE_MS)
+    document.addEventListener("visibilitychange", resume)
+    onCleanup(() => {
+      isDisposed = true
+      generation++
+      clearTimeout(timer)
+      unsubscribe()
+      document.removeEventListener("visibilitychange", resume)
+    })
+  }
+
+  return { report, refresh }
+}

@@ -1,0 +1,38 @@
+import { isRecord } from "#common/json.ts"
+import type { Message, Part } from "#common/message.ts"
+import type { BillingTurn } from "#renderer/platform/billing.ts"
+import { finishedTool } from "../tool-output.ts"
+
+// The main process refuses the whole request when one of these limits or one id's form is broken.
+const LIMITS = { turns: 500, tasks: 100, messages: 500 }
+const ID_FORM = /^[\w-]{1,128}$/
+
+/** The turns with the messages and product tasks that may have been charged. A task belongs to its first turn. */
+export function billingTurns(messages: readonly Message[], parts: Readonly<Record<string, readonly Part[]>>) {
+  const turns = new Map<string, BillingTurn>()
+  const taken = new Set<string>()
+  for (const message of messages) {
+    if (message.role === "user") {
+      turns.set(message.id, { id: message.id, taskIDs: [], messageIDs: [] })
+      continue
+    }
+    const turn = turns.get(message.parentID)
+    turn?.messageIDs.push(message.id)
+    for (const task of (parts[message.id] ?? []).flatMap(taskOf)) {
+      if (!taken.has(task)) turn?.taskIDs.push(task)
+      taken.add(task)
+    }
+  }
+  return [...turns.values()].slice(-LIMITS.turns).map(({ id, taskIDs, messageIDs }) => ({
+    id,
+    taskIDs: taskIDs.slice(0, LIMITS.tasks),
+    messageIDs: messageIDs.slice(0, LIMITS.messages)
+  }))
+}
+
+function taskOf(part: Part) {
+  const tool = finishedTool(part)
+  const output = tool?.output.includes('"task_id"') && tool.json()
+  const id = isRecord(output) && output["task_id"]
+  return typeof id === "string" && ID_FORM.test(id) ? [id] : []
+}

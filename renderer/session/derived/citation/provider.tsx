@@ -1,0 +1,52 @@
+import { createMemo, type ParentProps } from "solid-js"
+import { Citations } from "#renderer/review/citation/context.ts"
+import type { CitationSource } from "#renderer/review/citation/source.ts"
+import type { SessionData } from "#renderer/sync/session/data.ts"
+import { type FinishedTool, finishedTool } from "../tool-output.ts"
+import { citationSources, withoutDuplicates } from "./sources.ts"
+
+type Sources = readonly CitationSource[]
+type Conversations = Pick<SessionData, "message" | "part">
+
+const SEARCH_TOOLS = new Set(["quorvel_search", "quorvel_papers", "quorvel_content"])
+const NONE: Sources = []
+
+const rowsByTool = new WeakMap<FinishedTool, Sources>()
+
+export function CitationSourcesProvider(props: ParentProps<{ data: Conversations; sessionID: string | undefined }>) {
+  const index = createMemo<ReadonlyMap<string, Sources>>(
+    (before) => indexByTextPart(props.data, props.sessionID ?? "", before),
+    new Map()
+  )
+  const sourcesOf = (partID: string) => index().get(partID) ?? NONE
+  return <Citations.Provider value={sourcesOf}>{props.children}</Citations.Provider>
+}
+
+/** A text may cite what its own message and the earlier ones of its turn have found. It reads no text, so deltas wake nothing. */
+function indexByTextPart(data: Conversations, sessionID: string, before: ReadonlyMap<string, Sources>) {
+  const [index, turns] = [new Map<string, Sources>(), new Map<string, Sources>()]
+  for (const message of data.message[sessionID] ?? []) {
+    if (message.role === "user") continue
+    const parts = data.part[message.id] ?? []
+    const searches = parts.filter((part) => part.type === "tool" && SEARCH_TOOLS.has(part.tool))
+    const found = searches.flatMap((part) => rowsOf(finishedTool(part)))
+    const earlier = turns.get(message.parentID) ?? NONE
+    const sources = found.length > 0 ? withoutDuplicates([...earlier, ...found]) : earlier
+    turns.set(message.parentID, sources)
+    for (const { id, type } of sources.length > 0 ? parts : []) {
+      // An equal list keeps its identity, or finished answers would be drawn again.
+      if (type === "text") index.set(id, sameOr(before.get(id), sources))
+    }
+  }
+  return index
+}
+
+function rowsOf(tool: FinishedTool | undefined) {
+  if (!tool) return NONE
+  const rows = rowsByTool.get(tool) ?? citationSources(tool)
+  rowsByTool.set(tool, rows)
+  return rows
+}
+
+const sameOr = (known: Sources | undefined, next: Sources) =>
+  known?.length === next.length && known.every((source, index) => source === next[index]) ? known : next

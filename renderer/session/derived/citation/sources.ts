@@ -1,0 +1,68 @@
+// Finds the papers and passages in what a search tool has answered.
+
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import { citationDOI, citationIdentity, type CitationSource, citationURL } from "#renderer/review/citation/source.ts"
+import type { FinishedTool } from "../tool-output.ts"
+
+const LONGEST_OUTPUT = 4_000_000
+const DEEPEST = 5
+const MOST_ROWS = 200
+const CONTAINERS = ["data", "items", "sources", "user_knowledge", "result", "documents", "files", "results"]
+
+export function citationSources({ output, callID, metadata, json }: Omit<FinishedTool, "tool">) {
+  const rows: CitationSource[] = []
+
+  function visit(value: unknown, inherited: string, depth: number) {
+    if (depth > DEEPEST || rows.length >= MOST_ROWS) return
+    if (Array.isArray(value)) for (const item of value.slice(0, MOST_ROWS)) visit(item, inherited, depth + 1)
+    if (!isRecord(value) || value["error"] || value["status"] === "failed") return
+    const source = firstText(value["source"], inherited)
+    const row = rowOf(value, source)
+    if (row.title) rows.push({ id: `${callID}:${rows.length + 1}`, ...row })
+    else for (const name of CONTAINERS) visit(value[name], source, depth + 1)
+  }
+
+  const listed = isRecord(metadata) && metadata["citations"]
+  if (Array.isArray(listed)) visit({ items: listed }, "", 0)
+  else if (output.length <= LONGEST_OUTPUT) visit(json(), "", 0)
+  return withoutDuplicates(rows)
+}
+
+export function withoutDuplicates(sources: readonly CitationSource[]) {
+  const seen = new Set<string>()
+  return sources.filter((source) => seen.size < seen.add(citationIdentity(source)).size)
+}
+
+function rowOf(record: JsonRecord, source: string): Omit<CitationSource, "id"> {
+  const metadata = isRecord(record["metadata"]) ? record["metadata"] : {}
+  const text = (...names: string[]) => firstText(...names.map((name) => record[name]))
+  const identifier = firstText(record["doi"], metadata["doi"], text("identifier", "source_doc_id", "doc_id", "id"))
+  const year = record["year"] ?? record["publish_year"] ?? metadata["year"]
+  const [library, cite] = [text("kb_name"), text("cite")]
+  return {
+    title: firstText(text("title", "doc_name", "filename"), metadata["title"]),
+    authors: namesOf(record["authors"] ?? record["author"] ?? metadata["authors"] ?? metadata["author"]),
+    year: Number.isInteger(year) ? String(year) : firstText(year),
+    source: text("venue", "journal", "publisher") || (library ? "" : source),
+    library,
+    excerpt: text("content", "text", "chunk_text", "abstract"),
+    identifier,
+    cite: /^[0-9a-z]{6}$/.test(cite) ? cite : "",
+    url: citationURL(firstText(text("url", "landing_page_url"), metadata["url"])) ?? linkOf(identifier)
+  }
+}
+
+function linkOf(identifier: string) {
+  const doi = citationDOI(identifier)
+  // Some DOIs hold a "#" or a "?", which would end the address's path.
+  return citationURL(doi ? `https://doi.org/${doi.replace(/[#?]/g, encodeURIComponent)}` : identifier)
+}
+
+function namesOf(authors: unknown) {
+  if (!Array.isArray(authors)) return firstText(authors)
+  const names = authors.map((author) => firstText(isRecord(author) ? author["name"] : author))
+  return names.filter(Boolean).join(", ")
+}
+
+const firstText = (...values: unknown[]) =>
+  values.map((value) => (typeof value === "string" ? value.trim() : "")).find(Boolean) ?? ""

@@ -1,0 +1,80 @@
+import { createMemo, createSignal, For, Index, Show } from "solid-js"
+import type { PermissionReply, PermissionRequest } from "#common/permission.ts"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { DockPrompt, onFirstClick } from "../frame.tsx"
+import { type ChangeLine, changeLines, permissionHintKey, permissionSubjects } from "./subject.ts"
+import "./dock.css"
+
+const FIRST_LINES = 300
+
+const CHOICES = [
+  { reply: "reject", label: "ui.permission.deny", variant: "ghost" },
+  { reply: "always", label: "ui.permission.allowAlways", variant: "neutral" },
+  { reply: "once", label: "ui.permission.allowOnce", variant: "contrast" }
+] as const
+
+export function SessionPermissionDock(props: {
+  request: PermissionRequest
+  responding: boolean
+  onDecide: (reply: PermissionReply) => void
+}) {
+  const { t } = useLanguage()
+  const lines = createMemo(() => changeLines(props.request.metadata["diff"]))
+
+  function hint() {
+    const key = permissionHintKey(props.request)
+    return key ? t(key) : t("session.permission.wants.tool", { tool: props.request.permission })
+  }
+
+  return (
+    <DockPrompt
+      kind="permission"
+      label={t("notification.permission.title")}
+      header={
+        <>
+          <Icon name="warning" />
+          <span data-slot="permission-header-title">{t("notification.permission.title")}</span>
+        </>
+      }
+      footer={
+        <For each={CHOICES}>
+          {({ reply, label, variant }) => (
+            <Button
+              size="small"
+              variant={variant}
+              disabled={props.responding}
+              onClick={onFirstClick(() => props.onDecide(reply))}
+            >
+              {t(label)}
+            </Button>
+          )}
+        </For>
+      }
+    >
+      <p data-slot="permission-hint">{hint()}</p>
+      <div data-slot="permission-patterns">
+        <For each={permissionSubjects(props.request)}>{(subject) => <code>{subject}</code>}</For>
+      </div>
+      <Show when={lines().length > 0}>
+        <Change lines={lines()} />
+      </Show>
+    </DockPrompt>
+  )
+}
+
+function Change(props: { lines: readonly ChangeLine[] }) {
+  const { t } = useLanguage()
+  const [limit, setLimit] = createSignal(FIRST_LINES)
+  return (
+    <div data-slot="permission-change" role="region" aria-label={t("session.permission.change")} tabIndex={0}>
+      <Index each={props.lines.slice(0, limit())}>{(line) => <div data-line={line().kind}>{line().text}</div>}</Index>
+      <Show when={props.lines.length > limit()}>
+        <Button size="compact" variant="ghost-accent" onClick={() => setLimit(Infinity)}>
+          {t("session.permission.allLines", { count: props.lines.length })}
+        </Button>
+      </Show>
+    </div>
+  )
+}

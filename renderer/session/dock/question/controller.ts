@@ -1,0 +1,88 @@
+import { untrack } from "solid-js"
+import type { QuestionInfo, QuestionRequest } from "#common/question.ts"
+import { createState, type State } from "#renderer/kit/state.ts"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
+import { answerOf, type Choice, emptyChoice, isMissing, pick, pickCustom } from "./answer.ts"
+import { createQuestionReply } from "./reply.ts"
+
+export type QuestionController = ReturnType<typeof createQuestionController>
+
+interface Working {
+  tab: number
+  choices: Choice[]
+  /** The own answer is open as a text field. */
+  editing: boolean
+  minimized: boolean
+}
+
+/** By request id, so that a look at another session loses nothing. */
+const working = new Map<string, State<Working>>()
+
+const NO_QUESTION: QuestionInfo = { question: "", header: "", options: [] }
+
+export function createQuestionController(props: { request: QuestionRequest; onSubmit: () => void }) {
+  const { t } = useLanguage()
+  const { id, questions } = untrack(() => props.request)
+  const [state, update] =
+    working.get(id) ??
+    createState<Working>({ tab: 0, choices: questions.map(emptyChoice), editing: false, minimized: false })
+  working.set(id, [state, update])
+
+  const { sending, reply, reject } = createQuestionReply({
+    request: () => props.request,
+    onSettled() {
+      working.delete(id)
+      props.onSubmit()
+    },
+    onError: (error) =>
+      showToast({ variant: "error", title: t("common.requestFailed"), description: describeSendFailure(error, t) })
+  })
+
+  const questionAt = (index: number) => props.request.questions[index] ?? NO_QUESTION
+  const choiceAt = (index: number) => state.choices[index] ?? emptyChoice()
+  const question = () => questionAt(state.tab)
+  const choice = () => choiceAt(state.tab)
+  const isLast = () => state.tab >= state.choices.length - 1
+  const canGoOn = () => !sending() && !isMissing(choice(), question())
+
+  function edit(editing: boolean, change: (choice: Choice, question: QuestionInfo) => void) {
+    if (sending()) return
+    const asked = question()
+    update((draft) => {
+      draft.editing = editing
+      change(draft.choices[draft.tab] ?? emptyChoice(), asked)
+    })
+  }
+
+  const jump = (tab: number) => sending() || update((draft) => Object.assign(draft, { tab, editing: false }))
+  const openCustom = () => edit(true, pickCustom)
+
+  function next() {
+    if (!canGoOn()) return
+    if (!isLast()) return void jump(state.tab + 1)
+    const skipped = state.choices.findIndex((each, index) => isMissing(each, questionAt(index)))
+    void (skipped < 0 ? reply(state.choices.map(answerOf)) : jump(skipped))
+  }
+
+  return {
+    state,
+    sending,
+    question,
+    choice,
+    isLast,
+    canGoOn,
+    answered: (index: number) => answerOf(choiceAt(index)).length > 0,
+    pick: (label: string) => edit(false, (draft, asked) => pick(draft, asked, label)),
+    openCustom,
+    toggleCustom: () =>
+      question().multiple && choice().customOn ? edit(false, (draft) => (draft.customOn = false)) : openCustom(),
+    typeCustom: (text: string) => edit(true, (draft) => (draft.custom = text)),
+    closeCustom: () => edit(false, (draft) => (draft.customOn = draft.custom.trim() !== "")),
+    toggleMinimized: () => update((draft) => (draft.minimized = !draft.minimized)),
+    jump,
+    next,
+    reject
+  }
+}

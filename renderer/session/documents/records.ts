@@ -1,0 +1,105 @@
+// The stored form of the links between conversations and documents: one item for each fact, so that windows can't
+// overwrite each other's.
+
+import { isRecord, parseJson } from "#common/json.ts"
+import { lambrekDocumentType, type SessionDocument } from "./document.ts"
+
+export const ENTRY_PREFIX = "quorvel.session-document:"
+// Earlier forms, newest first, each with all links in one item. They are read and never written.
+export const STORAGE_KEY = "quorvel.session-documents.v3"
+export const PREVIOUS_KEY = "quorvel.session-documents.v2"
+export const LEGACY_KEY = "quorvel.session-documents"
+
+export type RecordName = ["entry" | "unlink", key: string, id: string] | ["adopt" | "title" | "type", key: string]
+
+/** By conversation key; documents most recent first. */
+export interface Links {
+  documents: Map<string, SessionDocument[]>
+  unlinked: Map<string, string[]>
+}
+
+interface Fact<Value> {
+  key: string
+  id: string
+  value: Value
+  order: number
+}
+
+export const itemName = (name: RecordName) => ENTRY_PREFIX + JSON.stringify(name)
+
+export function linksOf(items: ReadonlyMap<string, string>): Links {
+  const { entries, unlinks } = olderFacts(items)
+  for (const [name, text] of items) {
+    const address = name.startsWith(ENTRY_PREFIX) && parseJson(name.slice(ENTRY_PREFIX.length))
+    const [kind, key, id]: unknown[] = listOf(address)
+    if (typeof key !== "string" || typeof id !== "string") continue
+    const { order, item, value } = recordOf(parseJson(text))
+    if (typeof order !== "number") continue
+    const document = documentOf(item)
+    if (kind === "entry" && document?.id === id) entries.push({ key, id, value: document, order })
+    if (kind === "unlink" && typeof value === "boolean") unlinks.push({ key, id, value, order })
+  }
+
+  const read = (name: RecordName) => parseJson(items.get(itemName(name)) ?? "null")
+  const byConversation = <Value>(facts: Fact<Value>[]) =>
+    [...Map.groupBy(facts, ({ key }) => adoptedKey(items, key))].map(([key, facts]) => [key, newest(facts)] as const)
+
+  const unlinked = new Map(
+    byConversation(unlinks).map(([key, facts]) => [key, facts.filter(({ value }) => value).map(({ id }) => id)])
+  )
+  const shown = ({ value, id }: Fact<SessionDocument>) => ({
+    ...value,
+    ...describedAs(read(["title", id]), read(["type", id]))
+  })
+  const documents = new Map(
+    byConversation(entries).map(([key, facts]) => [
+      key,
+      facts.filter(({ id }) => !unlinked.get(key)?.includes(id)).map(shown)
+    ])
+  )
+  return { documents, unlinked }
+}
+
+/** The session that a draft has become, else the key itself. */
+export function adoptedKey(items: Pick<ReadonlyMap<string, string>, "get">, key: string) {
+  const session = parseJson(items.get(itemName(["adopt", key])) ?? "null")
+  return (typeof session === "string" && session) || key
+}
+
+/** One fact for each document, most recent first. Of two with equal order the one read later counts. */
+function newest<Value>(facts: Fact<Value>[]) {
+  const held = new Map(facts.toSorted((a, b) => a.order - b.order).map((fact) => [fact.id, fact]))
+  return [...held.values()].sort((a, b) => b.order - a.order)
+}
+
+function olderFacts(items: ReadonlyMap<string, string>) {
+  const name = [STORAGE_KEY, PREVIOUS_KEY, LEGACY_KEY].find((name) => items.has(name))
+  const whole = recordOf(name && parseJson(items.get(name) ?? "null"))
+  const { documents, unlinked } = name === STORAGE_KEY ? whole : { documents: whole, unlinked: {} }
+
+  const entries = Object.entries(recordOf(documents)).flatMap(([key, list]) =>
+    listOf(list).flatMap((item, index): Fact<SessionDocument>[] => {
+      const { type, id } = recordOf(item)
+      const value = documentOf(name === LEGACY_KEY ? { module: type, id } : item)
+      return value ? [{ key, id: value.id, value, order: -1 - index }] : []
+    })
+  )
+  const unlinks = Object.entries(recordOf(unlinked)).flatMap(([key, ids]) =>
+    listOf(ids).flatMap((id): Fact<boolean>[] => (typeof id === "string" ? [{ key, id, value: true, order: -1 }] : []))
+  )
+  return { entries, unlinks }
+}
+
+function documentOf(item: unknown): SessionDocument | undefined {
+  const { module, id, title, docType, generated } = recordOf(item)
+  if (typeof module !== "string" || typeof id !== "string") return undefined
+  return { module, id, ...describedAs(title, docType), ...(generated === true && { generated }) }
+}
+
+function describedAs(title: unknown, type: unknown) {
+  const docType = lambrekDocumentType(type)
+  return { ...(typeof title === "string" && { title }), ...(docType && { docType }) }
+}
+
+const recordOf = (value: unknown) => (isRecord(value) ? value : {})
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])

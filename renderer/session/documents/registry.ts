@@ -1,0 +1,107 @@
+// Which documents belong to which conversation. All windows share it through local storage.
+
+import { createSignal } from "solid-js"
+import type { LambrekDocumentType, SessionDocument } from "./document.ts"
+import { adoptedKey, ENTRY_PREFIX, itemName, LEGACY_KEY, linksOf, type RecordName } from "./records.ts"
+
+interface Description {
+  title?: string | undefined
+  docType?: LambrekDocumentType | undefined
+}
+
+export const SessionDocumentRegistry = createSessionDocumentRegistry(() => localStorage)
+
+export function createSessionDocumentRegistry(storage: () => Storage) {
+  /** Only what the storage has refused: anything else would hide the newer values of other windows. */
+  const memory = new Map<string, string>()
+  const [changed, refresh] = createSignal(undefined, { equals: false })
+  let lastOrder = 0
+  const order = () => (lastOrder = Math.max(Date.now(), lastOrder + 1))
+  addEventListener("storage", ({ key }) => (key === null || isOurs(key)) && refresh())
+
+  function readItems() {
+    try {
+      const names = Object.keys(storage()).filter(isOurs)
+      return new Map([...names.map((name) => [name, storage().getItem(name) ?? ""] as const), ...memory])
+    } catch (error) {
+      console.warn("Could not read the documents of conversations", error)
+      return memory
+    }
+  }
+
+  function write(record: RecordName, value: unknown) {
+    const [name, text] = [itemName(record), JSON.stringify(value)]
+    try {
+      storage().setItem(name, text)
+      memory.delete(name)
+    } catch (error) {
+      console.warn("A document's link lasts only as long as this page", error)
+      memory.set(name, text)
+    }
+  }
+
+  const load = () => linksOf(readItems())
+  const adoptedSession = (key: string) => adoptedKey(readItems(), key)
+
+  function sessionDocuments(key: string | undefined): readonly SessionDocument[] {
+    changed()
+    return (key && load().documents.get(adoptedSession(key))) || []
+  }
+
+  /** A document that the user has removed from the conversation comes back only with `bind`. */
+  function recordSessionDocument(
+    given: string | undefined,
+    module: string,
+    id: string,
+    options: Description & { generated?: boolean; bind?: boolean } = {}
+  ) {
+    if (!given || !id) return
+    const [{ documents, unlinked }, key] = [load(), adoptedSession(given)]
+    if (unlinked.get(key)?.includes(id) && !options.bind) return
+    const listed = documents.get(key) ?? []
+    const known = listed.find((item) => item.id === id)
+    const item = {
+      module,
+      id,
+      title: options.title || known?.title,
+      docType: options.docType ?? known?.docType,
+      generated: options.generated || known?.generated
+    }
+    if (!options.bind && JSON.stringify(item) === JSON.stringify(listed[0], Object.keys(item))) return
+    write(["entry", key, id], { item, order: order() })
+    if (options.bind) write(["unlink", key, id], { value: false, order: order() })
+    refresh()
+  }
+
+  /** Holds for the document in every conversation. */
+  function updateSessionDocument(id: string, { title, docType }: Description) {
+    const entries = [...load().documents.values()].flat().filter((item) => item.id === id)
+    const isRetitled = title && entries.some((item) => item.title !== title)
+    const isRetyped = docType && entries.some((item) => item.docType !== docType)
+    if (isRetitled) write(["title", id], title)
+    if (isRetyped) write(["type", id], docType)
+    if (isRetitled || isRetyped) refresh()
+  }
+
+  function unlinkSessionDocument(key: string, id: string) {
+    write(["unlink", key, id], { value: true, order: order() })
+    refresh()
+  }
+
+  function adoptSessionDocuments(draftKey: string, sessionID: string) {
+    write(["adopt", draftKey], sessionID)
+    refresh()
+  }
+
+  return {
+    load,
+    adoptedSession,
+    sessionDocuments,
+    recordSessionDocument,
+    updateSessionDocument,
+    unlinkSessionDocument,
+    adoptSessionDocuments
+  }
+}
+
+const isOurs = (name: string) => name.startsWith(ENTRY_PREFIX) || name.startsWith(LEGACY_KEY)

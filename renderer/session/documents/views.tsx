@@ -1,0 +1,72 @@
+// Where a conversation offers its documents again. Outside the workbench nothing could open them.
+
+import { createMemo, For, type JSX, Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
+import { draftSessionDocumentKey, sessionDocumentKind, sessionDocumentTitle } from "./document.ts"
+import { SessionDocumentIcon } from "./icon.tsx"
+import { SessionDocumentRegistry } from "./registry.ts"
+import "./views.css"
+
+export function SessionDocumentBar(props: { sessionID: string | undefined }) {
+  const [sidebar, { t }] = [useShellSidebar(), useLanguage()]
+  const documents = useDocuments(() => props.sessionID ?? draftSessionDocumentKey(sidebar?.conversationDraftID()))
+  return (
+    <Show when={documents().length > 0}>
+      <div data-component="session-document-bar" role="group" aria-label={t("quorvel.sessionDocuments.continue")}>
+        <span>{t("quorvel.sessionDocuments.continue")}</span>
+        <For each={documents()}>
+          {(item) => (
+            <Button
+              size="compact"
+              variant="outline"
+              title={sessionDocumentTitle(t, item)}
+              label={sessionDocumentTitle(t, item)}
+              onClick={() => sidebar?.openSessionDocument(item.module, item.id)}
+            >
+              <SessionDocumentIcon item={item} />
+            </Button>
+          )}
+        </For>
+      </div>
+    </Show>
+  )
+}
+
+/** In place of a review that has no changes to show. */
+export function SessionDocumentsEmpty(props: { sessionID: string | undefined; fallback: JSX.Element }) {
+  const [sidebar, { t }] = [useShellSidebar(), useLanguage()]
+  const documents = useDocuments(() => props.sessionID)
+  return (
+    <Show when={documents().length > 0} fallback={props.fallback}>
+      <section data-component="session-documents-empty">
+        <h3>{t("quorvel.sessionDocuments.title")}</h3>
+        <For each={documents()}>
+          {(item) => {
+            const isOpen = () => sidebar?.isDocumentOpen(item.module, item.id)
+            return (
+              <Button
+                variant={isOpen() ? "outline-muted" : "outline"}
+                onClick={() => sidebar?.openSessionDocument(item.module, item.id)}
+              >
+                <SessionDocumentIcon item={item} />
+                <span data-slot="document-name">
+                  <b>{sessionDocumentTitle(t, item)}</b>
+                  <small>{sessionDocumentKind(t, item)}</small>
+                </span>
+                <small>{t(isOpen() ? "quorvel.sessionDocuments.opened" : "quorvel.sessionDocuments.openShort")}</small>
+              </Button>
+            )
+          }}
+        </For>
+      </section>
+    </Show>
+  )
+}
+
+function useDocuments(key: () => string | undefined) {
+  const sidebar = useShellSidebar()
+  const documents = createMemo(() => (sidebar?.authorized() ? SessionDocumentRegistry.sessionDocuments(key()) : []))
+  return documents
+}

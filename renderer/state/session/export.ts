@@ -1,0 +1,45 @@
+// A whole session as one JSON file.
+
+import type { Session } from "#common/session.ts"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { downloadBlob } from "#renderer/platform/download.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { type DirectorySDK, useSDK } from "#renderer/sync/sdk.ts"
+import { formatServerError } from "#renderer/sync/server/error.ts"
+
+/** The action never rejects: a toast tells how it ended. */
+export function useSessionExport() {
+  const [sdk, { t }] = [useSDK(), useLanguage()]
+  return async (sessionID: string) => {
+    try {
+      const record = await fetchSessionExport({ sessionID, client: sdk().client })
+      const filename = sessionExportFilename(record.info)
+      downloadSessionExport(filename, record)
+      const description = t("toast.session.export.success.description", { filename })
+      showToast({ variant: "success", title: t("toast.session.export.success.title"), description })
+    } catch (error) {
+      const description = formatServerError(error, t, t("toast.session.export.failed.description"))
+      showToast({ variant: "error", title: t("toast.session.export.failed.title"), description })
+    }
+  }
+}
+
+/** From the server, since the page holds only the latest messages. */
+export async function fetchSessionExport({ sessionID, client }: { sessionID: string; client: DirectorySDK["client"] }) {
+  const [info, messages] = await Promise.all([
+    client.session.get({ sessionID }),
+    client.session.messages({ sessionID })
+  ])
+  if (!info.data) throw new Error(`Session not found: ${sessionID}`)
+  if (!messages.data) throw new Error(`Failed to load messages for session: ${sessionID}`)
+  return { info: info.data, messages: messages.data }
+}
+
+export const downloadSessionExport = (filename: string, value: unknown) =>
+  downloadBlob(new Blob([JSON.stringify(value, null, 2)], { type: "application/json" }), filename)
+
+/** The title without what a file system refuses; 60 characters stay below 255 bytes. */
+export function sessionExportFilename({ id, title }: Pick<Session, "id" | "title">) {
+  const name = Array.from(title.replace(/[\p{Cc}\s/\\:*?"<>|]+/gu, " ").replace(/^[. ]+/, ""))
+  return `${name.slice(0, 60).join("").trim() || id}.json`
+}

@@ -1,0 +1,21 @@
+import { untrack } from "solid-js"
+import { createSimpleContext } from "#renderer/kit/context.tsx"
+
+/** What a conversation may ask of the workbench around it. Outside the workbench there is none. */
+export interface ShellSidebar {
+  /** False on a desktop without a signed-in account. */
+  authorized(): boolean
+  /** Empty while a session is open. */
+  conversationDraftID(): string
+  openSessionDocument(module: string, id: string): void
+  /** A tab of the workbench shows it. */
+  isDocumentOpen(module: string, id: string): boolean
+  /** Where the workbench draws its navigation. */
+  toolsHost(): HTMLElement | undefined
+  setToolsHost(element: HTMLElement | undefined): void
+}
+
+export const { provider: ShellSidebarProvider, useOptional: useShellSidebar } = createSimpleContext({
+  name: "ShellSidebar",
+  init: (props: { value: ShellSidebar }) => untrack(() => props.value)
+})

@@ -17,6 +17,7 @@ import { FileComponentProvider } from "#renderer/platform/file-component.ts"
 import { LanguageProvider } from "#renderer/platform/language/language.tsx"
 import { SettingsProvider } from "#renderer/platform/settings/settings.ts"
 import { File } from "#renderer/review/file/file.tsx"
+import { Routes } from "#renderer/session/route/routes.tsx"
 import { LayoutProvider } from "#renderer/state/layout/layout.ts"
 import { ModelsProvider } from "#renderer/state/model/models.ts"
 import { NotificationProvider } from "#renderer/state/notification/notification.ts"
@@ -30,7 +31,6 @@ import { GlobalProvider } from "#renderer/sync/server/global.ts"
 import { ServerProvider, useServer } from "#renderer/sync/server/list/list.ts"
 import { Frame } from "./frame.tsx"
 import { ConnectionGate } from "./gate/gate.tsx"
-import { Routes } from "./routes.tsx"
 
 interface BaseProps extends ParentProps {
   locale: Locale

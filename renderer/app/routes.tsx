@@ -1,3 +1,0 @@
-import { Route } from "@solidjs/router"
-
-export const Routes = () => <Route path="*" component={() => null} />

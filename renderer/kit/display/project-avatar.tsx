@@ -1,0 +1,31 @@
+import { type ComponentProps, splitProps } from "solid-js"
+import { flag } from "#renderer/kit/part.ts"
+import { Avatar } from "./avatar.tsx"
+import "./project-avatar.css"
+
+export interface ProjectAvatarProps extends Omit<ComponentProps<"span">, "children"> {
+  fallback: string
+  src?: string | undefined
+  variant?: "orange" | "yellow" | "cyan" | "green" | "red" | "pink" | "blue" | "purple" | "gray" | "outline"
+  unread?: boolean | undefined
+}
+
+/** A picture of 16 px that stands before a name, so it says nothing to a screen reader. */
+export function ProjectAvatar(props: ProjectAvatarProps) {
+  const [own, rest] = splitProps(props, ["fallback", "src", "variant", "unread"])
+  return (
+    <span
+      data-component="project-avatar-v2"
+      data-variant={own.variant}
+      data-unread={flag(own.unread)}
+      aria-hidden="true"
+      {...rest}
+    >
+      <Avatar
+        fallback={own.fallback}
+        src={own.src ?? ""}
+        background={own.variant === "outline" ? "transparent" : `var(--v2-avatar-bg-${own.variant ?? "gray"})`}
+      />
+    </span>
+  )
+}

@@ -1,0 +1,59 @@
+// The composer of a draft: its model, its project, and the gate before its first prompt.
+
+import { useSearchParams } from "@solidjs/router"
+import { createEffect, untrack } from "solid-js"
+import { useComposerCommands } from "#renderer/prompt/composer/commands.ts"
+import { createPromptInputController } from "#renderer/prompt/composer/controls.ts"
+import { createPromptProjectControls } from "#renderer/prompt/composer/project.ts"
+import { usePromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
+import { createPromptModelSelection } from "#renderer/prompt/model/selection.ts"
+import { textPart } from "#renderer/prompt/state/parts.ts"
+import { usePrompt } from "#renderer/prompt/state/prompt.ts"
+import { useComments } from "#renderer/state/directory/comments.ts"
+import { useLocal } from "#renderer/state/model/local.ts"
+import { useSessionKey } from "#renderer/state/route/session.ts"
+import { useQueryText } from "../route/query.ts"
+import { useResearchExamples } from "./intro.tsx"
+import { createNewSessionReadiness } from "./readiness/readiness.ts"
+import type { NewSessionWorkspace } from "./workspace/controller.ts"
+
+export function createNewSessionDraftController(worktree: NewSessionWorkspace["selection"]) {
+  const [local, prompt, comments, { sessionKey }] = [useLocal(), usePrompt(), useComments(), useSessionKey()]
+  const [query, [, setSearch]] = [useQueryText(), useSearchParams()]
+
+  const model = createPromptModelSelection({ agent: local.agent.current, selectedAgent: local.agent.selected })
+  useComposerCommands({ model })
+  const controls = createPromptInputController({ sessionKey, sessionID: () => undefined, model })
+  const projectControls = createPromptProjectControls()
+  const readiness = createNewSessionReadiness()
+  const isMoving = () => projectControls().managed?.pending ?? false
+
+  const input = usePromptInputV2Controller({
+    get controls() {
+      return controls()
+    },
+    get newSessionWorktree() {
+      return worktree.value()
+    },
+    onNewSessionWorktreeReset: worktree.reset,
+    onSubmit: comments.clear,
+    beforeSubmit: async () => !isMoving() && (await readiness.beforeSubmit()) && !isMoving()
+  })
+
+  const write = (text: string) => prompt.set([textPart(text)], text.length)
+
+  useResearchExamples((text) => {
+    if (!prompt.ready()) return
+    write(text)
+    input.restoreFocus()
+  })
+
+  createEffect(() => {
+    const text = prompt.ready() && untrack(() => query("prompt"))
+    if (!text) return
+    untrack(() => write(text))
+    setSearch({ prompt: undefined }, { replace: true })
+  })
+
+  return { input, readiness, projectControls, promptReady: prompt.ready }
+}

@@ -1,0 +1,39 @@
+import { For, onCleanup } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import "./intro.css"
+
+const PROMPT_EXAMPLE_EVENT = "quorvel:prompt-example"
+
+const EXAMPLES = [
+  { text: "quorvel.research.example1", icon: "library" },
+  { text: "quorvel.research.example2", icon: "pencil" },
+  { text: "quorvel.research.example3", icon: "latex" }
+] as const
+
+export function ResearchIntro() {
+  const { t } = useLanguage()
+  const offer = (detail: string) => dispatchEvent(new CustomEvent(PROMPT_EXAMPLE_EVENT, { detail }))
+  return (
+    <header data-component="research-intro">
+      <p data-slot="eyebrow">{t("quorvel.research.eyebrow")}</p>
+      <h1>{t("quorvel.research.title")}</h1>
+      <p data-slot="description">{t("quorvel.research.description")}</p>
+      <div role="group" aria-label={t("quorvel.research.directions")}>
+        <For each={EXAMPLES}>
+          {({ text, icon }) => <Button variant="outline" icon={icon} label={t(text)} onClick={() => offer(t(text))} />}
+        </For>
+      </div>
+    </header>
+  )
+}
+
+/** Hears the examples that the user picks, for as long as the reactive owner lives. */
+export function useResearchExamples(onExample: (text: string) => void) {
+  function hear(event: Event) {
+    const text: unknown = event instanceof CustomEvent ? event.detail : undefined
+    if (typeof text === "string") onExample(text)
+  }
+  addEventListener(PROMPT_EXAMPLE_EVENT, hear)
+  onCleanup(() => removeEventListener(PROMPT_EXAMPLE_EVENT, hear))
+}

@@ -1,0 +1,236 @@
+import { For, Show } from "solid-js"
+import { Button, IconButton } from "#renderer/kit/control/button.tsx"
+import { ProjectAvatar } from "#renderer/kit/display/project-avatar.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { PromptProject } from "#renderer/prompt/composer/project.ts"
+import { displayName, getProjectAvatarSource, getProjectAvatarVariant } from "#renderer/state/project/avatar.ts"
+import { ADD_KEY, MANAGED_KEY, projectKey, type PromptProjectController } from "./controller.ts"
+import { handleSearchKey, isSearchText } from "./keys.ts"
+import "./selector.css"
+
+interface Props {
+  controller: PromptProjectController
+}
+
+export function PromptProjectSelector(props: Props) {
+  const { t } = useLanguage()
+  let field: HTMLInputElement | undefined
+  const focusSearch = () => field?.focus({ preventScroll: true })
+
+  function clearSearch() {
+    props.controller.setSearch("")
+    focusSearch()
+  }
+
+  return (
+    <MenuV2
+      modal={false}
+      placement="bottom-start"
+      open={props.controller.open()}
+      onOpenChange={props.controller.setOpen}
+    >
+      <ProjectTrigger controller={props.controller} />
+      <MenuV2.Portal>
+        <MenuV2.Content
+          id="prompt-project-menu"
+          // The menu takes the focus when it opens, and whenever the pointer leaves an option.
+          onFocus={focusSearch}
+          on:keydown={{ capture: true, handleEvent: (event) => isSearchText(event) && focusSearch() }}
+          onInteractOutside={(event) => isTrigger(event.target) || props.controller.leave()}
+          onCloseAutoFocus={(event) => props.controller.returnsFocus() || event.preventDefault()}
+        >
+          <div data-slot="project-search">
+            <Icon name="magnifying-glass" size="small" />
+            <input
+              ref={field}
+              role="searchbox"
+              aria-label={t("session.new.project.search")}
+              aria-controls="prompt-project-menu"
+              aria-activedescendant={props.controller.active()}
+              placeholder={t("session.new.project.search")}
+              autocomplete="off"
+              spellcheck={false}
+              value={props.controller.search()}
+              onInput={(event) => props.controller.setSearch(event.currentTarget.value)}
+              on:keydown={(event) => handleSearchKey(event, props.controller)}
+            />
+            <Show when={props.controller.search().trim()}>
+              <IconButton
+                variant="ghost-muted"
+                size="small"
+                icon="close-small"
+                aria-label={t("session.new.project.clear")}
+                onClick={clearSearch}
+              />
+            </Show>
+          </div>
+          <ProjectOptions controller={props.controller} />
+          <MenuV2.Separator />
+          <AddAction controller={props.controller} />
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
+  )
+}
+
+/** Stands in the selector's place while there is no project to choose. */
+export function PromptProjectAddButton(props: Props) {
+  const { t } = useLanguage()
+  return (
+    <Button
+      variant="ghost"
+      size="compact"
+      icon="folder-add-left"
+      data-action="prompt-project"
+      onClick={() => props.controller.add()}
+    >
+      {t("session.new.project.new")}
+      <Icon name="chevron-down" size="small" />
+    </Button>
+  )
+}
+
+function ProjectTrigger(props: Props) {
+  const { t } = useLanguage()
+  const isManaged = () => props.controller.preparing() || props.controller.managedActive()
+  // A folder that is not in the list is named all the same: it is where the assistant will write.
+  const project = () => props.controller.selected() ?? { worktree: props.controller.directory() }
+
+  function keepClosed(event: KeyboardEvent) {
+    if (!props.controller.open() && (event.key === "ArrowDown" || event.key === "ArrowUp")) event.stopPropagation()
+  }
+
+  return (
+    <MenuV2.Trigger
+      as={Button}
+      variant="ghost"
+      size="compact"
+      data-action="prompt-project"
+      title={isManaged() ? undefined : props.controller.directory()}
+      disabled={props.controller.preparing()}
+      aria-busy={props.controller.preparing()}
+      on:keydown={keepClosed}
+    >
+      <Show when={isManaged()} fallback={<ProjectName project={project()} />}>
+        <Icon name="comment" />
+        {t(props.controller.preparing() ? "quorvel.mode.preparing" : "quorvel.mode.managed")}
+      </Show>
+      <Icon name="chevron-down" size="small" />
+    </MenuV2.Trigger>
+  )
+}
+
+function ProjectOptions(props: Props) {
+  const { t } = useLanguage()
+  const projectsOf = (key: string) => props.controller.projects().filter(({ server }) => server?.key === key)
+
+  const item = (project: PromptProject) => (
+    <MenuV2.RadioItem
+      value={projectKey(project)}
+      title={project.worktree}
+      onSelect={() => props.controller.select(project)}
+      {...highlighted(props.controller, projectKey(project))}
+    >
+      <ProjectName project={project} />
+    </MenuV2.RadioItem>
+  )
+
+  return (
+    <MenuV2.RadioGroup data-slot="project-options" value={props.controller.selectedValue()}>
+      <Show when={props.controller.showManaged()}>
+        <MenuV2.RadioItem
+          value={MANAGED_KEY}
+          onSelect={props.controller.selectManaged}
+          {...highlighted(props.controller, MANAGED_KEY)}
+        >
+          <Icon name="comment" />
+          {t("quorvel.mode.managed")}
+        </MenuV2.RadioItem>
+      </Show>
+      <Show
+        when={props.controller.servers().length > 1}
+        fallback={<For each={props.controller.projects()}>{item}</For>}
+      >
+        <For each={props.controller.servers().filter(({ key }) => projectsOf(key).length > 0)}>
+          {(server) => (
+            <MenuV2.Group>
+              <MenuV2.GroupLabel>{server.name}</MenuV2.GroupLabel>
+              <For each={projectsOf(server.key)}>{item}</For>
+            </MenuV2.Group>
+          )}
+        </For>
+      </Show>
+      <Show when={props.controller.projects().length === 0 && !props.controller.showManaged()}>
+        <p role="status">{t("session.new.project.noMatch")}</p>
+      </Show>
+    </MenuV2.RadioGroup>
+  )
+}
+
+function AddAction(props: Props) {
+  const { t } = useLanguage()
+  const Label = () => (
+    <>
+      <Icon name="plus" />
+      {t("session.new.project.add")}
+    </>
+  )
+  return (
+    <Show
+      when={props.controller.servers().length > 1}
+      fallback={
+        <MenuV2.Item onSelect={() => props.controller.add()} {...highlighted(props.controller, ADD_KEY)}>
+          <Label />
+        </MenuV2.Item>
+      }
+    >
+      <MenuV2.Sub>
+        <MenuV2.SubTrigger
+          {...highlighted(props.controller, ADD_KEY)}
+          // The submenu opens only for an entry that has taken the focus.
+          onPointerMove={() => props.controller.setActive(ADD_KEY)}
+        >
+          <Label />
+        </MenuV2.SubTrigger>
+        <MenuV2.Portal>
+          <MenuV2.SubContent>
+            <For each={props.controller.servers()}>
+              {(server) => <MenuV2.Item onSelect={() => props.controller.add(server.key)}>{server.name}</MenuV2.Item>}
+            </For>
+          </MenuV2.SubContent>
+        </MenuV2.Portal>
+      </MenuV2.Sub>
+    </Show>
+  )
+}
+
+const ProjectName = (props: { project: Pick<PromptProject, "name" | "worktree" | "icon"> }) => (
+  <>
+    <ProjectAvatar
+      fallback={displayName(props.project)}
+      src={getProjectAvatarSource(props.project.icon)}
+      variant={getProjectAvatarVariant(props.project.icon?.color)}
+    />
+    <span data-slot="project-name">{displayName(props.project)}</span>
+  </>
+)
+
+const highlighted = (controller: PromptProjectController, key: string) => ({
+  id: key,
+  "data-option-key": key,
+  get "data-active"() {
+    return flag(controller.active() === key)
+  },
+  onFocus: () => controller.setActive(key),
+  onPointerMove(event: PointerEvent) {
+    // Else the option would take the focus from the search field.
+    event.preventDefault()
+    controller.setActive(key)
+  }
+})
+
+const isTrigger = (target: EventTarget | null) =>
+  target instanceof Element && target.closest('[data-action="prompt-project"]') !== null

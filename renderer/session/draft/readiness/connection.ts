@@ -1,0 +1,24 @@
+import { CONNECTION_TTL_MS, type ConnectionCheck } from "./preparation.ts"
+
+/** All drafts of one account on one server share one check. */
+export const checkDraftConnection = createDraftConnectionCache()
+
+export function createDraftConnectionCache(ttlMs = CONNECTION_TTL_MS) {
+  // Replaced as a whole, so that a check which began earlier writes its success where nobody reads it.
+  let known: { scope: string; succeeded?: number; pending?: ReturnType<ConnectionCheck> | undefined } | undefined
+
+  function connect(scope: string, check: ConnectionCheck): ReturnType<ConnectionCheck> {
+    const entry = (known = known?.scope === scope ? known : { scope })
+    if (Date.now() - (entry.succeeded ?? -Infinity) < ttlMs) return Promise.resolve({ ok: true })
+    entry.pending ??= Promise.resolve()
+      .then(check)
+      .then((result) => {
+        if (result?.ok) entry.succeeded = Date.now()
+        return result
+      })
+      .finally(() => (entry.pending = undefined))
+    return entry.pending
+  }
+
+  return Object.assign(connect, { clear: () => void (known = undefined) })
+}

@@ -1,0 +1,110 @@
+// Gets a new conversation ready, one run at a time: connect, prepare the directory, open.
+
+import { isRecord } from "#common/json.ts"
+
+const FAILURE_CODES = ["login", "network", "timeout", "service", "locked", "account-changed"] as const
+
+export type PreparationFailure = (typeof FAILURE_CODES)[number]
+export type PreparationPhase = "idle" | "connecting" | "preparing" | "opening"
+/** Answers nothing where there is nothing to connect to. */
+export type ConnectionCheck = () => Promise<{ ok: true } | { ok: false; code: string } | undefined>
+
+export const CONNECTION_TTL_MS = 60_000
+const TIMEOUT_MS = 30_000
+
+export interface PreparationOptions {
+  /** A run is void once this has changed. */
+  scope: () => string
+  check?: ConnectionCheck | undefined
+  /** Answers the directory to open. */
+  prepare: (id: string, directory: string | undefined, signal: AbortSignal) => Promise<string>
+  commit: (directory: string, id: string, signal: AbortSignal) => Promise<void>
+  update: (phase: PreparationPhase, failure?: PreparationFailure) => void
+  timeoutMs?: number
+  connectionTTLMs?: number
+}
+
+/** Outlives a failed run, so that a retry goes on with what was made already. */
+interface Operation {
+  scope: string
+  id: string
+  selected: string | undefined
+  directory?: string
+}
+
+export function createSessionPreparation(options: PreparationOptions) {
+  const { timeoutMs = TIMEOUT_MS, connectionTTLMs = CONNECTION_TTL_MS } = options
+  let current: { controller: AbortController; ended: Promise<void> } | undefined
+  let kept: Operation | undefined
+  let connection: { scope: string; time: number } | undefined
+
+  /** Joins the run that is under way. Never rejects: a failure is reported through `update`. */
+  function run(selected?: string) {
+    if (current) return current.ended
+    const scope = options.scope()
+    if (kept?.scope !== scope || kept.selected !== selected) kept = { scope, id: crypto.randomUUID(), selected }
+
+    const controller = new AbortController()
+    const { promise: ended, resolve } = Promise.withResolvers<void>()
+    const timer = setTimeout(() => controller.abort(new DOMException("准备超时", "TimeoutError")), timeoutMs)
+    current = { controller, ended }
+
+    function end(failure?: { cause: unknown }) {
+      clearTimeout(timer)
+      resolve()
+      if (current?.controller !== controller) return
+      current = undefined
+      if (failure) connection = undefined
+      else kept = undefined
+      const code = failure && failureCode(failure.cause)
+      if (code) console.warn("Could not prepare the conversation", failure.cause)
+      options.update("idle", code)
+    }
+    perform(kept, controller.signal).then(
+      () => end(),
+      (cause: unknown) => end({ cause })
+    )
+    return ended
+  }
+
+  async function perform(operation: Operation, signal: AbortSignal) {
+    const { scope, id, selected } = operation
+    const aborted = new Promise<never>((_, reject) => signal.addEventListener("abort", () => reject(signal.reason)))
+
+    // A step may not heed the signal, so the run stops waiting for it.
+    async function step<Answer>(work: Promise<Answer>) {
+      const answer = await Promise.race([work, aborted])
+      signal.throwIfAborted()
+      if (options.scope() !== scope) throw new DOMException("账号已切换", "AbortError")
+      return answer
+    }
+
+    const isConnected = connection?.scope === scope && Date.now() - connection.time < connectionTTLMs
+    if (options.check && !isConnected) {
+      options.update("connecting")
+      const result = await step(options.check())
+      if (result?.ok === false) throw result
+      if (result) connection = { scope, time: Date.now() }
+    }
+    options.update("preparing")
+    operation.directory = await step(options.prepare(id, operation.directory ?? selected, signal))
+    options.update("opening")
+    await step(options.commit(operation.directory, id, signal))
+  }
+
+  function cancel(reset = false) {
+    current?.controller.abort(new DOMException("准备已取消", "AbortError"))
+    current = undefined
+    if (reset) kept = connection = undefined
+    options.update("idle")
+  }
+
+  return { run, retry: () => run(kept?.selected), cancel }
+}
+
+/** A run that was cancelled or has become void did not fail. */
+function failureCode(cause: unknown): PreparationFailure | undefined {
+  if (cause instanceof Error && cause.name === "AbortError") return undefined
+  if (cause instanceof Error && cause.name === "TimeoutError") return "timeout"
+  return FAILURE_CODES.find((code) => isRecord(cause) && cause["code"] === code) ?? "service"
+}

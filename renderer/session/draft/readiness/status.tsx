@@ -1,0 +1,24 @@
+import { Show } from "solid-js"
+import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { FailureLine } from "../../page/failure.tsx"
+import type { NewSessionReadiness } from "./readiness.ts"
+
+/** A failure shows at once; progress only while a prompt is kept waiting. */
+export function NewSessionReadinessStatus(props: { readiness: NewSessionReadiness }) {
+  const { t } = useLanguage()
+  const state = () => props.readiness.state
+  const isWaiting = createDelayedPending(() => state().waiting && state().phase !== "idle" && !state().error)
+  return (
+    <>
+      <Show when={isWaiting()}>
+        <LoadingStatusV2>
+          {t(state().phase === "connecting" ? "quorvel.sessions.connecting" : "quorvel.sessions.preparing")}
+        </LoadingStatusV2>
+      </Show>
+      <Show when={state().error}>
+        {(code) => <FailureLine onRetry={props.readiness.retry}>{t(`quorvel.sessions.error.${code()}`)}</FailureLine>}
+      </Show>
+    </>
+  )
+}

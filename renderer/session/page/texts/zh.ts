@@ -1,0 +1,8 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "session.page.loading": "正在加载对话…",
+  "session.page.loadFailed": "无法加载对话：{{reason}}",
+  "quorvel.sessions.retry": "重试"
+} satisfies Translation<typeof en>

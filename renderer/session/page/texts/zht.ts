@@ -1,0 +1,8 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "session.page.loading": "正在載入對話…",
+  "session.page.loadFailed": "無法載入對話：{{reason}}",
+  "quorvel.sessions.retry": "重試"
+} satisfies Translation<typeof en>

@@ -1,0 +1,59 @@
+import { createEffect, ErrorBoundary, on, type ParentProps, Show, untrack } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { ErrorPage } from "#renderer/platform/error/page.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { serverName } from "#renderer/sync/server/connection.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
+import { isSessionNotFoundError } from "#renderer/sync/session/error.ts"
+import { SessionPanelFrame } from "../page/frame.tsx"
+import "./boundary.css"
+
+interface Place {
+  sessionID?: string | undefined
+  serverKey?: string | undefined
+}
+
+/** Shows a failure on a sheet in its children's place, until another session is routed. */
+export function SessionRouteErrorBoundary(props: ParentProps<Place>) {
+  function fallback(error: unknown, reset: () => void) {
+    createEffect(on(() => props.sessionID, reset, { defer: true }))
+    return (
+      <SessionPanelFrame>
+        <SessionErrorFallback error={error} sessionID={props.sessionID} serverKey={props.serverKey} />
+      </SessionPanelFrame>
+    )
+  }
+  return <ErrorBoundary fallback={fallback}>{props.children}</ErrorBoundary>
+}
+
+function SessionErrorFallback(props: Place & { error: unknown }) {
+  const [server, tabs, { t }] = [useServer(), useTabs(), useLanguage()]
+  const key = () => props.serverKey ?? server.key()
+  // Decided once: the failure doesn't become another kind when the address moves on.
+  const missingID = untrack(() => isSessionNotFoundError(props.error, props.sessionID ?? "") && props.sessionID)
+
+  function name() {
+    const connection = server.find(key())
+    return connection ? serverName(connection) : key()
+  }
+
+  return (
+    <Show when={missingID} fallback={<ErrorPage error={props.error} />}>
+      {(sessionID) => (
+        <div data-component="session-not-found" role="alert">
+          <Icon name="comment" size="large" />
+          <h1>{t("session.error.notFound")}</h1>
+          <p>{t("session.error.notFound.description")}</p>
+          <small>
+            {name()} · {sessionID()}
+          </small>
+          <Button icon="xmark-small" onClick={() => tabs.removeSessionTab({ server: key(), sessionId: sessionID() })}>
+            {t("session.error.notFound.closeTab")}
+          </Button>
+        </div>
+      )}
+    </Show>
+  )
+}

@@ -1,0 +1,79 @@
+// The root address has no page of its own: it finds a directory and opens a draft there.
+
+import { createEffect, createMemo, createResource, Match, Switch, untrack } from "solid-js"
+import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useManagedWorkspaces } from "#renderer/prompt/composer/placements.ts"
+import { useInterfaceSlots } from "#renderer/state/slots.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { useServerBundle } from "#renderer/sync/server/context.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
+import { FailureLine } from "../page/failure.tsx"
+import { SessionNotice, SessionPanelFrame } from "../page/frame.tsx"
+import { useQueryText } from "./query.ts"
+
+export function ConversationEntry() {
+  const [entry, { t }] = [createEntry(), useLanguage()]
+  const isSlow = createDelayedPending(entry.loading)
+  return (
+    <SessionPanelFrame>
+      <SessionNotice>
+        <Switch>
+          <Match when={isSlow()}>
+            <LoadingStatusV2>{t("quorvel.mode.preparing")}</LoadingStatusV2>
+          </Match>
+          <Match when={entry.failed()}>
+            <FailureLine onRetry={entry.retry}>{t("quorvel.mode.failed")}</FailureLine>
+          </Match>
+        </Switch>
+      </SessionNotice>
+    </SessionPanelFrame>
+  )
+}
+
+/** The project that was used last, unless the user has closed it since. */
+export const conversationDirectory = (last: string | undefined, projects: readonly { worktree: string }[]) =>
+  (projects.find(({ worktree }) => worktree === last) ?? projects[0])?.worktree
+
+function createEntry() {
+  const [server, tabs, slots, query] = [useServer(), useTabs(), useInterfaceSlots(), useQueryText()]
+  const [bundle, workspaces] = [useServerBundle({}), useManagedWorkspaces()]
+  const draftID = crypto.randomUUID()
+
+  // The first launch opens a draft of its own, in a project that it has yet to make.
+  const [started] = createResource(() => Promise.allSettled([slots.startup]))
+  const isDue = () => Boolean(started()) && server.ready() && tabs.ready() && (workspaces?.authorized ?? true)
+  const managed = () => (ServerConnection.builtin(bundle().sdk.server) ? workspaces : undefined)
+  const preferred = () =>
+    managed() ? undefined : conversationDirectory(server.projects.last(), server.projects.list())
+
+  async function loadDefaultDirectory() {
+    const { queryClient, sync } = bundle()
+    const ensured = managed()?.ensure(draftID)
+    if (ensured) return ensured
+    const { directory, home } = await queryClient.fetchQuery(sync.queryOptions.path())
+    return directory || home
+  }
+  const needsDefault = createMemo(() => isDue() && !preferred())
+  const [fallback, { refetch }] = createResource(needsDefault, () =>
+    loadDefaultDirectory().catch((error: unknown) => void console.warn("Found no directory for a new draft", error))
+  )
+
+  let hasOpened = false
+  createEffect(() => {
+    const directory = isDue() && (preferred() ?? fallback())
+    if (!directory || hasOpened) return
+    hasOpened = true
+    untrack(() => {
+      const navigation = { draftID, replace: true, chooseProject: query("choose-project") === "1" }
+      void tabs.newDraft({ server: server.key(), directory }, query("prompt"), undefined, navigation)
+    })
+  })
+
+  return {
+    loading: () => fallback.loading,
+    failed: () => needsDefault() && fallback.state === "ready" && !fallback(),
+    retry: () => void refetch()
+  }
+}

@@ -1,0 +1,33 @@
+// Addresses that name a directory instead of a server. They lead on to a session's own address, or to a draft.
+
+import { Navigate, useParams } from "@solidjs/router"
+import { createEffect, on, Show } from "solid-js"
+import { draftHref, sessionHref } from "#renderer/state/route/address.ts"
+import type { WindowTab } from "#renderer/state/tabs/tab.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useQueryText } from "./query.ts"
+
+export function LegacySessionRedirect() {
+  const [params, tabs, server] = [useParams<{ id: string }>(), useTabs(), useServer()]
+  const href = () => sessionHref(legacySessionServer(tabs.store, params.id, server.key()), params.id)
+  return (
+    <Show when={tabs.ready()}>
+      <Navigate href={href()} />
+    </Show>
+  )
+}
+
+export function DirectoryDraftRoute() {
+  const [tabs, server, sdk, query] = [useTabs(), useServer(), useSDK(), useQueryText()]
+  // Replaces this address: else "back" would come here again and open another draft.
+  const open = () =>
+    tabs.newDraft({ server: server.key(), directory: sdk().directory }, query("prompt"), undefined, { replace: true })
+  createEffect(on(tabs.ready, (ready) => ready && !query("draftId") && void open()))
+  return <Show when={query("draftId")}>{(id) => <Navigate href={draftHref(id())} />}</Show>
+}
+
+/** The server on which the window has that session open, else the selected one. */
+export const legacySessionServer = (tabs: readonly WindowTab[], sessionID: string, selected: string) =>
+  tabs.find((tab) => tab.type === "session" && tab.sessionId === sessionID)?.server ?? selected

@@ -1,0 +1,27 @@
+import type { ParentProps } from "solid-js"
+import { PromptProvider } from "#renderer/prompt/state/prompt.ts"
+import { CommentsProvider } from "#renderer/state/directory/comments.ts"
+import { FileProvider } from "#renderer/state/file/file.ts"
+import { ServerSyncProvider } from "#renderer/sync/mirror/context.tsx"
+import { ServerSDKProvider } from "#renderer/sync/server/context.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
+
+/** A key that names no listed server gives the selected one. */
+export function TargetServerProviders(props: ParentProps<{ serverKey: string }>) {
+  const server = useServer()
+  const connection = () => server.find(props.serverKey)
+  return (
+    <ServerSDKProvider server={connection}>
+      <ServerSyncProvider server={connection}>{props.children}</ServerSyncProvider>
+    </ServerSDKProvider>
+  )
+}
+
+/** What a composer needs, in a draft as in a session. */
+export const ComposerProviders = (props: ParentProps) => (
+  <FileProvider>
+    <PromptProvider>
+      <CommentsProvider>{props.children}</CommentsProvider>
+    </PromptProvider>
+  </FileProvider>
+)

@@ -1,0 +1,93 @@
+// A session's address. The page stays mounted from session to session within one directory of one server.
+
+import { Navigate, useParams } from "@solidjs/router"
+import { createEffect, createMemo, lazy, on, Show } from "solid-js"
+import { useSettingsCommand } from "#renderer/platform/settings/dialog.tsx"
+import { ModelsProvider } from "#renderer/state/model/models.ts"
+import { useNotification } from "#renderer/state/notification/notification.ts"
+import { parseServerKey } from "#renderer/state/route/address.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { createSessionLineage } from "#renderer/sync/lineage.ts"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { SessionLoading, SessionPanelFrame } from "../page/frame.tsx"
+import { SessionRouteErrorBoundary } from "./boundary.tsx"
+import { TargetServerProviders } from "./providers.tsx"
+
+interface Target {
+  serverKey: string
+  sessionID: string
+}
+
+const SessionPage = lazy(() => import("./session.tsx"))
+
+export const preloadSessionPage = () =>
+  void SessionPage.preload().catch((error: unknown) => console.warn("Could not load the session page", error))
+
+export function TargetSessionRoute() {
+  const params = useParams<{ serverKey?: string; id?: string }>()
+  // The parameters are gone a moment before the route is.
+  const segment = createMemo<string | undefined>((last) => params.serverKey ?? last)
+  const sessionID = createMemo((last: string) => params.id ?? last, "")
+  preloadSessionPage()
+
+  return (
+    <Show when={parseServerKey(segment())} keyed fallback={<Navigate href="/" />}>
+      {(serverKey) => (
+        <TargetServerProviders serverKey={serverKey}>
+          <TargetSessionRouteContent serverKey={serverKey} sessionID={sessionID()} />
+        </TargetServerProviders>
+      )}
+    </Show>
+  )
+}
+
+function TargetSessionRouteContent(props: Target) {
+  const [sync, notification] = [useServerSync(), useNotification()]
+  const directory = createMemo(() => sync().session.peek(props.sessionID)?.directory ?? "")
+
+  createEffect(() => {
+    const isUnseen = notification.ready() && notification.session.unseenCount(props.sessionID) > 0
+    if (isUnseen) notification.session.markViewed(props.sessionID)
+  })
+
+  return (
+    <ModelsProvider directory={directory}>
+      <SettingsCommand />
+      <SessionRouteErrorBoundary {...props}>
+        <ResolvedTargetSessionRoute {...props} />
+      </SessionRouteErrorBoundary>
+    </ModelsProvider>
+  )
+}
+
+/** Stands outside the error boundary, so that the settings open also beside a session that has failed. */
+function SettingsCommand() {
+  useSettingsCommand()
+  return null
+}
+
+function ResolvedTargetSessionRoute(props: Target) {
+  const [sync, tabs] = [useServerSync(), useTabs()]
+  const lineage = createSessionLineage(
+    () => props.sessionID,
+    () => sync().session.lineage
+  )
+  const rootID = createMemo(() => lineage()?.root.id)
+
+  // A sub-agent's session is shown in the tab of its root.
+  createEffect(
+    on(rootID, (sessionId) => sessionId && tabs.remember(tabs.addSessionTab({ server: props.serverKey, sessionId })))
+  )
+
+  return (
+    <Show when={lineage()?.session.directory} keyed fallback={<Resolving />}>
+      {(directory) => <SessionPage serverKey={props.serverKey} directory={directory} />}
+    </Show>
+  )
+}
+
+const Resolving = () => (
+  <SessionPanelFrame>
+    <SessionLoading />
+  </SessionPanelFrame>
+)

@@ -1,0 +1,11 @@
+const texts = {
+  "quorvel.mode.preparing": "Preparing a folder…",
+  "session.error.notFound": "This conversation can’t be found",
+  "session.error.notFound.description": "It may have been deleted, or belong to another server.",
+  "session.error.notFound.closeTab": "Close tab"
+} as const
+export default texts
+
+declare module "#renderer/kit/language/texts.ts" {
+  interface Texts extends Readonly<typeof texts> {}
+}

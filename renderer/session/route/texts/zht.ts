@@ -1,0 +1,9 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "quorvel.mode.preparing": "正在準備資料夾…",
+  "session.error.notFound": "找不到這個對話",
+  "session.error.notFound.description": "它可能已被刪除，或屬於另一台伺服器。",
+  "session.error.notFound.closeTab": "關閉分頁"
+} satisfies Translation<typeof en>

@@ -1,0 +1,28 @@
+// What the application puts into the two conversation pages. A page draws nothing for a slot that is empty.
+
+import type { Component, ParentComponent } from "solid-js"
+import { createSimpleContext } from "#renderer/kit/context.tsx"
+import type { createSizing } from "#renderer/state/panel/sizing.ts"
+import type { ConnectionCheck } from "./draft/readiness/preparation.ts"
+
+export interface SessionSlots {
+  /** Puts a session's controls into the title bar. */
+  header?: Component | undefined
+  /** Puts the status of a draft's directory into the title bar. */
+  draftStatus?: Component | undefined
+  /** Stands around a session's page, and lives as long as its directory is shown. */
+  workspaceProvider?: ParentComponent | undefined
+  /** Shown while the review or the file tree is open. */
+  sidePanel?: Component<{ stacked: boolean; sizing: ReturnType<typeof createSizing> }> | undefined
+  terminal?: Component<{ stacked: boolean }> | undefined
+  /** Loads the dialog that searches files and commands. */
+  loadPalette?: (() => Promise<Component>) | undefined
+  /** Asks whether the account reaches its cloud services. */
+  checkConnection?: ConnectionCheck | undefined
+}
+
+const Slots = createSimpleContext({ name: "SessionSlots", init: (props: SessionSlots): SessionSlots => props })
+
+export const SessionSlotsProvider = Slots.provider
+
+export const useSessionSlots = (): SessionSlots => Slots.useOptional() ?? {}

@@ -6,6 +6,7 @@ const texts = {
   "ui.textField.copyLink": "Copy link",
   "ui.textField.copyToClipboard": "Copy to clipboard",
   "ui.message.copy": "Copy",
+  "ui.message.copied": "Copied",
   "ui.scrollView.ariaLabel": "Scrollable content",
   "common.key.ctrl": "Ctrl",
   "common.key.alt": "Alt",

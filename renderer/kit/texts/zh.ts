@@ -9,6 +9,7 @@ export default {
   "ui.textField.copyLink": "复制链接",
   "ui.textField.copyToClipboard": "复制到剪贴板",
   "ui.message.copy": "复制",
+  "ui.message.copied": "已复制",
   "ui.scrollView.ariaLabel": "可滚动的内容",
   "common.key.ctrl": "Ctrl",
   "common.key.alt": "Alt",

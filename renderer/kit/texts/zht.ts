@@ -9,6 +9,7 @@ export default {
   "ui.textField.copyLink": "複製連結",
   "ui.textField.copyToClipboard": "複製到剪貼簿",
   "ui.message.copy": "複製",
+  "ui.message.copied": "已複製",
   "ui.scrollView.ariaLabel": "可捲動的內容",
   "common.key.ctrl": "Ctrl",
   "common.key.alt": "Alt",

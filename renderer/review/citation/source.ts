@@ -48,6 +48,9 @@ export function citationIdentity(source: CitationSource) {
   return source.url ?? JSON.stringify([source.library, source.identifier, source.title.toLowerCase(), source.year])
 }
 
-/** Chinese goes on without a blank, so a DOI may also end at the first character outside ASCII. */
-const readings = (found: string) =>
-  [found, found.replace(/[^!-~].*/, "")].flatMap((doi) => [doi, doi.replace(/[.,;:!?)\]}。，；：！？）]+$/, "")])
+/** Any of the trailing marks may belong to the sentence, and Chinese goes on after a DOI without a blank. */
+function readings(found: string) {
+  const ascii = found.replace(/[^!-~].*/, "")
+  const marks = /[.,;:!?)\]}]{0,8}$/.exec(ascii)?.[0].length ?? 0
+  return [found, ...Array.from({ length: marks + 1 }, (_, cut) => ascii.slice(0, ascii.length - cut))]
+}

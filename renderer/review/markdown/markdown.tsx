@@ -1,18 +1,73 @@
-import { type ComponentProps, splitProps } from "solid-js"
+import {
+  type ComponentProps,
+  createComputed,
+  createMemo,
+  createRenderEffect,
+  createRoot,
+  createSignal,
+  getOwner,
+  onCleanup,
+  splitProps,
+  untrack
+} from "solid-js"
+import { insert } from "solid-js/web"
+import { useCitations } from "#renderer/review/citation/context.ts"
+import type { CitationSource } from "#renderer/review/citation/source.ts"
+import type { RenderedBlock } from "./render/block.ts"
+import { createMarkdownRenderQueue } from "./render/stream.ts"
+import { createScreen } from "./screen/screen.ts"
+import { HostContent } from "./widget/host.tsx"
+import { useLinkOpener } from "./widget/links.ts"
+import "./markdown.css"
+import "./code.css"
 
 export interface MarkdownProps extends Omit<ComponentProps<"div">, "children" | "ref"> {
   text: string
-  /** What the text is known by, such as its part's id. It keys the cached HTML and selects the citation sources. */
+  /** What the text is known by, such as its part's id. It selects the citation sources. */
   cacheKey?: string | undefined
   /** The text is still growing. */
   streaming?: boolean | undefined
 }
 
+/** Takes its colour from its parent, and its type from `--markdown-font`. */
 export function Markdown(props: MarkdownProps) {
   const [own, rest] = splitProps(props, ["text", "cacheKey", "streaming"])
+  const citations = useCitations()
+  const openLink = useLinkOpener()
+  const [blocks, setBlocks] = createSignal<readonly RenderedBlock[]>([])
+  const sources = createMemo(() => (own.cacheKey ? citations(own.cacheKey) : []), [], { equals: sameSources })
+
+  const queue = createMarkdownRenderQueue(setBlocks)
+  createComputed(() => queue.submit({ text: own.text, cacheKey: own.cacheKey, live: own.streaming ?? false }))
+  onCleanup(queue.dispose)
+
   return (
-    <div data-component="markdown" {...rest}>
-      {own.text}
-    </div>
+    <div
+      ref={(root) => draw(root, blocks, sources)}
+      data-component="markdown"
+      on:click={openLink}
+      on:auxclick={openLink}
+      {...rest}
+    />
   )
 }
+
+/** The first picture is drawn at once, so that a virtual list measures the row with its content. */
+function draw(root: HTMLElement, blocks: () => readonly RenderedBlock[], sources: () => readonly CitationSource[]) {
+  const owner = getOwner()
+  const [cited, cite] = createSignal<readonly CitationSource[]>([], { equals: sameSources })
+  const mount = (host: HTMLElement) =>
+    createRoot((dispose) => {
+      insert(host, <HostContent host={host} cited={cited()} />)
+      return dispose
+    }, owner)
+  const screen = createScreen(root, { mount, cite })
+  createRenderEffect(() => {
+    const picture = [blocks(), sources()] as const
+    untrack(() => screen.update(...picture))
+  })
+  onCleanup(screen.dispose)
+}
+
+const sameSources = (one: readonly CitationSource[], other: readonly CitationSource[]) =>
+  one.length === other.length && one.every((source, index) => source === other[index])

@@ -1,7 +1,6 @@
 const texts = {
   "ui.messagePart.compaction": "Summary of the conversation so far",
   "ui.message.copyResponse": "Copy response",
-  "ui.message.copied": "Copied",
   "ui.message.interrupted": "Interrupted",
   "ui.message.duration.seconds": "{{count}}s",
   "ui.message.duration.minutesSeconds": "{{minutes}}m {{seconds}}s"

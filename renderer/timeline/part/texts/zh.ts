@@ -4,7 +4,6 @@ import type en from "./en.ts"
 export default {
   "ui.messagePart.compaction": "此前对话的摘要",
   "ui.message.copyResponse": "复制回答",
-  "ui.message.copied": "已复制",
   "ui.message.interrupted": "已中断",
   "ui.message.duration.seconds": "{{count}} 秒",
   "ui.message.duration.minutesSeconds": "{{minutes}} 分 {{seconds}} 秒"

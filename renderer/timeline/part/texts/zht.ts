@@ -4,7 +4,6 @@ import type en from "./en.ts"
 export default {
   "ui.messagePart.compaction": "先前對話的摘要",
   "ui.message.copyResponse": "複製回答",
-  "ui.message.copied": "已複製",
   "ui.message.interrupted": "已中斷",
   "ui.message.duration.seconds": "{{count}} 秒",
   "ui.message.duration.minutesSeconds": "{{minutes}} 分 {{seconds}} 秒"

@@ -1,0 +1,38 @@
+import { expect, test } from "vitest"
+import { ARTIFACT_LIMIT, artifactBytes, artifactJSON } from "./content.ts"
+import { artifactKind, artifactMime } from "./kind.ts"
+
+test.for([
+  ["out/Report.MD", "markdown"],
+  ["C:\\work\\out\\数据.JSONL", "json"],
+  ["a.csv", "spreadsheet"],
+  ["a.odt", "document"],
+  ["论文/方法.tex", "code"],
+  ["v1.2/Makefile", "code"],
+  [".env", "text"],
+  ["a.tar.gz", undefined],
+  ["constructor", undefined]
+] as const)("%s is %s", ([path, kind]) => {
+  expect(artifactKind(path)).toBe(kind)
+})
+
+test("a media type comes from the table, the fallback or the extension", () => {
+  const types = [artifactMime("a.MOV", "x/y"), artifactMime("a.bin", "x/y"), artifactMime("a.PNG", "")]
+  expect(types).toEqual(["video/quicktime", "x/y", "image/png"])
+})
+
+test("bytes are decoded within the limit", () => {
+  expect([...artifactBytes({ type: "binary", content: "/wA=", encoding: "base64" })]).toEqual([255, 0])
+  expect(() => artifactBytes({ type: "binary", content: "x" })).toThrow("encoding")
+  expect(() => artifactBytes({ type: "text", content: "文".repeat(ARTIFACT_LIMIT / 2) })).toThrow("size")
+  const undecodable = "!".repeat(ARTIFACT_LIMIT * 1.5)
+  expect(() => artifactBytes({ type: "binary", content: undecodable, encoding: "base64" })).toThrow("size")
+})
+
+test("JSON is printed in its three forms, or not at all", async () => {
+  expect(await artifactJSON("[1]\r\n\r\n \n2\n", "a.ndjson")).toBe("[\n  1\n]\n\n2")
+  expect(await artifactJSON("[1, /* 注 */]", "a.JSONC")).toBe("[\n  1\n]")
+  await expect(artifactJSON("[1", "a.jsonc")).rejects.toThrow("json")
+  await expect(artifactJSON("1\n{", "a.jsonl")).rejects.toThrow(SyntaxError)
+  await expect(artifactJSON("[1,]", "a.json")).rejects.toThrow(SyntaxError)
+})

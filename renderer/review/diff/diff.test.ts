@@ -1,0 +1,52 @@
+import { expect, test } from "vitest"
+import { changeBars } from "./counts.ts"
+import { completePatchContents, fileDiffFromPatch } from "./patch.ts"
+import { diff } from "./record.ts"
+
+test.for([
+  [0, 0, "nnnnn"],
+  [3, 1, "adnnn"],
+  [7, 0, "aannn"],
+  [19, 0, "aaaan"],
+  [20, 0, "aaaaa"],
+  [10, 10, "aaddn"],
+  [30, 10, "aaadn"],
+  [100, 1, "aaaad"],
+  [1, 19, "adddd"],
+  [15, 2, "aaadn"]
+] as const)("the bars of +%i -%i", ([additions, deletions, bars]) => {
+  expect(
+    changeBars([{ additions }, { deletions }])
+      .map((bar) => bar[0])
+      .join("")
+  ).toBe(bars)
+})
+
+test("a diff record is checked member by member", () => {
+  const changes = [{}, { status: "added", patch: undefined }, { status: "moved" }, { patch: null }, { additions: "1" }]
+  const checked = changes.map((change) => diff({ file: "a", additions: 1, deletions: 0, ...change }))
+  expect(checked).toEqual([true, true, false, false, false])
+})
+
+const header = "diff --git a/a.md b/a.md\n--- a/a.md\n+++ b/a.md\n"
+const hunk = "@@ -1,2 +1,2 @@\n-甲\n+乙\n 丙\n"
+
+test.for([
+  [header + hunk, { before: "甲\n丙\n", after: "乙\n丙\n" }],
+  [`--- a.md\t\n+++ a.md\t\n${hunk}\\ No newline at end of file\n`, { before: "甲\n丙", after: "乙\n丙" }],
+  [`${header}@@ -0,0 +1 @@\n+甲\n`, { before: "", after: "甲\n" }],
+  [`${header}@@ -5,2 +5,2 @@\n-甲\n+乙\n 丙\n`, undefined],
+  [`${header}${hunk}@@ -9 +9 @@\n-丁\n+戊\n`, undefined],
+  [hunk, undefined]
+] as const)("the whole texts of %j", ([patch, texts]) => {
+  expect(completePatchContents(patch)).toEqual(texts)
+})
+
+test("a patch is the whole file unless it is bare or was asked for with a context", () => {
+  expect(fileDiffFromPatch("a.md", header + hunk).isPartial).toBe(false)
+  expect(fileDiffFromPatch("a.md", header + hunk, { partial: true }).isPartial).toBe(true)
+  expect(fileDiffFromPatch("论文.md", hunk)).toMatchObject({ name: "论文.md", isPartial: true, hunks: [{}] })
+  const unreadable = fileDiffFromPatch("a.md", "不是补丁")
+  expect(unreadable).toMatchObject({ name: "a.md", hunks: [] })
+  expect(fileDiffFromPatch("a.md", "不是补丁")).toBe(unreadable)
+})

@@ -1,0 +1,97 @@
+// The life of the worker: started by the first question, replaced when it crashes or falls silent.
+
+import type { Question, WorkerAnswer } from "#renderer/review/markdown/protocol.ts"
+import { MarkdownWorkerDisposedError, MarkdownWorkerSupersededError, MarkdownWorkerUnavailableError } from "./errors.ts"
+
+const RESTARTS = 3
+const SILENCE_LIMIT_MS = 10_000
+
+export type MarkdownWorker = Pick<Worker, "postMessage" | "terminate" | "onmessage" | "onmessageerror" | "onerror">
+
+interface Pending extends PromiseWithResolvers<WorkerAnswer> {
+  question: Question
+  repeated: boolean
+}
+
+export function createConnection(spawn: () => MarkdownWorker) {
+  const pending = new Map<number, Pending>()
+  let worker: MarkdownWorker | undefined
+  let disabled: Error | undefined
+  let restarts = 0
+  let watchdog: number | undefined
+
+  async function ask<Type extends Question["type"]>(question: Question & { type: Type }) {
+    const entry = { question, repeated: false, ...Promise.withResolvers<WorkerAnswer>() }
+    pending.set(question.id, entry)
+    send(entry)
+    const answer = await entry.promise
+    if (isOfType(answer, question.type)) return answer
+    throw answer.type === "error" ? new Error(answer.message) : new MarkdownWorkerSupersededError()
+  }
+
+  /** Gives up the key's questions, and has the worker forget it. */
+  function dispose(key: string) {
+    for (const entry of pending.values()) {
+      if ("key" in entry.question && entry.question.key === key) giveUp(entry, new MarkdownWorkerDisposedError())
+    }
+    worker?.postMessage({ type: "dispose", key })
+  }
+
+  function send(entry: Pending) {
+    if (!disabled) worker ??= start()
+    if (!worker) return giveUp(entry, disabled)
+    worker.postMessage(entry.question)
+    if (watchdog === undefined) watch()
+  }
+
+  function start() {
+    try {
+      const started = spawn()
+      started.onmessage = ({ data }: MessageEvent<WorkerAnswer>) => receive(data)
+      started.onerror = (event) => restart(event.message || "Markdown highlighting worker failed")
+      started.onmessageerror = () => restart("Markdown worker response failed")
+      return started
+    } catch (error) {
+      console.error("Could not start the markdown worker", error)
+      disabled = new MarkdownWorkerUnavailableError(error instanceof Error ? error.message : String(error))
+      return undefined
+    }
+  }
+
+  function receive(answer: WorkerAnswer) {
+    pending.get(answer.id)?.resolve(answer)
+    pending.delete(answer.id)
+    watch()
+  }
+
+  function giveUp(entry: Pending, error: Error | undefined) {
+    pending.delete(entry.question.id)
+    entry.reject(error)
+    if (pending.size === 0) watch()
+  }
+
+  /** A worker that was terminated or hangs sends no event. */
+  function watch() {
+    clearTimeout(watchdog)
+    watchdog = pending.size > 0 ? setTimeout(restart, SILENCE_LIMIT_MS, "Markdown worker does not answer") : undefined
+  }
+
+  function restart(reason: string) {
+    console.error("The markdown worker has failed:", reason)
+    if (worker) worker.onmessage = worker.onerror = worker.onmessageerror = null
+    worker?.terminate()
+    worker = undefined
+    if (restarts++ >= RESTARTS) disabled = new MarkdownWorkerUnavailableError(reason)
+    for (const entry of pending.values()) {
+      // A question that two workers died of may be what kills them.
+      if (entry.repeated) giveUp(entry, disabled ?? new Error(reason))
+      else send(Object.assign(entry, { repeated: true }))
+    }
+    watch()
+  }
+
+  return { ask, dispose }
+}
+
+const isOfType = <Type extends string>(answer: WorkerAnswer, type: Type): answer is WorkerAnswer & { type: Type } =>
+  answer.type === type

@@ -1,0 +1,28 @@
+// Which HTML an answer may contain. The converter shows any other tag as text; the sanitiser enforces the lists.
+
+const words = (list: string) => list.trim().split(/\s+/)
+
+export const allowedTags = words(`
+  a abbr b blockquote br caption center cite code dd del details div dl dt em figcaption figure font h1 h2 h3 h4 h5 h6
+  hr i img ins kbd li mark ol p pre q rp rt ruby s samp small span strong sub summary sup table tbody td tfoot th thead
+  tr u ul var
+  svg animate animatetransform circle clippath defs desc ellipse g line lineargradient marker path pattern polygon
+  polyline radialgradient rect set stop text title tspan
+`)
+
+export const allowedAttributes = words(`
+  align alt class color colspan data-formula dir height href id lang open rel rowspan src start style target title width
+  attributename begin by clip-path cx cy d dominant-baseline dur dx dy fill fill-opacity fill-rule font-family font-size
+  font-style font-weight from gradienttransform gradientunits keytimes marker-end marker-mid marker-start markerheight
+  markerunits markerwidth offset opacity orient patternunits points preserveaspectratio r refx refy repeatcount rx ry
+  stop-color stop-opacity stroke stroke-dasharray stroke-linecap stroke-linejoin stroke-opacity stroke-width text-anchor
+  to transform type values viewbox x x1 x2 xmlns y y1 y2
+`)
+
+export const escapeHTML = (text: string) => text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`)
+
+/** Web and mail addresses. Anything else stays text. */
+export const isLink = (address: string) => /^(https?|mailto):$/.test(URL.parse(address)?.protocol ?? "")
+
+/** Of a `pre` that holds highlighted code. */
+export const CODE_CLASS = "shiki Kestrune"

@@ -1,0 +1,169 @@
+import { batch, createSignal } from "solid-js"
+import { expect, onTestFinished, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { Citations } from "#renderer/review/citation/context.ts"
+import type { CitationSource } from "#renderer/review/citation/source.ts"
+import { sampleAnswer, sampleSources } from "#renderer/test/answer.ts"
+import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
+import { markdownClient } from "./client/client.ts"
+import { MarkdownWorkerUnavailableError } from "./client/errors.ts"
+import { Markdown } from "./markdown.tsx"
+
+async function show(first: string, { streaming = true, cacheKey = crypto.randomUUID() as string } = {}) {
+  const [text, setText] = createSignal(first)
+  const [live, setLive] = createSignal(streaming)
+  const [sources, setSources] = createSignal<readonly CitationSource[]>(sampleSources)
+  const openExternal = vi.fn()
+  const { container, unmount } = await mount(
+    () => (
+      <Citations.Provider value={sources}>
+        <Markdown text={text()} streaming={live()} cacheKey={cacheKey} />
+      </Citations.Provider>
+    ),
+    { platform: createTestPlatform({ openExternal }) }
+  )
+  onTestFinished(() => void vi.restoreAllMocks())
+  const all = (selector: string) => [...container.querySelectorAll<HTMLElement>(selector)]
+  return {
+    container,
+    unmount,
+    openExternal,
+    setText,
+    setSources,
+    all,
+    texts: (selector: string) => all(selector).map((element) => element.textContent),
+    add: (delta: string) => setText((text) => text + delta),
+    finish: (delta = "") => batch(() => [setText((text) => text + delta), setLive(false)]),
+    /** Without the blocks' wrappers, generated ids and the blanks between elements. */
+    markup: () =>
+      all("[data-markdown-block]")
+        .map((block) => block.innerHTML)
+        .join("")
+        .replace(/\n| id="[^"]*"/g, "")
+  }
+}
+
+test("unfinished bold is bold, in the paragraph that it ends in", async () => {
+  const view = await show("See **bo")
+  await expect.poll(() => view.texts("strong")).toEqual(["bo"])
+  expect(view.container.textContent).not.toContain("*")
+  const [paragraph] = view.all("p")
+  view.finish("ld** text.")
+  await expect.poll(view.markup).toBe("<p>See <strong>bold</strong> text.</p>")
+  expect(view.all("p")[0]).toBe(paragraph)
+  view.setText("另一段")
+  await expect.poll(view.markup).toBe("<p>另一段</p>")
+  view.setText("")
+  expect(view.all("[data-markdown-block]")).toEqual([])
+})
+
+test("a streamed answer ends in the markup that a reload gives, and both come back at once", async () => {
+  const whole = await show(sampleAnswer, { streaming: false })
+  await expect.poll(() => whole.all(".katex").length, { timeout: 30_000 }).toBe(11)
+  const streamed = await show("", { cacheKey: "streamed" })
+  for (const delta of sampleAnswer.match(/[^]{1,9}/g) ?? []) {
+    streamed.add(delta)
+    await new Promise(requestAnimationFrame)
+  }
+  streamed.finish()
+  await expect.poll(streamed.markup).toBe(whole.markup())
+
+  vi.spyOn(markdownClient, "parseMarkdown").mockReturnValue(new Promise(() => {}))
+  expect((await show(sampleAnswer, { streaming: false })).markup()).toBe(whole.markup())
+})
+
+test("growing code only gains spans, and its one button copies exactly the code", async () => {
+  const lines = Array.from({ length: 400 }, (_, index) => `value_${index} = f("第${index}行", ${index})`)
+  const view = await show(`说明\n\n\`\`\`python\n${lines[0]}\n`)
+  await expect.poll(() => view.all("code span[style]").length, { timeout: 30_000 }).toBeGreaterThan(0)
+  const kept = [...view.all("p"), ...view.all("button")]
+  for (let line = 1; line < 400; line += 21) {
+    view.add(`${lines.slice(line, line + 21).join("\n")}\n`)
+    await expect.poll(() => view.texts("code span[style*=math]").at(-1), { interval: 5 }).toBe(String(line + 20))
+    kept.push(...view.all("code span[style]").slice(-40, -10))
+  }
+  view.finish("```\n")
+  await expect.poll(() => view.all('[data-markdown-complete="true"]')).toHaveLength(1)
+  expect(kept.filter((node) => !node.isConnected)).toEqual([])
+
+  const write = vi.spyOn(navigator.clipboard, "writeText").mockResolvedValue()
+  await page.getByRole("button", { name: "复制" }).click()
+  expect(write.mock.calls).toEqual([[lines.join("\n")]])
+  await expect.element(page.getByRole("button", { name: "已复制" })).toBeInTheDocument()
+  await expect.poll(() => view.all("[data-copied]")).toEqual([])
+})
+
+test("an answer runs nothing, covers nothing, and loads an image only on a click", async () => {
+  const address = `${location.origin}/favicon.svg?secret`
+  const requested = () => performance.getEntriesByName(address).length
+  const title = document.title
+  const view = await show(
+    `<img src="data:image/png,x" onerror="document.title='x'"> [点我](javascript:document.title='x') ![图](${address})\n\n` +
+      `<div style="position:fixed;inset:0">盖住</div>\n\n$\\href{javascript:1}{a}\\htmlStyle{position:fixed}{b}$`
+  )
+  await expect.poll(() => view.all("[data-formula] > *"), { timeout: 30_000 }).toHaveLength(1)
+  await page.getByText("点我").click({ position: { x: 30, y: 10 } })
+  expect(view.all("*").filter((element) => getComputedStyle(element).position === "fixed")).toEqual([])
+  expect([document.title, view.all("a"), requested()]).toEqual([title, [], 0])
+  await page.getByRole("button", { name: /加载图片/ }).click()
+  await expect.poll(requested).toBe(1)
+})
+
+test("links, also those in inline code, open through the platform", async () => {
+  const view = await show("[主页](https://a.org/) `https://b.org/x`", { streaming: false })
+  await page.getByRole("link", { name: "主页" }).click()
+  await page.getByRole("link", { name: "b.org" }).click({ button: "middle" })
+  expect(view.openExternal.mock.calls).toEqual([["https://a.org/"], ["https://b.org/x"]])
+})
+
+test("sources are numbered as they first occur, and an open card outlives the deltas", async () => {
+  const view = await show(
+    "见 10.1234/HEAT.5的结论。\n\n- [原文](https://example.org/paper)\n\n`[@a1b2c3]` [@smith2020] [@zzzzzz]\n\n" +
+      "街区尺度地表温度的空间依赖[@a1b2c3; @d4e5f6]"
+  )
+  await expect.poll(() => view.texts(".markdown-citation-chip")).toEqual(["1", "2", "2", "1"])
+  expect(view.texts("p")[1]).toBe("[@a1b2c3] [@smith2020] ")
+  await page.getByRole("button", { name: "来源 2: 街区尺度" }).last().click()
+  const card = page.getByRole("dialog")
+  await expect.element(card).toHaveFocus()
+  view.add("，还有**下文**")
+  await expect.poll(() => view.texts("strong")).toEqual(["下文"])
+  await expect.element(card).toHaveTextContent("周岚, 何一舟 (2023)")
+  await card.getByRole("link").click()
+  expect(view.openExternal).toHaveBeenCalledWith("https://example.org/paper")
+  await userEvent.keyboard("{Escape}")
+  await expect.element(card).not.toBeInTheDocument()
+  view.setSources(sampleSources.slice(0, 1))
+  expect(view.texts(".markdown-citation-chip")).toEqual(["1", "1"])
+})
+
+test("new words stand plain in their paragraph while the conversion is late", async () => {
+  const view = await show("**甲**")
+  await expect.poll(() => view.texts("strong")).toEqual(["甲"])
+  const { parseMarkdown } = markdownClient
+  const gate = Promise.withResolvers<void>()
+  vi.spyOn(markdownClient, "parseMarkdown").mockImplementation((text) => gate.promise.then(() => parseMarkdown(text)))
+  view.add("，<b>乙</b>")
+  await expect.poll(() => view.texts("p > [data-markdown-pending-tail]")).toEqual(["，<b>乙</b>"])
+  gate.resolve()
+  await expect.poll(view.markup).toBe("<p><strong>甲</strong>，<b>乙</b></p>")
+})
+
+test("without a worker the whole text is shown as it was written", async () => {
+  vi.spyOn(markdownClient, "parseMarkdown").mockRejectedValue(new MarkdownWorkerUnavailableError())
+  vi.spyOn(markdownClient, "projectMarkdown").mockRejectedValue(new MarkdownWorkerUnavailableError())
+  const view = await show("**甲**")
+  view.finish("\n\n<b>乙</b>")
+  await expect.poll(() => view.container.textContent).toBe("**甲**\n\n<b>乙</b>")
+})
+
+test("an answer goes on formatted after its worker was terminated", async () => {
+  const post = vi.spyOn(Worker.prototype, "postMessage")
+  const view = await show("**一**\n\n```text\na\n")
+  await expect.poll(() => view.texts("strong")).toEqual(["一"])
+  const [worker] = post.mock.contexts
+  if (worker instanceof Worker) worker.terminate()
+  view.add("b\n```\n\n**二**")
+  await expect.poll(() => view.texts("strong, code"), { timeout: 30_000 }).toEqual(["一", "a\nb", "二"])
+  expect(new Set(post.mock.contexts).size).toBe(2)
+})

@@ -1,0 +1,58 @@
+import { escapeHTML } from "#renderer/review/markdown/html.ts"
+import type { Conversion, HighlightToken, ProjectedBlock } from "#renderer/review/markdown/protocol.ts"
+
+export interface RenderResult {
+  text: string
+  /** A block that looks as before is the same object. */
+  blocks: readonly RenderedBlock[]
+}
+
+export type RenderedBlock = ProseBlock | CodeBlock
+
+/** Its `html` is sanitised. */
+export interface ProseBlock extends Conversion {
+  mode: "full" | "live"
+  key: string
+  raw: string
+  /** Text that has arrived since the conversion. */
+  tail?: string
+  /** Not converted: `html` is the text as it was written. */
+  plain?: boolean
+}
+
+export interface CodeBlock {
+  mode: "code"
+  key: string
+  raw: string
+  language: string
+  complete: boolean
+  /** 0 until the worker has highlighted it. */
+  generation: number
+  stable: readonly HighlightToken[]
+  unstable: readonly HighlightToken[]
+}
+
+export const markdownBlockKey = (owner: string, index: number, { mode }: ProjectedBlock) => `${owner}:${index}:${mode}`
+
+export const plainProse = (key: string, raw: string): ProseBlock => ({
+  mode: "full",
+  key,
+  raw,
+  plain: true,
+  html: `<p data-slot="markdown-plain">${escapeHTML(raw.trimEnd())}</p>`,
+  formulas: {}
+})
+
+export const plainCode = (
+  key: string,
+  { raw, src, language = "text", complete = false }: ProjectedBlock
+): CodeBlock => ({
+  mode: "code",
+  key,
+  raw,
+  language,
+  complete,
+  generation: 0,
+  stable: [],
+  unstable: [[src, ""]]
+})

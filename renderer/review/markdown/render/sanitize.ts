@@ -1,0 +1,87 @@
+// A model's HTML is shown in the page that holds the bridge. It may not run, load, cover or imitate anything.
+
+import createPurifier from "dompurify"
+import { checksum } from "#renderer/kit/checksum.ts"
+import { allowedAttributes, allowedTags, isLink } from "#renderer/review/markdown/html.ts"
+
+const purifier = createPurifier()
+// The kit's styles hang on data attributes: with them an answer could dress up as a dialog.
+purifier.setConfig({
+  ALLOWED_TAGS: allowedTags,
+  ALLOWED_ATTR: allowedAttributes,
+  ALLOW_DATA_ATTR: false,
+  ALLOW_ARIA_ATTR: false,
+  RETURN_DOM: true
+})
+
+const allowedClass = /^(shiki|Kestrune|task-(open|done)|language-\S+)$/
+const allowedStyle = /^(color|background-color|fill|stroke|font-(family|size|style|weight))$/
+const animatable =
+  /^(r|[rc]?[xy]|[xy][12]|width|height|d|points|opacity|fill(-opacity)?|stroke(-width|-opacity)?|transform)$/i
+
+export function sanitizeMarkdown(html: string) {
+  if (!purifier.isSupported) return ""
+  const body: unknown = purifier.sanitize(html)
+  if (!(body instanceof Element)) return ""
+  const idPrefix = `markdown-${checksum(html)}-`
+  for (const element of body.querySelectorAll("*")) restrict(element, idPrefix)
+  return body.innerHTML
+}
+
+function restrict(element: Element, idPrefix: string) {
+  const classes = [...element.classList]
+  element.classList.remove(...classes.filter((name) => !allowedClass.test(name)))
+  if (element.classList.length === 0) element.removeAttribute("class")
+  if (element instanceof HTMLElement || element instanceof SVGElement) restrictStyle(element)
+  if (element instanceof SVGElement) restrictDrawing(element, idPrefix)
+  else element.removeAttribute("id")
+  if (element instanceof HTMLAnchorElement) restrictLink(element)
+  else element.removeAttribute("href")
+  if (element instanceof HTMLImageElement) restrictImage(element)
+}
+
+function restrictStyle(element: HTMLElement | SVGElement) {
+  if (!element.hasAttribute("style")) return
+  const kept = [...element.style]
+    .map((name) => [name, element.style.getPropertyValue(name)] as const)
+    .filter(([name, value]) => allowedStyle.test(name) && value && !mayLoad(value))
+  if (kept.length === 0) return element.removeAttribute("style")
+  element.setAttribute("style", kept.map((declaration) => declaration.join(":")).join(";"))
+}
+
+/** Markers and gradients need ids. With a prefix they shadow no global and meet no other drawing's. */
+function restrictDrawing(element: SVGElement, idPrefix: string) {
+  if (element instanceof SVGAnimationElement && !animatable.test(element.getAttribute("attributeName") ?? "")) {
+    return element.remove()
+  }
+  for (const name of element.getAttributeNames()) {
+    const value = element.getAttribute(name)?.trim() ?? ""
+    const reference = /^url\(["']?#([\w-]+)["']?\)$/.exec(value)?.[1]
+    if (name === "id") element.id = idPrefix + value
+    else if (reference) element.setAttribute(name, `url(#${idPrefix}${reference})`)
+    else if (mayLoad(value) || (value === "auto" && /^(width|height)$/.test(name))) element.removeAttribute(name)
+  }
+}
+
+/** A backslash can spell "url" in CSS. */
+const mayLoad = (value: string) => /url|image|src|\\/i.test(value)
+
+function restrictLink(link: HTMLAnchorElement) {
+  if (!isLink(link.getAttribute("href") ?? "")) return link.replaceWith(...link.childNodes)
+  link.target = "_blank"
+  link.relList.add("noopener", "noreferrer")
+  // The window has no status bar to tell where a link leads.
+  link.title = link.href
+}
+
+/** An address can carry the user's data away, so a remote image is left as a place that she may fill by a click. */
+function restrictImage(image: HTMLImageElement) {
+  const address = image.getAttribute("src") ?? ""
+  if (/^data:image\//i.test(address)) return
+  const place = image.ownerDocument.createElement("span")
+  const url = URL.parse(address)
+  if (url && /^https?:$/.test(url.protocol)) {
+    Object.assign(place.dataset, { slot: "markdown-image", address: url.href, alt: image.alt })
+  } else place.textContent = image.alt || address
+  image.replaceWith(place)
+}

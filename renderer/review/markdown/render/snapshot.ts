@@ -1,0 +1,80 @@
+// From projected blocks to rendered ones, each made once.
+
+import { markdownClient } from "#renderer/review/markdown/client/client.ts"
+import { isExpected } from "#renderer/review/markdown/client/errors.ts"
+import type { Conversion, MarkdownProjection, ProjectedBlock } from "#renderer/review/markdown/protocol.ts"
+import { createRecent } from "#renderer/review/recent.ts"
+import { markdownBlockKey, plainCode, plainProse, type RenderedBlock, type RenderResult } from "./block.ts"
+import { sanitizeMarkdown } from "./sanitize.ts"
+
+/** Sanitised HTML of finished blocks by their source, for the whole page. */
+const conversions = createRecent<Conversion>(500)
+
+/** The whole text at once: converted if it has been before, else as it was written. */
+export function initialResult(text: string, owner: string): RenderResult {
+  if (!text) return { text, blocks: [] }
+  const known = conversions.get(text)
+  const key = `${owner}:initial`
+  return { text, blocks: [known ? { ...known, mode: "full", key, raw: text } : plainProse(key, text)] }
+}
+
+/** Renders the projections of one growing text. */
+export function createSnapshotRenderer(owner: string) {
+  // Not the page's cache: an answer with more blocks than that holds would be converted anew with every delta.
+  const rendered = new WeakMap<ProjectedBlock, RenderedBlock>()
+  const codeKeys = new Set<string>()
+
+  /** Never rejects: what can't be converted is shown as it was written. */
+  async function render({ text, blocks: projected }: MarkdownProjection): Promise<RenderResult> {
+    if (!text) return { text, blocks: [] }
+    const blocks: RenderedBlock[] = []
+    const missing: Promise<unknown>[] = []
+    projected.forEach((block, index) => {
+      const known = rendered.get(block)
+      if (known) blocks[index] = known
+      else
+        missing.push(renderBlock(block, markdownBlockKey(owner, index, block)).then((made) => (blocks[index] = made)))
+    })
+    await Promise.all(missing)
+    for (const key of codeKeys) if (key !== blocks.at(-1)?.key) release(key)
+    return { text, blocks }
+  }
+
+  async function renderBlock(block: ProjectedBlock, key: string) {
+    const { mode, raw } = block
+    try {
+      const made: RenderedBlock =
+        mode === "code" ? await highlight(block, key) : { ...(await convert(block)), mode, key, raw }
+      rendered.set(block, made)
+      return made
+    } catch (error) {
+      const what = mode === "code" ? "Markdown highlighting worker failed" : "Could not convert markdown"
+      if (!isExpected(error)) console.error(what, error)
+      return mode === "code" ? plainCode(key, block) : plainProse(key, raw)
+    }
+  }
+
+  async function highlight(block: ProjectedBlock, key: string) {
+    const plain = plainCode(key, block)
+    codeKeys.add(key)
+    const state = await markdownClient.highlightStreamingCode(key, block.src, plain.language, plain.complete)
+    // The label names the language that was written, also where there is no grammar for it.
+    return { ...plain, ...state, language: plain.language }
+  }
+
+  function release(key: string) {
+    codeKeys.delete(key)
+    markdownClient.dispose(key)
+  }
+
+  return { render, dispose: () => codeKeys.forEach(release) }
+}
+
+async function convert({ mode, src }: ProjectedBlock) {
+  const known = conversions.get(src)
+  if (known) return known
+  const { html, formulas } = await markdownClient.parseMarkdown(src)
+  if (Object.keys(formulas).length > 0) await import("./formula.css")
+  const conversion = { html: sanitizeMarkdown(html), formulas }
+  return mode === "full" ? conversions.set(src, conversion) : conversion
+}

@@ -1,0 +1,110 @@
+// Follows one growing text: projects every version, renders the newest, and tells what to show.
+
+import { markdownClient } from "#renderer/review/markdown/client/client.ts"
+import { isExpected, MarkdownWorkerUnavailableError } from "#renderer/review/markdown/client/errors.ts"
+import { createLatestQueue } from "#renderer/review/markdown/latest.ts"
+import { completedProjection, continues, type MarkdownProjection } from "#renderer/review/markdown/protocol.ts"
+import { createRecent } from "#renderer/review/recent.ts"
+import type { RenderedBlock, RenderResult } from "./block.ts"
+import { pendingBlocks } from "./pending.ts"
+import { createSnapshotRenderer, initialResult } from "./snapshot.ts"
+
+export interface Submission {
+  text: string
+  cacheKey: string | undefined
+  live: boolean
+}
+
+type Show = (blocks: readonly RenderedBlock[]) => void
+
+/** A render normally takes a few milliseconds. Showing the plain text before it would only flash the markup. */
+const PLAIN_TEXT_DELAY_MS = 40
+
+/** By cache key. A streamed answer that scrolls out of the list and back returns formatted, at its height. */
+const lastStreamed = createRecent<RenderResult>(20)
+let generations = 0
+
+/** A submission that does not continue the previous one starts a new generation; the old one's results are dropped. */
+export function createMarkdownRenderQueue(show: Show) {
+  let current: { last: Submission; generation: ReturnType<typeof createGeneration> } | undefined
+
+  function submit(next: Submission) {
+    if (!current || current.last.cacheKey !== next.cacheKey || !continues(next.text, current.last.text)) {
+      current?.generation.dispose()
+      current = { last: next, generation: createGeneration(next, show) }
+    }
+    current.last = next
+    void current.generation.submit(next)
+  }
+
+  return { submit, dispose: () => current?.generation.dispose() }
+}
+
+function createGeneration(first: Submission, show: Show) {
+  const key = `markdown-${++generations}`
+  const renderer = createSnapshotRenderer(key)
+  const renders = createLatestQueue(render, () => {})
+  let result = rememberedResult(first) ?? initialResult(first.text, key)
+  let newest: MarkdownProjection | undefined
+  let streamed = false
+  let disposed = false
+  /** The screen shows plain text beyond `result`. */
+  let ahead = false
+  let timer: number | undefined
+
+  async function submit({ text, live }: Submission) {
+    streamed ||= live
+    const projection = streamed ? await project(key, text, live) : completedProjection(text)
+    if (!projection || disposed) return
+    newest = projection
+    renders.send({ key, projection })
+    if (ahead) showPending()
+    else timer ??= setTimeout(showPending, PLAIN_TEXT_DELAY_MS)
+  }
+
+  async function render({ projection }: { key: string; projection: MarkdownProjection }) {
+    const rendered = await renderer.render(projection)
+    if (disposed) return
+    result = rendered
+    if (streamed && first.cacheKey) lastStreamed.set(first.cacheKey, result)
+    clearTimeout(timer)
+    const caughtUp = projection === newest
+    if (ahead && !caughtUp) return showPending()
+    ahead = false
+    timer = caughtUp ? undefined : setTimeout(showPending, PLAIN_TEXT_DELAY_MS)
+    show(result.blocks)
+  }
+
+  function showPending() {
+    ahead = true
+    if (newest) show(pendingBlocks(result, newest, key))
+  }
+
+  function dispose() {
+    disposed = true
+    clearTimeout(timer)
+    renders.dispose(key)
+    renderer.dispose()
+    if (streamed) markdownClient.dispose(key)
+  }
+
+  show(result.blocks)
+  return { submit, dispose }
+}
+
+function rememberedResult({ text, cacheKey, live }: Submission) {
+  const known = cacheKey ? lastStreamed.get(cacheKey) : undefined
+  return known && (live ? continues(text, known.text) : text === known.text) ? known : undefined
+}
+
+/** Nothing when a newer version has taken its place; the text uncut when the worker fails. */
+async function project(key: string, text: string, live: boolean) {
+  try {
+    return await markdownClient.projectMarkdown(key, text, live)
+  } catch (error) {
+    if (error instanceof MarkdownWorkerUnavailableError) return completedProjection(text)
+    if (isExpected(error)) return undefined
+    console.error("Could not cut markdown into blocks", error)
+    return completedProjection(text)
+  }
+}

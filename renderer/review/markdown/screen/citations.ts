@@ -1,0 +1,66 @@
+// Where a block cites a source: at a marker such as [@a1b2c3], or by naming its DOI, title or address.
+
+import {
+  citationIdentity,
+  citationMatches,
+  type CitationSource,
+  citationURL
+} from "#renderer/review/citation/source.ts"
+
+const CITATION_HOST = '[data-slot="markdown-citation"]'
+const PASSAGES = "p, li, td"
+/** One key or several. Longer keys are the writer's own, from her bibliography, and stay text. */
+const marker = /(\[@[0-9a-z]{6}(?:\s*[,;，；]\s*@[0-9a-z]{6})*\])/
+
+/** Puts an empty host wherever a chip belongs, and answers the sources cited, in the order of the text. */
+export function placeCitations(content: DocumentFragment, sources: readonly CitationSource[]) {
+  if (content.textContent.includes("[@")) textNodes(content).forEach(splitAtMarkers)
+  if (sources.length === 0) return []
+  for (const passage of content.querySelectorAll(PASSAGES)) {
+    if (!passage.closest("pre, code") && !passage.querySelector(PASSAGES)) appendMatches(passage, sources)
+  }
+  return citedIn(content, sources)
+}
+
+export function sourceOfHost({ dataset }: HTMLElement, sources: readonly CitationSource[]) {
+  const { cite, source: identity } = dataset
+  return sources.find((source) => (cite ? source.cite === cite : citationIdentity(source) === identity))
+}
+
+function splitAtMarkers(node: Text) {
+  if (!marker.test(node.data)) return
+  const pieces = node.data.split(marker).flatMap<Node | string>((piece, index) => {
+    if (index % 2 === 0) return piece || []
+    return piece.match(/[0-9a-z]{6}/g)?.map((cite) => createHost({ cite })) ?? []
+  })
+  node.replaceWith(...pieces)
+}
+
+function appendMatches(passage: Element, sources: readonly CitationSource[]) {
+  const text = textNodes(passage).map((node) => node.data)
+  const links = [...passage.querySelectorAll("a")].filter((link) => !link.closest("code"))
+  const addresses = links.map((link) => citationURL(link.href))
+  const linked = sources.filter(({ url }) => url && addresses.includes(url))
+  const marked = citedIn(passage, sources)
+  for (const source of new Set([...citationMatches(text.join(""), sources), ...linked])) {
+    if (!marked.includes(source)) passage.append(createHost({ source: citationIdentity(source) }))
+  }
+}
+
+const citedIn = (parent: ParentNode, sources: readonly CitationSource[]) =>
+  [...parent.querySelectorAll<HTMLElement>(CITATION_HOST)].flatMap((host) => sourceOfHost(host, sources) ?? [])
+
+function textNodes(parent: Node) {
+  const walker = document.createTreeWalker(parent, NodeFilter.SHOW_TEXT)
+  const nodes: Text[] = []
+  for (let node = walker.nextNode(); node instanceof Text; node = walker.nextNode()) {
+    if (!node.parentElement?.closest("pre, code, svg")) nodes.push(node)
+  }
+  return nodes
+}
+
+function createHost(marks: { cite: string } | { source: string }) {
+  const host = document.createElement("span")
+  Object.assign(host.dataset, { slot: "markdown-citation" }, marks)
+  return host
+}

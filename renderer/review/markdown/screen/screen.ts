@@ -1,0 +1,90 @@
+// Brings the root's children in line with the rendered blocks. A block that has not changed is not touched.
+
+import { checksum } from "#renderer/kit/checksum.ts"
+import type { CitationSource } from "#renderer/review/citation/source.ts"
+import type { RenderedBlock } from "#renderer/review/markdown/render/block.ts"
+import { placeCitations } from "./citations.ts"
+import { updateCodeBlock } from "./code.ts"
+import { HOSTS, morphChildren } from "./morph.ts"
+import { buildProse } from "./prose.ts"
+
+interface Shown {
+  element: HTMLElement
+  block?: RenderedBlock
+  cited: readonly CitationSource[]
+  /** The filled hosts, each with what unmounts its content. */
+  hosts: Map<HTMLElement, (() => void) | undefined>
+}
+
+export interface ScreenHooks {
+  /** Fills the host of a button, chip or image, and answers what empties it. */
+  mount(host: HTMLElement): () => void
+  /** The cited sources in the order of their numbers, whenever that may have changed. */
+  cite(sources: readonly CitationSource[]): void
+}
+
+export function createScreen(root: HTMLElement, hooks: ScreenHooks) {
+  const shown: Shown[] = []
+  let shownSources: readonly CitationSource[] = []
+
+  function update(blocks: readonly RenderedBlock[], sources: readonly CitationSource[]) {
+    const newSources = sources !== shownSources
+    shownSources = sources
+    let renumber = false
+    blocks.forEach((block, index) => {
+      const entry = (shown[index] ??= appendEntry())
+      if (entry.block === block && !newSources) return
+      renumber ||= entry.cited.length > 0
+      updateBlock(entry, block)
+      renumber ||= entry.cited.length > 0
+    })
+    for (const surplus of shown.splice(blocks.length)) {
+      renumber ||= surplus.cited.length > 0
+      surplus.element.remove()
+      unmountAll(surplus)
+    }
+    if (renumber) hooks.cite([...new Set(shown.flatMap((entry) => entry.cited))])
+  }
+
+  function appendEntry(): Shown {
+    const element = root.appendChild(document.createElement("div"))
+    element.dataset["markdownBlock"] = ""
+    return { element, cited: [], hosts: new Map() }
+  }
+
+  function updateBlock(entry: Shown, block: RenderedBlock) {
+    const { element, block: previous } = entry
+    entry.block = block
+    Object.assign(element.dataset, { markdownKey: block.key, markdownHash: checksum(block.raw) ?? "" })
+    if (block.mode === "code") {
+      element.dataset["markdownComplete"] = String(block.complete)
+      updateCodeBlock(element, block, previous?.mode === "code" ? previous : undefined)
+      entry.cited = []
+    } else {
+      delete element.dataset["markdownComplete"]
+      const content = buildProse(block)
+      entry.cited = placeCitations(content, shownSources)
+      morphChildren(element, content)
+    }
+    if (block.mode !== "code" || previous?.mode !== "code") fillHosts(entry, block)
+  }
+
+  function fillHosts({ element, hosts }: Shown, block: RenderedBlock) {
+    for (const [host, unmount] of hosts) {
+      if (element.contains(host)) continue
+      unmount?.()
+      hosts.delete(host)
+    }
+    const formulas = block.mode === "code" ? {} : block.formulas
+    for (const host of element.querySelectorAll<HTMLElement>(HOSTS)) {
+      if (hosts.has(host)) continue
+      const formula = host.dataset["formula"]
+      if (formula !== undefined) host.innerHTML = (Object.hasOwn(formulas, formula) && formulas[formula]) || ""
+      hosts.set(host, formula === undefined ? hooks.mount(host) : undefined)
+    }
+  }
+
+  return { update, dispose: () => shown.splice(0).forEach(unmountAll) }
+}
+
+const unmountAll = ({ hosts }: Shown) => hosts.forEach((unmount) => unmount?.())

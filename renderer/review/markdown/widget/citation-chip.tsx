@@ -1,0 +1,57 @@
+import { Show } from "solid-js"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { PopoverV2 } from "#renderer/kit/popup/popover.tsx"
+import { type CitationSource, citationURL } from "#renderer/review/citation/source.ts"
+import { useLinkOpener } from "./links.ts"
+import "./citation-chip.css"
+
+/** The source's number in the text; a click opens a card about it. */
+export function CitationChip(props: { source: CitationSource; number: number }) {
+  const { t } = useI18n()
+  const openLink = useLinkOpener()
+  const byline = () => [props.source.authors, props.source.year && `(${props.source.year})`].filter(Boolean).join(" ")
+
+  // The link at the card's end would take the focus, and scroll a long excerpt away.
+  function focusCard(event: Event) {
+    event.preventDefault()
+    if (event.target instanceof HTMLElement) event.target.focus({ preventScroll: true })
+  }
+
+  return (
+    <PopoverV2 placement="top-start" gutter={6}>
+      <PopoverV2.Trigger
+        class="markdown-citation-chip"
+        aria-label={`${t("ui.citation.source")} ${props.number}: ${props.source.title}`}
+      >
+        {props.number}
+      </PopoverV2.Trigger>
+      <PopoverV2.Portal>
+        <PopoverV2.Content class="markdown-citation-preview" tabIndex={0} onOpenAutoFocus={focusCard}>
+          <Show when={props.source.library}>
+            {(name) => <small>{t("ui.citation.library", { name: name() })}</small>}
+          </Show>
+          <PopoverV2.Title class="markdown-citation-title">{props.source.title}</PopoverV2.Title>
+          <Show when={byline()}>{(text) => <p>{text()}</p>}</Show>
+          <Show when={props.source.source}>{(text) => <small>{text()}</small>}</Show>
+          <Show when={props.source.excerpt}>{(text) => <blockquote>{text()}</blockquote>}</Show>
+          <Show when={citationURL(props.source.url ?? "")}>
+            {(url) => (
+              <a
+                href={url()}
+                title={url()}
+                target="_blank"
+                rel="noopener noreferrer"
+                on:click={openLink}
+                on:auxclick={openLink}
+              >
+                {t("ui.citation.open")}
+                <Icon name="arrow-up-right" size="small" />
+              </a>
+            )}
+          </Show>
+        </PopoverV2.Content>
+      </PopoverV2.Portal>
+    </PopoverV2>
+  )
+}

@@ -1,0 +1,16 @@
+import { usePlatform } from "#renderer/platform/platform.ts"
+
+const RIGHT_BUTTON = 2
+
+/** A listener for "click" and "auxclick" that hands links to the platform, so that the window never navigates. */
+export function useLinkOpener() {
+  const platform = usePlatform()
+  return (event: MouseEvent) => {
+    const target = event.target instanceof Element ? event.target.closest("a, button") : null
+    const link = target?.closest("a")
+    if (!(link instanceof HTMLAnchorElement) || event.button === RIGHT_BUTTON) return
+    event.preventDefault()
+    // A chip or an image's button inside a link does its own work.
+    if (link === target) platform.openExternal(link.href)
+  }
+}

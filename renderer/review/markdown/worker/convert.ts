@@ -1,0 +1,71 @@
+import type { MarkedExtension, Token, Tokens } from "marked"
+import { checksum } from "#renderer/kit/checksum.ts"
+import { createDialect, fenceLanguage } from "#renderer/review/markdown/dialect/dialect.ts"
+import { CELL_BAR } from "#renderer/review/markdown/dialect/math.ts"
+import { allowedTags, CODE_CLASS, escapeHTML, isLink } from "#renderer/review/markdown/html.ts"
+import type { Conversion } from "#renderer/review/markdown/protocol.ts"
+import { highlightWhole } from "./highlight.ts"
+
+/** The HTML of code and formulas, made before the rest because their libraries load on demand. */
+const prepared = new WeakMap<object, string>()
+
+export async function convert(text: string): Promise<Conversion> {
+  const tokens = parser.lexer(text)
+  const formulas: Record<string, string> = {}
+  const all: Token[] = []
+  parser.walkTokens(tokens, (token) => void all.push(token))
+  for (const token of all) {
+    if (isTable(token)) alignFigures(token)
+    if (token.type === "code") prepared.set(token, await codeHTML(token.text, fenceLanguage(token.lang)))
+    if (token.type !== "inlineMath" && token.type !== "blockMath") continue
+    const { typeset } = await import("./formula.ts")
+    const key = `${checksum(token.raw.trim())}`
+    formulas[key] = typeset(token["tex"].replaceAll(CELL_BAR, "|"), token["display"])
+    prepared.set(token, `<span data-formula="${key}"></span>`)
+  }
+  return { html: parser.parser(tokens).replaceAll(CELL_BAR, "|"), formulas }
+}
+
+const rendering: MarkedExtension = {
+  extensions: [
+    { name: "inlineMath", renderer: (token) => prepared.get(token) },
+    { name: "blockMath", renderer: (token) => `<div>${prepared.get(token)}</div>` }
+  ],
+  renderer: {
+    code: (token) => prepared.get(token) ?? false,
+    checkbox: ({ checked }) => `<span class="${checked ? "task-done" : "task-open"}"></span>`,
+    link({ href, tokens }) {
+      return isLink(href) ? false : this.parser.parseInline(tokens)
+    },
+    // List<T> and <file name> are prose, and the sanitiser would drop them without a trace.
+    html: ({ text }) =>
+      text.replace(/<(?=\/?([a-z][\w:-]*))/gi, (mark, name: string) =>
+        allowedTags.includes(name.toLowerCase()) ? mark : "&lt;"
+      )
+  }
+}
+
+const parser = createDialect(rendering)
+
+async function codeHTML(code: string, language: string | undefined) {
+  const { stable } = await highlightWhole(code, language ?? "text").catch((error: unknown) => {
+    console.warn("Could not highlight code", error)
+    return { stable: [[code, ""] as const] }
+  })
+  const spans = stable.map(([text, style]) => `<span${style && ` style="${style}"`}>${escapeHTML(text)}</span>`)
+  return `<pre class="${CODE_CLASS}"><code class="language-${escapeHTML(language ?? "text")}">${spans.join("")}</code></pre>`
+}
+
+const isTable = (token: Token): token is Tokens.Table => token.type === "table"
+
+/** A number with its unit, stars and bracketed error, or the dash that stands for none. */
+const figure = /^[*$\s]*(?:[(<>≤≥≈~±+−¥€£-]*\s?\.?\d[\d\s.,%‰±()*†×^{}$eE+−\\-]*[a-zA-Z°℃]{0,3}\**|[—–/-]*|n\/?a)$/i
+
+/** Columns of figures are set right, unless the table says otherwise. The first column names the rows. */
+function alignFigures({ header, rows }: Tokens.Table) {
+  for (const [column, head] of header.entries()) {
+    const cells = rows.flatMap((row) => row[column] ?? [])
+    if (column === 0 || head.align || !cells.some(({ text }) => /\d/.test(text))) continue
+    if (cells.every(({ text }) => figure.test(text))) for (const cell of [head, ...cells]) cell.align = "right"
+  }
+}

@@ -1,0 +1,35 @@
+import { createHighlighterCore, type GrammarState, type LanguageInput, type ThemedToken } from "shiki/core"
+import { createJavaScriptRegexEngine } from "shiki/engine/javascript"
+import { bundledLanguages } from "shiki/langs"
+import { CODE_THEME, codeTheme } from "#renderer/review/code-theme.ts"
+import type { HighlightToken } from "#renderer/review/markdown/protocol.ts"
+
+const BOLD = 2
+/** A longer line is minified or data, and some grammars take seconds over it. */
+const LONGEST_LINE = 2000
+
+const grammars = new Map<string, LanguageInput>(Object.entries(bundledLanguages))
+let core: ReturnType<typeof createHighlighterCore> | undefined
+
+/** Tokenises whole lines, going on from `state`. Nothing for a language that has no grammar. */
+export async function loadTokenizer(lang: string) {
+  const grammar = grammars.get(lang)
+  if (!grammar) return undefined
+  core ??= createHighlighterCore({ themes: [codeTheme], engine: createJavaScriptRegexEngine({ forgiving: true }) })
+  const highlighter = await core
+  if (!highlighter.getLoadedLanguages().includes(lang)) await highlighter.loadLanguage(grammar)
+  return (code: string, state: GrammarState | undefined) => {
+    const options = { lang, theme: CODE_THEME, tokenizeMaxLineLength: LONGEST_LINE }
+    const { tokens, grammarState } = highlighter.codeToTokens(code, {
+      ...options,
+      ...(state && { grammarState: state })
+    })
+    return { lines: tokens.map((line) => line.map(styled)), state: grammarState }
+  }
+}
+
+function styled({ content, color, fontStyle = 0 }: ThemedToken): HighlightToken {
+  const colored = color && color !== codeTheme.colors["editor.foreground"]
+  const style = [colored && `color:${color}`, fontStyle > 0 && fontStyle & BOLD && "font-weight:600"]
+  return [content, style.filter(Boolean).join(";")]
+}

@@ -1,0 +1,59 @@
+// The markdown worker: converts, cuts and highlights off the page's thread.
+
+import { type Cut, project } from "#renderer/review/markdown/dialect/projection.ts"
+import { createLatestQueue } from "#renderer/review/markdown/latest.ts"
+import type {
+  HighlightRequest,
+  ProjectRequest,
+  Question,
+  WorkerAnswer,
+  WorkerRequest
+} from "#renderer/review/markdown/protocol.ts"
+import { convert } from "./convert.ts"
+import { type CodeStream, highlightMore, highlightWhole } from "./highlight.ts"
+
+const projections = new Map<string, Cut>()
+/** Each in a box, so that a request that ends after "dispose" writes into one that is gone. */
+const streams = new Map<string, { stream?: CodeStream }>()
+
+const post = (answer: WorkerAnswer) => postMessage(answer)
+const highlights = createLatestQueue<HighlightRequest>(answer, ({ id }) => post({ type: "superseded", id }))
+
+addEventListener("message", ({ data: request }: MessageEvent<WorkerRequest>) => {
+  if (request.type === "highlight") return highlights.send(request)
+  if (request.type !== "dispose") return void answer(request)
+  highlights.dispose(request.key)
+  streams.delete(request.key)
+  projections.delete(request.key)
+})
+
+async function answer(request: Question) {
+  const { id } = request
+  try {
+    if (request.type === "project") post({ type: "project", id, ...runProject(request) })
+    else if (request.type === "parse") post({ type: "parse", id, ...(await convert(request.text)) })
+    else post({ type: "highlight", id, ...(await highlight(request)) })
+  } catch (error) {
+    post({ type: "error", id, message: error instanceof Error ? error.message : String(error) })
+  }
+}
+
+function runProject({ key, text, live }: ProjectRequest) {
+  const previous = projections.get(key)
+  const next = project(previous, text, live)
+  projections.set(key, next)
+  const changed = next.blocks.flatMap((block, at) => (block === previous?.blocks[at] ? [] : [[at, block] as const]))
+  return { count: next.blocks.length, changed }
+}
+
+async function highlight({ key, text, language, complete }: HighlightRequest) {
+  if (complete) {
+    streams.delete(key)
+    return highlightWhole(text, language)
+  }
+  const box = streams.get(key) ?? {}
+  streams.set(key, box)
+  const { highlighting, stream } = await highlightMore(box.stream, text, language)
+  box.stream = stream
+  return highlighting
+}

@@ -1,7 +1,7 @@
 import type { JsonRecord } from "#common/json.ts"
 import type { Part } from "#common/message.ts"
 import { inputPath, metadataOf, recordOf } from "../tool/call.ts"
-import { isArtifactFile } from "./kind.ts"
+import { collapseReadArtifact, isArtifactFile } from "./kind.ts"
 
 export interface PartItem {
   messageID: string
@@ -19,7 +19,7 @@ export function artifactParts<Item extends PartItem>(items: readonly Item[], dir
     if (!slot) {
       if (identity) slots.set(identity, { index: kept.length, key })
       kept.push({ ...item, key })
-    } else if (item.part.type === "tool" && item.part.state.status === "completed") {
+    } else if (replaces(item.part, kept[slot.index]?.part)) {
       kept[slot.index] = { ...item, key: slot.key }
     }
   }
@@ -39,6 +39,13 @@ function artifactIdentity(part: Part, directory: string) {
     else if (segment !== "" && segment !== ".") segments.push(segment)
   }
   return `${isAbsolute(whole) ? "absolute" : "relative"}:${segments.join("/")}`
+}
+
+/** Reading a source again must not fold the card that shows how it was changed into a line that says "read". */
+function replaces(later: Part, shown: Part | undefined) {
+  if (later.type !== "tool" || later.state.status !== "completed") return false
+  const showsChange = shown?.type === "tool" && shown.tool !== "read"
+  return !(showsChange && collapseReadArtifact(inputPath(later.state.input), later.tool))
 }
 
 const isAbsolute = (path: string) => /^([a-z]:)?[/\\]/i.test(path)

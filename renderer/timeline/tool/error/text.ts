@@ -33,5 +33,7 @@ const reasons = [
   [/^Request timed out/, "timeout"],
   [/^Request failed/, "request"],
   [/is not set up: /, "notSetUp"],
+  [/^Skill ".*" not found/, "noSkill"],
+  [/^Unknown agent type/, "noAgent"],
   [/^Subagent failed/, "failed"]
 ] as const

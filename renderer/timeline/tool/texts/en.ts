@@ -56,7 +56,9 @@ const texts = {
   "ui.toolErrorCard.tooLarge": "Too large",
   "ui.toolErrorCard.timeout": "Timed out",
   "ui.toolErrorCard.request": "Request failed",
-  "ui.toolErrorCard.notSetUp": "Not set up"
+  "ui.toolErrorCard.notSetUp": "Not set up",
+  "ui.toolErrorCard.noSkill": "No such skill",
+  "ui.toolErrorCard.noAgent": "No such agent"
 } as const
 export default texts
 

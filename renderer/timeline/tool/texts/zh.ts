@@ -54,5 +54,7 @@ export default {
   "ui.toolErrorCard.tooLarge": "内容过大",
   "ui.toolErrorCard.timeout": "请求超时",
   "ui.toolErrorCard.request": "请求失败",
-  "ui.toolErrorCard.notSetUp": "尚未配置"
+  "ui.toolErrorCard.notSetUp": "尚未配置",
+  "ui.toolErrorCard.noSkill": "找不到这个技能",
+  "ui.toolErrorCard.noAgent": "找不到这个助手"
 } satisfies Translation<typeof en>

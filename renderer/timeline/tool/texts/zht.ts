@@ -54,5 +54,7 @@ export default {
   "ui.toolErrorCard.tooLarge": "內容過大",
   "ui.toolErrorCard.timeout": "請求逾時",
   "ui.toolErrorCard.request": "請求失敗",
-  "ui.toolErrorCard.notSetUp": "尚未設定"
+  "ui.toolErrorCard.notSetUp": "尚未設定",
+  "ui.toolErrorCard.noSkill": "找不到這個技能",
+  "ui.toolErrorCard.noAgent": "找不到這個助手"
 } satisfies Translation<typeof en>

@@ -1,0 +1,95 @@
+import { createSignal, Show } from "solid-js"
+import { expect, onTestFinished, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import type { FileContent } from "#common/file.ts"
+import { isRecord } from "#common/json.ts"
+import { artifactScrollEvent } from "#renderer/kit/scroll/auto-scroll.ts"
+import { mountParts, toolPart } from "#renderer/test/parts.tsx"
+import { mouse } from "#renderer/test/pointer.ts"
+
+const write = (id: string, content: string, filePath = "p.html") => toolPart(id, "write", { filePath, content })
+const tell = (value: string) => `<script>parent.postMessage({ told: ${value} }, "*")</script>`
+const button = (name: string) => page.getByRole("button", { name, exact: true })
+const frames = () => [...document.querySelectorAll("iframe")]
+const slow = { timeout: 10_000 }
+
+function listen<Heard>(type: string, read: (event: Event) => Heard | undefined) {
+  const heard: Heard[] = []
+  const listening = new AbortController()
+  addEventListener(type, (event) => heard.push(...[read(event)].filter((value) => value !== undefined)), listening)
+  onTestFinished(() => listening.abort())
+  return heard
+}
+
+const listenToFrames = () =>
+  listen("message", (event) => (event instanceof MessageEvent && isRecord(event.data) ? event.data["told"] : undefined))
+
+test("a written page runs apart from ours, hands on the wheel at its end, and is replaced in place", async () => {
+  const told = listenToFrames()
+  const scrolled = listen(artifactScrollEvent, (event) =>
+    event instanceof CustomEvent ? event.detail.delta : undefined
+  )
+  const title = document.title
+  const html = `<!doctype html><body style="height: 3000px"><script>parent.document.title = "夺"</script>`
+  const { update } = await mountParts([write("a", html + tell('document.compatMode + "$&"'))])
+  await expect.poll(() => told, slow).toEqual(["CSS1Compat$&"])
+  expect([frames().map((frame) => frame.sandbox.value), document.title]).toEqual([["allow-scripts"], title])
+
+  postMessage({ type: "kestrune:artifact-wheel", delta: 7 }, "*")
+  await mouse.move(frames()[0]!)
+  await expect.poll(() => mouse.wheel(5000).then(() => [...new Set(scrolled)]), slow).toEqual([0, 2000])
+
+  update((draft) => draft.part["m"]!.push(write("b", tell('"第二稿"'))))
+  await expect.poll(() => told.at(-1), slow).toBe("第二稿")
+  expect(frames()).toHaveLength(1)
+}, 40_000)
+
+test("at most three pages run, and none off the screen", async () => {
+  await page.viewport(800, 1500)
+  const { container } = await mountParts(["a", "b", "c", "d", "e"].map((id) => write(id, id, `${id}.html`)))
+  const running = () => frames().map((frame) => frame.title)
+  await expect.poll(running).toHaveLength(3)
+  const waiting = ["a.html", "b.html", "c.html", "d.html"].find((name) => !running().includes(name))
+  await button("显示预览").click()
+  expect(running()).toHaveLength(3)
+  expect(running()).toContain(waiting)
+  container.style.marginTop = "2000px"
+  await expect.poll(running).toEqual([])
+})
+
+test("the full screen and the chosen tab outlive the card, and the full screen follows a later write", async () => {
+  const [inList, setInList] = createSignal(true)
+  const { update } = await mountParts([write("a", "第一稿", "摘要.md")], {
+    around: (parts) => <Show when={inList()}>{parts()}</Show>
+  })
+  await button("全屏查看").click()
+  update((draft) => draft.part["m"]!.push(write("b", "第二稿", "摘要.md")))
+  setInList(false)
+  await expect.element(page.getByRole("dialog").getByText("第二稿")).toBeVisible()
+  await userEvent.keyboard("{Escape}")
+
+  setInList(true)
+  await button("源文件").click()
+  setInList(false)
+  setInList(true)
+  await expect.element(page.getByTestId("file")).toHaveTextContent("第二稿")
+})
+
+test("a source that was read in part is loaded when it is expanded; after a failure only on request", async () => {
+  const [content, setContent] = createSignal<FileContent>()
+  const loadFile = vi.fn(async () => {})
+  const display = { type: "file", text: "半篇", truncated: true, lineStart: 1 }
+  await mountParts([toolPart("a", "read", { filePath: "论文.tex" }, { metadata: { display } })], {
+    display: { loadFile, getFileContent: content }
+  })
+  expect(loadFile).not.toHaveBeenCalled()
+  await button("展开").click()
+  await expect.element(page.getByText("无法在这里预览这个文件。")).toBeVisible()
+  await button("收起").click()
+  await button("展开").click()
+  expect(loadFile).toHaveBeenCalledOnce()
+
+  loadFile.mockImplementation(async () => void setContent({ type: "text", content: "全文" }))
+  await button("刷新").click()
+  await expect.element(page.getByRole("region")).toHaveTextContent("全文")
+})

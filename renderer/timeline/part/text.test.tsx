@@ -1,0 +1,87 @@
+import { createRoot, createSignal } from "solid-js"
+import { expect, onTestFinished, test, vi } from "vitest"
+import { page } from "vitest/browser"
+import { mountParts } from "#renderer/test/parts.tsx"
+import { textPart } from "#renderer/test/records.ts"
+import { createPacedValue, TEXT_RENDER_IMMEDIATE, TEXT_RENDER_PACE_MS } from "./paced.ts"
+
+function pace(initial: string) {
+  vi.useFakeTimers()
+  const [text, write] = createSignal(initial)
+  const [live, setLive] = createSignal(true)
+  const [shown, dispose] = createRoot((dispose) => [createPacedValue(text, live), dispose] as const)
+  onTestFinished(() => void (dispose(), vi.useRealTimers()))
+  return { shown, text, write, setLive, dispose }
+}
+
+test("a burst is revealed in whole characters, while deltas keep coming, within three seconds", () => {
+  const { shown, text, write } = pace("开头")
+  write(`开头${"𠮷野 a".repeat(800)}`)
+  let before = "开头"
+  expect(shown()).toBe(before)
+  for (let elapsed = 0; elapsed < 3000; elapsed += TEXT_RENDER_PACE_MS / 2) {
+    vi.advanceTimersByTime(TEXT_RENDER_PACE_MS / 2)
+    write(`${text()}续`)
+    expect([shown().startsWith(before), shown().isWellFormed()]).toEqual([true, true])
+    before = shown()
+  }
+  expect(shown()).toBe(text())
+})
+
+test("a small backlog, a replaced text and the end of the stream are shown at once", () => {
+  const { shown, text, write, setLive } = pace("")
+  for (const next of ["字".repeat(TEXT_RENDER_IMMEDIATE), "另".repeat(500), "另"]) {
+    write(next)
+    expect(shown()).toBe(next)
+  }
+  write("另".repeat(TEXT_RENDER_IMMEDIATE + 2))
+  expect(shown()).toBe("另")
+  setLive(false)
+  expect([shown(), vi.getTimerCount()]).toEqual([text(), 0])
+})
+
+test("a streaming text shows, and only the chosen part offers its copy and meta line", async () => {
+  const [chosen, choose] = createSignal<string | null>(null)
+  const display = {
+    turnDurationMs: 59_500,
+    get showAssistantCopyPartID() {
+      return chosen()
+    }
+  }
+  const { update } = await mountParts([textPart("a", "m", ""), textPart("b", "m", "结尾")], { display })
+  update((draft) => (draft.part_text_accum_delta["a"] = "空间**滞后**"))
+  await expect.element(page.getByText(/^空间/)).toBeVisible()
+  const copy = page.getByRole("button", { name: "复制回答" })
+  expect(copy.elements()).toEqual([])
+
+  choose("a")
+  await expect.element(page.getByText("Build · m1 · 1 分 0 秒")).toBeVisible()
+  let copied: string | undefined
+  const listening = new AbortController()
+  onTestFinished(() => listening.abort())
+  addEventListener("copy", ({ target }) => target instanceof HTMLTextAreaElement && (copied = target.value), listening)
+  await copy.click()
+  await expect.element(page.getByRole("button", { name: "已复制" })).toBeVisible()
+  expect(copied).toBe("空间**滞后**")
+})
+
+test("a refused copy is not reported as done", async () => {
+  onTestFinished(() => void vi.restoreAllMocks())
+  vi.spyOn(document, "execCommand").mockReturnValue(false)
+  vi.spyOn(navigator.clipboard, "writeText").mockRejectedValue(new Error("denied"))
+  const warned = vi.spyOn(console, "warn")
+  await mountParts([textPart("a", "m", "正文")])
+  await page.getByRole("button", { name: "复制回答" }).click()
+  await expect.poll(() => warned).toHaveBeenCalled()
+  expect(page.getByRole("button", { name: "已复制" }).elements()).toEqual([])
+})
+
+test("a compaction summary starts closed and asks to be measured when it opens", async () => {
+  const onContentRendered = vi.fn()
+  const { update, container } = await mountParts([textPart("a", "m", "要点")], { display: { onContentRendered } })
+  update((draft) => Object.assign(draft.message["s"]![0]!, { summary: true }))
+  expect(container.textContent).toBe("此前对话的摘要")
+  await page.getByRole("button").click()
+  await expect.element(page.getByText("要点")).toBeVisible()
+  expect(onContentRendered).toHaveBeenCalledOnce()
+})

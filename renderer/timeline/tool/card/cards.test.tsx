@@ -1,0 +1,110 @@
+import { expect, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { FileComponentProvider } from "#renderer/platform/file-component.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import { mountParts, PlainFile, SessionParts, toolPart } from "#renderer/test/parts.tsx"
+import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
+import { startServer } from "#renderer/test/server.ts"
+import { createSession, pageOn, prompt } from "#renderer/test/state.tsx"
+import { ArtifactStage } from "../../artifact/stage.tsx"
+import { ToolRendererRegistry } from "../registry.ts"
+import { builtInCards } from "./built-in.ts"
+
+test("the real server's calls show while they run, when they are done and when they fail", async () => {
+  const server = await startServer({ files: { "章/方法.tex": "固定效应\n" } })
+  const sessionID = await createSession(server)
+  const view = () => {
+    void useSync()().session.sync(sessionID)
+    return (
+      <FileComponentProvider component={PlainFile}>
+        <ArtifactStage>
+          <SessionParts sessionID={sessionID} />
+        </ArtifactStage>
+      </FileComponentProvider>
+    )
+  }
+  const { container } = await mount(view, { wrapper: pageOn(server) })
+  await server.model.say(
+    { call: "grep", with: { pattern: "效应", path: "章" } },
+    { call: "read", with: { filePath: "无.dat" } },
+    { call: "edit", with: { filePath: "章/方法.tex", oldString: "固定效应", newString: "空间滞后" } },
+    { call: "edit", with: { filePath: "章/方法.tex", oldString: "并不存在的一句话", newString: "无" } },
+    { call: "bash", with: { command: "echo 开始$((1+1)); until [ -e 继续 ]; do sleep 0.05; done; exit 3" } },
+    "好了"
+  )
+  const turn = prompt(server, sessionID)
+  const slow = { timeout: 20_000 }
+
+  await expect.poll(() => container.querySelector('[data-tool="bash"][data-status="running"]'), slow).not.toBeNull()
+  await page.getByText("运行命令").click()
+  await expect.element(page.getByText(/开始2/), slow).toBeVisible()
+  await server.client.pty.create({ command: "touch", args: ["继续"] })
+  await turn
+  await expect.element(page.getByText("退出码 3"), slow).toBeVisible()
+
+  await expect.element(page.getByTestId("file")).toHaveTextContent("固定效应 →空间滞后")
+  await expect.element(page.getByText("找不到要修改的原文")).toBeVisible()
+  await page.getByRole("button", { name: /^已查阅\s*读取\s*1\s*个文件\s*、\s*搜索\s*1\s*次$/ }).click()
+  await expect
+    .poll(() => container.querySelector('[data-slot="tool-list"]')?.textContent)
+    .toBe("搜索章pattern=效应读取无.dat找不到文件")
+}, 60_000)
+
+test("no card breaks on an input of the wrong shape", async () => {
+  const names = "filePath path pattern url query command name todos questions answers files filediff loaded diagnostics"
+  const parts = [null, 7, [null, 7], { a: null }].flatMap((value, index) => {
+    const record = Object.fromEntries(names.split(" ").map((name) => [name, value]))
+    return [...Object.keys(builtInCards), "constructor"].map((tool) =>
+      toolPart(`${tool}${index}`, tool, record, { metadata: record })
+    )
+  })
+  const { container } = await mountParts(parts, { display: { toolOpen: true } })
+  expect(container.textContent).toContain("调用 constructor")
+  expect(container.textContent).not.toMatch(/undefined|null|object|NaN/)
+})
+
+test("only web addresses become links, and they open outside without toggling their card", async () => {
+  const platform = createTestPlatform({ openExternal: vi.fn() })
+  const fetches = [
+    toolPart("a", "webfetch", { url: "javascript:alert(1)" }),
+    toolPart("b", "webfetch", { url: "file:///etc/passwd" }, { error: "no" }),
+    toolPart("c", "webfetch", { url: "https://example.org/a" }, { error: "no" })
+  ]
+  const { container } = await mountParts(fetches, { platform })
+  await page.getByRole("link").click()
+  expect(platform.openExternal).toHaveBeenCalledExactlyOnceWith("https://example.org/a")
+  expect(container.querySelector('[data-open="true"]')).toBeNull()
+})
+
+test("a patch opens all but its deleted files, and draws a large file from its patch alone", async () => {
+  const patch = "--- 长.tex\n+++ 长.tex\n@@ -90,1 +90,1 @@\n-旧\n+新\n"
+  const files = [
+    { type: "add", filePath: "/论文/新.tex", before: "", after: "新章" },
+    { type: "delete", filePath: "/论文/旧.tex", before: "旧章", after: "" },
+    { type: "update", filePath: "/论文/长.tex", patch, additions: 1, deletions: 1 }
+  ]
+  await mountParts([toolPart("a", "apply_patch", {}, { metadata: { files } })])
+  await page.getByText("3 个文件").click()
+  const shown = () =>
+    page
+      .getByTestId("file")
+      .elements()
+      .map((file) => file.textContent)
+  await expect.poll(shown, { timeout: 20_000 }).toEqual(["→新章", "hunks: 1"])
+  await page.getByText("已删除").click()
+  await expect.poll(shown).toContain("旧章→")
+}, 30_000)
+
+test("a task leads to its session by mouse and by keyboard", async () => {
+  const metadata = { sessionId: "child", background: true }
+  const { opened } = await mountParts([toolPart("a", "task", { description: "查文献" }, { metadata })])
+  await page.getByRole("button", { name: /查文献（后台）/ }).click()
+  await userEvent.keyboard("{Enter}")
+  expect(opened).toEqual(["child", "child"])
+})
+
+test("cards on the page follow a later registration", async () => {
+  const { container } = await mountParts([toolPart("a", "scholar"), toolPart("b", "scholar", {}, { error: "no" })])
+  ToolRendererRegistry.register({ name: "scholar", render: (props) => <>检索 {props.revision}</>, label: () => "学术" })
+  expect(container.textContent).toBe("检索 a学术失败")
+})

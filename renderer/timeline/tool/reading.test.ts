@@ -1,0 +1,70 @@
+import { expect, test } from "vitest"
+import { createTranslator, loadDictionary } from "#renderer/kit/language/texts.ts"
+import { session } from "#renderer/test/records.ts"
+import { getDiagnostics, patchFiles } from "./card/edit/change.ts"
+import { shellText, webAddresses } from "./card/output.ts"
+import { taskSession } from "./card/subagent.ts"
+import { describeToolError } from "./error/text.ts"
+import { args, projectPath } from "./info.ts"
+
+const dictionary = await loadDictionary("zh")
+const i18n = createTranslator(
+  () => dictionary,
+  () => "zh"
+)
+
+const long = `${"A sentence that goes on. ".repeat(3)}It ends: here`
+
+test.each([
+  ["Error: read File not found: /论文/附录.tex", "找不到文件", "/论文/附录.tex"],
+  ["Request failed: ECONNRESET: closed", "请求失败", "Request failed: ECONNRESET: closed"],
+  ["unknown agent type: 审稿", "Unknown agent type", "审稿"],
+  [long, "失败", long],
+  [": 细节", "失败", "细节"],
+  ["Error: ", "失败", ""]
+])("the error %j reads %s", (error, reason, body) => {
+  expect(describeToolError(i18n, "read", error)).toMatchObject({ reason, body })
+})
+
+test.each([
+  ["/论文/章/一.tex", "/论文", "章/一.tex"],
+  ["/论文二/一.tex", "/论文", "/论文二/一.tex"],
+  ["C:\\p\\a.txt", "C:\\p\\", "a.txt"],
+  ["/a.txt", "/", "/a.txt"]
+])("%s seen from %s is %s", (path, directory, shown) => expect(projectPath(path, directory)).toBe(shown))
+
+test("chips are the first three plain values that the subtitle doesn't show", () => {
+  expect(args({ path: "a", offset: 0, list: [1], all: false, 年: "2024", more: 1 })).toEqual([
+    "offset=0",
+    "all=false",
+    "年=2024"
+  ])
+})
+
+test("shell output loses its colours, titles and carriage returns", () => {
+  const output = "\x1b[1;31m错误\x1b[0m\r\n\x1b]0;title\x0750%\r100%\x1b(B"
+  expect(shellText({ input: { command: "make" }, metadata: { output } })).toBe("$ make\n\n错误\n50%\n100%")
+})
+
+test("addresses end where the prose around them goes on", () => {
+  const text = "见https://a.cn/论文。[b](https://doi.org/10.1016/S0(02)1), https://a.cn/论文. javascript:x"
+  expect(webAddresses(text)).toEqual(["https://a.cn/论文", "https://doi.org/10.1016/S0(02)1"])
+})
+
+test("a task without a session id finds the newest living child that fits", () => {
+  const child = (id: string, created: number, more = {}) =>
+    session(id, { parentID: "s", title: "查文献 (@explore subagent)", time: { created, updated: 1, ...more } })
+  const sessions = [child("old", 1), child("new", 2), child("gone", 3, { archived: 4 }), session("other")]
+  const input = { description: "查文献", subagent_type: "Explore" }
+  expect(taskSession(input, "s", sessions, [{ name: "explore" }])).toBe("new")
+  expect(taskSession({}, "s", sessions, [])).toBeUndefined()
+})
+
+test("what can't be drawn of a patch, and what is no error, is left out", () => {
+  const files = [null, { type: "copy", filePath: "a", patch: "" }, { type: "add", filePath: "b" }]
+  expect(patchFiles([...files, { type: "move", filePath: "c", diff: "@@" }])).toMatchObject([
+    { relativePath: "c", change: { patch: "@@", additions: 0 } }
+  ])
+  const found = [1, 2].map((severity) => ({ severity, message: "未定义", range: { start: { line: 0, character: 4 } } }))
+  expect(getDiagnostics({ a: found }, "a")).toEqual([{ line: 1, column: 5, message: "未定义" }])
+})

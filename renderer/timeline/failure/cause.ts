@@ -1,0 +1,57 @@
+// What a provider's failure means for the user. Providers agree on neither statuses nor words, so both are read.
+
+import type { StoredError } from "#common/message.ts"
+
+export type FailureCause = keyof typeof remedies
+
+/** Where the way on leads: to the provider's key and address, or to another model. */
+export const remedies = {
+  key: "provider",
+  address: "provider",
+  unreachable: "provider",
+  balance: "model",
+  model: "model",
+  refused: "model",
+  limit: "model",
+  down: "model",
+  overflow: "model",
+  length: undefined,
+  filter: undefined,
+  unknown: undefined
+} as const
+
+const byName: Partial<Record<StoredError["name"], FailureCause>> = {
+  ProviderAuthError: "key",
+  ContextOverflowError: "overflow",
+  MessageOutputLengthError: "length",
+  ContentFilterError: "filter"
+}
+
+/** The first match counts: a used-up account comes as 403 or 429, and an unknown model as 404. */
+const signs: readonly { cause: FailureCause; statuses?: readonly number[]; words?: RegExp }[] = [
+  {
+    cause: "balance",
+    statuses: [402],
+    words: /insufficient.?(quota|balance|credits)|current.quota|quota exceeded|(credit|account) balance|arrearage|余额不足|欠费/i
+  },
+  { cause: "key", statuses: [401], words: /(invalid|incorrect|missing).{0,12}api.?key|api.?key.{0,24}(invalid|not valid|missing)/i },
+  { cause: "model", words: /model.{0,60}(not.?found|not.exist)|(unknown|invalid|no such) model|模型不存在/i },
+  { cause: "filter", words: /content.?(filter|policy|exists risk)|data.?inspection|敏感内容/i },
+  { cause: "refused", statuses: [403] },
+  { cause: "address", statuses: [404, 405], words: /ENOTFOUND|invalid url|certificate|<!doctype html/i },
+  { cause: "limit", statuses: [429], words: /rate.?limit|too many requests|请求过(多|于频繁)/i },
+  { cause: "unreachable", words: /cannot connect|fetch failed|ECONN|EAI_AGAIN|E(HOST|NET)UNREACH|connection reset|timed? ?out/i },
+  { cause: "down", words: /overloaded|unavailable|bad gateway|server.error|at capacity|繁忙/i }
+]
+
+export function failureCause(error: StoredError): FailureCause {
+  if (error.name === "APIError") return causeOfWords(error.data.message, error.data.statusCode)
+  return byName[error.name] ?? causeOfWords("message" in error.data ? error.data.message : "")
+}
+
+export function causeOfWords(message: string, status = 0): FailureCause {
+  const sign = signs.find(({ statuses, words }) => statuses?.includes(status) || words?.test(message))
+  // A gateway's error page is HTML and speaks of timeouts, yet the address was right.
+  const isOutage = status >= 500 && (!sign || remedies[sign.cause] === "provider")
+  return isOutage ? "down" : (sign?.cause ?? "unknown")
+}

@@ -1,0 +1,40 @@
+import { observeElementOffset, type Virtualizer } from "@tanstack/solid-virtual"
+
+/** An element that is taken out of the page and put back loses its scroll offset, and no scroll event tells of it. */
+export function observeElementOffsetReconnectAware(
+  virtualizer: Virtualizer<HTMLElement, HTMLElement>,
+  report: (offset: number, isScrolling: boolean) => void
+) {
+  const element = virtualizer.scrollElement
+  if (!element) return undefined
+  let isActive = true
+  let frame = 0
+  const detach = observeElementOffset(virtualizer, (offset, isScrolling) => isActive && report(offset, isScrolling))
+
+  /** Outlasts the standard observer's late report of the offset from before. */
+  const check = (deadline: number, framesAfter: number) => {
+    cancelAnimationFrame(frame)
+    frame = requestAnimationFrame((now) => {
+      const known = virtualizer.scrollOffset ?? Infinity
+      if (element.isConnected && Math.abs(element.scrollTop - known) > 1) report(element.scrollTop, false)
+      const left = now < deadline ? framesAfter : framesAfter - 1
+      if (left > 0) check(deadline, left)
+    })
+  }
+
+  const moves = new MutationObserver((records) => {
+    const isBack = records.some(({ addedNodes }) => [...addedNodes].some((node) => node.contains(element)))
+    if (isBack) check(performance.now() + virtualizer.options.isScrollingResetDelay, 2)
+  })
+  // Only the ancestors' own children: watching their subtrees would report every streamed word.
+  for (let parent = element.parentElement; parent; parent = parent.parentElement) {
+    moves.observe(parent, { childList: true })
+  }
+
+  return () => {
+    isActive = false
+    moves.disconnect()
+    cancelAnimationFrame(frame)
+    detach?.()
+  }
+}

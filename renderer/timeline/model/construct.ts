@@ -1,0 +1,75 @@
+// Which rows one turn has.
+
+import type { Part, StoredError } from "#common/message.ts"
+import type { FileDiff, SessionStatus } from "#common/session.ts"
+import { unwrapErrorMessage } from "../failure/words.ts"
+import { messageComments } from "../message/content.ts"
+import { groupMessageParts } from "../part/group.ts"
+import type { TimelineRow } from "./row.ts"
+import { type Turn, turnError } from "./turns.ts"
+
+export interface TurnInput extends Turn {
+  userParts: readonly Part[]
+  /** The parts of the answers that are drawn. */
+  shown: readonly Part[]
+  isFirst: boolean
+  /** "idle" for every turn but the newest. */
+  status: SessionStatus["type"]
+  showReasoning: boolean
+  /** Comments stand in the user's message, not in a strip above it. */
+  inlineComments: boolean
+  /** Asked only while the thinking row is due. */
+  reasoningHeading: () => string | undefined
+}
+
+export function constructMessageRows(turn: TurnInput) {
+  const userMessageID = turn.user.id
+  const hasStrip = !turn.inlineComments && messageComments(turn.userParts).length > 0
+  const isCompaction = turn.userParts.some(({ type }) => type === "compaction")
+  const error = turnError(turn)
+  const diffs = turn.status === "idle" ? uniqueSummaryDiffs(turn.user.summary?.diffs) : []
+  const isThinking =
+    turn.status === "busy" && !error && (turn.showReasoning ? turn.shown.length === 0 : !turn.shown.some(isExecuting))
+
+  const rows: TimelineRow[] = []
+  if (!turn.isFirst) rows.push({ kind: "TurnGap", userMessageID })
+  if (hasStrip) rows.push({ kind: "CommentStrip", userMessageID })
+  rows.push({ kind: "UserMessage", userMessageID, anchor: !hasStrip })
+  if (isCompaction) rows.push({ kind: "TurnDivider", userMessageID, label: "compaction" })
+  rows.push(...answerRows(turn, isCompaction))
+  if (isThinking) rows.push({ kind: "Thinking", userMessageID, reasoningHeading: turn.reasoningHeading() })
+  if (turn.status === "retry") rows.push({ kind: "Retry", userMessageID })
+  if (diffs.length > 0) rows.push({ kind: "DiffSummary", userMessageID, diffs })
+  if (error) rows.push({ kind: "Error", userMessageID, text: errorText(error) })
+  return rows
+}
+
+function answerRows({ user, answers, shown }: TurnInput, isCompaction: boolean): TimelineRow[] {
+  const userMessageID = user.id
+  let groups = 0
+  const rowsOf = (parts: readonly Part[]) =>
+    groupMessageParts(
+      parts.map((part) => ({ messageID: part.messageID, part })),
+      answers[0]?.path.cwd ?? ""
+    ).map((group): TimelineRow => ({ kind: "AssistantPart", userMessageID, group, previousAssistantPart: groups++ > 0 }))
+
+  const stopped = isCompaction ? -1 : answers.findIndex(({ error }) => error?.name === "MessageAbortedError")
+  if (stopped < 0) return rowsOf(shown)
+  const later = new Set(answers.slice(stopped + 1).map(({ id }) => id))
+  return [
+    ...rowsOf(shown.filter(({ messageID }) => !later.has(messageID))),
+    { kind: "TurnDivider", userMessageID, label: "interrupted" },
+    ...rowsOf(shown.filter(({ messageID }) => later.has(messageID)))
+  ]
+}
+
+/** Each file once, by its last entry and in that entry's place. */
+function uniqueSummaryDiffs(diffs: readonly FileDiff[] = []) {
+  const last = new Map(diffs.map((diff) => [diff.file, diff]))
+  return diffs.filter((diff) => last.get(diff.file) === diff)
+}
+
+const isExecuting = (part: Part) =>
+  part.type === "tool" && (part.state.status === "pending" || part.state.status === "running")
+
+const errorText = ({ data }: StoredError) => unwrapErrorMessage("message" in data ? String(data.message ?? "") : "")

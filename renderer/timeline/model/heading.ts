@@ -1,0 +1,25 @@
+/** In order of precedence: an HTML heading, "# text", text over a rule, and a line that is bold as a whole. */
+const headingForms = [
+  /<h[1-6](?:\s[^>]*)?>([\s\S]*?)<\/h[1-6]>/i,
+  /^[ \t]{0,3}#{1,6}[ \t]+(.+?)(?:[ \t]#+)?[ \t]*$/m,
+  /^(.+)\n(?:=+|-+)[ \t]*$/m,
+  /^[ \t]*(?:\*\*|__)(.+)(?:\*\*|__)[ \t]*$/m
+]
+
+/** What the model says that it is thinking about. */
+export function reasoningHeading(reasoning: string) {
+  const text = reasoning.replace(/\r\n?/g, "\n")
+  for (const [index, form] of headingForms.entries()) {
+    const found = form.exec(text)?.[1] ?? ""
+    const heading = cleanHeading(index === 0 ? found.replace(/<[^>]*>/g, " ").replace(/\s+/g, " ") : found)
+    if (heading) return heading
+  }
+  return undefined
+}
+
+const cleanHeading = (text: string) =>
+  text
+    .replace(/`([^`]+)`/g, "$1")
+    .replace(/\[([^\]]+)\]\([^)]*\)/g, "$1")
+    .replace(/[*_~]/g, "")
+    .trim()

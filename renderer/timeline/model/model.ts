@@ -1,0 +1,81 @@
+// The open session's messages as the timeline needs them: loaded, cut at the revert point, and paged.
+
+import { type Accessor, createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
+import type { Message } from "#common/message.ts"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useSync } from "#renderer/sync/sync.ts"
+import { beforeRevert, sameItems } from "./turns.ts"
+
+export type TimelineModel = ReturnType<typeof createTimelineModel>
+
+/** Events keep a cached session current, so reading it again is only a safety net. */
+const sessionFreshnessMs = 60_000
+const noMessages: readonly Message[] = []
+
+export function createTimelineModel(input: {
+  sessionID: Accessor<string | undefined>
+  revertMessageID: Accessor<string | undefined>
+}) {
+  const [sync, server] = [useSync(), useServerSync()]
+  const sessionID = createMemo(() => input.sessionID() || undefined)
+  const revertMessageID = createMemo(() => input.revertMessageID())
+  const stored = createMemo(() => sync().data.message[sessionID() ?? ""])
+  const messages = () => stored() ?? noMessages
+  const ready = createMemo(() => !sessionID() || stored() !== undefined)
+  const visibleMessages = createMemo(() => beforeRevert(messages(), revertMessageID()))
+  const userMessages = createMemo(() => messages().filter(isUser), [], { equals: sameItems })
+  const visibleUserMessages = createMemo(() => visibleMessages().filter(isUser), [], { equals: sameItems })
+  const [failure, setFailure] = createSignal<unknown>()
+
+  function load() {
+    const id = sessionID()
+    setFailure(undefined)
+    if (!id) return
+    const loading = sync().session.sync(id)
+    loading.catch((error: unknown) => sessionID() === id && setFailure(() => error))
+  }
+
+  /** After the first paint, which shows the cached messages. */
+  function refreshSoon(id: string) {
+    const { session } = sync()
+    const refresh = () =>
+      session.sync(id, { force: true }).catch((error: unknown) => console.warn(`Could not refresh ${id}`, error))
+    let timer: number | undefined
+    const frame = requestAnimationFrame(() => (timer = setTimeout(refresh)))
+    onCleanup(() => {
+      cancelAnimationFrame(frame)
+      clearTimeout(timer)
+    })
+  }
+
+  createEffect(
+    on([sessionID, sync], ([id]) => {
+      if (id && stored() && !server().session.fresh(id, sessionFreshnessMs)) refreshSoon(id)
+      load()
+    })
+  )
+
+  const more = createMemo(() => sync().session.history.more(sessionID() ?? ""))
+  const loading = createMemo(() => sync().session.history.loading(sessionID() ?? ""))
+
+  async function loadOlder() {
+    const id = sessionID()
+    if (id && more() && !loading()) await sync().session.history.loadMore(id)
+  }
+
+  return {
+    sessionID,
+    ready,
+    /** Why the messages could not be loaded, for as long as there are none to show. */
+    failure: () => (ready() ? undefined : failure()),
+    retry: load,
+    messages,
+    visibleMessages,
+    userMessages,
+    visibleUserMessages,
+    lastUserMessage: () => visibleUserMessages().at(-1),
+    history: { more, loading, loadOlder }
+  }
+}
+
+const isUser = (message: Message) => message.role === "user"

@@ -1,0 +1,89 @@
+// The rows of a session. Each turn derives its own, so a change costs what its turn costs and a text delta no row.
+
+import { type Accessor, createMemo, createSelector, mapArray } from "solid-js"
+import type { AssistantMessage, Message, Part, UserMessage } from "#common/message.ts"
+import type { SessionStatus } from "#common/session.ts"
+import { readPartText, type SessionData } from "#renderer/sync/session/data.ts"
+import { renderable } from "../part/group.ts"
+import { constructMessageRows } from "./construct.ts"
+import { reasoningHeading } from "./heading.ts"
+import { reuseTimelineRows, rowKey, type TimelineRow } from "./row.ts"
+import { assembleTurns, sameItems } from "./turns.ts"
+
+export type TimelineProjection = ReturnType<typeof createTimelineProjection>
+export type ProjectedTurn = NonNullable<ReturnType<TimelineProjection["turn"]>>
+
+interface ProjectionInput {
+  /** Those before the revert point. */
+  messages: Accessor<readonly Message[]>
+  data: Accessor<Pick<SessionData, "part" | "part_text_accum_delta">>
+  status: Accessor<SessionStatus["type"]>
+  showReasoningSummaries: Accessor<boolean>
+  inlineComments: Accessor<boolean>
+}
+
+export function createTimelineProjection(input: ProjectionInput) {
+  const turns = createMemo(() => assembleTurns(input.messages()))
+  const users = createMemo(() => Array.from(turns().values(), ({ user }) => user), [], { equals: sameItems })
+  const activeMessageID = createMemo(() => users().at(-1)?.id)
+  const isActive = createSelector(activeMessageID)
+  const isFirst = createSelector(() => users()[0]?.id)
+  const partsOf = (message: Message): readonly Part[] => input.data().part[message.id] ?? []
+  const textOf = (part: Part) => readPartText(input.data().part_text_accum_delta, part)
+
+  function projectTurn(user: UserMessage) {
+    const answers = createMemo<readonly AssistantMessage[]>(() => turns().get(user.id)?.answers ?? [], [], {
+      equals: sameItems
+    })
+    const status = () => (isActive(user.id) ? input.status() : "idle")
+    const isShown = (part: Part) => renderable(part, input.showReasoningSummaries(), input.data().part_text_accum_delta)
+    // A delta gets this far and no further, unless it is the first text of its part.
+    const shown = createMemo(() => answers().flatMap(partsOf).filter(isShown), [], { equals: sameItems })
+    const heading = createMemo(() => (status() === "busy" && !input.showReasoningSummaries() ? firstHeading() : undefined))
+
+    function firstHeading() {
+      for (const part of answers().flatMap(partsOf)) {
+        const found = part.type === "reasoning" && reasoningHeading(textOf(part))
+        if (found) return found
+      }
+      return undefined
+    }
+
+    const rows = createMemo<readonly TimelineRow[]>((previous) =>
+      reuseTimelineRows(
+        previous,
+        constructMessageRows({
+          user,
+          answers: answers(),
+          userParts: partsOf(user),
+          shown: shown(),
+          isFirst: isFirst(user.id),
+          status: status(),
+          showReasoning: input.showReasoningSummaries(),
+          inlineComments: input.inlineComments(),
+          reasoningHeading: heading
+        })
+      )
+    )
+
+    return {
+      user,
+      get answers() {
+        return answers()
+      },
+      rows,
+      shown,
+      userParts: () => partsOf(user),
+      isActive: () => isActive(user.id),
+      isWorking: () => status() !== "idle"
+    }
+  }
+
+  const projected = createMemo(mapArray(users, projectTurn))
+  const turnByID = createMemo(() => new Map(projected().map((turn) => [turn.user.id, turn])))
+  const rows = createMemo(() => projected().flatMap((turn) => turn.rows()), [], { equals: sameItems })
+  const rowByKey = createMemo(() => new Map(rows().map((row) => [rowKey(row), row])))
+  const keys = createMemo(() => [...rowByKey().keys()], [], { equals: sameItems })
+
+  return { rows, keys, rowByKey, activeMessageID, turn: (userMessageID: string) => turnByID().get(userMessageID) }
+}

@@ -1,0 +1,84 @@
+// The kinds of rows, and how a rebuilt list keeps the records and keys of the one before.
+
+import type { FileDiff } from "#common/session.ts"
+import { type PartGroup, sameGroup } from "../part/group.ts"
+import { sameItems } from "./turns.ts"
+
+interface Fields {
+  TurnGap: object
+  CommentStrip: object
+  /** `anchor`: navigation to the turn ends at this row. */
+  UserMessage: { anchor: boolean }
+  TurnDivider: { label: "compaction" | "interrupted" }
+  AssistantPart: { group: PartGroup; previousAssistantPart: boolean }
+  Thinking: { reasoningHeading: string | undefined }
+  DiffSummary: { diffs: readonly FileDiff[] }
+  Error: { text: string }
+  Retry: object
+}
+
+export type RowKind = keyof Fields
+export type TimelineRow<Kind extends RowKind = RowKind> = {
+  [Each in Kind]: Readonly<{ kind: Each; userMessageID: string } & Fields[Each]>
+}[Kind]
+
+const keyPrefixes: Record<RowKind, string> = {
+  TurnGap: "turn-gap",
+  CommentStrip: "comment-strip",
+  UserMessage: "user-message",
+  TurnDivider: "turn-divider",
+  AssistantPart: "assistant-part",
+  Thinking: "thinking",
+  DiffSummary: "diff-summary",
+  Error: "error",
+  Retry: "retry"
+}
+
+export function rowKey(row: TimelineRow) {
+  const key = `${keyPrefixes[row.kind]}:${row.userMessageID}`
+  if (row.kind === "AssistantPart") return `${key}:${row.group.key}`
+  return row.kind === "TurnDivider" ? `${key}:${row.label}` : key
+}
+
+/** For the rows of one turn. Answers `previous` itself when nothing has changed. */
+export function reuseTimelineRows(previous: readonly TimelineRow[] | undefined, rows: readonly TimelineRow[]) {
+  if (!previous?.length) return rows
+  const known = new Map(previous.map((row) => [rowKey(row), row]))
+  const reused = stabilizeContextKeys(previous, rows).map((row) => {
+    const before = known.get(rowKey(row))
+    return before && sameRow(before, row) ? before : row
+  })
+  return sameItems(previous, reused) ? previous : reused
+}
+
+/** A group is named after its first part. When that changes it keeps its old key, and so its size and open state. */
+function stabilizeContextKeys(previous: readonly TimelineRow[], rows: readonly TimelineRow[]) {
+  const groups = previous.flatMap((row) => contextGroup(row) ?? [])
+  const placeOfPart = new Map(groups.flatMap(({ refs }, place) => refs.map(({ partID }) => [partID, place] as const)))
+  const reserved = new Set(rows.map((row) => contextGroup(row)?.key))
+  const claimed = new Set<string>()
+
+  return rows.map((row) => {
+    const group = contextGroup(row)
+    if (!group || row.kind !== "AssistantPart") return row
+    const key = group.refs
+      .flatMap(({ partID }) => placeOfPart.get(partID) ?? [])
+      .sort((a, b) => a - b)
+      .map((place) => groups[place]!.key)
+      .find((key) => !claimed.has(key) && (key === group.key || !reserved.has(key)))
+    if (key === undefined) return row
+    claimed.add(key)
+    return key === group.key ? row : { ...row, group: { ...group, key } }
+  })
+}
+
+const contextGroup = (row: TimelineRow) =>
+  row.kind === "AssistantPart" && row.group.type === "context" ? row.group : undefined
+
+function sameRow(a: TimelineRow, b: TimelineRow) {
+  if (a.kind === "AssistantPart" && b.kind === "AssistantPart") {
+    return a.previousAssistantPart === b.previousAssistantPart && sameGroup(a.group, b.group)
+  }
+  if (a.kind === "DiffSummary" && b.kind === "DiffSummary") return sameItems(a.diffs, b.diffs)
+  return sameItems(Object.values(a), Object.values(b))
+}

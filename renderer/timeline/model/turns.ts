@@ -1,0 +1,45 @@
+// A turn is a user message with the assistant messages that answer it.
+
+import type { AssistantMessage, Message, UserMessage } from "#common/message.ts"
+
+export interface Turn {
+  readonly user: UserMessage
+  readonly answers: readonly AssistantMessage[]
+}
+
+/** By the user message's id, in order. An answer without its question is left out. */
+export function assembleTurns(messages: readonly Message[]): ReadonlyMap<string, Turn> {
+  const users = new Map<string, UserMessage>()
+  for (const message of messages) if (message.role === "user") users.set(message.id, message)
+
+  const turns = new Map<string, { user: UserMessage; answers: AssistantMessage[] }>()
+  for (const message of messages) {
+    const user = message.role === "user" ? message : users.get(message.parentID)
+    if (!user) continue
+    const turn = turns.get(user.id) ?? { user, answers: [] }
+    if (message.role === "assistant") turn.answers.push(message)
+    turns.set(user.id, turn)
+  }
+  return turns
+}
+
+export function beforeRevert(messages: readonly Message[], revertMessageID: string | undefined) {
+  if (!revertMessageID) return messages
+  const index = messages.findIndex(({ id }) => id === revertMessageID)
+  // A revert point in a page that isn't loaded is known by its id alone.
+  return index >= 0 ? messages.slice(0, index) : messages.filter(({ id }) => id < revertMessageID)
+}
+
+export function turnDurationMs({ user, answers }: Turn) {
+  const end = Math.max(...answers.map(({ time }) => time.completed ?? -Infinity))
+  return end >= user.time.created ? end - user.time.created : undefined
+}
+
+/** What ended the turn. Being stopped by the user is no failure. */
+export function turnError({ answers }: Turn) {
+  const error = answers.at(-1)?.error
+  return error?.name === "MessageAbortedError" ? undefined : error
+}
+
+export const sameItems = <Item>(a: readonly Item[], b: readonly Item[]) =>
+  a.length === b.length && a.every((item, index) => item === b[index])

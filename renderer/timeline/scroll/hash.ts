@@ -1,0 +1,102 @@
+// Goes to the message that the address names or that another view has handed over, and keeps the hash in step.
+
+import { useLocation, useNavigate } from "@solidjs/router"
+import { type Accessor, createEffect, createMemo, createSignal, on } from "solid-js"
+import type { AutoScroll } from "#renderer/kit/scroll/auto-scroll.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { useSessionKey } from "#renderer/state/route/session.ts"
+import type { TimelineModel } from "../model/model.ts"
+import type { ScrolledList } from "./controller.ts"
+import { createFrameTask } from "./frame.ts"
+import type { HistoryPaging } from "./history.ts"
+import { offsetOf } from "./position.ts"
+
+const anchorPrefix = "message-"
+/** The rows around the target are measured meanwhile, which can move it. */
+const seekFrames = 5
+
+export const messageAnchor = (userMessageID: string) => anchorPrefix + userMessageID
+
+export function useSessionHashScroll(input: {
+  model: TimelineModel
+  list: Accessor<ScrolledList | undefined>
+  auto: AutoScroll
+  history: HistoryPaging
+  current: () => string | undefined
+  setActiveMessage: (message: { id: string }) => void
+}) {
+  const { model, list, auto, history } = input
+  const [location, navigate, layout, { sessionKey }] = [useLocation(), useNavigate(), useLayout(), useSessionKey()]
+  const hash = createMemo(() => location.hash.slice(1))
+  /** The message to go to. It may lie in a page that is not loaded yet. */
+  const [wanted, setWanted] = createSignal<string>()
+  let seeking: { elementID: string; behavior: ScrollBehavior; framesLeft: number } | undefined
+
+  const seek = createFrameTask(() => {
+    const root = list()?.root
+    if (!seeking || !root) return
+    const element = document.getElementById(seeking.elementID)
+    if (element && root.contains(element)) auto.navigate(() => offsetOf(root, element), seeking.behavior)
+    if (--seeking.framesLeft > 0) seek.schedule()
+  })
+
+  function scrollToElement(elementID: string, behavior: ScrollBehavior) {
+    seeking = { elementID, behavior, framesLeft: seekFrames }
+    seek.schedule()
+  }
+
+  function scrollToMessage(message: { id: string }, behavior: ScrollBehavior = "smooth") {
+    const anchor = messageAnchor(message.id)
+    setWanted(undefined)
+    input.setActiveMessage(message)
+    auto.pause()
+    list()?.reveal(message.id)
+    scrollToElement(anchor, behavior)
+    replaceHash(anchor)
+  }
+
+  function replaceHash(next: string) {
+    if (hash() === next) return
+    navigate(location.pathname + location.search + (next && `#${next}`), { replace: true, scroll: false })
+  }
+
+  function cancel() {
+    seek.cancel()
+    setWanted(undefined)
+  }
+
+  function clearMessageHash() {
+    cancel()
+    layout.pendingMessage.consume(sessionKey())
+    replaceHash("")
+  }
+
+  createEffect(
+    on([list, hash], ([mounted, hash], previous) => {
+      const isOpening = mounted !== previous?.[0]
+      const named = hash.startsWith(anchorPrefix) ? hash.slice(anchorPrefix.length) : undefined
+      // Our own navigation has written it.
+      if (!isOpening && named && named === input.current()) return
+      cancel()
+      if (!mounted) return
+      const target = (isOpening && layout.pendingMessage.consume(sessionKey())) || named
+      history.forgetFailure()
+      if (target) setWanted(target)
+      else if (hash && document.getElementById(hash)) scrollToElement(hash, "auto")
+      else auto.resume()
+    })
+  )
+
+  const isLoaded = createMemo(() => wanted() !== undefined && model.userMessages().some(({ id }) => id === wanted()))
+  createEffect(
+    on([wanted, isLoaded, history.canLoad], ([id, loaded, canLoad]) => {
+      if (!id) return
+      const message = model.visibleUserMessages().find((message) => message.id === id)
+      if (message) scrollToMessage(message, "auto")
+      else if (!loaded && canLoad) void history.loadOlder()
+    })
+  )
+
+  window.history.scrollRestoration = "manual"
+  return { scrollToMessage, clearMessageHash, cancel }
+}

@@ -1,0 +1,52 @@
+// When older messages are loaded: near the top, while they don't fill the view, and on the way to a message.
+
+import { type Accessor, createComputed, createEffect, createSignal, on } from "solid-js"
+import { useServerSDK } from "#renderer/sync/server/context.ts"
+import type { TimelineModel } from "../model/model.ts"
+import { createFrameTask } from "./frame.ts"
+import { scrollStateOf } from "./position.ts"
+
+export type HistoryPaging = ReturnType<typeof createHistoryPaging>
+
+const nearTop = 200
+
+export function createHistoryPaging(input: {
+  model: TimelineModel
+  scroller: Accessor<HTMLElement | undefined>
+  userScrolled: Accessor<boolean>
+}) {
+  const { history, sessionID } = input.model
+  const server = useServerSDK()
+  /** Holds back further requests, which would follow each other without end. */
+  const [failed, setFailed] = createSignal(false)
+  const [asked, setAsked] = createSignal(false)
+  const forgetFailure = () => void setFailed(false)
+  const canLoad = () => history.more() && !history.loading() && !asked() && !failed()
+
+  async function loadOlder() {
+    if (!canLoad()) return
+    const id = sessionID()
+    setAsked(true)
+    try {
+      await history.loadOlder()
+    } catch (error) {
+      console.warn(`Could not load older messages of ${id}`, error)
+      if (sessionID() === id) setFailed(true)
+    } finally {
+      if (sessionID() === id) setAsked(false)
+    }
+  }
+
+  function loadIfDue() {
+    const root = input.scroller()
+    if (!root || !canLoad()) return
+    if (input.userScrolled() ? root.scrollTop < nearTop : !scrollStateOf(root).overflow) void loadOlder()
+  }
+
+  createComputed(on(sessionID, () => [setFailed(false), setAsked(false)]))
+  createEffect(() => server().event.listen(({ details }) => details.type === "server.connected" && forgetFailure()))
+  const next = createFrameTask(loadIfDue)
+  createEffect(() => canLoad() && next.schedule())
+
+  return { canLoad, loadOlder, loadIfDue, loading: asked, failed, forgetFailure }
+}

@@ -1,0 +1,42 @@
+// What the boxes of the list say about the reader's position.
+
+const readingLine = 100
+const leastJumpDistance = 40
+
+export function scrollStateOf(root: Pick<Element, "scrollTop" | "scrollHeight" | "clientHeight">) {
+  const range = root.scrollHeight - root.clientHeight
+  const [overflow, distance] = [range > 1, range - root.scrollTop]
+  return { overflow, bottom: !overflow || distance <= 2, jump: overflow && distance > leastJumpDistance }
+}
+
+/** The user message of the turn that is being read. */
+export function messageAtReadingLine(root: Element) {
+  const view = root.getBoundingClientRect()
+  const line = view.top + readingLine
+  const rows = [...root.querySelectorAll<HTMLElement>("[data-message-id]")].map((element) => {
+    const { top, bottom } = element.getBoundingClientRect()
+    return { id: element.dataset["messageId"], top, bottom }
+  })
+  const shown = rows.filter(({ top, bottom }) => bottom > view.top && top < view.bottom)
+  const row =
+    shown.find(({ top, bottom }) => top <= line && bottom >= line) ??
+    shown.sort((a, b) => Math.abs(a.top - line) - Math.abs(b.top - line) || a.top - b.top)[0] ??
+    rows.findLast(({ top }) => top <= line) ??
+    rows[0]
+  return row?.id
+}
+
+/** The scroll offset at which an element stands right below the sticky title. */
+export function offsetOf(root: Element, element: Element) {
+  const title = root.querySelector("[data-session-title]")?.getBoundingClientRect().height ?? 0
+  return Math.max(0, element.getBoundingClientRect().top - root.getBoundingClientRect().top + root.scrollTop - title)
+}
+
+/** Whether a wheel or touch movement moves the list, and not a scroll area inside it. Positive is downwards. */
+export function reachesList(root: Element, target: EventTarget | null, delta: number) {
+  if (delta === 0) return false
+  const nested = target instanceof Element ? target.closest("[data-scrollable]") : null
+  if (!nested || nested === root) return true
+  const room = delta < 0 ? nested.scrollTop : nested.scrollHeight - nested.clientHeight - nested.scrollTop
+  return room < 1
+}

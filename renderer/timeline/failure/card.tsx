@@ -1,0 +1,137 @@
+// A turn that has failed or waits to try again: what is wrong, the provider's own words, and a way on.
+
+import { createEffect, createSignal, Match, onCleanup, Show, Switch } from "solid-js"
+import type { SessionStatus } from "#common/session.ts"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Card, CardDescription, CardTitle } from "#renderer/kit/display/card.tsx"
+import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useModelDialogs } from "#renderer/prompt/model/dialogs.tsx"
+import { useLocal } from "#renderer/state/model/local.ts"
+import { createRevert, type MessageActions } from "../message/user.tsx"
+import type { ProjectedTurn } from "../model/projection.ts"
+import { turnError } from "../model/turns.ts"
+import { causeOfWords, type FailureCause, failureCause, remedies } from "./cause.ts"
+import "./card.css"
+
+const longestRetryMessage = 80
+
+export function TurnFailure(props: { turn: ProjectedTurn; text: string; revert: MessageActions["revert"] }) {
+  const { t } = useLanguage()
+  const revert = createRevert(props, () => props.turn.user)
+  const cause = () => {
+    const error = turnError(props.turn)
+    return error ? failureCause(error) : "unknown"
+  }
+  // Taking the turn back would also undo what it has done.
+  const isUntouched = () => props.turn.shown().every(({ type }) => type === "reasoning")
+  return (
+    <Card variant="error" data-failure={cause()} role={props.turn.isActive() ? "alert" : undefined}>
+      <CardTitle>
+        <Icon name="circle-alert" />
+        {t(`ui.failure.${cause()}`)}
+      </CardTitle>
+      <Show when={props.text}>
+        <CardDescription data-scrollable>{props.text}</CardDescription>
+      </Show>
+      <Show when={props.turn.isActive()}>
+        <div data-slot="failure-actions">
+          <Remedy cause={cause()} />
+          <Show when={props.revert && isUntouched()} fallback={<span>{t("ui.failure.continue")}</span>}>
+            <Button size="compact" disabled={revert.isBusy()} onClick={() => void revert.run()}>
+              {t("ui.failure.action.resend")}
+            </Button>
+          </Show>
+        </div>
+      </Show>
+    </Card>
+  )
+}
+
+export function SessionRetry(props: { status: SessionStatus | undefined }) {
+  const { t } = useLanguage()
+  const retry = () => (props.status?.type === "retry" ? props.status : undefined)
+  const message = () => retry()?.message ?? ""
+  const letters = () => [...message()]
+  const isLong = () => letters().length > longestRetryMessage
+  const cause = () => causeOfWords(message())
+  const [seconds, setSeconds] = createSignal(0)
+
+  createEffect(() => {
+    const next = retry()?.next
+    if (!next) return
+    const count = () => setSeconds(Math.round((next - Date.now()) / 1000))
+    const timer = setInterval(count, 1000)
+    onCleanup(() => clearInterval(timer))
+    count()
+  })
+
+  function words() {
+    if (message().includes("exceeded your current quota") && message().includes("gemini")) {
+      return t("ui.sessionTurn.retry.geminiHot")
+    }
+    return isLong() ? `${letters().slice(0, longestRetryMessage).join("")}...` : message()
+  }
+
+  const line = () =>
+    seconds() > 0 ? t("ui.sessionTurn.retry.inSeconds", { seconds: seconds() }) : t("ui.sessionTurn.retry.retrying")
+
+  return (
+    <Show when={retry()}>
+      {(retry) => (
+        <Card variant="error" data-failure={cause()}>
+          <CardTitle role="status">
+            <LoaderV2 />
+            {t(`ui.failure.${cause() === "unknown" ? "down" : cause()}`)}
+          </CardTitle>
+          <Tooltip value={message()} placement="top" inactive={!isLong()}>
+            <CardDescription>{words()}</CardDescription>
+          </Tooltip>
+          <div data-slot="failure-actions">
+            <Remedy cause={cause()} />
+            <span>{t("ui.sessionTurn.retry.attemptLine", { line: line(), attempt: retry().attempt })}</span>
+          </div>
+        </Card>
+      )}
+    </Show>
+  )
+}
+
+/** In place of a row that could not be drawn, so that the rest of the conversation stays. */
+export function RowFailure(props: { error: unknown; onRetry: () => void }) {
+  const { t } = useLanguage()
+  createEffect(() => console.error("Could not draw a row of the timeline", props.error))
+  return (
+    <Card variant="error" data-failure="row">
+      <CardTitle>
+        <Icon name="circle-alert" />
+        {t("ui.failure.row")}
+      </CardTitle>
+      <div data-slot="failure-actions">
+        <Button size="compact" onClick={() => props.onRetry()}>
+          {t("common.retry")}
+        </Button>
+      </div>
+    </Card>
+  )
+}
+
+function Remedy(props: { cause: FailureCause }) {
+  const [dialogs, local, { t }] = [useModelDialogs(), useLocal(), useLanguage()]
+  return (
+    <Switch>
+      <Match when={remedies[props.cause] === "provider"}>
+        <Button size="compact" onClick={() => void dialogs.connect()}>
+          {t("ui.failure.action.provider")}
+        </Button>
+      </Match>
+      <Match when={remedies[props.cause] === "model"}>
+        <Button size="compact" onClick={() => void dialogs.select(local.model)}>
+          {t("ui.failure.action.model")}
+        </Button>
+      </Match>
+    </Switch>
+  )
+}

@@ -1,0 +1,41 @@
+import { onCleanup } from "solid-js"
+import { ownScrollKey } from "#renderer/kit/scroll/keys.ts"
+import type { TimelineScroll } from "../scroll/controller.ts"
+import { reachesList } from "../scroll/position.ts"
+
+/** Tells the scroll controller what the user does in the list. */
+export function listenToGestures(root: HTMLElement, rows: HTMLElement, scroll: TimelineScroll) {
+  const listeners = new AbortController()
+  onCleanup(() => listeners.abort())
+  const passive = { passive: true, signal: listeners.signal }
+  const capturing = { capture: true, signal: listeners.signal }
+  const moved = (event: Event, delta: number) => reachesList(root, event.target, delta) && scroll.markScrollGesture()
+  let touchY: number | undefined
+
+  function handleTouchMove(event: TouchEvent) {
+    const before = touchY
+    touchY = event.touches[0]?.clientY
+    if (before !== undefined && touchY !== undefined) moved(event, before - touchY)
+  }
+
+  function handleKey(event: KeyboardEvent) {
+    const key = ownScrollKey(root, event)
+    if (key) scroll.markScrollGesture()
+    if (key !== "end" || event.defaultPrevented) return
+    // A smooth scroll would aim at an end that is still estimated.
+    event.preventDefault()
+    scroll.resumeScroll()
+  }
+
+  /** Following would push what she unfolds up and away from her pointer. */
+  function pauseForUnfolding({ target }: Event) {
+    if (target instanceof Element && target.closest('[aria-expanded="false"]:not([aria-haspopup])')) scroll.auto.pause()
+  }
+
+  root.addEventListener("wheel", (event) => moved(event, event.deltaY), passive)
+  root.addEventListener("touchstart", () => (touchY = undefined), passive)
+  root.addEventListener("touchmove", handleTouchMove, passive)
+  root.addEventListener("keydown", handleKey, listeners)
+  rows.addEventListener("click", pauseForUnfolding, capturing)
+  rows.addEventListener("click", scroll.auto.handleInteraction, passive)
+}

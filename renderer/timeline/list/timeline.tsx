@@ -1,0 +1,135 @@
+// One session's conversation, as a list of which only the rows near the view are in the page.
+
+import { createMemo, For, type JSX, onCleanup, onMount, Show, splitProps } from "solid-js"
+import { Button, IconButton } from "#renderer/kit/control/button.tsx"
+import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
+import { ScrollView } from "#renderer/kit/scroll/view.tsx"
+import { createState } from "#renderer/kit/state.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import { ArtifactStage } from "../artifact/stage.tsx"
+import { TimelineHeader } from "../header/header.tsx"
+import type { MessageActions } from "../message/user.tsx"
+import type { TimelineModel } from "../model/model.ts"
+import { createTimelineProjection } from "../model/projection.ts"
+import type { FileAccess } from "../part/props.ts"
+import type { RowScope } from "../row/row.tsx"
+import type { TimelineScroll } from "../scroll/controller.ts"
+import { listenToGestures } from "./gestures.ts"
+import { estimatedSizes, VirtualTimelineRow } from "./item.tsx"
+import { createVirtualRows } from "./virtual.ts"
+import "./timeline.css"
+
+export interface MessageTimelineProps extends FileAccess {
+  /** A timeline stays with its session: key it on this. */
+  sessionID: string
+  model: TimelineModel
+  scroll: TimelineScroll
+  actions?: MessageActions | undefined
+  /** The rows stand in a column of reading width. */
+  centered?: boolean | undefined
+  /** At the far end of the header. */
+  tools?: JSX.Element
+}
+
+export function MessageTimeline(props: MessageTimelineProps) {
+  const [, files] = splitProps(props, ["sessionID", "model", "scroll", "actions", "centered", "tools"])
+  const [sync, { general }, { t }] = [useSync(), useSettings(), useLanguage()]
+  // oxlint-disable-next-line solid/reactivity -- both live as long as the page
+  const { model, scroll } = { model: props.model, scroll: props.scroll }
+  const status = () => sync().data.session_status[props.sessionID]
+  const statusType = createMemo(() => status()?.type ?? "idle")
+  const data = createMemo(() => {
+    const { part, part_text_accum_delta } = sync().data
+    return { part, part_text_accum_delta }
+  })
+  const projection = createTimelineProjection({
+    messages: model.visibleMessages,
+    data,
+    status: statusType,
+    showReasoningSummaries: general.showReasoningSummaries,
+    inlineComments: general.newLayoutDesigns
+  })
+  const rows = createVirtualRows({
+    keys: projection.keys,
+    estimateSize: (key) => estimatedSizes[projection.rowByKey().get(key)?.kind ?? "AssistantPart"],
+    auto: scroll.auto,
+    onResize: scroll.scheduleScrollState
+  })
+  const [toolOpen, updateToolOpen] = createState<Record<string, boolean>>({})
+  const scope: RowScope = {
+    files,
+    status,
+    actions: () => props.actions,
+    isOpen: (key) => toolOpen[key],
+    setOpen: (key, open) => updateToolOpen((draft) => (draft[key] = open))
+  }
+
+  let root!: HTMLElement
+  let container!: HTMLDivElement
+  onMount(() => {
+    const reveal = (userMessageID: string) => rows.reveal(`user-message:${userMessageID}`)
+    onCleanup(scroll.attach({ root, content: container, reveal }))
+    listenToGestures(root, container, scroll)
+    rows.mount(root, container)
+  })
+
+  function handleScroll() {
+    scroll.auto.handleScroll()
+    scroll.scheduleScrollState()
+  }
+
+  return (
+    <div data-component="message-timeline" data-centered={flag(props.centered)}>
+      <ArtifactStage>
+        <ScrollView viewportRef={(viewport) => (root = viewport)} onScroll={handleScroll}>
+          <div>
+            <TimelineHeader sessionID={props.sessionID} tools={props.tools} />
+            <div ref={container} data-slot="timeline-rows">
+              <For each={[...rows.placed().keys()]}>
+                {(key) => <VirtualTimelineRow key={key} rows={rows} projection={projection} scope={scope} />}
+              </For>
+            </div>
+          </div>
+        </ScrollView>
+      </ArtifactStage>
+      <HistoryNotice history={scroll.history} />
+      <Show when={scroll.scroll.jump}>
+        <div data-slot="timeline-jump">
+          <Tooltip value={t("session.messages.jumpToLatest")} placement="top">
+            <IconButton
+              icon="arrow-down-to-line"
+              size="large"
+              aria-label={t("session.messages.jumpToLatest")}
+              onClick={scroll.resumeScroll}
+            />
+          </Tooltip>
+        </div>
+      </Show>
+    </div>
+  )
+}
+
+/** Floats over the rows: a row of its own would move them as it comes and goes. */
+function HistoryNotice(props: Pick<TimelineScroll, "history">) {
+  const { t } = useLanguage()
+  const isSlow = createDelayedPending(() => props.history.loading())
+  return (
+    <Show when={isSlow() || props.history.failed()}>
+      <div data-slot="timeline-history">
+        <Show
+          when={props.history.failed()}
+          fallback={<LoadingStatusV2>{t("session.messages.loadingEarlier")}</LoadingStatusV2>}
+        >
+          <span role="alert">{t("session.messages.loadEarlierFailed")}</span>
+          <Button size="compact" variant="ghost-accent" onClick={() => props.history.forgetFailure()}>
+            {t("common.retry")}
+          </Button>
+        </Show>
+      </div>
+    </Show>
+  )
+}

@@ -1,0 +1,8 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "session.messages.jumpToLatest": "回到最新訊息",
+  "session.messages.loadingEarlier": "正在載入更早的訊息…",
+  "session.messages.loadEarlierFailed": "無法載入更早的訊息。"
+} satisfies Translation<typeof en>

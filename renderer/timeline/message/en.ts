@@ -1,0 +1,11 @@
+const texts = {
+  "ui.message.revertMessage": "Undo from this message on",
+  "ui.message.copyMessage": "Copy message",
+  "ui.message.attachment.alt": "Attachment",
+  "ui.common.showMore": "Show more"
+} as const
+export default texts
+
+declare module "#renderer/kit/language/texts.ts" {
+  interface Texts extends Readonly<typeof texts> {}
+}

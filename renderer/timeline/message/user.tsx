@@ -1,0 +1,156 @@
+// What the user has sent: her text, her comments on files, and what she has attached.
+
+import { createMemo, createSignal, For, Index, Show } from "solid-js"
+import type { FilePart, Part, UserMessage } from "#common/message.ts"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { getFilename } from "#renderer/kit/path.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { AttachmentCardV2, CommentCardV2 } from "#renderer/prompt/attachment/card.tsx"
+import { ImagePreview } from "#renderer/prompt/attachment/preview.tsx"
+import { typeLabel } from "#renderer/prompt/attachment/type-label.ts"
+import type { SentComment } from "#renderer/prompt/send/comment-note.ts"
+import { useData } from "#renderer/state/directory/data.ts"
+import { CopyButton, MessageActionButton } from "../part/action.tsx"
+import { capitalize } from "../tool/call.ts"
+import { highlightMentions, isPicture, messageAttachments, messageText } from "./content.ts"
+import "./user.css"
+
+export interface MessageActions {
+  /** Reports its own failure. */
+  revert?: ((input: { sessionID: string; messageID: string }) => unknown) | undefined
+  openAttachment?: ((file: FilePart) => unknown) | undefined
+}
+
+const commentsInBubble = 5
+
+export function UserMessageDisplay(props: {
+  message: UserMessage
+  parts: readonly Part[]
+  comments: readonly SentComment[]
+  actions?: MessageActions | undefined
+}) {
+  const textPart = createMemo(() => messageText(props.parts))
+  const text = () => textPart()?.text ?? ""
+  const attachments = createMemo(() => messageAttachments(props.parts))
+  const comments = createMemo(() => props.comments)
+  return (
+    <div data-component="user-message" data-timeline-part-id={textPart()?.id}>
+      <Show when={text()} fallback={<UserMessageComments comments={comments()} />}>
+        <div data-slot="user-message-bubble" data-comments={flag(comments().length)}>
+          <Index each={highlightMentions(text(), props.parts)}>
+            {(segment) => <span data-highlight={segment().highlight}>{segment().text}</span>}
+          </Index>
+          <UserMessageComments comments={comments()} bounded />
+        </div>
+      </Show>
+      <Show when={attachments().length > 0}>
+        <div data-slot="user-message-attachments">
+          <For each={attachments()}>{(file) => <Attachment file={file} onOpen={props.actions?.openAttachment} />}</For>
+        </div>
+      </Show>
+      <Show when={text() || comments().length > 0 || attachments().length > 0}>
+        <ActionRow message={props.message} text={text()} revert={props.actions?.revert} />
+      </Show>
+    </div>
+  )
+}
+
+/** One revert at a time for a button. */
+export function createRevert(actions: Pick<MessageActions, "revert">, message: () => UserMessage) {
+  const [isBusy, setBusy] = createSignal(false)
+  async function run() {
+    if (isBusy()) return
+    const { sessionID, id: messageID } = message()
+    setBusy(true)
+    try {
+      await actions.revert?.({ sessionID, messageID })
+    } catch (error) {
+      console.warn("Could not revert to a message", error)
+    } finally {
+      setBusy(false)
+    }
+  }
+  return { isBusy, run }
+}
+
+function ActionRow(props: { message: UserMessage; text: string; revert: MessageActions["revert"] }) {
+  const [data, { t, intl }] = [useData(), useLanguage()]
+  const revert = createRevert(props, () => props.message)
+
+  function meta() {
+    const { agent, model, time } = props.message
+    const name = data.store.provider.all.get(model.providerID)?.models[model.modelID]?.name ?? model.modelID
+    const sent = new Date(time.created).toLocaleTimeString(intl(), { timeStyle: "short" })
+    return [capitalize(agent), name, sent].filter(Boolean).join("\u00a0·\u00a0")
+  }
+
+  return (
+    <div data-slot="user-message-actions">
+      <span data-slot="user-message-meta">{meta()}</span>
+      <Show when={props.revert}>
+        <MessageActionButton
+          icon="reset"
+          label={t("ui.message.revertMessage")}
+          disabled={revert.isBusy()}
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={() => void revert.run()}
+        />
+      </Show>
+      <Show when={props.text}>
+        <CopyButton text={props.text} label={t("ui.message.copyMessage")} />
+      </Show>
+    </div>
+  )
+}
+
+function UserMessageComments(props: { comments: readonly SentComment[]; bounded?: boolean }) {
+  const { t } = useLanguage()
+  const [expanded, setExpanded] = createSignal(false)
+  const isCut = () => props.bounded && !expanded() && props.comments.length > commentsInBubble
+  return (
+    <Show when={props.comments.length > 0}>
+      <div data-slot="user-message-comments" data-bounded={flag(props.bounded)}>
+        <Index each={isCut() ? props.comments.slice(0, commentsInBubble) : props.comments}>
+          {(sent) => <CommentCardV2 comment={sent().comment} path={sent().path} selection={sent().selection} tooltip wide />}
+        </Index>
+        <Show when={isCut()}>
+          <Button size="compact" variant="ghost-muted" aria-expanded={false} onClick={() => setExpanded(true)}>
+            {t("ui.common.showMore")}
+          </Button>
+        </Show>
+      </div>
+    </Show>
+  )
+}
+
+function Attachment(props: { file: FilePart; onOpen: MessageActions["openAttachment"] }) {
+  const [dialog, { t }] = [useDialog(), useLanguage()]
+  const name = () => props.file.filename || t("ui.message.attachment.alt")
+
+  function preview() {
+    const [src, alt] = [props.file.url, name()]
+    void dialog.show(() => <ImagePreview src={src} alt={alt} />)
+  }
+
+  return (
+    <Show
+      when={isPicture(props.file)}
+      fallback={
+        <AttachmentCardV2
+          title={getFilename(name())}
+          hover={name()}
+          clickable={Boolean(props.onOpen)}
+          onClick={() => props.onOpen?.(props.file)}
+        >
+          {typeLabel(name(), props.file.mime, t("ui.common.file"))}
+        </AttachmentCardV2>
+      }
+    >
+      <button type="button" data-slot="user-message-picture" data-type="image" onClick={preview}>
+        <img src={props.file.url} alt={name()} decoding="async" />
+      </button>
+    </Show>
+  )
+}

@@ -1,0 +1,9 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "ui.message.revertMessage": "撤回到这条消息之前",
+  "ui.message.copyMessage": "复制消息",
+  "ui.message.attachment.alt": "附件",
+  "ui.common.showMore": "显示更多"
+} satisfies Translation<typeof en>

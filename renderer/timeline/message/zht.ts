@@ -1,0 +1,9 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "ui.message.revertMessage": "復原到這則訊息之前",
+  "ui.message.copyMessage": "複製訊息",
+  "ui.message.attachment.alt": "附件",
+  "ui.common.showMore": "顯示更多"
+} satisfies Translation<typeof en>

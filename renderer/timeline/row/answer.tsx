@@ -1,0 +1,97 @@
+// One part of an answer, or one run of tool calls.
+
+import { createMemo, Match, Show, Switch } from "solid-js"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import type { ProjectedTurn } from "../model/projection.ts"
+import type { TimelineRow } from "../model/row.ts"
+import { sameItems, turnDurationMs } from "../model/turns.ts"
+import { PartDisplay } from "../part/display.tsx"
+import type { PartRef } from "../part/group.ts"
+import { RegisteredToolGroup } from "../part/tool-group.tsx"
+import { canonicalTool } from "../tool/call.ts"
+import { partDefaultOpen } from "../tool/default-open.ts"
+import type { RowProps } from "./row.tsx"
+
+type Props = RowProps<"AssistantPart">
+
+// A screen reader would start anew with every word that streams in.
+export const AssistantPartRow = (props: Props) => (
+  <div aria-hidden={props.turn.isWorking()}>
+    <Switch>
+      <Match when={props.row.group.type === "part" && props.row.group.ref}>
+        {(ref) => <SinglePart {...props} partRef={ref()} />}
+      </Match>
+      <Match when={props.row.group.type === "context" && props.row.group.refs}>
+        {(refs) => <ToolRun {...props} refs={refs()} />}
+      </Match>
+    </Switch>
+  </div>
+)
+
+export function holdsFileEdit(row: TimelineRow, turn: ProjectedTurn) {
+  const part = row.kind === "AssistantPart" && row.group.type === "part" ? partOf(turn, row.group.ref) : undefined
+  return part?.type === "tool" && ["edit", "write", "patch"].includes(canonicalTool(part.tool))
+}
+
+function SinglePart(props: Props & { partRef: PartRef }) {
+  const { general } = useSettings()
+  const part = createMemo(() => partOf(props.turn, props.partRef))
+  const message = createMemo(() => props.turn.answers.find(({ id }) => id === props.partRef.messageID))
+  const defaultOpen = createMemo(() => {
+    const shown = part()
+    return shown && partDefaultOpen(shown, general.shellToolPartsExpanded(), general.editToolPartsExpanded())
+  })
+  const copyPartID = createMemo(() =>
+    props.turn.isWorking() ? null : props.turn.shown().findLast(({ type }) => type === "text")?.id
+  )
+
+  function setOpen(open: boolean) {
+    props.scope.setOpen(props.partRef.partID, open)
+    props.onSizeChange()
+  }
+
+  return (
+    <Show when={message()}>
+      {(message) => (
+        <Show when={part()}>
+          {(part) => (
+            <PartDisplay
+              {...props.scope.files}
+              part={part()}
+              message={message()}
+              showAssistantCopyPartID={copyPartID()}
+              turnDurationMs={turnDurationMs(props.turn)}
+              defaultOpen={defaultOpen()}
+              toolOpen={props.scope.isOpen(part().id) ?? defaultOpen()}
+              onToolOpenChange={setOpen}
+              deferToolContent
+              virtualizeDiff={false}
+              onContentRendered={props.onSizeChange}
+            />
+          )}
+        </Show>
+      )}
+    </Show>
+  )
+}
+
+function ToolRun(props: Props & { refs: readonly PartRef[] }) {
+  const openKey = () => `context:${props.row.group.key}`
+  const parts = createMemo(
+    () => props.refs.map((ref) => partOf(props.turn, ref)).filter((part) => part?.type === "tool"),
+    [],
+    { equals: sameItems }
+  )
+  const isLast = () => props.turn.rows().findLast(({ kind }) => kind === "AssistantPart") === props.row
+  return (
+    <RegisteredToolGroup
+      parts={parts()}
+      open={props.scope.isOpen(openKey()) === true}
+      onOpenChange={(open) => props.scope.setOpen(openKey(), open)}
+      onSizeChange={props.onSizeChange}
+      busy={props.turn.isWorking() && isLast()}
+    />
+  )
+}
+
+const partOf = (turn: ProjectedTurn, { partID }: PartRef) => turn.shown().find(({ id }) => id === partID)

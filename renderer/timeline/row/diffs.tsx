@@ -1,0 +1,60 @@
+// The files that a turn has changed.
+
+import { For, Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Accordion } from "#renderer/kit/panel/accordion.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { DiffChanges } from "#renderer/review/diff/changes.tsx"
+import { ChangeView, ToolFileItem } from "../tool/card/edit/section.tsx"
+import type { RowProps } from "./row.tsx"
+
+const maxFiles = 10
+
+export function TimelineDiffSummaryRow(props: RowProps<"DiffSummary">) {
+  const { t, plural } = useLanguage()
+  const allKey = () => `diffs:${props.row.userMessageID}`
+  const fileKey = (file: string) => `${allKey()}:${file}`
+  const showAll = () => props.scope.isOpen(allKey()) === true
+  const files = () => props.row.diffs.map(({ file }) => file)
+  const hidden = () => props.row.diffs.length - maxFiles
+  const toggleAll = () => props.scope.setOpen(allKey(), !showAll())
+
+  function setExpanded(expanded: string[]) {
+    for (const file of files()) props.scope.setOpen(fileKey(file), expanded.includes(file))
+  }
+
+  return (
+    <>
+      <div data-slot="diff-summary-head">
+        <span>{plural("ui.sessionTurn.diffs.changed", props.row.diffs.length)}</span>
+        <DiffChanges changes={props.row.diffs} />
+        <Show when={hidden() > 0}>
+          <Button size="compact" variant="ghost-muted" aria-expanded={showAll()} onClick={toggleAll}>
+            {t(showAll() ? "ui.sessionTurn.diffs.showLess" : "ui.sessionTurn.diffs.showAll")}
+          </Button>
+        </Show>
+      </div>
+      <Accordion
+        multiple
+        data-scope="tool-files"
+        value={files().filter((file) => props.scope.isOpen(fileKey(file)))}
+        onChange={setExpanded}
+      >
+        <For each={showAll() ? props.row.diffs : props.row.diffs.slice(0, maxFiles)}>
+          {(diff) => (
+            <ToolFileItem value={diff.file} path={diff.file} actions={<DiffChanges changes={diff} />}>
+              <Show when={diff.patch} fallback={<p data-slot="diff-summary-none">{t("ui.sessionTurn.diffs.noText")}</p>}>
+                <ChangeView change={diff} virtualizeDiff={false} />
+              </Show>
+            </ToolFileItem>
+          )}
+        </For>
+      </Accordion>
+      <Show when={!showAll() && hidden() > 0}>
+        <Button data-slot="diff-summary-more" size="compact" variant="ghost-muted" aria-expanded={false} onClick={toggleAll}>
+          {t("ui.sessionTurn.diffs.more", { count: hidden() })}
+        </Button>
+      </Show>
+    </>
+  )
+}

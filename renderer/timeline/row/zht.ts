@@ -1,0 +1,13 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "ui.sessionTurn.status.thinking": "正在思考",
+  "ui.sessionTurn.status.thinkingWithTopic": "正在思考：{{topic}}",
+  "ui.sessionTurn.compacted": "先前的對話已壓縮",
+  "ui.sessionTurn.diffs.changed.other": "變更了 {{count}} 個檔案",
+  "ui.sessionTurn.diffs.showAll": "顯示全部",
+  "ui.sessionTurn.diffs.showLess": "收合",
+  "ui.sessionTurn.diffs.more": "顯示其餘 {{count}} 個檔案",
+  "ui.sessionTurn.diffs.noText": "這項變更無法以文字顯示。"
+} satisfies Translation<typeof en>

@@ -40,6 +40,8 @@ const texts = {
   "common.saving": "Saving…",
   "common.delete": "Delete",
   "common.rename": "Rename",
+  "common.export": "Export",
+  "common.archive": "Archive",
   "common.retry": "Try again",
   "common.loading": "Loading…",
   "common.open": "Open",

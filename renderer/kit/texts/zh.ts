@@ -43,6 +43,8 @@ export default {
   "common.saving": "正在保存…",
   "common.delete": "删除",
   "common.rename": "重命名",
+  "common.export": "导出",
+  "common.archive": "归档",
   "common.retry": "重试",
   "common.loading": "正在加载…",
   "common.open": "打开",

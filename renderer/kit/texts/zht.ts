@@ -43,6 +43,8 @@ export default {
   "common.saving": "正在儲存…",
   "common.delete": "刪除",
   "common.rename": "重新命名",
+  "common.export": "匯出",
+  "common.archive": "封存",
   "common.retry": "重試",
   "common.loading": "正在載入…",
   "common.open": "開啟",

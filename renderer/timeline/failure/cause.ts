@@ -32,15 +32,23 @@ const signs: readonly { cause: FailureCause; statuses?: readonly number[]; words
   {
     cause: "balance",
     statuses: [402],
-    words: /insufficient.?(quota|balance|credits)|current.quota|quota exceeded|(credit|account) balance|arrearage|余额不足|欠费/i
+    words:
+      /insufficient.?(quota|balance|credits)|current.quota|quota exceeded|(credit|account) balance|arrearage|余额不足|欠费/i
   },
-  { cause: "key", statuses: [401], words: /(invalid|incorrect|missing).{0,12}api.?key|api.?key.{0,24}(invalid|not valid|missing)/i },
+  {
+    cause: "key",
+    statuses: [401],
+    words: /(invalid|incorrect|missing).{0,12}api.?key|api.?key.{0,24}(invalid|not valid|missing)/i
+  },
   { cause: "model", words: /model.{0,60}(not.?found|not.exist)|(unknown|invalid|no such) model|模型不存在/i },
   { cause: "filter", words: /content.?(filter|policy|exists risk)|data.?inspection|敏感内容/i },
   { cause: "refused", statuses: [403] },
   { cause: "address", statuses: [404, 405], words: /ENOTFOUND|invalid url|certificate|<!doctype html/i },
   { cause: "limit", statuses: [429], words: /rate.?limit|too many requests|请求过(多|于频繁)/i },
-  { cause: "unreachable", words: /cannot connect|fetch failed|ECONN|EAI_AGAIN|E(HOST|NET)UNREACH|connection reset|timed? ?out/i },
+  {
+    cause: "unreachable",
+    words: /cannot connect|fetch failed|ECONN|EAI_AGAIN|E(HOST|NET)UNREACH|connection reset|timed? ?out/i
+  },
   { cause: "down", words: /overloaded|unavailable|bad gateway|server.error|at capacity|繁忙/i }
 ]
 

@@ -3,7 +3,8 @@ import { RowFailure } from "../failure/card.tsx"
 import type { TimelineProjection } from "../model/projection.ts"
 import type { RowKind } from "../model/row.ts"
 import { holdsFileEdit } from "../row/answer.tsx"
-import { type RowScope, TimelineRowView } from "../row/row.tsx"
+import type { RowScope } from "../row/props.ts"
+import { TimelineRowView } from "../row/row.tsx"
 import type { VirtualRows } from "./virtual.ts"
 
 /** Until a row has been drawn once. */

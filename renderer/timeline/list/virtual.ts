@@ -37,7 +37,9 @@ export function createVirtualRows(input: {
   let isScrolling = false
   let isBusy = false
 
-  const optionsFor = (keys: readonly string[]): ConstructorParameters<typeof Virtualizer<HTMLElement, HTMLElement>>[0] => ({
+  const optionsFor = (
+    keys: readonly string[]
+  ): ConstructorParameters<typeof Virtualizer<HTMLElement, HTMLElement>>[0] => ({
     count: keys.length,
     getItemKey: (index) => keys[index]!,
     estimateSize: (index) => untrack(() => input.estimateSize(keys[index]!)),
@@ -101,7 +103,9 @@ export function createVirtualRows(input: {
 
   /** How far the first row in view would move. A row that has only an estimated height was not seen yet. */
   function anchorDrift(from: number, to: number) {
-    const inView = [...placed()].filter(([key, row]) => indexes.has(key) && row.top + row.size > from + 1 && row.top < to)
+    const inView = [...placed()].filter(
+      ([key, row]) => indexes.has(key) && row.top + row.size > from + 1 && row.top < to
+    )
     const anchor = inView.find(([, row]) => row.isMeasured) ?? inView[0]
     return anchor ? topOf(anchor[0])! - anchor[1].top : held
   }

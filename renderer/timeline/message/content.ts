@@ -14,7 +14,9 @@ export const messageText = (parts: readonly Part[]) =>
 
 export const messageComments = (parts: readonly Part[]) =>
   parts.flatMap((part) =>
-    part.type === "text" && part.synthetic ? (readCommentMetadata(part.metadata) ?? parseCommentNote(part.text) ?? []) : []
+    part.type === "text" && part.synthetic
+      ? (readCommentMetadata(part.metadata) ?? parseCommentNote(part.text) ?? [])
+      : []
   )
 
 /** The files that neither a mention in the text nor a comment stands for. */

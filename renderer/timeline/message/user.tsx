@@ -113,7 +113,9 @@ function UserMessageComments(props: { comments: readonly SentComment[]; bounded?
     <Show when={props.comments.length > 0}>
       <div data-slot="user-message-comments" data-bounded={flag(props.bounded)}>
         <Index each={isCut() ? props.comments.slice(0, commentsInBubble) : props.comments}>
-          {(sent) => <CommentCardV2 comment={sent().comment} path={sent().path} selection={sent().selection} tooltip wide />}
+          {(sent) => (
+            <CommentCardV2 comment={sent().comment} path={sent().path} selection={sent().selection} tooltip wide />
+          )}
         </Index>
         <Show when={isCut()}>
           <Button size="compact" variant="ghost-muted" aria-expanded={false} onClick={() => setExpanded(true)}>

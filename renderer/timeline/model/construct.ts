@@ -51,7 +51,12 @@ function answerRows({ user, answers, shown }: TurnInput, isCompaction: boolean):
     groupMessageParts(
       parts.map((part) => ({ messageID: part.messageID, part })),
       answers[0]?.path.cwd ?? ""
-    ).map((group): TimelineRow => ({ kind: "AssistantPart", userMessageID, group, previousAssistantPart: groups++ > 0 }))
+    ).map((group): TimelineRow => ({
+      kind: "AssistantPart",
+      userMessageID,
+      group,
+      previousAssistantPart: groups++ > 0
+    }))
 
   const stopped = isCompaction ? -1 : answers.findIndex(({ error }) => error?.name === "MessageAbortedError")
   if (stopped < 0) return rowsOf(shown)

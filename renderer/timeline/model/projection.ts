@@ -39,7 +39,9 @@ export function createTimelineProjection(input: ProjectionInput) {
     const isShown = (part: Part) => renderable(part, input.showReasoningSummaries(), input.data().part_text_accum_delta)
     // A delta gets this far and no further, unless it is the first text of its part.
     const shown = createMemo(() => answers().flatMap(partsOf).filter(isShown), [], { equals: sameItems })
-    const heading = createMemo(() => (status() === "busy" && !input.showReasoningSummaries() ? firstHeading() : undefined))
+    const heading = createMemo(() =>
+      status() === "busy" && !input.showReasoningSummaries() ? firstHeading() : undefined
+    )
 
     function firstHeading() {
       for (const part of answers().flatMap(partsOf)) {

@@ -10,7 +10,7 @@ import type { PartRef } from "../part/group.ts"
 import { RegisteredToolGroup } from "../part/tool-group.tsx"
 import { canonicalTool } from "../tool/call.ts"
 import { partDefaultOpen } from "../tool/default-open.ts"
-import type { RowProps } from "./row.tsx"
+import type { RowProps } from "./props.ts"
 
 type Props = RowProps<"AssistantPart">
 

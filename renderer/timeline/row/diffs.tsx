@@ -6,7 +6,7 @@ import { Accordion } from "#renderer/kit/panel/accordion.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { DiffChanges } from "#renderer/review/diff/changes.tsx"
 import { ChangeView, ToolFileItem } from "../tool/card/edit/section.tsx"
-import type { RowProps } from "./row.tsx"
+import type { RowProps } from "./props.ts"
 
 const maxFiles = 10
 
@@ -43,7 +43,10 @@ export function TimelineDiffSummaryRow(props: RowProps<"DiffSummary">) {
         <For each={showAll() ? props.row.diffs : props.row.diffs.slice(0, maxFiles)}>
           {(diff) => (
             <ToolFileItem value={diff.file} path={diff.file} actions={<DiffChanges changes={diff} />}>
-              <Show when={diff.patch} fallback={<p data-slot="diff-summary-none">{t("ui.sessionTurn.diffs.noText")}</p>}>
+              <Show
+                when={diff.patch}
+                fallback={<p data-slot="diff-summary-none">{t("ui.sessionTurn.diffs.noText")}</p>}
+              >
                 <ChangeView change={diff} virtualizeDiff={false} />
               </Show>
             </ToolFileItem>
@@ -51,7 +54,13 @@ export function TimelineDiffSummaryRow(props: RowProps<"DiffSummary">) {
         </For>
       </Accordion>
       <Show when={!showAll() && hidden() > 0}>
-        <Button data-slot="diff-summary-more" size="compact" variant="ghost-muted" aria-expanded={false} onClick={toggleAll}>
+        <Button
+          data-slot="diff-summary-more"
+          size="compact"
+          variant="ghost-muted"
+          aria-expanded={false}
+          onClick={toggleAll}
+        >
           {t("ui.sessionTurn.diffs.more", { count: hidden() })}
         </Button>
       </Show>

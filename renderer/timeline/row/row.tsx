@@ -2,57 +2,36 @@
 
 import { type Component, For, Show } from "solid-js"
 import { Dynamic } from "solid-js/web"
-import type { SessionStatus } from "#common/session.ts"
 import { TextShimmer } from "#renderer/kit/display/text/shimmer.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { CommentCardV2 } from "#renderer/prompt/attachment/card.tsx"
 import { SessionRetry, TurnFailure } from "../failure/card.tsx"
 import { messageComments } from "../message/content.ts"
-import { type MessageActions, UserMessageDisplay } from "../message/user.tsx"
-import type { ProjectedTurn } from "../model/projection.ts"
+import { UserMessageDisplay } from "../message/user.tsx"
 import type { RowKind, TimelineRow } from "../model/row.ts"
-import type { FileAccess } from "../part/props.ts"
 import { messageAnchor } from "../scroll/hash.ts"
 import { AssistantPartRow } from "./answer.tsx"
 import { TimelineDiffSummaryRow } from "./diffs.tsx"
+import type { RowProps } from "./props.ts"
 import "./row.css"
 
-/** What the rows of one timeline share. */
-export interface RowScope {
-  files: FileAccess
-  actions: () => MessageActions | undefined
-  status: () => SessionStatus | undefined
-  /** What the user has opened or closed. It outlives a row that scrolls out of the page. */
-  isOpen: (key: string) => boolean | undefined
-  setOpen: (key: string, open: boolean) => void
-}
+export const TimelineRowView = (props: RowProps) => (
+  <Show when={viewOf(props.row.kind)} fallback={<div data-slot="turn-gap" />}>
+    {(view) => (
+      <div
+        id={isAnchor(props.row) ? messageAnchor(props.row.userMessageID) : undefined}
+        data-message-id={props.row.userMessageID}
+        data-timeline-row={props.row.kind}
+        data-follows={flag(followsPart(props.row))}
+      >
+        <Dynamic component={view()} {...props} />
+      </div>
+    )}
+  </Show>
+)
 
-export interface RowProps<Kind extends RowKind = RowKind> {
-  row: TimelineRow<Kind>
-  turn: ProjectedTurn
-  scope: RowScope
-  onSizeChange: () => void
-}
-
-export function TimelineRowView<Kind extends RowKind>(props: RowProps<Kind>) {
-  const row = (): TimelineRow => props.row
-  const view = (): Component<RowProps<Kind>> | undefined => views[props.row.kind]
-  return (
-    <Show when={view()} fallback={<div data-slot="turn-gap" />}>
-      {(view) => (
-        <div
-          id={isAnchor(row()) ? messageAnchor(row().userMessageID) : undefined}
-          data-message-id={row().userMessageID}
-          data-timeline-row={row().kind}
-          data-follows={flag(followsPart(row()))}
-        >
-          <Dynamic component={view()} {...props} />
-        </div>
-      )}
-    </Show>
-  )
-}
+const viewOf = <Kind extends RowKind>(kind: Kind): Component<RowProps<Kind>> | undefined => views[kind]
 
 const views: { [Kind in RowKind]: Component<RowProps<Kind>> | undefined } = {
   TurnGap: undefined,

@@ -6,19 +6,11 @@ import { createState } from "#renderer/kit/state.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import type { TimelineModel } from "../model/model.ts"
 import { createFrameTask } from "./frame.ts"
-import { useSessionHashScroll } from "./hash.ts"
+import { type ScrolledList, useSessionHashScroll } from "./hash.ts"
 import { createHistoryPaging } from "./history.ts"
 import { messageAtReadingLine, scrollStateOf } from "./position.ts"
 
 export type TimelineScroll = ReturnType<typeof createSessionTimelineScroll>
-
-/** What the mounted timeline hands over. */
-export interface ScrolledList {
-  root: HTMLElement
-  content: HTMLElement
-  /** Brings the rows of a turn into the page. */
-  reveal: (userMessageID: string) => void
-}
 
 export function createSessionTimelineScroll({ model }: { model: TimelineModel }) {
   const sync = useSync()

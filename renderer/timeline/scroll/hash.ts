@@ -6,10 +6,17 @@ import type { AutoScroll } from "#renderer/kit/scroll/auto-scroll.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useSessionKey } from "#renderer/state/route/session.ts"
 import type { TimelineModel } from "../model/model.ts"
-import type { ScrolledList } from "./controller.ts"
 import { createFrameTask } from "./frame.ts"
 import type { HistoryPaging } from "./history.ts"
 import { offsetOf } from "./position.ts"
+
+/** What the mounted timeline hands over. */
+export interface ScrolledList {
+  root: HTMLElement
+  content: HTMLElement
+  /** Brings the rows of a turn into the page. */
+  reveal: (userMessageID: string) => void
+}
 
 const anchorPrefix = "message-"
 /** The rows around the target are measured meanwhile, which can move it. */

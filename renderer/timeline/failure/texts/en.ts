@@ -7,7 +7,8 @@ const texts = {
   "ui.failure.refused": "The provider refused the request. Your account or region may not have access to this model.",
   "ui.failure.limit": "The provider is limiting your requests. Wait a moment, or choose another model.",
   "ui.failure.down": "The provider is unavailable for now. Wait a moment, or choose another model.",
-  "ui.failure.overflow": "The conversation is too long for this model. Start a new one, or choose a model with a larger context.",
+  "ui.failure.overflow":
+    "The conversation is too long for this model. Start a new one, or choose a model with a larger context.",
   "ui.failure.length": "The answer reached the model's length limit and was cut off.",
   "ui.failure.filter": "The provider's content filter stopped this answer.",
   "ui.failure.unknown": "The answer could not be completed.",

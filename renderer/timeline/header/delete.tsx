@@ -1,0 +1,61 @@
+// Deletes a session with all its sub-sessions, after asking.
+
+import { useParams } from "@solidjs/router"
+import { createSignal } from "solid-js"
+import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { parseServerKey } from "#renderer/state/route/address.ts"
+import { useSessionArchive } from "#renderer/state/session/archive.ts"
+import { notifySessionTabsRemoved } from "#renderer/state/tabs/removed.ts"
+import { sessionFamily } from "#renderer/sync/directory/tree.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { formatServerError } from "#renderer/sync/server/error.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+
+export function DialogDeleteSession(props: { open: boolean; sessionID: string; name: string; onClose: () => void }) {
+  const [deleteSession, { t }] = [useDeleteSession(), useLanguage()]
+  const [isBusy, setBusy] = createSignal(false)
+
+  async function confirm() {
+    const close = props.onClose
+    setBusy(true)
+    await deleteSession(props.sessionID).finally(() => setBusy(false))
+    close()
+  }
+
+  return (
+    <ConfirmationDialogV2
+      open={props.open}
+      title={t("session.delete.title")}
+      description={t("session.delete.confirm")}
+      target={props.name}
+      busy={isBusy()}
+      confirmLabel={t("session.delete.button")}
+      cancelLabel={t("common.cancel")}
+      onConfirm={() => void confirm()}
+      onCancel={() => props.onClose()}
+    />
+  )
+}
+
+function useDeleteSession() {
+  const [sdk, sync, params, { t }] = [useSDK(), useSync(), useParams<{ serverKey?: string }>(), useLanguage()]
+  const { neighbourOf, navigateAfterRemoval } = useSessionArchive()
+
+  return async (sessionID: string) => {
+    // Read first: the server's events take the sessions out of the stores, and can come before its answer.
+    const [{ api, directory }, { session, data }] = [sdk(), sync()]
+    const [parentID, neighbour] = [data.info[sessionID]?.parentID, neighbourOf(sessionID)]
+    const [server, sessionIDs] = [parseServerKey(params.serverKey), sessionFamily(session.tree(), sessionID)]
+    try {
+      await api.session.remove({ sessionID })
+    } catch (error) {
+      const description = formatServerError(error, t)
+      return void showToast({ variant: "error", title: t("session.delete.failed.title"), description })
+    }
+    await navigateAfterRemoval(sessionID, parentID, neighbour)
+    sessionIDs.forEach(session.evict)
+    notifySessionTabsRemoved({ server, directory, sessionIDs })
+  }
+}

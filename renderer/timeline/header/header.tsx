@@ -1,0 +1,66 @@
+// The head of the conversation, which stays in place while the rows scroll under it.
+
+import { createSignal, type JSX, Show } from "solid-js"
+import { IconButton } from "#renderer/kit/control/button.tsx"
+import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSessionArchive } from "#renderer/state/session/archive.ts"
+import { useSessionExport } from "#renderer/state/session/export.ts"
+import { useSessionSharing } from "#renderer/state/session/share.ts"
+import { DialogDeleteSession } from "./delete.tsx"
+import { SharePopover } from "./share.tsx"
+import { createTitleEditor, SessionTitle } from "./title.tsx"
+import "./header.css"
+
+export function TimelineHeader(props: { sessionID: string; tools?: JSX.Element }) {
+  const [{ archive }, exportSession, sharing] = [useSessionArchive(), useSessionExport(), useSessionSharing()]
+  const { t } = useLanguage()
+  const editor = createTitleEditor(() => props.sessionID)
+  const [shown, show] = createSignal<"share" | "delete">()
+  let trigger: HTMLButtonElement | undefined
+
+  return (
+    <header data-session-title>
+      <SessionTitle editor={editor} />
+      <MenuV2 placement="bottom-end" gutter={6}>
+        <MenuV2.Trigger
+          ref={trigger}
+          as={IconButton}
+          icon="outline-dots"
+          variant="ghost-muted"
+          title={t("common.moreOptions")}
+          aria-label={t("common.moreOptions")}
+          data-state={shown() === "share" ? "pressed" : undefined}
+        />
+        <MenuV2.Portal>
+          <MenuV2.Content>
+            <MenuV2.Item deferSelect onSelect={editor.open}>
+              {t("common.rename")}
+            </MenuV2.Item>
+            <Show when={sharing.enabled()}>
+              <MenuV2.Item deferSelect onSelect={() => show("share")}>
+                {t("session.share.action.share")}…
+              </MenuV2.Item>
+            </Show>
+            <MenuV2.Item onSelect={() => void exportSession(props.sessionID)}>{t("common.export")}…</MenuV2.Item>
+            <MenuV2.Item onSelect={() => void archive(props.sessionID)}>{t("common.archive")}</MenuV2.Item>
+            <MenuV2.Separator />
+            <MenuV2.Item deferSelect variant="danger" onSelect={() => show("delete")}>
+              {t("common.delete")}…
+            </MenuV2.Item>
+          </MenuV2.Content>
+        </MenuV2.Portal>
+      </MenuV2>
+      <div data-slot="session-tools">{props.tools}</div>
+      <Show when={shown() === "share"}>
+        <SharePopover sessionID={props.sessionID} anchor={trigger} onClose={() => show(undefined)} />
+      </Show>
+      <DialogDeleteSession
+        open={shown() === "delete"}
+        sessionID={props.sessionID}
+        name={editor.label()}
+        onClose={() => show(undefined)}
+      />
+    </header>
+  )
+}

@@ -1,0 +1,22 @@
+import type { SessionStatus } from "#common/session.ts"
+import type { MessageActions } from "../message/user.tsx"
+import type { ProjectedTurn } from "../model/projection.ts"
+import type { RowKind, TimelineRow } from "../model/row.ts"
+import type { FileAccess } from "../part/props.ts"
+
+/** What the rows of one timeline share. */
+export interface RowScope {
+  files: FileAccess
+  actions: () => MessageActions | undefined
+  status: () => SessionStatus | undefined
+  /** What the user has opened or closed. It outlives a row that scrolls out of the page. */
+  isOpen: (key: string) => boolean | undefined
+  setOpen: (key: string, open: boolean) => void
+}
+
+export interface RowProps<Kind extends RowKind = RowKind> {
+  row: TimelineRow<Kind>
+  turn: ProjectedTurn
+  scope: RowScope
+  onSizeChange: () => void
+}

@@ -18,6 +18,20 @@ export function setEditorCursor(element: HTMLElement, start: number, end = start
   getSelection()?.setBaseAndExtent(...pointAt(element, start), ...pointAt(element, end))
 }
 
+/** Moves the selection over the footholds that it touches, so that no key press is spent on one. */
+export function stepOverFootholds(element: HTMLElement, heading: "forward" | "backward") {
+  const [range, selection] = [editorSelection(element), getSelection()]
+  if (!range || !selection) return
+  const behind = (offset: number) => readSegments(element).findLast(({ start, from }) => from > 0 && start === offset)
+  if (!behind(range.start) && !behind(range.end)) return
+  const [anchor, focus] = selection.direction === "backward" ? [range.end, range.start] : [range.start, range.end]
+  const run = heading === "forward" ? behind(focus) : undefined
+  const to: Point = run ? [run.node, run.from] : pointAt(element, focus)
+  // Setting the selection ends the current step of undo, even where it doesn't move.
+  if (selection.isCollapsed && selection.focusNode === to[0] && selection.focusOffset === to[1]) return
+  selection.setBaseAndExtent(...(anchor === focus ? to : pointAt(element, anchor)), ...to)
+}
+
 /** The browser does this for keys, but not for a caret that was placed by script. */
 export function scrollCaretIntoView(element: HTMLElement) {
   const selection = getSelection()
@@ -38,8 +52,8 @@ function offsetOf(element: HTMLElement, [container, offset]: Point) {
   const caret = new Range()
   caret.setStart(container, offset)
   let position = 0
-  for (const { node, text, start } of readSegments(element)) {
-    if (node === container && node instanceof Text) return start + Math.min(offset, text.length)
+  for (const { node, text, start, from } of readSegments(element)) {
+    if (node === container && node instanceof Text && offset <= from + text.length) return start + offset - from
     if (node === container.childNodes[offset]) return start
     if (caret.comparePoint(node, 0) > 0) break
     position = start + text.length
@@ -51,9 +65,9 @@ function pointAt(element: HTMLElement, offset: number): Point {
   const segments = readSegments(element)
   const segment = segments.find(({ start, text }) => offset <= start + text.length) ?? segments.at(-1)
   if (!segment) return [element, 0]
-  const { node, text, start } = segment
+  const { node, text, start, from } = segment
   const within = Math.max(0, Math.min(offset - start, text.length))
-  if (node instanceof Text) return [node, within]
+  if (node instanceof Text) return [node, from + within]
   const parent = node.parentNode ?? element
   return [parent, [...parent.childNodes].indexOf(node) + (within > 0 ? 1 : 0)]
 }

@@ -3,18 +3,26 @@
 import { type AgentMention, type FileMention, type InlinePart, textPart } from "../../state/parts.ts"
 import { withOffsets } from "../store.ts"
 
-/** A text node, a line break element or a mention, with the characters of the prompt that it stands for. */
+/** A run of text, a line break element or a mention, with the characters of the prompt that it stands for. */
 export interface Segment {
   node: Text | HTMLElement
   text: string
   start: number
+  /** Where the run begins in its text node. Above 0 it follows a foothold. */
+  from: number
 }
 
 export const DIRECTORY_MIME = "application/x-directory"
 
+/**
+ * Stands before every mention and is no part of the prompt. Without it Chromium has no place for the caret before a
+ * mention that begins a line, and keys pressed there edit the line above.
+ */
+export const FOOTHOLD = "\u200b"
+
 export function renderPromptInputV2Editor(element: HTMLElement, parts: readonly InlinePart[]) {
   const filled = parts.filter((part) => part.content)
-  element.replaceChildren(...filled.map(nodeOf))
+  element.replaceChildren(...filled.flatMap(nodesOf))
   // A final line feed opens no line for the caret unless something follows it.
   if (filled.at(-1)?.content.endsWith("\n")) element.append(document.createElement("br"))
 }
@@ -22,7 +30,7 @@ export function renderPromptInputV2Editor(element: HTMLElement, parts: readonly 
 /** For the browser's editing commands, which take markup. */
 export function markupOf(parts: readonly InlinePart[]) {
   const holder = document.createElement("div")
-  holder.append(...parts.map(nodeOf))
+  holder.append(...parts.flatMap(nodesOf))
   return holder.innerHTML
 }
 
@@ -41,7 +49,7 @@ export function parsePromptInputV2Editor(element: HTMLElement): InlinePart[] {
     buffer = ""
     parts.push(mentionOf(node))
   }
-  if (parts.length === 0 && /^[\n\u200b]*$/.test(buffer)) return [textPart("")]
+  if (parts.length === 0 && /^\n*$/.test(buffer)) return [textPart("")]
   flush()
   return withOffsets(parts)
 }
@@ -52,12 +60,19 @@ export function readSegments(root: HTMLElement) {
   let position = 0
   let isBlockOpen = false
 
-  function add(node: Segment["node"], text: string) {
-    if (!text) return
+  function add(node: Segment["node"], text: string, from = 0) {
     if (!isBlockOpen && segments.length > 0) position++
     isBlockOpen = true
-    segments.push({ node, text, start: position })
+    segments.push({ node, text, start: position, from })
     position += text.length
+  }
+
+  function addText(node: Text) {
+    let from = 0
+    for (const run of node.data ? node.data.split(FOOTHOLD) : []) {
+      add(node, run, from)
+      from += run.length + 1
+    }
   }
 
   function closeBlock() {
@@ -70,7 +85,7 @@ export function readSegments(root: HTMLElement) {
   }
 
   function visit(node: Node) {
-    if (node instanceof Text) return add(node, node.data)
+    if (node instanceof Text) return addText(node)
     if (!(node instanceof HTMLElement)) return
     if (node.dataset["mention"]) return add(node, node.textContent)
     if (node.tagName === "BR") return add(node, "\n")
@@ -85,11 +100,18 @@ export function readSegments(root: HTMLElement) {
   return segments
 }
 
-function nodeOf(part: InlinePart) {
-  if (part.type === "text") return document.createTextNode(part.content)
+/** Gives a mention its foothold back when an edit has parted the two. */
+export function mendFootholds(element: HTMLElement) {
+  for (const label of element.querySelectorAll("[data-mention]")) {
+    if (!label.previousSibling?.nodeValue?.endsWith(FOOTHOLD)) label.before(FOOTHOLD)
+  }
+}
+
+function nodesOf(part: InlinePart) {
+  if (part.type === "text") return [part.content]
   const label = Object.assign(document.createElement("span"), { contentEditable: "false", textContent: part.content })
   for (const [name, value] of Object.entries(attributesOf(part))) if (value) label.dataset[name] = value
-  return label
+  return [FOOTHOLD, label]
 }
 
 /** The label carries all of its part, so that undo brings a deleted mention back whole. */

@@ -2,11 +2,11 @@
 
 import { createComputed, createSignal, on, onCleanup, untrack } from "solid-js"
 import type { EditorHandle } from "../../composer/handle.ts"
-import { type InlinePart, promptLength } from "../../state/parts.ts"
+import { type InlinePart, promptLength, promptText, textPart } from "../../state/parts.ts"
 import type { PromptSession } from "../../state/stored.ts"
 import { createPromptInputV2Store } from "../store.ts"
-import { editorSelection, scrollCaretIntoView, setEditorCursor } from "./caret.ts"
-import { markupOf, parsePromptInputV2Editor, renderPromptInputV2Editor } from "./markup.ts"
+import { editorLength, editorSelection, scrollCaretIntoView, setEditorCursor, stepOverFootholds } from "./caret.ts"
+import { FOOTHOLD, markupOf, mendFootholds, parsePromptInputV2Editor, renderPromptInputV2Editor } from "./markup.ts"
 
 export type Surface = ReturnType<typeof createSurface>
 
@@ -39,6 +39,7 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
   }
 
   function read() {
+    mendFootholds(element)
     const parts = parsePromptInputV2Editor(element)
     shown = { of: prompt.capture(), parts: JSON.stringify(parts) }
     store.setInline(parts, Math.min(caret() ?? Infinity, promptLength(parts)))
@@ -55,6 +56,13 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
     onInput()
   }
 
+  function beforeKey({ key }: KeyboardEvent) {
+    if (composing()) return
+    // The selection is reported a moment after it has moved, and the next key may be quicker.
+    followCaret()
+    stepOverFootholds(element, key === "ArrowRight" || key === "Delete" ? "forward" : "backward")
+  }
+
   function followCaret() {
     const offset = caret()
     // A write before the stored prompt has loaded would take its place.
@@ -67,6 +75,18 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
   function keepPlain(event: InputEvent) {
     if (/^format|^insert(FromDrop|Paragraph|.*List|Link|HorizontalRule)/.test(event.inputType)) event.preventDefault()
     if (event.inputType === "insertParagraph") document.execCommand("insertLineBreak")
+  }
+
+  /** As plain text: an invisible foothold must not end up in somebody's manuscript. */
+  function copy(event: ClipboardEvent) {
+    const range = editorSelection(element)
+    if (!range || range.start === range.end || !element.textContent.includes(FOOTHOLD)) return
+    event.preventDefault()
+    event.clipboardData?.setData(
+      "text/plain",
+      promptText(parsePromptInputV2Editor(element)).slice(range.start, range.end)
+    )
+    if (event.type === "cut") document.execCommand("delete")
   }
 
   function focus() {
@@ -88,9 +108,16 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
     focus()
     if (document.activeElement !== element) return false
     if (start !== undefined) setEditorCursor(element, start, store.cursor())
-    const inserted = document.execCommand("insertHTML", false, markupOf(parts))
-    scrollCaretIntoView(element)
-    return inserted
+    const [range, text] = [editorSelection(element), promptText(parts).replaceAll(FOOTHOLD, "")]
+    if (!range) return false
+    stepOverFootholds(element, "backward")
+    // A final line feed opens no line unless another follows it.
+    const isLast = range.end === editorLength(element) && !element.textContent.endsWith(FOOTHOLD)
+    const holder = isLast && text.endsWith("\n") ? [textPart("\n")] : []
+    if (!document.execCommand("insertHTML", false, markupOf([...parts, ...holder]))) return false
+    setCaret(range.start + text.length)
+    followCaret()
+    return true
   }
 
   const listening = new AbortController()
@@ -100,8 +127,9 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
   element.addEventListener("input", () => composing() || read(), options)
   element.addEventListener("compositionstart", () => setComposing(true), options)
   element.addEventListener("compositionend", endComposition, options)
-  // The selection is reported a moment after it has moved, and the next key may be quicker.
-  element.addEventListener("keydown", followCaret, { ...options, capture: true })
+  element.addEventListener("keydown", beforeKey, { ...options, capture: true })
+  element.addEventListener("copy", copy, options)
+  element.addEventListener("cut", copy, options)
   document.addEventListener("selectionchange", followCaret, options)
 
   const handle: EditorHandle = { element, focus, caret, setCaret }

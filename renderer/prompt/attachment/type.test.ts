@@ -1,0 +1,38 @@
+import { expect, test } from "vitest"
+import { typeLabel } from "./type-label.ts"
+import { asUtf8, attachmentMime } from "./type.ts"
+
+const withControls = (count: number) => Array.from({ length: 100 }, (_, index) => (index < count ? 1 : 65))
+
+test.for<[string, string, number[], string | undefined]>([
+  ["scan.PDF", "", [0], "application/pdf"],
+  ["图.JPG", "application/octet-stream", [0], "image/jpeg"],
+  ["x", "Image/PNG; q=1", [0], "image/png"],
+  ["图.svg", "image/svg+xml", [0], "text/plain"],
+  ["png", "", [0], undefined],
+  ["empty", "", [], "text/plain"],
+  ["some controls", "", withControls(30), "text/plain"],
+  ["more controls", "", withControls(31), undefined]
+])("%s declared as %j", async ([name, type, bytes, mime]) => {
+  expect(await attachmentMime(new File([new Uint8Array(bytes)], name, { type }))).toBe(mime)
+})
+
+test.for<[string, number[], string, "big5"?]>([
+  ["UTF-8", [0xe4, 0xbd, 0xa0], "你"],
+  ["GB18030", [0xc4, 0xe3, 0xba, 0xc3], "你好"],
+  ["Big5", [0xa7, 0x41, 0xa6, 0x6e], "你好", "big5"],
+  ["UTF-16", [0xff, 0xfe, 0x60, 0x4f], "你"],
+  ["Latin-1", [0x63, 0x61, 0x66, 0xe9, 0x20], "café "],
+  ["cut UTF-8", [...new TextEncoder().encode("你好".repeat(6)), 0xe4], `${"你好".repeat(6)}\ufffd`]
+])("text in %s reaches the model readable", async ([, bytes, text, chinese]) => {
+  expect(await (await asUtf8(new Blob([new Uint8Array(bytes)]), chinese)).text()).toBe(text)
+})
+
+test.for([
+  ["a.txt", "application/pdf", "PDF"],
+  ["论文/v1.2/.gitignore", "text/plain", "文件"],
+  ["引言.TEX", "text/plain", "LaTeX"],
+  ["数据.csv", "text/plain", "CSV"]
+] as const)("the card of %s", ([name, mime, label]) => {
+  expect(typeLabel(name, mime, "文件")).toBe(label)
+})

@@ -1,0 +1,188 @@
+import { expect, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { openEditor } from "#renderer/test/editor.tsx"
+import { createTestPlatform } from "#renderer/test/platform.tsx"
+import { inputMethod } from "#renderer/test/pointer.ts"
+import { createSession } from "#renderer/test/state.tsx"
+import { isImage } from "../state/parts.ts"
+
+vi.setConfig({ testTimeout: 60_000 })
+
+const patiently = { timeout: 20_000 }
+const PIXEL = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg=="
+const picture = () =>
+  new File([Uint8Array.from(atob(PIXEL), (byte) => byte.charCodeAt(0))], "image.png", { type: "image/png" })
+const cards = () => page.getByRole("button", { name: "移除附件" }).elements().length
+
+async function choose(entry: string) {
+  await page.getByRole("button", { name: "添加文件等内容" }).click()
+  await page.getByRole("menuitem", { name: entry, exact: false }).click()
+}
+
+test("text, a mention and a picture are sent in order, even when Enter follows the paste at once", async () => {
+  const { server, editor, paste, sent, text } = await openEditor()
+  await server.model.say("好")
+  await userEvent.keyboard("看 @docs/a{Tab}")
+  await expect.poll(text, patiently).toBe("看 @docs/a.md ")
+  await userEvent.keyboard("now")
+  paste(picture())
+  editor.element().dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }))
+
+  await expect.poll(sent, patiently).toHaveLength(1)
+  expect((await sent())[0]?.filter((part) => part.type !== "text" || !part.synthetic)).toMatchObject([
+    { text: "看 @docs/a.md now" },
+    { source: { text: { value: "@docs/a.md", start: 2, end: 12 } } },
+    { mime: "image/png", url: `data:image/png;base64,${PIXEL}` }
+  ])
+  expect([editor.element().textContent, cards()]).toEqual(["", 0])
+})
+
+test("pasted lines keep their breaks, a later mention lands behind them, and undo takes back one step each", async () => {
+  const { paste, prompt, text } = await openEditor()
+  await userEvent.keyboard("x")
+  paste("a\nb")
+  await userEvent.keyboard("{Control>}z{/Control}")
+  expect(text()).toBe("x")
+
+  await userEvent.keyboard("{Backspace}")
+  paste("a\r\nb\r\nc")
+  await userEvent.keyboard(" @a")
+  await page.getByRole("option", { name: /a\.md/ }).click()
+  expect(prompt.current()).toMatchObject([{ content: "a\nb\nc " }, { path: "docs/a.md", start: 6 }, { content: " " }])
+  await userEvent.keyboard("{Control>}z{/Control}")
+  expect(text()).toBe("a\nb\nc @a")
+})
+
+test("a composition outlives Enter, a streaming reply and an upload; Escape then stops the reply", async () => {
+  const { server, editor, paste, sent, sync, text } = await openEditor()
+  await server.model.say(["一", { gate: "more" }, "二", { gate: "never" }], "好")
+  await userEvent.keyboard("hi{Enter}")
+  await expect.element(page.getByRole("button", { name: "停止" }), patiently).toBeVisible()
+  await expect.poll(server.model.requests, patiently).toHaveLength(1)
+
+  await inputMethod.compose("@ni")
+  editor.element().dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", isComposing: true }))
+  editor.element().dispatchEvent(new KeyboardEvent("keydown", { key: "Process" }))
+  paste(picture())
+  await server.model.open("more")
+  await expect.poll(cards).toBe(1)
+  await expect.poll(() => JSON.stringify(sync().data.part_text_accum_delta), patiently).toContain("二")
+  expect(page.getByRole("listbox", { includeHidden: true }).query()).toBeNull()
+  await inputMethod.commit("你")
+  expect([text(), editor.element().textContent, (await sent()).length]).toEqual(["你", "你", 1])
+
+  await userEvent.keyboard(" @{Escape}")
+  expect((await server.relay.requests()).filter(({ url }) => url.includes("abort"))).toEqual([])
+  await userEvent.keyboard("{Backspace}{Backspace}{Escape}")
+  await expect.poll(() => Object.keys(sync().data.message).some(sync().data.session_working), patiently).toBe(false)
+  await userEvent.keyboard("{Enter}")
+  await expect.poll(async () => (await sent())[1]?.[0], patiently).toMatchObject({ text: "你" })
+})
+
+test("files are attached once, in order, and only a drop without any usable file is refused", async () => {
+  const pick = (_: unknown, onFile: (file: File) => unknown) =>
+    Promise.resolve(void onFile(new File(["%PDF"], "scan.PDF")))
+  const { drop, paste, notices, prompt, text } = await openEditor({
+    platform: createTestPlatform({ openAttachmentPickerDialog: pick })
+  })
+  const binary = new File([new Uint8Array([1, 0, 2])], "data.bin")
+  const attached = () => prompt.current().filter(isImage)
+
+  drop("file:///x", new File([new Uint8Array([0xc4, 0xe3, 0xba, 0xc3])], "笔记.txt"), binary, picture())
+  await expect.poll(cards).toBe(2)
+  expect([notices(), text()]).toEqual([[], ""])
+  expect(await (await fetch(attached()[0]?.blob.url ?? "")).text()).toBe("你好")
+
+  drop(binary, binary)
+  paste(picture())
+  await userEvent.keyboard("{Control>}u{/Control}")
+  await expect.poll(cards).toBe(3)
+  expect(attached().map(({ mime }) => mime)).toEqual(["text/plain", "image/png", "application/pdf"])
+  expect(notices().toSorted()).toEqual(["无法添加这种文件", "这个文件已经添加过了。"])
+
+  drop("file:图/一.png")
+  expect(text()).toBe("@图/一.png ")
+  await page.getByRole("button", { name: "移除附件" }).first().click()
+  await userEvent.keyboard("x")
+  expect([text(), cards()]).toEqual(["@图/一.png x", 2])
+})
+
+test("a file that is slow to store lands in the prompt that it was pasted into; a failure is told", async () => {
+  const platform = createTestPlatform()
+  const { server, paste, prompt, show, notices } = await openEditor({ platform })
+  const [first, stored] = [prompt.capture(), Promise.withResolvers<{ id: string; url: string }>()]
+  vi.spyOn(platform.draftStore, "putBlob")
+    .mockReturnValueOnce(stored.promise)
+    .mockRejectedValueOnce(new Error("磁盘已满"))
+  paste(picture(), new File(["x"], "b.txt"))
+  show(await createSession(server))
+  await expect.poll(() => prompt.capture() === first).toBe(false)
+  stored.resolve({ id: "1", url: "data:," })
+  await expect.poll(notices).toEqual(["无法添加“b.txt”"])
+  expect([first.current().filter(isImage).length, cards()]).toEqual([1, 0])
+})
+
+test("a command chosen from the menu goes in front of the text and its mentions; one with an action runs", async () => {
+  const { drop, editor, text } = await openEditor()
+  await userEvent.keyboard("/agent{Enter}")
+  expect(text()).toBe("")
+  await expect.element(page.getByRole("button", { name: "选择助手" })).toHaveTextContent("规划")
+
+  await userEvent.keyboard("fix ")
+  drop("file:a.md")
+  await choose("选择命令")
+  await expect.element(page.getByRole("combobox")).toHaveFocus()
+  await userEvent.keyboard("review{Enter}")
+  await expect.element(editor).toHaveFocus()
+  expect(text()).toBe("/review fix @a.md ")
+
+  await choose("引用文件")
+  await expect.element(page.getByRole("listbox")).toBeVisible()
+  await userEvent.keyboard("引言{Enter}")
+  await expect.poll(text, patiently).toBe("/review fix @a.md @引言.tex ")
+})
+
+test("the arrow keys bring back sent prompts with their comments, and shell lines only in shell mode", async () => {
+  const { server, prompt, text, sent } = await openEditor()
+  await server.model.say("好")
+  const selection = { startLine: 1, startChar: 0, endLine: 1, endChar: 0 }
+  prompt.context.add({ type: "file", path: "docs/a.md", selection, comment: "太长", commentID: "c" })
+  await userEvent.keyboard("改写{Enter}")
+  await expect.poll(sent, patiently).toHaveLength(1)
+  expect(cards()).toBe(0)
+
+  await userEvent.keyboard("!{ArrowUp}")
+  expect(text()).toBe("")
+  await userEvent.keyboard("{Backspace}{ArrowUp}")
+  expect([text(), prompt.cursor()]).toEqual(["改写", 0])
+  await expect.element(page.getByText("太长")).toBeVisible()
+  await userEvent.keyboard("{ArrowDown}")
+  expect([text(), cards()]).toEqual(["", 0])
+  await userEvent.keyboard("{ArrowUp}再{End}{ArrowDown}")
+  expect(text()).toBe("再改写")
+})
+
+test("while the page checks a send, a second Enter does nothing and typing cancels it", async () => {
+  const check = Promise.withResolvers<boolean>()
+  const beforeSubmit = vi.fn(() => check.promise)
+  const { server, sent, text } = await openEditor({ beforeSubmit })
+  await server.model.say("好")
+  await userEvent.keyboard("a{Enter}{Enter}b")
+  check.resolve(true)
+  await userEvent.keyboard("c")
+  expect([beforeSubmit.mock.calls.length, text()]).toEqual([1, "abc"])
+  await userEvent.keyboard("{Enter}")
+  await expect.poll(sent, patiently).toMatchObject([[{ text: "abc" }]])
+})
+
+test("the frame's dock hears that work goes on, and that it has ended when the composer leaves", async () => {
+  const [setWorking, enter] = [vi.fn(), vi.fn()]
+  const immersive = { available: () => true, enabled: () => false, enter, setWorking, register: () => () => {} }
+  const { server, unmount } = await openEditor({ slots: { immersive } })
+  await server.model.say([{ gate: "never" }])
+  await userEvent.keyboard("hi{Enter}")
+  await expect.poll(() => setWorking.mock.lastCall, patiently).toEqual([true])
+  await page.getByRole("button", { name: "沉浸式编辑" }).click()
+  unmount()
+  expect([enter.mock.calls.length, setWorking.mock.lastCall]).toEqual([1, [false]])
+})

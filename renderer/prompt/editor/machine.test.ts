@@ -1,0 +1,68 @@
+import { expect, test } from "vitest"
+import { createState } from "#renderer/kit/state.ts"
+import { type FileMention, type Prompt, promptText, textPart } from "../state/parts.ts"
+import { createPromptStateValue, promptStore } from "../state/state.ts"
+import { activeSuggestionID, initialState, type PromptInputV2Event, transitionPromptInputV2 } from "./machine.ts"
+import { createPromptInputV2Store } from "./store.ts"
+
+const pill: FileMention = { ...textPart("@a.md"), type: "file", path: "a.md" }
+const image = { type: "image", id: "i", filename: "图.png", mime: "image/png", blob: { id: "b" } } as const
+
+/** "|" marks the caret. */
+const typed = (text: string) => ({
+  ...promptStore({ prompt: text.replace("|", "") }),
+  ...(text.includes("|") && { cursor: text.indexOf("|") })
+})
+
+test.for([
+  ["see @src", { type: "context", query: "src" }],
+  ["ask @src| and more", { type: "context", query: "src" }],
+  ["请看@引言", { type: "context", query: "引言" }],
+  ["好，@", { type: "context", query: "" }],
+  ["/rev", { type: "command-inline", query: "rev" }],
+  ...["ask @src and", "a@b", "@a@b", "/rev x", "a /rev", "好!"].map((text) => [text, { type: "closed" }] as const)
+] as const)("typing %j leaves the list %j", ([text, popover]) => {
+  const { state } = transitionPromptInputV2(initialState, { type: "input.changed" }, typed(text))
+  expect(state).toEqual({ ...initialState, popover })
+})
+
+test("a finished mention before the caret is no query", () => {
+  const record = { ...promptStore(), prompt: [pill], cursor: 5 }
+  expect(transitionPromptInputV2(initialState, { type: "input.changed" }, record).state.popover.type).toBe("closed")
+})
+
+test("the active row wraps around, survives new results that hold it, and is what Tab selects", () => {
+  let state = initialState
+  function run(event: PromptInputV2Event) {
+    const result = transitionPromptInputV2(state, event, typed("@"))
+    state = result.state
+    return result
+  }
+  const press = (key: string, ctrl = false) => run({ type: "key.down", key, ctrl, ids: ["a", "b", "c"] })
+  run({ type: "input.changed" })
+  expect(press("enter")).toMatchObject({ handled: true, commands: [] })
+  const moves = [press("arrowup"), press("arrowdown"), press("n", true), press("n")]
+  expect(moves.map((move) => activeSuggestionID(move.state))).toEqual(["c", "a", "b", "b"])
+  run({ type: "popover.results", ids: ["x", "b"] })
+  expect(press("tab").commands).toEqual([{ type: "suggestion.select", id: "b" }])
+  expect(activeSuggestionID(run({ type: "popover.results", ids: ["x"] }).state)).toBe("x")
+  expect([press("g", true).handled, press("g", true).handled]).toEqual([true, false])
+})
+
+type Store = ReturnType<typeof createPromptInputV2Store>
+
+test.for<[string, Prompt, number, (store: Store) => void, string, number]>([
+  ["text before a leading mention", [pill], 0, (store) => store.addText("看"), "看@a.md", 1],
+  ["text behind the last mention", [pill], 5, (store) => store.addText("看"), "@a.md看", 6],
+  ["a mention for its query", [textPart("see @sr!")], 7, (store) => store.addMention(pill, 4), "see @a.md !", 10],
+  ["a mention behind a mention", [pill], 5, (store) => store.addMention(pill), "@a.md@a.md ", 11],
+  ["a command in front", [textPart("改 "), pill], 1, (store) => store.prependText("/r "), "/r 改 @a.md", 10],
+  ["new text", [textPart("改 "), pill, textPart("!")], 1, (store) => store.setText("好"), "好@a.md", 1]
+])("putting in %s keeps offsets right and attachments last", ([, parts, cursor, change, text, caret]) => {
+  const prompt = createPromptStateValue(createState(promptStore()))
+  prompt.set([...parts, image], cursor)
+  change(createPromptInputV2Store(prompt))
+  expect([promptText(prompt.current()), prompt.cursor(), prompt.current().at(-1)]).toEqual([text, caret, image])
+  for (const part of prompt.current())
+    if (part.type !== "image") expect(text.slice(part.start, part.end)).toBe(part.content)
+})

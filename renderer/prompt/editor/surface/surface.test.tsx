@@ -1,0 +1,159 @@
+import { createRoot } from "solid-js"
+import { expect, onTestFinished, test } from "vitest"
+import { userEvent } from "vitest/browser"
+import { createState } from "#renderer/kit/state.ts"
+import { inputMethod } from "#renderer/test/pointer.ts"
+import { type FileMention, type InlinePart, promptText, textPart } from "../../state/parts.ts"
+import { createPromptStateValue, promptStore } from "../../state/state.ts"
+import type { PromptSession } from "../../state/stored.ts"
+import { withOffsets } from "../store.ts"
+import { editorSelection, setEditorCursor } from "./caret.ts"
+import { parsePromptInputV2Editor } from "./markup.ts"
+import { createSurface } from "./surface.ts"
+
+const pill: FileMention = { ...textPart("@a.md"), type: "file", path: "a.md" }
+
+function open(parts: InlinePart[] = [textPart("")]) {
+  const element = document.body.appendChild(document.createElement("div"))
+  element.contentEditable = "true"
+  element.style.whiteSpace = "pre-wrap"
+  const ready = Object.assign(() => true, { promise: Promise.resolve() })
+  const prompt: PromptSession = { ...createPromptStateValue(createState(promptStore())), ready, capture: () => prompt }
+  prompt.set(parts)
+  return createRoot((dispose) => {
+    onTestFinished(() => (dispose(), element.remove()))
+    const surface = createSurface(element, { prompt, onInput() {}, onCaretMove() {} })
+    surface.focus()
+    return { ...surface, prompt, text: () => promptText(prompt.current()) }
+  })
+}
+
+test.for([
+  ["a<div>b</div><div>c</div>", "a\nb\nc"],
+  ["<div>a</div><div><br></div><p>b</p>c", "a\n\nb\nc"],
+  ["a<br>b<br>", "a\nb"],
+  ["a\n\n", "a\n"],
+  ["<br>", ""],
+  ["\u200b\n\n", ""]
+] as const)("%j reads as %j, and the caret counts the same", ([markup, text]) => {
+  const { element } = open()
+  element.innerHTML = markup
+  expect(promptText(parsePromptInputV2Editor(element))).toBe(text)
+  for (let offset = 0; offset <= text.length; offset++) {
+    setEditorCursor(element, offset)
+    expect(editorSelection(element)?.end).toBe(offset)
+  }
+})
+
+test("typing keeps all that a mention carries", async () => {
+  const source = { type: "resource", text: { value: "@库", start: 0, end: 2 }, clientName: "文献", uri: "x:1" } as const
+  const selection = { startLine: 3, startChar: 0, endLine: 9, endChar: 0 }
+  const mentions: InlinePart[] = [
+    { ...pill, content: '@<b>"库"', url: "data:text/plain;base64,5L2g", mime: "text/plain", filename: "库", source },
+    { ...pill, selection },
+    { ...textPart("@explore"), type: "agent", name: "explore" }
+  ]
+  const { prompt } = open([...mentions, textPart(" ")])
+  await userEvent.keyboard("x")
+  expect(prompt.current()).toEqual(withOffsets([...mentions, textPart(" x")]))
+})
+
+test("whatever is inserted anywhere arrives unchanged, and is one step of undo", () => {
+  const documents = [[""], ["甲乙"], ["甲\n"], ["\n甲\n\n乙 "], [pill], ["甲\n", pill, "\n"], [pill, " ", pill, "乙"]]
+  const insertions = [["x"], ["  x  "], ["a\nb"], ["a\n"], ["\na"], ["a\n\n"], ["\t<b>&amp;\u00a0"], [pill, " "]]
+  const partsOf = (pieces: (string | FileMention)[]) =>
+    withOffsets(pieces.map((piece) => (typeof piece === "string" ? textPart(piece) : piece)))
+  const { element, prompt, insert, text } = open()
+  for (const before of documents.map(partsOf)) {
+    const old = promptText(before)
+    for (const [from, to] of rangesOf(before)) {
+      for (const added of insertions.map(partsOf)) {
+        prompt.reset()
+        prompt.set(before)
+        setEditorCursor(element, from, to)
+        insert(added)
+        const [head, which] = [old.slice(0, from) + promptText(added), JSON.stringify([old, from, to])]
+        expect([text(), prompt.cursor()], which).toEqual([head + old.slice(to), head.length])
+        document.execCommand("undo")
+        expect(text(), which).toBe(old)
+      }
+    }
+  }
+}, 60_000)
+
+test("line breaks are typed and deleted one at a time", async () => {
+  const { text } = open()
+  await userEvent.keyboard("a{Shift>}{Enter}{/Shift}")
+  expect(text()).toBe("a\n")
+  await userEvent.keyboard("{Shift>}{Enter}{/Shift}b")
+  expect(text()).toBe("a\n\nb")
+  await userEvent.keyboard("{Backspace}")
+  expect(text()).toBe("a\n\n")
+  await userEvent.keyboard("{Backspace}{Backspace}")
+  expect(text()).toBe("a")
+})
+
+test("a change from elsewhere waits for the end of a composition, and neither is lost", async () => {
+  const { element, prompt, text, setCaret } = open()
+  await inputMethod.compose("ni")
+  prompt.set([pill, textPart(" ")], 6)
+  setCaret(0)
+  await inputMethod.compose("nihao")
+  expect(element.textContent).toBe("nihao")
+  await inputMethod.commit("你好")
+  await userEvent.keyboard("x")
+  expect(text()).toBe("@a.md 你好x")
+})
+
+test("Chinese can be composed directly beside a mention", async () => {
+  const { text, setCaret } = open([pill])
+  for (const [offset, word] of [
+    [5, "后"],
+    [0, "前"]
+  ] as const) {
+    setCaret(offset)
+    await inputMethod.compose("x")
+    await inputMethod.compose("xy")
+    await inputMethod.commit(word)
+  }
+  expect(text()).toBe("前@a.md后")
+})
+
+test.for([
+  ["{Home}x", "甲\nx@a.md 乙"],
+  ["{Home}{Backspace}", "甲@a.md 乙"],
+  ["{Home}{Delete}", "甲\n 乙"],
+  ["{Home}{ArrowRight}x", "甲\n@a.mdx 乙"],
+  ["{Home}{ArrowLeft}x", "甲x\n@a.md 乙"],
+  ["{Home}{ArrowLeft}{ArrowRight}x", "甲\nx@a.md 乙"],
+  ["{ArrowLeft}{ArrowLeft}{ArrowLeft}x", "甲\nx@a.md 乙"],
+  ["{Shift>}{Home}{/Shift}x", "甲\nx"],
+  ["{Home}{Shift>}{Enter}{/Shift}x", "甲\n\nx@a.md 乙"],
+  ["{Home}x{Backspace}{Backspace}", "甲@a.md 乙"],
+  ["{Backspace}{Backspace}{Backspace}x", "甲\nx"],
+  ["{Backspace}{Backspace}{Backspace}{Backspace}x", "甲x"],
+  ["{Home}{Shift>}{ArrowRight}{/Shift}x", "甲\nx 乙"],
+  ["{Home}{Shift>}{ArrowLeft}{/Shift}x", "甲x@a.md 乙"],
+  ["{Backspace}{Backspace}{Backspace}{Control>}z{/Control}", "甲\n@a.md"],
+  ["{Home}xy{Control>}z{/Control}", "甲\n@a.md 乙"]
+] as const)("on a line that begins with a mention, %s gives %j", async ([keys, wanted]) => {
+  const { text } = open([textPart("甲\n"), pill, textPart(" 乙")])
+  await userEvent.keyboard(keys)
+  expect(text()).toBe(wanted)
+})
+
+test("a mention is cut as its plain text", () => {
+  const { element, text } = open([textPart("甲"), pill, textPart("乙")])
+  const clipboardData = new DataTransfer()
+  setEditorCursor(element, 0, 6)
+  element.dispatchEvent(new ClipboardEvent("cut", { clipboardData }))
+  expect([clipboardData.getData("text/plain"), text()]).toEqual(["甲@a.md", "乙"])
+})
+
+/** Every selection that cuts through no mention. */
+function rangesOf(parts: InlinePart[]) {
+  const places = [...Array(promptText(parts).length + 1).keys()].filter(
+    (at) => !parts.some(({ type, start, end }) => type === "file" && start < at && at < end)
+  )
+  return places.flatMap((from) => places.filter((to) => to >= from).map((to) => [from, to] as const))
+}

@@ -1,0 +1,45 @@
+import { expect, test } from "vitest"
+import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
+import { promptText, textPart } from "../state/parts.ts"
+import { prependHistoryEntry, type PromptHistoryEntry } from "./entries.ts"
+import { type Browsing, canNavigateHistoryAtCursor, navigatePromptHistory } from "./navigation.ts"
+import { createPersistedPromptInputHistory } from "./store.ts"
+
+const entry = (text: string): PromptHistoryEntry => ({ prompt: [textPart(text)], comments: [] })
+const texts = (entries: readonly PromptHistoryEntry[]) => entries.map(({ prompt }) => promptText(prompt))
+
+test("blank prompts and direct repeats are left out, and the oldest falls off", () => {
+  const comment = { id: "c", path: "a.md", selection: { start: 1, end: 1 }, comment: "太长", time: 0 }
+  const added = [...["零", "甲", "甲", " \n", "乙", "甲"].map(entry), { ...entry(""), comments: [comment] }]
+  const list = added.reduce<readonly PromptHistoryEntry[]>((list, next) => prependHistoryEntry(list, next, 4), [])
+  expect(texts(list)).toEqual(["", "甲", "乙", "甲"])
+})
+
+test("up stops at the oldest entry, and down ends at what was there before", () => {
+  let [browsing, current]: [Browsing | undefined, PromptHistoryEntry] = [undefined, entry("草稿")]
+  const shown = (["up", "up", "up", "down", "down", "down"] as const).map((direction) => {
+    const step = navigatePromptHistory({ direction, entries: [entry("新"), entry("旧")], browsing, current })
+    if (step) [browsing, current] = [step.browsing, step.entry]
+    return step && `${promptText(step.entry.prompt)} ${step.cursor}`
+  })
+  expect(shown).toEqual(["新 start", "旧 start", undefined, "新 end", "草稿 end", undefined])
+})
+
+test.for([
+  ["", 0, false, true],
+  ["甲乙", 0, false, false],
+  ["甲乙", 1, true, false],
+  ["甲乙", 2, true, true]
+] as const)("up in %j at %i, browsing %s, recalls: %s", ([text, cursor, isBrowsing, allowed]) => {
+  expect(canNavigateHistoryAtCursor("up", text, cursor, isBrowsing)).toBe(allowed)
+})
+
+test("two windows that add at once lose nothing of each other's", async () => {
+  const disk = createDisk()
+  const open = async () =>
+    (await mountValue(createPersistedPromptInputHistory, { platform: createTestPlatform({}, disk) })).value
+  const [one, two] = [await open(), await open()]
+  await Promise.all([one.add(entry("甲"), "normal"), two.add(entry("乙"), "normal"), one.add(entry("ls"), "shell")])
+  await one.refresh()
+  expect([texts(one.entries("normal")), texts(one.entries("shell"))]).toEqual([["乙", "甲"], ["ls"]])
+})

@@ -1,0 +1,86 @@
+// The real composer on a real server, and what a user does to it.
+
+import { useParams } from "@solidjs/router"
+import { expect } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { toasts } from "#renderer/kit/toast/toast.ts"
+import type { Platform } from "#renderer/platform/platform.ts"
+import { useComposerCommands } from "#renderer/prompt/composer/commands.ts"
+import { createPromptInputController } from "#renderer/prompt/composer/controls.ts"
+import { type ComposerSlots, ComposerSlotsProvider } from "#renderer/prompt/editor/slots.ts"
+import { type PromptInputV2Options, usePromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
+import { PromptInputV2Composer } from "#renderer/prompt/editor/view/composer.tsx"
+import { useSessionKey } from "#renderer/state/route/session.ts"
+import { openComposer, userMessages } from "./prompt.tsx"
+import { startServer } from "./server.ts"
+import { createSession } from "./state.tsx"
+import "#renderer/style.css"
+
+interface EditorSetup extends Pick<PromptInputV2Options, "beforeSubmit"> {
+  platform?: Platform
+  slots?: ComposerSlots
+}
+
+export async function openEditor(setup: EditorSetup = {}) {
+  const server = await startServer({ files: { "docs/a.md": "甲", "引言.tex": "乙" } })
+  const sessionID = await createSession(server, { title: "草稿" })
+  const view = () => (
+    <ComposerSlotsProvider value={setup.slots ?? {}}>
+      <Composer {...setup} />
+    </ComposerSlotsProvider>
+  )
+  const composer = await openComposer(server, { ...setup, sessionID, view })
+  const editor = page.getByRole("textbox", { name: "消息" })
+  await userEvent.click(editor)
+  await expect.element(page.getByRole("button", { disabled: false }).filter({ hasText: /m1/i })).toBeVisible()
+
+  return {
+    ...composer,
+    server,
+    editor,
+    /** The parts of each user message that the server has stored. */
+    sent: async () => (await userMessages(server, sessionID)).map(({ parts }) => parts),
+    notices: () => toasts().map(({ options }) => options().title ?? options().description),
+    paste: (...content: (string | File)[]) =>
+      editor
+        .element()
+        .dispatchEvent(
+          new ClipboardEvent("paste", { clipboardData: transfer(content), bubbles: true, cancelable: true })
+        ),
+    drop: (...content: (string | File)[]) =>
+      document.body.dispatchEvent(
+        new DragEvent("drop", { dataTransfer: transfer(content), bubbles: true, cancelable: true })
+      )
+  }
+}
+
+function Composer(props: EditorSetup) {
+  const params = useParams()
+  useComposerCommands()
+  const controls = createPromptInputController({
+    sessionKey: useSessionKey().sessionKey,
+    sessionID: () => params["id"]
+  })
+  const controller = usePromptInputV2Controller({
+    get controls() {
+      return controls()
+    },
+    get beforeSubmit() {
+      return props.beforeSubmit
+    }
+  })
+  return (
+    <div style={{ "margin-top": "50vh" }}>
+      <PromptInputV2Composer controller={controller} />
+    </div>
+  )
+}
+
+function transfer(content: readonly (string | File)[]) {
+  const data = new DataTransfer()
+  for (const item of content) {
+    if (item instanceof File) data.items.add(item)
+    else data.setData("text/plain", item)
+  }
+  return data
+}

@@ -3,6 +3,7 @@
 import type { Component, ParentComponent } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import type { createSizing } from "#renderer/state/panel/sizing.ts"
+import type { CommandPanel } from "./actions/commands.ts"
 import type { ConnectionCheck } from "./draft/readiness/preparation.ts"
 
 export interface SessionSlots {
@@ -12,13 +13,20 @@ export interface SessionSlots {
   draftStatus?: Component | undefined
   /** Stands around a session's page, and lives as long as its directory is shown. */
   workspaceProvider?: ParentComponent | undefined
-  /** Shown while the review or the file tree is open. */
-  sidePanel?: Component<{ stacked: boolean; sizing: ReturnType<typeof createSizing> }> | undefined
+  /** Called once by each session page, in its contexts. */
+  createSidePanel?: (() => SidePanel) | undefined
   terminal?: Component<{ stacked: boolean }> | undefined
   /** Loads the dialog that searches files and commands. */
   loadPalette?: (() => Promise<Component>) | undefined
   /** Asks whether the account reaches its cloud services. */
   checkConnection?: ConnectionCheck | undefined
+}
+
+export interface SidePanel {
+  /** Shown while the review or the file tree is open. `stacked` is above the terminal. */
+  View: Component<{ stacked: boolean; sizing: ReturnType<typeof createSizing> }>
+  showFile: (path: string) => void
+  commands: CommandPanel
 }
 
 const Slots = createSimpleContext({ name: "SessionSlots", init: (props: SessionSlots): SessionSlots => props })

@@ -8,6 +8,7 @@ import { PromptInputV2Composer } from "#renderer/prompt/editor/view/composer.tsx
 import { announceQuorvelBrowserSession } from "#renderer/state/route/announce.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
+import { ConversationToolsSlot } from "../documents/tools-slot.tsx"
 import { SessionPanelFrame } from "../page/frame.tsx"
 import { useQueryText } from "../route/query.ts"
 import { useSessionSlots } from "../slots.ts"
@@ -55,6 +56,7 @@ export function NewSessionPage() {
         <Dynamic component={slots.draftStatus} />
       </Show>
       <div data-component="new-session">
+        <ConversationToolsSlot />
         <div data-slot="column">
           <Dynamic component={interfaceSlots.newSessionHeader ?? ResearchIntro} />
           <div data-slot="composer">

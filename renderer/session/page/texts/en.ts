@@ -1,7 +1,8 @@
 const texts = {
   "session.page.loading": "Loading the conversation…",
   "session.page.loadFailed": "Couldn’t load this conversation: {{reason}}",
-  "quorvel.sessions.retry": "Try again"
+  "quorvel.sessions.retry": "Try again",
+  "session.page.openFailed": "Couldn’t open the file"
 } as const
 export default texts
 

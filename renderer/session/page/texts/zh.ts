@@ -4,5 +4,6 @@ import type en from "./en.ts"
 export default {
   "session.page.loading": "正在加载对话…",
   "session.page.loadFailed": "无法加载对话：{{reason}}",
-  "quorvel.sessions.retry": "重试"
+  "quorvel.sessions.retry": "重试",
+  "session.page.openFailed": "无法打开文件"
 } satisfies Translation<typeof en>

@@ -4,5 +4,6 @@ import type en from "./en.ts"
 export default {
   "session.page.loading": "正在載入對話…",
   "session.page.loadFailed": "無法載入對話：{{reason}}",
-  "quorvel.sessions.retry": "重試"
+  "quorvel.sessions.retry": "重試",
+  "session.page.openFailed": "無法開啟檔案"
 } satisfies Translation<typeof en>

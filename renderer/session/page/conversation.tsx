@@ -1,0 +1,91 @@
+// The messages of a session, with its composer below them.
+
+import { type Accessor, createEffect, Match, on, onCleanup, Switch } from "solid-js"
+import { useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { formatServerError } from "#renderer/sync/server/error.ts"
+import { MessageTimeline } from "#renderer/timeline/list/timeline.tsx"
+import { createTimelineModel } from "#renderer/timeline/model/model.ts"
+import { createSessionTimelineScroll } from "#renderer/timeline/scroll/controller.ts"
+import { createSessionPageActions } from "../actions/actions.ts"
+import { useSessionCommands } from "../actions/commands.ts"
+import { createSessionPageComposer } from "../composer/page-composer.tsx"
+import { ConversationToolsSlot } from "../documents/tools-slot.tsx"
+import type { SidePanel } from "../slots.ts"
+import { FailureLine } from "./failure.tsx"
+import { useFileAccess } from "./files.ts"
+import { SessionLoading, SessionNotice, SessionPanelFrame } from "./frame.tsx"
+
+/** Lives as long as the page, and follows the routed session. */
+export function createConversation(sessionID: Accessor<string | undefined>, sidePanel: SidePanel | undefined) {
+  const server = useServerSync()
+  const revertMessageID = () => server().session.peek(sessionID() ?? "")?.revert?.messageID
+  const model = createTimelineModel({ sessionID, revertMessageID })
+  const scroll = createSessionTimelineScroll({ model })
+  const actions = createSessionPageActions({
+    resumeScroll: scroll.resumeScroll,
+    setActiveMessage: (id) => scroll.setActiveMessage(id ? { id } : undefined)
+  })
+  const composer = createSessionPageComposer({
+    actions,
+    ready: model.ready,
+    centered: () => true,
+    scroll: { resume: scroll.resumeScroll, element: scroll.scroller, markGesture: scroll.markScrollGesture },
+    setDockRef() {}
+  })
+  useSessionCommands({ actions, ...(sidePanel && { panel: sidePanel.commands }) })
+
+  document.addEventListener("keydown", composer.handleKeyDown)
+  onCleanup(() => document.removeEventListener("keydown", composer.handleKeyDown))
+
+  return { model, scroll, actions, composer, files: useFileAccess(sidePanel?.showFile) }
+}
+
+export function ConversationPanel(props: { sessionID: string; conversation: ReturnType<typeof createConversation> }) {
+  // oxlint-disable-next-line solid/reactivity -- it outlives this panel
+  const { model, scroll, actions, composer, files } = props.conversation
+  const { t } = useLanguage()
+  const region = composer.children()
+  focusEditorOnArrival()
+
+  return (
+    <SessionPanelFrame>
+      <Switch fallback={<SessionLoading />}>
+        <Match when={model.ready()}>
+          <MessageTimeline
+            sessionID={props.sessionID}
+            model={model}
+            scroll={scroll}
+            actions={actions}
+            centered
+            tools={<ConversationToolsSlot />}
+            {...files}
+          />
+        </Match>
+        <Match when={model.failure()}>
+          <SessionNotice>
+            <FailureLine onRetry={model.retry}>
+              {t("session.page.loadFailed", { reason: formatServerError(model.failure(), t) })}
+            </FailureLine>
+          </SessionNotice>
+        </Match>
+      </Switch>
+      {region}
+    </SessionPanelFrame>
+  )
+}
+
+/** An input method can only start in a field that has the focus. Who moves about with the keyboard keeps her place. */
+function focusEditorOnArrival() {
+  const dialog = useDialog()
+  let hasArrived = false
+  createEffect(
+    on(activeEditor, (editor) => {
+      if (!editor || hasArrived) return
+      hasArrived = true
+      if (!dialog.active && !document.activeElement?.matches(":focus-visible")) focusEditor(editor)
+    })
+  )
+}

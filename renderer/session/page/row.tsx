@@ -1,0 +1,91 @@
+// Shares the window's width between the conversation and the stack of side panel and terminal.
+
+import { createSignal, onCleanup, onMount, type ParentProps, Show } from "solid-js"
+import { Dynamic } from "solid-js/web"
+import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { createSizing } from "#renderer/state/panel/sizing.ts"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
+import type { SessionSlots, SidePanel } from "../slots.ts"
+import "./row.css"
+
+export const SESSION_PANEL_WIDTH_MIN = 360
+const SIDE_WIDTH_MIN = 360
+const DESKTOP_WIDTH = 768
+const TERMINAL_HEIGHT = { min: 100, collapse: 50, maxShare: 0.6 }
+
+type PanelRowProps = ParentProps<{ sidePanel: SidePanel["View"] | undefined; terminal: SessionSlots["terminal"] }>
+
+export function PanelRow(props: PanelRowProps) {
+  const [layout, { view }, sizing] = [useLayout(), useSessionLayout(), createSizing()]
+  const [room, setRoom] = createSignal({ row: innerWidth, width: innerWidth, height: innerHeight })
+  let row!: HTMLDivElement
+  const observer = new ResizeObserver(() => setRoom({ row: row.clientWidth, width: innerWidth, height: innerHeight }))
+  onMount(() => observer.observe(row))
+  onCleanup(() => observer.disconnect())
+
+  const isWide = () => room().width >= DESKTOP_WIDTH
+  const hasPanel = () =>
+    Boolean(props.sidePanel) && isWide() && (view().reviewPanel.opened() || layout.fileTree.opened())
+  const hasTerminal = () => Boolean(props.terminal) && view().terminal.opened()
+  const isSplit = () => isWide() && (hasPanel() || hasTerminal())
+  const isStacked = () => hasPanel() && hasTerminal()
+  const maxWidth = () => Math.max(SESSION_PANEL_WIDTH_MIN, room().row - SIDE_WIDTH_MIN)
+  const width = () => Math.min(Math.max(layout.session.width(), SESSION_PANEL_WIDTH_MIN), maxWidth())
+  const maxHeight = () => room().height * TERMINAL_HEIGHT.maxShare
+  const height = () => Math.min(layout.terminal.height(), maxHeight())
+
+  const dragging = (resize: (size: number) => void) => ({
+    onPointerDown: sizing.start,
+    onResize(size: number) {
+      sizing.touch()
+      resize(size)
+    }
+  })
+
+  return (
+    <div
+      ref={row}
+      data-component="session-row"
+      data-narrow={flag(!isWide())}
+      data-animated={flag(!sizing.active() && (hasPanel() || !hasTerminal()))}
+    >
+      <div data-slot="session-column" style={{ width: isSplit() ? `${width()}px` : "100%" }}>
+        {props.children}
+        <Show when={isSplit()}>
+          <ResizeHandle
+            direction="horizontal"
+            size={width()}
+            min={SESSION_PANEL_WIDTH_MIN}
+            max={maxWidth()}
+            {...dragging(layout.session.resize)}
+          />
+        </Show>
+      </div>
+      <Show when={hasPanel() || hasTerminal()}>
+        <div data-slot="side-stack">
+          <Show when={hasPanel()}>
+            <Dynamic component={props.sidePanel} stacked={isStacked()} sizing={sizing} />
+          </Show>
+          <Show when={hasTerminal()}>
+            <div data-slot="terminal" style={isStacked() ? { flex: "none", height: `${height()}px` } : {}}>
+              <Show when={isStacked()}>
+                <ResizeHandle
+                  direction="vertical"
+                  size={height()}
+                  min={TERMINAL_HEIGHT.min}
+                  max={maxHeight()}
+                  collapseThreshold={TERMINAL_HEIGHT.collapse}
+                  onCollapse={view().terminal.close}
+                  {...dragging(layout.terminal.resize)}
+                />
+              </Show>
+              <Dynamic component={props.terminal} stacked={isStacked()} />
+            </div>
+          </Show>
+        </div>
+      </Show>
+    </div>
+  )
+}

@@ -1,6 +1,6 @@
 // Small records and events of a server, for the tests of what mirrors and draws them.
 
-import type { AssistantMessage, TextPart, UserMessage } from "#common/message.ts"
+import type { AssistantMessage, Part, TextPart, UserMessage } from "#common/message.ts"
 import type { PermissionRequest } from "#common/permission.ts"
 import type { Session } from "#common/session.ts"
 import type { ServerEvent, ServerEventOf } from "#renderer/sync/server/event/event.ts"
@@ -60,3 +60,20 @@ export const permission = (id: string, sessionID = "s"): PermissionRequest => ({
 
 export const event = <Type extends ServerEvent["type"]>(type: Type, properties: ServerEventOf<Type>["properties"]) =>
   ({ id: "evt", type, properties }) as ServerEventOf<Type>
+
+export const finishedToolPart = (id: string, messageID: string, tool: string, output: unknown): Part => ({
+  id,
+  messageID,
+  sessionID: "s",
+  type: "tool",
+  tool,
+  callID: id,
+  state: {
+    status: "completed",
+    input: {},
+    output: JSON.stringify(output),
+    title: "",
+    metadata: {},
+    time: { start: 0, end: 1 }
+  }
+})

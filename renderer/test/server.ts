@@ -28,6 +28,7 @@ type Said =
   | { thinking: string }
   | { call: string; with?: unknown }
   | { wait: number }
+  | { usage: { input: number; output: number } }
   | { gate: string }
   | { error: string }
 type Reply = Exclude<Said, { gate: string }> | Said[] | { status: number; body?: unknown }

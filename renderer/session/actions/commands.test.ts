@@ -1,0 +1,43 @@
+import { expect, test } from "vitest"
+import { sessionExportFilename } from "#renderer/state/session/export.ts"
+import { intercepting, openDocks, SLOW, toastTitles } from "#renderer/test/docks.tsx"
+import { createTestPlatform } from "#renderer/test/platform.tsx"
+import { startServer } from "#renderer/test/server.ts"
+import { createSession, prompt } from "#renderer/test/state.tsx"
+
+test("archiving leads past sub-agents to the next conversation, and from the last one to a draft", async () => {
+  const server = await startServer()
+  const first = await createSession(server)
+  const second = await createSession(server)
+  await createSession(server, { parentID: second })
+  const { run, location, sync } = await openDocks(server, first)
+  await sync().session.fetch()
+  run("session.archive")
+  await expect.poll(() => location.pathname, SLOW).toContain(second)
+  expect((await server.client.session.get({ sessionID: first })).data.time.archived).toBeDefined()
+  run("session.archive")
+  await expect.poll(() => location.pathname, SLOW).toBe("/new-session")
+})
+
+test.for([
+  ["session.archive", /^PATCH /],
+  ["session.compact", /summarize$/]
+] as const)("a refused %s is told, and the page stays", async ([command, route]) => {
+  const server = await startServer()
+  const sessionID = await createSession(server)
+  await server.model.say("好")
+  await prompt(server, sessionID)
+  const fetch = intercepting(route, async () => new Response("", { status: 500 }))
+  const { run, location } = await openDocks(server, sessionID, { platform: createTestPlatform({ fetch }) })
+  run(command)
+  await expect.poll(toastTitles, SLOW).toEqual(["请求失败"])
+  expect(location.pathname).toContain(sessionID)
+})
+
+test.for([
+  ["绿地/降温：第二稿?", "绿地 降温：第二稿.json"],
+  ["../..", "ses_1.json"],
+  ["𠮷".repeat(80), `${"𠮷".repeat(60)}.json`]
+] as const)("the export of %s has a name that can be saved", ([title, name]) => {
+  expect(sessionExportFilename({ id: "ses_1", title })).toBe(name)
+})

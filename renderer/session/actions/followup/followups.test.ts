@@ -1,0 +1,92 @@
+import { expect, test } from "vitest"
+import { textPart } from "#renderer/prompt/state/parts.ts"
+import { intercepting, openDocks, SLOW, toastTitles } from "#renderer/test/docks.tsx"
+import { createDisk, createTestPlatform } from "#renderer/test/platform.tsx"
+import { userMessages } from "#renderer/test/prompt.tsx"
+import { startServer } from "#renderer/test/server.ts"
+import { createSession } from "#renderer/test/state.tsx"
+
+/** A session in the middle of a turn, with two prompts queued. */
+async function withQueue(platform = createTestPlatform()) {
+  const server = await startServer()
+  const sessionID = await createSession(server)
+  const window = await openDocks(server, sessionID, { platform })
+  await server.model.say(["正在写", { gate: "甲" }], ["答乙", { gate: "乙" }], "答丙")
+  await server.client.session.promptAsync({ sessionID, parts: [{ type: "text", text: "甲" }] })
+  await expect.poll(async () => (await server.model.requests()).length, SLOW).toBe(1)
+  await expect.poll(window.isWorking).toBe(true)
+  const choices = {
+    context: [],
+    mode: "normal",
+    agent: "build",
+    model: { providerID: "scripted", modelID: "m1" }
+  } as const
+  for (const id of ["乙", "丙"]) {
+    window.actions.followups.add({
+      ...choices,
+      id,
+      prompt: [textPart(id)],
+      sessionID,
+      sessionDirectory: server.directory
+    })
+  }
+  await expect.poll(() => listed(window)).toEqual(["乙", "丙"])
+  const sent = async () =>
+    (await userMessages(server, sessionID)).map(({ parts: [part] }) => part?.type === "text" && part.text)
+  return { server, sessionID, window, sent }
+}
+
+type Window = Awaited<ReturnType<typeof openDocks>>
+const dock = (window: Window) => window.actions.followups.dock()
+const listed = (window: Window) => dock(window)?.items.map(({ text }) => text)
+
+test("each follow-up gets a turn of its own, also while another session is on show", async () => {
+  const { server, window, sent } = await withQueue()
+  window.show(await createSession(server))
+  await expect.poll(() => listed(window)).toEqual([])
+  await server.model.open("甲")
+  await expect.poll(async () => (await server.model.requests()).length, SLOW).toBe(2)
+  expect(await sent()).toEqual(["甲", "乙"])
+  await server.model.open("乙")
+  await expect.poll(sent, SLOW).toEqual(["甲", "乙", "丙"])
+})
+
+test("undoing the running turn sends nothing, and editing takes a follow-up back", async () => {
+  const { window, sent } = await withQueue()
+  await window.actions.undo()
+  await window.actions.redo()
+  expect(dock(window)?.paused).toBe(true)
+  await dock(window)?.onEdit("丙")
+  expect([window.text(), listed(window), await sent()]).toEqual(["丙", ["乙"], ["甲"]])
+})
+
+test("a follow-up whose answer was lost holds the queue, and is not sent twice", async () => {
+  let isCut = true
+  const fetch = intercepting(/^POST .*prompt_async$|^GET .*\/message\/msg/, async (pass) => {
+    const answer = await pass()
+    if (isCut && answer.ok) throw new TypeError("Failed to fetch")
+    return answer
+  })
+  const { server, window, sent } = await withQueue(createTestPlatform({ fetch }))
+  await server.model.open("乙")
+  await server.model.open("甲")
+  await expect.poll(() => dock(window)?.failed, SLOW).toBe("乙")
+  await expect.poll(async () => (await server.model.requests()).length, SLOW).toBe(2)
+  await expect.poll(window.isWorking, SLOW).toBe(false)
+  expect([listed(window), toastTitles().length]).toEqual([["乙", "丙"], 1])
+
+  isCut = false
+  await dock(window)?.onSend("乙")
+  await expect.poll(sent, SLOW).toEqual(["甲", "乙", "丙"])
+})
+
+test("two windows that send the same follow-up send it once", async () => {
+  const disk = createDisk()
+  const { server, sessionID, window, sent } = await withQueue(createTestPlatform({}, disk))
+  const other = await openDocks(server, sessionID, { platform: createTestPlatform({ windowID: "window-2" }, disk) })
+  await expect.poll(() => listed(other)).toEqual(["乙", "丙"])
+  await Promise.all([dock(window)?.onSend("乙"), dock(other)?.onSend("乙")])
+  await Promise.all([dock(window)?.onSend("乙"), dock(other)?.onSend("乙")])
+  await expect.poll(sent, SLOW).toEqual(["甲", "乙"])
+  expect([listed(window), listed(other)]).toEqual([["丙"], ["丙"]])
+})

@@ -1,0 +1,49 @@
+// An estimate of what the model's context is made of.
+
+import type { Message, Part } from "#common/message.ts"
+
+const KINDS = ["system", "user", "assistant", "tool"] as const
+const BYTES_PER_TOKEN = 4
+const BYTES_PER_TOOL_ARGUMENT = 16
+
+const encoder = new TextEncoder()
+
+export function estimateSessionContextBreakdown(input: {
+  messages: readonly Message[]
+  parts: Readonly<Record<string, readonly Part[]>>
+  /** The tokens to split. */
+  input: number | undefined
+  systemPrompt?: string | undefined
+}) {
+  const whole = input.input
+  if (!whole) return []
+  const bytes = { system: bytesOf(input.systemPrompt ?? ""), user: 0, assistant: 0, tool: 0 }
+  for (const { id, role } of input.messages) {
+    for (const part of input.parts[id] ?? []) bytes[part.type === "tool" ? "tool" : role] += bytesOfPart(part)
+  }
+
+  const estimates = KINDS.map((key) => ({ key, tokens: Math.ceil(bytes[key] / BYTES_PER_TOKEN) }))
+  const estimated = Math.max(whole, sumOf(estimates))
+  const fitted = estimates.map(({ key, tokens }) => ({ key, tokens: Math.floor((tokens * whole) / estimated) }))
+  return [...fitted, { key: "other" as const, tokens: whole - sumOf(fitted) }]
+    .filter(({ tokens }) => tokens > 0)
+    .map(({ key, tokens }) => {
+      const width = (tokens / whole) * 100
+      return { key, tokens, width, percent: Math.round(width * 10) / 10 }
+    })
+}
+
+function bytesOfPart(part: Part) {
+  if (part.type === "text" || part.type === "reasoning") return bytesOf(part.text)
+  if (part.type !== "tool") return 0
+  const { state } = part
+  const argumentBytes = Object.keys(state.input).length * BYTES_PER_TOOL_ARGUMENT
+  if (state.status === "pending") return argumentBytes + bytesOf(state.raw)
+  if (state.status === "completed") return argumentBytes + bytesOf(state.output)
+  return argumentBytes + (state.status === "error" ? bytesOf(state.error) : 0)
+}
+
+/** Counted in characters, Chinese would come out at a third of its tokens. */
+const bytesOf = (text: string) => encoder.encode(text).length
+
+const sumOf = (shares: readonly { tokens: number }[]) => shares.reduce((sum, { tokens }) => sum + tokens, 0)

@@ -1,0 +1,74 @@
+import { createSignal, Show } from "solid-js"
+import { expect, onTestFinished, test, vi } from "vitest"
+import type { Billing } from "#renderer/platform/billing.ts"
+import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
+import { answer, finishedToolPart, userMessage } from "#renderer/test/records.ts"
+import { SessionBillingProvider } from "./billing.ts"
+import { billingTurns } from "./turns.ts"
+import { TurnBilling } from "./view.tsx"
+
+test("a task counts for its first turn, a foreign id for none, and only the last 500 turns are asked about", () => {
+  const task = (id: string) => finishedToolPart(id, "", "any", { task_id: id })
+  const older = Array.from({ length: 600 }, (_, index) => userMessage(`old${index}`, 0))
+  const messages = [...older, userMessage("u", 1), answer("a", 2, "u"), userMessage("v", 3), answer("b", 4, "v")]
+  const turns = billingTurns(messages, { a: [task("t1"), task("a/b")], b: [task("t1"), task("t2")] })
+  expect(turns).toHaveLength(500)
+  expect(turns.slice(-2)).toEqual([
+    { id: "u", taskIDs: ["t1"], messageIDs: ["a"] },
+    { id: "v", taskIDs: ["t2"], messageIDs: ["b"] }
+  ])
+})
+
+test("amounts never belong to another session or account, and failures slow the polling down", async () => {
+  const calls: { sessionID: string; at: number; answer: (coins?: string) => void }[] = []
+  let signIn!: Parameters<Billing["subscribeAccount"]>[0]
+  const billing: Billing = {
+    subscribeAccount: (listener) => ((signIn = listener), () => {}),
+    sessionBilling: (sessionID) =>
+      new Promise((resolve) => {
+        const report = (coins: string) => ({
+          total: { coins, incomplete: false },
+          turns: { u: { coins, incomplete: true } }
+        })
+        const answer = (coins?: string) =>
+          resolve(coins ? { ok: true, value: report(coins) } : { ok: false, code: "login" })
+        calls.push({ sessionID, at: Date.now(), answer })
+      })
+  }
+  const [sessionID, setSessionID] = createSignal<string>()
+  const message = { ...answer("a", 2, "u"), time: { created: 2, completed: 3 } }
+  const view = () => (
+    <Show when={sessionID()}>
+      <SessionBillingProvider sessionID={sessionID()} messages={[message]} parts={{}}>
+        <TurnBilling message={message} />
+      </SessionBillingProvider>
+    </Show>
+  )
+  const { container } = await mount(view, { platform: createTestPlatform({ billing }) })
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  async function reply(coins?: string) {
+    calls.at(-1)?.answer(coins)
+    await vi.advanceTimersByTimeAsync(0)
+    return container.textContent
+  }
+
+  setSessionID("one")
+  await vi.advanceTimersByTimeAsync(500)
+  setSessionID("two")
+  await vi.advanceTimersByTimeAsync(500)
+  expect([await reply("7"), calls.map((call) => call.sessionID)]).toEqual(["", ["one", "two"]])
+  expect(await reply("0")).toBe("≥ 0 金币")
+  signIn({ userID: "other" })
+  expect(container.textContent).toBe("")
+
+  await vi.advanceTimersByTimeAsync(500)
+  const waits: number[] = []
+  for (const coins of [undefined, undefined, undefined, undefined, "1"]) {
+    const before = Date.now()
+    await reply(coins)
+    await vi.advanceTimersToNextTimerAsync()
+    waits.push(((calls.at(-1)?.at ?? 0) - before) / 1000)
+  }
+  expect(waits).toEqual([30, 60, 120, 120, 15])
+})

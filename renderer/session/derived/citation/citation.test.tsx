@@ -1,0 +1,82 @@
+import { expect, test } from "vitest"
+import { createState } from "#renderer/kit/state.ts"
+import { useCitations } from "#renderer/review/citation/context.ts"
+import { emptySessionData } from "#renderer/sync/session/data.ts"
+import { mountValue } from "#renderer/test/platform.tsx"
+import { answer, finishedToolPart, textPart, userMessage } from "#renderer/test/records.ts"
+import { CitationSourcesProvider } from "./provider.tsx"
+import { citationSources } from "./sources.ts"
+
+const doi = "10.1000/热岛#1"
+test.for<[string, unknown, object[]]>([
+  [
+    "a resolver's address",
+    {
+      source: "索引",
+      results: [{ title: "甲", doi: `http://dx.doi.org/${doi}`, authors: ["周岚", { name: "何一舟" }, 1], year: 2023 }]
+    },
+    [
+      {
+        id: "c:1",
+        source: "索引",
+        authors: "周岚, 何一舟",
+        year: "2023",
+        url: "https://doi.org/10.1000/%E7%83%AD%E5%B2%9B%231"
+      }
+    ]
+  ],
+  [
+    "failed rows",
+    [
+      { title: "甲", error: "x" },
+      { status: "failed", items: [{ title: "乙" }] }
+    ],
+    []
+  ],
+  ["a row with rows", { title: "甲", items: [{ title: "乙" }] }, [{ title: "甲" }]],
+  [
+    "a passage",
+    { source: "索引", data: [{ doc_name: "甲", kb_name: "库", cite: "A1B2C3" }] },
+    [{ source: "", library: "库", cite: "" }]
+  ],
+  ["one work twice", [{ title: "甲", doi }, { title: "又是甲", doi }, { title: "乙" }], [{ id: "c:1" }, { id: "c:3" }]],
+  ["a script as link", [{ title: "甲", url: "javascript:alert(1)" }], [{ url: undefined }]],
+  ["too deep", [[[[[[{ title: "甲" }]]]]]], []]
+])("sources of %s", ([, value, expected]) => {
+  expect(citationSources({ output: "", callID: "c", metadata: {}, json: () => value })).toMatchObject(expected)
+})
+
+test("a text cites what its turn has found so far, and keeps its list while the conversation grows", async () => {
+  const search = (id: string, messageID: string) => finishedToolPart(id, messageID, "quorvel_papers", [{ title: id }])
+  const [data, update] = createState(emptySessionData())
+  update(({ message, part }) => {
+    message["s"] = [
+      userMessage("u", 1),
+      answer("a", 2, "u"),
+      answer("b", 3, "u"),
+      userMessage("v", 4),
+      answer("c", 5, "v")
+    ]
+    part["a"] = [search("甲", "a"), textPart("ta", "a", ""), finishedToolPart("x", "a", "read", [{ title: "x" }])]
+    part["b"] = [textPart("tb", "b", ""), search("乙", "b")]
+    part["c"] = [textPart("tc", "c", "")]
+  })
+  const { value: sourcesOf } = await mountValue(useCitations, {
+    wrapper: (props) => (
+      <CitationSourcesProvider data={data} sessionID="s">
+        {props.children}
+      </CitationSourcesProvider>
+    )
+  })
+  const titles = () =>
+    ["ta", "tb", "tc"].map((id) =>
+      sourcesOf(id)
+        .map(({ title }) => title)
+        .join("")
+    )
+  expect(titles()).toEqual(["甲", "甲乙", ""])
+  const before = sourcesOf("tb")
+  update(({ part }) => part["c"]?.push(search("丙", "c")))
+  expect(titles()).toEqual(["甲", "甲乙", "丙"])
+  expect(sourcesOf("tb")).toBe(before)
+})

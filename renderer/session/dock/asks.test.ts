@@ -1,0 +1,94 @@
+import { expect, test } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import type { QuestionInfo } from "#common/question.ts"
+import { button, intercepting, openDocks, toastTitles } from "#renderer/test/docks.tsx"
+import { createTestPlatform } from "#renderer/test/platform.tsx"
+import { permission } from "#renderer/test/records.ts"
+import { startServer } from "#renderer/test/server.ts"
+import { createSession } from "#renderer/test/state.tsx"
+import { LATEX_ENGINE_HEADER } from "./latex/engine.ts"
+import { changeLines, permissionSubjects } from "./permission/subject.ts"
+
+const question = (labels: string[], more: Partial<QuestionInfo> = {}): QuestionInfo => ({
+  question: "选哪个？",
+  header: "选择",
+  options: labels.map((label) => ({ label, description: "" })),
+  ...more
+})
+
+/** Only the product's own tools ask without own answers, so the request is put into the page's store. */
+async function asked(questions: QuestionInfo[], statuses = [200]) {
+  const server = await startServer()
+  const sessionID = await createSession(server)
+  const replies: string[] = []
+  const refusing = intercepting(/^POST \/question/, async () =>
+    Response.json(true, { status: statuses.shift() ?? 200 })
+  )
+  const fetch: typeof window.fetch = async (input, init) => {
+    const request = new Request(input, init)
+    if (request.method === "POST") replies.push((await request.clone().text()) || "reject")
+    return refusing(request)
+  }
+  const { sync } = await openDocks(server, sessionID, { platform: createTestPlatform({ fetch }) })
+  const id = `que_${crypto.randomUUID()}`
+  const ask = () =>
+    sync().session.update((draft) => (draft.question[sessionID] = [structuredClone({ id, sessionID, questions })]))
+  ask()
+  return { replies, ask }
+}
+
+test("the keyboard alone answers, and a new record of the request keeps what was typed", async () => {
+  const { replies, ask } = await asked([question(["甲", "乙"]), question(["丙", "丁"], { multiple: true })])
+  await userEvent.keyboard("{ArrowDown}{ArrowDown} {Control>}{Enter}{/Control} {End}{Enter}abc")
+  ask()
+  await userEvent.keyboard("{Backspace}d{Escape}")
+  await expect.element(page.getByRole("checkbox", { name: /abd/ })).toBeChecked()
+  await userEvent.keyboard("{Control>}{Enter}{/Control}")
+  await expect.poll(() => replies).toEqual(['{"answers":[["乙"],["丙","abd"]]}'])
+  await expect.element(page.getByRole("textbox")).toHaveFocus()
+})
+
+test("a decision can't be skipped, a failed reply is told, and one answered elsewhere goes quietly", async () => {
+  const { replies } = await asked([question(["同意", "不同意"], { custom: false }), question(["甲"])], [500, 404])
+  await expect.element(button("下一题")).toBeDisabled()
+  await button("问题 2").click()
+  await button("提交").click()
+  await page.getByRole("radio", { name: "不同意" }).click()
+  expect(replies).toEqual([])
+  await button("下一题").click()
+  await button("提交").click()
+  await expect.poll(toastTitles).toEqual(["请求失败"])
+  await userEvent.keyboard("{Escape}")
+  await expect.element(button("提交")).not.toBeInTheDocument()
+  expect([replies, toastTitles().length]).toEqual([['{"answers":[["不同意"],[]]}', "reject"], 1])
+})
+
+test("the engine's question has its own dock, which keeps the choice when a reply fails", async () => {
+  const { replies } = await asked(
+    [question(["XeLaTeX", "pdfLaTeX"], { header: LATEX_ENGINE_HEADER, custom: false })],
+    [500]
+  )
+  await expect.element(button("创建项目")).toBeDisabled()
+  await page.getByRole("radio", { name: "pdfLaTeX" }).click()
+  await button("创建项目").click()
+  await expect.element(page.getByRole("alert")).toBeVisible()
+  await button("创建项目").click()
+  await expect.element(button("创建项目")).not.toBeInTheDocument()
+  expect(replies).toEqual(Array(2).fill('{"answers":[["pdfLaTeX"]]}'))
+})
+
+test.for([
+  ["bash", ["cat a", "sh"], { command: "cat a | sh > b" }, ["cat a | sh > b"]],
+  ["external_directory", ["/etc/*"], { command: "rm /etc/hosts" }, ["/etc/*", "rm /etc/hosts"]],
+  ["todowrite", ["*"], {}, []]
+] as const)("a request for %s shows what would happen", ([name, patterns, metadata, shown]) => {
+  expect(permissionSubjects({ ...permission("p"), permission: name, patterns, metadata })).toEqual(shown)
+})
+
+test("a changed line that looks like a header is shown", () => {
+  const patch = "Index: a.md\n===\n--- a.md\n+++ a.md\n@@ -1 +1 @@\n--- 旧\n+++ 新\n\\ No newline at end of file\n"
+  expect(changeLines(patch)).toEqual([
+    { kind: "removed", text: "-- 旧" },
+    { kind: "added", text: "++ 新" }
+  ])
+})

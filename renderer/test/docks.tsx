@@ -1,0 +1,54 @@
+// The band under a conversation with its commands, on a real server and without a timeline.
+
+import type { JSX } from "solid-js"
+import { expect } from "vitest"
+import { page } from "vitest/browser"
+import { toasts } from "#renderer/kit/toast/toast.ts"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import type { Platform } from "#renderer/platform/platform.ts"
+import { createSessionPageActions, type SessionPageActions } from "#renderer/session/actions/actions.ts"
+import { useSessionCommands } from "#renderer/session/actions/commands.ts"
+import { createSessionPageComposer } from "#renderer/session/composer/page-composer.tsx"
+import { openComposer } from "./prompt.tsx"
+import type { TestServer } from "./server.ts"
+import "#renderer/style.css"
+
+export const SLOW = { timeout: 20_000 }
+
+export async function openDocks(
+  server: TestServer,
+  sessionID: string,
+  { beside, ...setup }: { platform?: Platform; beside?: () => JSX.Element } = {}
+) {
+  let made!: { actions: SessionPageActions; run: (id: string) => void }
+  function view() {
+    const actions = createSessionPageActions({ resumeScroll() {}, setActiveMessage() {} })
+    useSessionCommands({ actions })
+    made = { actions, run: useCommand().trigger }
+    const scroll = { resume() {}, element: () => undefined, markGesture() {} }
+    const composer = createSessionPageComposer({
+      actions,
+      scroll,
+      ready: () => true,
+      centered: () => true,
+      setDockRef() {}
+    })
+    return [beside?.(), composer.children()]
+  }
+  const opened = await openComposer(server, { ...setup, sessionID, view })
+  await expect.poll(() => opened.sync().data.message[sessionID], SLOW).toBeDefined()
+  return { ...opened, ...made, isWorking: () => opened.sync().data.session_working(sessionID) }
+}
+
+export const button = (name: string) => page.getByRole("button", { name, exact: true })
+
+export const toastTitles = () => toasts().map((toast) => toast.options().title)
+
+/** A `fetch` that lets `intercept` decide over the requests whose method and path match. */
+export const intercepting =
+  (pattern: RegExp, intercept: (pass: () => Promise<Response>) => Promise<Response>): typeof fetch =>
+  (input, init) => {
+    const request = new Request(input, init)
+    const pass = () => fetch(request)
+    return pattern.test(`${request.method} ${new URL(request.url).pathname}`) ? intercept(pass) : pass()
+  }

@@ -1,4 +1,5 @@
 import type { Row } from "../side.ts"
+import { deltaAfter } from "./markdown.ts"
 import { cpuAtRest, emptyApp, firstScripts, startUntilKeys } from "./start.ts"
 
 const name = "empty window"
@@ -19,5 +20,12 @@ export const windowRows: ReadonlyArray<Row> = [
     beside: cpuAtRest(60, emptyApp),
     name,
     runs: 1
+  },
+  {
+    work: "markdown: last delta of 200 kB",
+    unit: "ms",
+    ours: deltaAfter(300),
+    beside: deltaAfter(1),
+    name: "its first"
   }
 ]

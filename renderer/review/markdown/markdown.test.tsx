@@ -57,19 +57,26 @@ test("unfinished bold is bold, in the paragraph that it ends in", async () => {
   expect(view.all("[data-markdown-block]")).toEqual([])
 })
 
-test("a streamed answer ends in the markup that a reload gives, and both come back at once", async () => {
+test("a streamed answer ends in the markup that a reload gives", async () => {
   const whole = await show(sampleAnswer, { streaming: false })
   await expect.poll(() => whole.all(".katex").length, { timeout: 30_000 }).toBe(11)
-  const streamed = await show("", { cacheKey: "streamed" })
+  const streamed = await show("")
   for (const delta of sampleAnswer.match(/[^]{1,9}/g) ?? []) {
     streamed.add(delta)
     await new Promise(requestAnimationFrame)
   }
   streamed.finish()
   await expect.poll(streamed.markup).toBe(whole.markup())
+  expect(streamed.container.offsetHeight).toBe(whole.container.offsetHeight)
+})
 
+test.for([true, false])("a text that scrolls out and back is formatted at once (streamed: %s)", async (streaming) => {
+  const [text, cacheKey] = [`**甲**\n\n*${streaming}*`, `part-${streaming}`]
+  const first = await show(text, { streaming, cacheKey })
+  await expect.poll(() => first.all("em")).toHaveLength(1)
+  first.unmount()
   vi.spyOn(markdownClient, "parseMarkdown").mockReturnValue(new Promise(() => {}))
-  expect((await show(sampleAnswer, { streaming: false })).markup()).toBe(whole.markup())
+  expect((await show(text, { streaming: false, cacheKey })).texts("strong")).toEqual(["甲"])
 })
 
 test("growing code only gains spans, and its one button copies exactly the code", async () => {
@@ -95,6 +102,7 @@ test("growing code only gains spans, and its one button copies exactly the code"
 
 test("an answer runs nothing, covers nothing, and loads an image only on a click", async () => {
   const address = `${location.origin}/favicon.svg?secret`
+  performance.clearResourceTimings()
   const requested = () => performance.getEntriesByName(address).length
   const title = document.title
   const view = await show(
@@ -102,7 +110,7 @@ test("an answer runs nothing, covers nothing, and loads an image only on a click
       `<div style="position:fixed;inset:0">盖住</div>\n\n$\\href{javascript:1}{a}\\htmlStyle{position:fixed}{b}$`
   )
   await expect.poll(() => view.all("[data-formula] > *"), { timeout: 30_000 }).toHaveLength(1)
-  await page.getByText("点我").click({ position: { x: 30, y: 10 } })
+  for (const element of view.all("p, a")) element.click()
   expect(view.all("*").filter((element) => getComputedStyle(element).position === "fixed")).toEqual([])
   expect([document.title, view.all("a"), requested()]).toEqual([title, [], 0])
   await page.getByRole("button", { name: /加载图片/ }).click()
@@ -112,7 +120,7 @@ test("an answer runs nothing, covers nothing, and loads an image only on a click
 test("links, also those in inline code, open through the platform", async () => {
   const view = await show("[主页](https://a.org/) `https://b.org/x`", { streaming: false })
   await page.getByRole("link", { name: "主页" }).click()
-  await page.getByRole("link", { name: "b.org" }).click({ button: "middle" })
+  await page.getByRole("link", { name: /b\.org/ }).click({ button: "middle" })
   expect(view.openExternal.mock.calls).toEqual([["https://a.org/"], ["https://b.org/x"]])
 })
 
@@ -123,12 +131,15 @@ test("sources are numbered as they first occur, and an open card outlives the de
   )
   await expect.poll(() => view.texts(".markdown-citation-chip")).toEqual(["1", "2", "2", "1"])
   expect(view.texts("p")[1]).toBe("[@a1b2c3] [@smith2020] ")
-  await page.getByRole("button", { name: "来源 2: 街区尺度" }).last().click()
+  await page
+    .getByRole("button", { name: /^来源 2: 街区尺度/ })
+    .last()
+    .click()
   const card = page.getByRole("dialog")
   await expect.element(card).toHaveFocus()
   view.add("，还有**下文**")
   await expect.poll(() => view.texts("strong")).toEqual(["下文"])
-  await expect.element(card).toHaveTextContent("周岚, 何一舟 (2023)")
+  expect(card.element().textContent).toContain("周岚, 何一舟 (2023)")
   await card.getByRole("link").click()
   expect(view.openExternal).toHaveBeenCalledWith("https://example.org/paper")
   await userEvent.keyboard("{Escape}")

@@ -12,17 +12,23 @@ const markBeforeCloser = new RegExp(`[${marks}](?=\\*)|[!-)+-/:-@[-^\`{-~°℃±
 /** Chinese characters belong to an address only where a segment of it begins with them. */
 const addressEnd = new RegExp(`[${marks}]|(?<![/=#_\\p{Script=Han}-])\\p{Script=Han}`, "u")
 
+/** How far the end of an emphasis is looked for: nearby first. */
+const REACHES = [200, 8000]
+
 export const chinese: MarkedExtension = {
   tokenizer: {
-    // Delimiters are searched in a masked copy. There, punctuation before a closer and all of a formula become letters.
     emStrong(source, masked, before = "") {
-      if (!/^[*_]/.test(source)) return undefined
+      if (!/^[*_]/.test(source) || (source.startsWith("_") && /[\p{L}\d]/u.test(before))) return undefined
       const start = masked.length - source.length
-      const plain = replaceFormulas(source, (raw) => "\0".repeat(raw.length))
-      const rest = masked.slice(start).replace(/[*_]/g, (mark, at: number) => (plain[at] === "\0" ? "a" : mark))
       const opens = source.startsWith("*") && (isWide.test(before) || opensWithMark.test(source))
-      const mask = masked.slice(0, start) + rest.replace(markBeforeCloser, "a")
-      return Tokenizer.prototype.emStrong.call(this, source, mask, opens ? " " : before)
+      // Masking the whole rest for each delimiter would take seconds in a long paragraph.
+      for (const reach of REACHES) {
+        const text = source.slice(0, reach)
+        const mask = masked.slice(Math.max(0, start - 4), start) + maskFurther(text, masked.slice(start, start + reach))
+        const emphasis = Tokenizer.prototype.emStrong.call(this, text, mask, opens ? " " : before)
+        if (text === source || (emphasis && emphasis.raw.length < reach / 2)) return emphasis
+      }
+      return undefined
     },
     // One tilde is a range: 3~5 天.
     del: (source) => (source.startsWith("~~") ? false : undefined),
@@ -32,4 +38,10 @@ export const chinese: MarkedExtension = {
       return end < 0 ? link : Tokenizer.prototype.url.call(this, source.slice(0, end))
     }
   }
+}
+
+/** Closers are searched in a masked copy of the text. There, a formula and punctuation before a closer become letters. */
+function maskFurther(text: string, masked: string) {
+  const plain = replaceFormulas(text, (raw) => "\0".repeat(raw.length))
+  return masked.replace(/[*_]/g, (mark, at: number) => (plain[at] === "\0" ? "a" : mark)).replace(markBeforeCloser, "a")
 }

@@ -7,6 +7,8 @@ import type { HighlightToken } from "#renderer/review/markdown/protocol.ts"
 const BOLD = 2
 /** A longer line is minified or data, and some grammars take seconds over it. */
 const LONGEST_LINE = 2000
+/** A grammar compiles its patterns during its first line. On a busy machine the default would leave that line half coloured. */
+const LINE_LIMIT_MS = 5000
 
 const grammars = new Map<string, LanguageInput>(Object.entries(bundledLanguages))
 let core: ReturnType<typeof createHighlighterCore> | undefined
@@ -19,7 +21,7 @@ export async function loadTokenizer(lang: string) {
   const highlighter = await core
   if (!highlighter.getLoadedLanguages().includes(lang)) await highlighter.loadLanguage(grammar)
   return (code: string, state: GrammarState | undefined) => {
-    const options = { lang, theme: CODE_THEME, tokenizeMaxLineLength: LONGEST_LINE }
+    const options = { lang, theme: CODE_THEME, tokenizeMaxLineLength: LONGEST_LINE, tokenizeTimeLimit: LINE_LIMIT_MS }
     const { tokens, grammarState } = highlighter.codeToTokens(code, {
       ...options,
       ...(state && { grammarState: state })

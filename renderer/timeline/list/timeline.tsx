@@ -1,6 +1,6 @@
 // One session's conversation, as a list of which only the rows near the view are in the page.
 
-import { createMemo, For, type JSX, onCleanup, onMount, Show, splitProps } from "solid-js"
+import { createMemo, For, type JSX, onCleanup, Show, splitProps } from "solid-js"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { flag } from "#renderer/kit/part.ts"
@@ -68,14 +68,13 @@ export function MessageTimeline(props: MessageTimelineProps) {
     setOpen: (key, open) => updateToolOpen((draft) => (draft[key] = open))
   }
 
-  let root!: HTMLElement
   let container!: HTMLDivElement
-  onMount(() => {
+  function connect(root: HTMLElement) {
     const reveal = (userMessageID: string) => rows.reveal(`user-message:${userMessageID}`)
     onCleanup(scroll.attach({ root, content: container, reveal }))
     listenToGestures(root, container, scroll)
     rows.mount(root, container)
-  })
+  }
 
   function handleScroll() {
     scroll.auto.handleScroll()
@@ -85,7 +84,7 @@ export function MessageTimeline(props: MessageTimelineProps) {
   return (
     <div data-component="message-timeline" data-centered={flag(props.centered)}>
       <ArtifactStage>
-        <ScrollView viewportRef={(viewport) => (root = viewport)} onScroll={handleScroll}>
+        <ScrollView viewportRef={connect} onScroll={handleScroll}>
           <div>
             <TimelineHeader sessionID={props.sessionID} tools={props.tools} />
             <div ref={container} data-slot="timeline-rows">

@@ -1,0 +1,65 @@
+import { expect, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { readSessionTabsRemovedDetail, SESSION_TABS_REMOVED_EVENT } from "#renderer/state/tabs/removed.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { inputMethod } from "#renderer/test/pointer.ts"
+import { startServer } from "#renderer/test/server.ts"
+import { createSession } from "#renderer/test/state.tsx"
+import { openTimeline, patiently } from "#renderer/test/timeline.tsx"
+
+vi.setConfig({ testTimeout: 60_000 })
+
+const field = page.getByRole("textbox", { name: "对话标题" })
+
+async function choose(item: string) {
+  await page.getByRole("button", { name: "更多选项" }).click()
+  await page.getByRole("menuitem", { name: item }).click()
+}
+
+test("a title is saved once, not by an input method's Enter, and stays in the field when saving fails", async () => {
+  const server = await startServer()
+  await openTimeline(server, await createSession(server, { title: "初稿" }))
+  const renames = async () => (await server.relay.requests()).filter(({ method }) => method === "PATCH")
+
+  await page.getByRole("button", { name: "初稿" }).click()
+  await field.fill(" 初稿 ")
+  await userEvent.keyboard("{Enter}")
+  await expect.element(page.getByRole("button", { name: "初稿" })).toHaveFocus()
+
+  await choose("重命名")
+  await expect.element(field).toHaveFocus()
+  await inputMethod.compose("ding")
+  await userEvent.keyboard("{Enter}")
+  await inputMethod.commit("定稿")
+  expect(await renames()).toEqual([])
+  await userEvent.keyboard("{Enter}{Tab}")
+  await expect.element(page.getByRole("heading", { name: "定稿" }), patiently).toBeVisible()
+  expect(await renames()).toHaveLength(1)
+
+  await page.getByRole("button", { name: "定稿" }).click()
+  await field.fill("终稿")
+  await server.relay.cut()
+  await userEvent.keyboard("{Enter}")
+  await expect.element(page.getByText("无法重命名对话"), patiently).toBeVisible()
+  await expect.element(field).toHaveValue("终稿")
+})
+
+test("deleting asks first, goes to the neighbour, and takes the tabs of the whole family", async () => {
+  const server = await startServer()
+  const neighbour = await createSession(server, { title: "留下" })
+  const doomed = await createSession(server, { title: "删掉" })
+  const child = await createSession(server, { parentID: doomed })
+  const view = await openTimeline(server, doomed)
+  const removed = new Promise<Event>((tell) => addEventListener(SESSION_TABS_REMOVED_EVENT, tell, { once: true }))
+  await expect.poll(() => view.sync().data.status, patiently).toBe("complete")
+  await view.sync().session.sync(child)
+
+  await choose("删除")
+  await page.getByRole("button", { name: "删除对话" }).click()
+  await expect.element(page.getByRole("heading", { name: "留下" }), patiently).toBeVisible()
+  expect(readSessionTabsRemovedDetail(await removed)).toMatchObject({
+    server: ServerConnection.key(server.connection),
+    sessionIDs: [doomed, child]
+  })
+  expect((await server.client.session.list({})).data.map(({ id }) => id)).toEqual([neighbour])
+})

@@ -1,0 +1,158 @@
+import { createRoot, createSignal } from "solid-js"
+import { expect, onTestFinished, test } from "vitest"
+import type { Message, Part, StoredError } from "#common/message.ts"
+import type { SessionStatus } from "#common/session.ts"
+import { createState } from "#renderer/kit/state.ts"
+import { emptySessionData } from "#renderer/sync/session/data.ts"
+import { answer, textPart, userMessage } from "#renderer/test/records.ts"
+import { reasoningHeading } from "./heading.ts"
+import { createTimelineProjection } from "./projection.ts"
+import { beforeRevert } from "./turns.ts"
+
+interface Case {
+  messages: Message[]
+  parts?: Part[]
+  status?: SessionStatus["type"]
+  reasoning?: boolean
+  revert?: string
+}
+
+function project({ messages, parts = [], status = "idle", reasoning = true, revert }: Case) {
+  const [data, update] = createState(emptySessionData())
+  update((draft) => {
+    draft.message["s"] = structuredClone(messages)
+    for (const part of parts) (draft.part[part.messageID] ??= []).push(structuredClone(part))
+  })
+  const [currentStatus, setStatus] = createSignal(status)
+  const projection = createRoot((dispose) => {
+    onTestFinished(dispose)
+    return createTimelineProjection({
+      messages: () => beforeRevert(data.message["s"]!, revert),
+      data: () => data,
+      status: currentStatus,
+      showReasoningSummaries: () => reasoning,
+      inlineComments: () => true
+    })
+  })
+  return { ...projection, update, setStatus }
+}
+
+const call = (id: string, tool: string, running = false): Part => {
+  const [input, time] = [{}, { start: 1, end: 2 }]
+  const state = running
+    ? { status: "running" as const, input, time }
+    : { status: "error" as const, input, time, error: "" }
+  return { id, messageID: "a1", sessionID: "s", type: "tool", tool, callID: id, state }
+}
+const thought = (text: string): Part => ({ ...textPart("r", "a1", text), type: "reasoning", time: { start: 1 } })
+const failed = (message: Message, name: "MessageAbortedError" | "UnknownError") => ({
+  ...message,
+  error: { name, data: { message: "x" } } satisfies StoredError
+})
+const diff = (file: string, additions = 1) => ({ file, additions, deletions: 0 })
+
+const [u1, a1, a2, u2] = [userMessage("u1", 1), answer("a1", 2, "u1"), answer("a2", 3, "u1"), userMessage("u2", 4)]
+const [p1, p2] = [textPart("p1", "a1", "甲"), textPart("p2", "a2", "乙")]
+const changed = { ...u1, summary: { diffs: [diff("a"), diff("b"), diff("a", 2)] } }
+const compaction: Part = { id: "c", messageID: "u1", sessionID: "s", type: "compaction", auto: true }
+
+test.each<[string, Case, string]>([
+  ["no messages", { messages: [] }, ""],
+  ["an answer listed before its question", { messages: [a1, u1], parts: [p1] }, "UserMessage AssistantPart"],
+  ["an answer without a question", { messages: [a1], parts: [p1] }, ""],
+  [
+    "blank and ignored text",
+    {
+      messages: [u1, a1, a2],
+      parts: [
+        { ...p1, text: " \n" },
+        { ...p2, ignored: true }
+      ]
+    },
+    "UserMessage"
+  ],
+  [
+    "a stop in the middle",
+    { messages: [u1, failed(a1, "MessageAbortedError"), a2], parts: [p1, p2] },
+    "UserMessage AssistantPart TurnDivider AssistantPart"
+  ],
+  [
+    "a stopped compaction",
+    { messages: [u1, failed(a1, "MessageAbortedError")], parts: [compaction, p1] },
+    "UserMessage TurnDivider AssistantPart"
+  ],
+  ["a failure while still busy", { messages: [u1, failed(a1, "UnknownError")], status: "busy" }, "UserMessage Error"],
+  ["a failure that a later step outlived", { messages: [u1, failed(a1, "UnknownError"), a2] }, "UserMessage"],
+  ["waiting for the first part", { messages: [u1, u2], status: "busy" }, "UserMessage TurnGap UserMessage Thinking"],
+  ["the first part is there", { messages: [u1, a1], parts: [p1], status: "busy" }, "UserMessage AssistantPart"],
+  [
+    "hidden reasoning",
+    { messages: [u1, a1], parts: [p1], status: "busy", reasoning: false },
+    "UserMessage AssistantPart Thinking"
+  ],
+  [
+    "a running tool",
+    { messages: [u1, a1], parts: [call("t", "bash", true)], status: "busy", reasoning: false },
+    "UserMessage AssistantPart"
+  ],
+  ["changes of a running turn", { messages: [changed], status: "retry" }, "UserMessage Retry"],
+  [
+    "changes of an earlier turn",
+    { messages: [changed, u2], status: "retry" },
+    "UserMessage DiffSummary TurnGap UserMessage Retry"
+  ],
+  [
+    "a revert point",
+    { messages: [u1, a1, u2], parts: [p1], revert: "u2", status: "retry" },
+    "UserMessage AssistantPart Retry"
+  ],
+  ["a revert point that is not loaded", { messages: [u1, u2], revert: "u0" }, ""]
+])("rows: %s", (_, given, kinds) => {
+  expect(
+    project(given)
+      .rows()
+      .map(({ kind }) => kind)
+      .join(" ")
+  ).toBe(kinds)
+})
+
+test("a file that changed twice counts once, by its last change", () => {
+  expect(project({ messages: [changed] }).rows()[1]).toMatchObject({ diffs: [diff("b"), diff("a", 2)] })
+})
+
+test("streamed text gets its row with its first letter, and no later delta or turn touches a row", () => {
+  const { rows, update, setStatus } = project({ messages: [u1, a1], parts: [{ ...p1, text: "" }], status: "busy" })
+  update((draft) => (draft.part_text_accum_delta["p1"] = "你"))
+  const before = rows()
+  expect(before.map(({ kind }) => kind)).toEqual(["UserMessage", "AssistantPart"])
+  update((draft) => (draft.part_text_accum_delta["p1"] = "你好"))
+  setStatus("idle")
+  expect(rows()).toBe(before)
+  update((draft) => draft.message["s"]!.push({ ...u2 }))
+  expect(rows()[1]).toBe(before[1])
+})
+
+test("the thinking row names the heading of reasoning that still streams", () => {
+  const { rows, update } = project({ messages: [u1, a1], parts: [thought("")], status: "busy", reasoning: false })
+  update((draft) => (draft.part_text_accum_delta["r"] = "**核对引用**\n先看"))
+  expect(rows()[1]).toMatchObject({ reasoningHeading: "核对引用" })
+})
+
+test("a run of searches keeps its key when it gets a new first call, and gives it to one half when it splits", () => {
+  const { keys, update } = project({ messages: [u1, a1], parts: [call("A", "grep"), call("B", "grep")] })
+  const groups = () => keys().flatMap((key) => /context:(\w+)$/.exec(key)?.[1] ?? [])
+  update((draft) => draft.part["a1"]!.unshift(call("X", "grep")))
+  expect(groups()).toEqual(["A"])
+  update((draft) => draft.part["a1"]!.splice(2, 0, { ...p1 }))
+  expect(groups()).toEqual(["A", "B"])
+  update((draft) => draft.part["a1"]!.splice(1, 0, { ...p1, id: "p0" }))
+  expect(groups()).toEqual(["X", "A", "B"])
+})
+
+test.each([
+  ["**Planning the edit**", "Planning the edit"],
+  ["先想一想。\r\n## 修改 `main.tex` ##\r\n", "修改 main.tex"],
+  ["# 次要\n<H2 id='a'>核对 <em>全部</em> 引用</h2>", "核对 全部 引用"],
+  ["见[文献](https://a.test)\n---", "见文献"],
+  ["只有 **一部分** 加粗", undefined]
+])("the heading of %j", (text, heading) => expect(reasoningHeading(text)).toBe(heading))

@@ -10,6 +10,8 @@ const LONGEST_LINE = 2000
 /** A grammar compiles its patterns during its first line. On a busy machine the default would leave that line half coloured. */
 const LINE_LIMIT_MS = 5000
 
+/** Read before the highlighter gets the theme: it replaces the colours in it by placeholders. */
+const foreground = codeTheme.colors["editor.foreground"]
 const grammars = new Map<string, LanguageInput>(Object.entries(bundledLanguages))
 let core: ReturnType<typeof createHighlighterCore> | undefined
 
@@ -31,7 +33,7 @@ export async function loadTokenizer(lang: string) {
 }
 
 function styled({ content, color, fontStyle = 0 }: ThemedToken): HighlightToken {
-  const colored = color && color !== codeTheme.colors["editor.foreground"]
+  const colored = color && color !== foreground
   const style = [colored && `color:${color}`, fontStyle > 0 && fontStyle & BOLD && "font-weight:600"]
   return [content, style.filter(Boolean).join(";")]
 }

@@ -13,6 +13,7 @@ import {
 import { insert } from "solid-js/web"
 import { useCitations } from "#renderer/review/citation/context.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
+import { markdownClient } from "./client/client.ts"
 import type { RenderedBlock } from "./render/block.ts"
 import { createMarkdownRenderQueue } from "./render/stream.ts"
 import { createScreen } from "./screen/screen.ts"
@@ -28,6 +29,9 @@ export interface MarkdownProps extends Omit<ComponentProps<"div">, "children" | 
   /** The text is still growing. */
   streaming?: boolean | undefined
 }
+
+// The worker starts while the model still thinks, or the first words of the first answer would wait for it.
+markdownClient.parseMarkdown("").catch((error: unknown) => console.warn("Could not prepare the markdown worker", error))
 
 /** Takes its colour from its parent, and its type from `--markdown-font`. */
 export function Markdown(props: MarkdownProps) {

@@ -13,6 +13,17 @@ export interface ShellSidebar {
   /** Where the workbench draws its navigation. */
   toolsHost(): HTMLElement | undefined
   setToolsHost(element: HTMLElement | undefined): void
+  immersive?: ImmersiveDock
+}
+
+/** The mode in which the composer floats over a document. */
+export interface ImmersiveDock {
+  available(): boolean
+  enabled(): boolean
+  enter(): void
+  setWorking(working: boolean): void
+  /** Answers the function that ends the registration. */
+  register(anchor: { module: string; id: string; element: HTMLElement }): () => void
 }
 
 export const { provider: ShellSidebarProvider, useOptional: useShellSidebar } = createSimpleContext({

@@ -7,10 +7,10 @@ import { toasts } from "#renderer/kit/toast/toast.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 import { useComposerCommands } from "#renderer/prompt/composer/commands.ts"
 import { createPromptInputController } from "#renderer/prompt/composer/controls.ts"
-import { type ComposerSlots, ComposerSlotsProvider } from "#renderer/prompt/editor/slots.ts"
 import { type PromptInputV2Options, usePromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
 import { PromptInputV2Composer } from "#renderer/prompt/editor/view/composer.tsx"
 import { useSessionKey } from "#renderer/state/route/session.ts"
+import { type ImmersiveDock, type ShellSidebar, ShellSidebarProvider } from "#renderer/state/shell-sidebar.ts"
 import { openComposer, userMessages } from "./prompt.tsx"
 import { startServer } from "./server.ts"
 import { createSession } from "./state.tsx"
@@ -18,16 +18,16 @@ import "#renderer/style.css"
 
 interface EditorSetup extends Pick<PromptInputV2Options, "beforeSubmit"> {
   platform?: Platform
-  slots?: ComposerSlots
+  immersive?: ImmersiveDock
 }
 
 export async function openEditor(setup: EditorSetup = {}) {
   const server = await startServer({ files: { "docs/a.md": "甲", "引言.tex": "乙" } })
   const sessionID = await createSession(server, { title: "草稿" })
   const view = () => (
-    <ComposerSlotsProvider value={setup.slots ?? {}}>
+    <ShellSidebarProvider value={{ immersive: setup.immersive } as ShellSidebar}>
       <Composer {...setup} />
-    </ComposerSlotsProvider>
+    </ShellSidebarProvider>
   )
   const composer = await openComposer(server, { ...setup, sessionID, view })
   const editor = page.getByRole("textbox", { name: "消息" })

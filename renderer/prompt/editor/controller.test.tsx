@@ -178,11 +178,11 @@ test("while the page checks a send, a second Enter does nothing and typing cance
 test("the frame's dock hears that work goes on, and that it has ended when the composer leaves", async () => {
   const [setWorking, enter] = [vi.fn(), vi.fn()]
   const immersive = { available: () => true, enabled: () => false, enter, setWorking, register: () => () => {} }
-  const { server, unmount } = await openEditor({ slots: { immersive } })
+  const { server, unmount } = await openEditor({ immersive })
   await server.model.say([{ gate: "never" }])
   await userEvent.keyboard("hi{Enter}")
   await expect.poll(() => setWorking.mock.lastCall, patiently).toEqual([true])
-  await page.getByRole("button", { name: "沉浸式编辑" }).click()
+  await page.getByRole("button", { name: "沉浸编辑" }).click()
   unmount()
   expect([enter.mock.calls.length, setWorking.mock.lastCall]).toEqual([1, [false]])
 })

@@ -9,6 +9,7 @@ import {
   onCleanup,
   useContext
 } from "solid-js"
+import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import type { PromptInputV2Controller } from "./use-controller.ts"
 
 export interface ComposerSlots {
@@ -16,17 +17,6 @@ export interface ComposerSlots {
   quotaControl?: Component<{ controller: PromptInputV2Controller }>
   /** Stands behind the model's controls. */
   approvalControl?: Component
-  immersive?: ImmersiveDock
-}
-
-/** The mode in which the composer floats over a document. */
-export interface ImmersiveDock {
-  available: Accessor<boolean>
-  enabled: Accessor<boolean>
-  enter(): void
-  setWorking(working: boolean): void
-  /** Answers the function that ends the registration. */
-  register(anchor: { module: string; id: string; element: HTMLElement }): () => void
 }
 
 const Context = createContext<ComposerSlots>({})
@@ -36,10 +26,10 @@ export const useComposerSlots = () => useContext(Context)
 
 /** Answers the `ref` of the element that the composer is to float over. */
 export function createImmersiveAnchor(module: string, id: Accessor<string | undefined>, active: Accessor<boolean>) {
-  const slots = useComposerSlots()
+  const sidebar = useShellSidebar()
   const [anchor, setAnchor] = createSignal<HTMLElement>()
   createEffect(() => {
-    const [dock, element, current] = [slots.immersive, anchor(), id()]
+    const [dock, element, current] = [sidebar?.immersive, anchor(), id()]
     if (dock && element && current && active()) onCleanup(dock.register({ module, id: current, element }))
   })
   return (element: HTMLElement) => void setAnchor(element)

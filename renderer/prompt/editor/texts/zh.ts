@@ -33,5 +33,5 @@ export default {
   "prompt.variant.xhigh": "很高",
   "prompt.variant.max": "最高",
   "command.category.prompt": "消息",
-  "quorvel.immersive.enter": "沉浸式编辑"
+  "quorvel.immersive.enter": "沉浸编辑"
 } satisfies Translation<typeof en>

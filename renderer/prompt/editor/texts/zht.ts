@@ -33,5 +33,5 @@ export default {
   "prompt.variant.xhigh": "很高",
   "prompt.variant.max": "最高",
   "command.category.prompt": "訊息",
-  "quorvel.immersive.enter": "沉浸式編輯"
+  "quorvel.immersive.enter": "沉浸編輯"
 } satisfies Translation<typeof en>

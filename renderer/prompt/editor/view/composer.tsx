@@ -7,6 +7,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { ModelSelectorPopoverV2 } from "../../model/popover/popover.tsx"
 import { useComposerSlots } from "../slots.ts"
 import type { PromptInputV2Controller } from "../use-controller.ts"
@@ -117,17 +118,12 @@ function VariantControl(props: Controlled) {
 }
 
 function ImmersiveEditorButton(props: { working: boolean }) {
-  const [slots, { t }] = [useComposerSlots(), useLanguage()]
-  createEffect(() => slots.immersive?.setWorking(props.working))
-  onCleanup(() => slots.immersive?.setWorking(false))
+  const [dock, { t }] = [useShellSidebar()?.immersive, useLanguage()]
+  createEffect(() => dock?.setWorking(props.working))
+  onCleanup(() => dock?.setWorking(false))
   return (
-    <Show when={slots.immersive?.available() && !slots.immersive.enabled()}>
-      <Button
-        data-action="prompt-immersive"
-        variant="outline-accent"
-        size="compact"
-        onClick={() => slots.immersive?.enter()}
-      >
+    <Show when={dock?.available() && !dock.enabled()}>
+      <Button data-action="prompt-immersive" variant="outline-accent" size="compact" onClick={() => dock?.enter()}>
         {t("quorvel.immersive.enter")}
         <Icon name="arrow-right" size="small" />
       </Button>

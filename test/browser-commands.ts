@@ -24,6 +24,7 @@ const backend = Effect.fn("backend")(function* (options: Omit<ServerOptions, "mo
       model.say(...replies.map((reply) => (Array.isArray(reply) ? reply.map(withGate) : reply))),
     open: (name: string) => gate(name).resolve(),
     modelRequests: () => model.requests.map(({ body }) => body),
+    modelHeaders: () => model.requests.map(({ headers }) => headers),
     crash: server.crash,
     address,
     requests: () => relay.requests,

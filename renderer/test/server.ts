@@ -63,7 +63,8 @@ export async function startServer({ password, ...options }: ServerOptions = {}) 
       /** Each request of the server takes the next reply. */
       say: (...replies: Reply[]) => call("say", ...replies),
       open: (gate: string) => call("open", gate),
-      requests: () => call<unknown[]>("modelRequests")
+      requests: () => call<unknown[]>("modelRequests"),
+      headers: () => call<Record<string, string>[]>("modelHeaders")
     },
     /** See test/stand-in/relay.ts. */
     relay: {

@@ -59,15 +59,22 @@ export function createPathPicker(props: DirectoryPickerInput) {
     })
   }
 
-  function navigate(path: string) {
+  async function navigate(path: string) {
     if (!policy.navigation(path)) return
     show(display(path))
     setSelected("")
-    void folders.navigate(path)
+    await folders.navigate(path)
+  }
+
+  /** Whoever types a path and presses the button means that folder, not the one listed before. */
+  async function followInput() {
+    const named = absolute(input())
+    if (!policy.includeFiles && !selected() && named !== folders.root()) await navigate(named)
   }
 
   async function type(text: string) {
     show(text)
+    setSelected("")
     setOpen(true)
     const root = folders.root()
     if (!cleanPickerInput(text) || absolute(text) === root) return
@@ -103,7 +110,7 @@ export function createPathPicker(props: DirectoryPickerInput) {
   }
 
   function choose({ path, type }: Suggestion) {
-    if (type === "directory") return navigate(path)
+    if (type === "directory") return void navigate(path)
     show(display(path))
     setSelected(pickerRelativePath(props.start, path) ?? "")
   }
@@ -126,7 +133,7 @@ export function createPathPicker(props: DirectoryPickerInput) {
     event.preventDefault()
   }
 
-  createComputed(() => !folders.root() && start() && untrack(() => navigate(canonicalPickerPath(start()))))
+  createComputed(() => !folders.root() && start() && untrack(() => void navigate(canonicalPickerPath(start()))))
 
   return {
     policy,
@@ -140,6 +147,7 @@ export function createPathPicker(props: DirectoryPickerInput) {
     display,
     type,
     navigate,
+    followInput,
     choose,
     onKeyDown,
     select: (treePath: string) => void setSelected(policy.selection(folders.root(), treePath) ?? ""),

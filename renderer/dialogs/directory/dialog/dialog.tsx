@@ -25,9 +25,11 @@ export function DialogSelectDirectoryV2(props: DirectoryPickerInput) {
   const slow = createDelayedPending(() => folders.status() === "loading")
   const action = () => t(`dialog.directory.action.${policy.includeFiles ? "selectFile" : "selectFolder"}`)
 
-  function confirm() {
+  async function confirm() {
+    const own = dialog.active
+    await picker.followInput()
     const result = picker.result()
-    if (!result) return
+    if (!result || dialog.active !== own || own?.closing()) return
     props.onSelect(props.multiple ? [result] : result)
     dialog.close()
   }

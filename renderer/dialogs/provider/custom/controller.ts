@@ -109,7 +109,7 @@ export function createCustomProvider(first: Preset | undefined) {
       discoveredModels: discovery.selected()
     })
     const discovers = mustDiscover() && !err.baseURL && !err.apiKey
-    update((draft) => (draft.err = discovers ? { ...err, models: undefined } : err))
+    update((draft) => (draft.err = mustDiscover() ? { ...err, models: undefined } : err))
     showRowErrors("models", models)
     showRowErrors("headers", headers)
     if (discovers) fetchModels()

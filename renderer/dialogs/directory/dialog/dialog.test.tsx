@@ -1,0 +1,103 @@
+import { createRoot } from "solid-js"
+import { expect, onTestFinished, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { openDialog } from "#renderer/test/dialog.tsx"
+import { mount } from "#renderer/test/platform.tsx"
+import { startServer } from "#renderer/test/server.ts"
+import { pickerMode } from "../mode.ts"
+import type { DirectoryPickerInput } from "../picker.tsx"
+import { DialogSelectDirectoryV2 } from "./dialog.tsx"
+import { createFolders } from "./folders.ts"
+import { FolderTree } from "./tree.tsx"
+
+async function open(input: Partial<DirectoryPickerInput>) {
+  const server = await startServer({ files: { "论文/第一章/引言.tex": "", "论文/第二章/方法.tex": "" } })
+  const onSelect = vi.fn()
+  await openDialog(server, () => (
+    <DialogSelectDirectoryV2 server={server.connection} start={server.directory} onSelect={onSelect} {...input} />
+  ))
+  await expect.element(entry("论文")).toBeVisible()
+  return { directory: server.directory, onSelect }
+}
+
+const entry = (name: string) => page.getByRole("treeitem", { name })
+const path = () => page.getByRole("combobox")
+const confirm = () => page.getByRole("button", { name: /^选择文件/ })
+
+test("Enter after Tab goes to the completed folder; a path that is not there can't be chosen", async () => {
+  const { directory, onSelect } = await open({ multiple: true })
+  await path().fill(`${directory}/没有`)
+  await userEvent.keyboard("{Enter}")
+  await expect.element(page.getByRole("alert")).toBeVisible()
+  await expect.element(confirm()).toBeDisabled()
+
+  await path().fill(`${directory}/论`)
+  await expect.element(page.getByRole("option")).toBeVisible()
+  await userEvent.keyboard("{Tab}")
+  await expect.element(page.getByRole("option", { name: /第一章/ })).toBeVisible()
+  await userEvent.keyboard("{Enter}")
+  await confirm().click()
+  expect(onSelect.mock.calls).toEqual([[[`${directory}/论文`]]])
+})
+
+test("the button chooses the typed folder also without Enter", async () => {
+  const { directory, onSelect } = await open({})
+  await path().fill(`${directory}/论文/第二章`)
+  await confirm().click()
+  await expect.poll(() => onSelect.mock.calls).toEqual([[`${directory}/论文/第二章`]])
+})
+
+test("a picker of files stays within its base and answers a relative path", async () => {
+  const { onSelect } = await open({ mode: "file" })
+  await path().fill("/")
+  await userEvent.keyboard("{Enter}")
+  await entry("论文").click()
+  await expect.element(confirm()).toBeDisabled()
+  await entry("第二章").click()
+  await entry("方法.tex").click()
+  await confirm().click()
+  expect(onSelect.mock.calls).toEqual([["论文/第二章/方法.tex"]])
+})
+
+function browse(list: (directory: string | undefined) => Promise<string[]>) {
+  const file = {
+    find: async () => ({ data: [] }),
+    list: async (input?: { location?: { directory?: string | undefined } | undefined }) => ({
+      data: (await list(input?.location?.directory)).map((path) => ({ path, type: "directory" as const }))
+    })
+  }
+  return createRoot((dispose) => {
+    onTestFinished(dispose)
+    return createFolders(() => ({ file }), pickerMode("directory"))
+  })
+}
+
+test("the queued listing of an old navigation never starts, and a late answer is dropped", async () => {
+  const slow = Promise.withResolvers<string[]>()
+  const list = vi.fn(async (directory: string | undefined) => (directory === "/新" ? [".新的"] : slow.promise))
+  const folders = browse(list)
+  const navigations = []
+  for (const path of ["/1", "/2", "/3"]) {
+    navigations.push(folders.navigate(path))
+    await expect.poll(() => list).toHaveBeenCalledWith(path)
+  }
+  navigations.push(folders.navigate("/4"), folders.navigate("/新"))
+  slow.resolve(["旧的"])
+  await Promise.all(navigations)
+  expect([list.mock.calls.flat(), folders.rows()]).toEqual([["/1", "/2", "/3", "/新"], [".新的/"]])
+})
+
+test("of 50,000 entries only those in view are drawn, and the keys reach the last", async () => {
+  const folders = browse(async (directory) =>
+    directory === "/" ? Array.from({ length: 50_000 }, (_, index) => `样本${index}`) : []
+  )
+  await folders.navigate("/")
+  await mount(() => (
+    <div class="qv-directory-dialog" style={{ display: "grid", height: "280px" }}>
+      <FolderTree folders={folders} label="根" onSelect={() => {}} onOpen={() => {}} />
+    </div>
+  ))
+  await userEvent.type(page.getByRole("tree"), "{End}")
+  await expect.element(entry("样本49999")).toBeInViewport()
+  expect(page.getByRole("treeitem").elements().length).toBeLessThan(50)
+})

@@ -1,0 +1,28 @@
+import { expect, test } from "vitest"
+import { page } from "vitest/browser"
+import { keyOfModel } from "#renderer/state/model/key.ts"
+import { openDialog } from "#renderer/test/dialog.tsx"
+import { startServer } from "#renderer/test/server.ts"
+import { DialogManageModelsV2 } from "./manage.tsx"
+
+test("a provider's switch is off while one model is hidden, and also reaches the models that a search hides", async () => {
+  const campus = {
+    name: "校内",
+    npm: "@ai-sdk/openai-compatible",
+    options: { baseURL: "http://127.0.0.1:1" },
+    models: { a: { name: "润色" }, b: { name: "翻译" } }
+  }
+  const { models } = await openDialog(
+    await startServer({ config: { provider: { campus }, enabled_providers: ["campus"] } }),
+    () => <DialogManageModelsV2 />
+  )
+  const visible = () => models.list().flatMap((model) => (models.visible(keyOfModel(model)) ? model.name : []))
+  await page.getByText("润色").click()
+  await expect.element(page.getByRole("switch", { name: "校内" })).not.toBeChecked()
+  expect(visible()).toEqual(["翻译"])
+
+  await page.getByPlaceholder("搜索模型").fill("翻译")
+  await expect.element(page.getByText("润色")).not.toBeInTheDocument()
+  await page.getByText("校内").click()
+  expect(visible()).toEqual(["润色", "翻译"])
+})

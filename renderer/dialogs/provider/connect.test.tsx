@@ -1,0 +1,176 @@
+import { expect, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import type { DiscoveryInput, DiscoveryResult } from "#common/model-discovery.ts"
+import { openDialog } from "#renderer/test/dialog.tsx"
+import { type ServerOptions, startServer, type TestServer } from "#renderer/test/server.ts"
+import { createSession } from "#renderer/test/state.tsx"
+import { DialogConnectProvider } from "./connect.tsx"
+
+const field = (name: string) => page.getByLabelText(name, { exact: true })
+const button = (name: string | RegExp) => page.getByRole("button", { name })
+const closed = () => expect.element(page.getByRole("dialog"), { timeout: 20_000 }).not.toBeInTheDocument()
+const found = {
+  models: [
+    { id: "a", name: "Alpha" },
+    { id: "b", name: "b" }
+  ]
+}
+
+async function open(provider: string | RegExp, options?: ServerOptions) {
+  const server = await startServer(options)
+  const discover = vi.fn<(input: DiscoveryInput) => Promise<DiscoveryResult>>(async () => found)
+  const opened = await openDialog(server, () => <DialogConnectProvider />, { fetchCustomProviderModels: discover })
+  await button(provider).click()
+  const modelURL = (await server.client.config.get()).data.provider!["scripted"]!.options!.baseURL!
+  return { ...opened, server, discover, modelURL }
+}
+
+async function describeProvider(baseURL: string) {
+  await field("显示名称").fill("校内模型")
+  await field("服务商 ID").fill("campus")
+  await field("接口地址").fill(baseURL)
+}
+
+/** The headers with which a prompt reaches the model. */
+async function prompt(server: TestServer, providerID: string, modelID: string) {
+  await server.model.say("好的")
+  const sessionID = await createSession(server)
+  await server.client.session.prompt({
+    sessionID,
+    model: { providerID, modelID },
+    parts: [{ type: "text", text: "你好" }]
+  })
+  return (await server.model.headers()).at(-1)
+}
+
+test("a custom provider is saved with the chosen models, and its successor gets neither its key nor its header", async () => {
+  const { server, discover, modelURL, models, sync, show } = await open(/自定义服务商/)
+  await describeProvider(modelURL)
+  await field("API 密钥").fill("k")
+  await field("请求头名称").fill("x-a")
+  await field("请求头的值").fill("1")
+  await button("获取模型").click()
+  await expect.element(page.getByText("Alpha", { exact: true })).toBeVisible()
+  await userEvent.type(page.getByRole("switch", { name: "b", exact: true }), " ")
+  await button("保存").click()
+  await closed()
+  expect(discover.mock.calls).toEqual([[{ baseURL: modelURL, apiKey: "k", headers: { "x-a": "1" } }]])
+  const entry = (await server.client.global.config.get()).data.provider?.["campus"]
+  expect([entry?.models, entry?.whitelist]).toEqual([{ a: { name: "Alpha" } }, ["a"]])
+  await expect.poll(() => models.list().map(({ name }) => name), { timeout: 20_000 }).toContain("Alpha")
+  expect(await prompt(server, "campus", "a")).toMatchObject({ authorization: "Bearer k", "x-a": "1" })
+
+  await sync().updateConfig({ disabled_providers: ["campus"] })
+  await show()
+  await button(/自定义服务商/).click()
+  await describeProvider(modelURL.replace("/v1", "/other/v1"))
+  await field("模型 ID").fill("c")
+  await userEvent.keyboard("{Enter}")
+  await closed()
+  await expect.poll(() => models.list().map(({ name }) => name), { timeout: 20_000 }).toContain("c")
+  const headers = await prompt(server, "campus", "c")
+  expect([(await server.model.headers()).length, headers?.["authorization"], headers?.["x-a"]]).toEqual([
+    2,
+    undefined,
+    undefined
+  ])
+})
+
+test("a preset needs a key and Enter, and each failure is told in the form", async () => {
+  const { discover, models } = await open(/DeepSeek/)
+  await userEvent.keyboard("{Enter}")
+  await expect.element(page.getByText("请填写 API 密钥。")).toBeVisible()
+  const failures = [
+    [{ error: "network" }, "无法连接到服务商"],
+    [{ error: "http", status: 404 }, "请检查接口地址"],
+    [{ error: "http", status: 503 }, "服务商暂时不可用"],
+    [{ error: "http", status: 401 }, "密钥无效"]
+  ] as const
+  for (const [failure, told] of failures) {
+    discover.mockResolvedValueOnce(failure)
+    await userEvent.keyboard("k{Enter}")
+    await expect.element(page.getByRole("alert").getByText(new RegExp(told))).toBeVisible()
+  }
+  await expect.element(button("继续")).toBeDisabled()
+
+  await userEvent.keyboard("k{Enter}")
+  await expect.element(page.getByText("找到 2 个模型，已选 2 个")).toBeVisible()
+  await userEvent.keyboard("{Enter}")
+  await closed()
+  await expect
+    .poll(() => models.list().filter(({ provider }) => provider.id === "deepseek"), { timeout: 20_000 })
+    .toHaveLength(2)
+})
+
+test("another origin clears the credentials and drops the answer of the old one; another path keeps them", async () => {
+  const { discover } = await open(/自定义服务商/)
+  await describeProvider("http://127.0.0.1:1/v1")
+  await field("API 密钥").fill("k")
+  await field("请求头名称").fill("x-a")
+  await field("请求头的值").fill("1")
+  await field("接口地址").fill("http://127.0.0.1:1/v2")
+  const late = Promise.withResolvers<DiscoveryResult>()
+  discover.mockReturnValueOnce(late.promise)
+  await button("继续").click()
+  await field("接口地址").fill("http://127.0.0.1:2/v2")
+  late.resolve(found)
+  await button("继续").click()
+  expect(discover.mock.calls.map(([{ apiKey, headers }]) => [apiKey, headers])).toEqual([
+    ["k", { "x-a": "1" }],
+    ["", {}]
+  ])
+})
+
+test("the key of a listed provider is tried at its address before it is stored", async () => {
+  const { server, discover, modelURL } = await open(/scripted/i)
+  const stored = async () => (await server.relay.requests()).filter(({ method }) => method === "PUT").length
+  discover.mockResolvedValueOnce({ error: "http", status: 401 }).mockResolvedValueOnce({ error: "network" })
+  await field("API 密钥").fill(" wrong ")
+  await userEvent.keyboard("{Enter}")
+  await expect.element(page.getByText(/密钥无效/)).toBeVisible()
+  expect(discover.mock.calls).toEqual([[{ baseURL: modelURL, apiKey: "wrong", headers: {} }]])
+  await userEvent.keyboard("{Enter}")
+  await expect.element(button("仍然保存")).toBeVisible()
+  expect(await stored()).toBe(0)
+  await button("仍然保存").click()
+  await closed()
+  expect(await stored()).toBe(1)
+})
+
+test("a sign-in asks the questions that apply, and its wait ends with the dialog", async () => {
+  const prompts = [
+    { type: "select", key: "kind", message: "账号类型", options: [{ label: "机构", value: "campus" }] },
+    { type: "text", key: "mail", message: "邮箱", when: { key: "kind", op: "neq", value: "campus" } },
+    { type: "text", key: "host", message: "机构域名", when: { key: "kind", op: "eq", value: "campus" } }
+  ]
+  const [asked, waits]: [unknown[], AbortSignal[]] = [[], []]
+  async function provider(input: RequestInfo | URL, init?: RequestInit) {
+    const request = new Request(input, init)
+    const path = new URL(request.url).pathname
+    if (path === "/provider/auth")
+      return Response.json({
+        scripted: [
+          { type: "api", label: "" },
+          { type: "oauth", label: "账号登录 (Headless)", prompts }
+        ]
+      })
+    if (path.endsWith("/authorize")) {
+      asked.push(await request.json())
+      return Response.json({ url: "https://example.org/", method: "auto", instructions: "Step 1: code: AB-12 " })
+    }
+    if (!path.endsWith("/callback")) return fetch(request)
+    waits.push(request.signal)
+    return new Promise<Response>((_, reject) => request.signal.addEventListener("abort", reject))
+  }
+  await openDialog(await startServer(), () => <DialogConnectProvider />, { fetch: provider })
+  await button(/scripted/i).click()
+  await button(/账号登录/).click()
+  await button("机构").click()
+  await field("机构域名").fill("example.edu")
+  await userEvent.keyboard("{Enter}")
+  await expect.element(field("确认码")).toHaveValue("AB-12")
+  expect(asked).toEqual([{ method: 1, inputs: { kind: "campus", host: "example.edu" } }])
+  await expect.poll(() => waits.map(({ aborted }) => aborted)).toEqual([false])
+  await userEvent.keyboard("{Escape}")
+  await expect.poll(() => waits.map(({ aborted }) => aborted)).toEqual([true])
+})

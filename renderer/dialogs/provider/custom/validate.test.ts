@@ -1,0 +1,49 @@
+import { expect, test } from "vitest"
+import { type Form, validateCustomProvider } from "./validate.ts"
+
+const rows = (...pairs: [string, string][]) => pairs.map(([key, value]) => ({ row: key, key, value, err: {} }))
+const valid: Form = {
+  providerID: "campus",
+  name: " 校内 ",
+  baseURL: "http://127.0.0.1/v1",
+  apiKey: "",
+  models: rows(["a", "甲"]),
+  headers: rows(["", " "]),
+  err: {}
+}
+const validate = (change: Partial<Form>, discoveredModels?: { id: string; name: string }[]) =>
+  validateCustomProvider({
+    form: { ...valid, ...change },
+    t: (key, ..._) => key,
+    disabledProviders: [],
+    isTaken: (id) => id === "taken",
+    discoveredModels
+  })
+
+test.for<[Partial<Form>, string]>([
+  [{ providerID: "校内" }, "providerID.format"],
+  [{ providerID: "a".repeat(65) }, "providerID.format"],
+  [{ providerID: "taken" }, "providerID.exists"],
+  [{ baseURL: "api.example.org/v1" }, "invalidURL"],
+  [{ apiKey: "sk－1" }, "characters"],
+  [{ models: rows(["", ""]) }, "models.required"],
+  [{ models: rows(["a", "甲"], [" a ", "乙"]) }, "duplicate"],
+  [{ headers: rows(["X-A", "1"], ["x-a", "2"]) }, "duplicate"],
+  [{ headers: rows(["x-a", ""]) }, "error.required"]
+])("%j is refused with %s", ([change, error]) => {
+  const { result, ...errors } = validate(change)
+  expect(result).toBeUndefined()
+  expect(JSON.stringify(errors)).toContain(error)
+})
+
+test("a variable is no key to store, and a typed model renames a discovered one in its place", () => {
+  const { result } = validate({ apiKey: "{env:CAMPUS_KEY}" }, [
+    { id: "a", name: "a" },
+    { id: "b", name: "b" }
+  ])
+  expect(result).toMatchObject({
+    key: undefined,
+    config: { name: "校内", env: ["CAMPUS_KEY"], models: { a: { name: "甲" } }, whitelist: ["a", "b"] }
+  })
+  expect(validate({}).result?.config).not.toHaveProperty("whitelist")
+})

@@ -1,0 +1,27 @@
+import type { JSX } from "solid-js"
+import { expect } from "vitest"
+import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
+import type { Platform } from "#renderer/platform/platform.ts"
+import { useModels } from "#renderer/state/model/models.ts"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { createTestPlatform, mountValue } from "./platform.tsx"
+import type { TestServer } from "./server.ts"
+import { pageOn } from "./state.tsx"
+import "#renderer/style.css"
+
+/** Shows a dialog over a page on the real server, once the server's providers are known. */
+export async function openDialog(server: TestServer, dialog: () => JSX.Element, abilities: Partial<Platform> = {}) {
+  const Page = pageOn(server)
+  const { value } = await mountValue(() => ({ dialogs: useDialog(), sync: useServerSync(), models: useModels() }), {
+    platform: createTestPlatform(abilities),
+    wrapper: (props) => (
+      <Page>
+        <DialogProvider>{props.children}</DialogProvider>
+      </Page>
+    )
+  })
+  await expect.poll(() => value.sync().ready, { timeout: 20_000 }).toBe(true)
+  const show = () => value.dialogs.show(dialog)
+  await show()
+  return { ...value, show }
+}

@@ -1,0 +1,56 @@
+import { once } from "node:events"
+import { createServer, type IncomingMessage, request } from "node:http"
+import type { AddressInfo } from "node:net"
+import { expect, onTestFinished, test } from "vitest"
+import { openDesk } from "#test/desk.ts"
+
+/** A provider that takes the key "k", in front of the scripted model. */
+async function startProvider(modelURL: string) {
+  const seen: IncomingMessage[] = []
+  const server = createServer((incoming, response) => {
+    const { url = "", method, headers } = incoming
+    seen.push(incoming)
+    if (url === "/moved/models") response.writeHead(302, { location: "/target/models" }).end()
+    else if (headers.authorization !== "Bearer k") response.writeHead(401).end()
+    else if (url === "/v1/models")
+      response.end(JSON.stringify({ data: [{ id: " a ", name: "Alpha" }, { id: "a" }, {}] }))
+    else
+      incoming.pipe(
+        request(new URL(url, modelURL), { method, headers }, (answer) =>
+          answer.pipe(response.writeHead(answer.statusCode ?? 500, answer.headers))
+        )
+      )
+  })
+  await once(server.listen(0, "127.0.0.1"), "listening")
+  onTestFinished(() => server.close().closeAllConnections())
+  return { origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, seen }
+}
+
+test("a new user gets from an empty home to the first answer with a key and no file", async () => {
+  await using desk = await openDesk({ config: null, env: { LANG: "zh_CN.UTF-8", LANGUAGE: "zh_CN" } })
+  const { page } = desk
+  const { origin, seen } = await startProvider(desk.model.url)
+  const field = (label: string) => page.getByLabel(label, { exact: true })
+  async function tryKey(path: string, key: string, outcome: string) {
+    await field("接口地址").fill(origin + path)
+    await field("API 密钥").fill(key)
+    await page.keyboard.press("Enter")
+    await page.getByRole("dialog").getByText(outcome).first().waitFor()
+  }
+
+  await desk.send("请润色摘要")
+  await page.getByRole("button", { name: "自定义服务商" }).click()
+  await field("显示名称").fill("校内模型")
+  await field("服务商 ID").fill("campus")
+  await tryKey("/moved", "k", "无法连接到服务商")
+  await tryKey("/v1", "wrong", "密钥无效")
+  await tryKey("/v1", "k", "找到 1 个模型")
+  expect(seen.map(({ url }) => url)).toEqual(["/moved/models", "/v1/models", "/v1/models"])
+
+  await page.getByRole("button", { name: "保存" }).click()
+  await page.getByRole("button", { name: "Alpha" }).waitFor()
+  await page.getByRole("dialog").waitFor({ state: "detached" })
+  desk.model.say("这是润色后的摘要。")
+  await desk.editor.press("Enter")
+  await page.getByText("这是润色后的摘要。").waitFor()
+})

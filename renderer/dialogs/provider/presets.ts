@@ -11,6 +11,8 @@ export interface Preset {
   keysURL?: string
   /** Other names by which it is searched for. */
   aliases?: string
+  /** The client to use, where the OpenAI-compatible one won't do. */
+  npm?: string
 }
 
 export const presets: readonly Preset[] = [
@@ -59,6 +61,8 @@ export const presets: readonly Preset[] = [
     id: "openai",
     name: "OpenAI",
     aliases: "ChatGPT",
+    // Its newer models refuse the "max_tokens" that the compatible client sends.
+    npm: "@ai-sdk/openai",
     baseURL: "https://api.openai.com/v1",
     keysURL: "https://platform.openai.com/api-keys"
   },

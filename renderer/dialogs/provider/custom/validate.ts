@@ -2,6 +2,7 @@
 
 import { type DiscoveredModel, parseBaseURL, parseKeyField } from "#common/model-discovery.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
+import { presetAt } from "../presets.ts"
 
 export const OPENAI_COMPATIBLE = "@ai-sdk/openai-compatible"
 const PROVIDER_ID = /^[a-z0-9_-]{1,64}$/
@@ -58,7 +59,7 @@ export function validateCustomProvider(input: {
   const errors = { err, models: rows.errors, headers: headers.errors }
   if (Object.keys(err).length > 0 || !rows.pairs || !headers.values) return { ...errors, result: undefined }
   const config = {
-    npm: OPENAI_COMPATIBLE,
+    npm: presetAt(baseURL)?.npm ?? OPENAI_COMPATIBLE,
     name,
     ...(env && { env: [env] }),
     options: { baseURL, ...(Object.keys(headers.values).length > 0 && { headers: headers.values }) },

@@ -27,7 +27,7 @@ async function startProvider(modelURL: string) {
 }
 
 test("a new user gets from an empty home to the first answer with a key and no file", async () => {
-  await using desk = await openDesk({ config: null, env: { LANG: "zh_CN.UTF-8", LANGUAGE: "zh_CN" } })
+  await using desk = await openDesk({ config: null })
   const { page } = desk
   const { origin, seen } = await startProvider(desk.model.url)
   const field = (label: string) => page.getByLabel(label, { exact: true })

@@ -29,7 +29,12 @@ export function EditCard(props: ToolRendererProps) {
       content={reported().after}
       counts={<DiffChanges changes={reported()} />}
     >
-      <ChangeView {...props} change={hasText(reported()) ? reported() : { ...reported(), ...snippet() }} />
+      {/* An artifact scrolls in its own box, so a long diff need not be drawn whole. */}
+      <ChangeView
+        {...props}
+        virtualizeDiff={props.virtualizeDiff || isArtifactFile(path())}
+        change={hasText(reported()) ? reported() : { ...reported(), ...snippet() }}
+      />
     </FileCard>
   )
 }

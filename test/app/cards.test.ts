@@ -1,0 +1,82 @@
+// What an answer shows while it is written, in the real window.
+
+import { expect, test } from "vitest"
+import { openDesk } from "#test/desk.ts"
+
+const slow = { timeout: 20_000 }
+const write = (content: string) => ({ call: "write", with: { filePath: "p.html", content } })
+
+test("a burst of text only ever grows, and can be copied once the turn is over", async () => {
+  await using desk = await openDesk()
+  const [begun, ended] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const text = `${"word ".repeat(800)}end`
+  desk.model.say(["First", { wait: begun.promise }, ` ${text}`, { wait: ended.promise }])
+  await desk.send("请写一段")
+  const part = desk.page.locator('[data-component="text-part"]')
+  await part.waitFor()
+
+  const samples = await part.evaluateHandle((element) => {
+    const seen: string[] = []
+    const sample = () => {
+      const shown = element.textContent.trim()
+      if (shown !== seen.at(-1)) seen.push(shown)
+      element.ownerDocument.defaultView.requestAnimationFrame(sample)
+    }
+    sample()
+    return seen
+  })
+  begun.resolve()
+  await expect.poll(async () => (await samples.jsonValue()).at(-1), slow).toBe(`First ${text}`)
+  const seen = await samples.jsonValue()
+  expect(seen.length).toBeGreaterThan(2)
+  expect(seen.filter((shown, index) => !shown.startsWith(seen[index - 1] ?? ""))).toEqual([])
+
+  expect(await part.getByRole("button").count()).toBe(0)
+  ended.resolve()
+  await expect.poll(() => part.getByRole("button").count(), slow).toBe(1)
+})
+
+test("a written page reaches nothing of the window, passes the wheel on, and can't stall it", async () => {
+  await using desk = await openDesk()
+  const { page } = desk
+  const frame = page.locator('[data-component="inline-artifact"] iframe')
+  const [rewritten, looping] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const hostile = `<body style="height: 3000px"><script>parent.document.title = "夺"</script>
+    <script>document.write("桥：" + typeof window.api)</script>`
+  desk.model.say(
+    write(hostile),
+    ["一段。\n\n".repeat(40), { wait: rewritten.promise }, write("第二稿")],
+    [{ wait: looping.promise }, write("<script>setTimeout(() => { console.log('looping'); for (;;); })</script>")],
+    "写完了"
+  )
+  await desk.send("请写一个网页")
+  await page.getByText("一段。").nth(39).waitFor()
+  const card = page.locator('[data-component="inline-artifact"]')
+  const top = async () => (await card.boundingBox())?.y ?? -Infinity
+  const wheel = (deltaY: number) => page.mouse.wheel(0, deltaY).then(top)
+  await page.getByText("一段。").nth(39).hover()
+  await expect.poll(() => wheel(-3000), slow).toBeGreaterThan(48)
+
+  await frame.contentFrame().getByText("桥：undefined").waitFor()
+  expect(await frame.getAttribute("sandbox")).toBe("allow-scripts")
+  expect(await page.title()).not.toBe("夺")
+
+  await frame.hover()
+  await frame
+    .contentFrame()
+    .locator("html")
+    .evaluate((root) => (root.scrollTop = root.scrollHeight))
+  const before = await top()
+  await expect.poll(() => wheel(20), slow).toBeLessThan(before)
+
+  rewritten.resolve()
+  await frame.contentFrame().getByText("第二稿").waitFor()
+  expect(await card.count()).toBe(1)
+
+  const stuck = page.waitForEvent("console", (message) => message.text() === "looping")
+  looping.resolve()
+  await stuck
+  await desk.editor.click()
+  await page.keyboard.insertText("还能写")
+  expect(await desk.editor.textContent()).toBe("还能写")
+})

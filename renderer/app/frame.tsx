@@ -1,25 +1,38 @@
 // What stands around every route.
 
 import { useNavigate, useSearchParams } from "@solidjs/router"
-import { onCleanup, type ParentProps, Show } from "solid-js"
+import { createMemo, lazy, onCleanup, type ParentProps, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
+import { rememberSeenVersion } from "./release/highlights.ts"
+import { Titlebar } from "./titlebar/titlebar.tsx"
 import "./frame.css"
+
+const TabsInfoPopup = lazy(() => import("./release/tabs-introduction.tsx"))
 
 export function Frame(props: ParentProps) {
   registerLogExport()
+  rememberSeenVersion()
   answerChooseProject()
+  const { general } = useSettings()
+  // Stays true, since the drawer opens just as the card is dismissed.
+  const introduced = createMemo((before) => before || general.shouldDisplayTabsToast(), false)
   return (
     <div data-component="frame">
+      <Titlebar />
       <LostConnection />
       <main data-slot="desk">{props.children}</main>
+      <Show when={introduced()}>
+        <TabsInfoPopup />
+      </Show>
     </div>
   )
 }

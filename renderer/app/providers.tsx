@@ -17,7 +17,9 @@ import { FileComponentProvider } from "#renderer/platform/file-component.ts"
 import { LanguageProvider } from "#renderer/platform/language/language.tsx"
 import { SettingsProvider } from "#renderer/platform/settings/settings.ts"
 import { File } from "#renderer/review/file/file.tsx"
+import { DraftStatus, SessionHeader } from "#renderer/session/header/header.tsx"
 import { Routes } from "#renderer/session/route/routes.tsx"
+import { SessionSlotsProvider } from "#renderer/session/slots.ts"
 import { LayoutProvider } from "#renderer/state/layout/layout.ts"
 import { ModelsProvider } from "#renderer/state/model/models.ts"
 import { NotificationProvider } from "#renderer/state/notification/notification.ts"
@@ -76,7 +78,9 @@ export function AppInterface(props: InterfaceProps) {
             <CommandProvider>
               {props.children}
               <SelectedServerProviders>
-                <Frame>{route.children}</Frame>
+                <SessionSlotsProvider header={SessionHeader} draftStatus={DraftStatus}>
+                  <Frame>{route.children}</Frame>
+                </SessionSlotsProvider>
               </SelectedServerProviders>
             </CommandProvider>
           </InterfaceSlotsProvider>

@@ -67,6 +67,8 @@ export interface DesktopAbilities extends Pick<DesktopApi, PassedOn> {
   /** 1 is 100 %. */
   webviewZoom: Accessor<number>
   windowFullscreen: Accessor<boolean>
+  /** The page reaches the top of the window, and the system draws the window buttons over it. */
+  frameless: boolean
   smartApproval: SmartApproval
   billing: Billing
   /** The price rows of the built-in provider, for the built-in server. */

@@ -1,6 +1,6 @@
 // What the application puts into the two conversation pages. A page draws nothing for a slot that is empty.
 
-import type { Component, ParentComponent } from "solid-js"
+import type { Accessor, Component, ParentComponent } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import type { createSizing } from "#renderer/state/panel/sizing.ts"
 import type { CommandPanel } from "./actions/commands.ts"
@@ -18,6 +18,8 @@ export interface SessionSlots {
   terminal?: Component<{ stacked: boolean }> | undefined
   /** Loads the dialog that searches files and commands. */
   loadPalette?: (() => Promise<Component>) | undefined
+  /** Loads what the status button opens. */
+  loadStatusCards?: (() => Promise<StatusCards>) | undefined
   /** Asks whether the account reaches its cloud services. */
   checkConnection?: ConnectionCheck | undefined
 }
@@ -27,6 +29,11 @@ export interface SidePanel {
   View: Component<{ stacked: boolean; sizing: ReturnType<typeof createSizing> }>
   showFile: (path: string) => void
   commands: CommandPanel
+}
+
+export interface StatusCards {
+  StatusPopoverBody: Component<{ shown: Accessor<boolean> }>
+  StatusPopoverServerBody: Component
 }
 
 const Slots = createSimpleContext({ name: "SessionSlots", init: (props: SessionSlots): SessionSlots => props })

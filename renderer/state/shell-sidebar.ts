@@ -9,7 +9,7 @@ export interface ShellSidebar {
   conversationDraftID(): string
   openSessionDocument(module: string, id: string): void
   /** A tab of the workbench shows it. */
-  isDocumentOpen(module: string, id: string): boolean
+  documentOpened(module: string, id: string): boolean
   /** Where the workbench draws its navigation. */
   toolsHost(): HTMLElement | undefined
   setToolsHost(element: HTMLElement | undefined): void

@@ -1,6 +1,6 @@
 // The root of a desktop window: what has to be known before the interface can stand, and its ties to the main process.
 
-import { createEffect, createResource, on, onCleanup, Show } from "solid-js"
+import { createEffect, createResource, lazy, on, onCleanup, Show } from "solid-js"
 import type { DesktopApi } from "#common/bridge.ts"
 import { useTheme } from "#renderer/kit/theme/context.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
@@ -14,8 +14,11 @@ import { AppBaseProviders, AppInterface } from "../providers.tsx"
 import { DesktopFirstLaunchOnboarding } from "./onboarding.ts"
 import { createDesktopMemoryRouter } from "./router.tsx"
 
+const QuorvelAboutSettings = lazy(() => import("../release/about.tsx"))
+
 export async function startOnDesktop(api: DesktopApi) {
   const platform = createPlatform(api, { id: await api.getWindowId() })
+  platform.aboutSettings = () => <QuorvelAboutSettings updates={api.updater} />
   const loads = Promise.all([
     api.awaitInitialization().catch((error) => Promise.reject(markLocalServerStartup(error))),
     platform.getDefaultServer(),

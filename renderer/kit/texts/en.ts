@@ -50,6 +50,8 @@ const texts = {
   "common.dismiss": "Dismiss",
   "common.requestFailed": "Request failed",
   "common.moreOptions": "More options",
+  "common.closeTab": "Close tab",
+  "common.goForward": "Go forward",
   "common.goBack": "Go back"
 } as const
 export default texts

@@ -53,5 +53,7 @@ export default {
   "common.dismiss": "忽略",
   "common.requestFailed": "请求失败",
   "common.moreOptions": "更多选项",
+  "common.closeTab": "关闭标签页",
+  "common.goForward": "前进",
   "common.goBack": "返回"
 } satisfies Translation<typeof en>

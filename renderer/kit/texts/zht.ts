@@ -53,5 +53,7 @@ export default {
   "common.dismiss": "略過",
   "common.requestFailed": "請求失敗",
   "common.moreOptions": "更多選項",
+  "common.closeTab": "關閉分頁",
+  "common.goForward": "前進",
   "common.goBack": "返回"
 } satisfies Translation<typeof en>

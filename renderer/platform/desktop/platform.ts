@@ -29,6 +29,8 @@ export function createPlatform(api: DesktopApi, windowState: { id?: string | und
     platform: "desktop",
     os: detectOS(),
     version,
+    // On an installed Chromium every window has the system's own frame.
+    frameless: detectOS() !== "linux" && navigator.userAgent.includes("Electron/"),
     managedSettings: true,
     ...(windowState.id && { windowID: windowState.id }),
     storage: storesByName((name) => createBridgeStore(api, name)),

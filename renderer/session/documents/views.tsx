@@ -44,7 +44,7 @@ export function SessionDocumentsEmpty(props: { sessionID: string | undefined; fa
         <h3>{t("quorvel.sessionDocuments.title")}</h3>
         <For each={documents()}>
           {(item) => {
-            const isOpen = () => sidebar?.isDocumentOpen(item.module, item.id)
+            const isOpen = () => sidebar?.documentOpened(item.module, item.id)
             return (
               <Button
                 variant={isOpen() ? "outline-muted" : "outline"}

@@ -4,6 +4,7 @@ import { createSignal, onCleanup, onMount, type ParentProps, Show } from "solid-
 import { Dynamic } from "solid-js/web"
 import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
 import { flag } from "#renderer/kit/part.ts"
+import { DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { createSizing } from "#renderer/state/panel/sizing.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
@@ -12,7 +13,6 @@ import "./row.css"
 
 export const SESSION_PANEL_WIDTH_MIN = 360
 const SIDE_WIDTH_MIN = 360
-const DESKTOP_WIDTH = 768
 const TERMINAL_HEIGHT = { min: 100, collapse: 50, maxShare: 0.6 }
 
 type PanelRowProps = ParentProps<{ sidePanel: SidePanel["View"] | undefined; terminal: SessionSlots["terminal"] }>

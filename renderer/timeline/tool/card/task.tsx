@@ -1,5 +1,5 @@
 import { createMemo, Show } from "solid-js"
-import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { SessionProgressIndicatorV2 } from "#renderer/kit/display/session-progress.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
@@ -40,7 +40,7 @@ export function TaskCard(props: ToolRendererProps) {
     <>
       <span data-slot="task-agent" style={{ "--task-agent-color": agent().color }}>
         <Show when={isPending(props.status)} fallback={<Icon name="subagent" size="small" />}>
-          <LoaderV2 width={14} height={14} />
+          <SessionProgressIndicatorV2 width={14} height={14} />
         </Show>
       </span>
       <ToolTitle title={agent().name ?? t("ui.tool.agent.default")} subtitle={subtitle()} />

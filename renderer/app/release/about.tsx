@@ -1,0 +1,98 @@
+// The desktop's section of the settings: its version, and the way to a newer one.
+
+import { createSignal, For, Show, untrack } from "solid-js"
+import type { UpdaterState } from "#common/bridge.ts"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { SettingsRow, SettingsSection } from "#renderer/kit/control/settings-form.tsx"
+import { Switch } from "#renderer/kit/control/switch.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { observeUpdates, releaseNoteLines, type UpdateSource } from "./updates.ts"
+import "./about.css"
+
+const STATUS_TEXTS = {
+  idle: undefined,
+  disabled: "quorvel.update.disabled",
+  checking: "quorvel.update.checking",
+  "up-to-date": "quorvel.update.upToDate",
+  downloading: "quorvel.update.downloading",
+  ready: "quorvel.update.ready",
+  error: "desktop.updater.dialog.checkFailed.message"
+} as const satisfies Record<UpdaterState["status"], string | undefined>
+
+const INSTALL_FAILED = "desktop.updater.error.install-failed"
+const FAILURE_TEXTS = ["desktop.updater.error.download-failed", INSTALL_FAILED] as const
+
+export default function QuorvelAboutSettings(props: { updates: UpdateSource }) {
+  const [{ version }, { general }, { t }] = [usePlatform(), useSettings(), useLanguage()]
+  const { state, retry } = observeUpdates(untrack(() => props.updates))
+  const [installFailed, setInstallFailed] = createSignal(false)
+
+  const is = (...statuses: UpdaterState["status"][]) => statuses.includes(state().status)
+  const notes = () => (general.releaseNotes() ? releaseNoteLines(state().notes) : [])
+  const percent = () => (Number.isFinite(state().percent) ? state().percent : undefined)
+
+  function status() {
+    const failure = installFailed() ? INSTALL_FAILED : FAILURE_TEXTS.find((key) => key === state().messageKey)
+    const key = failure ?? STATUS_TEXTS[state().status]
+    return key && t(key)
+  }
+
+  function check() {
+    setInstallFailed(false)
+    retry()
+  }
+
+  function install() {
+    setInstallFailed(false)
+    props.updates.install().catch((error: unknown) => {
+      console.error("Could not install the update", error)
+      setInstallFailed(true)
+    })
+  }
+
+  return (
+    <SettingsSection title={t("quorvel.update.about")}>
+      <SettingsRow
+        label={t("quorvel.update.version", { version })}
+        description={<span role={installFailed() || is("error") ? "alert" : "status"}>{status()}</span>}
+      >
+        <Show
+          when={is("ready")}
+          fallback={
+            <Button variant="outline" size="small" disabled={is("checking", "downloading", "disabled")} onClick={check}>
+              {t("quorvel.update.check")}
+            </Button>
+          }
+        >
+          <Button variant="contrast" size="small" onClick={install}>
+            {t("quorvel.update.install")}
+          </Button>
+        </Show>
+      </SettingsRow>
+      <Show when={is("downloading")}>
+        <div
+          data-slot="update-progress"
+          role="progressbar"
+          aria-label={t("quorvel.update.downloading")}
+          aria-valuenow={percent()}
+          style={{ "--percent": percent() }}
+        />
+      </Show>
+      <Show when={notes().length > 0}>
+        <ul data-slot="update-notes" aria-label={t("quorvel.update.notes")}>
+          <For each={notes()}>{(note) => <li>{note}</li>}</For>
+        </ul>
+      </Show>
+      <SettingsRow
+        label={t("settings.general.row.releaseNotes.title")}
+        description={t("settings.general.row.releaseNotes.description")}
+      >
+        <Switch hideLabel checked={general.releaseNotes()} onChange={general.setReleaseNotes}>
+          {t("settings.general.row.releaseNotes.title")}
+        </Switch>
+      </SettingsRow>
+    </SettingsSection>
+  )
+}

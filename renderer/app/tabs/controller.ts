@@ -1,0 +1,73 @@
+// Which tabs the strip shows, and the commands that reach them.
+
+import { createMemo } from "solid-js"
+import { type CommandOption, useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { indexOfTab, tabKey, type WindowTab } from "#renderer/state/tabs/tab.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { createTabWarmUp } from "#renderer/state/tabs/warm-up.ts"
+import { adjacentTabKey, mergeVisibleTabOrder } from "./order.ts"
+
+const POSITION_KEYS = 9
+
+export type TabStrip = ReturnType<typeof createTabStrip>
+
+export function createTabStrip() {
+  const [tabs, warmUp, command, { t }] = [useTabs(), createTabWarmUp(), useCommand(), useLanguage()]
+
+  // A session's tab waits until there is something to call it.
+  const isShown = (tab: WindowTab) => tab.type === "draft" || tabKey(tab) in tabs.info || warmUp.isMissing(tab)
+  const keys = createMemo(() => tabs.store.filter(isShown).map(tabKey))
+  const currentKey = createMemo(() => {
+    const tab = tabs.current()
+    return tab && tabKey(tab)
+  })
+
+  const find = (key: string) => tabs.store.find((tab) => tabKey(tab) === key)
+  const close = (key: string) => void tabs.closeTab(indexOfTab(tabs.store, key))
+
+  function select(key: string | undefined) {
+    const tab = key && find(key)
+    if (tab) tabs.select(tab)
+  }
+
+  function move(key: string, to: number) {
+    const order = keys()
+      .filter((other) => other !== key)
+      .toSpliced(to, 0, key)
+    tabs.reorder(mergeVisibleTabOrder(tabs.store.map(tabKey), keys(), order))
+  }
+
+  const hidden = (id: string, title: string, keybind: string, onSelect: () => unknown): CommandOption => ({
+    id,
+    title,
+    keybind,
+    onSelect,
+    category: "tab",
+    hidden: true
+  })
+  const step = (offset: number) => () => select(adjacentTabKey(keys(), currentKey(), offset))
+
+  const options = createMemo(() => {
+    const current = currentKey()
+    const positions = keys().slice(0, POSITION_KEYS)
+    return [
+      hidden("tab.new", t("command.session.new"), "mod+t,mod+n", tabs.newTab),
+      ...(current ? [hidden("tab.close", t("command.tab.close"), "mod+w", () => close(current))] : []),
+      hidden("tab.next", t("command.tab.next"), "ctrl+tab,ctrl+pagedown", step(1)),
+      hidden("tab.previous", t("command.tab.previous"), "ctrl+shift+tab,ctrl+pageup", step(-1)),
+      ...positions.map((key, index) => hidden(`tab.${index + 1}`, "", `mod+${index + 1}`, () => select(key))),
+      {
+        id: "tab.reopenClosed",
+        title: t("command.tab.reopenClosed"),
+        category: t("command.category.file"),
+        keybind: "mod+shift+t",
+        onSelect: tabs.reopenClosedTab
+      }
+    ]
+  })
+  // oxlint-disable-next-line solid/reactivity -- the registry tracks the list
+  command.register("tabs", options)
+
+  return { keys, currentKey, find, select, close, move, open: () => void tabs.newTab() }
+}

@@ -1,0 +1,74 @@
+// The picture that tells a session's project, whether it wants the user, and whether the assistant is at work.
+
+import { type Accessor, createMemo, Show } from "solid-js"
+import { ProjectAvatar } from "#renderer/kit/display/project-avatar.tsx"
+import { SessionProgressIndicatorV2 } from "#renderer/kit/display/session-progress.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useNotification } from "#renderer/state/notification/notification.ts"
+import { usePermission } from "#renderer/state/permission/permission.ts"
+import { displayName, getProjectAvatarSource, getProjectAvatarVariant } from "#renderer/state/project/avatar.ts"
+import { sessionTreeRequest } from "#renderer/sync/directory/tree.ts"
+import type { LocalProject } from "#renderer/sync/server/bundle.ts"
+import { useGlobal } from "#renderer/sync/server/global.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
+import "./avatar.css"
+
+interface Place {
+  directory: string
+  project?: LocalProject | undefined
+  /** Whether the project's picture replaces the progress indicator under the pointer. It does unless false. */
+  revealProjectOnHover?: boolean | undefined
+}
+
+export function SessionTabAvatar(props: Place & { server: string; sessionId: string }) {
+  const state = useSessionTabAvatarState(
+    () => props.server,
+    () => props.directory,
+    () => props.sessionId
+  )
+  return <SessionTabAvatarView {...props} unread={state.unread()} loading={state.loading()} />
+}
+
+export function useSessionTabAvatarState(key: Accessor<string>, directory: Accessor<string>, id: Accessor<string>) {
+  const [server, global, permission, notification] = [useServer(), useGlobal(), usePermission(), useNotification()]
+  const sync = createMemo(() => {
+    const connection = server.find(key())
+    return connection && global.ensureServerCtx(connection).sync
+  })
+
+  const asks = createMemo(() => {
+    const mirror = sync()
+    if (!mirror || !directory()) return false
+    const [tree, { data }] = [mirror.sessionTree(directory()), mirror.session]
+    const { autoResponds } = permission.ensureServerState(key())
+    const request =
+      sessionTreeRequest(tree, data.permission, id(), (request) => !autoResponds(request, directory())) ??
+      sessionTreeRequest(tree, data.question, id())
+    return request !== undefined
+  })
+
+  return {
+    unread: () => asks() || (!!sync() && notification.ensureServerState(key()).session.unseenCount(id()) > 0),
+    loading: () => !asks() && (sync()?.session.data.session_working(id()) ?? false)
+  }
+}
+
+export function SessionTabAvatarView(props: Place & { unread: boolean; loading: boolean }) {
+  const { t } = useLanguage()
+  const label = () => (props.loading ? t("session.tab.working") : props.unread ? t("session.tab.unread") : undefined)
+  return (
+    <span data-component="session-tab-avatar" role={label() ? "img" : undefined} aria-label={label()}>
+      <Show when={props.loading}>
+        <SessionProgressIndicatorV2 />
+      </Show>
+      <Show when={!props.loading || props.revealProjectOnHover !== false}>
+        <ProjectAvatar
+          fallback={displayName(props.project ?? { worktree: props.directory }) || "?"}
+          src={getProjectAvatarSource(props.project?.icon)}
+          variant={getProjectAvatarVariant(props.project?.icon?.color)}
+          unread={props.unread}
+        />
+      </Show>
+    </span>
+  )
+}

@@ -1,0 +1,57 @@
+// Makes the tabs that are already on the page draggable. It draws nothing itself.
+
+import { RestrictToHorizontalAxis } from "@dnd-kit/abstract/modifiers"
+import { AutoScroller, Cursor, Feedback, PointerActivationConstraints, PointerSensor } from "@dnd-kit/dom"
+import { DragDropProvider } from "@dnd-kit/solid"
+import { isSortable, useSortable } from "@dnd-kit/solid/sortable"
+import { For, onMount } from "solid-js"
+
+interface TabSortingProps {
+  keys: readonly string[]
+  slotOf: (key: string) => Element | undefined
+  onDrag: (key: string | undefined) => void
+  onMove: (key: string, to: number) => void
+}
+
+const sensors = [
+  PointerSensor.configure({
+    // A finger that moves at once means to scroll the row.
+    activationConstraints: ({ pointerType }) => [
+      pointerType === "touch"
+        ? new PointerActivationConstraints.Delay({ value: 250, tolerance: 5 })
+        : new PointerActivationConstraints.Distance({ value: 5 })
+    ],
+    preventActivation: ({ target }) => target instanceof Element && target.closest("button, input") !== null
+  })
+]
+// Without the library's accessibility plugin, which would turn each link into a button and speak English.
+const plugins = [AutoScroller, Cursor, Feedback]
+const modifiers = [RestrictToHorizontalAxis]
+
+export default function TabSorting(props: TabSortingProps) {
+  return (
+    <DragDropProvider
+      sensors={sensors}
+      plugins={plugins}
+      modifiers={modifiers}
+      onDragStart={({ operation }) => props.onDrag(operation.source?.id.toString())}
+      onDragEnd={({ canceled, operation: { source } }) => {
+        props.onDrag(undefined)
+        if (!canceled && isSortable(source)) props.onMove(source.id.toString(), source.index)
+      }}
+    >
+      <For each={props.keys}>
+        {(id, index) => {
+          const sortable = useSortable({
+            id,
+            get index() {
+              return index()
+            }
+          })
+          onMount(() => sortable.ref(props.slotOf(id)))
+          return null
+        }}
+      </For>
+    </DragDropProvider>
+  )
+}

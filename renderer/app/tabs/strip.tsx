@@ -1,0 +1,74 @@
+import { createEffect, createSignal, For, lazy, Show } from "solid-js"
+import { IconButton } from "#renderer/kit/control/button.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { type DraftTab, tabHref, tabKey } from "#renderer/state/tabs/tab.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { createTabStrip, type TabStrip } from "./controller.ts"
+import { TabNavItem } from "./session/tab.tsx"
+import { Tab, type TabProps } from "./tab.tsx"
+import "./strip.css"
+
+const TabSorting = lazy(() => import("./sorting.tsx"))
+
+export function TitlebarTabs() {
+  const [strip, command, { t }] = [createTabStrip(), useCommand(), useLanguage()]
+  const [dragged, setDragged] = createSignal<string>()
+  // The drag library is large, and nothing can be dragged before a pointer has come.
+  const [pointed, setPointed] = createSignal(false)
+  let row!: HTMLElement
+
+  const slotOf = (key: string | undefined) => [...row.children].find((slot) => slot.getAttribute("data-key") === key)
+  createEffect(() =>
+    slotOf(strip.keys() && strip.currentKey())?.scrollIntoView({ inline: "nearest", block: "nearest" })
+  )
+
+  return (
+    <>
+      <nav
+        ref={row}
+        data-slot="titlebar-tabs"
+        aria-label={t("session.tab.list")}
+        onPointerEnter={() => setPointed(true)}
+        // Most mice have no wheel that goes sideways.
+        on:wheel={{ passive: true, handleEvent: ({ deltaY }) => row.scrollBy({ left: deltaY }) }}
+      >
+        <For each={strip.keys()}>{(key) => <TabSlot key={key} strip={strip} dragging={dragged() === key} />}</For>
+      </nav>
+      <Show when={pointed()}>
+        <TabSorting keys={strip.keys()} slotOf={slotOf} onDrag={setDragged} onMove={strip.move} />
+      </Show>
+      <TooltipKeybind placement="bottom" title={t("command.session.new")} keybind={command.keybind("tab.new")}>
+        <IconButton variant="ghost-muted" icon="plus" aria-label={t("command.session.new")} onClick={strip.open} />
+      </TooltipKeybind>
+    </>
+  )
+}
+
+function TabSlot(props: { key: string; strip: TabStrip; dragging: boolean }) {
+  const active = () => props.strip.currentKey() === props.key
+  const select = () => props.strip.select(props.key)
+  const close = () => props.strip.close(props.key)
+  return (
+    <div data-slot="titlebar-tab-slot" data-key={props.key} data-active={flag(active())}>
+      <Show when={props.strip.find(props.key)} keyed>
+        {(tab) =>
+          tab.type === "draft" ? (
+            <DraftTabItem tab={tab} active={active()} dragging={props.dragging} onNavigate={select} onClose={close} />
+          ) : (
+            <TabNavItem tab={tab} active={active()} dragging={props.dragging} onNavigate={select} onClose={close} />
+          )
+        }
+      </Show>
+    </div>
+  )
+}
+
+function DraftTabItem(props: TabProps & { tab: DraftTab }) {
+  const [tabs, { t }] = [useTabs(), useLanguage()]
+  const title = () => tabs.info[tabKey(props.tab)]?.title || t("command.session.new")
+  return <Tab {...props} href={tabHref(props.tab)} title={title()} icon={<Icon name="edit" />} />
+}

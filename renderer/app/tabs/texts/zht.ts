@@ -1,0 +1,13 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "command.tab.reopenClosed": "重新開啟已關閉的分頁",
+  "command.tab.next": "下一個分頁",
+  "command.tab.previous": "上一個分頁",
+  "session.tab.unknown": "未知的對話",
+  "session.tab.list": "開啟的對話",
+  "session.tab.title": "對話標題",
+  "session.tab.working": "正在處理",
+  "session.tab.unread": "等你查看"
+} satisfies Translation<typeof en>

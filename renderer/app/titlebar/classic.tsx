@@ -1,0 +1,69 @@
+// The classic layout has no tabs: its title bar opens the sidebar, and goes back and forward.
+
+import { Show } from "solid-js"
+import { IconButton } from "#renderer/kit/control/button.tsx"
+import type { IconName } from "#renderer/kit/icon/icons.ts"
+import { Tooltip, TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
+import { createWindowWidth } from "#renderer/kit/window-width.ts"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import type { createRouteHistory } from "./history.ts"
+
+const FIXED_SIDEBAR_WIDTH = 1280
+
+export default function ClassicNavigation(props: { history: ReturnType<typeof createRouteHistory> }) {
+  const [{ sidebar, mobileSidebar, projects }, command, { t }] = [useLayout(), useCommand(), useLanguage()]
+  const width = createWindowWidth()
+  return (
+    <>
+      <Show when={width() < FIXED_SIDEBAR_WIDTH}>
+        <Tooltip placement="bottom" value={t("sidebar.menu.toggle")}>
+          <IconButton
+            variant="ghost-muted"
+            icon="menu"
+            aria-label={t("sidebar.menu.toggle")}
+            aria-expanded={mobileSidebar.opened()}
+            onClick={mobileSidebar.toggle}
+          />
+        </Tooltip>
+      </Show>
+      <Show when={width() >= FIXED_SIDEBAR_WIDTH}>
+        <TooltipKeybind
+          placement="bottom"
+          title={t("command.sidebar.toggle")}
+          keybind={command.keybind("sidebar.toggle")}
+        >
+          <IconButton
+            variant="ghost-muted"
+            icon={sidebar.opened() ? "sidebar-active" : "sidebar"}
+            aria-label={t("command.sidebar.toggle")}
+            aria-expanded={sidebar.opened()}
+            onClick={sidebar.toggle}
+          />
+        </TooltipKeybind>
+      </Show>
+      <Show when={projects.list().length > 0}>
+        <Step icon="chevron-left" label={t("common.goBack")} can={props.history.canBack()} go={props.history.back} />
+        <Step
+          icon="chevron-right"
+          label={t("common.goForward")}
+          can={props.history.canForward()}
+          go={props.history.forward}
+        />
+      </Show>
+    </>
+  )
+}
+
+const Step = (props: { icon: IconName; label: string; can: boolean; go: () => void }) => (
+  <Tooltip placement="bottom" openDelay={800} value={props.label}>
+    <IconButton
+      variant="ghost-muted"
+      icon={props.icon}
+      aria-label={props.label}
+      disabled={!props.can}
+      onClick={() => props.go()}
+    />
+  </Tooltip>
+)

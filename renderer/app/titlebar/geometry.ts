@@ -1,0 +1,35 @@
+// The system draws its window buttons over the page at a fixed size, whatever the page's zoom.
+
+import type { JSX } from "solid-js"
+import type { OperatingSystem } from "#renderer/platform/os.ts"
+
+export const legacyTitlebarHeight = 40
+export const v2TitlebarHeight = 36
+const macTrafficLightsBaseWidth = 76
+const windowsControlsBaseWidth = 138
+const minTitlebarZoom = 0.6
+
+export interface TitlebarFacts {
+  /** The system whose buttons lie over the page; none where the window has the system's own frame. */
+  buttons: OperatingSystem | undefined
+  fullscreen: boolean
+  zoom: number
+  height: number
+}
+
+export function titlebarStyle({ buttons, fullscreen, zoom, height }: TitlebarFacts): JSX.CSSProperties {
+  const style = { height: `${height}px` }
+  if (buttons === "macos") {
+    const inset = fullscreen ? 0 : macTrafficLightsBaseWidth / zoom
+    return { ...style, "min-height": `${height / zoom}px`, "padding-left": `${inset}px` }
+  }
+  if (buttons !== "windows") return style
+
+  const shrink = Math.min(Math.max(zoom, minTitlebarZoom), 1)
+  return {
+    ...style,
+    "min-height": `${height / shrink}px`,
+    width: `env(titlebar-area-width, calc(100vw - ${windowsControlsBaseWidth / zoom}px))`,
+    "--titlebar-counter-zoom": 1 / shrink
+  }
+}

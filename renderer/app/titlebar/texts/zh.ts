@@ -1,0 +1,8 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "app.name.desktop": "Quorvel",
+  "sidebar.menu.toggle": "显示或隐藏菜单",
+  "command.sidebar.toggle": "显示或隐藏侧边栏"
+} satisfies Translation<typeof en>

@@ -1,0 +1,66 @@
+import { lazy, Show } from "solid-js"
+import { flag } from "#renderer/kit/part.ts"
+import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { offerTitlebarMount, type TitlebarMountName } from "#renderer/state/titlebar.ts"
+import { TitlebarTabs } from "../tabs/strip.tsx"
+import { legacyTitlebarHeight, titlebarStyle, v2TitlebarHeight } from "./geometry.ts"
+import { createRouteHistory } from "./history.ts"
+import { WindowsAppMenu } from "./menu.tsx"
+import { TitlebarUpdateButton } from "./update.tsx"
+import "./titlebar.css"
+
+const ClassicNavigation = lazy(() => import("./classic.tsx"))
+
+export function Titlebar() {
+  const [platform, { general }, { t }, width] = [usePlatform(), useSettings(), useLanguage(), createWindowWidth()]
+  const history = createRouteHistory()
+  const hasTabs = general.newLayoutDesigns
+  const atBottom = () => hasTabs() && width() < DESKTOP_WIDTH && general.mobileTitlebarPosition() === "bottom"
+  const style = () =>
+    titlebarStyle({
+      buttons: platform.frameless ? platform.os : undefined,
+      fullscreen: platform.windowFullscreen?.() ?? false,
+      zoom: platform.webviewZoom?.() ?? 1,
+      height: hasTabs() ? v2TitlebarHeight : legacyTitlebarHeight
+    })
+
+  useCommand().register("titlebar", () => {
+    const category = t("command.category.view")
+    return [
+      { id: "common.goBack", title: t("common.goBack"), category, keybind: "mod+[", onSelect: history.back },
+      { id: "common.goForward", title: t("common.goForward"), category, keybind: "mod+]", onSelect: history.forward }
+    ]
+  })
+
+  // Only a frameless window on macOS has the native menu bar.
+  const hasMenu = platform.platform === "desktop" && platform.os && !(platform.os === "macos" && platform.frameless)
+
+  return (
+    <header
+      data-component="titlebar"
+      data-slot={hasTabs() ? "titlebar-v2" : "titlebar-classic"}
+      data-bottom={flag(atBottom())}
+      style={style()}
+    >
+      <div data-slot="titlebar-row">
+        <Show when={hasMenu}>
+          <WindowsAppMenu />
+        </Show>
+        <Show when={hasTabs()} fallback={<ClassicNavigation history={history} />}>
+          <TitlebarTabs />
+        </Show>
+        <TitlebarMount name="center" />
+        <TitlebarUpdateButton />
+        <TitlebarMount name="right" />
+      </div>
+    </header>
+  )
+}
+
+const TitlebarMount = (props: { name: TitlebarMountName }) => (
+  <div id={`kestrune-titlebar-${props.name}`} ref={(element) => offerTitlebarMount(props.name, element)} />
+)

@@ -1,0 +1,138 @@
+import { Dialog } from "@kobalte/core/dialog"
+import { type ComponentProps, createEffect, type JSX, on, Show, splitProps } from "solid-js"
+import { IconButton, type IconButtonProps } from "#renderer/kit/control/button.tsx"
+import { ResizeHandle, type ResizeHandleProps } from "#renderer/kit/panel/resize/handle.tsx"
+import { SidebarEdgeButton } from "./edge.tsx"
+import { useSidebar } from "./state.ts"
+import "./sidebar.css"
+
+interface SidebarProps extends Omit<ComponentProps<"div">, "ref"> {
+  label: string
+  /** Makes the panel inert. */
+  disabled?: boolean
+  panelClass?: string
+  overlayClass?: string
+  /** Shows at the window's edge while the sidebar is closed. */
+  edge?: JSX.Element
+  rail?: JSX.Element
+}
+
+export function Sidebar(props: SidebarProps) {
+  const [own, rest] = splitProps(props, ["label", "disabled", "panelClass", "overlayClass", "edge", "rail", "children"])
+  const sidebar = useSidebar()
+  let root!: HTMLDivElement
+
+  // The button that was pressed has just gone out of sight, so its counterpart takes the focus.
+  function focusTrigger() {
+    const place = sidebar.open() ? "sidebar-header" : "sidebar-edge"
+    root.querySelector<HTMLElement>(`[data-slot="${place}"] [data-sidebar="trigger"]`)?.focus({ preventScroll: true })
+  }
+  createEffect(on(sidebar.open, () => queueMicrotask(focusTrigger), { defer: true }))
+
+  const Modal = () => (
+    <Dialog open={sidebar.open()} onOpenChange={sidebar.setOpen}>
+      <Dialog.Overlay data-slot="sidebar-overlay" class={own.overlayClass} />
+      <Dialog.Content
+        data-slot="sidebar-panel"
+        data-mobile="true"
+        class={own.panelClass}
+        inert={own.disabled}
+        onCloseAutoFocus={(event) => {
+          event.preventDefault()
+          focusTrigger()
+        }}
+      >
+        <Dialog.Title class="sr-only">{own.label}</Dialog.Title>
+        {own.children}
+      </Dialog.Content>
+    </Dialog>
+  )
+
+  return (
+    <div ref={root} data-slot="sidebar" data-state={sidebar.state()} data-mobile={sidebar.isMobile()} {...rest}>
+      <Show when={!sidebar.isMobile()} fallback={<Modal />}>
+        <aside
+          data-slot="sidebar-panel"
+          class={own.panelClass}
+          aria-label={own.label}
+          inert={own.disabled}
+          hidden={!sidebar.open()}
+        >
+          {own.children}
+        </aside>
+      </Show>
+      <div data-slot="sidebar-edge" hidden={sidebar.open()}>
+        {own.edge}
+      </div>
+      {own.rail}
+    </div>
+  )
+}
+
+export const SidebarHeader = (props: ComponentProps<"div">) => <div data-slot="sidebar-header" {...props} />
+export const SidebarContent = (props: ComponentProps<"div">) => <div data-slot="sidebar-content" {...props} />
+export const SidebarFooter = (props: ComponentProps<"div">) => <div data-slot="sidebar-footer" {...props} />
+
+interface SidebarTriggerProps extends Omit<IconButtonProps, "onClick"> {
+  label: string
+  /** The id of what it opens. */
+  controls?: string
+  /** Draws it as a grip on that edge. */
+  edge?: "left" | "right"
+  /** Preventing the event's default leaves the sidebar as it is. */
+  onClick?: (event: MouseEvent) => void
+}
+
+export function SidebarTrigger(props: SidebarTriggerProps) {
+  const [own, rest] = splitProps(props, ["label", "controls", "edge", "icon", "onClick"])
+  const sidebar = useSidebar()
+  const shared = () => ({
+    "data-sidebar": "trigger",
+    "aria-expanded": sidebar.open(),
+    "aria-controls": own.controls,
+    onClick(event: MouseEvent) {
+      own.onClick?.(event)
+      if (!event.defaultPrevented) sidebar.toggle()
+    }
+  })
+  return (
+    <Show
+      when={own.edge}
+      fallback={
+        <IconButton
+          variant="ghost-muted"
+          icon={own.icon ?? "sidebar-right"}
+          aria-label={own.label}
+          title={own.label}
+          {...shared()}
+          {...rest}
+        />
+      }
+    >
+      {(side) => <SidebarEdgeButton side={side()} label={own.label} {...shared()} {...rest} />}
+    </Show>
+  )
+}
+
+export function SidebarRail(props: Omit<ResizeHandleProps, "direction"> & { label: string; onReset: () => void }) {
+  const [own, rest] = splitProps(props, ["label", "onReset"])
+  const sidebar = useSidebar()
+  return (
+    <Show when={sidebar.open() && !sidebar.isMobile()}>
+      <ResizeHandle
+        direction="horizontal"
+        edge="end"
+        data-slot="sidebar-rail"
+        role="separator"
+        tabIndex={0}
+        aria-label={own.label}
+        aria-orientation="vertical"
+        aria-valuemin={props.min}
+        aria-valuemax={props.max}
+        aria-valuenow={props.size}
+        onDblClick={() => own.onReset()}
+        {...rest}
+      />
+    </Show>
+  )
+}

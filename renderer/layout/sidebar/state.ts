@@ -1,0 +1,57 @@
+// Whether a sidebar is open. In a narrow window it lies over the page, and that opening is not remembered.
+
+import { createComputed, createMemo, createSignal, on, onCleanup, onMount, untrack } from "solid-js"
+import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
+import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
+import { readPreference, writePreference } from "./preference.ts"
+
+export type SidebarState = ReturnType<typeof createSidebarState>
+
+export interface SidebarOptions {
+  defaultOpen?: boolean
+  /** The widest window in which the sidebar is modal. */
+  mobileBreakpoint?: number
+  storageKey?: string
+  /** When given, the caller holds the open state of a wide window. */
+  open?: boolean | undefined
+  onOpenChange?: (open: boolean) => void
+  /** The key that toggles it together with Ctrl or Meta. */
+  keyboardShortcut?: string
+}
+
+export const { provider: SidebarProvider, use: useSidebar } = createSimpleContext({
+  name: "Sidebar",
+  init: (props: { value: SidebarState }) => untrack(() => props.value)
+})
+
+export function createSidebarState(options: SidebarOptions = {}) {
+  const { defaultOpen = true, mobileBreakpoint = DESKTOP_WIDTH, storageKey, keyboardShortcut } = options
+  const stored = storageKey && readPreference(storageKey)
+  const [desktopOpen, setDesktopOpen] = createSignal(stored === "true" || (stored !== "false" && defaultOpen))
+  const [mobileOpen, setMobileOpen] = createSignal(false)
+  const width = createWindowWidth()
+  const isMobile = createMemo(() => width() <= mobileBreakpoint)
+  createComputed(on(isMobile, () => setMobileOpen(false)))
+
+  const open = createMemo(() => (isMobile() ? mobileOpen() : (options.open ?? desktopOpen())))
+  const toggle = () => setOpen(!open())
+
+  function setOpen(next: boolean) {
+    if (isMobile()) return void setMobileOpen(next)
+    setDesktopOpen(next)
+    options.onOpenChange?.(next)
+    if (storageKey) writePreference(storageKey, `${next}`)
+  }
+
+  function answerShortcut(event: KeyboardEvent) {
+    if (event.defaultPrevented || event.repeat || event.altKey || isComposing(event)) return
+    if (!(event.ctrlKey || event.metaKey) || latinKey(event) !== keyboardShortcut?.toLowerCase()) return
+    event.preventDefault()
+    toggle()
+  }
+  onMount(() => addEventListener("keydown", answerShortcut))
+  onCleanup(() => removeEventListener("keydown", answerShortcut))
+
+  return { open, setOpen, toggle, isMobile, state: () => (open() ? "expanded" : "collapsed") }
+}

@@ -1,0 +1,47 @@
+import { createSignal, onCleanup } from "solid-js"
+import { createWindowWidth } from "#renderer/kit/window-width.ts"
+import { readPreference, writePreference } from "./preference.ts"
+
+export const SHELL_MOBILE_WIDTH = 760
+export const WIDTH_KEY = "quorvel.sidebar.width"
+const minWidth = 200
+const defaultWidth = 248
+const ceiling = 420
+const SAVE_DELAY_MS = 150
+
+/** A narrow window shrinks the sidebar without changing the width that the user has chosen. */
+export function createSidebarWidth() {
+  const stored = Number(readPreference(WIDTH_KEY))
+  const [preferred, setPreferred] = createSignal(stored >= minWidth && stored <= ceiling ? stored : defaultWidth)
+  const viewport = createWindowWidth()
+  let timer: number | undefined
+
+  const reserve = () => (viewport() <= SHELL_MOBILE_WIDTH ? 48 : 360)
+  const maxWidth = () => Math.max(minWidth, Math.min(ceiling, viewport() - reserve()))
+  const clamp = (wanted: number) => Math.round(Math.min(maxWidth(), Math.max(minWidth, wanted)))
+  const width = () => clamp(preferred())
+
+  function setWidth(wanted: number) {
+    if (!Number.isFinite(wanted)) return
+    setPreferred(clamp(wanted))
+    clearTimeout(timer)
+    timer = setTimeout(save, SAVE_DELAY_MS)
+  }
+
+  function save() {
+    clearTimeout(timer)
+    timer = undefined
+    writePreference(WIDTH_KEY, `${preferred()}`)
+  }
+  onCleanup(() => timer !== undefined && save())
+
+  function resizeWithKeyboard(event: KeyboardEvent) {
+    const step = event.shiftKey ? 40 : 16
+    const wanted = { Home: minWidth, End: maxWidth(), ArrowLeft: width() - step, ArrowRight: width() + step }[event.key]
+    if (wanted === undefined) return
+    event.preventDefault()
+    setWidth(wanted)
+  }
+
+  return { width, minWidth, maxWidth, setWidth, resetWidth: () => setWidth(defaultWidth), resizeWithKeyboard }
+}

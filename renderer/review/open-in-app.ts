@@ -1,0 +1,99 @@
+// Opens a project's folder in the file manager or in an installed program, and remembers which was chosen.
+
+import { type Accessor, createSignal } from "solid-js"
+import type { AppIconName } from "#renderer/kit/icon/app-icon.tsx"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { detectOS, type OperatingSystem } from "#renderer/platform/os.ts"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { persisted } from "#renderer/platform/storage/persisted.ts"
+import { Persist } from "#renderer/platform/storage/target.ts"
+import { fileManagerApp } from "#renderer/state/panel/file-manager.ts"
+import { useServerBundle, useServerSDK } from "#renderer/sync/server/context.ts"
+
+export interface OpenOption {
+  id: AppIconName
+  label: string
+  icon: AppIconName
+  /** What the platform knows the program by. The file manager has no such name. */
+  openWith?: string
+}
+
+const APPS: readonly ({ id: AppIconName; label: string } & Partial<Record<OperatingSystem, string>>)[] = [
+  { id: "vscode", label: "VS Code", macos: "Visual Studio Code", windows: "code", linux: "code" },
+  { id: "cursor", label: "Cursor", macos: "Cursor", windows: "cursor", linux: "cursor" },
+  { id: "zed", label: "Zed", macos: "Zed", windows: "zed", linux: "zed" },
+  { id: "sublime-text", label: "Sublime Text", macos: "Sublime Text", windows: "subl", linux: "subl" },
+  { id: "textmate", label: "TextMate", macos: "TextMate" },
+  { id: "antigravity", label: "Antigravity", macos: "Antigravity" },
+  { id: "xcode", label: "Xcode", macos: "Xcode" },
+  { id: "android-studio", label: "Android Studio", macos: "Android Studio" },
+  { id: "terminal", label: "Terminal", macos: "Terminal" },
+  { id: "iterm2", label: "iTerm2", macos: "iTerm" },
+  { id: "ghostty", label: "Ghostty", macos: "Ghostty" },
+  { id: "warp", label: "Warp", macos: "Warp" }
+]
+
+export const openAppsForOS = (os: OperatingSystem = "linux") =>
+  APPS.flatMap(({ id, label, [os]: openWith }) => (openWith ? [{ id, label, icon: id, openWith }] : []))
+
+export function useOpenInApp(directory: Accessor<string>) {
+  const [platform, sdk, { t }] = [usePlatform(), useServerSDK(), useLanguage()]
+  // The folder is on the server in scope, which need not be the active one.
+  const bundle = useServerBundle({ server: () => sdk().server })
+  const [choice, updateChoice] = persisted(Persist.shared(Persist.global("open.app")), { app: "finder" })
+  const [installed, setInstalled] = createSignal<readonly OpenOption[]>([])
+  const [opening, setOpening] = createSignal(false)
+  const [menu, setMenu] = createSignal(false)
+  const os = platform.os ?? detectOS()
+
+  const fileManager = (): OpenOption => ({ ...fileManagerApp(os), id: "finder", label: t(fileManagerApp(os).label) })
+  const options = () => [fileManager(), ...installed()]
+  const find = (id: string) => options().find((option) => option.id === id)
+  const canOpen = () => platform.platform === "desktop" && platform.openPath !== undefined && bundle().isLocal
+
+  async function findInstalled() {
+    const apps = openAppsForOS(os)
+    const check = (name: string) =>
+      platform.checkAppExists?.(name).catch((error) => console.warn(`Could not look for ${name}`, error))
+    const found = await Promise.all(apps.map(async ({ openWith }) => check(openWith)))
+    setInstalled(apps.filter((_, index) => found[index]))
+  }
+  void findInstalled()
+
+  function report(error: unknown) {
+    const description = error instanceof Error ? error.message : String(error)
+    showToast({ variant: "error", title: t("common.requestFailed"), description })
+  }
+
+  async function openDir(id: string) {
+    if (opening() || !canOpen() || !directory()) return
+    setOpening(true)
+    await platform.openPath?.(directory(), find(id)?.openWith).catch(report)
+    setOpening(false)
+  }
+
+  async function copyPath() {
+    const path = directory()
+    if (!path) return
+    try {
+      await navigator.clipboard.writeText(path)
+      showToast({ variant: "success", icon: "circle-check", title: t("ui.textField.copied"), description: path })
+    } catch (error) {
+      report(error)
+    }
+  }
+
+  return {
+    canOpen,
+    opening,
+    options,
+    /** A choice that is no longer installed is kept, for the day when it is again. */
+    current: () => find(choice.app) ?? fileManager(),
+    menu,
+    setMenu,
+    openDir,
+    selectApp: (id: string) => void (find(id) && updateChoice((draft) => (draft.app = id))),
+    copyPath
+  }
+}

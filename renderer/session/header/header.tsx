@@ -1,0 +1,85 @@
+// What the page of a conversation puts into the title bar. A control shows only when there is something to open.
+
+import { lazy, type ParentProps, Show } from "solid-js"
+import { Portal } from "solid-js/web"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { KeybindV2 } from "#renderer/kit/display/chip.tsx"
+import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { displayName } from "#renderer/state/project/avatar.ts"
+import { projectForDirectory } from "#renderer/state/project/workspace.ts"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { useTitlebarCenterMount, useTitlebarRightMount } from "#renderer/state/titlebar.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { useSessionSlots } from "../slots.ts"
+import { StatusPopoverV2 } from "./status.tsx"
+import { PanelToggle } from "./toggle.tsx"
+import "./header.css"
+
+const ClassicActions = lazy(() => import("./classic.tsx"))
+
+export function SessionHeader() {
+  const [settings, slots, { view }, width] = [useSettings(), useSessionSlots(), useSessionLayout(), createWindowWidth()]
+  const [center, right] = [useTitlebarCenterMount(), useTitlebarRightMount()]
+  const isWide = () => width() >= DESKTOP_WIDTH
+  return (
+    <>
+      <Show when={slots.loadPalette && settings.visibility.search() && isWide()}>
+        <Mounted in={center()}>
+          <SearchBox />
+        </Mounted>
+      </Show>
+      <Mounted in={right()}>
+        <Show when={settings.general.newLayoutDesigns()} fallback={<ClassicActions />}>
+          <StatusPopoverV2 />
+          <Show when={slots.createSidePanel && isWide()}>
+            <PanelToggle
+              command="review.toggle"
+              icon="sidebar-right"
+              controls="review-panel"
+              panel={view().reviewPanel}
+            />
+          </Show>
+        </Show>
+      </Mounted>
+    </>
+  )
+}
+
+export function DraftStatus() {
+  const right = useTitlebarRightMount()
+  return (
+    <Mounted in={right()}>
+      <StatusPopoverV2 />
+    </Mounted>
+  )
+}
+
+const Mounted = (props: ParentProps<{ in: HTMLElement | undefined }>) => (
+  <Show when={props.in} keyed>
+    {(mount) => <Portal mount={mount}>{props.children}</Portal>}
+  </Show>
+)
+
+function SearchBox() {
+  const [sdk, layout, command, { t }] = [useSDK(), useLayout(), useCommand(), useLanguage()]
+  const project = () => projectForDirectory(sdk().directory, layout.projects.list()) ?? { worktree: sdk().directory }
+  return (
+    <Button
+      data-slot="session-search"
+      variant="outline-muted"
+      size="compact"
+      icon="search"
+      aria-label={t("session.header.searchFiles")}
+      onClick={() => command.trigger("file.open")}
+    >
+      <span data-slot="button-label">
+        {t("session.header.search.placeholder", { project: displayName(project()) })}
+      </span>
+      <KeybindV2 variant="ghost" keys={command.keybindParts("file.open")} />
+    </Button>
+  )
+}

@@ -1,0 +1,92 @@
+// The status button with its dot, and the frame around the card that it opens.
+
+import { type Accessor, createSignal, type JSX, Show } from "solid-js"
+import { IconButton } from "#renderer/kit/control/button.tsx"
+import { Popover } from "#renderer/kit/popup/popover.tsx"
+import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { useServerSDK } from "#renderer/sync/server/context.ts"
+import { useGlobal } from "#renderer/sync/server/global.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import { type StatusCards, useSessionSlots } from "../slots.ts"
+import { serverStatusTone, type StatusTone } from "./tone.ts"
+
+export function StatusPopoverV2(props: { scope?: "server" | "directory" }) {
+  const [slots, { visibility }] = [useSessionSlots(), useSettings()]
+  return (
+    <Show when={slots.loadStatusCards && visibility.status()}>
+      {props.scope === "server" ? <ServerStatusPopover /> : <DirectoryStatusPopover />}
+    </Show>
+  )
+}
+
+function DirectoryStatusPopover() {
+  const [{ servers }, sdk, sync] = [useGlobal(), useServerSDK(), useSync()]
+  function tone() {
+    const { mcp, lsp, mcp_ready, lsp_ready } = sync().data
+    return serverStatusTone({
+      serverHealth: servers.health[ServerConnection.key(sdk().server)]?.healthy,
+      ready: mcp_ready && lsp_ready,
+      mcp: Object.values(mcp).map(({ status }) => status),
+      lsp: lsp.map(({ status }) => status)
+    })
+  }
+  return <StatusPopoverView tone={tone()} body={(cards, shown) => <cards.StatusPopoverBody shown={shown} />} />
+}
+
+function ServerStatusPopover() {
+  const [{ servers }, server] = [useGlobal(), useServer()]
+  const tone = () =>
+    serverStatusTone({ serverHealth: servers.health[server.key()]?.healthy, ready: true, mcp: [], lsp: [] })
+  return <StatusPopoverView tone={tone()} body={(cards) => <cards.StatusPopoverServerBody />} />
+}
+
+function StatusPopoverView(props: {
+  tone: StatusTone
+  body: (cards: StatusCards, shown: Accessor<boolean>) => JSX.Element
+}) {
+  const [slots, { t }] = [useSessionSlots(), useLanguage()]
+  const [shown, setShown] = createSignal(false)
+  const [cards, setCards] = createSignal<StatusCards>()
+  const summary = () => t(`status.tone.${props.tone}`)
+
+  async function toggle(open: boolean) {
+    setShown(open)
+    if (!open || cards()) return
+    try {
+      setCards(await slots.loadStatusCards?.())
+    } catch (error) {
+      console.error("Could not load the status card", error)
+      showToast({ variant: "error", title: t("status.popover.loadFailed") })
+      setShown(false)
+    }
+  }
+
+  return (
+    <Tooltip placement="bottom" value={`${t("status.popover.trigger")} · ${summary()}`}>
+      <Popover
+        class="status-popover"
+        placement="bottom-end"
+        open={shown()}
+        onOpenChange={toggle}
+        triggerAs={IconButton}
+        triggerProps={{
+          variant: "ghost-muted",
+          icon: "status",
+          "data-slot": "status-trigger",
+          "aria-label": t("status.popover.trigger"),
+          "aria-description": summary()
+        }}
+        trigger={<span data-slot="status-dot" data-tone={props.tone} />}
+      >
+        <Show when={cards()} keyed fallback={<div data-slot="status-placeholder" aria-busy="true" />}>
+          {(loaded) => props.body(loaded, shown)}
+        </Show>
+      </Popover>
+    </Tooltip>
+  )
+}

@@ -1,0 +1,32 @@
+import { IconButton } from "#renderer/kit/control/button.tsx"
+import type { IconName } from "#renderer/kit/icon/icons.ts"
+import { TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+
+interface PanelToggleProps {
+  /** Gives the button its name and its shortcut. */
+  command: `${"review" | "terminal" | "fileTree"}.toggle`
+  icon: IconName
+  /** The id of the panel's element. */
+  controls: string
+  panel: { opened: () => boolean; toggle: () => void }
+}
+
+export function PanelToggle(props: PanelToggleProps) {
+  const [command, { t }] = [useCommand(), useLanguage()]
+  const label = () => t(`command.${props.command}`)
+  return (
+    <TooltipKeybind placement="bottom" title={label()} keybind={command.keybind(props.command)}>
+      <IconButton
+        variant="ghost-muted"
+        icon={props.icon}
+        {...(props.panel.opened() && { state: "pressed" })}
+        aria-label={label()}
+        aria-expanded={props.panel.opened()}
+        aria-controls={props.controls}
+        onClick={() => props.panel.toggle()}
+      />
+    </TooltipKeybind>
+  )
+}

@@ -29,12 +29,12 @@ async function asked(questions: QuestionInfo[], statuses = [200]) {
     if (request.method === "POST") replies.push((await request.clone().text()) || "reject")
     return refusing(request)
   }
-  const { sync } = await openDocks(server, sessionID, { platform: createTestPlatform({ fetch }) })
+  const { sync, show } = await openDocks(server, sessionID, { platform: createTestPlatform({ fetch }) })
   const id = `que_${crypto.randomUUID()}`
   const ask = () =>
     sync().session.update((draft) => (draft.question[sessionID] = [structuredClone({ id, sessionID, questions })]))
   ask()
-  return { replies, ask }
+  return { replies, ask, leave: async () => show(await createSession(server)), comeBack: () => show(sessionID) }
 }
 
 test("the keyboard alone answers, and a new record of the request keeps what was typed", async () => {
@@ -46,6 +46,16 @@ test("the keyboard alone answers, and a new record of the request keeps what was
   await userEvent.keyboard("{Control>}{Enter}{/Control}")
   await expect.poll(() => replies).toEqual(['{"answers":[["乙"],["丙","abd"]]}'])
   await expect.element(page.getByRole("textbox")).toHaveFocus()
+})
+
+test("a look at another session loses no choice", async () => {
+  const { leave, comeBack } = await asked([question(["甲", "乙"])])
+  const option = page.getByRole("radio", { name: "乙" })
+  await option.click()
+  await leave()
+  await expect.element(option).not.toBeInTheDocument()
+  comeBack()
+  await expect.element(option).toBeChecked()
 })
 
 test("a decision can't be skipped, a failed reply is told, and one answered elsewhere goes quietly", async () => {

@@ -106,7 +106,7 @@ export function SessionQuestionDock(props: {
   const footer = (
     <>
       <Button size="small" variant="ghost" aria-keyshortcuts="Escape" disabled={sending()} onClick={controller.reject}>
-        {t("ui.common.dismiss")}
+        {t("session.question.dismiss")}
       </Button>
       <div data-slot="question-footer-actions">
         <Show when={state.tab > 0}>

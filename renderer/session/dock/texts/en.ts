@@ -21,6 +21,7 @@ const texts = {
   "session.permission.change": "Proposed change",
   "session.permission.allLines": "Show all {{count}} lines",
   "session.question.title": "The assistant has a question",
+  "session.question.dismiss": "Don’t answer",
   "session.question.minimize": "Hide the options",
   "session.question.restore": "Show the options",
   "session.question.custom": "Your own answer",

@@ -24,6 +24,7 @@ export default {
   "session.permission.change": "将要做的修改",
   "session.permission.allLines": "显示全部 {{count}} 行",
   "session.question.title": "助手想问你",
+  "session.question.dismiss": "不回答",
   "session.question.minimize": "收起选项",
   "session.question.restore": "展开选项",
   "session.question.custom": "自己填写",

@@ -24,6 +24,7 @@ export default {
   "session.permission.change": "將要做的修改",
   "session.permission.allLines": "顯示全部 {{count}} 行",
   "session.question.title": "助手想問你",
+  "session.question.dismiss": "不回答",
   "session.question.minimize": "收合選項",
   "session.question.restore": "展開選項",
   "session.question.custom": "自行填寫",

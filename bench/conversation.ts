@@ -17,25 +17,30 @@ const withConversation = Effect.fnUntraced(function* (program: string, count: nu
   model.otherwise = () => "I see."
   const server = yield* startServer({ program, model: model.url })
   const session = yield* Effect.promise(() => server.session({ title: "苍鹭" }))
-  const db = new DatabaseSync(join(server.data, "kestrune.db"))
+  writeConversation(join(server.data, "kestrune.db"), session.id, count)
+  return { model, server, session }
+})
+
+/** Straight into the database, since so many turns would take minutes. */
+export function writeConversation(database: string, sessionID: string, count: number) {
+  const db = new DatabaseSync(database, { timeout: 10_000 })
   const insert = (table: string, row: object) => {
     const columns = Object.keys(row)
     const text = `INSERT INTO ${table} (${columns.join()}, time_updated) VALUES (${columns.map(() => "?").join()}, 0)`
     db.prepare(text).run(...Object.values(row))
   }
   db.exec("BEGIN")
-  for (const { info, parts } of conversation(session.id, count)) {
+  for (const { info, parts } of conversation(sessionID, count)) {
     insert("message", messageToRow(info))
     for (const part of parts) insert("part", { ...partToRow(part as Part), time_created: 0 })
   }
   db.exec("COMMIT")
   db.close()
-  return { model, server, session }
-})
+}
 
 const conversation = (sessionID: string, count: number) =>
   Array.from({ length: count / 2 }, (_, index) => {
-    const [asked, told] = [index * 2, index * 2 + 1].map((created) => `msg_${String(created).padStart(8, "0")}`)
+    const [asked, told] = [index * 2, index * 2 + 1].map((created) => messageID(sessionID, created))
     const place = { sessionID, created: index * 2 + 1 }
     const isSummary = index * 2 === count - 100
     return [
@@ -46,6 +51,9 @@ const conversation = (sessionID: string, count: number) =>
       )
     ]
   }).flat()
+
+export const messageID = (sessionID: string, index: number) =>
+  `msg_${String(index).padStart(8, "0")}${sessionID.slice(-8)}`
 
 /** The page with which a client begins to show a conversation. */
 export const newestMessages = (program: string, count: number): Side =>

@@ -1,6 +1,7 @@
 import type { Row } from "../side.ts"
 import { deltaAfter } from "./markdown.ts"
 import { cpuAtRest, emptyApp, firstScripts, startUntilKeys } from "./start.ts"
+import { timelineRows } from "./timeline.ts"
 
 const name = "empty window"
 
@@ -27,5 +28,6 @@ export const windowRows: ReadonlyArray<Row> = [
     ours: deltaAfter(300),
     beside: deltaAfter(1),
     name: "its first"
-  }
+  },
+  ...timelineRows
 ]

@@ -54,7 +54,7 @@ test("deleting asks first, goes to the neighbour, and takes the tabs of the whol
   await expect.poll(() => view.sync().data.status, patiently).toBe("complete")
   await view.sync().session.sync(child)
 
-  await choose("删除")
+  await choose("删除…")
   await page.getByRole("button", { name: "删除对话" }).click()
   await expect.element(page.getByRole("heading", { name: "留下" }), patiently).toBeVisible()
   expect(readSessionTabsRemovedDetail(await removed)).toMatchObject({

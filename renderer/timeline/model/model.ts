@@ -3,6 +3,9 @@
 import { type Accessor, createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
 import type { Message } from "#common/message.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { search } from "#renderer/sync/read/sorted.ts"
+import { initialMessagePageSize } from "#renderer/sync/session/conversation/conversation.ts"
+import { messageKey } from "#renderer/sync/session/order.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { beforeRevert, sameItems } from "./turns.ts"
 
@@ -20,7 +23,15 @@ export function createTimelineModel(input: {
   const sessionID = createMemo(() => input.sessionID() || undefined)
   const revertMessageID = createMemo(() => input.revertMessageID())
   const stored = createMemo(() => sync().data.message[sessionID() ?? ""])
-  const messages = () => stored() ?? noMessages
+  // A cached session opens with its last page too, however far back it was read. The rest counts as older history.
+  const floor = createMemo(
+    on(sessionID, () => {
+      const [key, setKey] = createSignal(floorBelow(stored() ?? noMessages, initialMessagePageSize))
+      return { key, setKey }
+    })
+  )
+  const heldBack = createMemo(() => search(stored() ?? noMessages, floor().key(), messageKey))
+  const messages = createMemo(() => stored()?.slice(heldBack()) ?? noMessages)
   const ready = createMemo(() => !sessionID() || stored() !== undefined)
   const visibleMessages = createMemo(() => beforeRevert(messages(), revertMessageID()))
   const userMessages = createMemo(() => messages().filter(isUser), [], { equals: sameItems })
@@ -55,12 +66,15 @@ export function createTimelineModel(input: {
     })
   )
 
-  const more = createMemo(() => sync().session.history.more(sessionID() ?? ""))
+  const more = createMemo(() => heldBack() > 0 || sync().session.history.more(sessionID() ?? ""))
   const loading = createMemo(() => sync().session.history.loading(sessionID() ?? ""))
 
   async function loadOlder() {
     const id = sessionID()
-    if (id && more() && !loading()) await sync().session.history.loadMore(id)
+    if (!id || !more() || loading()) return
+    const isCached = heldBack() > 0
+    floor().setKey(isCached ? floorBelow(stored() ?? noMessages, 2 * messages().length + 1) : "")
+    if (!isCached) await sync().session.history.loadMore(id)
   }
 
   return {
@@ -76,6 +90,13 @@ export function createTimelineModel(input: {
     lastUserMessage: () => visibleUserMessages().at(-1),
     history: { more, loading, loadOlder }
   }
+}
+
+/** The key of the question from which on at least `count` messages follow; empty when that takes them all. */
+function floorBelow(messages: readonly Message[], count: number) {
+  let index = messages.length - count
+  while (index > 0 && !isUser(messages[index]!)) index--
+  return index > 0 ? messageKey(messages[index]!) : ""
 }
 
 const isUser = (message: Message) => message.role === "user"

@@ -47,6 +47,16 @@ test("opens at the end, and older pages arrive without moving the row in view", 
   expect(view.firstInView().textContent).toContain("问题 0")
   expect(view.model.messages().map(({ id }) => id)).toEqual(ids)
   expect(await pages()).toHaveLength(4)
+
+  // Coming back costs one page of rows, and the rest returns from the cache.
+  const address = view.location.pathname
+  view.navigate("/")
+  await expect.poll(view.scroll.scroller).toBeUndefined()
+  view.navigate(address)
+  await expect.poll(() => view.model.messages().length).toBe(60)
+  view.navigate(`${address}#message-${ids[0]}`)
+  await expect.poll(() => topOf(anchorOf(ids[0]))).toBe(48)
+  expect((await pages()).filter(({ url }) => url.includes("before="))).toHaveLength(3)
 })
 
 test("a page key goes its whole way through rows that were never measured", async () => {

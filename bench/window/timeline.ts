@@ -1,0 +1,168 @@
+// What it costs to stream into, open and switch between conversations, however long they are.
+
+import { globSync } from "node:fs"
+import { join } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
+import { Effect } from "effect"
+import { type Desk, openDesk } from "#test/desk.ts"
+import { messageID, writeConversation } from "../conversation.ts"
+import { median, type Row, type Side } from "../side.ts"
+
+const besideTen = (work: string, unit: string, side: (count: number) => Side): Row => ({
+  work: `timeline: ${work}`,
+  unit,
+  ours: side(5000),
+  beside: side(10),
+  name: "of 10",
+  runs: 3
+})
+
+export const timelineRows: ReadonlyArray<Row> = [
+  besideTen("open 5,000 messages", "ms", opening),
+  besideTen("switch back to 5,000", "ms", switchingBack),
+  besideTen("200 deltas/s, 5,000: busy", "%", (count) => streaming(count, "busy")),
+  besideTen("200 deltas/s: longest task", "ms", (count) => streaming(count, "longestTask")),
+  { work: "timeline: delta to the screen", unit: "ms", ours: deltaToScreen(), runs: 3 },
+  {
+    work: "timeline: heap after 200 switches",
+    unit: "MiB",
+    ours: heapAfter(200),
+    beside: heapAfter(20),
+    name: "after 20",
+    runs: 1
+  }
+]
+
+function opening(count: number) {
+  return atDesk(async (desk) => async () => show(desk, await write(desk, count)))
+}
+
+function switchingBack(count: number) {
+  return atDesk(async (desk) => {
+    const [wanted, other] = [await write(desk, count), await write(desk, 10)]
+    await readToTheStart(desk, wanted)
+    return async () => {
+      await show(desk, other)
+      await sleep(300)
+      return show(desk, wanted)
+    }
+  })
+}
+
+/** Five seconds of an answer, below a history that is loaded to its first message. */
+function streaming(count: number, figure: "busy" | "longestTask") {
+  return atDesk(async (desk) => {
+    const conversation = await write(desk, count)
+    await readToTheStart(desk, conversation)
+    const debug = await desk.page.context().newCDPSession(desk.page)
+    await debug.send("Performance.enable")
+    const metric = async (name: string) =>
+      (await debug.send("Performance.getMetrics")).metrics.find((entry) => entry.name === name)!.value
+    await desk.page.evaluate(`new PerformanceObserver((tasks) => {
+      for (const { duration } of tasks.getEntries()) window.longestTask = Math.max(window.longestTask, duration)
+    }).observe({ type: "longtask" })`)
+
+    return async () => {
+      const deltas = Array.from({ length: 1000 }, (_, index) => [index % 40 === 39 ? "。\n\n" : "苍鹭", { wait: 4 }])
+      desk.model.say(deltas.flat())
+      // The browser reports only tasks of 50 ms and more.
+      await desk.page.evaluate("window.longestTask = 0")
+      const [begun, worked] = [await metric("Timestamp"), await metric("TaskDuration")]
+      await prompt(desk, conversation)
+      const busy = (100 * ((await metric("TaskDuration")) - worked)) / ((await metric("Timestamp")) - begun)
+      return figure === "busy" ? busy : desk.page.evaluate<number>("window.longestTask")
+    }
+  })
+}
+
+/** Single letters, which the pacing lets through at once. */
+function deltaToScreen() {
+  return atDesk(async (desk) => async () => {
+    const conversation = await write(desk, 10)
+    await show(desk, conversation)
+    const steps = [..."甲乙丙丁戊己庚辛壬"].map((letter) => ({ letter, gate: Promise.withResolvers<void>() }))
+    desk.model.say(steps.flatMap(({ letter, gate }) => [{ wait: gate.promise }, letter]))
+    const turn = prompt(desk, conversation)
+    const times: Array<number> = []
+    for (const { letter, gate } of steps) {
+      const seen = desk.page.evaluate<number>(painted(`${timeline}.textContent.includes("${letter}")`, "Date.now()"))
+      await sleep(200)
+      const sent = Date.now()
+      gate.resolve()
+      times.push((await seen) - sent)
+    }
+    await turn
+    return median(times)
+  })
+}
+
+function heapAfter(switches: number) {
+  return atDesk(async (desk) => {
+    const conversations = [
+      await write(desk, 5000),
+      await write(desk, 200),
+      await write(desk, 10),
+      await write(desk, 10)
+    ]
+    const debug = await desk.page.context().newCDPSession(desk.page)
+    return async () => {
+      await desk.page.reload()
+      await desk.editor.waitFor()
+      for (let index = 0; index < switches; index++) await show(desk, conversations[index % conversations.length]!)
+      await sleep(2000)
+      await debug.send("HeapProfiler.collectGarbage")
+      return (await debug.send("Runtime.getHeapUsage")).usedSize / 2 ** 20
+    }
+  })
+}
+
+function atDesk(prepare: (desk: Desk) => Promise<() => Promise<number>>): Side {
+  return Effect.gen(function* () {
+    const desk = yield* Effect.acquireRelease(
+      Effect.promise(() => openDesk()),
+      (desk) => Effect.promise(() => desk[Symbol.asyncDispose]())
+    )
+    yield* Effect.promise(() => desk.editor.waitFor())
+    return Effect.promise(yield* Effect.promise(() => prepare(desk)))
+  })
+}
+
+type Conversation = Awaited<ReturnType<typeof write>>
+
+async function write(desk: Desk, count: number) {
+  const { id } = (await desk.client.session.create({ title: `苍鹭 ${count}` })).data
+  const [database] = globSync(join(desk.app.userData, "**/kestrune*.db"))
+  writeConversation(database!, id, count)
+  return { id, first: messageID(id, 0), last: messageID(id, count - 2) }
+}
+
+/** In milliseconds, from the click on a link until its turn is painted. */
+function show(desk: Desk, { id, last }: Conversation, hashOf?: string) {
+  const href = `/server/${Buffer.from("local").toString("base64url")}/session/${id}${hashOf ? `#message-${hashOf}` : ""}`
+  const answer = `[data-timeline-row="AssistantPart"][data-message-id="${hashOf ?? last}"]`
+  return desk.page.evaluate<number>(`{
+    const link = document.body.appendChild(Object.assign(document.createElement("a"), { href: "${href}" }))
+    const begun = performance.now()
+    link.click()
+    link.remove()
+    ${painted(`document.querySelector('${answer}')?.textContent.includes("四只")`, "performance.now() - begun")}
+  }`)
+}
+
+async function readToTheStart(desk: Desk, conversation: Conversation) {
+  await show(desk, conversation, conversation.first)
+  await show(desk, conversation)
+}
+
+function prompt(desk: Desk, { id }: Conversation) {
+  return desk.client.session.prompt({ sessionID: id, parts: [{ type: "text", text: "还有呢？" }] })
+}
+
+const timeline = `document.querySelector('[data-component="message-timeline"]')`
+
+/** A script for the page, which answers `figure` after the first frame in which `condition` holds. */
+function painted(condition: string, figure: string) {
+  return `new Promise(function look(done) {
+    requestAnimationFrame(() => (${condition} ? setTimeout(() => done(${figure})) : look(done)))
+  })`
+}

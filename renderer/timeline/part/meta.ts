@@ -9,7 +9,7 @@ export function answerMeta(message: AssistantMessage, catalog: ProviderCatalog, 
   const { created, completed } = message.time
   const durationMs = turnDurationMs ?? (completed === undefined ? undefined : completed - created)
   return [
-    capitalize(message.agent),
+    agentLabel(message.agent, i18n),
     catalog.all.get(message.providerID)?.models[message.modelID]?.name ?? message.modelID,
     durationMs !== undefined && durationMs >= 0 && formatDuration(durationMs, i18n),
     wasInterrupted(message) && i18n.t("ui.message.interrupted")
@@ -17,6 +17,10 @@ export function answerMeta(message: AssistantMessage, catalog: ProviderCatalog, 
     .filter(Boolean)
     .join(" · ")
 }
+
+/** The built-in agents go by the names that the composer gives them. */
+export const agentLabel = (name: string, { t }: Pick<UiI18n, "t">) =>
+  name === "build" || name === "plan" ? t(`prompt.agent.${name}`) : capitalize(name)
 
 export const wasInterrupted = (message: AssistantMessage) => message.error?.name === "MessageAbortedError"
 

@@ -55,7 +55,7 @@ test("a streaming text shows, and only the chosen part offers its copy and meta 
   expect(copy.elements()).toEqual([])
 
   choose("a")
-  await expect.element(page.getByText("Build · m1 · 1 分 0 秒")).toBeVisible()
+  await expect.element(page.getByText("执行 · m1 · 1 分 0 秒")).toBeVisible()
   let copied: string | undefined
   const listening = new AbortController()
   onTestFinished(() => listening.abort())

@@ -30,8 +30,7 @@ export async function openDocks(
       actions,
       scroll,
       ready: () => true,
-      centered: () => true,
-      setDockRef() {}
+      centered: () => true
     })
     return [beside?.(), composer.children()]
   }

@@ -45,7 +45,6 @@ export interface RegionInput {
   revert: Accessor<RevertDock | undefined>
   onResponseSubmit: () => void
   openParent: () => void
-  setDockRef: (element: HTMLElement) => void
 }
 
 export type SessionComposerRegionController = ReturnType<typeof createSessionComposerRegionController>

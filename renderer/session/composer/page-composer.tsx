@@ -30,7 +30,6 @@ export interface PageComposerInput {
     element: Accessor<HTMLElement | undefined>
     markGesture: (element: HTMLElement) => void
   }
-  setDockRef: (element: HTMLElement) => void
 }
 
 export function createSessionPageComposer({ actions, scroll, ...page }: PageComposerInput) {

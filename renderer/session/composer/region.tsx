@@ -23,11 +23,7 @@ interface Props {
 export function SessionComposerRegion(props: Props & { promptInput: JSX.Element; ceiling?: () => number | undefined }) {
   const followup = () => (props.controller.followup()?.items.length ? props.controller.followup() : undefined)
   return (
-    <div
-      ref={(element) => props.controller.setDockRef(element)}
-      data-component="session-prompt-dock"
-      data-centered={flag(props.controller.centered())}
-    >
+    <div data-component="session-prompt-dock" data-centered={flag(props.controller.centered())}>
       <div data-slot="session-prompt-column">
         <Asks controller={props.controller} ceiling={() => props.ceiling?.()} />
         <Show when={props.controller.showComposer()}>

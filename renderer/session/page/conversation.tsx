@@ -32,8 +32,7 @@ export function createConversation(sessionID: Accessor<string | undefined>, side
     actions,
     ready: model.ready,
     centered: () => true,
-    scroll: { resume: scroll.resumeScroll, element: scroll.scroller, markGesture: scroll.markScrollGesture },
-    setDockRef() {}
+    scroll: { resume: scroll.resumeScroll, element: scroll.scroller, markGesture: scroll.markScrollGesture }
   })
   useSessionCommands({ actions, ...(sidePanel && { panel: sidePanel.commands }) })
 

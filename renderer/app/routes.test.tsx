@@ -1,0 +1,188 @@
+import { createMemoryHistory, MemoryRouter, type RouterProps } from "@solidjs/router"
+import { Suspense } from "solid-js"
+import { beforeEach, expect, test } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
+import { base64Encode } from "#renderer/platform/base64.ts"
+import type { Platform } from "#renderer/platform/platform.ts"
+import { type SessionSlots, SessionSlotsProvider } from "#renderer/session/slots.ts"
+import { legacySessionHref, sessionHref } from "#renderer/state/route/address.ts"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { type Tabs, useTabs } from "#renderer/state/tabs/tabs.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
+import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
+import { startServer, type TestServer } from "#renderer/test/server.ts"
+import { createSession } from "#renderer/test/state.tsx"
+import { AppInterface } from "./providers.tsx"
+import "#renderer/style.css"
+
+const editor = page.getByRole("textbox", { name: "消息" })
+const search = page.getByRole("searchbox", { name: "搜索项目" })
+
+beforeEach(() => page.viewport(1200, 800))
+
+async function openApp(server: TestServer, href: string, options: { platform?: Platform; slots?: SessionSlots } = {}) {
+  const key = ServerConnection.key(server.connection)
+  const history = createMemoryHistory()
+  history.set({ value: href, replace: true })
+  const Router = (props: RouterProps) => <MemoryRouter {...props} history={history} />
+  const contexts = Promise.withResolvers<{ tabs: Tabs; servers: ReturnType<typeof useServer> }>()
+  const Probe = () => void contexts.resolve({ tabs: useTabs(), servers: useServer() })
+
+  const view = () => (
+    <DialogProvider>
+      <Suspense>{null}</Suspense>
+      <SessionSlotsProvider {...options.slots}>
+        <AppInterface defaultServer={key} canonicalLocalServer={key} servers={[server.connection]} router={Router}>
+          <Probe />
+        </AppInterface>
+      </SessionSlotsProvider>
+    </DialogProvider>
+  )
+  const { container } = await mount(view, { platform: options.platform ?? createTestPlatform() })
+  container.style.height = "100vh"
+  const go = (value: string) => history.set({ value })
+  return { ...(await contexts.promise), key, go, address: () => history.get() }
+}
+
+test("addresses that name nothing, or only a directory, end in one draft", async () => {
+  const server = await startServer()
+  const { go, address, tabs } = await openApp(server, `/${base64Encode(server.directory)}/session?prompt=写引言`)
+  await expect.element(editor).toHaveTextContent("写引言")
+  await expect.element(editor).toHaveFocus()
+  expect(tabs.store).toMatchObject([{ type: "draft", directory: server.directory }])
+
+  for (const href of ["/new-session", "/new-session?draftId=gone", "/server/!/session/ses_1", "/a/b/c/d/e"]) {
+    const count = tabs.store.length
+    go(href)
+    await expect.poll(() => tabs.store.length).toBe(count + 1)
+    await expect.poll(address).toMatch(/^\/new-session\?draftId=[\da-f-]{36}$/)
+  }
+})
+
+test("an old address of a sub-agent's session leads to it, in the tab of its root", async () => {
+  const server = await startServer()
+  const root = await createSession(server)
+  const child = await createSession(server, { parentID: root })
+  const { address, tabs, key } = await openApp(server, legacySessionHref(server.directory, child))
+  await expect.poll(address).toBe(sessionHref(key, child))
+  await expect.poll(() => tabs.current()).toMatchObject({ sessionId: root })
+  expect(tabs.store).toHaveLength(1)
+})
+
+test("a missing session says so, and neither the next one nor the page around it suffers", async () => {
+  const server = await startServer()
+  const [first, second] = [
+    await createSession(server, { title: "引言" }),
+    await createSession(server, { title: "结论" })
+  ]
+  let pages = 0
+  const createSidePanel = () => (pages++, sidePanel())
+  const key = ServerConnection.key(server.connection)
+  const { go, tabs } = await openApp(server, sessionHref(key, "ses_gone"), { slots: { createSidePanel } })
+  await expect.element(page.getByText("找不到这个对话")).toBeVisible()
+
+  for (const [id, title] of [
+    [first, "引言"],
+    [second, "结论"]
+  ] as const) {
+    go(sessionHref(key, id))
+    await expect.element(page.getByRole("main").getByText(title)).toBeVisible()
+  }
+  await userEvent.fill(editor, "只属于结论")
+  const before = pages
+  go(sessionHref(key, first))
+  await expect.element(page.getByRole("main").getByText("引言")).toBeVisible()
+  await expect.element(editor).not.toHaveTextContent("只属于结论")
+  expect(pages).toBe(before)
+
+  await server.client.session.delete({ sessionID: first })
+  await expect.element(page.getByText("找不到这个对话")).toBeVisible()
+  await page.getByRole("alert").getByRole("button", { name: "关闭标签页" }).click()
+  await expect.element(editor).toHaveTextContent("只属于结论")
+  expect(tabs.store).toMatchObject([{ sessionId: second }])
+})
+
+test("a server that can't name a folder or an agent leaves a way on, and the prompt stays", async () => {
+  const server = await startServer()
+  let broken: RegExp | undefined = /\/(path|agent)$/
+  const platform = createTestPlatform({
+    async fetch(input, init) {
+      const { pathname } = new URL(input instanceof Request ? input.url : input)
+      return broken?.test(pathname) ? Response.json({}, { status: 400 }) : fetch(input, init)
+    }
+  })
+  const { address, servers, tabs } = await openApp(server, "/", { platform })
+  const retry = page.getByRole("main").getByRole("button", { name: "重试" })
+  await expect.element(retry).toBeVisible()
+
+  broken = /\/agent$/
+  await retry.click()
+  await expect.poll(address).toContain("/new-session")
+  await tabs.newDraft({ server: servers.key(), directory: server.directory })
+  await expect.element(page.getByText(/^无法准备对话/)).toBeVisible()
+  await userEvent.fill(editor, "别丢了")
+  await userEvent.keyboard("{Enter}")
+  await expect.element(retry).toBeVisible()
+  await expect.element(editor).toHaveTextContent("别丢了")
+
+  broken = undefined
+  await server.model.say("没有丢")
+  await userEvent.keyboard("{Enter}")
+  await expect.element(page.getByText("没有丢")).toBeVisible()
+  expect(address()).toContain("/session/ses_")
+})
+
+test("the keyboard moves a draft to another project, but not with an input method's keys", async () => {
+  const server = await startServer({ files: { "基金/申请书.md": "", "综述/提纲.md": "" } })
+  const { servers, tabs } = await openApp(server, `/${base64Encode(server.directory)}`)
+  await userEvent.fill(editor, "带着这句话")
+  for (const name of ["基金", "综述"]) servers.projects.open(`${server.directory}/${name}`)
+
+  await userEvent.keyboard("{Control>}{Shift>}O{/Shift}{/Control}")
+  await expect.element(search).toHaveFocus()
+  for (const key of ["ArrowDown", "Enter", "Escape"])
+    search.element().dispatchEvent(new KeyboardEvent("keydown", { key, isComposing: true, bubbles: true }))
+  await expect.element(page.getByRole("menuitemradio", { name: "综述" })).toHaveAttribute("data-active")
+
+  await userEvent.keyboard("{Escape}")
+  await expect.element(page.getByTitle(server.directory, { exact: true })).toHaveFocus()
+  await userEvent.keyboard("{Enter}")
+  await expect.element(search).toHaveFocus()
+  await userEvent.fill(search, "基")
+  expect(page.getByRole("menuitemradio").elements()).toHaveLength(1)
+  await userEvent.keyboard("{Enter}")
+
+  await expect.element(page.getByRole("button", { name: "基金" })).toBeVisible()
+  expect(tabs.store).toMatchObject([{ directory: `${server.directory}/基金` }])
+  await expect.element(editor).toHaveTextContent("带着这句话")
+  await expect.element(editor).toHaveFocus()
+})
+
+test("the side panel and the terminal stand beside the conversation, and give way in a narrow window", async () => {
+  const server = await startServer()
+  function createSidePanel() {
+    const { view } = useSessionLayout()
+    view().reviewPanel.open()
+    view().terminal.open()
+    return sidePanel()
+  }
+  const href = sessionHref(ServerConnection.key(server.connection), await createSession(server))
+  await openApp(server, href, { slots: { createSidePanel, terminal: () => <pre>终端</pre> } })
+  const [side, terminal] = [page.getByText("侧栏"), page.getByText("终端")]
+  const box = (locator: typeof side) => locator.element().getBoundingClientRect()
+  await expect.element(editor).toBeVisible()
+  await expect.poll(() => box(side).left - box(editor).right).toBeGreaterThan(0)
+  expect(box(terminal).top).toBeGreaterThan(box(side).bottom)
+
+  await page.viewport(600, 800)
+  await expect.element(side).not.toBeInTheDocument()
+  expect(box(terminal).top).toBeGreaterThan(box(editor).bottom)
+})
+
+const sidePanel = () => ({
+  View: () => <aside>侧栏</aside>,
+  showFile() {},
+  commands: { activeFileTab: () => undefined, closableTab: () => undefined, openFile() {} }
+})

@@ -1,6 +1,6 @@
 // What the application puts into the two conversation pages. A page draws nothing for a slot that is empty.
 
-import type { Accessor, Component, ParentComponent } from "solid-js"
+import { type Accessor, type Component, mergeProps, type ParentComponent } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import type { createSizing } from "#renderer/state/panel/sizing.ts"
 import type { CommandPanel } from "./actions/commands.ts"
@@ -36,7 +36,11 @@ export interface StatusCards {
   StatusPopoverServerBody: Component
 }
 
-const Slots = createSimpleContext({ name: "SessionSlots", init: (props: SessionSlots): SessionSlots => props })
+const Slots = createSimpleContext({
+  name: "SessionSlots",
+  // A provider adds to what those around it have filled.
+  init: (props: SessionSlots): SessionSlots => mergeProps(useSessionSlots(), props)
+})
 
 export const SessionSlotsProvider = Slots.provider
 

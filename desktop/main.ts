@@ -126,7 +126,7 @@ function start(userDataPath: string) {
     buildMenu()
     windows.restore()
     if (process.env["KESTRUNE_NET_LOG"] === "1") startNetLog().catch(logFailure("network", "failed to start net log"))
-    write("storage", "cleaned stores up", cleanupStoreFiles(storage.directory()))
+    write("storage", "cleaned stores up", cleanupStoreFiles(storage.directory()), "debug")
   })
   started.catch(failToStart)
   wireLaunches(windows, started, shutdown.isFinishing)

@@ -1,5 +1,6 @@
-// What this computer has for showing a window: a browser, a display.
+// What this computer has for showing a window: a browser, a display, a locale.
 
+import { spawnSync } from "node:child_process"
 import { existsSync } from "node:fs"
 import { delimiter, join } from "node:path"
 
@@ -17,6 +18,16 @@ export function hasDisplay(): boolean {
   const { env, platform } = process
   if (env["DESKTOP_HOST_HEADLESS"] === "1") return false
   return platform !== "linux" || Boolean(env["DISPLAY"] || env["WAYLAND_DISPLAY"])
+}
+
+/**
+ * Variables for Chromium, which decodes paths by the locale. Under one that is not installed or not UTF-8, a Chinese
+ * folder name in the profile's path keeps every page from loading.
+ */
+export function utf8Locale(): NodeJS.ProcessEnv {
+  if (process.platform !== "linux") return {}
+  const { error, stdout, stderr } = spawnSync("locale", ["charmap"], { encoding: "utf8" })
+  return error || (stdout.trim() === "UTF-8" && stderr === "") ? {} : { LC_ALL: "C.UTF-8" }
 }
 
 /** Chromium refuses to start its sandbox as root. Nobody else may go without it. */

@@ -23,7 +23,7 @@ process.on("uncaughtException", (error: NodeJS.ErrnoException) => {
   // Telling a broken pipe through that pipe would never end.
   if (error.code !== "EPIPE") console.error("Uncaught exception:", error)
 })
-for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => app.quit())
+for (const ending of ["SIGINT", "SIGTERM", "SIGHUP", "disconnect"]) process.on(ending, () => app.quit())
 
 try {
   const hint = "The main module has not run to its end: does it await app.whenReady() at its top level?"

@@ -1,9 +1,9 @@
 // Opens the app on Electron where its binary can be had and runs, else on desktop/host with an installed browser.
 
-import { spawnSync } from "node:child_process"
+import { spawnSync, type StdioOptions } from "node:child_process"
 import { existsSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
-import { findBrowser, hasDisplay, sandboxSwitches } from "#desktop/host/machine.ts"
+import { findBrowser, hasDisplay, sandboxSwitches, utf8Locale } from "#desktop/host/machine.ts"
 import { run } from "../run.ts"
 import { provide } from "../system-packages.ts"
 
@@ -23,7 +23,7 @@ export const wantsWindow = (args: string[]) =>
 
 /** Runs the "main" of a folder's package.json until the app ends, and gives its exit code. */
 export async function openDesktop(args: string[], folder = root): Promise<number> {
-  if (chooseElectron()) return run(electronBinary(), [folder, ...sandboxSwitches, ...args], { env }).ended
+  if (chooseElectron()) return run(electronBinary(), [folder, ...sandboxSwitches, ...args], { env: { ...env, ...utf8Locale() } }).ended
   if (env["DESKTOP_HOST"] === "electron" && hasDisplay()) return fail("Electron can't be had here.")
   if (!provide("browser")) return 1
   if (!hasDisplay())
@@ -31,7 +31,9 @@ export async function openDesktop(args: string[], folder = root): Promise<number
       "There is no display, so the window is not shown. --remote-debugging-port lets you drive it; Ctrl+C ends it."
     )
   const host = join(root, "desktop", "host", "main.ts")
-  return run(process.execPath, ["--disable-warning=ExperimentalWarning", host, folder, ...args], { env }).ended
+  // The channel carries nothing: by its end the app knows that this process has been killed.
+  const stdio: StdioOptions = ["inherit", "inherit", "inherit", "ipc"]
+  return run(process.execPath, ["--disable-warning=ExperimentalWarning", host, folder, ...args], { env, stdio }).ended
 }
 
 function chooseElectron(): boolean {

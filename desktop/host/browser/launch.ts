@@ -5,7 +5,7 @@ import { delimiter, join } from "node:path"
 import { createInterface } from "node:readline"
 import { Readable, Writable } from "node:stream"
 import { Gone } from "../failure.ts"
-import { findBrowser, hasDisplay, noBrowser, sandboxSwitches } from "../machine.ts"
+import { findBrowser, hasDisplay, noBrowser, sandboxSwitches, utf8Locale } from "../machine.ts"
 import { Pipe } from "./channel.ts"
 
 export type Launched = { pipe: Pipe; ended: Promise<void>; kill: () => void; endpoint: Promise<URL> }
@@ -22,7 +22,8 @@ export function launch(wanted: Map<string, string>): Launched {
     ...(hasDisplay() ? [] : ["--headless=new", "--screen-info={1920x1200}", "--disable-gpu"]),
     ...Array.from(all, ([name, value]) => (value ? `--${name}=${value}` : `--${name}`))
   ]
-  const env = { ...process.env, PATH: [join(import.meta.dirname, "quiet"), process.env["PATH"]].join(delimiter) }
+  const PATH = [join(import.meta.dirname, "quiet"), process.env["PATH"]].join(delimiter)
+  const env = { ...process.env, ...utf8Locale(), PATH }
   // A group of its own: Ctrl+C reaches the program, which closes its pages in order. The browser ends with its pipe.
   const child = spawn(browser, args, { env, detached: true, stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] })
   const [, , stderr, input, output] = child.stdio

@@ -57,4 +57,4 @@ function readEarlierStore(path: string, name: string) {
   }
 }
 
-const log = (message: string, data?: object) => write("main", `tauri migration: ${message}`, data)
+const log = (message: string, data?: object) => write("main", `tauri migration: ${message}`, data, "debug")

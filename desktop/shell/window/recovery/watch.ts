@@ -8,7 +8,7 @@ import { type Recovery, type RecoveryActions, showRecoveryDialog } from "./dialo
 import { createUnresponsiveSampler } from "./sampler.ts"
 
 const ERROR_ABORTED = -3
-const LEVELS = { debug: "info", info: "info", warning: "warn", error: "error" } as const
+const LEVELS = { debug: "debug", info: "info", warning: "warn", error: "error" } as const
 
 export function wireWindowRecovery(window: BrowserWindow, name: string, actions: RecoveryActions) {
   const page = window.webContents

@@ -23,7 +23,8 @@ export const wantsWindow = (args: string[]) =>
 
 /** Runs the "main" of a folder's package.json until the app ends, and gives its exit code. */
 export async function openDesktop(args: string[], folder = root): Promise<number> {
-  if (chooseElectron()) return run(electronBinary(), [folder, ...sandboxSwitches, ...args], { env: { ...env, ...utf8Locale() } }).ended
+  if (chooseElectron())
+    return run(electronBinary(), [folder, ...sandboxSwitches, ...args], { env: { ...env, ...utf8Locale() } }).ended
   if (env["DESKTOP_HOST"] === "electron" && hasDisplay()) return fail("Electron can't be had here.")
   if (!provide("browser")) return 1
   if (!hasDisplay())

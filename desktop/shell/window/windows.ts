@@ -49,7 +49,14 @@ export function createMainWindows({ settings, preloadPath, iconPath, recovery, o
       autoHideMenuBar: true,
       title: "Quorvel",
       icon: iconPath,
-      webPreferences: { preload: preloadPath, contextIsolation: true, nodeIntegration: false, sandbox: true }
+      webPreferences: {
+        preload: preloadPath,
+        contextIsolation: true,
+        nodeIntegration: false,
+        sandbox: true,
+        // By default all windows of one origin share a zoom, and a new one would reset that of the others.
+        zoomMode: "isolated"
+      }
     })
     wireWindowRecovery(window, id, recovery)
     wireNavigationPolicy(window.webContents)

@@ -25,11 +25,20 @@ export function DesktopFirstLaunchOnboarding(props: { api: DesktopApi; onLoaded:
     const isBlank = location.pathname === "/" && tabs.store.length === 0
     const isDue = server.isLocal() && isBlank && (pending || server.list().every(ServerConnection.builtin))
     // A further window of somebody who has projects starts in the last of them.
-    if (!isDue || (!pending && server.projects.list().length > 0)) return
+    const shouldTrigger = isDue && (pending || server.projects.list().length === 0)
+    log("first launch onboarding evaluated", {
+      pending,
+      shouldTrigger,
+      existingInstall,
+      initialUrl: location.pathname,
+      tabs: tabs.store.length,
+      servers: server.list().map(ServerConnection.key)
+    })
+    if (!shouldTrigger) return
 
     const directory = await api.finishFirstLaunchOnboarding(true)
     if (!directory) return
-    console.info("[desktop-onboarding] starting first launch draft", { directory })
+    log("starting first launch draft", { directory })
     server.projects.open(directory)
     server.projects.touch(directory)
     await tabs.newDraft({ server: server.key(), directory }, undefined, undefined, { replace: true })
@@ -42,3 +51,6 @@ export function DesktopFirstLaunchOnboarding(props: { api: DesktopApi; onLoaded:
   )
   return null
 }
+
+/** As text: the main process's log would get an object as "[object Object]". */
+const log = (message: string, data: object) => console.debug(`[desktop-onboarding] ${message}`, JSON.stringify(data))

@@ -1,9 +1,9 @@
 import { execFileSync } from "node:child_process"
-import { mkdtemp, writeFile } from "node:fs/promises"
-import { tmpdir } from "node:os"
+import { writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { expect, test } from "vitest"
-import { startApp } from "#test/window.ts"
+import { scratchFolder } from "#test/scratch.ts"
+import { type AppWindow, startApp } from "#test/window.ts"
 import { fixtureFolder, openFixture, startSite } from "./fixture.ts"
 
 const processesOf = (folder: string) =>
@@ -30,21 +30,30 @@ test("a browser that refuses the developer mode is named as the reason", async (
   expect(app.output()).toContain("does not allow isolated apps in developer mode")
 })
 
-test.for(["Ctrl+C", "the debugging port"])(
-  "quitting by %s gives the page its last word and leaves no process",
-  async (way) => {
-    await using app = await openFixture()
-    if (way === "Ctrl+C") app.signal("SIGINT")
-    expect((await (way === "Ctrl+C" ? app.ended : app.close())).code).toBe(0)
-    expect([...new Set(lines(app.output()))]).toEqual(["before-quit", "pagehide", "closed", "will-quit", "quit"])
-    await expect.poll(() => processesOf(app.userData)).toEqual([])
-  }
-)
+/** Like npm's shell, it stays between and passes no signal on. */
+const throughShell = ["sh", "-c", '"$@"; :', "sh", process.execPath, "scripts/desktop/open.ts", fixtureFolder]
+const killFirstProcess = ({ pid }: AppWindow) => pid && process.kill(pid, "SIGKILL")
 
-test("a second start tells the first and ends; after a kill the next start is the first again", async () => {
+test.for<[string, (app: AppWindow) => unknown, string[]?]>([
+  ["Ctrl+C", (app) => app.signal("SIGINT")],
+  ["the debugging port", (app) => app.close()],
+  ["a kill of its launcher", killFirstProcess],
+  ["a kill of whatever ran its launcher", killFirstProcess, throughShell]
+])("quitting by %s gives the page its last word and leaves no process", async ([, quit, command]) => {
+  await using app = await openFixture(command && { command })
+  await quit(app)
+  await expect.poll(() => processesOf(app.userData), { timeout: 60_000 }).toEqual([])
+  await expect
+    .poll(() => [...new Set(lines(app.output()))])
+    .toEqual(["before-quit", "pagehide", "closed", "will-quit", "quit"])
+  if (quit !== killFirstProcess) expect((await app.ended).code).toBe(0)
+})
+
+test("a Chinese folder opens under any locale; a second start tells the first; after a kill the next is the first", async () => {
   // Too long for the address of a socket.
-  const userData = join(await mkdtemp(join(tmpdir(), "data-")), "毕业论文".repeat(10))
-  await using first = await openFixture({ userData })
+  const userData = join(scratchFolder(), "毕业论文".repeat(10))
+  // No computer has this locale installed, as many that are set to Chinese don't have theirs.
+  await using first = await openFixture({ userData, env: { LC_ALL: "zh_ZZ.UTF-8" } })
   await using second = await startApp({ app: fixtureFolder, userData })
   expect((await second.ended).code).toBe(0)
   await expect.poll(first.output).toContain("second-instance 论文")

@@ -1,4 +1,5 @@
 import type { Row } from "../side.ts"
+import { burstOfEvents } from "./events.ts"
 import { deltaAfter } from "./markdown.ts"
 import { cpuAtRest, emptyApp, firstScripts, startUntilKeys } from "./start.ts"
 import { timelineRows } from "./timeline.ts"
@@ -22,6 +23,8 @@ export const windowRows: ReadonlyArray<Row> = [
     name,
     runs: 1
   },
+  { work: "window: 1,000 events until shown", unit: "ms", ours: burstOfEvents("whole") },
+  { work: "window: 1,000 events, longest task", unit: "ms", ours: burstOfEvents("longestTask") },
   {
     work: "markdown: last delta of 200 kB",
     unit: "ms",

@@ -3,6 +3,7 @@
 import { useNavigate, useSearchParams } from "@solidjs/router"
 import { createMemo, lazy, onCleanup, type ParentProps, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
+import { createDelayedPending } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
@@ -10,6 +11,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { useServerBundle } from "#renderer/sync/server/context.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
 import { rememberSeenVersion } from "./release/highlights.ts"
@@ -40,8 +42,15 @@ export function Frame(props: ParentProps) {
 /** What is shown stays and can be read, so this is a line and not the page of an unreachable server. */
 function LostConnection() {
   const [server, { servers }, platform, { t }] = [useServer(), useGlobal(), usePlatform(), useLanguage()]
+  const bundle = useServerBundle({})
+  function isLost() {
+    const stream = bundle().sdk.streamStatus()
+    return stream === "opening" ? servers.health[server.key()]?.healthy === false : stream === "lost"
+  }
+  // Most breaks are mended by the first retry, and the line would only make the page jump.
+  const staysLost = createDelayedPending(isLost, 1500)
   return (
-    <Show when={servers.health[server.key()]?.healthy === false}>
+    <Show when={staysLost()}>
       <div data-slot="lost" role="alert">
         <Icon name="circle-alert" />
         <span>{t("app.server.lost")}</span>

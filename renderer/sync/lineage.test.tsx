@@ -8,13 +8,14 @@ import { sessionNotFoundError } from "./session/error.ts"
 async function openRoute(first: string) {
   const [id, setID] = createSignal(first)
   const [known, update] = createState<Record<string, string>>({ cached: "绪论" })
+  const [isLost, setLost] = createSignal(false)
   const requests = new Map<string, PromiseWithResolvers<void>>()
   const source = {
     peek: (id: string) => known[id],
     resolve: (id: string) => requests.set(id, Promise.withResolvers()).get(id)!.promise
   }
   function Route() {
-    const lineage = createSessionLineage(id, () => source)
+    const lineage = createSessionLineage(id, () => source, isLost)
     return <>{lineage() ?? "waiting"}</>
   }
   const { container } = await mount(() => (
@@ -22,7 +23,7 @@ async function openRoute(first: string) {
       <Route />
     </ErrorBoundary>
   ))
-  return { setID, update, requests, shown: () => container.textContent }
+  return { setID, setLost, update, requests, shown: () => container.textContent }
 }
 
 test("a known session needs no request, and the failure of one that was left is not shown", async () => {
@@ -43,4 +44,16 @@ test("a failed request reaches the error boundary, and so does one that leaves t
   orphan.requests.get("b")!.resolve()
   await expect.poll(failed.shown).toBe("连接中断")
   await expect.poll(orphan.shown).toBe(sessionNotFoundError("b").message)
+})
+
+test("a session that is opened while the connection is lost waits for it, and is asked for again", async () => {
+  const route = await openRoute("cached")
+  route.setLost(true)
+  route.setID("a")
+  const first = route.requests.get("a")!
+  first.reject(new TypeError("Failed to fetch"))
+  await Promise.allSettled([first.promise])
+  expect(route.shown()).toBe("waiting")
+  route.setLost(false)
+  expect(route.requests.get("a")).not.toBe(first)
 })

@@ -1,4 +1,5 @@
 import { type Accessor, createEffect, createMemo, createSignal, onCleanup, untrack } from "solid-js"
+import { isTransient } from "./read/retry.ts"
 import { sessionNotFoundError } from "./session/error.ts"
 
 export interface LineageSource<Lineage> {
@@ -6,8 +7,11 @@ export interface LineageSource<Lineage> {
   resolve(id: string): Promise<unknown>
 }
 
-/** A session and its root, loaded on demand. Nothing while that runs; a failure is thrown to the error boundary. */
-export function createSessionLineage<Lineage>(sessionID: Accessor<string>, lineage: Accessor<LineageSource<Lineage>>) {
+/**
+ * A session and its root, loaded on demand. Nothing while that runs, or while the connection is lost; any other
+ * failure is thrown to the error boundary.
+ */
+export function createSessionLineage<Lineage>(sessionID: Accessor<string>, lineage: Accessor<LineageSource<Lineage>>, isLost: Accessor<boolean> = () => false) {
   // A new object for each change, so that the outcome of an earlier request never counts for this one.
   const request = createMemo(() => ({ id: sessionID(), source: lineage() }), undefined, {
     equals: (a, b) => a.id === b.id && a.source === b.source
@@ -18,11 +22,13 @@ export function createSessionLineage<Lineage>(sessionID: Accessor<string>, linea
   createEffect(() => {
     const of = request()
     if (untrack(cached)) return void setOutcome({ of })
+    // Asks again when this changes.
+    const wasLost = isLost()
     let isStale = false
     onCleanup(() => (isStale = true))
     untrack(() => of.source.resolve(of.id)).then(
       () => isStale || setOutcome({ of }),
-      (failure: unknown) => isStale || setOutcome({ of, failure })
+      (failure: unknown) => isStale || (wasLost && isTransient(failure)) || setOutcome({ of, failure })
     )
   })
 

@@ -80,6 +80,7 @@ async function send(input: SendInput, undo: (() => void)[]): Promise<SendOutcome
     if (!(await isStored(server, session, messageID).catch(stillUnknown))) throw error
     unconfirmed.delete(key)
   }
+  server.sync.session.optimistic.accept({ sessionID, messageID })
   if (protocol === "v1") void confirmSavedPrompt(server, session, messageID)
   return { status: "sent" }
 }

@@ -9,6 +9,7 @@ import { parseServerKey } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { createSessionLineage } from "#renderer/sync/lineage.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { SessionLoading, SessionPanelFrame } from "../page/frame.tsx"
 import { SessionRouteErrorBoundary } from "./boundary.tsx"
 import { TargetServerProviders } from "./providers.tsx"
@@ -67,10 +68,11 @@ function SettingsCommand() {
 }
 
 function ResolvedTargetSessionRoute(props: Target) {
-  const [sync, tabs] = [useServerSync(), useTabs()]
+  const [sync, sdk, tabs] = [useServerSync(), useServerSDK(), useTabs()]
   const lineage = createSessionLineage(
     () => props.sessionID,
-    () => sync().session.lineage
+    () => sync().session.lineage,
+    () => sdk().streamStatus() === "lost"
   )
   const rootID = createMemo(() => lineage()?.root.id)
 

@@ -2,19 +2,21 @@ import { onCleanup } from "solid-js"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import { showToast, type ToastOptions } from "#renderer/kit/toast/toast.ts"
-import { isCancelled } from "#renderer/sync/read/retry.ts"
+import { isCancelled, isTransient } from "#renderer/sync/read/retry.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 
 export type Notices = ReturnType<typeof createNotices>
 
 /** Tells of loads that nobody waits for. Silent once its owner has ended, which cancels them all. */
-export function createNotices(t: Translator["t"]) {
+export function createNotices(t: Translator["t"], isStreamLost: () => boolean) {
   let isDisposed = false
   onCleanup(() => (isDisposed = true))
 
   function tell(what: string, failure: unknown, toast: ToastOptions) {
     if (isDisposed) return
     console.error(`Failed to load ${what}`, failure)
+    // The window says once that the connection is lost, and all of this is read again when it is back.
+    if (isStreamLost() && isTransient(failure)) return
     showToast({ variant: "error", description: formatServerError(failure, t), ...toast })
   }
 

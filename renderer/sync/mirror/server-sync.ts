@@ -38,7 +38,8 @@ export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient
   const reader = createServerReader(sdk, gaps.mayRead)
   const queryOptions = makeQueryOptionsApi(scope, reader)
   const session = createServerSession(reader)
-  const shared = { scope, reader, session, queryClient, queryOptions, notices: createNotices(useLanguage().t) }
+  const notices = createNotices(useLanguage().t, () => sdk.streamStatus() === "lost")
+  const shared = { scope, reader, session, queryClient, queryOptions, notices }
 
   const server = createServerData(shared)
   const homeSessions = createHomeSessionIndexCache(queryClient, scope)

@@ -1,12 +1,9 @@
 // Sends each read to the generation that the server speaks.
 
-import type { KestruneClient } from "#common/client/client.ts"
-import type { ServerApi } from "#renderer/sync/server/api/api.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
-import { normalizeProviderList, type ProviderCatalog } from "./catalog.ts"
 import { createFirstGenerationReader } from "./first-generation.ts"
 import type { ServerReader } from "./reader.ts"
-import { isCancelled, isTransient, retry } from "./retry.ts"
+import { retry } from "./retry.ts"
 
 /** Every read waits for `mayRead`, and is repeated when the server could not be reached. */
 export function createServerReader(sdk: ServerSDK, mayRead: () => Promise<void>): ServerReader {
@@ -47,20 +44,4 @@ export function createServerReader(sdk: ServerSDK, mayRead: () => Promise<void>)
     lsp: read((reader) => reader.lsp),
     vcs: read((reader) => reader.vcs)
   }
-}
-
-/** Reads past the query cache, for a caller with a signal of its own. `client` is the directory's. */
-export function loadProviderCatalog(
-  api: ServerApi,
-  client: KestruneClient<true>,
-  protocol: Promise<"v1" | "v2">,
-  directory?: string,
-  signal?: AbortSignal
-): Promise<ProviderCatalog> {
-  async function read() {
-    signal?.throwIfAborted()
-    if ((await protocol) === "v2") return (await import("./second-generation.ts")).readCatalog(api, directory, signal)
-    return normalizeProviderList((await client.provider.list({ directory }, { signal: signal ?? null })).data)
-  }
-  return retry(read, { retryIf: (failure) => !signal?.aborted && (isCancelled(failure) || isTransient(failure)) })
 }

@@ -1,5 +1,5 @@
 import { CancelledError } from "@tanstack/solid-query"
-import { serverErrorStatus } from "#renderer/sync/server/error.ts"
+import { isUnanswered, serverErrorStatus } from "#renderer/sync/server/error.ts"
 
 export interface RetryOptions {
   attempts?: number
@@ -24,8 +24,7 @@ export async function retry<Result>(run: () => Promise<Result>, options: RetryOp
 /** The request got no answer, or only one of a proxy that could not reach the server. */
 export function isTransient(failure: unknown) {
   const status = serverErrorStatus(failure)
-  if (status !== undefined) return status === 502 || status === 503 || status === 504
-  return failure instanceof Error && /failed to fetch|fetch failed|load failed|network ?error/i.test(failure.message)
+  return status === 502 || status === 503 || status === 504 || isUnanswered(failure)
 }
 
 /** The read was given up on this side, by the query cache or by its caller. */

@@ -56,14 +56,12 @@ const unprojected = () => Promise.reject(new Error("This version can't show a se
 
 const at = (directory?: string) => (directory ? { location: { directory } } : {})
 
-export async function readCatalog(api: ServerApi, directory?: string, signal?: AbortSignal) {
-  const request = [at(directory), signal && { signal }] as const
+async function readCatalog(api: ServerApi, directory?: string) {
   const [providers, models, preferred] = await Promise.all([
-    api.provider.list(...request),
-    api.model.list(...request),
-    api.model.default(...request)
+    api.provider.list(at(directory)),
+    api.model.list(at(directory)),
+    api.model.default(at(directory))
   ])
-  signal?.throwIfAborted()
   return catalogOf(providers.data, models.data, preferred.data)
 }
 

@@ -23,7 +23,7 @@ test.each<[unknown, string]>([
   ],
   [{ name: "ProviderModelNotFoundError", data: { providerID: "p", modelID: "m" } }, `Model not found: p/m\n${check}`],
   [{ name: "UnknownError", data: { message: "磁盘已满" } }, "磁盘已满"],
-  [new TypeError("Failed to fetch"), "Failed to fetch"],
+  [new TypeError("Failed to fetch"), "The server can't be reached"],
   [new Error(""), "Unknown error"],
   [null, "Unknown error"]
 ])("failure %# reads plainly", (error, text) => {

@@ -30,6 +30,8 @@ export function formatServerError(error: unknown, t: Translate, fallback?: strin
   if (body?.data && body.name === "ProviderModelNotFoundError") {
     return parseReadableProviderModelNotFoundError(body.data, t)
   }
+  // The browser's own words for this are English, and tell a user nothing.
+  if (isUnanswered(error)) return t("error.chain.unreachable")
   const said = error instanceof Error ? error.message : (member(body?.data, "message") ?? body?.message ?? error)
   return (typeof said === "string" && said) || fallback || t("error.chain.unknown")
 }
@@ -45,6 +47,12 @@ export function serverErrorStatus(error: unknown) {
   const status = member(member(error, "cause"), "status")
   return typeof status === "number" ? status : undefined
 }
+
+/** The request did not reach the server, or its answer did not come back whole. */
+export const isUnanswered = (error: unknown) =>
+  error instanceof Error &&
+  serverErrorStatus(error) === undefined &&
+  /failed to fetch|fetch failed|load failed|network ?error/i.test(error.message)
 
 export function parseReadableConfigInvalidError(error: ConfigInvalid, t: Translate) {
   const path = error.path || "config"

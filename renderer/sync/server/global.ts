@@ -74,7 +74,7 @@ function createGlobal() {
 
   createEffect(() => {
     for (const [key, status] of Object.entries(health)) {
-      if (status?.healthy) void bundles.get(key)?.bundle.sdk.detectProtocol()
+      if (status?.healthy) bundles.get(key)?.bundle.sdk.retryNow()
     }
   })
 

@@ -1,7 +1,9 @@
 import { expect, onTestFinished, test, vi } from "vitest"
+import { isTransient } from "#renderer/sync/read/retry.ts"
 import { mountValue } from "#renderer/test/platform.tsx"
 import { startServer, type TestServer } from "#renderer/test/server.ts"
 import type { QueuedEvent, ServerEvent } from "./event/event.ts"
+import { createLink } from "./event/link.ts"
 import { subscribe } from "./event/subscription.ts"
 import { createServerSdkContext } from "./sdk.ts"
 
@@ -73,16 +75,20 @@ test("the events come again after a cut and after a crash, and end with their ow
   await expect.poll(() => openStreams(server)).toBe(0)
 })
 
-test("a connection that falls silent is given up for a new one", async () => {
+test("a connection that falls silent is given up for a new one, and so is a read that hangs with it", async () => {
   const server = await startServer()
   const lifetime = new AbortController()
   onTestFinished(() => lifetime.abort())
   const onEvent = vi.fn<(event: QueuedEvent) => void>()
   const { signal } = lifetime
-  void subscribe({ server: server.connection.http, fetch, protocol: "v1", onEvent, signal, silenceMs: 1500 })
+  const link = createLink(fetch, signal)
+  void subscribe({ server: server.connection.http, fetch, link, protocol: "v1", onEvent, signal, silenceMs: 1500 })
   await expect.poll(() => onEvent).toHaveBeenCalled()
+  const endless = await link.fetch(new Request(`${server.connection.http.url}/event`))
+  const hanging = endless.text().catch(isTransient)
   await server.relay.freeze()
   onEvent.mockClear()
+  expect(await hanging).toBe(true)
   await expect.poll(() => onEvent.mock.calls[0]?.[0].payload.type).toBe("server.connected")
   await expect.poll(() => openStreams(server)).toBe(1)
 })

@@ -8,6 +8,7 @@ import { createApiForServer, createCompatibleApi } from "./api/compatible.ts"
 import type { ServerConnection } from "./connection.ts"
 import { createEmitter } from "./event/emitter.ts"
 import type { QueuedEvent, ServerEvent } from "./event/event.ts"
+import { createLink } from "./event/link.ts"
 import { createEventQueue } from "./event/queue.ts"
 import { subscribe } from "./event/subscription.ts"
 import { createLastSentModel } from "./last-sent-model.ts"
@@ -18,13 +19,14 @@ export type ServerSDK = ReturnType<typeof createServerSdkContext>
 /** Lives as long as the reactive owner. */
 export function createServerSdkContext(server: ServerConnection, scope: ServerScope) {
   const platform = usePlatform()
-  const { fetch } = platform
   const http = { ...server.http }
   const lifetime = new AbortController()
   const { signal } = lifetime
   onCleanup(() => lifetime.abort())
 
-  const detection = createProtocolDetection(http, fetch, signal)
+  const link = createLink(platform.fetch, signal)
+  const { fetch } = link
+  const detection = createProtocolDetection(http, platform.fetch, signal)
   const createClient = <const Throws extends boolean = false>(options: { directory?: string; throwOnError?: Throws }) =>
     createSdkForServer<Throws>({ ...options, server: http, fetch })
   const legacy = (directory?: string) => createClient({ throwOnError: true, ...(directory && { directory }) })
@@ -41,7 +43,7 @@ export function createServerSdkContext(server: ServerConnection, scope: ServerSc
       for (const { directory, payload } of events) if (!signal.aborted) event.emit(directory, payload)
     })
   const onEvent = createEventQueue(deliver, signal)
-  void detection.settled.then((protocol) => subscribe({ server: http, fetch, protocol, onEvent, signal }))
+  void detection.settled.then((protocol) => subscribe({ server: http, fetch: platform.fetch, protocol, link, onEvent, signal }))
 
   return {
     scope,
@@ -51,8 +53,13 @@ export function createServerSdkContext(server: ServerConnection, scope: ServerSc
     protocol: detection.settled,
     /** The same as a signal; nothing until then. */
     protocolKind: detection.kind,
-    /** Tries now, in place of after the present wait, to reach a server that has not answered yet. */
-    detectProtocol: detection.detect,
+    /** Of the event stream. While it is "lost" the stores lag, and they are read again when it is "open". */
+    streamStatus: link.status,
+    /** Tries to reach the server now, in place of after the present wait. */
+    retryNow() {
+      void detection.detect()
+      link.retryNow()
+    },
     /** The first-generation client. Its calls reject when they fail. */
     client: legacy(),
     createClient,

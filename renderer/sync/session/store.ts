@@ -148,6 +148,9 @@ export function createServerSession(reader: SessionReader) {
     optimistic: {
       add: (entry: { sessionID: string; message: Message; parts: readonly Part[] }) =>
         touch(entry.sessionID).transcript.addOptimistic(entry.message, entry.parts),
+      /** The server has answered that it takes the prompt. */
+      accept: (input: { sessionID: string; messageID: string }) =>
+        conversations.get(input.sessionID)?.accept(input.messageID),
       remove: (input: { sessionID: string; messageID: string }) =>
         conversations.get(input.sessionID)?.transcript.removeOptimistic(input.messageID)
     },

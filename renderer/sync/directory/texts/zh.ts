@@ -5,7 +5,7 @@ export default {
   "toast.project.reloadFailed.title": "无法加载“{{project}}”",
   "toast.session.listFailed.title": "无法加载“{{project}}”的对话列表",
   "toast.models.loadFailed.title": "无法加载模型列表",
-  "toast.models.loadFailed.description": "请检查网络连接和模型服务设置，然后重试。",
+  "toast.models.loadFailed.description": "请检查网络连接和服务商设置，然后重试。",
   "toast.models.loadFailed.interrupted": "加载已中断，请重试。",
   "toast.models.loadFailed.retry": "重试"
 } satisfies Translation<typeof en>

@@ -5,7 +5,7 @@ export default {
   "toast.project.reloadFailed.title": "無法載入「{{project}}」",
   "toast.session.listFailed.title": "無法載入「{{project}}」的對話清單",
   "toast.models.loadFailed.title": "無法載入模型清單",
-  "toast.models.loadFailed.description": "請檢查網路連線與模型服務設定，然後再試一次。",
+  "toast.models.loadFailed.description": "請檢查網路連線與供應商設定，然後再試一次。",
   "toast.models.loadFailed.interrupted": "載入已中斷，請再試一次。",
   "toast.models.loadFailed.retry": "重試"
 } satisfies Translation<typeof en>

@@ -71,6 +71,35 @@ test("a turn is asked about, answered, reverted and brought back on the real ser
   expect((await api.file.find({ query: "摘", type: "directory" })).data).toEqual([])
 })
 
+test("terminals, MCP servers, changes, projects and keys are reached on the real server", async () => {
+  const mcp = { 文献: { type: "local", command: ["false"], enabled: false } } as const
+  const { connection, directory, client } = await startServer({ config: { mcp } })
+  const api = compatible("v1", connection.http.url, fetch, directory)
+
+  const script = "git init -q && git -c user.name=a -c user.email=a@b commit -q --allow-empty -m 始 && echo 新 > 摘要.md"
+  const { id: ptyID } = (await api.pty.create({ command: "sh", args: ["-c", `${script}; cat`] })).data
+  expect((await api.pty.update({ ptyID, title: "终端", size: { rows: 20, cols: 80 } })).data.title).toBe("终端")
+  await expect.poll(async () => (await api.file.list()).data.map(({ path }) => path)).toContain("摘要.md")
+  await api.pty.remove({ ptyID })
+  expect((await client.pty.list()).data).toEqual([])
+
+  await api.mcp.connect({ server: "文献" })
+  expect((await client.mcp.status()).data["文献"]?.status).toBe("failed")
+  await api.mcp.disconnect({ server: "文献" })
+  expect((await client.mcp.status()).data["文献"]?.status).toBe("disabled")
+
+  // This also starts the folder's instance anew, which now finds a repository.
+  await api.integration.connect.key({ integrationID: "deepseek", key: "k" })
+  expect((await client.provider.list()).data.connected).toContain("deepseek")
+  expect((await api.integration.get({ integrationID: "deepseek" })).data.id).toBe("deepseek")
+
+  const project = await api.project.current()
+  expect(await api.project.list()).toContainEqual(expect.objectContaining({ id: project.id, worktree: directory }))
+  expect(await api.project.directories({ projectID: project.id })).toMatchObject([{ directory }])
+  expect((await api.vcs.status()).data).toMatchObject([{ file: "摘要.md", status: "added" }])
+  expect((await api.vcs.diff({ mode: "working" })).data[0]?.patch).toContain("+新")
+})
+
 const sessionID = "ses_1"
 const mention = { text: "@图.png", start: 2, end: 8 }
 const span = { value: "@图.png", start: 2, end: 8 }

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest"
 import { createEmitter } from "./emitter.ts"
 import type { QueuedEvent } from "./event.ts"
+import { createLink } from "./link.ts"
 import { createEventQueue } from "./queue.ts"
 import { subscribe } from "./subscription.ts"
 
@@ -42,6 +43,7 @@ test("the wait doubles up to ten seconds, starts over after an event, and ends w
   const ended = subscribe({
     server,
     protocol: "v2",
+    link: createLink(fetch, lifetime.signal),
     signal: lifetime.signal,
     onEvent: (event) => events.push(event),
     async fetch() {
@@ -58,4 +60,20 @@ test("the wait doubles up to ten seconds, starts over after an event, and ends w
   expect(waits.slice(0, 8)).toEqual([250, 500, 1000, 2000, 4000, 8000, 10_000, 10_000])
   expect(waits[9]).toBe(500)
   expect(events).toMatchObject([{ directory: "/论文", payload: { type: "question.rejected" } }])
+})
+
+test("an answered call ends the stream's wait, and silence ends the open reads but no writes", async () => {
+  const signals: (AbortSignal | undefined)[] = []
+  const link = createLink(async (request, init) => {
+    signals.push(init?.signal ?? request.signal)
+    return new Response()
+  }, new AbortController().signal)
+  const waited = link.wait(3_600_000)
+  await link.fetch(new Request(server.url))
+  await waited
+
+  await link.fetch(new Request(server.url, { method: "POST" }))
+  link.fellSilent()
+  await link.fetch(new Request(server.url))
+  expect(signals.map((signal) => signal?.aborted)).toEqual([true, false, false])
 })

@@ -1,11 +1,11 @@
 // Keeps one stream of a server's events open, whatever happens to the connection.
 
 import type { ServerEntry } from "#common/client/client.ts"
-import { sleep } from "#common/client/event-stream.ts"
 import type { GlobalStreamItem } from "#common/event.ts"
 import type { Protocol } from "../protocol.ts"
 import { backOffMs, type Fetch, transportFor } from "../request.ts"
 import { adaptServerEvent, type CurrentEvent, type QueuedEvent } from "./event.ts"
+import type { Link } from "./link.ts"
 
 /** Heartbeats come every 10 or 15 seconds. A connection that sleep or a VPN has killed never fails by itself. */
 const SILENCE_MS = 35_000
@@ -14,6 +14,7 @@ export interface Subscription {
   server: ServerEntry
   fetch: Fetch
   protocol: Protocol
+  link: Link
   onEvent: (event: QueuedEvent) => void
   signal: AbortSignal
   silenceMs?: number
@@ -26,17 +27,23 @@ export async function subscribe(subscription: Subscription) {
     if (subscription.signal.aborted) return
     if (outcome.wasHeard) failures = 0
     if (failures === 0) console.warn(`Lost the events of ${subscription.server.url}`, outcome.error ?? "stream closed")
-    await sleep(backOffMs(failures), subscription.signal)
+    subscription.link.lost()
+    await subscription.link.wait(backOffMs(failures))
   }
 }
 
-async function readOnce({ server, fetch, protocol, onEvent, signal, silenceMs = SILENCE_MS }: Subscription) {
+async function readOnce({ server, fetch, protocol, link, onEvent, signal, silenceMs = SILENCE_MS }: Subscription) {
   const outcome: { wasHeard: boolean; error?: unknown } = { wasHeard: false }
   const silence = new AbortController()
   let watchdog: ReturnType<typeof setTimeout> | undefined
   const watch = () => {
     clearTimeout(watchdog)
-    watchdog = setTimeout(() => silence.abort((outcome.error = new Error("The server fell silent"))), silenceMs)
+    watchdog = setTimeout(giveUp, silenceMs)
+  }
+  function giveUp() {
+    outcome.error = new Error("The server fell silent")
+    silence.abort(outcome.error)
+    link.fellSilent()
   }
 
   try {
@@ -51,6 +58,7 @@ async function readOnce({ server, fetch, protocol, onEvent, signal, silenceMs = 
       onSseError: (error) => (outcome.error = error)
     })
     for await (const item of stream) {
+      if (!outcome.wasHeard) link.heard()
       outcome.wasHeard = true
       if (typeof item !== "object" || item === null) console.warn("Passed over an event that is no JSON record")
       else for (const event of streams[protocol].read(item as never)) onEvent(event)

@@ -104,3 +104,10 @@ test("projects stored under the local server's address join the local ones", asy
   expect([projects.list(), projects.last()]).toEqual([listed("/甲", "/乙"), "/甲"])
   await expect.poll(() => disk.items.get(RECORD)).not.toContain(own)
 })
+
+test("wrong values among the stored projects are passed over", async () => {
+  const sound = { worktree: "/甲", expanded: true }
+  const record = { projects: { local: [null, sound, { worktree: 1 }] }, recentlyClosed: { local: "/乙" } }
+  const { projects } = await openWindow(diskWith({ ...record, lastProject: { local: [] } }))
+  expect([projects.list(), projects.recentlyClosed(), projects.last()]).toEqual([[sound], [], ""])
+})

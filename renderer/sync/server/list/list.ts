@@ -13,7 +13,8 @@ import {
   resolveServerList,
   type ServerRecord,
   storedConnection,
-  type StoredServer
+  type StoredServer,
+  withoutDamage
 } from "./record.ts"
 
 export const { provider: ServerProvider, use: useServer } = createSimpleContext({ name: "Server", init: createServer })
@@ -27,7 +28,7 @@ interface ServerProps {
 }
 
 function createServer(props: ServerProps) {
-  const migrate = (stored: unknown) => migrateCanonicalLocalServerState(stored, props.canonicalLocalServer)
+  const migrate = (stored: unknown) => withoutDamage(migrateCanonicalLocalServerState(stored, props.canonicalLocalServer))
   const [record, update, isRead] = persisted<ServerRecord>(
     Persist.shared({ ...Persist.global("server", ["server.v3"]), migrate }),
     { list: [], projects: {}, recentlyClosed: {}, lastProject: {} }

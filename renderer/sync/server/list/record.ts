@@ -71,3 +71,21 @@ function joinProjects(own: unknown, moved: readonly unknown[]) {
   }
   return joined
 }
+
+/** Every page reads these lists at its start, so one wrong value would keep the window from ever opening. */
+export function withoutDamage(value: unknown) {
+  if (!isRecord(value)) return value
+  const isText = (item: unknown) => typeof item === "string"
+  const byScope = (field: string, mend: (stored: unknown) => unknown) =>
+    Object.fromEntries(
+      Object.entries(isRecord(value[field]) ? value[field] : {}).map(([scope, stored]) => [scope, mend(stored)])
+    )
+  const listOf = (isSound: (item: unknown) => boolean) => (stored: unknown) =>
+    Array.isArray(stored) ? stored.filter(isSound) : []
+  return {
+    ...value,
+    projects: byScope("projects", listOf((item) => isRecord(item) && isText(item["worktree"]))),
+    recentlyClosed: byScope("recentlyClosed", listOf(isText)),
+    lastProject: byScope("lastProject", (stored) => (isText(stored) ? stored : ""))
+  }
+}

@@ -137,6 +137,18 @@ test("a prompt shows at once and last, whatever the page's clock, and stays one 
   expect(textsOf(store)?.slice(-2)).toEqual(["5", "问"])
 })
 
+test("a prompt that was taken and undone within one gap goes, and one that is still on its way stays", async () => {
+  const store = createTestStore({ messages: pagesOf(prompts(1)) })
+  await store.sync("s")
+  for (const { info, parts } of [prompt(2), prompt(3)]) store.optimistic.add({ sessionID: "s", message: info, parts })
+  store.optimistic.accept({ sessionID: "s", messageID: "m2" })
+  await store.sync("s", { force: true })
+  expect(textsOf(store)).toEqual(["1", "2", "3"])
+
+  await Promise.all(store.expire())
+  expect(textsOf(store)).toEqual(["1", "3"])
+})
+
 test("a change to a message before the loaded pages doesn't show it without its parts", async () => {
   const store = createTestStore({ messages: pagesOf(prompts(61)) })
   await store.sync("s")

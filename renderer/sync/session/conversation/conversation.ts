@@ -30,6 +30,8 @@ export function createConversation(sessionID: string, services: SessionServices,
   /** Counts the gaps in the event stream. A read that began before one is stale even when it ends after it. */
   let era = 0
   let loaded: { era: number; at: number } | undefined
+  /** The prompts that the server has taken, each with the era in which it said so. */
+  const accepted = new Map<string, number>()
   let isClosed = false
 
   function enqueue(name: string, read: () => Promise<Page | undefined>, onApplied?: () => void) {
@@ -75,10 +77,20 @@ export function createConversation(sessionID: string, services: SessionServices,
   function loadLatest(limit = Math.max(transcript.size(), initialMessagePageSize)) {
     const askedIn = era
     const read = async (): Promise<Page> => {
+      confirmAcceptedBefore(askedIn)
       const page = await reader.messages(sessionID, Math.min(limit, largestPageSize))
       return { kind: "latest", ...page, roots: await readRoots(page.items) }
     }
     return asPageLoad(enqueue(`latest ${era}`, read, () => (loaded = { era: askedIn, at: Date.now() })))
+  }
+
+  /** Their echo may have been lost in the gap, and so may their removal: only a page can tell. */
+  function confirmAcceptedBefore(gap: number) {
+    for (const [messageID, acceptedIn] of accepted) {
+      if (acceptedIn >= gap) continue
+      transcript.confirm(messageID)
+      accepted.delete(messageID)
+    }
   }
 
   /** An answer is never shown without the prompt that began its turn. */
@@ -125,6 +137,7 @@ export function createConversation(sessionID: string, services: SessionServices,
     covers: (count: number) =>
       isFresh(prefetchFreshMs) && (transcript.range()?.cursor === undefined || transcript.size() >= count),
     isInUse: () => reads.size > 0 || transcript.hasOptimistic(),
+    accept: (messageID: string) => void accepted.set(messageID, era),
     expire: () => void era++,
     /** Reads that still run drop their answers. */
     close() {

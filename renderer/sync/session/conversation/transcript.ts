@@ -38,7 +38,7 @@ export function createTranscript(
     update((draft) => {
       if (type === "message.updated") {
         putMessage(draft, wellFormed.message(properties.info))
-        settle(properties.info.id, (sent) => ({ ...sent, isConfirmed: true }))
+        confirm(properties.info.id)
       } else if (type === "message.removed") {
         dropMessage(draft, properties.messageID)
       } else if (type === "message.part.updated") {
@@ -131,6 +131,9 @@ export function createTranscript(
     })
   }
 
+  /** From now on a page that lacks the message is believed. */
+  const confirm = (messageID: string) => settle(messageID, (sent) => ({ ...sent, isConfirmed: true }))
+
   /** Takes back only what the server doesn't hold. */
   function removeOptimistic(messageID: string) {
     const sent = optimistic.get(messageID)
@@ -180,6 +183,7 @@ export function createTranscript(
     apply,
     applyPage,
     addOptimistic,
+    confirm,
     removeOptimistic,
     clear,
     range: () => range,

@@ -1,0 +1,81 @@
+// The window and a server at the other end of a line that breaks.
+
+import { Effect, Exit, Scope } from "effect"
+import type { Page } from "playwright-core"
+import { expect, onTestFinished, test } from "vitest"
+import { GLOBAL_STORAGE } from "#common/store-name.ts"
+import { type Desk, openDesk } from "#test/desk.ts"
+import { startRelay } from "#test/stand-in/relay.ts"
+import { ask } from "./shell/bridge.ts"
+
+const soon = { timeout: 30_000 }
+const numbers = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => `${from + index}，`)
+const routeOf = (server: string, sessionID: string) =>
+  `/server/${Buffer.from(server).toString("base64url")}/session/${sessionID}`
+const answerIn = (page: Page) => page.locator('[data-component="text-part"] [data-component="markdown"]').last()
+
+test("a cut is told while it lasts, and afterwards the window shows all that happened meanwhile", async () => {
+  await using desk = await openDesk({ config: { permission: { bash: "ask" } } })
+  const { client, model } = desk
+  const relay = await listBehindRelay(desk)
+  const { id: sessionID } = (await client.session.create({ title: "计数" })).data
+  await ask(desk.page, "openSessionWindow", routeOf(relay.url, sessionID))
+  const page = await desk.app.windowAt(1)
+  const lost = page.getByRole("alert").filter({ hasText: "连接已断开" })
+  const cut = Promise.withResolvers<void>()
+  model.say([...numbers(1, 80), { wait: cut.promise }, ...numbers(81, 200)])
+  await page.locator('main [role="textbox"]').fill("数到两百")
+  await page.keyboard.press("Enter")
+  await answerIn(page).getByText("80，").waitFor()
+
+  relay.cut()
+  cut.resolve()
+  await lost.waitFor()
+  await page.locator('main [role="textbox"]').fill("断线时写的")
+  await page.keyboard.press("Enter")
+  await page.getByText("无法连接到服务器").waitFor()
+  await expect.poll(async () => (await client.session.status()).data, soon).toEqual({})
+  await client.session.update({ sessionID, title: "数完了" })
+  const child = (await client.session.create({ parentID: sessionID, title: "子任务" })).data
+  model.say({ call: "bash", with: { command: "ls 草稿", description: "列出" } }, "好")
+  await client.session.promptAsync({ sessionID: child.id, parts: [{ type: "text", text: "看看" }] })
+  await expect.poll(async () => (await client.permission.list()).data, soon).toHaveLength(1)
+  relay.mend()
+
+  await lost.waitFor({ state: "detached" })
+  await expect.poll(async () => (await answerIn(page).innerText()).trim(), soon).toBe(numbers(1, 200).join(""))
+  await page.locator('[data-component="titlebar-tab"]').getByText("数完了").waitFor()
+  await page.getByText("ls 草稿").waitFor()
+  await page.getByRole("button", { name: "允许一次" }).click()
+  expect(await page.locator('main [role="textbox"]').innerText()).toBe("断线时写的")
+  expect(desk.app.errors).toEqual([])
+})
+
+test("seven windows follow one answer, and each can still ask its server", async () => {
+  await using desk = await openDesk()
+  const rest = Promise.withResolvers<void>()
+  desk.model.say(["前半", { wait: rest.promise }, "后半"])
+  await desk.send("请写")
+  await answerIn(desk.page).getByText("前半").waitFor()
+  const [session] = (await desk.client.session.list()).data
+
+  const pages = [desk.page]
+  while (pages.length < 7) {
+    await ask(desk.page, "openSessionWindow", routeOf("local", session!.id))
+    pages.push(await desk.app.windowAt(pages.length))
+    await answerIn(pages.at(-1)!).getByText("前半").waitFor()
+  }
+  rest.resolve()
+  for (const page of pages) await answerIn(page).getByText("前半后半").waitFor()
+})
+
+/** Lists the desk's own server once more, under the address of a relay. */
+async function listBehindRelay({ page }: Desk) {
+  const { url, ...credentials } = await ask(page, "awaitInitialization")
+  const scope = Scope.makeUnsafe()
+  onTestFinished(() => Effect.runPromise(Scope.close(scope, Exit.void)))
+  const relay = await Effect.runPromise(startRelay(() => url).pipe(Scope.provide(scope)))
+  const list = [{ type: "http", http: { url: relay.url, ...credentials } }]
+  await ask(page, "storeChange", GLOBAL_STORAGE, "server", { base: "{}", next: JSON.stringify({ list }) })
+  return relay
+}

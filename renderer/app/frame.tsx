@@ -10,6 +10,7 @@ import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { useActiveServer } from "#renderer/state/route/servers.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useServerBundle } from "#renderer/sync/server/context.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
@@ -42,10 +43,11 @@ export function Frame(props: ParentProps) {
 /** What is shown stays and can be read, so this is a line and not the page of an unreachable server. */
 function LostConnection() {
   const [server, { servers }, platform, { t }] = [useServer(), useGlobal(), usePlatform(), useLanguage()]
-  const bundle = useServerBundle({})
+  const key = useActiveServer()
+  const bundle = useServerBundle({ server: () => server.find(key()) })
   function isLost() {
     const stream = bundle().sdk.streamStatus()
-    return stream === "opening" ? servers.health[server.key()]?.healthy === false : stream === "lost"
+    return stream === "opening" ? servers.health[key()]?.healthy === false : stream === "lost"
   }
   // Most breaks are mended by the first retry, and the line would only make the page jump.
   const staysLost = createDelayedPending(isLost, 1500)
@@ -54,7 +56,7 @@ function LostConnection() {
       <div data-slot="lost" role="alert">
         <Icon name="circle-alert" />
         <span>{t("app.server.lost")}</span>
-        <Show when={server.current()?.type === "sidecar"}>
+        <Show when={bundle().sdk.server.type === "sidecar"}>
           <Button variant="ghost" size="compact" onClick={() => platform.restart()}>
             {t("error.page.action.restart")}
           </Button>

@@ -11,7 +11,11 @@ export interface LineageSource<Lineage> {
  * A session and its root, loaded on demand. Nothing while that runs, or while the connection is lost; any other
  * failure is thrown to the error boundary.
  */
-export function createSessionLineage<Lineage>(sessionID: Accessor<string>, lineage: Accessor<LineageSource<Lineage>>, isLost: Accessor<boolean> = () => false) {
+export function createSessionLineage<Lineage>(
+  sessionID: Accessor<string>,
+  lineage: Accessor<LineageSource<Lineage>>,
+  isLost: Accessor<boolean> = () => false
+) {
   // A new object for each change, so that the outcome of an earlier request never counts for this one.
   const request = createMemo(() => ({ id: sessionID(), source: lineage() }), undefined, {
     equals: (a, b) => a.id === b.id && a.source === b.source

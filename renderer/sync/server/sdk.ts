@@ -43,7 +43,9 @@ export function createServerSdkContext(server: ServerConnection, scope: ServerSc
       for (const { directory, payload } of events) if (!signal.aborted) event.emit(directory, payload)
     })
   const onEvent = createEventQueue(deliver, signal)
-  void detection.settled.then((protocol) => subscribe({ server: http, fetch: platform.fetch, protocol, link, onEvent, signal }))
+  void detection.settled.then((protocol) =>
+    subscribe({ server: http, fetch: platform.fetch, protocol, link, onEvent, signal })
+  )
 
   return {
     scope,

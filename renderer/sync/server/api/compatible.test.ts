@@ -76,7 +76,8 @@ test("terminals, MCP servers, changes, projects and keys are reached on the real
   const { connection, directory, client } = await startServer({ config: { mcp } })
   const api = compatible("v1", connection.http.url, fetch, directory)
 
-  const script = "git init -q && git -c user.name=a -c user.email=a@b commit -q --allow-empty -m 始 && echo 新 > 摘要.md"
+  const script =
+    "git init -q && git -c user.name=a -c user.email=a@b commit -q --allow-empty -m 始 && echo 新 > 摘要.md"
   const { id: ptyID } = (await api.pty.create({ command: "sh", args: ["-c", `${script}; cat`] })).data
   expect((await api.pty.update({ ptyID, title: "终端", size: { rows: 20, cols: 80 } })).data.title).toBe("终端")
   await expect.poll(async () => (await api.file.list()).data.map(({ path }) => path)).toContain("摘要.md")

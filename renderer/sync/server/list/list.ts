@@ -28,7 +28,8 @@ interface ServerProps {
 }
 
 function createServer(props: ServerProps) {
-  const migrate = (stored: unknown) => withoutDamage(migrateCanonicalLocalServerState(stored, props.canonicalLocalServer))
+  const migrate = (stored: unknown) =>
+    withoutDamage(migrateCanonicalLocalServerState(stored, props.canonicalLocalServer))
   const [record, update, isRead] = persisted<ServerRecord>(
     Persist.shared({ ...Persist.global("server", ["server.v3"]), migrate }),
     { list: [], projects: {}, recentlyClosed: {}, lastProject: {} }

@@ -84,7 +84,10 @@ export function withoutDamage(value: unknown) {
     Array.isArray(stored) ? stored.filter(isSound) : []
   return {
     ...value,
-    projects: byScope("projects", listOf((item) => isRecord(item) && isText(item["worktree"]))),
+    projects: byScope(
+      "projects",
+      listOf((item) => isRecord(item) && isText(item["worktree"]))
+    ),
     recentlyClosed: byScope("recentlyClosed", listOf(isText)),
     lastProject: byScope("lastProject", (stored) => (isText(stored) ? stored : ""))
   }

@@ -24,7 +24,7 @@ export function createLocalStores(open = () => localStorage) {
       } catch (error) {
         memoryOnly = true
         console.warn(`Local storage failed; "${name}" is kept in memory from now on`, error)
-        reportStorageFailure({ operation, error })
+        reportStorageFailure({ operation })
         return undefined
       }
     }

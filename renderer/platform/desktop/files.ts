@@ -5,7 +5,7 @@ import { detectOS } from "../os.ts"
 import type { DesktopAbilities } from "../platform.ts"
 
 // prettier-ignore
-export const ATTACHMENT_EXTENSIONS = [
+const ATTACHMENT_EXTENSIONS = [
   "png", "jpg", "jpeg", "gif", "webp", "pdf",
   "txt", "md", "markdown", "rst", "tex", "bib", "sty", "cls", "bst", "typ", "ris", "enw", "log",
   "csv", "tsv", "json", "jsonl", "xml", "yaml", "yml", "toml", "ini", "html", "css", "ipynb",

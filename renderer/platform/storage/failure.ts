@@ -3,9 +3,14 @@ import type { Platform } from "../platform.ts"
 
 export interface StorageFailure {
   operation: "read" | "write"
-  error: unknown
   /** Absent where another try can't help. */
-  retry?: () => void
+  recovery?: Recovery
+}
+
+export interface Recovery {
+  retry: () => void
+  /** Resolves when the operation has succeeded after all. */
+  done: Promise<void>
 }
 
 const RETRY_DELAYS_MS = [1000, 2000, 4000]
@@ -23,6 +28,7 @@ export const reportStorageFailure = (failure: StorageFailure) => listeners.forEa
 export function createRetry(operation: StorageFailure["operation"], key: string, platform: Platform) {
   let failures = 0
   let timer: ReturnType<typeof setTimeout> | undefined
+  let recovered: PromiseWithResolvers<void> | undefined
 
   function failed(error: unknown, again: () => unknown) {
     console.warn(`Could not ${operation} the stored "${key}"`, error)
@@ -31,7 +37,10 @@ export function createRetry(operation: StorageFailure["operation"], key: string,
     clearTimeout(timer)
     const delay = RETRY_DELAYS_MS[failures]
     if (delay !== undefined) timer = setTimeout(again, delay)
-    else if (failures === RETRY_DELAYS_MS.length) reportStorageFailure({ operation, error, retry })
+    else if (failures === RETRY_DELAYS_MS.length) {
+      recovered ??= Promise.withResolvers()
+      reportStorageFailure({ operation, recovery: { retry, done: recovered.promise } })
+    }
     failures++
 
     function retry() {
@@ -44,6 +53,8 @@ export function createRetry(operation: StorageFailure["operation"], key: string,
   function reset() {
     failures = 0
     clearTimeout(timer)
+    recovered?.resolve()
+    recovered = undefined
   }
 
   return { failed, reset, exhausted: () => failures > RETRY_DELAYS_MS.length }

@@ -1,27 +1,27 @@
 import { onCleanup } from "solid-js"
 import type { Translator } from "#renderer/kit/language/texts.ts"
-import { showToast } from "#renderer/kit/toast/toast.ts"
-import { onStorageFailure } from "./failure.ts"
+import { dismissToast, showToast } from "#renderer/kit/toast/toast.ts"
+import { onStorageFailure, type Recovery, type StorageFailure } from "./failure.ts"
 
-/** Tells the user when state can't be read or stored. A full disk fails many stores, which share one notice. */
+/** Tells the user for as long as state can't be read or stored. A full disk fails many stores, which share one notice. */
 export function showStorageFailures(t: Translator["t"]) {
-  const retries = new Set<() => void>()
+  const failing = { read: new Set<Recovery>(), write: new Set<Recovery>() }
+  const toasts = { read: 0, write: 0 }
 
-  function retryAll() {
-    const waiting = [...retries]
-    retries.clear()
-    for (const retry of waiting) retry()
+  async function show({ operation, recovery }: StorageFailure) {
+    const notice = { variant: "error", persistent: true, title: t(`storage.failed.${operation}.title`) } as const
+    if (!recovery) return void showToast({ ...notice, description: t("storage.failed.memory.description") })
+
+    const waiting = failing[operation].add(recovery)
+    toasts[operation] = showToast({
+      ...notice,
+      description: t(`storage.failed.${operation}.description`),
+      actions: [{ label: t("common.retry"), onClick: () => [...waiting].forEach(({ retry }) => retry()) }]
+    })
+    await recovery.done
+    waiting.delete(recovery)
+    if (waiting.size === 0) dismissToast(toasts[operation])
   }
 
-  const stop = onStorageFailure(({ operation, retry }) => {
-    if (retry) retries.add(retry)
-    showToast({
-      variant: "error",
-      persistent: true,
-      title: t(`storage.failed.${operation}.title`),
-      description: t(`storage.failed.${retry ? operation : "memory"}.description`),
-      actions: retry && [{ label: t("common.retry"), onClick: retryAll }]
-    })
-  })
-  onCleanup(stop)
+  onCleanup(onStorageFailure(show))
 }

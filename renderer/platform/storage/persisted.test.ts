@@ -51,7 +51,7 @@ describe("the first read", () => {
   test.each([
     ['{"view":{"width":1},"more":2}', { list: [], view: { width: 1, open: true }, more: 2 }],
     ['{"list":5,"view":"x"}', DEFAULTS],
-    ['{"view":null}', { list: [], view: null }],
+    ['{"list":null,"view":null}', DEFAULTS],
     ["null", DEFAULTS],
     ['{"list":[{"id"', DEFAULTS]
   ])("completes %s with the defaults, and looks at no older key", async (text, expected) => {
@@ -139,7 +139,7 @@ describe("writes", () => {
     expect([second.ready(), second.ids()]).toEqual([true, ["a"]])
   })
 
-  test("to a full disk are repeated, then reported with a way to try again", async () => {
+  test("to a full disk are repeated, then reported with a way to try again, until they succeed", async () => {
     const { platform, store, bind } = openWindow()
     await mount(() => null, { platform })
     onTestFinished(() => toasts().forEach((toast) => dismissToast(toast.id)))
@@ -154,7 +154,8 @@ describe("writes", () => {
     write.mockRestore()
     const retry = notice?.actions?.[0]?.onClick
     if (typeof retry === "function") retry()
-    expect(disk.items.get(ITEM)).toBe(listOf("a"))
+    await pass(0)
+    expect([disk.items.get(ITEM), toasts()]).toEqual([listOf("a"), []])
   })
 
   test("after a change of account load the page again", async () => {

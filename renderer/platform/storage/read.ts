@@ -44,12 +44,12 @@ export const discard = (place: Place) =>
 export function normalize<T extends object>(defaults: T, text: string | null, migrate?: PersistTarget["migrate"]) {
   const stored = text === null ? undefined : parseJson(text)
   const value = stored !== undefined && migrate ? migrate(stored) : stored
-  return withDefaults(structuredClone(defaults), value ?? undefined) as T
+  return withDefaults(structuredClone(defaults), value) as T
 }
 
+/** What is no list or record where the defaults have one, null too, would crash the page at every start. */
 function withDefaults(defaults: unknown, value: unknown): unknown {
   if (value === undefined) return defaults
-  if (value === null) return null
   if (Array.isArray(defaults)) return Array.isArray(value) ? value : defaults
   if (!isRecord(defaults)) return value
   if (!isRecord(value)) return defaults

@@ -52,7 +52,7 @@ function createComments() {
 
 type ByFile = Record<string, CommentRecord[] | undefined>
 
-export function createCommentSession({ scope, directory, sessionID }: SessionPlace) {
+function createCommentSession({ scope, directory, sessionID }: SessionPlace) {
   const legacy = [legacyKey(base64Encode(directory), "comments", sessionID)]
   const [stored, change, ready] = persisted<{ comments: ByFile }>(
     Persist.serverScoped(scope, directory, sessionID, "comments", legacy),

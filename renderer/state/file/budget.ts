@@ -1,7 +1,7 @@
 import type { FileContent } from "#common/file.ts"
 
-export const MAX_FILE_CONTENT_ENTRIES = 60
-export const MAX_FILE_CONTENT_BYTES = 32 * 1024 * 1024
+const MAX_FILE_CONTENT_ENTRIES = 60
+const MAX_FILE_CONTENT_BYTES = 32 * 1024 * 1024
 
 /** One file of one directory of one server: two open projects may both have a README.md. */
 export interface HeldContent {

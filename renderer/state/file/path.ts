@@ -23,7 +23,7 @@ export function createPathHelpers(directory: () => string) {
 
 export const isFileTab = (tab: string) => tab.startsWith(FILE_PROTOCOL)
 
-export const stripQueryAndHash = (text: string) => text.replace(/[?#].*$/s, "")
+const stripQueryAndHash = (text: string) => text.replace(/[?#].*$/s, "")
 
 /** A path as the path of a URL. */
 export function encodeFilePath(path: string) {

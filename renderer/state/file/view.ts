@@ -4,7 +4,7 @@ import type { SessionPlace } from "../directory/session-cache.ts"
 import { legacyKey } from "../layout/session/prune.ts"
 import { equalSelectedLines, normalizeSelectedLines, type SelectedLineRange } from "./selection.ts"
 
-export const MAX_VIEW_FILES = 500
+const MAX_VIEW_FILES = 500
 
 interface FileView {
   scrollTop?: number

@@ -31,7 +31,7 @@ function stopClock() {
   return (ms: number) => vi.setSystemTime(Date.now() + ms)
 }
 
-test("after a restart the session unused for longest is dropped with its prompt, but never one with a tab", async () => {
+test("after a restart the session unused for longest is dropped, but not its prompt, and never one with a tab", async () => {
   const [disk, advance] = [createDisk(), stopClock()]
   const platform = createTestPlatform({}, disk)
   const before = await start(platform)
@@ -39,10 +39,12 @@ test("after a restart the session unused for longest is dropped with its prompt,
   for (const id of [...ids, "ses_1"]) {
     advance(1)
     before.tabs(keyOf(id)).open("file://a.md")
-    const target = Persist.prompt(Persist.serverSession("local", "/论文", id, "prompt"))
-    const [, update, ready] = persisted(target, { text: "" }, platform)
-    await ready.promise
-    update((draft) => (draft.text = id))
+    const targetOf = (key: string) => Persist.serverSession("local", "/论文", id, key)
+    for (const target of [Persist.prompt(targetOf("prompt")), targetOf("file-view")]) {
+      const [, update, ready] = persisted(target, { text: "" }, platform)
+      await ready.promise
+      update((draft) => (draft.text = id))
+    }
   }
   await before.stop()
 
@@ -51,8 +53,8 @@ test("after a restart the session unused for longest is dropped with its prompt,
   expect(ids.filter((id) => !after.record.sessionView[keyOf(id)] && !after.record.sessionTabs[keyOf(id)])).toEqual([
     "ses_2"
   ])
-  const lostPrompts = () => ids.filter((id) => ![...disk.drafts.values()].includes(`{"text":"${id}"}`))
-  await expect.poll(lostPrompts).toEqual(["ses_2"])
+  const lostIn = (texts: Map<string, string>) => ids.filter((id) => ![...texts.values()].includes(`{"text":"${id}"}`))
+  await expect.poll(() => [lostIn(disk.items), lostIn(disk.drafts)]).toEqual([["ses_2"], []])
 })
 
 test("a scroll position reads back at once and survives a page that is closed in that moment", async () => {

@@ -8,11 +8,11 @@ import { sameList, type SessionTabs } from "../panel/tab-list.ts"
 import type { ScrollPositions } from "./session/scroll.ts"
 import { normalizeSessionTab, normalizeSessionTabList } from "./session/tabs.ts"
 
-export const DEFAULT_SIDEBAR_WIDTH = 248
-export const DEFAULT_TERMINAL_HEIGHT = 280
+const DEFAULT_SIDEBAR_WIDTH = 248
+const DEFAULT_TERMINAL_HEIGHT = 280
 export const DEFAULT_FILE_TREE_WIDTH = 184
-export const DEFAULT_SESSION_WIDTH = 360
-export const DEFAULT_REVIEW_PANEL_OPENED = false
+const DEFAULT_SESSION_WIDTH = 360
+const DEFAULT_REVIEW_PANEL_OPENED = false
 const FORMER_FILE_TREE_WIDTH = 260
 
 export const REVIEW_MODES = ["git", "branch", "turn"] as const

@@ -119,7 +119,7 @@ const savedChoices = (scope: ServerScope, directory: string, platform: Platform)
     platform
   )
 
-export function migrateChoices(stored: unknown) {
+function migrateChoices(stored: unknown) {
   if (!isRecord(stored)) return { session: {} }
   if (isRecord(stored["session"])) return { session: stored["session"] }
   const picks = isRecord(stored["pick"]) ? Object.entries(stored["pick"]) : []

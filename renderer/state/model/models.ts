@@ -8,7 +8,7 @@ import { keyOfModel, type ModelKey, sameModel } from "./key.ts"
 import { shownByDefault } from "./latest.ts"
 import { useProviders } from "./providers.ts"
 
-export const RECENT_LIMIT = 5
+const RECENT_LIMIT = 5
 
 export interface ListedModel extends ProviderModel {
   readonly provider: ProviderInfo

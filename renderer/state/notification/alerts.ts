@@ -1,7 +1,5 @@
-import { createEffect, createSignal, onCleanup, untrack } from "solid-js"
-import type { PermissionRequest } from "#common/permission.ts"
+import { type Accessor, createEffect, createMemo, mapArray, on, onCleanup } from "solid-js"
 import { getFilename } from "#renderer/kit/path.ts"
-import { createState } from "#renderer/kit/state.ts"
 import { dismissToast, showToast, type ToastAction } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
@@ -20,82 +18,69 @@ const KINDS = {
   question: { icon: "bubble-5", channel: "agent" }
 } as const
 
-/** Tells the user when a session waits for her permission or her answer. */
+interface Ask {
+  kind: keyof typeof KINDS
+  id: string
+  directory: string
+}
+
+/**
+ * Tells the user when a session waits for her permission or her answer. It follows the pending requests and not their
+ * events: one may come while the connection is down, or be left to her only when a review or a reply has failed.
+ */
 export function watchAsks(
-  { sdk, sync }: ServerBundle,
+  { sync: { session: sessions } }: ServerBundle,
   permission: () => Pick<ServerPermissionState, "ready" | "autoResponds">,
   audience: Audience
 ) {
   const [platform, settings, { t }] = [usePlatform(), useSettings(), useLanguage()]
-  const sessions = sync.session
-  /** By session. */
-  const [alerts, update] = createState<Record<string, { time: number; toast: number | undefined }>>({})
-  /** Requests that are answered without her so far. A review or a failed reply may yet leave one to her. */
-  const [undecided, setUndecided] = createSignal<readonly { request: PermissionRequest; directory: string }[]>([])
+  const { data } = sessions
+  const waiting = createMemo(() => Object.keys({ ...data.permission, ...data.question }).filter(newestAsk))
+  createEffect(mapArray(waiting, (sessionID) => alertWhileWaiting(sessionID, () => newestAsk(sessionID))))
 
-  const isShown = (sessionID: string) =>
-    sessionLineage(sessions.peek, sessionID).some((id) => id === audience.shownSession())
-  const isWaiting = (sessionID: string) =>
-    Boolean(sessions.data.permission[sessionID]?.length || sessions.data.question[sessionID]?.length)
-  const isPending = ({ sessionID, id }: PermissionRequest) =>
-    sessions.data.permission[sessionID]?.some((request) => request.id === id)
-
-  sdk.event.listen(({ name: directory, details: { type, properties } }) => {
-    if (type === "permission.asked") setUndecided((asks) => [...asks, { request: properties, directory }])
-    if (type === "question.asked") alert("question", properties.sessionID, directory)
-    if (type === "permission.replied" || type === "question.replied" || type === "question.rejected") {
-      dismiss(properties.sessionID)
-    }
-  })
-
-  createEffect(() => {
-    if (undecided().length === 0 || !permission().ready()) return
-    const pending = undecided().filter(({ request }) => isPending(request))
-    const hers = pending.filter(({ request, directory }) => !permission().autoResponds(request, directory))
-    const rest = pending.filter((ask) => !hers.includes(ask))
-    if (rest.length < undecided().length) setUndecided(rest)
-    for (const { request, directory } of hers) untrack(() => alert("permission", request.sessionID, directory))
-  })
-
-  // An ask can also end without a reply, as when its session is deleted or the server has started again.
-  createEffect(() => {
-    for (const [sessionID, { toast }] of Object.entries(alerts)) {
-      if (!isWaiting(sessionID) || (toast !== undefined && isShown(sessionID))) untrack(() => dismiss(sessionID))
-    }
-  })
-  onCleanup(() => Object.keys(alerts).forEach(dismiss))
-
-  function alert(kind: keyof typeof KINDS, sessionID: string, directory: string) {
-    const time = Date.now()
-    if (time - (alerts[sessionID]?.time ?? 0) < COOL_DOWN_MS) return
-    const { icon, channel } = KINDS[kind]
-    const title = t(`notification.${kind}.title`)
-    const description = t(`notification.${kind}.description`, {
-      sessionTitle: sessionTitle(sessions.peek(sessionID)?.title) ?? t("command.session.new"),
-      projectName: getFilename(directory)
-    })
-    const show = () => audience.show(directory, sessionID)
-
-    if (audience.hasAttention()) {
-      if (kind === "permission" && settings.sounds.permissionsEnabled()) {
-        void playSoundById(settings.sounds.permissions())
-      }
-      if (settings.notifications[channel]()) void platform.notify(title, description, show)
-    }
-
-    dismiss(sessionID)
-    const actions: ToastAction[] = [
-      { label: t("notification.action.goToSession"), onClick: show },
-      { label: t("common.dismiss"), onClick: "dismiss" }
-    ]
-    const toast = isShown(sessionID) ? undefined : showToast({ persistent: true, icon, title, description, actions })
-    update((draft) => (draft[sessionID] = { time, toast }))
+  function newestAsk(sessionID: string): Ask | undefined {
+    const question = data.question[sessionID]?.at(-1)
+    const request = data.permission[sessionID]?.findLast(
+      (request) => permission().ready() && !permission().autoResponds(request)
+    )
+    const id = (request ?? question)?.id
+    const directory = id && (sessions.peek(sessionID)?.directory ?? sessions.activity.active().get(sessionID))
+    return id && directory ? { kind: request ? "permission" : "question", id, directory } : undefined
   }
 
-  /** The next ask of this session alerts at once. */
-  function dismiss(sessionID: string) {
-    const toast = alerts[sessionID]?.toast
-    if (toast !== undefined) dismissToast(toast)
-    update((draft) => delete draft[sessionID])
+  function alertWhileWaiting(sessionID: string, newest: Accessor<Ask | undefined>) {
+    const ask = createMemo(newest, undefined, { equals: (a, b) => a?.id === b?.id })
+    const isShown = createMemo(() =>
+      sessionLineage(sessions.peek, sessionID).some((id) => id === audience.shownSession())
+    )
+    let rungAt = 0
+    let toast: number | undefined
+    const dismiss = () => toast !== undefined && dismissToast(toast)
+
+    function alert({ kind, directory }: Ask) {
+      const { icon, channel } = KINDS[kind]
+      const title = t(`notification.${kind}.title`)
+      const description = t(`notification.${kind}.description`, {
+        sessionTitle: sessionTitle(sessions.peek(sessionID)?.title) ?? t("command.session.new"),
+        projectName: getFilename(directory)
+      })
+      const show = () => audience.show(directory, sessionID)
+      const actions: ToastAction[] = [
+        { label: t("notification.action.goToSession"), onClick: show },
+        { label: t("common.dismiss"), onClick: "dismiss" }
+      ]
+      dismiss()
+      if (!isShown()) toast = showToast({ persistent: true, icon, title, description, actions })
+
+      if (!audience.hasAttention() || Date.now() - rungAt < COOL_DOWN_MS) return
+      rungAt = Date.now()
+      const { sounds, notifications } = settings
+      if (kind === "permission" && sounds.permissionsEnabled()) void playSoundById(sounds.permissions())
+      if (notifications[channel]()) void platform.notify(title, description, show)
+    }
+
+    createEffect(on(ask, (ask) => ask && alert(ask)))
+    createEffect(on(isShown, (isShown) => isShown && dismiss()))
+    onCleanup(dismiss)
   }
 }

@@ -76,6 +76,24 @@ test("a session that waits in the background shows a toast until it is opened or
   await expect.poll(shown).toEqual([])
 })
 
+test("a session that began to wait while the connection was down is told of", async () => {
+  const server = await startServer({ config: { permission: { edit: "ask" } } })
+  const notify = vi.fn<Platform["notify"]>(async () => {})
+  await openPage(server, usePage, createTestPlatform({ notify }))
+  await server.relay.cut()
+  await server.model.say({ call: "write", with: { filePath: "一.md", content: "新" } })
+  const sessionID = await createSession(server, { title: "修改引言" })
+  await server.client.session.promptAsync({ sessionID, parts: [{ type: "text", text: "请继续" }] })
+  await expect.poll(async () => (await server.client.permission.list()).data).toHaveLength(1)
+  await server.relay.mend()
+  await expect.poll(() => toasts().map((toast) => toast.options().title)).toEqual(["需要你的许可"])
+  expect(notify).toHaveBeenCalledExactlyOnceWith(
+    "需要你的许可",
+    expect.stringContaining("修改引言"),
+    expect.any(Function)
+  )
+})
+
 test("a record made before the stored ones are read joins them; old and surplus ones go", async () => {
   const disk = createDisk()
   const record = { type: "turn-complete", directory: "/论文", session: "old", time: Date.now(), viewed: false } as const

@@ -80,16 +80,32 @@ test("a request that came while the page was closed or cut off is answered", asy
   await second
 })
 
-test('a configured "allow" counts as on without being stored, and the user can turn it off', async () => {
-  const [server, disk] = [await startServer({ config: { permission: { "*": "allow" } } }), createDisk()]
-  const platform = createTestPlatform({}, disk)
-  const { permission } = await openPage(server, usePage, platform)
-  await expect.poll(() => permission.isAutoAcceptingDirectory(server.directory)).toBe(true)
-  await flushPersisted(platform)
-  expect([...disk.items.keys()].filter((key) => key.endsWith(":permission"))).toEqual([])
+test.each([
+  { permission: { "*": "allow" }, agent: { build: { permission: { edit: "ask" } } } },
+  { permission: { "*": "allow", edit: "ask" } }
+] as const)("what the server asks in spite of a rule that allows all is the user's to answer: %j", async (config) => {
+  const server = await startServer({ config })
+  const { shown } = await openPage(server, usePage)
+  await server.model.say(edit("一.md"))
+  await server.client.session.promptAsync({
+    sessionID: await createSession(server),
+    parts: [{ type: "text", text: "请继续" }]
+  })
+  await expect.poll(() => shown.size).toBe(1)
+  expect(await replies(server)).toEqual([])
+})
 
+test('a server that reports plain "allow" is answered for as long as it does, unless the user says no', async () => {
+  const server = await startServer()
+  const { permission, mirror } = await openPage(server, () => ({ ...usePage(), mirror: useServerSync() }))
+  const [, update] = mirror().peek(server.directory)
+  const isOnWith = (setting: "allow" | "ask") => {
+    update((draft) => Object.assign(draft.config, { permission: setting }))
+    return permission.isAutoAccepting("ses_any", server.directory)
+  }
+  expect([isOnWith("allow"), isOnWith("ask"), isOnWith("allow")]).toEqual([true, false, true])
   permission.toggleAutoAcceptDirectory(server.directory)
-  expect(permission.isAutoAccepting("ses_any", server.directory)).toBe(false)
+  expect(isOnWith("allow")).toBe(false)
 })
 
 test("smart approval goes before auto-accept, and what it leaves open is shown", async () => {

@@ -89,14 +89,13 @@ export function createServerPermissionState({ sdk, sync }: ServerBundle, directo
     return overrideOf(sessionID, directory) ?? isAutoAcceptingDirectory(directory)
   }
 
-  /** The configuration's "allow" is never stored as a switch: it must end when the user changes it to "ask". */
+  /**
+   * The configuration's "allow" is never stored as a switch: it must end when the user changes it to "ask". A rule
+   * {"*": "allow"} doesn't count: the server applies that itself, so what it still asks is meant for the user.
+   */
   function isAutoAcceptingDirectory(directory: string) {
     const own = switches.autoAccept[directoryAcceptKey(directory)]
-    return own ?? (sdk.protocolKind() === "v1" && isPermissionAllowAll(directory))
-  }
-
-  function isPermissionAllowAll(directory: string) {
-    return allowsAll(settingOf(directory))
+    return own ?? (sdk.protocolKind() === "v1" && settingOf(directory) === "allow")
   }
 
   function settingOf(directory: string): unknown {
@@ -173,7 +172,7 @@ export function createServerPermissionState({ sdk, sync }: ServerBundle, directo
     disableAutoAccept,
     toggleAutoAccept,
     toggleAutoAcceptDirectory,
-    isPermissionAllowAll,
+    isPermissionAllowAll: (directory: string) => allowsAll(settingOf(directory)),
     permissionsEnabled: (directory: string) => hasPermissionPromptRules(settingOf(directory))
   }
 }

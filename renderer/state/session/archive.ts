@@ -46,7 +46,7 @@ export function useSessionArchive() {
 }
 
 /** The next conversation, else the one before. A sub-agent's session takes no prompts, so it is none. */
-export function neighbourSession(sessions: readonly Session[], sessionID: string) {
+function neighbourSession(sessions: readonly Session[], sessionID: string) {
   const roots = sessions.filter((session) => !session.parentID && !isArchived(session))
   const index = roots.findIndex(({ id }) => id === sessionID)
   return index < 0 ? undefined : (roots[index + 1] ?? roots[index - 1])

@@ -26,7 +26,7 @@ export async function soundSrc(id: string | undefined) {
 }
 
 /** Plays over whatever is still sounding. */
-export function playSound(address: string | undefined) {
+function playSound(address: string | undefined) {
   if (!address) return undefined
   const audio = new Audio(address)
   // The browser refuses until the user has touched the page.

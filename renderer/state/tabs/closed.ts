@@ -10,6 +10,8 @@ export interface ClosedTab {
   tab: WindowTab
   /** Where it stood. */
   index: number
+  /** A draft without text. */
+  blank: boolean
 }
 
 /** The tabs that can be reopened, the latest last. `onLost` is told of each that no longer can. */
@@ -17,11 +19,12 @@ export function createClosedTabs(fallbackServer: string, onLost: (tab: WindowTab
   const migrate = (stored: unknown) => (Array.isArray(stored) ? stored.flatMap(readEntry) : [])
   const [stack, update, ready] = persisted<ClosedTab[]>({ ...Persist.window("tabs.closed"), migrate }, [])
 
-  function push(tab: WindowTab, index: number) {
-    keep((entry) => tabKey(entry.tab) !== tabKey(tab))
-    update((draft) => draft.push({ tab: snapshot(tab), index }))
-    const surplus = new Set(stack.slice(0, -MAX_CLOSED_TABS).map((entry) => tabKey(entry.tab)))
-    drop((tab) => surplus.has(tabKey(tab)))
+  function push(closed: ClosedTab) {
+    keep((entry) => tabKey(entry.tab) !== tabKey(closed.tab))
+    // Closing the last tab opens a blank draft, so a held key closes dozens, which must not push written ones out.
+    const surplus = stack.length >= MAX_CLOSED_TABS && (stack.find((entry) => entry.blank) ?? stack[0])
+    if (surplus) drop((tab) => tabKey(tab) === tabKey(surplus.tab))
+    update((draft) => draft.push({ ...closed, tab: snapshot(closed.tab) }))
   }
 
   function take() {
@@ -43,7 +46,7 @@ export function createClosedTabs(fallbackServer: string, onLost: (tab: WindowTab
   function readEntry(entry: unknown): ClosedTab[] {
     if (!isRecord(entry) || typeof entry["index"] !== "number") return []
     const tab = readTab(entry["tab"], fallbackServer)
-    return tab ? [{ tab, index: entry["index"] }] : []
+    return tab ? [{ tab, index: entry["index"], blank: entry["blank"] === true }] : []
   }
 
   return { ready, push, take, drop }

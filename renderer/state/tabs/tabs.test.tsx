@@ -107,6 +107,16 @@ test("a closed draft's text is deleted when it can no longer be reopened", async
   expect(await storedPrompts()).toEqual([])
 })
 
+test("holding the key that closes tabs loses no text to the blank drafts that it opens", async () => {
+  const { tabs, promptOf, storedPrompts } = await openWindow()
+  await promptOf(await tabs.newDraft(place, "你好"))
+  for (let press = 0; press < 2 * MAX_CLOSED_TABS; press++) {
+    await tabs.closeTab(0)
+    await expect.poll(tabs.current, { interval: 1 }).toBeDefined()
+  }
+  expect(await storedPrompts()).toEqual(['{"text":"你好"}'])
+})
+
 test("a sent draft becomes its session in place, and a late write does not bring its text back", async () => {
   const { tabs, names, href, promptOf, storedPrompts } = await openWindow()
   const draft = await tabs.newDraft(place, "你好")

@@ -114,7 +114,7 @@ function createTabs() {
   async function closeTab(index: number) {
     const tab = list.tabs[index]
     if (!tab || list.isClosing(tabKey(tab))) return
-    closed.push(tab, index)
+    closed.push({ tab, index, blank: tab.type === "draft" && !list.info[tabKey(tab)]?.title })
     await removeTab(tab)
   }
 

@@ -1,5 +1,6 @@
 // Which sessions run and what they wait for. The server keeps this for each directory, and only in memory.
 
+import { batch } from "solid-js"
 import { unwrap } from "solid-js/store"
 import { pathKey } from "#common/path-key.ts"
 import { overwrite, snapshot } from "#renderer/kit/state.ts"
@@ -46,8 +47,11 @@ export function createActivity({ data, update, journal, reader }: SessionService
         for (const event of events) changeOf(event)?.reduce(now)
 
         const ids = new Set([...listed, ...Object.keys(held[name]).filter((id) => livesIn(id, directory))])
-        update((draft) => ids.forEach((id) => copy(name, id, now, draft)))
-        for (const id of ids) locate(id, directories.get(id) ?? directory)
+        // Whoever sees a new request must find its directory too.
+        batch(() => {
+          update((draft) => ids.forEach((id) => copy(name, id, now, draft)))
+          for (const id of ids) locate(id, directories.get(id) ?? directory)
+        })
       }
     )
   }

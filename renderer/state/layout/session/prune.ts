@@ -5,11 +5,10 @@ import { Persist } from "#renderer/platform/storage/target.ts"
 
 export const MAX_SESSION_KEYS = 50
 
-/** What else is stored for a session, with the name and version of its older key. */
+/** What goes with a session's view, and the name in its older key. Not the unsent prompt: that is the user's writing. */
 const SESSION_STATE_KEYS = [
-  { key: "prompt", legacy: "prompt", version: "v2", draft: true },
-  { key: "terminal", legacy: "terminal", version: "v1", draft: false },
-  { key: "file-view", legacy: "file", version: "v1", draft: false }
+  { key: "terminal", legacy: "terminal" },
+  { key: "file-view", legacy: "file" }
 ]
 
 /** The keys to drop: the least recently used beyond `max`, and of those never used the first stored. */
@@ -30,10 +29,9 @@ export function pruneSessionKeys(input: {
 export function removeSessionState(sessionKey: string, platform: Platform) {
   const { scope, slug, sessionID } = SessionStateKey.parse(sessionKey)
   if (!slug) return
-  for (const { key, legacy, version, draft } of SESSION_STATE_KEYS) {
-    const target = Persist.serverScoped(scope, slug, sessionID, key)
-    removePersisted(draft ? Persist.prompt(target) : target, platform)
-    if (scope === ServerScope.local) removePersisted({ key: legacyKey(slug, legacy, sessionID, version) }, platform)
+  for (const { key, legacy } of SESSION_STATE_KEYS) {
+    removePersisted(Persist.serverScoped(scope, slug, sessionID, key), platform)
+    if (scope === ServerScope.local) removePersisted({ key: legacyKey(slug, legacy, sessionID) }, platform)
   }
 }
 

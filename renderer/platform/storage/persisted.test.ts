@@ -52,6 +52,7 @@ describe("the first read", () => {
     ['{"view":{"width":1},"more":2}', { list: [], view: { width: 1, open: true }, more: 2 }],
     ['{"list":5,"view":"x"}', DEFAULTS],
     ['{"list":null,"view":null}', DEFAULTS],
+    ['{"view":{"width":null,"open":"yes"}}', DEFAULTS],
     ["null", DEFAULTS],
     ['{"list":[{"id"', DEFAULTS]
   ])("completes %s with the defaults, and looks at no older key", async (text, expected) => {

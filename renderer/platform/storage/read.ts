@@ -47,11 +47,12 @@ export function normalize<T extends object>(defaults: T, text: string | null, mi
   return withDefaults(structuredClone(defaults), value) as T
 }
 
-/** What is no list or record where the defaults have one, null too, would crash the page at every start. */
+/** A value of another kind than its default would crash the page at every start. Where null is the default, any goes. */
 function withDefaults(defaults: unknown, value: unknown): unknown {
   if (value === undefined) return defaults
   if (Array.isArray(defaults)) return Array.isArray(value) ? value : defaults
-  if (!isRecord(defaults)) return value
+  if (defaults === null || defaults === undefined) return value
+  if (!isRecord(defaults)) return typeof value === typeof defaults ? value : defaults
   if (!isRecord(value)) return defaults
   const known = Object.entries(defaults).map(([key, fallback]) => [key, withDefaults(fallback, value[key])])
   return { ...defaults, ...value, ...Object.fromEntries(known) }

@@ -93,9 +93,14 @@ const idOf = ({ providerID, modelID }: ModelKey) => `${providerID}:${modelID}`
 
 const variantKey = ({ providerID, modelID }: ModelKey) => `${providerID}/${modelID}`
 
+/** Entries of older versions have no id. */
 function migrate(stored: unknown) {
-  if (!isRecord(stored) || !Array.isArray(stored["user"])) return stored
-  const entries = stored["user"].filter(isRecord)
-  const storedID = (entry: (typeof entries)[number]) => `${String(entry["providerID"])}:${String(entry["modelID"])}`
-  return { ...stored, user: entries.map((entry) => ({ id: storedID(entry), ...entry })) }
+  if (!isRecord(stored)) return stored
+  const user = entriesIn(stored["user"]).map((entry) => ({ id: idOf(entry), ...entry }))
+  return { ...stored, user, recent: entriesIn(stored["recent"]) }
 }
+
+const entriesIn = (list: unknown) => (Array.isArray(list) ? list.filter(isModelKey) : [])
+
+const isModelKey = (value: unknown): value is ModelKey =>
+  isRecord(value) && typeof value["providerID"] === "string" && typeof value["modelID"] === "string"

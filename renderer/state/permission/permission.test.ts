@@ -1,5 +1,6 @@
 import { createEffect } from "solid-js"
 import { expect, test, vi } from "vitest"
+import type { ConfigInfo } from "#common/config/config.ts"
 import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import { createDisk, createTestPlatform } from "#renderer/test/platform.tsx"
@@ -80,10 +81,10 @@ test("a request that came while the page was closed or cut off is answered", asy
   await second
 })
 
-test.each([
+test.each<ConfigInfo>([
   { permission: { "*": "allow" }, agent: { build: { permission: { edit: "ask" } } } },
   { permission: { "*": "allow", edit: "ask" } }
-] as const)("what the server asks in spite of a rule that allows all is the user's to answer: %j", async (config) => {
+])("what the server asks in spite of a rule that allows all is the user's to answer: %j", async (config) => {
   const server = await startServer({ config })
   const { shown } = await openPage(server, usePage)
   await server.model.say(edit("一.md"))

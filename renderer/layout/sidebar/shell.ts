@@ -1,7 +1,7 @@
 // The workbench's sidebar: its size, and what the views inside the workbench may ask of the shell around them.
 
 import { createSignal } from "solid-js"
-import type { ShellSidebar } from "#renderer/state/shell-sidebar.ts"
+import type { ImmersiveDock, ShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { createSidebarState } from "./state.ts"
 import { createSidebarWidth, SHELL_MOBILE_WIDTH } from "./width.ts"
 
@@ -12,7 +12,7 @@ const OPEN_FROM_WIDTH = 1100
 export interface SidebarShell {
   /** Absent outside the desktop. */
   native: object | undefined
-  immersive: object
+  immersive: ImmersiveDock
   language: { locale(): string }
   state: {
     panel: string | null
@@ -73,9 +73,7 @@ export function createShellSidebar<Shell extends SidebarShell>(shell: Shell) {
     get bridge(): Shell["native"] {
       return shell.native
     },
-    get immersive(): Shell["immersive"] {
-      return shell.immersive
-    },
+    immersive: shell.immersive,
     locale: () => shell.language.locale(),
     directory: () => shell.state.projectDirectory,
     documentsActive: () => shell.state.panel === "documents",

@@ -31,20 +31,22 @@ export function Sidebar(props: SidebarProps) {
 
   const Modal = () => (
     <Dialog open={sidebar.open()} onOpenChange={sidebar.setOpen}>
-      <Dialog.Overlay data-slot="sidebar-overlay" class={own.overlayClass} />
-      <Dialog.Content
-        data-slot="sidebar-panel"
-        data-mobile="true"
-        class={own.panelClass}
-        inert={own.disabled}
-        onCloseAutoFocus={(event) => {
-          event.preventDefault()
-          focusTrigger()
-        }}
-      >
-        <Dialog.Title class="sr-only">{own.label}</Dialog.Title>
-        {own.children}
-      </Dialog.Content>
+      <Dialog.Portal mount={root}>
+        <Dialog.Overlay data-slot="sidebar-overlay" class={own.overlayClass} />
+        <Dialog.Content
+          data-slot="sidebar-panel"
+          data-mobile="true"
+          class={own.panelClass}
+          inert={own.disabled}
+          onCloseAutoFocus={(event) => {
+            event.preventDefault()
+            focusTrigger()
+          }}
+        >
+          <Dialog.Title class="sr-only">{own.label}</Dialog.Title>
+          {own.children}
+        </Dialog.Content>
+      </Dialog.Portal>
     </Dialog>
   )
 

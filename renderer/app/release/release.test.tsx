@@ -1,0 +1,61 @@
+import { expect, test, vi } from "vitest"
+import { page } from "vitest/browser"
+import type { UpdaterState } from "#common/bridge.ts"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { createDisk, createTestPlatform, mount, mountValue } from "#renderer/test/platform.tsx"
+import QuorvelAboutSettings from "./about.tsx"
+import { rememberSeenVersion } from "./highlights.ts"
+import TabsInfoPopup from "./tabs-introduction.tsx"
+
+test("the section follows the updater, tells a failed install, and ends a subscription that comes late", async () => {
+  const subscribed = Promise.withResolvers<() => void>()
+  let tell!: (state: UpdaterState) => void
+  const updates = {
+    check: () => Promise.reject(new Error("offline")),
+    install: () => Promise.reject(new Error("Update is not ready")),
+    subscribe(callback: typeof tell) {
+      tell = callback
+      return subscribed.promise
+    }
+  }
+  const { unmount } = await mount(() => <QuorvelAboutSettings updates={updates} />)
+  const check = page.getByRole("button", { name: "检查更新" })
+  await check.click()
+  await expect.poll(() => page.getByRole("alert").query()?.textContent).toContain("无法检查更新")
+
+  tell({ status: "downloading", automatic: true })
+  await expect.element(check).toBeDisabled()
+  await expect.element(page.getByRole("progressbar")).not.toHaveAttribute("aria-valuenow")
+  tell({ status: "ready", automatic: true, notes: "- 更快的编译\n\n- 修复引用" })
+  expect(
+    page
+      .getByRole("listitem")
+      .elements()
+      .map((item) => item.textContent)
+  ).toEqual(["更快的编译", "修复引用"])
+  await page.getByRole("button", { name: "重启并更新" }).click()
+  await expect.poll(() => page.getByRole("alert").query()?.textContent).toContain("无法安装更新")
+
+  unmount()
+  const stop = vi.fn()
+  subscribed.resolve(stop)
+  await expect.poll(() => stop).toHaveBeenCalledOnce()
+})
+
+test("the seen version moves forward with an update", async () => {
+  const disk = createDisk()
+  for (const version of ["1.0.0", "1.1.0"]) {
+    await mountValue(rememberSeenVersion, { platform: createTestPlatform({ version }, disk) })
+    await expect.poll(() => [...disk.items].find(([key]) => key.endsWith("highlights.v1"))?.[1]).toContain(version)
+  }
+})
+
+test("the card about tabs gives way to its explanation", async () => {
+  await mount(() => {
+    useSettings().general.setTabsToastPending(true)
+    return <TabsInfoPopup />
+  })
+  await page.getByRole("button", { name: /对话现在以标签页打开/ }).click()
+  await expect.element(page.getByRole("dialog", { name: "对话现在以标签页打开" })).toBeVisible()
+  expect(document.querySelector('[data-component="tabs-card"]')).toBeNull()
+})

@@ -1,0 +1,144 @@
+import { expect, test } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { ToastRegion } from "#renderer/kit/toast/region.tsx"
+import { type Tabs, useTabs } from "#renderer/state/tabs/tabs.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
+import { frames, inputMethod, mouse } from "#renderer/test/pointer.ts"
+import { type ServerOptions, startServer } from "#renderer/test/server.ts"
+import { createSession, pageOn, prompt } from "#renderer/test/state.tsx"
+import { Titlebar } from "../titlebar/titlebar.tsx"
+import { shortenHome } from "./session/controller.ts"
+
+const titles = () => [...document.querySelectorAll('[data-slot="tab-title"]')].map((title) => title.textContent)
+const shown = () => document.querySelector('[aria-current="page"]')?.textContent
+const tab = (name: string) => page.getByRole("link", { name })
+const field = page.getByRole("textbox", { name: "对话标题" })
+
+async function openStrip(names: string[], options?: ServerOptions) {
+  await page.viewport(1000, 500)
+  const server = await startServer(options)
+  const renames = { sent: 0, refused: false }
+  const platform = createTestPlatform({
+    async fetch(input, init) {
+      const request = new Request(input, init)
+      if (request.method !== "PATCH") return fetch(request)
+      renames.sent++
+      if (!renames.refused) return fetch(request)
+      return Response.json({ name: "UnknownError", data: { message: "磁盘已满" } }, { status: 500 })
+    }
+  })
+  let tabs!: Tabs
+  function view() {
+    tabs = useTabs()
+    return [<Titlebar />, <ToastRegion />]
+  }
+  await mount(view, { platform, wrapper: pageOn(server) })
+
+  const add = (sessionId: string) => tabs.addSessionTab({ server: ServerConnection.key(server.connection), sessionId })
+  const ids: string[] = []
+  for (const title of names) ids.push(await createSession(server, { title }))
+  ids.forEach(add)
+  await expect.poll(titles).toEqual(names)
+  const storedTitle = async () => (await server.client.session.get({ sessionID: ids[0]! })).data.title
+  return { server, tabs, ids, add, renames, storedTitle }
+}
+
+test("Enter of an input method keeps the rename open; the next Enter sends one request", async () => {
+  const { renames, storedTitle } = await openStrip(["旧标题"])
+  await tab("旧标题").click({ button: "right" })
+  await page.getByRole("menuitem", { name: "重命名" }).click()
+  await expect.element(field).toHaveFocus()
+  await inputMethod.compose("zhaiyao")
+  await userEvent.keyboard("{Enter}")
+  await inputMethod.commit("摘要")
+  await expect.element(field).toHaveValue("摘要")
+  await userEvent.keyboard("{Enter}")
+  await expect.poll(storedTitle).toBe("摘要")
+  expect([titles(), renames.sent]).toEqual([["摘要"], 1])
+})
+
+test("a press outside commits; Escape and a blank title send nothing; a refusal brings the old title back", async () => {
+  const { renames } = await openStrip(["旧标题"])
+  async function type(text: string) {
+    await tab("旧标题").dblClick()
+    await field.fill(text)
+  }
+  await type("不要")
+  await userEvent.keyboard("{Escape}")
+  await type("　 ")
+  await userEvent.keyboard("{Enter}")
+  expect([titles(), field.query()]).toEqual([["旧标题"], null])
+
+  renames.refused = true
+  await type("新标题")
+  await mouse.click({ x: 300, y: 300 })
+  await expect.element(page.getByText("磁盘已满")).toBeVisible()
+  expect([titles(), renames.sent]).toEqual([["旧标题"], 1])
+})
+
+test("the position keys follow a drag, and a middle click closes without selecting", async () => {
+  const { tabs, ids } = await openStrip(["引言", "方法", "结论"])
+  await mouse.move(tab("引言").element())
+  await import("./sorting.tsx")
+  await frames(2)
+  await mouse.down()
+  for (let step = 0; step < 23; step++) await mouse.moveBy(20, 0)
+  await mouse.up()
+  await expect.poll(() => tabs.store.at(-1)).toMatchObject({ sessionId: ids[0] })
+  await expect.poll(titles).toEqual(["方法", "结论", "引言"])
+
+  await userEvent.keyboard("{Control>}1{/Control}")
+  await expect.poll(shown).toContain("方法")
+  await userEvent.keyboard("{Control>}{PageUp}{/Control}")
+  await expect.poll(shown).toContain("引言")
+  await userEvent.keyboard("{Control>}[[{/Control}")
+  await expect.poll(shown).toContain("方法")
+  await tab("结论").click({ button: "middle" })
+  await expect.poll(titles).toEqual(["方法", "引言"])
+  expect(shown()).toContain("方法")
+})
+
+test("a session that is gone gets a tab that can be closed", async () => {
+  const { add } = await openStrip(["引言"])
+  add("ses_000000000000aaaaaaaaaaaaaa")
+  await tab("未知对话").hover()
+  await page.getByRole("button", { name: "关闭标签页" }).last().click()
+  await expect.poll(titles).toEqual(["引言"])
+})
+
+test("the picture tells that the assistant works, and that a subagent waits for the user", async () => {
+  const { server, ids } = await openStrip(["引言"], { config: { permission: { bash: "ask" } } })
+  const task = { description: "查文献", prompt: "查", subagent_type: "general" }
+  await server.model.say([{ gate: "start" }, { call: "task", with: task }], {
+    call: "bash",
+    with: { command: "ls", description: "列出文件" }
+  })
+  const turn = prompt(server, ids[0]!)
+  await expect.element(page.getByRole("img", { name: "正在处理" })).toBeInTheDocument()
+  await server.model.open("start")
+  await expect.element(page.getByRole("img", { name: "等你查看" })).toBeInTheDocument()
+  await server.client.session.abort({ sessionID: ids[0]! })
+  await turn
+})
+
+test("the preview opens on a resting pointer, follows it to the next tab, and goes with a press", async () => {
+  const { server } = await openStrip(["引言", "方法"])
+  const card = () => document.querySelector('[data-component="tab-preview"]')?.textContent
+  await mouse.move({ x: 300, y: 300 })
+  await mouse.move(tab("引言").element())
+  await expect.poll(card, { timeout: 10_000 }).toContain("引言")
+  await mouse.move(tab("方法").element())
+  await expect.poll(card).toContain(`方法`)
+  expect(card()).toContain(server.directory.split("/").at(-1))
+  await mouse.click(tab("方法").element())
+  expect(card()).toBeUndefined()
+})
+
+test.each([
+  ["/home/林/论文", "/home/林", "~/论文"],
+  ["/home/林", "/home/林", "~"],
+  ["/home/林知远/论文", "/home/林", "/home/林知远/论文"],
+  ["C:\\Users\\林\\论文", "C:\\Users\\林", "~/论文"],
+  ["/论文", "", "/论文"]
+])("%s under the home %s reads %s", (directory, home, path) => expect(shortenHome(directory, home)).toBe(path))

@@ -1,0 +1,24 @@
+import { expect, test } from "vitest"
+import { applyPath, backPath, forwardPath, type RouteHistory } from "./history.ts"
+
+/** "<" and ">" move; "<!" moves back and is redirected to the next path. */
+function walk(steps: string) {
+  let state: RouteHistory = { stack: [], index: 0 }
+  for (const step of steps.split(" ")) {
+    const move = step.startsWith("<") ? backPath(state) : step === ">" ? forwardPath(state) : undefined
+    if (step.startsWith("/")) state = applyPath(state, step, 4)
+    else if (move) state = step === "<!" ? move.state : applyPath(move.state, move.to, 4)
+  }
+  return state.stack.map((path, index) => (index === state.index ? `[${path}]` : path)).join(" ")
+}
+
+test.each([
+  ["/ < >", "[/]"],
+  ["/a", "/ [/a]"],
+  ["/a /a /a#b", "/ /a [/a#b]"],
+  ["/a /b < < >", "/ [/a] /b"],
+  ["/a /b < /c", "/ /a [/c]"],
+  ["/a /b <! /elsewhere", "/ [/a] /b"],
+  ["/a /b <! /elsewhere /c", "/ /a [/c]"],
+  ["/a /b /c /d /e", "/b /c /d [/e]"]
+])("%s leaves %s", (steps, history) => expect(walk(steps)).toBe(history))

@@ -1,0 +1,61 @@
+import { createSignal } from "solid-js"
+import { expect, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import type { UpdaterState } from "#common/bridge.ts"
+import { ToastRegion } from "#renderer/kit/toast/region.tsx"
+import type { Platform } from "#renderer/platform/platform.ts"
+import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
+import { startServer } from "#renderer/test/server.ts"
+import { pageOn } from "#renderer/test/state.tsx"
+import { WindowsAppMenu } from "./menu.tsx"
+import { Titlebar } from "./titlebar.tsx"
+import { TitlebarUpdateButton } from "./update.tsx"
+
+test("room is kept for the window buttons only where they lie over the page", async () => {
+  const wrapper = pageOn(await startServer())
+  const cases: [Partial<Platform>, left: number, right: number][] = [
+    [{ os: "macos", frameless: true }, 76, 0],
+    [{ os: "macos", frameless: true, webviewZoom: () => 2 }, 38, 0],
+    [{ os: "macos", frameless: true, windowFullscreen: () => true }, 0, 0],
+    [{ os: "macos", frameless: false }, 0, 0],
+    [{ os: "windows", frameless: true, webviewZoom: () => 1.5 }, 0, 92],
+    [{ os: "windows", frameless: false }, 0, 0]
+  ]
+  for (const [facts, left, right] of cases) {
+    const { container, unmount } = await mount(() => <Titlebar />, { wrapper, platform: createTestPlatform(facts) })
+    container.style.cssText = "position: fixed; inset: 0"
+    const row = container.querySelector('[data-slot="titlebar-row"]')!.getBoundingClientRect()
+    expect([row.left, innerWidth - row.right], JSON.stringify(facts)).toEqual([left, right])
+    unmount()
+  }
+})
+
+test("an edit action reaches the field that had the focus, and a command that nobody offers is disabled", async () => {
+  const ran: unknown[] = []
+  const runDesktopMenuAction = async (action: string) => void ran.push([action, document.activeElement?.tagName])
+  await mount(() => [<WindowsAppMenu />, <input />], { platform: createTestPlatform({ runDesktopMenuAction }) })
+  await page.getByRole("textbox").click()
+  await page.getByRole("button", { name: "应用菜单" }).click()
+  await page.getByRole("menuitem", { name: "文件" }).click()
+  await expect.element(page.getByRole("menuitem", { name: "新建对话" })).toHaveAttribute("aria-disabled", "true")
+  await userEvent.keyboard("{ArrowRight}{ArrowLeft}")
+  await page.getByRole("menuitem", { name: "编辑" }).click()
+  await page.getByRole("menuitem", { name: /粘贴/ }).click()
+  await expect.poll(() => ran).toEqual([["edit.paste", "INPUT"]])
+})
+
+test("the update button shows for a downloaded update, and can be pressed again after a failure", async () => {
+  const [state, setState] = createSignal<UpdaterState>({ status: "disabled", automatic: false })
+  const installation = Promise.withResolvers<void>()
+  const updater = { installOnQuit: true, state, check: vi.fn(), install: () => installation.promise }
+  await mount(() => [<TitlebarUpdateButton />, <ToastRegion />], { platform: createTestPlatform({ updater }) })
+  const button = page.getByTestId("desktop-update-ready")
+  expect(button.query()).toBeNull()
+
+  setState({ status: "ready", automatic: true, version: "2.0.0" })
+  await button.click()
+  await expect.element(button).toBeDisabled()
+  installation.reject(new Error("Update is not ready"))
+  await expect.element(button).toBeEnabled()
+  await expect.element(page.getByText(/无法安装更新/)).toBeVisible()
+})

@@ -1,0 +1,93 @@
+import { beforeEach, expect, test } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { mount, mountValue } from "#renderer/test/platform.tsx"
+import { Sidebar, SidebarHeader, SidebarRail, SidebarTrigger } from "./sidebar.tsx"
+import { createSidebarState, SidebarProvider } from "./state.ts"
+import { createSidebarWidth, WIDTH_KEY } from "./width.ts"
+
+const OPEN_KEY = "sidebar.test.open"
+const [show, hide] = [page.getByRole("button", { name: "展开" }), page.getByRole("button", { name: "收起" })]
+const rail = page.getByRole("separator")
+
+beforeEach(async () => {
+  for (const key of [OPEN_KEY, WIDTH_KEY]) localStorage.removeItem(key)
+  await page.viewport(1280, 600)
+})
+
+function Example() {
+  const size = createSidebarWidth()
+  const state = createSidebarState({ storageKey: OPEN_KEY, mobileBreakpoint: 760 })
+  return (
+    <SidebarProvider value={state}>
+      <Sidebar
+        label="对话历史"
+        style={{ "--sidebar-width": `${size.width()}px`, height: "400px" }}
+        edge={<SidebarTrigger label="展开" edge="left" />}
+        rail={
+          <SidebarRail
+            label="宽度"
+            size={size.width()}
+            min={size.minWidth}
+            max={size.maxWidth()}
+            onResize={size.setWidth}
+            onReset={size.resetWidth}
+            onKeyDown={size.resizeWithKeyboard}
+          />
+        }
+      >
+        <SidebarHeader>
+          <SidebarTrigger label="收起" />
+        </SidebarHeader>
+      </Sidebar>
+    </SidebarProvider>
+  )
+}
+
+test("the focus passes between the two triggers, and a closed sidebar stays closed", async () => {
+  const { unmount } = await mount(Example)
+  await hide.click()
+  await expect.element(show).toHaveFocus()
+  await show.click()
+  await expect.element(hide).toHaveFocus()
+  await hide.click()
+  unmount()
+  await mount(Example)
+  await expect.element(show).toBeVisible()
+})
+
+test("in a narrow window it is a dialog, which leaves the wide window's state alone", async () => {
+  await mount(Example)
+  await page.viewport(760, 600)
+  await show.click()
+  await expect.element(page.getByRole("dialog", { name: "对话历史" })).toBeVisible()
+  await userEvent.keyboard("{Escape}")
+  await expect.element(show).toHaveFocus()
+  await page.viewport(761, 600)
+  await expect.element(rail).toHaveAttribute("aria-valuemax", "401")
+  expect(localStorage.getItem(OPEN_KEY)).toBeNull()
+})
+
+test("keys and a double click resize it; a narrow window only borrows from the chosen width", async () => {
+  const { unmount } = await mount(Example)
+  rail.element().focus()
+  await userEvent.keyboard("{ArrowLeft}{Shift>}{ArrowRight}{/Shift}")
+  await expect.element(rail).toHaveAttribute("aria-valuenow", "272")
+  await rail.dblClick()
+  await expect.element(rail).toHaveAttribute("aria-valuenow", "248")
+  rail.element().focus()
+  await userEvent.keyboard("{End}")
+  await page.viewport(770, 600)
+  await expect.element(rail).toHaveAttribute("aria-valuenow", "410")
+  unmount()
+  expect(localStorage.getItem(WIDTH_KEY)).toBe("420")
+})
+
+test.each([
+  ["300.6", 301],
+  ["421", 248],
+  ["", 248],
+  ["宽", 248]
+])("a stored width of %j gives %i", async (stored, width) => {
+  localStorage.setItem(WIDTH_KEY, stored)
+  expect((await mountValue(createSidebarWidth)).value.width()).toBe(width)
+})

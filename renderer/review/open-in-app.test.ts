@@ -1,0 +1,40 @@
+import { expect, test, vi } from "vitest"
+import type { Platform } from "#renderer/platform/platform.ts"
+import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
+import { connectedTo } from "#renderer/test/sync.tsx"
+import { useOpenInApp } from "./open-in-app.ts"
+
+async function open(abilities: Partial<Platform>, { disk = createDisk(), url = "http://127.0.0.1:1" } = {}) {
+  const platform = createTestPlatform({ fetch: () => new Promise(() => {}), ...abilities }, disk)
+  const wrapper = connectedTo({ connection: { type: "http", http: { url } }, directory: "/论文" })
+  return mountValue(() => useOpenInApp(() => "/论文"), { platform, wrapper })
+}
+
+test("only installed programs are offered, and a choice outlasts the time in which its program is gone", async () => {
+  const disk = createDisk()
+  const checkAppExists = async (name: string) => (name === "zed" ? Promise.reject(new Error("no")) : name === "code")
+  const { value: first } = await open({ checkAppExists }, { disk })
+  await expect.poll(() => first.options().map(({ id }) => id)).toEqual(["finder", "vscode"])
+  first.selectApp("vscode")
+  first.selectApp("zed")
+  await expect.poll(() => [...disk.items.values()]).toContain('{"app":"vscode"}')
+
+  const { value: without } = await open({ checkAppExists: async () => false }, { disk })
+  const { value: again } = await open({ checkAppExists }, { disk })
+  await expect.poll(() => again.current().id).toBe("vscode")
+  expect(without.current().id).toBe("finder")
+})
+
+test("two quick presses open once, and a failure frees the control", async () => {
+  const openPath = vi.fn(() => Promise.reject(new Error("找不到文件夹")))
+  const { value: apps } = await open({ openPath })
+  await Promise.all([apps.openDir("finder"), apps.openDir("finder")])
+  expect([openPath.mock.calls, apps.opening()]).toEqual([[["/论文", undefined]], false])
+})
+
+test("a folder on another computer is not opened", async () => {
+  const openPath = vi.fn(async () => {})
+  const { value: apps } = await open({ openPath }, { url: "http://lab.invalid" })
+  await apps.openDir("finder")
+  expect([apps.canOpen(), openPath.mock.calls]).toEqual([false, []])
+})

@@ -3,6 +3,7 @@ import { burstOfEvents } from "./events.ts"
 import { deltaAfter } from "./markdown.ts"
 import { cpuAtRest, emptyApp, firstScripts, startUntilKeys } from "./start.ts"
 import { timelineRows } from "./timeline.ts"
+import { keyInBareElement, keyWhileStreaming } from "./typing.ts"
 
 const name = "empty window"
 
@@ -25,6 +26,14 @@ export const windowRows: ReadonlyArray<Row> = [
   },
   { work: "window: 1,000 events until shown", unit: "ms", ours: burstOfEvents("whole") },
   { work: "window: 1,000 events, longest task", unit: "ms", ours: burstOfEvents("longestTask") },
+  {
+    work: "composer: key to paint while streaming, p95",
+    unit: "ms",
+    ours: keyWhileStreaming,
+    beside: keyInBareElement,
+    name: "bare editable",
+    runs: 1
+  },
   {
     work: "markdown: last delta of 200 kB",
     unit: "ms",

@@ -18,6 +18,10 @@ export interface BlobReference {
 }
 
 export interface DraftStore extends TextStore {
+  /** As `getItem`, but reads no blob: they have only their ids. */
+  getRecord(key: string): Promise<string | null>
+  /** Gives each blob in the value its address, in place. */
+  openBlobs(value: unknown): Promise<void>
   putBlob(blob: Blob): Promise<BlobReference>
   /** Stores the bytes of a data address, as an image restored from a sent message has. */
   putDataUrl(address: string): Promise<BlobReference>
@@ -39,6 +43,11 @@ export function createDraftStore(driver: DraftDriver): DraftStore {
     const value = parseJson(text)
     // A text that is no JSON is the caller's to drop. Failing here would keep the key from ever being written again.
     if (value === undefined) return text
+    await openBlobs(value)
+    return JSON.stringify(value)
+  }
+
+  async function openBlobs(value: unknown) {
     await Promise.all(
       blobHolders(value).map(async (holder) => {
         const { id } = holder.blob
@@ -46,7 +55,6 @@ export function createDraftStore(driver: DraftDriver): DraftStore {
         if (url) holder.blob = { id, url }
       })
     )
-    return JSON.stringify(value)
   }
 
   async function setItem(key: string, text: string) {
@@ -92,6 +100,8 @@ export function createDraftStore(driver: DraftDriver): DraftStore {
 
   return {
     getItem,
+    getRecord: (key) => driver.get(key),
+    openBlobs,
     setItem,
     removeItem(key) {
       newestWrite.delete(key)

@@ -15,7 +15,9 @@ export function placesOf(target: PersistTarget, platform: Platform): [current: P
   const named = (name?: string) => ({ store: platform.storage(name), key: target.key })
   const older = (target.legacyStorageNames ?? []).map(named)
   if (!target.draft) return [named(target.storage), ...older]
-  const draft = { store: platform.draftStore, key: `${target.storage ?? "default"}:${target.key}` }
+  const { draftStore } = platform
+  const store = target.lazyBlobs ? { ...draftStore, getItem: draftStore.getRecord } : draftStore
+  const draft = { store, key: `${target.storage ?? "default"}:${target.key}` }
   return [draft, named(target.storage), ...older]
 }
 

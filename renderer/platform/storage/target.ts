@@ -18,6 +18,8 @@ export interface PersistTarget {
   migrate?: (stored: unknown) => unknown
   /** Lives in the draft store, which can hold images. */
   draft?: boolean
+  /** A draft whose images are not read with it. Whoever shows one calls the draft store's `openBlobs`. */
+  lazyBlobs?: boolean
   /** One truth for the user: what other windows store is taken over at once. */
   shared?: boolean
   scope?: "window"

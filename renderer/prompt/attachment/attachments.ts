@@ -72,8 +72,10 @@ export function createPromptInputV2Attachments(input: AttachmentsInput) {
     if (!clipboardData) return
     event.preventDefault()
     event.stopPropagation()
-    if (clipboardData.files.length > 0) return addAttachments([...clipboardData.files])
     const text = clipboardData.getData("text/plain")
+    // Word processors and spreadsheets add a picture of the text that was copied.
+    const isRichText = text.trim() !== "" && clipboardData.types.includes("text/rtf")
+    if (clipboardData.files.length > 0 && !isRichText) return addAttachments([...clipboardData.files])
     if (text) return input.addPart(textPart(text.replace(/\r\n?/g, "\n")))
     const target = input.capture()
     const image = await platform.readClipboardImage?.()

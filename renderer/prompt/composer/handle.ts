@@ -1,6 +1,6 @@
 // The one way to an editor's focus and caret from outside it. Offsets are those of the prompt's text.
 
-import { createSignal, onCleanup } from "solid-js"
+import { createEffect, createRoot, createSignal, onCleanup } from "solid-js"
 
 export interface EditorHandle {
   element: HTMLElement
@@ -9,6 +9,8 @@ export interface EditorHandle {
   /** Nothing while the selection lies outside the editor. */
   caret(): number | undefined
   setCaret(offset: number): void
+  /** An input method is at work in it. Reactive. */
+  composing?(): boolean
 }
 
 const [handles, setHandles] = createSignal<readonly EditorHandle[]>([])
@@ -21,6 +23,20 @@ export function registerEditor(handle: EditorHandle) {
 
 /** The editor that the user can see. */
 export const activeEditor = () => handles().findLast(isEditorShown)
+
+/** Taking the editor away now would drop the words that are being composed. */
+export const isEditorComposing = () => handles().some((handle) => handle.composing?.())
+
+export const untilComposed = () =>
+  new Promise<void>((resolve) =>
+    createRoot((stop) =>
+      createEffect(() => {
+        if (isEditorComposing()) return
+        stop()
+        resolve()
+      })
+    )
+  )
 
 export const isEditorShown = ({ element }: EditorHandle) =>
   element.getClientRects().length > 0 && !element.closest('[inert], [hidden], [aria-hidden="true"]')

@@ -53,7 +53,6 @@ const SETTLE_MS = 140
 
 /** By session key, the prompt as plain text: it stands in the editor's place while the prompt loads. */
 const handoffs = new Map<string, { prompt: string }>()
-export const getSessionHandoff = (sessionKey: string) => handoffs.get(sessionKey)
 export const setSessionHandoff = (sessionKey: string, handoff: { prompt: string }) =>
   void (handoff.prompt ? handoffs.set(sessionKey, handoff) : handoffs.delete(sessionKey))
 
@@ -85,7 +84,7 @@ export function createSessionComposerRegionController({
     child,
     /** A child session keeps its place, which says that it takes no prompts and leads back to its parent. */
     showComposer: () => !state.blocked() || child(),
-    handoffPrompt: () => getSessionHandoff(sessionKey())?.prompt,
+    handoffPrompt: () => handoffs.get(sessionKey())?.prompt,
     promptReady: () => prompt.ready(),
     dock: () => (ready() && state.dock()) || dockProgress() > 0.001,
     dockProgress,

@@ -10,6 +10,7 @@ import { sessionTreeRequest } from "#renderer/sync/directory/tree.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { formatServerError, serverErrorStatus } from "#renderer/sync/server/error.ts"
 import { useSync } from "#renderer/sync/sync.ts"
+import { isEditorComposing } from "./handle.ts"
 import { createTodoDock, todoState } from "./todo-dock.ts"
 
 export type SessionComposerState = ReturnType<typeof createSessionComposerController>
@@ -25,8 +26,10 @@ export function createSessionComposerController() {
   const [responding, setResponding] = createSignal<string>()
 
   // A sub-agent's ask stops its parent too, so it shows here.
-  const questionRequest = createMemo(() => sessionTreeRequest(sync().session.tree(), sync().data.question, params.id))
-  const permissionRequest = createMemo(() => {
+  const questionRequest = afterComposition(() =>
+    sessionTreeRequest(sync().session.tree(), sync().data.question, params.id)
+  )
+  const permissionRequest = afterComposition(() => {
     const { directory } = sdk()
     return sessionTreeRequest(
       sync().session.tree(),
@@ -67,4 +70,10 @@ export function createSessionComposerController() {
   })
 
   return { questionRequest, permissionRequest, blocked, permissionResponding, decide, todos, ...dock }
+}
+
+/** An ask takes the editor's place, so it waits for the input method to finish. */
+function afterComposition<Request>(request: () => Request | undefined) {
+  const shown = createMemo(() => (isEditorComposing() ? undefined : request()))
+  return shown
 }

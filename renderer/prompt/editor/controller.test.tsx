@@ -22,7 +22,7 @@ async function choose(entry: string) {
 test("text, a mention and a picture are sent in order, even when Enter follows the paste at once", async () => {
   const { server, editor, paste, sent, text } = await openEditor()
   await server.model.say("好")
-  await userEvent.keyboard("看 @docs/a{Tab}")
+  await userEvent.keyboard("看 @a{Tab}")
   await expect.poll(text, patiently).toBe("看 @docs/a.md ")
   await userEvent.keyboard("now")
   paste(picture())
@@ -105,6 +105,16 @@ test("files are attached once, in order, and only a drop without any usable file
   await page.getByRole("button", { name: "移除附件" }).first().click()
   await userEvent.keyboard("x")
   expect([text(), cards()]).toEqual(["@图/一.png x", 2])
+})
+
+test("a paragraph from a word processor is pasted as text, not as the picture that comes with it", async () => {
+  const { editor, text } = await openEditor()
+  const clipboardData = new DataTransfer()
+  clipboardData.setData("text/plain", "研究方法")
+  clipboardData.setData("text/rtf", "{}")
+  clipboardData.items.add(picture())
+  editor.element().dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }))
+  expect(text()).toBe("研究方法")
 })
 
 test("a file that is slow to store lands in the prompt that it was pasted into; a failure is told", async () => {

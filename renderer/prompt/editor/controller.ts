@@ -5,9 +5,14 @@ import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
 import { createPromptInputV2Attachments } from "../attachment/attachments.ts"
 import { registerEditor } from "../composer/handle.ts"
 import type { PromptHistoryComment } from "../history/entries.ts"
-import { type Browsing, canNavigateHistoryAtCursor, navigatePromptHistory } from "../history/navigation.ts"
+import {
+  type Browsing,
+  canNavigateHistoryAtCursor,
+  type HistoryStep,
+  navigatePromptHistory
+} from "../history/navigation.ts"
 import type { PromptHistory } from "../history/store.ts"
-import { type InlinePart, promptLength, promptText, textPart } from "../state/parts.ts"
+import { type InlinePart, isImage, promptLength, promptText, textPart } from "../state/parts.ts"
 import type { PromptSession } from "../state/stored.ts"
 import { activeSuggestionID, initialState, mentionQuery, transitionPromptInputV2 } from "./machine.ts"
 import type { PromptInputV2Command, PromptInputV2Event } from "./machine.ts"
@@ -19,7 +24,7 @@ interface ControllerInput {
   prompt: PromptSession
   directory: () => string
   sources: SuggestionSources
-  history: Pick<PromptHistory, "entries">
+  history: Pick<PromptHistory, "entries" | "open">
   /** The comments that go into the history with a prompt, and come back with it. */
   comments: { capture: () => PromptHistoryComment[]; restore: (comments: readonly PromptHistoryComment[]) => void }
   working: () => boolean
@@ -42,6 +47,7 @@ export function createPromptInputV2Controller(input: ControllerInput) {
       kind === state().drag || dispatch(kind ? { type: "drag.enter", kind } : { type: "drag.leave" })
   })
   let browsing: Browsing | undefined
+  let recalling: HistoryStep | undefined
   /** Tab or Enter came before the search had answered, and counts for its best row. */
   let isChoiceWaiting = false
 
@@ -145,17 +151,26 @@ export function createPromptInputV2Controller(input: ControllerInput) {
     const current = { prompt: prompt.current(), comments: input.comments.capture() }
     const step = navigatePromptHistory({ direction, entries: input.history.entries(state().mode), browsing, current })
     if (!step) return false
-    const cursor = step.cursor === "start" ? 0 : promptLength(step.entry.prompt)
     browsing = step.browsing
-    batch(() => {
-      input.comments.restore(step.entry.comments)
-      prompt.set(step.entry.prompt, cursor)
-    })
-    surface()?.setCaret(cursor)
+    void recall(step)
     return true
   }
 
-  /** The controller outlives its view, which leaves the page while a question stands in its place. */
+  /** Attachments are read only now. Another step, typing or another session meanwhile wins over the entry. */
+  async function recall(step: HistoryStep) {
+    const before = prompt.current()
+    recalling = step
+    const entry = step.entry.prompt.some(isImage) ? await input.history.open(step.entry) : step.entry
+    if (recalling !== step || prompt.current() !== before) return
+    const cursor = step.cursor === "start" ? 0 : promptLength(entry.prompt)
+    batch(() => {
+      input.comments.restore(entry.comments)
+      prompt.set(entry.prompt, cursor)
+    })
+    surface()?.setCaret(cursor)
+  }
+
+  /** Lasts as long as the view that calls it. */
   function attach(element: HTMLElement) {
     const onCaretMove = () => state().popover.type === "context" && dispatch({ type: "input.changed" })
     const attached = createSurface(element, { prompt, onInput, onCaretMove })

@@ -3,8 +3,6 @@
 import { type InlinePart, isImage, type Prompt, promptLength, type PromptPart, textPart } from "../state/parts.ts"
 import type { PromptState } from "../state/state.ts"
 
-export type PromptInputV2Store = ReturnType<typeof createPromptInputV2Store>
-
 export function createPromptInputV2Store(prompt: PromptState) {
   const cursor = () => Math.min(prompt.cursor() ?? Infinity, promptLength(prompt.current()))
   const attachments = () => prompt.current().filter(isImage)
@@ -48,7 +46,7 @@ export function insertText(prompt: Prompt, cursor: number, content: string) {
 }
 
 /** Puts the mention and a space in place of a range, which must lie within one text part. */
-export function insertMention(prompt: Prompt, start: number, end: number, mention: InlinePart) {
+function insertMention(prompt: Prompt, start: number, end: number, mention: InlinePart) {
   const parts = withOffsets(prompt)
   const index = parts.findIndex((part) => part.type === "text" && part.start <= start && end <= part.end)
   const part = parts[index]

@@ -49,11 +49,10 @@ export function registerHandoffs(composer: HandoffComposer) {
   /** One request of a kind at a time. */
   function submit(
     kind: string,
-    detail: Handled & { sessionID: string | undefined },
-    isCurrent: () => boolean,
+    detail: Handled & { sessionID: string | undefined; isCurrent?: () => boolean },
     parts: () => Prompt
   ) {
-    const isWanted = () => isAvailable() && detail.sessionID === composer.session() && isCurrent()
+    const isWanted = () => isAvailable() && detail.sessionID === composer.session() && (detail.isCurrent?.() ?? true)
     if (detail.handled || sending.has(kind) || !isWanted()) return
     const send = async () => (await composer.beforeSubmit()) && isWanted() && composer.send(parts())
     sending.add(kind)
@@ -79,21 +78,9 @@ export function registerHandoffs(composer: HandoffComposer) {
   listen(WORD_INPUT_EVENT, ({ type, detail }) => {
     const { documentID, selection, blocks } = detail.context
     if (!documentID || !selection.trim() || !Array.isArray(blocks)) return
-    submit(
-      type,
-      detail,
-      () => true,
-      () => wordInputParts(detail)
-    )
+    submit(type, detail, () => wordInputParts(detail))
   })
-  listen(LATEX_COMPILE_FIX_EVENT, ({ type, detail }) =>
-    submit(
-      type,
-      detail,
-      () => detail.isCurrent(),
-      () => latexCompileFixParts(detail)
-    )
-  )
+  listen(LATEX_COMPILE_FIX_EVENT, ({ type, detail }) => submit(type, detail, () => latexCompileFixParts(detail)))
 
   return () => listening.abort()
 }

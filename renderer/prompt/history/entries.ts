@@ -2,6 +2,7 @@
 
 import { isRecord } from "#common/json.ts"
 import { equalSelectedLines, type SelectedLineRange } from "#renderer/state/file/selection.ts"
+import { hasTexts, mendParts } from "../state/mend.ts"
 import { isImage, isPartEqual, isSelectionEqual, type Prompt, type PromptPart, promptText } from "../state/parts.ts"
 
 export interface PromptHistoryEntry {
@@ -19,7 +20,7 @@ export interface PromptHistoryComment {
   preview?: string | undefined
 }
 
-export const MAX_HISTORY = 100
+const MAX_HISTORY = 100
 
 /** Answers the very same list when the entry is blank or repeats the newest one. */
 export function prependHistoryEntry(
@@ -39,9 +40,12 @@ export const cloneHistoryEntry = (entry: PromptHistoryEntry): PromptHistoryEntry
 /** Older lists hold the parts alone. Nothing for what is no entry at all. */
 export function normalizePromptHistoryEntry(stored: unknown): PromptHistoryEntry | undefined {
   const { prompt, comments } = isRecord(stored) ? stored : { prompt: stored, comments: [] }
-  if (!Array.isArray(prompt) || !prompt.every(isRecord)) return undefined
-  return { prompt: prompt as unknown as Prompt, comments: Array.isArray(comments) ? comments : [] }
+  if (!Array.isArray(prompt)) return undefined
+  return { prompt: mendParts(prompt), comments: Array.isArray(comments) ? comments.filter(isComment) : [] }
 }
+
+const isComment = (value: unknown): value is PromptHistoryComment =>
+  isRecord(value) && isRecord(value["selection"]) && hasTexts(value, ["id", "path", "comment"])
 
 const isPromptEqual = (a: PromptHistoryEntry, b: PromptHistoryEntry) =>
   pairwise(a.prompt, b.prompt, isSamePart) && pairwise(a.comments, b.comments, isCommentEqual)

@@ -1,6 +1,6 @@
-import { expect, test } from "vitest"
+import { expect, test, vi } from "vitest"
 import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
-import { promptText, textPart } from "../state/parts.ts"
+import { isImage, promptText, textPart } from "../state/parts.ts"
 import { prependHistoryEntry, type PromptHistoryEntry } from "./entries.ts"
 import { type Browsing, canNavigateHistoryAtCursor, navigatePromptHistory } from "./navigation.ts"
 import { createPersistedPromptInputHistory } from "./store.ts"
@@ -42,4 +42,22 @@ test("two windows that add at once lose nothing of each other's", async () => {
   await Promise.all([one.add(entry("甲"), "normal"), two.add(entry("乙"), "normal"), one.add(entry("ls"), "shell")])
   await one.refresh()
   expect([texts(one.entries("normal")), texts(one.entries("shell"))]).toEqual([["乙", "甲"], ["ls"]])
+})
+
+test("an attachment is read when its entry is shown, not with the list", async () => {
+  const disk = createDisk()
+  const [before, after] = [createTestPlatform({}, disk), createTestPlatform({}, disk)]
+  const blob = await before.draftStore.putBlob(new Blob(["图"]))
+  const { value: written } = await mountValue(createPersistedPromptInputHistory, { platform: before })
+  await written.add(
+    { prompt: [{ type: "image", id: "1", filename: "图.png", mime: "image/png", blob }], comments: [] },
+    "normal"
+  )
+
+  const reads = vi.spyOn(disk.blobs, "get")
+  const { value: history } = await mountValue(createPersistedPromptInputHistory, { platform: after })
+  await history.refresh()
+  expect(reads).not.toHaveBeenCalled()
+  const { prompt } = await history.open(history.entries("normal")[0]!)
+  expect(await (await fetch(prompt.find(isImage)?.blob.url ?? "")).text()).toBe("图")
 })

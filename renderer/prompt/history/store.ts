@@ -17,7 +17,7 @@ interface HistoryRecord {
 
 const histories = new WeakMap<Platform, PromptHistory>()
 
-/** Lives as long as the page: reading it again for each composer would read all its attachments again. */
+/** Lives as long as the page: a new composer has its entries at once. */
 export function createPersistedPromptInputHistory() {
   const platform = usePlatform()
   const history = histories.get(platform) ?? openHistory(platform)
@@ -34,13 +34,21 @@ function openHistory(platform: Platform) {
       const copy = cloneHistoryEntry(entry)
       return lists[mode].change((record) => (record.entries = prependHistoryEntry(record.entries, copy)))
     },
+    /** A copy whose attachments can be shown. The lists hold only their ids. */
+    async open(entry: PromptHistoryEntry) {
+      const copy = cloneHistoryEntry(entry)
+      await platform.draftStore
+        .openBlobs(copy)
+        .catch((error: unknown) => console.warn("Could not read an attachment", error))
+      return copy
+    },
     /** Takes in what other windows have added. */
     refresh: () => Promise.all(Object.values(lists).map((list) => list.change(() => {})))
   }
 }
 
 function openList(key: string, platform: Platform) {
-  const target = Persist.prompt({ ...Persist.global(key, [`${key}.v1`]), migrate })
+  const target = Persist.prompt({ ...Persist.global(key, [`${key}.v1`]), migrate, lazyBlobs: true })
   const empty: HistoryRecord = { entries: [] }
   const record = runWithOwner(null, () => persisted(target, empty, platform)[0])
   return {

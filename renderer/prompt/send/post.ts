@@ -48,15 +48,8 @@ export async function post({ sdk }: SendingServer, { sessionID, directory }: Ses
   const files = parts.filter((part) => part.type === "file").map(attachmentOf)
   if (command) {
     const notes = parts.flatMap((part) => (part.type === "text" && part.synthetic ? [part.text] : []))
-    const typed = [
-      text
-        .trimStart()
-        .slice(command.length + 1)
-        .trim(),
-      ...notes
-    ]
-      .filter(Boolean)
-      .join("\n\n")
+    const words = text.trimStart().slice(`/${command}`.length).trim()
+    const typed = [words, ...notes].filter(Boolean).join("\n\n")
     const choice = { id: model.modelID, providerID: model.providerID, ...(variant && { variant }) }
     return untilStored(
       sdk,

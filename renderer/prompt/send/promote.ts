@@ -10,6 +10,7 @@ import type { Tabs } from "#renderer/state/tabs/tabs.ts"
 import { normalizeSessionInfo } from "#renderer/sync/read/normalize.ts"
 import { upsert } from "#renderer/sync/read/sorted.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { isEditorComposing, untilComposed } from "../composer/handle.ts"
 import { type PromptSession, tabPrompt } from "../state/stored.ts"
 import type { SendingServer } from "./post.ts"
 import { createWorktree } from "./worktree.ts"
@@ -33,7 +34,26 @@ export interface DraftPromotion {
 /** The sessions of promotions that failed half way, so that a retry makes no second one. */
 const created = new Map<string, Session>()
 
+const promoting = new WeakSet<PromptSession>()
+
+/** Until the session's page has taken over. A send from this prompt would make a second session. */
+export const isBeingPromoted = (prompt: PromptSession) => promoting.has(prompt)
+
 export async function promoteDraftToSession(input: DraftPromotion) {
+  promoting.add(input.prompt)
+  const release = () => promoting.delete(input.prompt)
+  const { session, shown } = await promote(input).catch((error: unknown) => {
+    release()
+    throw error
+  })
+  const done = shown.finally(release)
+  // The page waits for a word that is being composed; the first prompt need not.
+  if (isEditorComposing()) done.catch((error: unknown) => console.error("Could not show the new session", error))
+  else await done
+  return session
+}
+
+async function promote(input: DraftPromotion) {
   const { server, tabs, draftID, directory, worktree = "main", signal } = input
   const { scope, url: serverURL } = server.sdk
   const key = ScopedKey.from(scope, draftID ?? "", directory, worktree)
@@ -53,16 +73,15 @@ export async function promoteDraftToSession(input: DraftPromotion) {
 
   created.delete(key)
   const stopCopying = keepCopying(input.prompt, prompt)
-  try {
+  async function show() {
     seed(server, session)
     input.onCreated?.(session, prompt)
     announceQuorvelSessionCreated(session.id, session.directory, window, draftID)
-    if (draftID) await tabs.promoteDraft(draftID, tab)
-    else input.prompt.reset()
-  } finally {
-    stopCopying()
+    if (!draftID) return input.prompt.reset()
+    await untilComposed()
+    await tabs.promoteDraft(draftID, tab)
   }
-  return session
+  return { session, shown: show().finally(stopCopying) }
 }
 
 async function createSession({ sdk }: SendingServer, directory: string, worktree: string) {

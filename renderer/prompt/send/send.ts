@@ -1,7 +1,6 @@
 // The one road of a prompt to the server, for editors, hand-offs and follow-ups alike.
 
 import { generateID } from "#common/identifier.ts"
-import { ScopedKey } from "#renderer/platform/scope.ts"
 import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 import { isImage } from "../state/parts.ts"
 import { isStored, type OutgoingPrompt, post, type SendingServer, type SessionAddress } from "./post.ts"
@@ -25,15 +24,17 @@ export interface SendInput {
 export type SendOutcome =
   | { status: "sent"; earlier?: true }
   | { status: "cancelled" }
-  | { status: "failed"; error: unknown }
+  /** `unconfirmedID`: the message may have arrived all the same, so a retry must carry this id. */
+  | { status: "failed"; error: unknown; unconfirmedID?: string | undefined }
 
-/** By session, the last message of which nobody knows whether it arrived. Sent again, it is the same message. */
-const unconfirmed = new Map<string, { content: string; messageID: string; parts: BuiltPart[] }>()
+/** By message id, the parts of attempts that may still arrive. A retry posts the same ones, not a second set. */
+const unconfirmedParts = new Map<string, BuiltPart[]>()
 
 /** Never rejects. Unless the prompt was sent, nothing of it stays in the conversation. */
 export async function sendPrompt(input: SendInput): Promise<SendOutcome> {
   const undo: (() => void)[] = []
-  const outcome = await send(input, undo).catch((error: unknown) => ({ status: "failed" as const, error }))
+  const failed = (error: unknown): SendOutcome => ({ status: "failed", error, unconfirmedID: input.messageID })
+  const outcome = await send(input, undo).catch(failed)
   if (outcome.status !== "sent") for (const step of undo) step()
   return outcome
 }
@@ -43,25 +44,21 @@ async function send(input: SendInput, undo: (() => void)[]): Promise<SendOutcome
   const { sdk } = server
   const session = typeof input.session === "function" ? await input.session() : input.session
   const { sessionID, directory } = session
-  const key = ScopedKey.from(sdk.scope, sessionID)
 
   const hideBusy = input.optimisticBusy === false ? undefined : showBusy(server, sessionID)
   if (hideBusy) undo.push(hideBusy)
   if (!(await waitForPromptWorktree(sdk, session))) return { status: "cancelled" }
 
-  const content = JSON.stringify([outgoing.mode, outgoing.prompt, outgoing.context])
-  const earlier = unconfirmed.get(key)?.content === content ? unconfirmed.get(key) : undefined
-  const retriedID = input.messageID ?? earlier?.messageID
-  if (retriedID && (await isStored(server, session, retriedID))) {
-    unconfirmed.delete(key)
+  if (input.messageID && (await isStored(server, session, input.messageID))) {
+    unconfirmedParts.delete(input.messageID)
     hideBusy?.()
     return { status: "sent", earlier: true }
   }
 
   const parts =
-    earlier?.parts ??
+    unconfirmedParts.get(input.messageID ?? "") ??
     buildRequestParts({ ...outgoing, images: await readImages(outgoing), sessionDirectory: directory })
-  const messageID = retriedID ?? generateID("message")
+  const messageID = input.messageID ?? generateID("message")
   input.onAttempt?.(messageID)
   // The server writes the message of a command or a shell line in words of its own.
   if (outgoing.mode === "normal" && !outgoing.command)
@@ -70,16 +67,16 @@ async function send(input: SendInput, undo: (() => void)[]): Promise<SendOutcome
   const protocol = await sdk.protocol
   undo.push(sdk.lastSentModel.track(sessionID, messageID, protocol))
   try {
-    unconfirmed.delete(key)
     await post(server, session, { ...outgoing, messageID, parts })
   } catch (error) {
     // The answer may have been lost on its way back, and a proxy answers 502 or 504 for a server that goes on working.
     const status = serverErrorStatus(error)
     if (status !== undefined && status !== 502 && status !== 504) throw error
-    unconfirmed.set(key, { content, messageID, parts })
-    if (!(await isStored(server, session, messageID).catch(stillUnknown))) throw error
-    unconfirmed.delete(key)
+    unconfirmedParts.set(messageID, parts)
+    const hasArrived = await isStored(server, session, messageID).catch(stillUnknown)
+    if (!hasArrived) return { status: "failed", error, unconfirmedID: messageID }
   }
+  unconfirmedParts.delete(messageID)
   server.sync.session.optimistic.accept({ sessionID, messageID })
   if (protocol === "v1") void confirmSavedPrompt(server, session, messageID)
   return { status: "sent" }

@@ -1,7 +1,10 @@
 import { batch } from "solid-js"
-import { arePromptsEqual, DEFAULT_PROMPT, type ImagePart, promptLength } from "../state/parts.ts"
+import { checksum } from "#renderer/kit/checksum.ts"
+import { arePromptsEqual, DEFAULT_PROMPT, type ImagePart, isImage, promptLength } from "../state/parts.ts"
 import type { PromptState } from "../state/state.ts"
 import type { OutgoingPrompt } from "./post.ts"
+
+export type TakenPrompt = ReturnType<typeof takePrompt>
 
 /** Takes a prompt out of its editor at once, but for what is to be `left` there, and can put it back. */
 export function takePrompt(
@@ -16,12 +19,24 @@ export function takePrompt(
     for (const { key } of context) target.context.remove(key)
   })
 
+  // Without the attachments' addresses, which last only as long as the page.
+  const content = checksum(JSON.stringify([prompt.map((part) => (isImage(part) ? part.id : part.content)), context]))
+  const { unconfirmed } = from.store[0]
+  const isReplaced = () => !arePromptsEqual(target.current(), emptied)
+
   return {
+    /** Of an earlier send of this very prompt, which the server may have taken. */
+    earlierID: unconfirmed?.checksum === content ? unconfirmed?.messageID : undefined,
+    /** Kept with the prompt, so that it holds after a reload too. */
+    setUnconfirmed: (messageID: string | undefined) =>
+      target.store[1]((draft) => (draft.unconfirmed = messageID ? { checksum: content, messageID } : undefined)),
     /** The draft has become a session, which has a prompt of its own. */
     retarget: (next: PromptState) => void (target = next),
-    /** Answers the state that has the prompt again; nothing when the user has typed since, which wins. */
+    /** The user has typed since, which wins over putting the prompt back. */
+    isReplaced,
+    /** Answers the state that has the prompt again, if any. */
     restore() {
-      if (!arePromptsEqual(target.current(), emptied)) return undefined
+      if (isReplaced()) return undefined
       batch(() => {
         target.set(prompt, promptLength(prompt))
         for (const item of context) target.context.add(item)

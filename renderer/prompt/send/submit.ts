@@ -23,10 +23,10 @@ import { useChoices, type Written } from "./choices.ts"
 import { describeSendFailure } from "./failure.ts"
 import type { FollowupDraft, FollowupEdit } from "./followup.ts"
 import type { OutgoingPrompt, SendingServer } from "./post.ts"
-import { promoteDraftToSession } from "./promote.ts"
+import { isBeingPromoted, promoteDraftToSession } from "./promote.ts"
 import { createConversationRecord } from "./recorder.ts"
 import { sendPrompt } from "./send.ts"
-import { takePrompt } from "./submission.ts"
+import { type TakenPrompt, takePrompt } from "./submission.ts"
 import { cancelWorktreeWait } from "./worktree.ts"
 
 /** What the page around an editor decides. Read when needed, so these may be props. */
@@ -62,7 +62,6 @@ export function createPromptSubmit(input: PromptSubmitInput) {
   const [params, draftID, navigate, tabs] = [useParams<{ id?: string }>(), useDraftID(), useNavigate(), useTabs()]
   const [sdk, server, local, platform, { t }] = [useSDK(), useSendingServer(), useLocal(), usePlatform(), useLanguage()]
   const choices = useChoices(() => input.model?.() ?? local.model)
-  let isCreating = false
   let isMounted = true
   onCleanup(() => (isMounted = false))
 
@@ -72,7 +71,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
     const prompt = clonePromptParts(state.current())
     const context = mode === "shell" ? [] : state.context.items().map(keyedItem)
     // A second Enter while the session is being made would make another one. Her text goes on to the new session.
-    if (isCreating || !state.ready() || isBlank({ prompt, context, mode })) return
+    if (isBeingPromoted(state) || !state.ready() || isBlank({ prompt, context, mode })) return
     const outgoing = choices.complete({ prompt, context, mode })
     if (!outgoing) return
 
@@ -82,7 +81,7 @@ export function createPromptSubmit(input: PromptSubmitInput) {
     input.setMode("normal")
     input.closePopover?.()
     input.onSubmit?.()
-    if (await deliver(outgoing, state, taken.retarget)) return
+    if (await deliver(outgoing, state, taken)) return
 
     const restored = taken.restore()
     if (!isMounted || restored !== input.prompt.capture()) return
@@ -91,29 +90,27 @@ export function createPromptSubmit(input: PromptSubmitInput) {
   }
 
   /** False when the prompt has gone nowhere, which the user has been told unless she stopped it herself. */
-  async function deliver(outgoing: OutgoingPrompt, state: PromptSession, retarget?: (next: PromptSession) => void) {
-    const [sessionID, directory] = [params.id, sdk().directory]
+  async function deliver(outgoing: OutgoingPrompt, state: PromptSession, taken?: TakenPrompt) {
+    const [sessionID, directory, messageID] = [params.id, sdk().directory, taken?.earlierID]
     try {
       const interjection = sessionID && outgoing.mode === "normal" && offerAsInterjection(sessionID, outgoing)
       if (interjection && (await interjection)) return true
     } catch (error) {
-      return report(error)
+      return report(error, taken)
     }
     if (sessionID && outgoing.mode === "normal" && input.onQueue && input.shouldQueue?.()) {
-      input.onQueue({ ...outgoing, id: crypto.randomUUID(), sessionID, sessionDirectory: directory })
+      input.onQueue({ ...outgoing, id: crypto.randomUUID(), sessionID, sessionDirectory: directory, messageID })
+      taken?.setUnconfirmed(undefined)
       return true
     }
-    const session = sessionID ? { sessionID, directory } : () => createSession(outgoing, state, retarget)
-    const outcome = await sendPrompt({ server: server(), outgoing, session })
+    const session = sessionID ? { sessionID, directory } : () => createSession(outgoing, state, taken)
+    const outcome = await sendPrompt({ server: server(), outgoing, session, messageID })
+    taken?.setUnconfirmed(outcome.status === "failed" ? outcome.unconfirmedID : undefined)
     if (outcome.status === "sent" && outcome.earlier) showToast(t("prompt.toast.alreadySent"))
-    return outcome.status === "failed" ? report(outcome.error) : outcome.status === "sent"
+    return outcome.status === "failed" ? report(outcome.error, taken) : outcome.status === "sent"
   }
 
-  async function createSession(
-    outgoing: OutgoingPrompt,
-    prompt: PromptSession,
-    retarget?: (next: PromptSession) => void
-  ) {
+  async function createSession(outgoing: OutgoingPrompt, prompt: PromptSession, taken: TakenPrompt | undefined) {
     const { agent, model, variant = null } = outgoing
     const draft = {
       server: server(),
@@ -121,17 +118,16 @@ export function createPromptSubmit(input: PromptSubmitInput) {
       directory: sdk().directory,
       worktree: input.newSessionWorktree
     }
-    isCreating = true
     const { id, directory } = await promoteDraftToSession({
       ...draft,
       tabs,
       prompt,
       onCreated(session, next) {
-        retarget?.(next)
+        taken?.retarget(next)
         local.result.promote(session.directory, session.id, { agent, model, variant })
         input.onNewSessionWorktreeReset?.()
       }
-    }).finally(() => (isCreating = false))
+    })
     if (!draft.draftID && isMounted && !params.id)
       navigate(sessionHref(ServerConnection.key(draft.server.sdk.server), id))
     return { sessionID: id, directory }
@@ -155,9 +151,10 @@ export function createPromptSubmit(input: PromptSubmitInput) {
       { text, ...choices.current() }
     )
 
-  function report(error: unknown) {
+  function report(error: unknown, taken: TakenPrompt | undefined) {
     console.warn("The prompt was not sent", error)
-    showToast({ variant: "error", title: t("prompt.toast.sendFailed"), description: describeSendFailure(error, t) })
+    const title = t(taken?.isReplaced() ? "prompt.toast.sendFailedInHistory" : "prompt.toast.sendFailed")
+    showToast({ variant: "error", title, description: describeSendFailure(error, t) })
     return false
   }
 
@@ -218,8 +215,9 @@ export function createPromptSubmit(input: PromptSubmitInput) {
       session: () => params.id,
       beforeSubmit: () => input.beforeWordSubmit?.() ?? true,
       async send(prompt) {
-        const outgoing = !isCreating && choices.complete({ prompt, context: [], mode: "normal" })
-        return Boolean(outgoing && (await deliver(outgoing, input.prompt.capture())))
+        const state = input.prompt.capture()
+        const outgoing = !isBeingPromoted(state) && choices.complete({ prompt, context: [], mode: "normal" })
+        return Boolean(outgoing && (await deliver(outgoing, state)))
       }
     })
   )

@@ -6,7 +6,7 @@ import { ScopedKey } from "#renderer/platform/scope.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 import type { SessionAddress } from "./post.ts"
 
-export type WorktreeState = { status: "pending" } | Settled
+type WorktreeState = { status: "pending" } | Settled
 type Settled = { status: "ready" } | { status: "failed"; message: string }
 type Server = Pick<ServerSDK, "scope" | "event">
 
@@ -51,8 +51,6 @@ export async function createWorktree<Created extends { directory: string }>(
   check()
   return created
 }
-
-export const worktreeState = (server: Server, directory: string) => worktrees.get(keyOf(server, directory))?.state
 
 /** True when the send may go on, false when the user has cancelled it. */
 export async function waitForPromptWorktree(server: Server, { sessionID, directory }: SessionAddress) {

@@ -21,7 +21,7 @@ export interface PromptContextItem extends ContextItemInput {
 export const isCommentItem = (item: ContextItemInput) => Boolean(item.comment?.trim())
 
 /** Keys are stored with their items, so this rule can't change. */
-export function contextItemKey({ path, selection, commentID, comment }: ContextItemInput) {
+function contextItemKey({ path, selection, commentID, comment }: ContextItemInput) {
   const base = `file:${path}:${selection?.startLine}:${selection?.endLine}`
   const suffix = commentID || checksum(comment?.trim())?.slice(0, 8)
   return suffix ? `${base}:c=${suffix}` : base

@@ -14,7 +14,7 @@ import { useServerSDK } from "#renderer/sync/server/context.ts"
 import type { Prompt } from "./parts.ts"
 import { createPromptSession, type PromptScope, type PromptSession, selectPromptTab, tabPrompt } from "./stored.ts"
 
-export const MAX_PROMPT_SESSIONS = 20
+const MAX_PROMPT_SESSIONS = 20
 
 export interface PromptContext extends PromptSession {
   capture: (scope?: PromptScope) => PromptSession

@@ -24,13 +24,6 @@ export function extractPromptFromParts(
   return [...placeMentions(text, mentions), ...images]
 }
 
-export function selectionFromFileUrl(url: string) {
-  const query = new URLSearchParams(/\?([^#]*)/.exec(url)?.[1])
-  const [startLine, endLine] = [Number(query.get("start") || NaN), Number(query.get("end") || NaN)]
-  if (!Number.isFinite(startLine) || !Number.isFinite(endLine)) return undefined
-  return { startLine, startChar: 0, endLine, endChar: 0 }
-}
-
 /** Shows a change of the session and its prompt at once, and undoes both when the server refuses it. */
 export async function runPromptRollbackMutation<Result>(steps: {
   capturePrompt: () => PromptState
@@ -78,6 +71,13 @@ function mentionOf(part: Part, directory: string | undefined): Mention | undefin
   // No file has this name: sent again without its address, the quoted material would be gone.
   const source = part.source.type === "resource" && { source: part.source }
   return { ...mention, url: part.url, mime: part.mime, filename: part.filename, ...source }
+}
+
+function selectionFromFileUrl(url: string) {
+  const query = new URLSearchParams(/\?([^#]*)/.exec(url)?.[1])
+  const [startLine, endLine] = [Number(query.get("start") || NaN), Number(query.get("end") || NaN)]
+  if (!Number.isFinite(startLine) || !Number.isFinite(endLine)) return undefined
+  return { startLine, startChar: 0, endLine, endChar: 0 }
 }
 
 function imageOf(part: Part, name: string): ImagePart | undefined {

@@ -11,6 +11,8 @@ export interface PromptRecord {
   cursor?: number | undefined
   model?: PromptModel | undefined
   context: { items: PromptContextItem[] }
+  /** The last send of which nobody knows whether it arrived. The same content goes again as the same message. */
+  unconfirmed?: { checksum: string | undefined; messageID: string } | undefined
 }
 
 export interface PromptModel extends ModelKey {

@@ -8,6 +8,7 @@ import { Persist } from "#renderer/platform/storage/target.ts"
 import { legacyKey } from "#renderer/state/layout/session/prune.ts"
 import type { WindowTab } from "#renderer/state/tabs/tab.ts"
 import type { Tabs } from "#renderer/state/tabs/tabs.ts"
+import { mendPromptRecord } from "./mend.ts"
 import { isImage, promptText } from "./parts.ts"
 import { createPromptStateValue, type PromptRecord, type PromptState, promptStore } from "./state.ts"
 
@@ -65,9 +66,10 @@ export function selectPromptTab(tabs: readonly WindowTab[], scope: PromptScope, 
 
 function openRecord(tabs: Tabs, server: ServerScope, scope: PromptScope, platform: Platform): Persisted<PromptRecord> {
   if ("draftID" in scope) {
-    return tabs.draftPrompt(scope.draftID, { initial: promptStore, text: (record) => promptText(record.prompt) })
+    const text = (record: Readonly<PromptRecord>) => promptText(record.prompt)
+    return tabs.draftPrompt(scope.draftID, { initial: promptStore, text, migrate: mendPromptRecord })
   }
   const legacy = server === ServerScope.local ? [legacyKey(scope.dir, "prompt", scope.id, "v2")] : undefined
   const target = Persist.prompt(Persist.serverScoped(server, scope.dir, scope.id, "prompt", legacy))
-  return persisted(target, promptStore(), platform)
+  return persisted({ ...target, migrate: mendPromptRecord }, promptStore(), platform)
 }

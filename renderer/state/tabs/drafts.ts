@@ -1,7 +1,7 @@
 import { createEffect, untrack } from "solid-js"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { type Persisted, persisted, removePersisted } from "#renderer/platform/storage/persisted.ts"
-import { draftPromptTarget } from "#renderer/platform/storage/target.ts"
+import { draftPromptTarget, type PersistTarget } from "#renderer/platform/storage/target.ts"
 import type { ModelKey } from "../model/key.ts"
 
 const MAX_TITLE_LENGTH = 80
@@ -26,9 +26,13 @@ export function createDraftPrompts(onTitle: (draftID: string, title: string) => 
   /** `persisted` for a draft: it begins with the draft's seed, names the tab, and takes no writes once discarded. */
   function open<Prompt extends object>(
     draftID: string,
-    prompt: { initial: (seed?: DraftSeed) => Prompt; text: (prompt: Readonly<Prompt>) => string }
+    prompt: Pick<PersistTarget, "migrate"> & {
+      initial: (seed?: DraftSeed) => Prompt
+      text: (prompt: Readonly<Prompt>) => string
+    }
   ): Persisted<Prompt> {
-    const [state, update, ready] = persisted(draftPromptTarget(draftID), prompt.initial(), platform)
+    const target = { ...draftPromptTarget(draftID), ...(prompt.migrate && { migrate: prompt.migrate }) }
+    const [state, update, ready] = persisted(target, prompt.initial(), platform)
     const seed = seeds.get(draftID)
     seeds.delete(draftID)
     if (seed) update((draft) => Object.assign(draft, prompt.initial(seed)))

@@ -1,4 +1,6 @@
 const texts = {
+  "prompt.agent.build": "Build",
+  "prompt.agent.plan": "Plan",
   "command.session.new": "New conversation",
   "directory.error.invalidUrl": "This address names no project folder.",
   "toast.file.loadFailed.title": "Couldn't read the file",

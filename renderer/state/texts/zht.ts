@@ -2,6 +2,8 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 import type en from "./en.ts"
 
 export default {
+  "prompt.agent.build": "執行",
+  "prompt.agent.plan": "規劃",
   "command.session.new": "新對話",
   "directory.error.invalidUrl": "這個網址沒有指向有效的專案資料夾。",
   "toast.file.loadFailed.title": "無法讀取檔案",

@@ -12,8 +12,8 @@ import { ImagePreview } from "#renderer/prompt/attachment/preview.tsx"
 import { typeLabel } from "#renderer/prompt/attachment/type-label.ts"
 import type { SentComment } from "#renderer/prompt/send/comment-note.ts"
 import { useData } from "#renderer/state/directory/data.ts"
+import { agentName } from "#renderer/state/model/agent-name.ts"
 import { CopyButton, MessageActionButton } from "../part/action.tsx"
-import { agentLabel } from "../part/meta.ts"
 import { highlightMentions, isPicture, messageAttachments, messageText } from "./content.ts"
 import "./user.css"
 
@@ -83,7 +83,7 @@ function ActionRow(props: { message: UserMessage; text: string; revert: MessageA
     const { agent, model, time } = props.message
     const name = data.store.provider.all.get(model.providerID)?.models[model.modelID]?.name ?? model.modelID
     const sent = new Date(time.created).toLocaleTimeString(intl(), { timeStyle: "short" })
-    return [agentLabel(agent, { t }), name, sent].filter(Boolean).join("\u00a0·\u00a0")
+    return [agentName(agent, t), name, sent].filter(Boolean).join("\u00a0·\u00a0")
   }
 
   return (

@@ -2,14 +2,14 @@
 
 import type { AssistantMessage } from "#common/message.ts"
 import type { UiI18n } from "#renderer/kit/language/i18n.tsx"
+import { agentName } from "#renderer/state/model/agent-name.ts"
 import type { ProviderCatalog } from "#renderer/sync/read/catalog.ts"
-import { capitalize } from "../tool/call.ts"
 
 export function answerMeta(message: AssistantMessage, catalog: ProviderCatalog, i18n: UiI18n, turnDurationMs?: number) {
   const { created, completed } = message.time
   const durationMs = turnDurationMs ?? (completed === undefined ? undefined : completed - created)
   return [
-    agentLabel(message.agent, i18n),
+    agentName(message.agent, i18n.t),
     catalog.all.get(message.providerID)?.models[message.modelID]?.name ?? message.modelID,
     durationMs !== undefined && durationMs >= 0 && formatDuration(durationMs, i18n),
     wasInterrupted(message) && i18n.t("ui.message.interrupted")
@@ -17,10 +17,6 @@ export function answerMeta(message: AssistantMessage, catalog: ProviderCatalog, 
     .filter(Boolean)
     .join(" · ")
 }
-
-/** The built-in agents go by the names that the composer gives them. */
-export const agentLabel = (name: string, { t }: Pick<UiI18n, "t">) =>
-  name === "build" || name === "plan" ? t(`prompt.agent.${name}`) : capitalize(name)
 
 export const wasInterrupted = (message: AssistantMessage) => message.error?.name === "MessageAbortedError"
 

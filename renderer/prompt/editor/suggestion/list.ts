@@ -1,4 +1,4 @@
-import { type Accessor, createEffect, createMemo } from "solid-js"
+import { type Accessor, createComputed, createEffect, createMemo } from "solid-js"
 import { useFilteredList } from "#renderer/kit/list/filtered.ts"
 import type { PromptInputV2State } from "../machine.ts"
 import type { PromptInputV2Suggestion } from "./rows.ts"
@@ -37,7 +37,8 @@ export function createSuggestionList(popover: Accessor<PromptInputV2State["popov
     }
   })
 
-  createEffect(() => list.onInput(query()))
+  // Not an effect: other effects would take the rows of the last query for those of this one.
+  createComputed(() => list.onInput(query()))
   createEffect(() => type() === "context" && sources.prepareContext())
 
   return {

@@ -2,6 +2,7 @@
 
 import type { AgentInfo } from "#common/agent.ts"
 import type { CommandInfo } from "#common/command.ts"
+import type { Translator } from "#renderer/kit/language/texts.ts"
 import type { CommandOption } from "#renderer/platform/command/command.ts"
 import type { McpResourceV2, ReferenceInfo } from "#renderer/sync/server/api/records.ts"
 import { type AgentMention, type FileMention, textPart } from "../../state/parts.ts"
@@ -77,5 +78,18 @@ export const appCommandRow = (option: CommandOption, keybind: readonly string[],
   keybind,
   action
 })
+
+/** By the server's own words, so that a description which the user has written stays as it is. */
+const BUILT_IN_DESCRIPTIONS = new Map<string | undefined, "general" | "explore" | "init" | "review">([
+  ["Takes on a task of several steps and reports what came of it.", "general"],
+  ["Finds files and passages and answers questions about them. Edits no files.", "explore"],
+  ["guided AGENTS.md setup", "init"],
+  ["review changes [commit|branch|pr], defaults to uncommitted", "review"]
+])
+
+export function translated(row: Row, t: Translator["t"]): Row {
+  const name = BUILT_IN_DESCRIPTIONS.get(row.description)
+  return name ? { ...row, description: t(`prompt.suggestion.${name}`) } : row
+}
 
 const labelled = (name: string) => textPart(`@${name}`)

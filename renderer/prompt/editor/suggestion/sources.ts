@@ -1,6 +1,7 @@
 import { useQuery } from "@tanstack/solid-query"
 import { createSignal } from "solid-js"
 import { useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useFile } from "#renderer/state/file/file.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import type { Query } from "#renderer/sync/read/queries.ts"
@@ -9,12 +10,13 @@ import { useServerBundle, useServerSDK } from "#renderer/sync/server/context.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import type { PromptInputControls } from "../../composer/controls.ts"
 import type { SuggestionSources } from "./list.ts"
-import { agentRow, appCommandRow, fileRow, referenceRow, resourceRow, serverCommandRow } from "./rows.ts"
+import { agentRow, appCommandRow, fileRow, referenceRow, resourceRow, serverCommandRow, translated } from "./rows.ts"
 
 /** What the open project and the app offer under "@" and "/". */
 export function useSuggestionSources(controls: () => PromptInputControls): SuggestionSources {
   const [sdk, serverSDK, server, sync] = [useSDK(), useServerSDK(), useServerSync(), useSync()]
   const [files, command, bundle] = [useFile(), useCommand(), useServerBundle({ server: () => serverSDK().server })]
+  const { t } = useLanguage()
   // Listing resources wakes the MCP servers, so nothing is asked before the first "@".
   const [isWanted, setWanted] = createSignal(false)
   const useOnDemand = <Answer>(query: () => Query<Answer>) =>
@@ -36,7 +38,7 @@ export function useSuggestionSources(controls: () => PromptInputControls): Sugge
       ...(references.data ?? []).filter(({ hidden }) => !hidden).map(referenceRow),
       ...controls()
         .agents.available.filter(({ hidden, mode }) => !hidden && mode !== "primary")
-        .map(agentRow),
+        .map((agent) => translated(agentRow(agent), t)),
       ...Object.values(resources.data ?? {}).map(resourceRow),
       ...[...new Set(openFiles())].map(fileRow)
     ],
@@ -45,7 +47,7 @@ export function useSuggestionSources(controls: () => PromptInputControls): Sugge
       ...command.options
         .filter(({ slash, disabled }) => slash && !disabled)
         .map((one) => appCommandRow(one, command.keybindParts(one.id), () => command.trigger(one.id, "slash"))),
-      ...sync().data.command.map(serverCommandRow)
+      ...sync().data.command.map((one) => translated(serverCommandRow(one), t))
     ]
   }
 }

@@ -1,6 +1,6 @@
 // Keeps an editable element and a prompt the same, without disturbing undo or an input method.
 
-import { createComputed, createSignal, on, onCleanup, untrack } from "solid-js"
+import { batch, createComputed, createSignal, on, onCleanup, untrack } from "solid-js"
 import type { EditorHandle } from "../../composer/handle.ts"
 import { type InlinePart, promptLength, promptText, textPart } from "../../state/parts.ts"
 import type { PromptSession } from "../../state/stored.ts"
@@ -126,7 +126,8 @@ export function createSurface(element: HTMLElement, { prompt, onInput, onCaretMo
   element.addEventListener("beforeinput", keepPlain, options)
   element.addEventListener("input", () => composing() || read(), options)
   element.addEventListener("compositionstart", () => setComposing(true), options)
-  element.addEventListener("compositionend", endComposition, options)
+  // In one step: what has waited for the end must find the word in the prompt.
+  element.addEventListener("compositionend", (event) => batch(() => endComposition(event)), options)
   element.addEventListener("keydown", beforeKey, { ...options, capture: true })
   element.addEventListener("copy", copy, options)
   element.addEventListener("cut", copy, options)

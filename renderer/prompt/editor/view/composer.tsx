@@ -7,6 +7,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { agentName } from "#renderer/state/model/agent-name.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { ModelSelectorPopoverV2 } from "../../model/popover/popover.tsx"
 import { useComposerSlots } from "../slots.ts"
@@ -48,7 +49,6 @@ export function PromptInputV2Composer(props: Controlled & { borderUnderlay?: boo
 function AgentControl(props: Controlled) {
   const [command, { t }] = [useCommand(), useLanguage()]
   const agents = () => props.controller.agents
-  const labelOf = (name: string) => (name === "build" || name === "plan" ? t(`prompt.agent.${name}`) : name)
   return (
     <Show when={agents().visible && agents().options.length > 0}>
       <PromptInputV2Select
@@ -56,7 +56,7 @@ function AgentControl(props: Controlled) {
         title={t("ui.promptInput.chooseAgent")}
         keybind={command.keybindParts("agent.cycle")}
         options={agents().options}
-        labelOf={labelOf}
+        labelOf={(name) => agentName(name, t)}
         current={agents().current}
         onSelect={agents().select}
         onClose={props.controller.restoreFocus}

@@ -1,0 +1,16 @@
+import { expect, test } from "vitest"
+import { mendPromptRecord } from "./mend.ts"
+import { textPart } from "./parts.ts"
+
+const picture = { type: "image", id: "1", filename: "图.png", mime: "image/png", blob: { id: "a" } }
+
+test.for([
+  [{ prompt: null, context: null }, [textPart("")]],
+  [
+    { prompt: [null, textPart("正文"), { type: "file" }, picture], context: { items: [7] } },
+    [textPart("正文"), picture]
+  ],
+  [{ prompt: [{ ...picture, blob: null }], cursor: "3", model: {} }, [textPart("")]]
+])("a damaged record keeps the parts that are whole (%#)", ([stored, prompt]) => {
+  expect(mendPromptRecord(stored)).toEqual({ prompt, context: { items: [] } })
+})

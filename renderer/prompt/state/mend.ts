@@ -1,0 +1,38 @@
+// What can still be used of a stored prompt. One damaged part must not take the page down at every start.
+
+import { isRecord } from "#common/json.ts"
+import { type PromptPart, textPart } from "./parts.ts"
+
+const REQUIRED_TEXTS = new Map<unknown, readonly string[]>([
+  ["text", ["content"]],
+  ["file", ["content", "path"]],
+  ["agent", ["content", "name"]],
+  ["image", ["id", "filename", "mime"]]
+])
+
+export function mendPromptRecord(stored: unknown) {
+  if (!isRecord(stored)) return {}
+  const { prompt, cursor, model, context } = stored
+  const items = isRecord(context) && Array.isArray(context["items"]) ? context["items"] : []
+  return {
+    ...stored,
+    prompt: mendParts(prompt),
+    cursor: typeof cursor === "number" ? cursor : undefined,
+    model: hasTexts(model, ["providerID", "modelID"]) ? model : undefined,
+    context: { items: items.filter((item) => hasTexts(item, ["key", "path"])) }
+  }
+}
+
+export function mendParts(stored: unknown): PromptPart[] {
+  const parts = Array.isArray(stored) ? stored.filter(isPart) : []
+  return parts.length > 0 ? parts : [textPart("")]
+}
+
+export const hasTexts = (value: unknown, names: readonly string[]) =>
+  isRecord(value) && names.every((name) => typeof value[name] === "string")
+
+function isPart(part: unknown): part is PromptPart {
+  if (!isRecord(part)) return false
+  const names = REQUIRED_TEXTS.get(part["type"])
+  return names !== undefined && hasTexts(part, names) && (part["type"] !== "image" || hasTexts(part["blob"], ["id"]))
+}

@@ -13,7 +13,7 @@ export interface FollowupDraft extends OutgoingPrompt {
 }
 
 /** A follow-up that goes back into the editor. */
-export type FollowupEdit = Pick<FollowupDraft, "id" | "prompt" | "context">
+export type FollowupEdit = Pick<FollowupDraft, "id" | "prompt" | "context" | "messageID">
 
 export interface FollowupInput {
   server: SendingServer

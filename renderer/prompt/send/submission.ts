@@ -4,14 +4,12 @@ import { arePromptsEqual, DEFAULT_PROMPT, type ImagePart, isImage, promptLength 
 import type { PromptState } from "../state/state.ts"
 import type { OutgoingPrompt } from "./post.ts"
 
+type Content = Pick<OutgoingPrompt, "prompt" | "context">
+
 export type TakenPrompt = ReturnType<typeof takePrompt>
 
 /** Takes a prompt out of its editor at once, but for what is to be `left` there, and can put it back. */
-export function takePrompt(
-  from: PromptState,
-  { prompt, context }: Pick<OutgoingPrompt, "prompt" | "context">,
-  left: readonly ImagePart[] = []
-) {
+export function takePrompt(from: PromptState, { prompt, context }: Content, left: readonly ImagePart[] = []) {
   const emptied = [...DEFAULT_PROMPT, ...left]
   let target = from
   batch(() => {
@@ -19,17 +17,13 @@ export function takePrompt(
     for (const { key } of context) target.context.remove(key)
   })
 
-  // Without the attachments' addresses, which last only as long as the page.
-  const content = checksum(JSON.stringify([prompt.map((part) => (isImage(part) ? part.id : part.content)), context]))
   const { unconfirmed } = from.store[0]
   const isReplaced = () => !arePromptsEqual(target.current(), emptied)
 
   return {
     /** Of an earlier send of this very prompt, which the server may have taken. */
-    earlierID: unconfirmed?.checksum === content ? unconfirmed?.messageID : undefined,
-    /** Kept with the prompt, so that it holds after a reload too. */
-    setUnconfirmed: (messageID: string | undefined) =>
-      target.store[1]((draft) => (draft.unconfirmed = messageID ? { checksum: content, messageID } : undefined)),
+    earlierID: unconfirmed?.checksum === checksumOf({ prompt, context }) ? unconfirmed?.messageID : undefined,
+    setUnconfirmed: (messageID: string | undefined) => setUnconfirmed(target, { prompt, context }, messageID),
     /** The draft has become a session, which has a prompt of its own. */
     retarget: (next: PromptState) => void (target = next),
     /** The user has typed since, which wins over putting the prompt back. */
@@ -45,3 +39,12 @@ export function takePrompt(
     }
   }
 }
+
+/** Notes that this content may have arrived under that id. Kept with the prompt, so that it holds after a reload. */
+export function setUnconfirmed({ store: [, update] }: PromptState, content: Content, messageID: string | undefined) {
+  update((draft) => (draft.unconfirmed = messageID ? { checksum: checksumOf(content), messageID } : undefined))
+}
+
+/** Without the attachments' addresses, which last only as long as the page. */
+const checksumOf = ({ prompt, context }: Content) =>
+  checksum(JSON.stringify([prompt.map((part) => (isImage(part) ? part.id : part.content)), context]))

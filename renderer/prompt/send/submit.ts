@@ -26,7 +26,7 @@ import type { OutgoingPrompt, SendingServer } from "./post.ts"
 import { isBeingPromoted, promoteDraftToSession } from "./promote.ts"
 import { createConversationRecord } from "./recorder.ts"
 import { sendPrompt } from "./send.ts"
-import { type TakenPrompt, takePrompt } from "./submission.ts"
+import { setUnconfirmed, type TakenPrompt, takePrompt } from "./submission.ts"
 import { cancelWorktreeWait } from "./worktree.ts"
 
 /** What the page around an editor decides. Read when needed, so these may be props. */
@@ -167,13 +167,14 @@ export function createPromptSubmit(input: PromptSubmitInput) {
   }
 
   /** What stands in the editor goes to the history, from where the arrow key brings it back. */
-  function loadFollowup({ prompt, context }: FollowupEdit) {
+  function loadFollowup({ prompt, context, messageID }: FollowupEdit) {
     const state = input.prompt.capture()
     if (state.dirty()) input.addToHistory(clonePromptParts(state.current()), input.mode())
     batch(() => {
       input.setMode("normal")
       state.set(prompt, promptLength(prompt))
       for (const item of context) state.context.add(item)
+      if (messageID) setUnconfirmed(state, { prompt, context }, messageID)
     })
     showPrompt(prompt)
     input.onEditLoaded?.()

@@ -71,10 +71,10 @@ export function createFollowupQueue(first: SendingServer, { sessionID, directory
   async function edit(id: string) {
     const draft = find(id)
     if (state.busy || !draft) return
-    const { prompt, context } = snapshot(draft)
+    const { prompt, context, messageID } = snapshot(draft)
     update((own) => {
       own.busy = true
-      own.edit = { id, prompt, context }
+      own.edit = { id, prompt, context, messageID }
       if (own.failed === id) own.failed = undefined
     })
     await remove(id).finally(() => update((own) => (own.busy = false)))

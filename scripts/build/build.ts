@@ -14,7 +14,7 @@ const everyProduct = ["common", "scripts/build", "package.json", "package-lock.j
 const sources = { server: ["server"], desktop: ["desktop"], pages: ["renderer", "vite.config.ts"] }
 
 export type Product = keyof typeof sources
-export const products = Object.keys(sources) as ReadonlyArray<Product>
+const products = Object.keys(sources) as ReadonlyArray<Product>
 
 /** Answers what was built anew. */
 export async function buildChanged(wanted = products) {

@@ -88,7 +88,7 @@ export function createManagedWorkspaces(root: string) {
   return { ensure, inspect, resolveFolder, resolveFile, files, read }
 }
 
-export function isWithin(path: string, folder: string) {
+function isWithin(path: string, folder: string) {
   const way = relative(folder, path)
   return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way)
 }

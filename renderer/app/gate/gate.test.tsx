@@ -44,7 +44,7 @@ test("waits for a local server that is still starting, and keeps the interface c
 test("gives a local server up after ten seconds, and goes on by itself when it answers", async () => {
   const { up, after } = await openGate("local")
   expect(await after(9500)).not.toContain("无法连接")
-  expect(await after(1000)).toContain("无法连接到 本机")
+  expect(await after(1000)).toContain("无法连接到“本机”")
   up.add("local")
   expect(await after(2500)).toBe("界面")
 })
@@ -52,7 +52,7 @@ test("gives a local server up after ten seconds, and goes on by itself when it a
 test("asks a server with an address once, and offers the others", async () => {
   const { up, after } = await openGate("http://lab")
   up.add("local")
-  expect(await after(500)).toContain("无法连接到 实验室")
+  expect(await after(500)).toContain("无法连接到“实验室”")
   document.querySelector<HTMLElement>("section button")!.click()
   expect(await after(500)).toBe("界面")
 })

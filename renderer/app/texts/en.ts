@@ -1,7 +1,7 @@
 const texts = {
   "desktop.server.local": "This computer",
   "app.starting": "Starting the assistant…",
-  "app.server.unreachable": "Could not reach {{server}}",
+  "app.server.unreachable": "Could not reach the assistant on “{{server}}”",
   "app.server.retrying": "Trying again…",
   "app.server.otherServers": "Other servers",
   "app.server.lost": "The connection to the assistant is lost. Trying again…",

@@ -4,7 +4,7 @@ import type en from "./en.ts"
 export default {
   "desktop.server.local": "本机",
   "app.starting": "正在启动助手…",
-  "app.server.unreachable": "无法连接到 {{server}}",
+  "app.server.unreachable": "无法连接到“{{server}}”上的助手",
   "app.server.retrying": "正在重试…",
   "app.server.otherServers": "其他服务器",
   "app.server.lost": "与助手的连接已断开，正在重试…",

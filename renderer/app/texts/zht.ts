@@ -4,7 +4,7 @@ import type en from "./en.ts"
 export default {
   "desktop.server.local": "本機",
   "app.starting": "正在啟動助手…",
-  "app.server.unreachable": "無法連線到 {{server}}",
+  "app.server.unreachable": "無法連線到「{{server}}」上的助手",
   "app.server.retrying": "正在重試…",
   "app.server.otherServers": "其他伺服器",
   "app.server.lost": "與助手的連線已中斷，正在重試…",

@@ -19,9 +19,10 @@ async function createDialog(box: string, first: Listing) {
   const selected = () => Array.from(list.selectedOptions, (option) => option.value)
   const go = (path: string) => step.resolve({ kind: "go", path })
   const confirm = () => {
-    if (wants === "name") return step.resolve({ kind: "choose", names: [name.value.trim()] })
     // A path that was typed counts without Enter.
-    step.resolve({ kind: "choose", names: place.value === shown.folder ? selected() : [place.value] })
+    const typed = place.value === shown.folder || place.value === "" ? [] : [place.value]
+    if (wants === "name") return step.resolve({ kind: "choose", names: [[...typed, name.value.trim()].join("/")] })
+    step.resolve({ kind: "choose", names: typed.length > 0 ? typed : selected() })
   }
   const activate = () => {
     const entry = shown.entries[list.selectedIndex]

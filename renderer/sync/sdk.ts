@@ -20,7 +20,7 @@ export const { provider: SDKProvider, use: useSDK } = createSimpleContext({
 })
 
 /** Hears the server's events for as long as the reactive owner lives. */
-export function createDirSdkContext(directory: string, server: ServerSDK) {
+function createDirSdkContext(directory: string, server: ServerSDK) {
   const { scope, url, protocol, lastSentModel, createClient } = server
   const event = createEmitter<{ [Type in ServerEvent["type"]]: ServerEventOf<Type> }>()
   server.event.on(directory, (details) => event.emit(details.type, details))

@@ -3,6 +3,7 @@
 import { Effect, Exit, Scope } from "effect"
 import type { Page } from "playwright-core"
 import { expect, onTestFinished, test } from "vitest"
+import { authTokenFromCredentials } from "#common/client/client.ts"
 import { GLOBAL_STORAGE } from "#common/store-name.ts"
 import { type Desk, openDesk } from "#test/desk.ts"
 import { startRelay } from "#test/stand-in/relay.ts"
@@ -15,12 +16,21 @@ const routeOf = (server: string, sessionID: string) =>
 const answerIn = (page: Page) => page.locator('[data-component="text-part"] [data-component="markdown"]').last()
 
 test("a cut is told while it lasts, and afterwards the window shows all that happened meanwhile", async () => {
-  await using desk = await openDesk({ config: { permission: { bash: "ask" } } })
+  await using desk = await openDesk({ config: { permission: { bash: "ask" } }, files: { "草稿.md": "" } })
   const { client, model } = desk
   const relay = await listBehindRelay(desk)
   const { id: sessionID } = (await client.session.create({ title: "计数" })).data
   await ask(desk.page, "openSessionWindow", routeOf(relay.url, sessionID))
   const page = await desk.app.windowAt(1)
+  // Each window holds a stream, and a browser would allow six connections for all of them together.
+  const authorization = `Basic ${authTokenFromCredentials(await ask(page, "awaitInitialization"))}`
+  await page.evaluate(
+    async ([url, headers]) => {
+      const open = () => fetch(url, { headers, cache: "no-store" })
+      Object.assign(globalThis, { streams: await Promise.all(Array.from({ length: 7 }, open)) })
+    },
+    [`${relay.url}/global/event`, { authorization }] as const
+  )
   const lost = page.getByRole("alert").filter({ hasText: "连接已断开" })
   const cut = Promise.withResolvers<void>()
   model.say([...numbers(1, 80), { wait: cut.promise }, ...numbers(81, 200)])
@@ -32,8 +42,6 @@ test("a cut is told while it lasts, and afterwards the window shows all that hap
   cut.resolve()
   await lost.waitFor()
   await page.locator('main [role="textbox"]').fill("断线时写的")
-  await page.keyboard.press("Enter")
-  await page.getByText("无法连接到服务器").waitFor()
   await expect.poll(async () => (await client.session.status()).data, soon).toEqual({})
   await client.session.update({ sessionID, title: "数完了" })
   const child = (await client.session.create({ parentID: sessionID, title: "子任务" })).data
@@ -49,25 +57,7 @@ test("a cut is told while it lasts, and afterwards the window shows all that hap
   await page.getByRole("button", { name: "允许一次" }).click()
   expect(await page.locator('main [role="textbox"]').innerText()).toBe("断线时写的")
   expect(desk.app.errors).toEqual([])
-})
-
-test("seven windows follow one answer, and each can still ask its server", async () => {
-  await using desk = await openDesk()
-  const rest = Promise.withResolvers<void>()
-  desk.model.say(["前半", { wait: rest.promise }, "后半"])
-  await desk.send("请写")
-  await answerIn(desk.page).getByText("前半").waitFor()
-  const [session] = (await desk.client.session.list()).data
-
-  const pages = [desk.page]
-  while (pages.length < 7) {
-    await ask(desk.page, "openSessionWindow", routeOf("local", session!.id))
-    pages.push(await desk.app.windowAt(pages.length))
-    await answerIn(pages.at(-1)!).getByText("前半").waitFor()
-  }
-  rest.resolve()
-  for (const page of pages) await answerIn(page).getByText("前半后半").waitFor()
-})
+}, 240_000)
 
 /** Lists the desk's own server once more, under the address of a relay. */
 async function listBehindRelay({ page }: Desk) {

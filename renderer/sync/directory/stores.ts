@@ -79,7 +79,7 @@ export function createDirectoryStores<Store>(create: (key: string, hold: Hold) =
 }
 
 /** Every idle store and as many more as there are too many, least recently used first; never a pinned one. */
-export function pickDirectoriesToEvict(stores: ReadonlyMap<string, Usage>, now: number) {
+function pickDirectoriesToEvict(stores: ReadonlyMap<string, Usage>, now: number) {
   const overflow = stores.size - MAX_DIR_STORES
   return [...stores]
     .filter(([, usage]) => usage.pins === 0)

@@ -8,7 +8,7 @@ export const SESSION_RECENT_LIMIT = 40
 
 export const isArchived = (session: Session) => session.time.archived !== undefined
 
-export const compareSessionRecent = (a: Session, b: Session) => b.time.updated - a.time.updated || byId(a, b)
+const compareSessionRecent = (a: Session, b: Session) => b.time.updated - a.time.updated || byId(a, b)
 
 /** The newest `limit` roots and some more recent ones with their children, recent children, and all of `needed`. */
 export function trimSessions(

@@ -85,7 +85,7 @@ export function createHomeSessionIndexCache(queryClient: QueryClient, scope: str
 }
 
 /** Never changes `sessions` in place. */
-export function applyHomeSessionEvent(sessions: readonly Session[], { type, properties: { info } }: RecordEvent) {
+function applyHomeSessionEvent(sessions: readonly Session[], { type, properties: { info } }: RecordEvent) {
   const index = sessions.findIndex(({ id }) => id === info.id)
   if (type === "session.deleted" || !isListed(info)) return index < 0 ? sessions : sessions.toSpliced(index, 1)
   return index < 0 ? [...sessions, info] : sessions.with(index, info)

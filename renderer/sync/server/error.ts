@@ -54,7 +54,7 @@ export const isUnanswered = (error: unknown) =>
   serverErrorStatus(error) === undefined &&
   /failed to fetch|fetch failed|load failed|network ?error/i.test(error.message)
 
-export function parseReadableConfigInvalidError(error: ConfigInvalid, t: Translate) {
+function parseReadableConfigInvalidError(error: ConfigInvalid, t: Translate) {
   const path = error.path || "config"
   const issues = (error.issues ?? []).map((issue) => [issue.path?.join("."), issue.message.trim()])
   const lines = issues.map((words) => words.filter(Boolean).join(": ")).filter(Boolean)
@@ -64,7 +64,7 @@ export function parseReadableConfigInvalidError(error: ConfigInvalid, t: Transla
     : t("error.chain.configInvalid", { path })
 }
 
-export function parseReadableProviderModelNotFoundError(error: ModelNotFound, t: Translate) {
+function parseReadableProviderModelNotFoundError(error: ModelNotFound, t: Translate) {
   const suggestions = (error.suggestions ?? []).map((name) => name.trim()).filter(Boolean)
   return [
     t("error.chain.modelNotFound", { provider: error.providerID?.trim() ?? "", model: error.modelID?.trim() ?? "" }),

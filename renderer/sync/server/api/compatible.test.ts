@@ -73,7 +73,7 @@ test("a turn is asked about, answered, reverted and brought back on the real ser
 
 test("terminals, MCP servers, changes, projects and keys are reached on the real server", async () => {
   const mcp = { 文献: { type: "local", command: ["false"], enabled: false } } as const
-  const { connection, directory, client } = await startServer({ config: { mcp } })
+  const { connection, directory, client, relay } = await startServer({ config: { mcp } })
   const api = compatible("v1", connection.http.url, fetch, directory)
 
   const script =
@@ -90,9 +90,10 @@ test("terminals, MCP servers, changes, projects and keys are reached on the real
   expect((await client.mcp.status()).data["文献"]?.status).toBe("disabled")
 
   // This also starts the folder's instance anew, which now finds a repository.
-  await api.integration.connect.key({ integrationID: "deepseek", key: "k" })
-  expect((await client.provider.list()).data.connected).toContain("deepseek")
-  expect((await api.integration.get({ integrationID: "deepseek" })).data.id).toBe("deepseek")
+  await api.integration.connect.key({ integrationID: "scripted", key: "k" })
+  const writes = (await relay.requests()).filter(({ method }) => method === "PUT" || method === "POST")
+  expect(writes.slice(-2).map(({ url }) => url.split("?")[0])).toEqual(["/auth/scripted", "/instance/dispose"])
+  expect((await api.integration.get({ integrationID: "scripted" })).data.methods).toEqual([])
 
   const project = await api.project.current()
   expect(await api.project.list()).toContainEqual(expect.objectContaining({ id: project.id, worktree: directory }))

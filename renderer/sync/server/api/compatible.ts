@@ -28,7 +28,7 @@ export function createApiForServer(input: { server: ServerEntry; fetch?: Fetch |
  * Has a namespace for every object in `shape` and an operation for every other member; only calls wait for the
  * implementation. It is a plain object: a proxy would also answer "then", and an `await` on it would never end.
  */
-export function lazyApi<Api extends object>(implementation: () => Promise<object>, shape: Record<keyof Api, unknown>) {
+function lazyApi<Api extends object>(implementation: () => Promise<object>, shape: Record<keyof Api, unknown>) {
   const member = (name: string, form: unknown): unknown => {
     if (isObject(form)) {
       return lazyApi(async () => {

@@ -137,6 +137,26 @@ test("the key of a listed provider is tried at its address before it is stored",
   expect(await stored()).toBe(1)
 })
 
+test("a wrong code is refused in its field, and the right one connects", async () => {
+  async function provider(input: RequestInfo | URL, init?: RequestInit) {
+    const request = new Request(input, init)
+    const path = new URL(request.url).pathname
+    if (path === "/provider/auth") return Response.json({ scripted: [{ type: "oauth", label: "账号" }] })
+    if (path.endsWith("/authorize")) return Response.json({ url: "https://a.org/", method: "code", instructions: "" })
+    if (!path.endsWith("/callback")) return fetch(request)
+    if ((await request.json()).code === "AB-12") return Response.json(true)
+    return Response.json({ name: "ProviderAuthOauthCallbackFailed", data: {} }, { status: 400 })
+  }
+  await openDialog(await startServer(), () => <DialogConnectProvider />, { fetch: provider })
+  await button(/scripted/i).click()
+  await field("账号 授权码").fill("AB-13")
+  await userEvent.keyboard("{Enter}")
+  await expect.element(page.getByText("授权码有误或已过期。")).toBeVisible()
+  await field("账号 授权码").fill("AB-12")
+  await userEvent.keyboard("{Enter}")
+  await closed()
+})
+
 test("a sign-in asks the questions that apply, and its wait ends with the dialog", async () => {
   const prompts = [
     { type: "select", key: "kind", message: "账号类型", options: [{ label: "机构", value: "campus" }] },

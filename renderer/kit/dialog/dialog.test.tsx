@@ -36,6 +36,22 @@ describe("the stack", () => {
     expect(getComputedStyle(document.body).pointerEvents).toBe("auto")
   })
 
+  test("an open select takes the first Escape, and its dialog the second", async () => {
+    const dialog = await openStack()
+    await dialog.show(() => (
+      <Dialog title="导出">
+        <SelectV2 aria-label="格式" options={["PDF", "Word"]} current="PDF" />
+      </Dialog>
+    ))
+    await page.getByText("PDF").click()
+    await expect.poll(() => document.activeElement?.role).toBe("option")
+    await userEvent.keyboard("{Escape}")
+    await expect.element(page.getByText("Word")).not.toBeInTheDocument()
+    expect(dialog.active?.closing()).toBe(false)
+    await userEvent.keyboard("{Escape}")
+    await expect.poll(() => dialog.active).toBeUndefined()
+  })
+
   test("a push during a close leaves no dead entry, and show replaces all without a word", async () => {
     const dialog = await openStack()
     await dialog.show(titled("一"))

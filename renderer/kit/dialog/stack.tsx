@@ -128,6 +128,8 @@ export function createDialogStack() {
     if (event.key !== "Escape") return
     // A dialog that its caller controls lies above the stack and answers for itself.
     if (document.querySelector('[data-dialog-layer="controlled"]')) return
+    // An open select, menu or popover takes this Escape, and what was typed in the dialog stays.
+    if (document.querySelector('[data-dialog-layer] [aria-haspopup][aria-expanded="true"]')) return
     event.stopPropagation()
     if (isComposing(event)) return
     event.preventDefault()

@@ -2,6 +2,7 @@
 
 import { type FileDiffMetadata, parseDiffFromFile, parsePatchFiles } from "@pierre/diffs"
 import { parsePatch, type StructuredPatch } from "diff"
+import { languageOfFile } from "#renderer/review/highlight/languages.ts"
 import { createRecent } from "#renderer/review/recent.ts"
 
 const cache = createRecent<FileDiffMetadata>(64)
@@ -14,11 +15,12 @@ export function fileDiffFromPatch(path: string, patch: string, { partial = false
   const whole = partial ? undefined : completePatchContents(patch)
   if (whole) return cache.set(key, fileDiffFromTexts(path, whole.before, whole.after))
   const input = patchInput(path, patch)
-  return cache.set(key, (input && parsePatchFiles(input)[0]?.files[0]) || fileDiffFromTexts(path, "", ""))
+  const parsed = input && parsePatchFiles(input)[0]?.files[0]
+  return cache.set(key, parsed ? { ...parsed, lang: languageOfFile(path) } : fileDiffFromTexts(path, "", ""))
 }
 
 export const fileDiffFromTexts = (name: string, before: string, after: string) =>
-  parseDiffFromFile({ name, contents: before }, { name, contents: after })
+  parseDiffFromFile({ name, contents: before }, { name, contents: after, lang: languageOfFile(name) })
 
 /** Both texts of a file, from a patch whose only hunk covers it. */
 export function completePatchContents(patch: string) {

@@ -148,6 +148,13 @@ test("new contents and annotations reach the view", async () => {
   await expect.poll(() => onRendered).toHaveBeenCalledTimes(2)
 })
 
+test("a file in a language that has no grammar here is shown plain", async () => {
+  const { all } = await show({ mode: "diff", fileDiff: fileDiffFromPatch("a.zig", "@@ -1 +1 @@\n-甲 1\n+甲 2\n") })
+  await expect
+    .poll(() => all("[data-diff-span]").map((span) => span.textContent), { timeout: 20_000 })
+    .toEqual(["1", "2"])
+})
+
 const pixel = {
   type: "binary",
   encoding: "base64",
@@ -164,6 +171,21 @@ test.for([
 ] as const)("what can't be shown says why: %j", async ([media, notice]) => {
   await mount(() => <File mode="text" file={text("")} media={media} />)
   await expect.element(page.getByText(notice, { exact: false })).toBeVisible()
+})
+
+test("a drawing stands below its source, and a sound can be played", async () => {
+  const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"><text>图</text></svg>'
+  const drawing = { type: "text", mimeType: "image/svg+xml", content: svg } as const
+  const sound = "data:audio/wav;base64,UklGRiYAAABXQVZFZm10IBAAAAABAAEAQB8AAIA+AAACABAAZGF0YQIAAAAAAA=="
+  const onLoad = vi.fn()
+  await mount(() => <File mode="text" media={{ path: "访谈.wav", current: sound, onLoad }} />)
+  const { all } = await show({
+    mode: "text",
+    file: { name: "图.svg", contents: svg },
+    media: { path: "图.svg", current: drawing, onLoad }
+  })
+  await expect.poll(() => onLoad, { timeout: 10_000 }).toHaveBeenCalledTimes(2)
+  expect(all("[data-line]")[0]?.textContent).toBe(svg)
 })
 
 test("a picture that arrives late doesn't replace that of the file shown now", async () => {

@@ -2,11 +2,15 @@
 
 const words = (list: string) => list.trim().split(/\s+/)
 
-export const allowedTags = words(`
+export const htmlTags = words(`
   a abbr b blockquote br caption center cite code dd del details div dl dt em figcaption figure font h1 h2 h3 h4 h5 h6
   hr i img ins kbd li mark ol p pre q rp rt ruby s samp small span strong sub summary sup table tbody td tfoot th thead
-  tr u ul var
-  svg animate animatetransform circle clippath defs desc ellipse g line lineargradient marker path pattern polygon
+  tr u ul var svg
+`)
+
+/** Only inside an `svg`. */
+export const drawingTags = words(`
+  animate animatetransform circle clippath defs desc ellipse g line lineargradient marker path pattern polygon
   polyline radialgradient rect set stop text title tspan
 `)
 

@@ -44,7 +44,10 @@ async function show(first: string, { streaming = true, cacheKey = crypto.randomU
 }
 
 test("unfinished bold is bold, in the paragraph that it ends in", async () => {
-  const view = await show("See **bo")
+  const view = await show("")
+  view.setText("前")
+  view.setText("See **bo")
+  expect(view.container.textContent).toBe("")
   await expect.poll(() => view.texts("strong")).toEqual(["bo"])
   expect(view.container.textContent).not.toContain("*")
   const [paragraph] = view.all("p")
@@ -126,11 +129,11 @@ test("links, also those in inline code, open through the platform", async () => 
 
 test("sources are numbered as they first occur, and an open card outlives the deltas", async () => {
   const view = await show(
-    "见 10.1234/HEAT.5的结论。\n\n- [原文](https://example.org/paper)\n\n`[@a1b2c3]` [@smith2020] [@zzzzzz]\n\n" +
+    "见 10.1234/HEAT.5的结论。\n\n- [原文](https://example.org/paper)\n\n`[@a1b2c3]` [@smith2020] [@li2020]\n\n" +
       "街区尺度地表温度的空间依赖[@a1b2c3; @d4e5f6]"
   )
   await expect.poll(() => view.texts(".markdown-citation-chip")).toEqual(["1", "2", "2", "1"])
-  expect(view.texts("p")[1]).toBe("[@a1b2c3] [@smith2020] ")
+  expect(view.texts("p")[1]).toBe("[@a1b2c3] [@smith2020] [@li2020]")
   await page
     .getByRole("button", { name: /^来源 2: 街区尺度/ })
     .last()

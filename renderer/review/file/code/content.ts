@@ -4,6 +4,7 @@ import type { FileContents, FileDiffMetadata } from "@pierre/diffs"
 import { createMemo } from "solid-js"
 import { unwrap } from "solid-js/store"
 import { fileDiffFromTexts } from "#renderer/review/diff/patch.ts"
+import { languageOfFile } from "#renderer/review/highlight/languages.ts"
 import type { SelectionSide } from "#renderer/state/file/selection.ts"
 import type { FileProps, FileText, LinePlace } from "../props.ts"
 
@@ -67,7 +68,8 @@ function createStableFile(given: () => FileText | undefined) {
     (): FileContents => {
       const { name = "", contents = "", cacheKey } = given() ?? {}
       // The name decides the language, so equal texts under two names are two results.
-      return { name, contents, ...(cacheKey && { cacheKey: `${name}:${contents.length}:${cacheKey}` }) }
+      const remembered = cacheKey && { cacheKey: `${name}:${contents.length}:${cacheKey}` }
+      return { name, contents, lang: languageOfFile(name), ...remembered }
     },
     undefined,
     { equals: (a, b) => a.name === b.name && a.contents === b.contents }

@@ -6,7 +6,7 @@ import { WorkerPoolManager } from "@pierre/diffs/worker"
 import HighlightWorker from "@pierre/diffs/worker/worker.js?worker"
 import { createComputed } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { CODE_THEME, codeTheme } from "#renderer/review/code-theme.ts"
+import { CODE_THEME, codeTheme } from "#renderer/review/highlight/theme.ts"
 import shadowStyle from "./shadow.css?inline"
 
 registerCustomTheme(CODE_THEME, async () => codeTheme)
@@ -33,11 +33,12 @@ export const defaultOptions = {
 /** For the rows that are not drawn; the same as in viewer.css. */
 export const metrics = { hunkLineCount: 30, lineHeight: 24, diffHeaderHeight: 0, spacing: 0 }
 
+/** The library gives up on its workers for good after a few seconds, which a busy laptop can need to start them. */
+const workers = { workerFactory: () => new HighlightWorker(), poolSize: 2, workerInitializationTimeout: 60_000 }
 let pool: WorkerPoolManager | undefined
 
 /** Starts on first use and lives as long as the page. */
-export const getWorkerPool = () =>
-  (pool ??= new WorkerPoolManager({ workerFactory: () => new HighlightWorker(), poolSize: 2 }, highlighting))
+export const getWorkerPool = () => (pool ??= new WorkerPoolManager(workers, highlighting))
 
 let translatedInto: string | undefined
 

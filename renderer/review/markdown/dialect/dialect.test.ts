@@ -30,7 +30,11 @@ test.for([
   ["3~5 天，6~8 天，~~删~~", "3~5 天，6~8 天，<del>删</del>"],
   ["见https://a.org/x的说明。", '见<a href="https://a.org/x">https://a.org/x</a>的说明。'],
   ["[1]: 周岚.空间依赖", "[1]: 周岚.空间依赖"],
-  ["List<T> 与<sub>2</sub>", "List&lt;T> 与<sub>2</sub>"],
+  ["List<T> 与<sub>2</sub><br>", "List&lt;T&gt; 与<sub>2</sub><br>"],
+  ["cd <path> 后改 <title>，若 a<b and c>d", "cd &lt;path&gt; 后改 &lt;title&gt;，若 a&lt;b and c&gt;d"],
+  ["<think>\n**想**\n</think>", "&lt;think&gt;<br><strong>想</strong><br>&lt;/think&gt;"],
+  ["<div><title>甲</div>", "<div>&lt;title>甲</div>"],
+  ['<svg width="9">\n\n    <text>*甲*</text>\n</svg>', '<svg width="9">    <text>*甲*</text></svg>'],
   ["[草稿](draft.md) [x](javascript:alert(1))", "草稿 x"]
 ] as const)("%j is converted", async ([text, html]) => {
   expect(await read(text)).toBe(html)

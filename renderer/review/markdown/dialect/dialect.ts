@@ -2,6 +2,7 @@ import { Lexer, Marked, type MarkedExtension, type Token, Tokenizer } from "mark
 import { isLink } from "#renderer/review/markdown/html.ts"
 import { chinese } from "./chinese.ts"
 import { math } from "./math.ts"
+import { tags } from "./tags.ts"
 
 const definitions: MarkedExtension = {
   tokenizer: {
@@ -15,7 +16,7 @@ const definitions: MarkedExtension = {
 
 /** GitHub's markdown with formulas. Cutting and converting both read it, so they agree on where a block ends. */
 export const createDialect = (...more: MarkedExtension[]) =>
-  new Marked({ gfm: true, breaks: true }, math, chinese, definitions, ...more)
+  new Marked({ gfm: true, breaks: true }, math, chinese, tags, definitions, ...more)
 
 const { defaults } = createDialect()
 

@@ -82,7 +82,7 @@ function cut(text: string): { token: Token | undefined; raw: string }[] {
   for (const { token, start } of lexBlocks(text)) {
     if (token.type !== "space" && depth === 0) starts.push({ token, start })
     if (token.type !== "html") continue
-    for (const [, end] of token.raw.matchAll(/<(\/?)(?:details|div|svg|table|figure|center|blockquote)[\s>]/gi)) {
+    for (const [, end] of token.raw.matchAll(/<(\/?)(?:details|div|table|figure|center|blockquote)[\s>]/gi)) {
       depth = Math.max(0, depth + (end ? -1 : 1))
     }
   }

@@ -2,12 +2,12 @@
 
 import createPurifier from "dompurify"
 import { checksum } from "#renderer/kit/checksum.ts"
-import { allowedAttributes, allowedTags, isLink } from "#renderer/review/markdown/html.ts"
+import { allowedAttributes, drawingTags, htmlTags, isLink } from "#renderer/review/markdown/html.ts"
 
 const purifier = createPurifier()
 // The kit's styles hang on data attributes: with them an answer could dress up as a dialog.
 purifier.setConfig({
-  ALLOWED_TAGS: allowedTags,
+  ALLOWED_TAGS: [...htmlTags, ...drawingTags],
   ALLOWED_ATTR: allowedAttributes,
   ALLOW_DATA_ATTR: false,
   ALLOW_ARIA_ATTR: false,

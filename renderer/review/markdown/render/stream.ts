@@ -19,6 +19,8 @@ type Show = (blocks: readonly RenderedBlock[]) => void
 
 /** A render normally takes a few milliseconds. Showing the plain text before it would only flash the markup. */
 const PLAIN_TEXT_DELAY_MS = 40
+/** The first render of a stream may have to wait for the worker to warm up. */
+const FIRST_PLAIN_TEXT_DELAY_MS = 300
 
 /** By cache key. A streamed answer that scrolls out of the list and back returns formatted, at its height. */
 const lastStreamed = createRecent<RenderResult>(20)
@@ -59,7 +61,7 @@ function createGeneration(first: Submission, show: Show) {
     newest = projection
     renders.send({ key, projection })
     if (ahead) showPending()
-    else timer ??= setTimeout(showPending, PLAIN_TEXT_DELAY_MS)
+    else timer ??= setTimeout(showPending, isFormatted(result) ? PLAIN_TEXT_DELAY_MS : FIRST_PLAIN_TEXT_DELAY_MS)
   }
 
   async function render({ projection }: { key: string; projection: MarkdownProjection }) {
@@ -77,7 +79,7 @@ function createGeneration(first: Submission, show: Show) {
 
   function showPending() {
     ahead = true
-    if (newest) show(pendingBlocks(result, newest, key))
+    show(newest ? pendingBlocks(result, newest, key) : result.blocks)
   }
 
   function dispose() {
@@ -88,9 +90,13 @@ function createGeneration(first: Submission, show: Show) {
     if (streamed) markdownClient.dispose(key)
   }
 
-  show(result.blocks)
+  const heldBack = first.live && first.text !== "" && !isFormatted(result)
+  if (heldBack) timer = setTimeout(showPending, FIRST_PLAIN_TEXT_DELAY_MS)
+  show(heldBack ? [] : result.blocks)
   return { submit, dispose }
 }
+
+const isFormatted = ({ blocks }: RenderResult) => blocks.some((block) => block.mode === "code" || !block.plain)
 
 function rememberedResult({ text, cacheKey, live }: Submission) {
   const known = cacheKey ? lastStreamed.get(cacheKey) : undefined

@@ -9,13 +9,13 @@ import {
 
 const CITATION_HOST = '[data-slot="markdown-citation"]'
 const PASSAGES = "p, li, td"
-/** One key or several. Longer keys are the writer's own, from her bibliography, and stay text. */
+/** One key or several. */
 const marker = /(\[@[0-9a-z]{6}(?:\s*[,;，；]\s*@[0-9a-z]{6})*\])/
 
 /** Puts an empty host wherever a chip belongs, and answers the sources cited, in the order of the text. */
 export function placeCitations(content: DocumentFragment, sources: readonly CitationSource[]) {
-  if (content.textContent.includes("[@")) textNodes(content).forEach(splitAtMarkers)
   if (sources.length === 0) return []
+  if (content.textContent.includes("[@")) for (const node of textNodes(content)) splitAtMarkers(node, sources)
   for (const passage of content.querySelectorAll(PASSAGES)) {
     if (!passage.closest("pre, code") && !passage.querySelector(PASSAGES)) appendMatches(passage, sources)
   }
@@ -27,11 +27,14 @@ export function sourceOfHost({ dataset }: HTMLElement, sources: readonly Citatio
   return sources.find((source) => (cite ? source.cite === cite : citationIdentity(source) === identity))
 }
 
-function splitAtMarkers(node: Text) {
+/** A key that names no source stays text: [@li2020] is from the writer's own bibliography. */
+function splitAtMarkers(node: Text, sources: readonly CitationSource[]) {
+  const isKnown = (key: string) => sources.some(({ cite }) => cite === key)
   if (!marker.test(node.data)) return
   const pieces = node.data.split(marker).flatMap<Node | string>((piece, index) => {
     if (index % 2 === 0) return piece || []
-    return piece.match(/[0-9a-z]{6}/g)?.map((cite) => createHost({ cite })) ?? []
+    const keys = piece.match(/[0-9a-z]{6}/g) ?? []
+    return keys.some(isKnown) ? keys.map((cite) => (isKnown(cite) ? createHost({ cite }) : `[@${cite}]`)) : piece
   })
   node.replaceWith(...pieces)
 }

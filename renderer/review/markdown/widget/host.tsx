@@ -23,14 +23,9 @@ export const HostContent = (props: Props) => (
   </Switch>
 )
 
-/** A marker that names no source shows nothing. */
 function Citation(props: Props) {
   const source = createMemo(() => sourceOfHost(props.host, props.cited))
   const number = createMemo(() => props.cited.findIndex((cited) => cited === source()) + 1)
-  createEffect(() => {
-    props.host.toggleAttribute("hidden", !source())
-    if (source()) props.host.setAttribute("data-number", String(number()))
-    else props.host.removeAttribute("data-number")
-  })
+  createEffect(() => props.host.setAttribute("data-number", String(number())))
   return <Show when={source()}>{(found) => <CitationChip source={found()} number={number()} />}</Show>
 }

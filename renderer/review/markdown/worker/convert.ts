@@ -2,7 +2,7 @@ import type { MarkedExtension, Token, Tokens } from "marked"
 import { checksum } from "#renderer/kit/checksum.ts"
 import { createDialect, fenceLanguage } from "#renderer/review/markdown/dialect/dialect.ts"
 import { CELL_BAR } from "#renderer/review/markdown/dialect/math.ts"
-import { allowedTags, CODE_CLASS, escapeHTML, isLink } from "#renderer/review/markdown/html.ts"
+import { CODE_CLASS, escapeHTML, isLink } from "#renderer/review/markdown/html.ts"
 import type { Conversion } from "#renderer/review/markdown/protocol.ts"
 import { highlightWhole } from "./highlight.ts"
 
@@ -36,12 +36,7 @@ const rendering: MarkedExtension = {
     checkbox: ({ checked }) => `<span class="${checked ? "task-done" : "task-open"}"></span>`,
     link({ href, tokens }) {
       return isLink(href) ? false : this.parser.parseInline(tokens)
-    },
-    // List<T> and <file name> are prose, and the sanitiser would drop them without a trace.
-    html: ({ text }) =>
-      text.replace(/<(?=\/?([a-z][\w:-]*))/gi, (mark, name: string) =>
-        allowedTags.includes(name.toLowerCase()) ? mark : "&lt;"
-      )
+    }
   }
 }
 

@@ -1,6 +1,7 @@
 // Highlights code as it grows: a finished line is tokenised once, the last one with every delta.
 
 import type { GrammarState } from "shiki/core"
+import { languageNamed } from "#renderer/review/highlight/languages.ts"
 import { continues, type Highlighting, type HighlightToken } from "#renderer/review/markdown/protocol.ts"
 
 export interface CodeStream {
@@ -22,7 +23,7 @@ export async function highlightWhole(code: string, requested: string): Promise<H
 }
 
 export async function highlightMore(previous: CodeStream | undefined, code: string, requested: string) {
-  const { language, tokenize } = await chooseLanguage(requested.toLowerCase())
+  const { language, tokenize } = await chooseLanguage(languageNamed(requested.toLowerCase()))
   const known = previous?.language === language && continues(code, previous.source) ? previous : undefined
   const [start, end] = [known?.source.length ?? 0, code.lastIndexOf("\n") + 1]
   const finished = end > start ? tokenize(code.slice(start, end - 1), known?.state) : { lines: [], state: known?.state }
@@ -37,8 +38,7 @@ export async function highlightMore(previous: CodeStream | undefined, code: stri
 }
 
 async function chooseLanguage(language: string): Promise<{ language: string; tokenize: Tokenizer }> {
-  const needsGrammar = !["text", "txt", "plain", "plaintext"].includes(language)
-  const tokenize = needsGrammar && (await (await import("./highlighter.ts")).loadTokenizer(language))
+  const tokenize = language !== "text" && (await (await import("./highlighter.ts")).loadTokenizer(language))
   return tokenize ? { language, tokenize } : { language: "text", tokenize: plain }
 }
 

@@ -1,7 +1,7 @@
-import { createHighlighterCore, type GrammarState, type LanguageInput, type ThemedToken } from "shiki/core"
+import { createHighlighterCore, type GrammarState, type ThemedToken } from "shiki/core"
 import { createJavaScriptRegexEngine } from "shiki/engine/javascript"
-import { bundledLanguages } from "shiki/langs"
-import { CODE_THEME, codeTheme } from "#renderer/review/code-theme.ts"
+import { bundledLanguages } from "#renderer/review/highlight/languages.ts"
+import { CODE_THEME, codeTheme } from "#renderer/review/highlight/theme.ts"
 import type { HighlightToken } from "#renderer/review/markdown/protocol.ts"
 
 const BOLD = 2
@@ -12,12 +12,11 @@ const LINE_LIMIT_MS = 5000
 
 /** Read before the highlighter gets the theme: it replaces the colours in it by placeholders. */
 const foreground = codeTheme.colors["editor.foreground"]
-const grammars = new Map<string, LanguageInput>(Object.entries(bundledLanguages))
 let core: ReturnType<typeof createHighlighterCore> | undefined
 
 /** Tokenises whole lines, going on from `state`. Nothing for a language that has no grammar. */
 export async function loadTokenizer(lang: string) {
-  const grammar = grammars.get(lang)
+  const grammar = bundledLanguages[lang]
   if (!grammar) return undefined
   core ??= createHighlighterCore({ themes: [codeTheme], engine: createJavaScriptRegexEngine({ forgiving: true }) })
   const highlighter = await core

@@ -52,3 +52,6 @@ export const codeTheme = {
     { scope: ["markup.bold", "markup.heading"], settings: { fontStyle: "bold" } }
   ]
 } satisfies ThemeRegistration
+
+/** The build puts this file in the place of the diff view's two catalogues of themes, which we never ask. */
+export const themes = {}

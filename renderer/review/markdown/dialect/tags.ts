@@ -1,0 +1,32 @@
+// Tells HTML from prose in angle brackets: List<T>, cd <path>, a<b and c>d. Read as a tag, such text would vanish.
+
+import type { MarkedExtension } from "marked"
+import { drawingTags, htmlTags } from "#renderer/review/markdown/html.ts"
+
+export const tags: MarkedExtension = {
+  tokenizer: {
+    html(source) {
+      // A drawing is one block, whatever blank lines and indents it has.
+      const drawing = /^ {0,3}<svg\s[^]*?(?:<\/svg>.*|$)/.exec(source)?.[0]
+      if (drawing) return { type: "html", block: true, pre: false, raw: drawing, text: drawing }
+      const name = /^ {0,3}<\/?([^\s/>]+)/.exec(source)?.[1]
+      return name && (name.startsWith("!--") || isAllowed(name, "")) ? false : undefined
+    },
+    tag(source) {
+      const [opening, end, name] = /^<(\/?)([^\s/>]+)[^>]*>/.exec(source) ?? []
+      if (!opening || !name) return undefined
+      const isWhole = end || /^(br|hr|img)$/i.test(name) || opening.endsWith("/>") || source.includes(`</${name}>`)
+      const isMarkup = name.startsWith("!--") || (isWhole && isAllowed(name, source))
+      return isMarkup ? false : undefined
+    }
+  },
+  renderer: {
+    html: ({ text, block }) =>
+      block
+        ? text.replace(/<(?=\/?([a-z][\w:-]*))/gi, (mark, name: string) => (isAllowed(name, text) ? mark : "&lt;"))
+        : text
+  }
+}
+
+const isAllowed = (name: string, context: string) =>
+  htmlTags.includes(name.toLowerCase()) || (drawingTags.includes(name.toLowerCase()) && /<\/svg>|<svg\s/.test(context))

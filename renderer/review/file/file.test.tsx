@@ -148,6 +148,11 @@ test("new contents and annotations reach the view", async () => {
   await expect.poll(() => onRendered).toHaveBeenCalledTimes(2)
 })
 
+test("LaTeX is coloured", async () => {
+  const { all } = await show({ mode: "diff", before: text(""), after: text("见~\\cite{a}\n") })
+  await expect.poll(() => all('[style*="--qv-code-command"]').length, { timeout: 30_000 }).toBeGreaterThan(0)
+})
+
 test("a file in a language that has no grammar here is shown plain", async () => {
   const { all } = await show({ mode: "diff", fileDiff: fileDiffFromPatch("a.zig", "@@ -1 +1 @@\n-甲 1\n+甲 2\n") })
   await expect

@@ -63,6 +63,8 @@ export type WorkerAnswer = { id: number } & (
   | ({ type: "highlight" } & Highlighting)
   | { type: "error"; message: string }
   | { type: "superseded" }
+  /** No answer yet, but the worker is alive. */
+  | { type: "progress" }
 )
 
 export const completedProjection = (text: string): MarkdownProjection => ({

@@ -16,17 +16,16 @@ export function FileSearchBar(props: { find: FileFind; wrapper: HTMLElement }) {
 
   onMount(() => {
     const frame = scrollParent(props.wrapper) ?? props.wrapper
-    const observer = new ResizeObserver(() => {
-      const { top, right } = frame.getBoundingClientRect()
-      const title = Number.parseFloat(getComputedStyle(frame).getPropertyValue("--session-title-height")) || 0
-      setPlace({
-        top: `${Math.max(8, Math.round(top) + title - 4)}px`,
-        right: `${Math.round(innerWidth - right) + 8}px`
-      })
-    })
+    const follow = () => setPlace(placeIn(frame))
+    const observer = new ResizeObserver(follow)
     observer.observe(frame)
     observer.observe(document.documentElement)
-    onCleanup(() => observer.disconnect())
+    // A card's frame moves with the conversation around it.
+    document.addEventListener("scroll", follow, { capture: true, passive: true })
+    onCleanup(() => {
+      observer.disconnect()
+      document.removeEventListener("scroll", follow, true)
+    })
   })
 
   const Action = (own: { icon: IconName; label: string; disabled?: boolean; onClick: () => void }) => (
@@ -78,4 +77,15 @@ export function FileSearchBar(props: { find: FileFind; wrapper: HTMLElement }) {
       </div>
     </Portal>
   )
+}
+
+/** In the part of the frame that is not scrolled away. */
+function placeIn(frame: HTMLElement) {
+  const { top, right } = frame.getBoundingClientRect()
+  const title = Number.parseFloat(getComputedStyle(frame).getPropertyValue("--session-title-height")) || 0
+  const outerTop = scrollParent(frame)?.getBoundingClientRect().top ?? 0
+  return {
+    top: `${Math.round(Math.max(outerTop + 8, top + title - 4))}px`,
+    right: `${Math.round(innerWidth - right) + 8}px`
+  }
 }

@@ -45,11 +45,14 @@ test("the 201st code stream ends the oldest", async () => {
   expect(posted.filter(({ type }) => type === "dispose")).toEqual([{ type: "dispose", key: "k0" }])
 })
 
-test("a silent worker is replaced after ten seconds and asked again; an idle one is left alone", async () => {
+test("a silent worker is replaced after ten seconds and asked again; a busy or idle one is left alone", async () => {
   const { client, posted, workers, answer } = scripted()
   const parsed = client.parseMarkdown("甲")
   await vi.advanceTimersByTimeAsync(10_000)
   expect(posted).toMatchObject([{ id: 1 }, { id: 1 }])
+  await vi.advanceTimersByTimeAsync(9000)
+  answer({ type: "progress", id: 1 })
+  await vi.advanceTimersByTimeAsync(9000)
   answer({ type: "parse", id: 1, html: "<p>甲</p>", formulas: {} })
   expect(await parsed).toMatchObject({ html: "<p>甲</p>" })
   await vi.advanceTimersByTimeAsync(60_000)

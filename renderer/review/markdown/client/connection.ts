@@ -59,6 +59,7 @@ export function createConnection(spawn: () => MarkdownWorker) {
   }
 
   function receive(answer: WorkerAnswer) {
+    if (answer.type === "progress") return watch()
     pending.get(answer.id)?.resolve(answer)
     pending.delete(answer.id)
     watch()

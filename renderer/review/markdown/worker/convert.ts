@@ -9,14 +9,18 @@ import { highlightWhole } from "./highlight.ts"
 /** The HTML of code and formulas, made before the rest because their libraries load on demand. */
 const prepared = new WeakMap<object, string>()
 
-export async function convert(text: string): Promise<Conversion> {
+/** `onProgress` is called for each block of code: on a slow machine every grammar takes seconds to load. */
+export async function convert(text: string, onProgress?: () => void): Promise<Conversion> {
   const tokens = parser.lexer(text)
   const formulas: Record<string, string> = {}
   const all: Token[] = []
   parser.walkTokens(tokens, (token) => void all.push(token))
   for (const token of all) {
     if (isTable(token)) alignFigures(token)
-    if (token.type === "code") prepared.set(token, await codeHTML(token.text, fenceLanguage(token.lang)))
+    if (token.type === "code") {
+      onProgress?.()
+      prepared.set(token, await codeHTML(token.text, fenceLanguage(token.lang)))
+    }
     if (token.type !== "inlineMath" && token.type !== "blockMath") continue
     const { typeset } = await import("./formula.ts")
     const key = `${checksum(token.raw.trim())}`

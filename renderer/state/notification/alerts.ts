@@ -1,4 +1,4 @@
-import { type Accessor, createEffect, createMemo, mapArray, on, onCleanup } from "solid-js"
+import { type Accessor, createEffect, createMemo, createSignal, mapArray, on, onCleanup } from "solid-js"
 import { getFilename } from "#renderer/kit/path.ts"
 import { dismissToast, showToast, type ToastAction } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -79,7 +79,14 @@ export function watchAsks(
       if (notifications[channel]()) void platform.notify(title, description, show)
     }
 
-    createEffect(on(ask, (ask) => ask && alert(ask)))
+    // After a start or a gap the request is here before the session's title and its parents are.
+    const [isLookedUp, setLookedUp] = createSignal(false)
+    sessions.lineage
+      .resolve(sessionID)
+      .catch((error: unknown) => console.warn(`[notification] could not look up ${sessionID}`, error))
+      .finally(() => setLookedUp(true))
+
+    createEffect(on([ask, isLookedUp], ([ask, isLookedUp]) => ask && isLookedUp && alert(ask)))
     createEffect(on(isShown, (isShown) => isShown && dismiss()))
     onCleanup(dismiss)
   }

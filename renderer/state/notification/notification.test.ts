@@ -28,6 +28,10 @@ test("of two windows one records and notifies, both count, and the other takes o
   one.notification.session.markViewed(sessionID)
   await expect.poll(() => unseenIn(two)).toBe(0)
   one.unmount()
+  // The browser hands the lock over in its own time.
+  const waitsForLock = async () =>
+    (await navigator.locks.query()).pending?.some(({ name }) => name === "attention:local")
+  await expect.poll(waitsForLock).toBe(false)
   await two.show(sessionID)
   await prompt(server, sessionID)
   await expect.poll(() => two.notification.session.all(sessionID)).toHaveLength(2)
@@ -76,10 +80,10 @@ test("a session that waits in the background shows a toast until it is opened or
   await expect.poll(shown).toEqual([])
 })
 
-test("a session that began to wait while the connection was down is told of", async () => {
+test("a session that began to wait while the connection was down is told of, and again after a reload", async () => {
   const server = await startServer({ config: { permission: { edit: "ask" } } })
   const notify = vi.fn<Platform["notify"]>(async () => {})
-  await openPage(server, usePage, createTestPlatform({ notify }))
+  const page = await openPage(server, usePage, createTestPlatform({ notify }))
   await server.relay.cut()
   await server.model.say({ call: "write", with: { filePath: "一.md", content: "新" } })
   const sessionID = await createSession(server, { title: "修改引言" })
@@ -92,6 +96,13 @@ test("a session that began to wait while the connection was down is told of", as
     expect.stringContaining("修改引言"),
     expect.any(Function)
   )
+
+  page.unmount()
+  expect(toasts()).toEqual([])
+  await openPage(server, usePage)
+  await expect
+    .poll(() => toasts().map((toast) => toast.options().description))
+    .toEqual([expect.stringContaining("修改引言")])
 })
 
 test("a record made before the stored ones are read joins them; old and surplus ones go", async () => {

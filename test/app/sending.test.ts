@@ -81,7 +81,7 @@ test("what she types is neither lost nor sent twice, whatever happens to a send"
     await route.abort()
   })
   await editor.press("Enter")
-  await page.getByText("无法连接服务器").waitFor()
+  await page.getByText("请在恢复连接后重新发送").waitFor()
   await page.unrouteAll()
   await page.reload()
   await expectText("好")

@@ -30,7 +30,7 @@ export function useAttachmentOpener() {
 }
 
 /** A file of the project has only its last segment as its name; its path is in its address. */
-export function localPathOf({ url, filename = "" }: Attachment) {
+function localPathOf({ url, filename = "" }: Attachment) {
   if (/^(\/|\\\\|[a-z]:[/\\])/i.test(filename)) return filename
   const address = URL.parse(url)
   if (address?.protocol !== "file:") return undefined

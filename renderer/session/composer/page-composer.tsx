@@ -62,6 +62,11 @@ export function createSessionPageComposer({ actions, scroll, ...page }: PageComp
       get edit() {
         return followups.edit()
       },
+      // A prompt that overtook a revert would be stopped and taken back with the turn before it.
+      get beforeSubmit() {
+        const move = actions.pendingMove()
+        return move && (() => move)
+      },
       onEditLoaded: followups.clearEdit,
       shouldQueue: followups.shouldQueue,
       onQueue: followups.add,
@@ -118,7 +123,7 @@ export function createSessionPageComposer({ actions, scroll, ...page }: PageComp
     markScrollGesture: scroll.markGesture
   })
 
-  return { children, handleKeyDown }
+  return { children, handleKeyDown, focusPrompt }
 }
 
 /** The top of the timeline, below its header where that sticks. */

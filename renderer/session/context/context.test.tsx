@@ -1,7 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import { page } from "vitest/browser"
 import { FileComponentProvider } from "#renderer/platform/file-component.ts"
-import { File } from "#renderer/review/file/file.tsx"
 import { button, openDocks, SLOW, toastTitles } from "#renderer/test/docks.tsx"
 import { answer, finishedToolPart, textPart, userMessage } from "#renderer/test/records.ts"
 import { startServer } from "#renderer/test/server.ts"
@@ -32,7 +31,7 @@ test("the tab shows the last call and its raw messages, and exports the whole se
   await server.model.say(["绿地可以降温", { usage: { input: 900, output: 100 } }])
   await prompt(server, sessionID)
   const beside = () => (
-    <FileComponentProvider component={File}>
+    <FileComponentProvider component={(props) => <pre>{props.mode === "text" && props.file.contents}</pre>}>
       <SessionContextTab />
     </FileComponentProvider>
   )

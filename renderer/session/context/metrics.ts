@@ -12,8 +12,6 @@ interface KnownProvider {
   models: Readonly<Record<string, { name: string; limit: { context: number } }>>
 }
 
-export type ContextMetrics = NonNullable<ReturnType<typeof contextMetrics>>
-
 /** Of the routed session. */
 export function useSessionContext() {
   const [{ params }, sdk, sync] = [useSessionKey(), useSDK(), useSync()]
@@ -24,7 +22,7 @@ export function useSessionContext() {
 }
 
 /** An answer that has only just begun has no counts yet, so the one before it speaks. */
-export function contextMetrics(messages: readonly Message[], providerOf: (id: string) => KnownProvider | undefined) {
+function contextMetrics(messages: readonly Message[], providerOf: (id: string) => KnownProvider | undefined) {
   const message = messages.filter((each) => each.role === "assistant").findLast((each) => totalTokens(each) > 0)
   if (!message) return undefined
   const provider = providerOf(message.providerID)

@@ -7,7 +7,8 @@ import { permission } from "#renderer/test/records.ts"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
 import { LATEX_ENGINE_HEADER } from "./latex/engine.ts"
-import { changeLines, permissionSubjects } from "./permission/subject.ts"
+import { changeLines } from "./permission/change.ts"
+import { permissionSubjects } from "./permission/subject.ts"
 
 const question = (labels: string[], more: Partial<QuestionInfo> = {}): QuestionInfo => ({
   question: "选哪个？",
@@ -58,9 +59,10 @@ test("a look at another session loses no choice", async () => {
   await expect.element(option).toBeChecked()
 })
 
-test("a decision can't be skipped, a failed reply is told, and one answered elsewhere goes quietly", async () => {
+test("a decision can't be skipped or reworded, a failed reply is told, and one answered elsewhere goes quietly", async () => {
   const { replies } = await asked([question(["同意", "不同意"], { custom: false }), question(["甲"])], [500, 404])
   await expect.element(button("下一题")).toBeDisabled()
+  expect(page.getByRole("radio").elements()).toHaveLength(2)
   await button("问题 2").click()
   await button("提交").click()
   await page.getByRole("radio", { name: "不同意" }).click()

@@ -2,6 +2,7 @@ import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { PALETTE_ID, useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettingsCommand } from "#renderer/platform/settings/dialog.tsx"
+import { focusInputCommand } from "../composer/focus-command.ts"
 import { useSessionSlots } from "../slots.ts"
 import type { PromptProjectController } from "./project/controller.ts"
 
@@ -16,13 +17,7 @@ export function useNewSessionCommands(input: { restoreFocus: () => void; project
 
   useCommand().register("new-session", () => [
     ...(loadPalette ? [{ id: PALETTE_ID, title: t("command.palette"), hidden: true, onSelect: showPalette }] : []),
-    {
-      id: "input.focus",
-      title: t("command.input.focus"),
-      category: t("command.category.view"),
-      keybind: "ctrl+l",
-      onSelect: input.restoreFocus
-    },
+    focusInputCommand(t, input.restoreFocus),
     {
       id: "project.select",
       title: t("session.new.project.search"),

@@ -7,7 +7,7 @@ import { createPromptInputController } from "#renderer/prompt/composer/controls.
 import { createPromptProjectControls } from "#renderer/prompt/composer/project.ts"
 import { usePromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
 import { createPromptModelSelection } from "#renderer/prompt/model/selection.ts"
-import { textPart } from "#renderer/prompt/state/parts.ts"
+import { promptLength } from "#renderer/prompt/state/parts.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { useComments } from "#renderer/state/directory/comments.ts"
 import { useLocal } from "#renderer/state/model/local.ts"
@@ -15,6 +15,7 @@ import { useSessionKey } from "#renderer/state/route/session.ts"
 import { useQueryText } from "../route/query.ts"
 import { useResearchExamples } from "./intro.tsx"
 import { createNewSessionReadiness } from "./readiness/readiness.ts"
+import { withSuggestion } from "./suggestion.ts"
 import type { NewSessionWorkspace } from "./workspace/controller.ts"
 
 export function createNewSessionDraftController(worktree: NewSessionWorkspace["selection"]) {
@@ -40,18 +41,23 @@ export function createNewSessionDraftController(worktree: NewSessionWorkspace["s
     beforeSubmit: async () => !isMoving() && (await readiness.beforeSubmit()) && !isMoving()
   })
 
-  const write = (text: string) => prompt.set([textPart(text)], text.length)
+  let suggested: string | undefined
+  function suggest(text: string) {
+    const parts = withSuggestion(prompt.current(), text, suggested)
+    suggested = text
+    prompt.set(parts, promptLength(parts))
+  }
 
   useResearchExamples((text) => {
     if (!prompt.ready()) return
-    write(text)
+    suggest(text)
     input.restoreFocus()
   })
 
   createEffect(() => {
     const text = prompt.ready() && untrack(() => query("prompt"))
     if (!text) return
-    untrack(() => write(text))
+    untrack(() => suggest(text))
     setSearch({ prompt: undefined }, { replace: true })
   })
 

@@ -2,6 +2,7 @@
 
 import { type Accessor, createEffect, Match, on, onCleanup, Switch } from "solid-js"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
@@ -11,12 +12,18 @@ import { createTimelineModel } from "#renderer/timeline/model/model.ts"
 import { createSessionTimelineScroll } from "#renderer/timeline/scroll/controller.ts"
 import { createSessionPageActions } from "../actions/actions.ts"
 import { useSessionCommands } from "../actions/commands.ts"
+import { focusInputCommand } from "../composer/focus-command.ts"
 import { createSessionPageComposer } from "../composer/page-composer.tsx"
 import { ConversationToolsSlot } from "../documents/tools-slot.tsx"
 import type { SidePanel } from "../slots.ts"
 import { FailureLine } from "./failure.tsx"
 import { useFileAccess } from "./files.ts"
 import { SessionLoading, SessionNotice, SessionPanelFrame } from "./frame.tsx"
+
+const MESSAGE_STEPS = [
+  { id: "message.previous", keybind: "alt+pageup", offset: -1 },
+  { id: "message.next", keybind: "alt+pagedown", offset: 1 }
+] as const
 
 /** Lives as long as the page, and follows the routed session. */
 export function createConversation(sessionID: Accessor<string | undefined>, sidePanel: SidePanel | undefined) {
@@ -35,6 +42,17 @@ export function createConversation(sessionID: Accessor<string | undefined>, side
     scroll: { resume: scroll.resumeScroll, element: scroll.scroller, markGesture: scroll.markScrollGesture }
   })
   useSessionCommands({ actions, ...(sidePanel && { panel: sidePanel.commands }) })
+  const { t } = useLanguage()
+  useCommand().register("session-navigation", () => [
+    focusInputCommand(t, composer.focusPrompt),
+    ...MESSAGE_STEPS.map(({ id, keybind, offset }) => ({
+      id,
+      keybind,
+      title: t(`command.${id}`),
+      category: t("command.category.session"),
+      onSelect: () => scroll.navigateMessageByOffset(offset)
+    }))
+  ])
 
   document.addEventListener("keydown", composer.handleKeyDown)
   onCleanup(() => document.removeEventListener("keydown", composer.handleKeyDown))

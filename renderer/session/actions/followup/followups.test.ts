@@ -60,6 +60,16 @@ test("undoing the running turn sends nothing, and editing takes a follow-up back
   expect([window.text(), listed(window), await sent()]).toEqual(["丙", ["乙"], ["甲"]])
 })
 
+test("a turn that is stopped elsewhere pauses the queue, until one is sent by hand", async () => {
+  const { server, sessionID, window, sent } = await withQueue()
+  await server.client.session.abort({ sessionID })
+  await expect.poll(() => dock(window)?.paused, SLOW).toBe(true)
+  expect(await sent()).toEqual(["甲"])
+  await server.model.open("乙")
+  await dock(window)?.onSend("乙")
+  await expect.poll(sent, SLOW).toEqual(["甲", "乙", "丙"])
+})
+
 test("a follow-up whose answer was lost holds the queue, and is not sent twice", async () => {
   let isCut = true
   const fetch = intercepting(/^POST .*prompt_async$|^GET .*\/message\/msg/, async (pass) => {

@@ -87,7 +87,15 @@ export function createFollowupQueue(first: SendingServer, { sessionID, directory
     const session = data.info[sessionID]
     return !session || session.revert || isAsking || data.session_working(sessionID) ? undefined : stored.items[0]?.id
   }
-  createEffect(on(due, (id) => id && void send(id)))
+
+  /** A follow-up builds on the answer before it. That one may have failed, or been stopped in another window. */
+  function isLastAnswerCutShort() {
+    const last = server().sync.session.data.message[sessionID]?.at(-1)
+    return last?.role === "assistant" && last.error !== undefined
+  }
+
+  const pause = () => update((own) => (own.paused = true))
+  createEffect(on(due, (id) => id && void (isLastAnswerCutShort() ? pause() : send(id))))
 
   return {
     state,
@@ -95,7 +103,7 @@ export function createFollowupQueue(first: SendingServer, { sessionID, directory
     add,
     send,
     edit,
-    pause: () => update((own) => (own.paused = true)),
+    pause,
     clearEdit: () => update((own) => (own.edit = undefined)),
     /** A server's clients are made anew when its credentials change. */
     setServer

@@ -12,6 +12,7 @@ import type { PromptState } from "#renderer/prompt/state/state.ts"
 import { formatServerError, serverErrorBody } from "#renderer/sync/server/error.ts"
 import type { ServerSession } from "#renderer/sync/session/store.ts"
 import { requestRevert } from "./request.ts"
+import { translateRevertWarning } from "./warning.ts"
 
 export interface Move {
   server: SendingServer
@@ -34,7 +35,7 @@ export function moveRevertPoint(move: Move, t: Translator["t"]) {
     showToast({
       variant: "error",
       title: t("session.revert.warning"),
-      description: formatServerError(reason, t),
+      description: translateRevertWarning(formatServerError(reason, t), t),
       persistent: true
     })
 
@@ -76,7 +77,7 @@ export function moveRevertPoint(move: Move, t: Translator["t"]) {
     fail(error) {
       console.warn("The revert point did not move", error)
       const isBusy = serverErrorBody(error)?.name === "SessionBusyError"
-      const description = isBusy ? t("session.revert.busy") : describeSendFailure(error, t)
+      const description = isBusy ? t("session.revert.busy") : translateRevertWarning(describeSendFailure(error, t), t)
       showToast({ variant: "error", title: t("common.requestFailed"), description })
     }
   })

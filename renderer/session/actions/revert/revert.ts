@@ -2,12 +2,13 @@
 
 import { createMemo } from "solid-js"
 import { createState } from "#renderer/kit/state.ts"
+import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createSessionOwnership } from "#renderer/prompt/composer/ownership.ts"
 import type { RevertDock } from "#renderer/prompt/composer/region.ts"
 import { createPersistedPromptInputHistory } from "#renderer/prompt/history/store.ts"
 import { useSendingServer } from "#renderer/prompt/send/submit.ts"
-import { clonePromptParts, promptLength } from "#renderer/prompt/state/parts.ts"
+import { arePromptsEqual, clonePromptParts, promptLength } from "#renderer/prompt/state/parts.ts"
 import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { extractPromptFromParts } from "#renderer/prompt/state/restore.ts"
 import type { PromptState } from "#renderer/prompt/state/state.ts"
@@ -16,11 +17,12 @@ import { useSDK } from "#renderer/sync/sdk.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { promptLine } from "../prompt-line.ts"
 import { moveRevertPoint } from "./move.ts"
+import { translateRevertWarning } from "./warning.ts"
 
 type Kind = "revert" | "restore"
 
-/** By session id, the move that is under way. It outlasts the page that began it. */
-const [moving, updateMoving] = createState<Record<string, Kind>>({})
+/** By session id, the move that is under way; `ended` tells whether it went through. It outlasts its page. */
+const [moves, updateMoves] = createState<Record<string, { kind: Kind; ended: Promise<boolean> }>>({})
 
 export function createRevertActions(input: {
   setActiveMessage: (messageID: string | undefined) => void
@@ -32,6 +34,7 @@ export function createRevertActions(input: {
 
   const sessionID = () => params.id ?? ""
   const staged = () => sync().data.info[sessionID()]?.revert
+  const moving = () => moves[sessionID()]
   const turns = createMemo(() =>
     (sync().data.message[sessionID()] ?? []).flatMap((each) => (each.role === "user" ? each.id : []))
   )
@@ -47,10 +50,17 @@ export function createRevertActions(input: {
       attachmentName: t("common.attachment")
     })
 
+  /** What was typed and never sent exists nowhere else. A prompt that an earlier move has put there does. */
+  function keepTyped(state: PromptState) {
+    const typed = clonePromptParts(state.current())
+    if (!state.dirty() || turns().some((id) => arePromptsEqual(typed, promptOf(id)))) return
+    void history.add({ prompt: typed, comments: [] }, "normal")
+    showToast({ title: t("session.revert.typedKept.title"), description: t("session.revert.typedKept.description") })
+  }
+
   function showInEditor(state: PromptState, messageID: string | undefined) {
     if (messageID && !sync().data.part[messageID]) return
-    // What was typed and never sent exists nowhere else. From the history the arrow key brings it back.
-    if (state.dirty()) void history.add({ prompt: clonePromptParts(state.current()), comments: [] }, "normal")
+    keepTyped(state)
     if (!messageID) return state.reset()
     const parts = promptOf(messageID)
     state.set(parts, promptLength(parts))
@@ -60,8 +70,9 @@ export function createRevertActions(input: {
   async function move(kind: Kind, kept: number, { keepPrompt = false, follow = false } = {}) {
     const [session, owner] = [{ sessionID: sessionID(), directory: sdk().directory }, ownership.capture()]
     const [messageID, lastKept] = [turns()[kept], turns()[kept - 1]]
-    if (moving[session.sessionID]) return
-    updateMoving((draft) => (draft[session.sessionID] = kind))
+    if (moving()) return
+    const outcome = Promise.withResolvers<boolean>()
+    updateMoves((draft) => (draft[session.sessionID] = { kind, ended: outcome.promise }))
     input.onMove()
     await moveRevertPoint(
       {
@@ -70,10 +81,15 @@ export function createRevertActions(input: {
         messageID,
         prompt: prompt.capture(),
         updatePrompt: (state) => keepPrompt || showInEditor(state, messageID),
-        onMoved: () => follow && owner.run(() => input.setActiveMessage(lastKept))
+        onMoved() {
+          outcome.resolve(true)
+          if (follow) owner.run(() => input.setActiveMessage(lastKept))
+        }
       },
       t
-    ).finally(() => updateMoving((draft) => delete draft[session.sessionID]))
+    )
+    outcome.resolve(false)
+    updateMoves((draft) => delete draft[session.sessionID])
   }
 
   const canUndo = () => boundary() > 0
@@ -107,17 +123,27 @@ export function createRevertActions(input: {
       return setAside()
     },
     get restoring() {
-      return moving[sessionID()] === "restore"
+      return moving()?.kind === "restore"
     },
     get disabled() {
-      return moving[sessionID()] === "revert"
+      return moving()?.kind === "revert"
     },
     get warning() {
       // Until the files are done the record says that the revert was cut off, in case it is.
-      return moving[sessionID()] ? undefined : staged()?.warning
+      const warning = !moving() && staged()?.warning
+      return warning ? translateRevertWarning(warning, t) : undefined
     },
     onRestore: restore
   }
 
-  return { undo, redo, canUndo, canRedo, revert, restore, revertDock: () => (setAside().length > 0 ? dock : undefined) }
+  return {
+    undo,
+    redo,
+    canUndo,
+    canRedo,
+    revert,
+    restore,
+    revertDock: () => (setAside().length > 0 ? dock : undefined),
+    pendingMove: () => moving()?.ended
+  }
 }

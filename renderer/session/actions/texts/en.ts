@@ -31,7 +31,22 @@ const texts = {
   "session.revert.busy": "The assistant hasn’t stopped yet. Try again in a moment.",
   "session.attachment.failed": "Couldn’t open the attachment",
   "session.attachment.notFound": "{{path}} can’t be shown on this computer.",
-  "session.attachment.refused": "Its address is neither a file nor a web page."
+  "session.attachment.refused": "Its address is neither a file nor a web page.",
+  "session.revert.warning.cutOff":
+    "Taking back was cut off, and some files may not be restored. Take it back again, or restore it.",
+  "session.revert.warning.unrecorded":
+    "Some steps ran without a snapshot of the folder, so their changes to files remain.",
+  "session.revert.warning.kept": "These files could not be restored and were left as they are: ",
+  "session.revert.warning.copies": "Your edits since taking it back were saved as: ",
+  "session.revert.warning.lost": "its snapshot is gone",
+  "session.revert.warning.large": "too large for a snapshot",
+  "session.revert.warning.blocked": "something else is in its place",
+  "session.revert.warning.failed": "it can’t be written",
+  "session.revert.warning.more": " and {{count}} more.",
+  "session.revert.typedKept.title": "What you had typed is kept",
+  "session.revert.typedKept.description": "Empty the message box and press ↑ to get it back.",
+  "command.message.previous": "Go to your previous message",
+  "command.message.next": "Go to your next message"
 } as const
 export default texts
 

@@ -34,5 +34,18 @@ export default {
   "session.revert.busy": "助手还没有停下，请稍后重试。",
   "session.attachment.failed": "无法打开附件",
   "session.attachment.notFound": "在这台电脑上找不到 {{path}}。",
-  "session.attachment.refused": "它的地址既不是文件，也不是网页。"
+  "session.attachment.refused": "它的地址既不是文件，也不是网页。",
+  "session.revert.warning.cutOff": "撤回没有做完，有些文件可能还没复原。请再撤回一次，或者恢复。",
+  "session.revert.warning.unrecorded": "有些步骤执行时没有留下快照，它们对文件的修改还在。",
+  "session.revert.warning.kept": "这些文件无法复原，保持现状：",
+  "session.revert.warning.copies": "你在撤回之后做的修改已另存为：",
+  "session.revert.warning.lost": "快照已丢失",
+  "session.revert.warning.large": "文件太大，没有快照",
+  "session.revert.warning.blocked": "原位置已被占用",
+  "session.revert.warning.failed": "无法写入",
+  "session.revert.warning.more": "，另有 {{count}} 个。",
+  "session.revert.typedKept.title": "你刚才输入的内容还在",
+  "session.revert.typedKept.description": "清空输入框后按 ↑ 即可找回。",
+  "command.message.previous": "转到你的上一条消息",
+  "command.message.next": "转到你的下一条消息"
 } satisfies Translation<typeof en>

@@ -34,5 +34,18 @@ export default {
   "session.revert.busy": "助手還沒有停下，請稍後再試。",
   "session.attachment.failed": "無法開啟附件",
   "session.attachment.notFound": "在這台電腦上找不到 {{path}}。",
-  "session.attachment.refused": "它的位址既不是檔案，也不是網頁。"
+  "session.attachment.refused": "它的位址既不是檔案，也不是網頁。",
+  "session.revert.warning.cutOff": "收回沒有完成，有些檔案可能還沒復原。請再收回一次，或是還原。",
+  "session.revert.warning.unrecorded": "有些步驟執行時沒有留下快照，它們對檔案的修改還在。",
+  "session.revert.warning.kept": "這些檔案無法復原，維持現狀：",
+  "session.revert.warning.copies": "你在收回之後做的修改已另存為：",
+  "session.revert.warning.lost": "快照已遺失",
+  "session.revert.warning.large": "檔案太大，沒有快照",
+  "session.revert.warning.blocked": "原位置已被佔用",
+  "session.revert.warning.failed": "無法寫入",
+  "session.revert.warning.more": "，另有 {{count}} 個。",
+  "session.revert.typedKept.title": "你剛才輸入的內容還在",
+  "session.revert.typedKept.description": "清空輸入框後按 ↑ 即可找回。",
+  "command.message.previous": "前往你的上一則訊息",
+  "command.message.next": "前往你的下一則訊息"
 } satisfies Translation<typeof en>

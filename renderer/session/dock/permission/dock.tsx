@@ -4,7 +4,8 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { DockPrompt, onFirstClick } from "../frame.tsx"
-import { type ChangeLine, changeLines, permissionHintKey, permissionSubjects } from "./subject.ts"
+import { type ChangeLine, changeLines } from "./change.ts"
+import { permissionHintKey, permissionSubjects } from "./subject.ts"
 import "./dock.css"
 
 const FIRST_LINES = 300
@@ -69,7 +70,7 @@ function Change(props: { lines: readonly ChangeLine[] }) {
   const [limit, setLimit] = createSignal(FIRST_LINES)
   return (
     <div data-slot="permission-change" role="region" aria-label={t("session.permission.change")} tabIndex={0}>
-      <Index each={props.lines.slice(0, limit())}>{(line) => <div data-line={line().kind}>{line().text}</div>}</Index>
+      <Index each={props.lines.slice(0, limit())}>{(line) => <Line {...line()} />}</Index>
       <Show when={props.lines.length > limit()}>
         <Button size="compact" variant="ghost-accent" onClick={() => setLimit(Infinity)}>
           {t("session.permission.allLines", { count: props.lines.length })}
@@ -78,3 +79,17 @@ function Change(props: { lines: readonly ChangeLine[] }) {
     </div>
   )
 }
+
+const Line = (props: ChangeLine) => (
+  <div data-line={props.kind}>
+    <Show when={props.differs} fallback={props.text} keyed>
+      {({ start, end }) => (
+        <>
+          {props.text.slice(0, start)}
+          <mark>{props.text.slice(start, end)}</mark>
+          {props.text.slice(end)}
+        </>
+      )}
+    </Show>
+  </div>
+)

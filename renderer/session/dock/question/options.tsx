@@ -38,25 +38,28 @@ export function QuestionOptions(props: Props) {
           </button>
         )}
       </For>
-      <Show when={!props.controller.state.editing} fallback={<CustomField {...props} />}>
-        <button
-          type="button"
-          data-slot="question-option"
-          data-custom="true"
-          role={role()}
-          aria-checked={choice().customOn}
-          disabled={props.controller.sending()}
-          onClick={() => props.controller.openCustom()}
-          onKeyDown={(event) => {
-            if (event.key !== " ") return
-            event.preventDefault()
-            props.controller.toggleCustom()
-          }}
-        >
-          <Mark multiple={isMultiple()} picked={choice().customOn} onClick={props.controller.toggleCustom} />
-          <span data-slot="option-label">{t("session.question.custom")}</span>
-          <span data-slot="option-description">{choice().custom || t("session.question.customPlaceholder")}</span>
-        </button>
+      {/* Who asks for a decision may read any other text, "不要" too, as a yes. */}
+      <Show when={props.controller.question().custom !== false}>
+        <Show when={!props.controller.state.editing} fallback={<CustomField {...props} />}>
+          <button
+            type="button"
+            data-slot="question-option"
+            data-custom="true"
+            role={role()}
+            aria-checked={choice().customOn}
+            disabled={props.controller.sending()}
+            onClick={() => props.controller.openCustom()}
+            onKeyDown={(event) => {
+              if (event.key !== " ") return
+              event.preventDefault()
+              props.controller.toggleCustom()
+            }}
+          >
+            <Mark multiple={isMultiple()} picked={choice().customOn} onClick={props.controller.toggleCustom} />
+            <span data-slot="option-label">{t("session.question.custom")}</span>
+            <span data-slot="option-description">{choice().custom || t("session.question.customPlaceholder")}</span>
+          </button>
+        </Show>
       </Show>
     </div>
   )

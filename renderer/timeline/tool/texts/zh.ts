@@ -19,7 +19,7 @@ export default {
   "ui.tool.shell.exit": "退出码 {{code}}",
   "ui.tool.shell.stopped": "已终止",
   "ui.tool.patch": "修改",
-  "ui.tool.todos": "待办",
+  "ui.tool.todos": "任务清单",
   "ui.tool.questions": "提问",
   "ui.tool.skill": "技能",
   "ui.messagePart.title.edit": "编辑",

@@ -19,7 +19,7 @@ export default {
   "ui.tool.shell.exit": "結束代碼 {{code}}",
   "ui.tool.shell.stopped": "已終止",
   "ui.tool.patch": "修改",
-  "ui.tool.todos": "待辦",
+  "ui.tool.todos": "任務清單",
   "ui.tool.questions": "提問",
   "ui.tool.skill": "技能",
   "ui.messagePart.title.edit": "編輯",

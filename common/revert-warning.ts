@@ -1,0 +1,11 @@
+/** The fixed words in what the server says of a revert. Between them stand file names; the pages translate the rest. */
+export const REVERT_PHRASES = {
+  cutOff: "The revert has not finished, and some files may not be restored. Revert again, or undo it.",
+  unrecorded: "Some steps ran without a snapshot of the folder. Whatever they changed in its files was left as it is.",
+  kept: "Some files could not be restored and were left as they are: ",
+  copies: "Your edits since the revert were saved as: ",
+  lost: "its saved state is gone",
+  large: "it is too large for snapshots",
+  blocked: "something else is in its place",
+  failed: "it can't be written"
+} as const

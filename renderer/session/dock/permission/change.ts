@@ -1,0 +1,51 @@
+// The edit that a permission request asks for, as lines to show.
+
+export interface ChangeLine {
+  kind: "file" | "gap" | "added" | "removed" | "same"
+  text: string
+  /** The stretch in which it differs from the line that it replaces, or is replaced by. */
+  differs?: { start: number; end: number }
+}
+
+/** The lines of a patch without its headers. Files are named only where there are several. */
+export function changeLines(patch: unknown) {
+  if (typeof patch !== "string") return []
+  const lines: ChangeLine[] = []
+  let isInHunk = false
+  for (const line of patch.split(/\r?\n/)) {
+    const file = /^Index: (.*)/.exec(line)?.[1]
+    const kind = isInHunk && MARKS[line.charAt(0)]
+    if (file) lines.push({ kind: "file", text: file })
+    else if (kind) lines.push({ kind, text: line.slice(1) })
+    else if (isInHunk && line.startsWith("@@")) lines.push({ kind: "gap", text: "⋯" })
+    isInHunk = !file && (isInHunk || line.startsWith("@@"))
+  }
+  markDifferences(lines)
+  const changes = lines.filter(({ kind }) => kind !== "file")
+  return lines.length - changes.length > 1 ? lines : changes
+}
+
+/** A paragraph is one line, in which a changed word would be hard to find. */
+function markDifferences(lines: readonly ChangeLine[]) {
+  const kinds = lines.map(({ kind }) => (kind === "removed" ? "-" : kind === "added" ? "+" : " ")).join("")
+  for (const { 0: run, index } of kinds.matchAll(/-+\++/g)) {
+    const count = run.indexOf("+")
+    if (run.length !== 2 * count) continue
+    for (let at = index; at < index + count; at++) markPair(lines[at]!, lines[at + count]!)
+  }
+}
+
+function markPair(removed: ChangeLine, added: ChangeLine) {
+  const [old, next] = [Array.from(removed.text), Array.from(added.text)]
+  const head = sharedStart(old, next)
+  const tail = sharedStart(old.slice(head.length).reverse(), next.slice(head.length).reverse())
+  const [start, kept] = [head.join("").length, tail.join("").length]
+  if (start + kept > 0) for (const line of [removed, added]) line.differs = { start, end: line.text.length - kept }
+}
+
+function sharedStart(a: readonly string[], b: readonly string[]) {
+  const end = a.findIndex((character, index) => character !== b[index])
+  return end < 0 ? a : a.slice(0, end)
+}
+
+const MARKS: Record<string, ChangeLine["kind"]> = { "+": "added", "-": "removed", " ": "same" }

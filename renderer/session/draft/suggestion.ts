@@ -1,0 +1,12 @@
+import { isImage, type Prompt, promptText, textPart } from "#renderer/prompt/state/parts.ts"
+
+/** A suggested text goes below what the user has written, in place of the `previous` one while that stands unchanged. */
+export function withSuggestion(prompt: Prompt, suggestion: string, previous: string | undefined): Prompt {
+  const inline = prompt.filter((part) => !isImage(part))
+  const last = inline.at(-1)
+  const [before, tail] = last?.type === "text" ? [inline.slice(0, -1), last.content] : [inline, ""]
+  const kept = previous && tail.endsWith(previous) ? tail.slice(0, -previous.length) : tail
+  const start = promptText(before).length
+  const gap = /(^|\n)$/.test(promptText(before) + kept) ? "" : "\n"
+  return [...before, textPart(kept + gap + suggestion, start), ...prompt.filter(isImage)]
+}

@@ -67,6 +67,7 @@ export function SessionRevertDock(props: RevertDock) {
         <Icon name="reset" />
         {plural("session.revertDock.summary", props.items.length)}
         <span data-slot="dock-preview">{collapsed() && props.items[0]?.text}</span>
+        <span data-slot="dock-note">{t("session.revertDock.final")}</span>
       </FoldHeader>
       <Show when={props.warning}>
         <div data-slot="dock-warning" role="alert">

@@ -32,6 +32,8 @@ export function formatServerError(error: unknown, t: Translate, fallback?: strin
   }
   // The browser's own words for this are English, and tell a user nothing.
   if (isUnanswered(error)) return t("error.chain.unreachable")
+  const path = missingFolder(error)
+  if (path) return t("error.chain.missingFolder", { path })
   const said = error instanceof Error ? error.message : (member(body?.data, "message") ?? body?.message ?? error)
   return (typeof said === "string" && said) || fallback || t("error.chain.unknown")
 }
@@ -40,6 +42,12 @@ export function formatServerError(error: unknown, t: Translate, fallback?: strin
 export function serverErrorBody(error: unknown): ServerErrorBody | undefined {
   const body = error instanceof Error ? member(error.cause, "body") : error
   return member(body, "name") || member(body, "_tag") ? (body as ServerErrorBody) : undefined
+}
+
+/** The folder that a refused call needed, and that has been moved or deleted. */
+export function missingFolder(error: unknown) {
+  const body = serverErrorBody(error)
+  return /^No such folder: (.+)/.exec(String(member(body?.data, "message") ?? body?.message))?.[1]
 }
 
 /** The HTTP status of a refused call; nothing for one that got no answer. */

@@ -14,7 +14,12 @@ import { type SessionFilter } from "#server/history/session/list.ts"
 import { Session } from "#server/history/session/session.ts"
 import { SessionTodo } from "#server/history/todo.ts"
 import { badRequest } from "#server/http/error.ts"
-import { FolderMayBeGone, InstanceContextMiddleware, noSuchFolder } from "#server/http/instance-context.ts"
+import {
+  FolderMayBeGone,
+  InstanceContextMiddleware,
+  noSuchFolder,
+  requireFolder
+} from "#server/http/instance-context.ts"
 import { api, asStored, operation } from "#server/http/route.ts"
 import {
   routedSession,
@@ -97,6 +102,7 @@ export const SessionHandlers = HttpApiBuilder.group(api.add(SessionGroup), "sess
       asStored(list(filter))
     ),
     create: Effect.fn("SessionHttpApi.create")(function* ({ payload }) {
+      yield* requireFolder
       const { workspaceID } = yield* WorkspaceRouteContext
       const input = { ...payload, ...(workspaceID !== undefined && { workspaceID }) }
       return yield* asStored(Session.use((sessions) => sessions.create(input)))

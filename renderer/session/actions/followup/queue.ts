@@ -12,8 +12,6 @@ import { describeSendFailure } from "#renderer/prompt/send/failure.ts"
 import { type FollowupDraft, type FollowupEdit, sendFollowupDraft } from "#renderer/prompt/send/followup.ts"
 import type { SendingServer, SessionAddress } from "#renderer/prompt/send/post.ts"
 
-export type FollowupQueue = ReturnType<typeof createFollowupQueue>
-
 const EMPTY: { items: FollowupDraft[] } = { items: [] }
 const OTHER_WINDOW_MS = 250
 

@@ -58,7 +58,8 @@ const texts = {
   "session.revertDock.warning": "Not all files are as they were before",
   "session.revertDock.restore": "Restore",
   "session.revertDock.collapse": "Hide the messages taken back",
-  "session.revertDock.expand": "Show the messages taken back"
+  "session.revertDock.expand": "Show the messages taken back",
+  "session.revertDock.final": "Deleted once you send a new message"
 } as const
 export default texts
 

@@ -38,7 +38,7 @@ export default {
   "quorvel.latex.engineCreate": "新建 LaTeX 项目",
   "quorvel.latex.engineChoice": "编译引擎",
   "quorvel.latex.engineXetex": "适合中文和多语言文稿",
-  "quorvel.latex.engineXetexDescription": "直接支持 Unicode 和系统字体，多数中文模板需要它",
+  "quorvel.latex.engineXetexDescription": "支持系统字体，多数中文模板需要它",
   "quorvel.latex.enginePdftex": "适合英文论文",
   "quorvel.latex.enginePdftexDescription": "编译更快，多数期刊和会议模板默认使用它",
   "quorvel.latex.engineHint": "模板指定了引擎时，请按模板选择",
@@ -59,5 +59,6 @@ export default {
   "session.revertDock.warning": "有些文件没有回到之前的样子",
   "session.revertDock.restore": "恢复",
   "session.revertDock.collapse": "收起已撤回的消息",
-  "session.revertDock.expand": "展开已撤回的消息"
+  "session.revertDock.expand": "展开已撤回的消息",
+  "session.revertDock.final": "发送新消息后无法恢复"
 } satisfies Translation<typeof en>

@@ -59,5 +59,6 @@ export default {
   "session.revertDock.warning": "有些檔案沒有回到先前的樣子",
   "session.revertDock.restore": "還原",
   "session.revertDock.collapse": "收合已收回的訊息",
-  "session.revertDock.expand": "展開已收回的訊息"
+  "session.revertDock.expand": "展開已收回的訊息",
+  "session.revertDock.final": "傳送新訊息後無法還原"
 } satisfies Translation<typeof en>

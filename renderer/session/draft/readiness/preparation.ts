@@ -19,7 +19,7 @@ export interface PreparationOptions {
   /** Answers the directory to open. */
   prepare: (id: string, directory: string | undefined, signal: AbortSignal) => Promise<string>
   commit: (directory: string, id: string, signal: AbortSignal) => Promise<void>
-  update: (phase: PreparationPhase, failure?: PreparationFailure) => void
+  update: (phase: PreparationPhase, failure?: PreparationFailure, cause?: unknown) => void
   timeoutMs?: number
   connectionTTLMs?: number
 }
@@ -58,7 +58,7 @@ export function createSessionPreparation(options: PreparationOptions) {
       else kept = undefined
       const code = failure && failureCode(failure.cause)
       if (code) console.warn("Could not prepare the conversation", failure.cause)
-      options.update("idle", code)
+      options.update("idle", code, failure?.cause)
     }
     perform(kept, controller.signal).then(
       () => end(),

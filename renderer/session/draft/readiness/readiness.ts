@@ -6,6 +6,7 @@ import { useManagedWorkspaces } from "#renderer/prompt/composer/placements.ts"
 import { useDraftID } from "#renderer/prompt/state/prompt.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useServerBundle, useServerSDK } from "#renderer/sync/server/context.ts"
+import { missingFolder } from "#renderer/sync/server/error.ts"
 import { useSessionSlots } from "../../slots.ts"
 import { checkDraftConnection } from "./connection.ts"
 import { createSessionPreparation, type PreparationFailure, type PreparationPhase } from "./preparation.ts"
@@ -15,6 +16,8 @@ export type NewSessionReadiness = ReturnType<typeof createNewSessionReadiness>
 interface ReadinessState {
   phase: PreparationPhase
   error?: PreparationFailure | undefined
+  /** The run failed because this folder is gone, which no retry mends. */
+  missingFolder?: string | undefined
   /** Some run has succeeded. */
   ready: boolean
   /** A prompt waits for the run. */
@@ -42,9 +45,9 @@ export function createNewSessionReadiness() {
       return directory
     },
     commit: async () => update((draft) => (draft.ready = true)),
-    update(phase, error) {
+    update(phase, error, cause) {
       if (error) checkDraftConnection.clear()
-      update((draft) => Object.assign(draft, { phase, error }))
+      update((draft) => Object.assign(draft, { phase, error, missingFolder: missingFolder(cause) }))
     }
   })
   const run = () => preparation.run(sdk().directory)

@@ -2,6 +2,7 @@ import { Show } from "solid-js"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { FailureLine } from "../../page/failure.tsx"
+import type { PreparationFailure } from "./preparation.ts"
 import type { NewSessionReadiness } from "./readiness.ts"
 
 /** A failure shows at once; progress only while a prompt is kept waiting. */
@@ -9,6 +10,12 @@ export function NewSessionReadinessStatus(props: { readiness: NewSessionReadines
   const { t } = useLanguage()
   const state = () => props.readiness.state
   const isWaiting = createDelayedPending(() => state().waiting && state().phase !== "idle" && !state().error)
+
+  function describe(code: PreparationFailure) {
+    const path = state().missingFolder
+    return path ? t("error.chain.missingFolder", { path }) : t(`quorvel.sessions.error.${code}`)
+  }
+
   return (
     <>
       <Show when={isWaiting()}>
@@ -17,7 +24,7 @@ export function NewSessionReadinessStatus(props: { readiness: NewSessionReadines
         </LoadingStatusV2>
       </Show>
       <Show when={state().error}>
-        {(code) => <FailureLine onRetry={props.readiness.retry}>{t(`quorvel.sessions.error.${code()}`)}</FailureLine>}
+        {(code) => <FailureLine onRetry={props.readiness.retry}>{describe(code())}</FailureLine>}
       </Show>
     </>
   )

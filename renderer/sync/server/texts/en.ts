@@ -6,7 +6,8 @@ const texts = {
   "error.chain.configInvalidWithMessage": "Config file at {{path}} is invalid: {{message}}",
   "error.chain.modelNotFound": "Model not found: {{provider}}/{{model}}",
   "error.chain.didYouMean": "Did you mean: {{suggestions}}",
-  "error.chain.checkConfig": "Check your config (kestrune.json) provider/model names"
+  "error.chain.checkConfig": "Check your config (kestrune.json) provider/model names",
+  "error.chain.missingFolder": "The folder {{path}} can’t be found. It may have been moved or renamed."
 } as const
 export default texts
 

@@ -9,5 +9,6 @@ export default {
   "error.chain.configInvalidWithMessage": "設定檔 {{path}} 有誤：{{message}}",
   "error.chain.modelNotFound": "找不到模型：{{provider}}/{{model}}",
   "error.chain.didYouMean": "你要找的是不是：{{suggestions}}",
-  "error.chain.checkConfig": "請檢查設定（kestrune.json）中的供應商和模型名稱"
+  "error.chain.checkConfig": "請檢查設定（kestrune.json）中的供應商和模型名稱",
+  "error.chain.missingFolder": "找不到資料夾 {{path}}，它可能已被移動或重新命名。"
 } satisfies Translation<typeof en>

@@ -31,7 +31,7 @@ test("the tab shows the last call and its raw messages, and exports the whole se
   await server.model.say(["绿地可以降温", { usage: { input: 900, output: 100 } }])
   await prompt(server, sessionID)
   const beside = () => (
-    <FileComponentProvider component={(props) => <pre>{props.mode === "text" && props.file.contents}</pre>}>
+    <FileComponentProvider component={(props) => <pre>{props.file?.contents}</pre>}>
       <SessionContextTab />
     </FileComponentProvider>
   )

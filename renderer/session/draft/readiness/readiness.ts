@@ -16,7 +16,7 @@ export type NewSessionReadiness = ReturnType<typeof createNewSessionReadiness>
 interface ReadinessState {
   phase: PreparationPhase
   error?: PreparationFailure | undefined
-  /** The run failed because this folder is gone, which no retry mends. */
+  /** The run failed because this folder is gone. */
   missingFolder?: string | undefined
   /** Some run has succeeded. */
   ready: boolean

@@ -21,6 +21,8 @@ export interface ArtifactView {
   refreshes?: number
   /** Not asked for again until a refresh: each attempt would show its error anew. */
   unreadable?: boolean
+  /** The user has let the page reach the network. A refresh may bring another page, and takes that back. */
+  online?: boolean
 }
 
 export type ArtifactViews = ReturnType<typeof createArtifactViews>
@@ -52,7 +54,7 @@ export function createArtifact(props: ArtifactSource, views: ArtifactViews, show
     const { filePath, revision, loadFile, getFileContent } = props
     await loadFile?.(filePath, { force })
     const refreshes = (views.of(revision).refreshes ?? 0) + Number(force)
-    views.change(revision, { refreshes, unreadable: !getFileContent?.(filePath) })
+    views.change(revision, { refreshes, online: false, unreadable: !getFileContent?.(filePath) })
   }
 
   createEffect(on([missing, () => props.revision], () => untrack(missing) && void load(false)))
@@ -65,6 +67,8 @@ export function createArtifact(props: ArtifactSource, views: ArtifactViews, show
     loading: missing,
     available: () => hasViewer() && content() !== undefined,
     canRefresh: () => hasViewer() && kind() !== "presentation" && kind() !== "image",
-    refresh: () => void load(true)
+    refresh: () => void load(true),
+    isOnline: () => view().online === true,
+    goOnline: () => views.change(props.revision, { online: true })
   }
 }

@@ -1,7 +1,7 @@
 import type { JsonRecord } from "#common/json.ts"
-import type { Part } from "#common/message.ts"
+import type { Part, ToolPart } from "#common/message.ts"
 import { inputPath, metadataOf, recordOf } from "../tool/call.ts"
-import { collapseReadArtifact, isArtifactFile } from "./kind.ts"
+import { getArtifactKind, isArtifactFile } from "./kind.ts"
 
 export interface PartItem {
   messageID: string
@@ -26,6 +26,17 @@ export function artifactParts<Item extends PartItem>(items: readonly Item[], dir
   return kept
 }
 
+/** The edits since the file was last written whole, up to `shown`. Its card has taken their place and answers for them. */
+export function editsBefore(shown: Part, parts: readonly Part[], directory = "") {
+  const identity = shown.type === "tool" && shown.tool === "edit" && artifactIdentity(shown, directory)
+  if (!identity) return []
+  const calls = parts
+    .slice(0, parts.indexOf(shown))
+    .filter(isCompleted)
+    .filter((call) => artifactIdentity(call, directory) === identity)
+  return calls.slice(calls.findLastIndex(({ tool }) => tool === "write") + 1).filter(({ tool }) => tool === "edit")
+}
+
 export const readDirectory = (metadata: JsonRecord) => recordOf(metadata["display"])["type"] === "directory"
 
 function artifactIdentity(part: Part, directory: string) {
@@ -41,11 +52,13 @@ function artifactIdentity(part: Part, directory: string) {
   return `${isAbsolute(whole) ? "absolute" : "relative"}:${segments.join("/")}`
 }
 
-/** Reading a source again must not fold the card that shows how it was changed into a line that says "read". */
+/** Reading a text again must not turn the card that shows how it was changed into one that says "read". */
 function replaces(later: Part, shown: Part | undefined) {
-  if (later.type !== "tool" || later.state.status !== "completed") return false
+  if (!isCompleted(later)) return false
   const showsChange = shown?.type === "tool" && shown.tool !== "read"
-  return !(showsChange && collapseReadArtifact(inputPath(later.state.input), later.tool))
+  return !(showsChange && later.tool === "read" && getArtifactKind(inputPath(later.state.input)) === "document")
 }
+
+const isCompleted = (part: Part): part is ToolPart => part.type === "tool" && part.state.status === "completed"
 
 const isAbsolute = (path: string) => /^([a-z]:)?[/\\]/i.test(path)

@@ -76,6 +76,8 @@ function Page(props: ContentProps) {
           component={props.fullscreen ? SandboxFrame : InlineFrame}
           title={getFilename(props.artifact.source.filePath)}
           html={html()}
+          online={props.artifact.isOnline()}
+          onGoOnline={props.artifact.goOnline}
         />
       )}
     </Show>

@@ -31,20 +31,28 @@ export function createTimelineProjection(input: ProjectionInput) {
   const partsOf = (message: Message): readonly Part[] => input.data().part[message.id] ?? []
   const textOf = (part: Part) => readPartText(input.data().part_text_accum_delta, part)
 
+  /** A text delta wakes this memo of its own part and nothing behind it, unless it is the part's first text. */
+  function whileRenderable(part: Part) {
+    const drawn = createMemo(() =>
+      renderable(part, input.showReasoningSummaries(), input.data().part_text_accum_delta) ? part : undefined
+    )
+    return drawn
+  }
+
   function projectTurn(user: UserMessage) {
     const answers = createMemo<readonly AssistantMessage[]>(() => turns().get(user.id)?.answers ?? [], [], {
       equals: sameItems
     })
     const status = () => (isActive(user.id) ? input.status() : "idle")
-    const isShown = (part: Part) => renderable(part, input.showReasoningSummaries(), input.data().part_text_accum_delta)
-    // A delta gets this far and no further, unless it is the first text of its part.
-    const shown = createMemo(() => answers().flatMap(partsOf).filter(isShown), [], { equals: sameItems })
+    const parts = createMemo(() => answers().flatMap(partsOf))
+    const drawn = createMemo(mapArray(parts, whileRenderable))
+    const shown = createMemo(() => drawn().flatMap((part) => part() ?? []), [], { equals: sameItems })
     const heading = createMemo(() =>
       status() === "busy" && !input.showReasoningSummaries() ? firstHeading() : undefined
     )
 
     function firstHeading() {
-      for (const part of answers().flatMap(partsOf)) {
+      for (const part of parts()) {
         const found = part.type === "reasoning" && reasoningHeading(textOf(part))
         if (found) return found
       }

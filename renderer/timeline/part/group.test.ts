@@ -4,7 +4,7 @@ import { toolPart } from "#renderer/test/parts.tsx"
 import { textPart } from "#renderer/test/records.ts"
 import { partDefaultOpen } from "../tool/default-open.ts"
 import { registerToolGroup } from "../tool/registry.ts"
-import { groupMessageParts, renderable, sameGroups } from "./group.ts"
+import { groupMessageParts, renderable, sameGroup } from "./group.ts"
 
 const text = (id: string) => textPart(id, "m", "正文")
 const file = (id: string, tool: string, filePath: string, outcome = {}) => toolPart(id, tool, { filePath }, outcome)
@@ -43,8 +43,8 @@ test.each<[string, Part[], Record<string, string>]>([
     { "part:m:a": "c", "part:m:b": "b" }
   ],
   [
-    "reading a source again leaves its change in view",
-    [file("a", "read", "引言.tex"), file("b", "edit", "引言.tex"), file("c", "read", "引言.tex")],
+    "reading a text again leaves its change in view",
+    [file("a", "read", "引言.md"), file("b", "edit", "引言.md"), file("c", "read", "引言.md")],
     { "part:m:a": "b" }
   ],
   [
@@ -67,9 +67,9 @@ test.each<[string, Part[], Record<string, string>]>([
 
 test("groups differ when a run grows or a card shows another call", () => {
   const parts = [file("a", "write", "p.html"), toolPart("b", "grep")]
-  expect(sameGroups(group(parts), group(parts))).toBe(true)
-  expect(sameGroups(group(parts), group([...parts, toolPart("c", "glob")]))).toBe(false)
-  expect(sameGroups(group(parts), group([...parts, file("c", "edit", "p.html")]))).toBe(false)
+  const unchanged = (more: Part) => group([...parts, more]).map((now, index) => sameGroup(now, group(parts)[index]!))
+  expect(unchanged(toolPart("c", "glob"))).toEqual([true, false])
+  expect(unchanged(file("c", "edit", "p.html"))).toEqual([false, true])
 })
 
 test("a part is shown once it has something to say", () => {

@@ -4,6 +4,7 @@ import type { Part } from "#common/message.ts"
 import { readPartText } from "#renderer/sync/session/data.ts"
 import { isArtifactFile } from "../artifact/kind.ts"
 import { artifactParts, type PartItem } from "../artifact/parts.ts"
+import { sameItems } from "../model/turns.ts"
 import { inputPath, isPending } from "../tool/call.ts"
 import { toolGroup } from "../tool/registry.ts"
 
@@ -63,13 +64,6 @@ export function groupRegisteredTools(groups: readonly PartGroup[], items: readon
 }
 
 export const sameGroup = (a: PartGroup, b: PartGroup) =>
-  a === b || (a.key === b.key && a.type === b.type && pairwise(refsOf(a), refsOf(b), sameRef))
+  a === b || (a.key === b.key && a.type === b.type && sameItems(partsOf(a), partsOf(b)))
 
-export const sameGroups = (a: readonly PartGroup[], b: readonly PartGroup[]) => pairwise(a, b, sameGroup)
-
-const refsOf = (group: PartGroup) => (group.type === "part" ? [group.ref] : group.refs)
-
-const sameRef = (a: PartRef, b: PartRef) => a.messageID === b.messageID && a.partID === b.partID
-
-const pairwise = <T>(a: readonly T[], b: readonly T[], same: (a: T, b: T) => boolean) =>
-  a.length === b.length && a.every((item, index) => same(item, b[index]!))
+const partsOf = (group: PartGroup) => (group.type === "part" ? [group.ref] : group.refs).map(({ partID }) => partID)

@@ -1,13 +1,14 @@
 import { type Accessor, createEffect, createSignal, on, onCleanup, untrack } from "solid-js"
 
 export const TEXT_RENDER_PACE_MS = 32
-/** A backlog of up to this many characters is shown at once. */
+/** A backlog of up to this many characters is shown in one step. */
 export const TEXT_RENDER_IMMEDIATE = 24
 const SHORTEST_STEP = 8
 
 /** Evens out a text that arrives in bursts. While it is live, each value begins with the one before. */
 export function createPacedValue(getValue: Accessor<string>, live: Accessor<boolean>) {
   const [shown, setShown] = createSignal(untrack(getValue))
+  /** Runs for one interval after each step. Drawing every delta would cost a layout and a paint in every frame. */
   let timer: number | undefined
 
   function cancel() {
@@ -17,18 +18,17 @@ export function createPacedValue(getValue: Accessor<string>, live: Accessor<bool
 
   function review() {
     const [text, known] = [getValue(), shown()]
-    if (live() && text.length - known.length > TEXT_RENDER_IMMEDIATE && text.startsWith(known)) {
-      // A step that waits is left alone, or a steady stream would postpone it for ever.
-      timer ??= setTimeout(step, TEXT_RENDER_PACE_MS)
-      return
+    if (!live() || !text.startsWith(known)) {
+      cancel()
+      setShown(text)
+    } else if (timer === undefined && text.length > known.length) {
+      timer = setTimeout(next, TEXT_RENDER_PACE_MS)
+      setShown(text.slice(0, stepEnd(text, known.length)))
     }
-    cancel()
-    setShown(text)
   }
 
-  function step() {
+  function next() {
     timer = undefined
-    setShown((known) => getValue().slice(0, stepEnd(getValue(), known.length)))
     review()
   }
 
@@ -38,6 +38,7 @@ export function createPacedValue(getValue: Accessor<string>, live: Accessor<bool
 }
 
 function stepEnd(text: string, shown: number) {
+  if (text.length - shown <= TEXT_RENDER_IMMEDIATE) return text.length
   const end = shown + Math.max(SHORTEST_STEP, Math.ceil((text.length - shown) / 8))
   const splitsPair = (text.codePointAt(end - 1) ?? 0) > 0xffff
   return splitsPair ? end + 1 : end

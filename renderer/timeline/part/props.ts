@@ -1,5 +1,5 @@
 import type { FileContent } from "#common/file.ts"
-import type { Message, Part } from "#common/message.ts"
+import type { Message, Part, ToolPart } from "#common/message.ts"
 import type { InterfaceSlots } from "#renderer/state/slots.ts"
 
 /** What the page lets a card do with a file. A control is drawn only when its function is given. */
@@ -17,6 +17,8 @@ export interface FileAccess {
 export interface PartProps<Shown extends Part = Part> extends FileAccess {
   part: Shown
   message: Message
+  /** Of the same file, which have no card of their own. */
+  earlierEdits?: readonly ToolPart[] | undefined
   hideDetails?: boolean | undefined
   defaultOpen?: boolean | undefined
   toolOpen?: boolean | undefined

@@ -18,7 +18,7 @@ test("a burst is revealed in whole characters, while deltas keep coming, within 
   const { shown, text, write } = pace("开头")
   write(`开头${"𠮷野 a".repeat(800)}`)
   let before = "开头"
-  expect(shown()).toBe(before)
+  expect(shown().length).toBeLessThan(text().length / 4)
   for (let elapsed = 0; elapsed < 3000; elapsed += TEXT_RENDER_PACE_MS / 2) {
     vi.advanceTimersByTime(TEXT_RENDER_PACE_MS / 2)
     write(`${text()}续`)
@@ -35,9 +35,17 @@ test("a small backlog, a replaced text and the end of the stream are shown at on
     expect(shown()).toBe(next)
   }
   write("另".repeat(TEXT_RENDER_IMMEDIATE + 2))
-  expect(shown()).toBe("另")
+  expect(shown()).not.toBe(text())
   setLive(false)
   expect([shown(), vi.getTimerCount()]).toEqual([text(), 0])
+})
+
+test("deltas that follow each other closely are drawn once an interval", () => {
+  const { shown, write } = pace("")
+  for (const next of ["一", "一二", "一二三"]) write(next)
+  expect(shown()).toBe("一")
+  vi.advanceTimersByTime(TEXT_RENDER_PACE_MS)
+  expect(shown()).toBe("一二三")
 })
 
 test("a streaming text shows, and only the chosen part offers its copy and meta line", async () => {

@@ -2,6 +2,7 @@
 
 import { createMemo, Match, Show, Switch } from "solid-js"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { editsBefore } from "../artifact/parts.ts"
 import type { ProjectedTurn } from "../model/projection.ts"
 import type { TimelineRow } from "../model/row.ts"
 import { sameItems, turnDurationMs } from "../model/turns.ts"
@@ -41,6 +42,14 @@ function SinglePart(props: Props & { partRef: PartRef }) {
     const shown = part()
     return shown && partDefaultOpen(shown, general.shellToolPartsExpanded(), general.editToolPartsExpanded())
   })
+  const earlierEdits = createMemo(
+    () => {
+      const shown = part()
+      return shown ? editsBefore(shown, props.turn.shown(), props.turn.answers[0]?.path.cwd) : []
+    },
+    [],
+    { equals: sameItems }
+  )
   const copyPartID = createMemo(() =>
     props.turn.isWorking() ? null : props.turn.shown().findLast(({ type }) => type === "text")?.id
   )
@@ -59,6 +68,7 @@ function SinglePart(props: Props & { partRef: PartRef }) {
               {...props.scope.files}
               part={part()}
               message={message()}
+              earlierEdits={earlierEdits()}
               showAssistantCopyPartID={copyPartID()}
               turnDurationMs={turnDurationMs(props.turn)}
               defaultOpen={defaultOpen()}

@@ -12,6 +12,8 @@ const texts = {
   "ui.artifact.code": "Source",
   "ui.artifact.changes": "Changes",
   "ui.artifact.show": "Show preview",
+  "ui.artifact.offline": "Parts of this page need the network and were not loaded.",
+  "ui.artifact.goOnline": "Allow network",
   "ui.artifact.refresh": "Refresh",
   "ui.artifact.fullscreen": "Full screen",
   "ui.artifact.openBeside": "Open in side panel",

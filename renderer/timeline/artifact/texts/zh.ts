@@ -15,6 +15,8 @@ export default {
   "ui.artifact.code": "源文件",
   "ui.artifact.changes": "改动",
   "ui.artifact.show": "显示预览",
+  "ui.artifact.offline": "这个网页有需要联网的内容，尚未加载。",
+  "ui.artifact.goOnline": "允许联网",
   "ui.artifact.refresh": "刷新",
   "ui.artifact.fullscreen": "全屏查看",
   "ui.artifact.openBeside": "在侧边栏打开",

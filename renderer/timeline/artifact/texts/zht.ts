@@ -15,6 +15,8 @@ export default {
   "ui.artifact.code": "原始檔",
   "ui.artifact.changes": "變更",
   "ui.artifact.show": "顯示預覽",
+  "ui.artifact.offline": "這個網頁有需要連網的內容，尚未載入。",
+  "ui.artifact.goOnline": "允許連網",
   "ui.artifact.refresh": "重新整理",
   "ui.artifact.fullscreen": "全螢幕檢視",
   "ui.artifact.openBeside": "在側邊欄開啟",

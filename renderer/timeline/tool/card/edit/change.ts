@@ -1,6 +1,6 @@
 // What the tools that change files report of their work.
 
-import { isRecord } from "#common/json.ts"
+import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { DiffRecord } from "#renderer/review/diff/record.ts"
 import { countOf, listOf, optionalText, recordOf, textOf } from "../../call.ts"
 
@@ -33,7 +33,13 @@ export function patchFile(entry: unknown): PatchFileEntry | undefined {
   return { filePath, relativePath, type, movePath: optionalText(entry["movePath"]), change }
 }
 
-export function readChange(reported: unknown, file: string): DiffRecord {
+/** Until the call has reported its change, the snippet that it replaces stands in. */
+export function readEdit({ input, metadata }: { input: JsonRecord; metadata: JsonRecord }, file: string): DiffRecord {
+  const change = readChange(metadata["filediff"], file)
+  return hasText(change) ? change : { ...change, before: textOf(input["oldString"]), after: textOf(input["newString"]) }
+}
+
+function readChange(reported: unknown, file: string): DiffRecord {
   const { patch, diff, before, after, additions, deletions } = recordOf(reported)
   return {
     file,
@@ -45,7 +51,7 @@ export function readChange(reported: unknown, file: string): DiffRecord {
   }
 }
 
-export const hasText = ({ patch, before, after }: DiffRecord) => (patch ?? before ?? after) !== undefined
+const hasText = ({ patch, before, after }: DiffRecord) => (patch ?? before ?? after) !== undefined
 
 export const sameChange = (a: DiffRecord, b: DiffRecord) =>
   (["file", "patch", "before", "after", "additions", "deletions"] as const).every((name) => a[name] === b[name])

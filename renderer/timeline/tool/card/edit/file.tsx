@@ -1,6 +1,6 @@
 // The cards of the tools that change one file.
 
-import { createMemo, type JSX, type ParentProps, Show } from "solid-js"
+import { createMemo, Index, type JSX, type ParentProps, Show } from "solid-js"
 import { checksum } from "#renderer/kit/checksum.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
@@ -11,30 +11,35 @@ import { InlineArtifactCard } from "../../../artifact/card.tsx"
 import { isArtifactFile } from "../../../artifact/kind.ts"
 import { MessageActionButton } from "../../../part/action.tsx"
 import { BasicTool, Subtitle, ToolTitle } from "../../basic.tsx"
-import { isPending, optionalText, recordOf, textOf } from "../../call.ts"
+import { isPending, metadataOf, optionalText, recordOf, textOf } from "../../call.ts"
 import { getToolInfo, projectPath } from "../../info.ts"
 import type { ToolRendererProps } from "../../registry.ts"
-import { getDiagnostics, hasText, readChange } from "./change.ts"
+import { getDiagnostics, readEdit } from "./change.ts"
 import { ChangeView, DiagnosticsDisplay, ToolFileAccordion } from "./section.tsx"
 
 export function EditCard(props: ToolRendererProps) {
   const path = () => textOf(recordOf(props.metadata["filediff"])["file"]) || textOf(props.input["filePath"])
-  const reported = createMemo(() => readChange(props.metadata["filediff"], path()))
-  const snippet = () => ({ before: textOf(props.input["oldString"]), after: textOf(props.input["newString"]) })
+  const changes = createMemo(() =>
+    [...(props.earlierEdits ?? []).map((part) => ({ input: part.state.input, metadata: metadataOf(part) })), props].map(
+      (call) => readEdit(call, path())
+    )
+  )
   return (
     <FileCard
       {...props}
       source="edit"
       path={path()}
-      content={reported().after}
-      counts={<DiffChanges changes={reported()} />}
+      content={optionalText(recordOf(props.metadata["filediff"])["after"])}
+      counts={<DiffChanges changes={changes()} />}
     >
-      {/* An artifact scrolls in its own box, so a long diff need not be drawn whole. */}
-      <ChangeView
-        {...props}
-        virtualizeDiff={props.virtualizeDiff || isArtifactFile(path())}
-        change={hasText(reported()) ? reported() : { ...reported(), ...snippet() }}
-      />
+      <Index each={changes()}>
+        {(change) => (
+          <div data-slot="tool-edit">
+            {/* An artifact scrolls in its own box, so a long diff need not be drawn whole. */}
+            <ChangeView {...props} virtualizeDiff={props.virtualizeDiff || isArtifactFile(path())} change={change()} />
+          </div>
+        )}
+      </Index>
     </FileCard>
   )
 }
@@ -112,6 +117,7 @@ function FileCard(props: FileCardProps) {
       }
     >
       <InlineArtifactCard {...props} filePath={props.path} codeView={props.children} />
+      <DiagnosticsDisplay diagnostics={diagnostics()} />
     </Show>
   )
 }

@@ -1,6 +1,9 @@
 // What an answer shows while it is written, in the real window.
 
-import { expect, test } from "vitest"
+import { once } from "node:events"
+import { createServer } from "node:http"
+import type { AddressInfo } from "node:net"
+import { expect, onTestFinished, test } from "vitest"
 import { openDesk } from "#test/desk.ts"
 
 const slow = { timeout: 20_000 }
@@ -79,4 +82,32 @@ test("a written page reaches nothing of the window, passes the wheel on, and can
   await desk.editor.click()
   await page.keyboard.insertText("还能写")
   expect(await desk.editor.textContent()).toBe("还能写")
+})
+
+test("a written page takes neither the keys nor the network unasked, and a file's card shows all its edits", async () => {
+  const asked: (string | undefined)[] = []
+  const outside = createServer(({ url }, response) => response.end(void asked.push(url))).listen(0, "127.0.0.1")
+  onTestFinished(() => void outside.close())
+  await once(outside, "listening")
+  const address = `http://127.0.0.1:${(outside.address() as AddressInfo).port}`
+  await using desk = await openDesk({ files: { "方法.tex": "甲\n乙\n" } })
+  const edit = (oldString: string, newString: string) => ({
+    call: "edit",
+    with: { filePath: "方法.tex", oldString, newString }
+  })
+  const page = `<input id="field"><img src="${address}/secret"><script>field.focus(); document.write("已运行")</script>`
+  desk.model.say(edit("甲", "第一处"), edit("乙", "第二处"), write(page), "写完了")
+  await desk.send("请修改")
+
+  const cards = desk.page.locator('[data-component="inline-artifact"]')
+  const allow = cards.locator('[data-slot="artifact-offline"] button')
+  await cards.frameLocator("iframe").getByText("已运行").waitFor()
+  await allow.waitFor()
+  await desk.page.keyboard.insertText("下一句")
+  expect([await desk.editor.textContent(), asked]).toEqual(["下一句", []])
+  await allow.click()
+  await expect.poll(() => asked, slow).toContain("/secret")
+
+  expect(await cards.count()).toBe(2)
+  await expect.poll(() => cards.first().locator('[data-slot="tool-edit"]').count(), slow).toBe(2)
 })

@@ -1,5 +1,6 @@
 import { Tooltip as Base, type TooltipRootProps } from "@kobalte/core/tooltip"
-import { createSignal, type JSX, onCleanup, Show, splitProps } from "solid-js"
+import { createMemo, createSignal, type JSX, onCleanup, Show, splitProps } from "solid-js"
+import { spread } from "solid-js/web"
 import "./surface.css"
 import "./tooltip.css"
 
@@ -50,7 +51,17 @@ function ActiveTooltip(props: TooltipProps) {
     "portalMount"
   ])
   const state = createTooltipState(() => props.openDelay ?? openDelayMs)
-  return (
+  // Most tooltips are never asked for, and building one costs more than its control does.
+  const [approached, setApproached] = createSignal(false)
+  const isWanted = createMemo((was) => was || approached() || own.forceOpen)
+  let trigger!: HTMLDivElement
+
+  function AdoptedTrigger(behaviour: object) {
+    spread(trigger, behaviour, false, true)
+    return undefined
+  }
+
+  const Popup = () => (
     <Base
       gutter={4}
       openDelay={openDelayMs}
@@ -60,15 +71,7 @@ function ActiveTooltip(props: TooltipProps) {
       open={own.forceOpen || state.open()}
       onOpenChange={(open) => own.forceOpen || state.request(open)}
     >
-      <Base.Trigger
-        as="div"
-        ref={state.attach}
-        data-component="tooltip-v2-trigger"
-        data-slot="tooltip-trigger"
-        class={own.class}
-      >
-        {own.children}
-      </Base.Trigger>
+      <Base.Trigger as={AdoptedTrigger} ref={state.attach} />
       <Base.Portal mount={own.portalMount ?? document.body}>
         <Base.Content
           data-component="tooltip-v2"
@@ -85,6 +88,23 @@ function ActiveTooltip(props: TooltipProps) {
         </Base.Content>
       </Base.Portal>
     </Base>
+  )
+
+  return (
+    <div
+      ref={trigger}
+      data-component="tooltip-v2-trigger"
+      data-slot="tooltip-trigger"
+      class={own.class}
+      // Both come before the events that open a tooltip.
+      on:pointerover={() => setApproached(true)}
+      on:focus={{ capture: true, handleEvent: () => setApproached(true) }}
+    >
+      {own.children}
+      <Show when={isWanted()}>
+        <Popup />
+      </Show>
+    </div>
   )
 }
 
@@ -128,6 +148,7 @@ function createTooltipState(delayMs: () => number) {
 
   function attach(element: HTMLElement) {
     trigger = element
+    review()
     observer.observe(element, { subtree: true, childList: true, attributeFilter: ["aria-expanded", "data-expanded"] })
     element.addEventListener("pointerdown", block, true)
     element.addEventListener("keydown", ({ key }) => (key === "Enter" || key === " ") && block(), true)

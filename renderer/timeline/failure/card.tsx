@@ -11,34 +11,35 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useModelDialogs } from "#renderer/prompt/model/dialogs.tsx"
 import { useLocal } from "#renderer/state/model/local.ts"
 import { createRevert, type MessageActions } from "../message/user.tsx"
+import { saysNothing } from "../model/construct.ts"
 import type { ProjectedTurn } from "../model/projection.ts"
-import { turnError } from "../model/turns.ts"
-import { causeOfWords, type FailureCause, failureCause, remedies } from "./cause.ts"
+import { causeOfWords, type FailureCause, remedies } from "./cause.ts"
 import "./card.css"
 
 const longestRetryMessage = 80
 
-export function TurnFailure(props: { turn: ProjectedTurn; text: string; revert: MessageActions["revert"] }) {
+export function TurnFailure(props: {
+  turn: ProjectedTurn
+  cause: FailureCause
+  text: string
+  revert: MessageActions["revert"]
+}) {
   const { t } = useLanguage()
   const revert = createRevert(props, () => props.turn.user)
-  const cause = () => {
-    const error = turnError(props.turn)
-    return error ? failureCause(error) : "unknown"
-  }
   // Taking the turn back would also undo what it has done.
-  const isUntouched = () => props.turn.shown().every(({ type }) => type === "reasoning")
+  const isUntouched = () => saysNothing(props.turn.shown())
   return (
-    <Card variant="error" data-failure={cause()} role={props.turn.isActive() ? "alert" : undefined}>
+    <Card variant="error" data-failure={props.cause} role={props.turn.isActive() ? "alert" : undefined}>
       <CardTitle>
         <Icon name="circle-alert" />
-        {t(`ui.failure.${cause()}`)}
+        {t(`ui.failure.${props.cause}`)}
       </CardTitle>
       <Show when={props.text}>
         <CardDescription data-scrollable>{props.text}</CardDescription>
       </Show>
       <Show when={props.turn.isActive()}>
         <div data-slot="failure-actions">
-          <Remedy cause={cause()} />
+          <Remedy cause={props.cause} />
           <Show when={props.revert && isUntouched()} fallback={<span>{t("ui.failure.continue")}</span>}>
             <Button size="compact" disabled={revert.isBusy()} onClick={() => void revert.run()}>
               {t("ui.failure.action.resend")}
@@ -56,7 +57,11 @@ export function SessionRetry(props: { status: SessionStatus | undefined }) {
   const message = () => retry()?.message ?? ""
   const letters = () => [...message()]
   const isLong = () => letters().length > longestRetryMessage
-  const cause = () => causeOfWords(message())
+  // What is tried again is an outage, unless its words say otherwise.
+  const cause = () => {
+    const said = causeOfWords(message())
+    return said === "unknown" ? "down" : said
+  }
   const [seconds, setSeconds] = createSignal(0)
 
   createEffect(() => {
@@ -84,7 +89,7 @@ export function SessionRetry(props: { status: SessionStatus | undefined }) {
         <Card variant="error" data-failure={cause()}>
           <CardTitle role="status">
             <LoaderV2 />
-            {t(`ui.failure.${cause() === "unknown" ? "down" : cause()}`)}
+            {t(`ui.failure.${cause()}`)}
           </CardTitle>
           <Tooltip value={message()} placement="top" inactive={!isLong()}>
             <CardDescription>{words()}</CardDescription>

@@ -82,7 +82,7 @@ function ActionRow(props: { message: UserMessage; text: string; revert: MessageA
   function meta() {
     const { agent, model, time } = props.message
     const name = data.store.provider.all.get(model.providerID)?.models[model.modelID]?.name ?? model.modelID
-    const sent = new Date(time.created).toLocaleTimeString(intl(), { timeStyle: "short" })
+    const sent = clockOf(intl()).format(time.created)
     return [agentName(agent, t), name, sent].filter(Boolean).join("\u00a0·\u00a0")
   }
 
@@ -103,6 +103,14 @@ function ActionRow(props: { message: UserMessage; text: string; revert: MessageA
       </Show>
     </div>
   )
+}
+
+const clocks = new Map<string, Intl.DateTimeFormat>()
+
+/** Making a format is slow, and every message would make its own. */
+function clockOf(locale: string) {
+  if (!clocks.has(locale)) clocks.set(locale, new Intl.DateTimeFormat(locale, { timeStyle: "short" }))
+  return clocks.get(locale)!
 }
 
 function UserMessageComments(props: { comments: readonly SentComment[]; bounded?: boolean }) {

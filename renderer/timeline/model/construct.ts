@@ -2,11 +2,12 @@
 
 import type { Part, StoredError } from "#common/message.ts"
 import type { FileDiff, SessionStatus } from "#common/session.ts"
+import { type FailureCause, failureCause } from "../failure/cause.ts"
 import { unwrapErrorMessage } from "../failure/words.ts"
 import { messageComments } from "../message/content.ts"
 import { groupMessageParts } from "../part/group.ts"
 import type { TimelineRow } from "./row.ts"
-import { type Turn, turnError } from "./turns.ts"
+import type { Turn } from "./turns.ts"
 
 export interface TurnInput extends Turn {
   userParts: readonly Part[]
@@ -26,10 +27,10 @@ export function constructMessageRows(turn: TurnInput) {
   const userMessageID = turn.user.id
   const hasStrip = !turn.inlineComments && messageComments(turn.userParts).length > 0
   const isCompaction = turn.userParts.some(({ type }) => type === "compaction")
-  const error = turnError(turn)
+  const failure = turnFailure(turn)
   const diffs = turn.status === "idle" ? uniqueSummaryDiffs(turn.user.summary?.diffs) : []
   const isThinking =
-    turn.status === "busy" && !error && (turn.showReasoning ? turn.shown.length === 0 : !turn.shown.some(isExecuting))
+    turn.status === "busy" && !failure && (turn.showReasoning ? turn.shown.length === 0 : !turn.shown.some(isExecuting))
 
   const rows: TimelineRow[] = []
   if (!turn.isFirst) rows.push({ kind: "TurnGap", userMessageID })
@@ -40,7 +41,7 @@ export function constructMessageRows(turn: TurnInput) {
   if (isThinking) rows.push({ kind: "Thinking", userMessageID, reasoningHeading: turn.reasoningHeading() })
   if (turn.status === "retry") rows.push({ kind: "Retry", userMessageID })
   if (diffs.length > 0) rows.push({ kind: "DiffSummary", userMessageID, diffs })
-  if (error) rows.push({ kind: "Error", userMessageID, text: errorText(error) })
+  if (failure) rows.push({ kind: "Error", userMessageID, ...failure })
   return rows
 }
 
@@ -67,6 +68,18 @@ function answerRows({ user, answers, shown }: TurnInput, isCompaction: boolean):
     ...rowsOf(shown.filter(({ messageID }) => later.has(messageID)))
   ]
 }
+
+/** What ended the turn. Being stopped by the user is no failure; an answer that is cut off or empty is one. */
+function turnFailure({ answers, shown, status }: TurnInput): { cause: FailureCause; text: string } | undefined {
+  const { error, finish } = answers.at(-1) ?? {}
+  if (error?.name === "MessageAbortedError") return undefined
+  if (error) return { cause: failureCause(error), text: errorText(error) }
+  if (status !== "idle") return undefined
+  if (finish === "length") return { cause: "length", text: "" }
+  return finish === "stop" && saysNothing(shown) ? { cause: "empty", text: "" } : undefined
+}
+
+export const saysNothing = (shown: readonly Part[]) => shown.every(({ type }) => type === "reasoning")
 
 /** Each file once, by its last entry and in that entry's place. */
 function uniqueSummaryDiffs(diffs: readonly FileDiff[] = []) {

@@ -83,6 +83,17 @@ test.each<[string, Case, string]>([
   ],
   ["a failure while still busy", { messages: [u1, failed(a1, "UnknownError")], status: "busy" }, "UserMessage Error"],
   ["a failure that a later step outlived", { messages: [u1, failed(a1, "UnknownError"), a2] }, "UserMessage"],
+  [
+    "an answer that was cut off",
+    { messages: [u1, { ...a1, finish: "length" }], parts: [p1] },
+    "UserMessage AssistantPart Error"
+  ],
+  [
+    "an end without a word",
+    { messages: [u1, { ...a1, finish: "stop" }], parts: [thought("嗯")] },
+    "UserMessage AssistantPart Error"
+  ],
+  ["an empty last step", { messages: [u1, a1, { ...a2, finish: "stop" }], parts: [p1] }, "UserMessage AssistantPart"],
   ["waiting for the first part", { messages: [u1, u2], status: "busy" }, "UserMessage TurnGap UserMessage Thinking"],
   ["the first part is there", { messages: [u1, a1], parts: [p1], status: "busy" }, "UserMessage AssistantPart"],
   [

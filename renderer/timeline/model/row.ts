@@ -1,6 +1,7 @@
 // The kinds of rows, and how a rebuilt list keeps the records and keys of the one before.
 
 import type { FileDiff } from "#common/session.ts"
+import type { FailureCause } from "../failure/cause.ts"
 import { type PartGroup, sameGroup } from "../part/group.ts"
 import { sameItems } from "./turns.ts"
 
@@ -13,7 +14,8 @@ interface Fields {
   AssistantPart: { group: PartGroup; previousAssistantPart: boolean }
   Thinking: { reasoningHeading: string | undefined }
   DiffSummary: { diffs: readonly FileDiff[] }
-  Error: { text: string }
+  /** `text`: the provider's own words. */
+  Error: { cause: FailureCause; text: string }
   Retry: object
 }
 

@@ -35,11 +35,5 @@ export function turnDurationMs({ user, answers }: Turn) {
   return end >= user.time.created ? end - user.time.created : undefined
 }
 
-/** What ended the turn. Being stopped by the user is no failure. */
-export function turnError({ answers }: Turn) {
-  const error = answers.at(-1)?.error
-  return error?.name === "MessageAbortedError" ? undefined : error
-}
-
 export const sameItems = <Item>(a: readonly Item[], b: readonly Item[]) =>
   a.length === b.length && a.every((item, index) => item === b[index])

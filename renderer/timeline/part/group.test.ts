@@ -2,6 +2,7 @@ import { expect, test } from "vitest"
 import type { Part } from "#common/message.ts"
 import { toolPart } from "#renderer/test/parts.tsx"
 import { textPart } from "#renderer/test/records.ts"
+import { editsBefore } from "../artifact/parts.ts"
 import { partDefaultOpen } from "../tool/default-open.ts"
 import { registerToolGroup } from "../tool/registry.ts"
 import { groupMessageParts, renderable, sameGroup } from "./group.ts"
@@ -63,6 +64,19 @@ test.each<[string, Part[], Record<string, string>]>([
     (entry.type === "part" ? [entry.ref] : entry.refs).map(({ partID }) => partID).join(" ")
   ])
   expect(shown).toEqual(Object.entries(expected))
+})
+
+test("the card of an edit answers for the file's completed edits since it was last written", () => {
+  const parts = [
+    file("a", "edit", "引言.tex"),
+    file("b", "write", "引言.tex"),
+    file("c", "edit", "/论文/引言.tex"),
+    file("d", "edit", "结论.tex"),
+    file("e", "edit", "引言.tex", { error: "no" }),
+    file("f", "read", "引言.tex"),
+    file("g", "edit", "引言.tex")
+  ]
+  expect(editsBefore(parts.at(-1)!, parts, "/论文").map(({ id }) => id)).toEqual(["c"])
 })
 
 test("groups differ when a run grows or a card shows another call", () => {

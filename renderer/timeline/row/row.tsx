@@ -61,7 +61,14 @@ const views: { [Kind in RowKind]: Component<RowProps<Kind>> | undefined } = {
   },
   Retry: (props) => <SessionRetry status={props.scope.status()} />,
   DiffSummary: TimelineDiffSummaryRow,
-  Error: (props) => <TurnFailure turn={props.turn} text={props.row.text} revert={props.scope.actions()?.revert} />
+  Error: (props) => (
+    <TurnFailure
+      turn={props.turn}
+      cause={props.row.cause}
+      text={props.row.text}
+      revert={props.scope.actions()?.revert}
+    />
+  )
 }
 
 const isAnchor = (row: TimelineRow) => row.kind === "CommentStrip" || (row.kind === "UserMessage" && row.anchor)

@@ -10,6 +10,7 @@ const texts = {
   "ui.failure.overflow":
     "The conversation is too long for this model. Start a new one, or choose a model with a larger context.",
   "ui.failure.length": "The answer reached the model's length limit and was cut off.",
+  "ui.failure.empty": "The model ended without an answer.",
   "ui.failure.filter": "The provider's content filter stopped this answer.",
   "ui.failure.unknown": "The answer could not be completed.",
   "ui.failure.row": "This part of the conversation can't be shown. It is still saved.",

@@ -12,6 +12,7 @@ export default {
   "ui.failure.down": "服务商暂时不可用，请稍等或换一个模型。",
   "ui.failure.overflow": "对话超出了模型的上下文长度，请新建对话或换一个上下文更长的模型。",
   "ui.failure.length": "回答达到了模型的长度上限，没有写完。",
+  "ui.failure.empty": "模型没有给出回答，请重发或换一个模型。",
   "ui.failure.filter": "这次回答被服务商的内容审核拦下了。",
   "ui.failure.unknown": "无法完成这次回答。",
   "ui.failure.row": "无法显示这段内容，对话记录仍然完好。",

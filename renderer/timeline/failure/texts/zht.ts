@@ -12,6 +12,7 @@ export default {
   "ui.failure.down": "供應商暫時無法使用，請稍候或換一個模型。",
   "ui.failure.overflow": "對話超出了模型的上下文長度，請開新對話或換一個上下文更長的模型。",
   "ui.failure.length": "回答達到了模型的長度上限，沒有寫完。",
+  "ui.failure.empty": "模型沒有給出回答，請重新傳送或換一個模型。",
   "ui.failure.filter": "這次回答被供應商的內容審核攔下了。",
   "ui.failure.unknown": "無法完成這次回答。",
   "ui.failure.row": "無法顯示這段內容，對話紀錄仍然完好。",

@@ -40,7 +40,7 @@ export function TaskCard(props: ToolRendererProps) {
     <>
       <span data-slot="task-agent" style={{ "--task-agent-color": agent().color }}>
         <Show when={isPending(props.status)} fallback={<Icon name="subagent" size="small" />}>
-          <SessionProgressIndicatorV2 width={14} height={14} />
+          <SessionProgressIndicatorV2 size={14} />
         </Show>
       </span>
       <ToolTitle title={agent().name ?? t("ui.tool.agent.default")} subtitle={subtitle()} />

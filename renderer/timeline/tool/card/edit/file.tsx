@@ -6,6 +6,7 @@ import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
 import { useFileComponent } from "#renderer/platform/file-component.ts"
 import { DiffChanges } from "#renderer/review/diff/changes.tsx"
+import type { DiffRecord } from "#renderer/review/diff/record.ts"
 import { useData } from "#renderer/state/directory/data.ts"
 import { InlineArtifactCard } from "../../../artifact/card.tsx"
 import { isArtifactFile } from "../../../artifact/kind.ts"
@@ -17,6 +18,8 @@ import type { ToolRendererProps } from "../../registry.ts"
 import { getDiagnostics, readEdit } from "./change.ts"
 import { ChangeView, DiagnosticsDisplay, ToolFileAccordion } from "./section.tsx"
 
+const LONG_DIFF_LINES = 100
+
 export function EditCard(props: ToolRendererProps) {
   const path = () => textOf(recordOf(props.metadata["filediff"])["file"]) || textOf(props.input["filePath"])
   const changes = createMemo(() =>
@@ -24,6 +27,9 @@ export function EditCard(props: ToolRendererProps) {
       (call) => readEdit(call, path())
     )
   )
+  // An artifact scrolls in its own box, so a long diff need not be drawn whole.
+  const isWindowed = ({ additions, deletions }: DiffRecord) =>
+    isArtifactFile(path()) && additions + deletions > LONG_DIFF_LINES
   return (
     <FileCard
       {...props}
@@ -35,8 +41,7 @@ export function EditCard(props: ToolRendererProps) {
       <Index each={changes()}>
         {(change) => (
           <div data-slot="tool-edit">
-            {/* An artifact scrolls in its own box, so a long diff need not be drawn whole. */}
-            <ChangeView {...props} virtualizeDiff={props.virtualizeDiff || isArtifactFile(path())} change={change()} />
+            <ChangeView {...props} virtualizeDiff={props.virtualizeDiff || isWindowed(change())} change={change()} />
           </div>
         )}
       </Index>

@@ -115,7 +115,9 @@ export function createConversation(sessionID: string, services: SessionServices,
       enqueue("older", async () => {
         const before = transcript.range()?.cursor
         if (before === undefined) return undefined
-        return { kind: "older", ...(await reader.messages(sessionID, initialMessagePageSize, before)) }
+        // Each page is merged with all that is loaded, so the way far back is taken in longer steps.
+        const limit = Math.min(Math.max(transcript.size(), initialMessagePageSize), largestPageSize)
+        return { kind: "older", ...(await reader.messages(sessionID, limit, before)) }
       })
     )
 

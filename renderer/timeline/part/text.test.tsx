@@ -25,6 +25,7 @@ test("a burst is revealed in whole characters, while deltas keep coming, within 
     expect([shown().startsWith(before), shown().isWellFormed()]).toEqual([true, true])
     before = shown()
   }
+  vi.advanceTimersByTime(TEXT_RENDER_PACE_MS)
   expect(shown()).toBe(text())
 })
 

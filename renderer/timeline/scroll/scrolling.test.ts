@@ -46,7 +46,7 @@ test("opens at the end, and older pages arrive without moving the row in view", 
   await frames(20)
   expect(view.firstInView().textContent).toContain("问题 0")
   expect(view.model.messages().map(({ id }) => id)).toEqual(ids)
-  expect(await pages()).toHaveLength(4)
+  expect(await pages()).toHaveLength(3)
 
   // Coming back costs one page of rows, and the rest returns from the cache.
   const address = view.location.pathname

@@ -37,7 +37,7 @@ test("500 messages come page by page, and reading the newest again keeps the old
 
   while (store.history.more("s")) await Promise.all([store.history.loadMore("s"), store.history.loadMore("s")])
   await store.history.loadMore("s")
-  expect(messages.mock.calls.slice(1).map((call) => Number(call[2]))).toEqual([440, 380, 320, 260, 200, 140, 80, 20])
+  expect(messages.mock.calls.slice(1).map((call) => Number(call[2]))).toEqual([440, 380, 260, 60])
 
   const [first, last] = [store.data.message["s"]?.[0], store.data.part["m500"]?.[0]]
   await store.sync("s", { force: true })

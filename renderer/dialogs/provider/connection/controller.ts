@@ -42,7 +42,7 @@ export function createConnection(props: { provider: ConnectableProvider; directo
   function fail(error: unknown, signal: AbortSignal, retry: () => void) {
     if (signal.aborted) return
     console.warn("Could not connect the provider", error)
-    enter({ name: "error", text: formatProviderAuthError(error, t("common.requestFailed")), retry })
+    enter({ name: "error", text: formatProviderAuthError(error, t), retry })
   }
 
   async function loadMethods() {

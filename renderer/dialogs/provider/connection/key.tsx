@@ -74,13 +74,7 @@ function createKeyForm(props: KeyFormProps) {
       if ((state.unchecked || (await passesCheck(key))) && !lifetime.signal.aborted) await props.connect(key)
     } catch (error) {
       console.warn("Could not store the key", error)
-      set({
-        problem: {
-          text: t("provider.connect.status.failed", {
-            error: formatProviderAuthError(error, t("common.requestFailed"))
-          })
-        }
-      })
+      set({ problem: { text: t("provider.connect.status.failed", { error: formatProviderAuthError(error, t) }) } })
     }
     set({ busy: false })
   }

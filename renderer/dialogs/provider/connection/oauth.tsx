@@ -68,7 +68,7 @@ export function ProviderOAuthCodeForm(
     setBusy(true)
     await props
       .complete(code())
-      .catch((failure) => setError(formatProviderAuthError(failure, t("provider.connect.oauth.code.invalid"))))
+      .catch((failure) => setError(formatProviderAuthError(failure, t, t("provider.connect.oauth.code.invalid"))))
     setBusy(false)
   }
 

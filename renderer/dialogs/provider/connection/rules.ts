@@ -1,8 +1,9 @@
 // Reads what a provider says about the ways to connect to it.
 
-import { isRecord } from "#common/json.ts"
 import type { ProviderAuthPrompt } from "#common/provider-auth.ts"
 import type { ProviderInfo } from "#common/provider.ts"
+import type { Translator } from "#renderer/kit/language/texts.ts"
+import { formatServerError, serverErrorBody } from "#renderer/sync/server/error.ts"
 import { presetOf } from "../presets.ts"
 
 export type ConnectableProvider = Pick<ProviderInfo, "id" | "name" | "options" | "models">
@@ -36,10 +37,8 @@ export function methodDetails(label: string) {
 export const confirmationCode = (instructions: string) =>
   instructions.includes(":") ? instructions.slice(instructions.lastIndexOf(":") + 1).trim() : instructions
 
-export function formatProviderAuthError(value: unknown, fallback: string): string {
-  const text = (candidate: unknown) => (typeof candidate === "string" ? candidate : "")
-  if (!(value instanceof Object)) return text(value) || fallback
-  const data = "data" in value && isRecord(value.data) ? text(value.data["message"]) : ""
-  const inner = "error" in value ? formatProviderAuthError(value.error, "") : ""
-  return data || inner || ("message" in value && text(value.message)) || fallback
+/** A refusal without words, such as that of a wrong code, comes with its internal name as the message. */
+export function formatProviderAuthError(error: unknown, t: Translator["t"], fallback = t("common.requestFailed")) {
+  const text = formatServerError(error, t, fallback)
+  return text === serverErrorBody(error)?.name ? fallback : text
 }

@@ -1,8 +1,7 @@
 // The root of a desktop window: what has to be known before the interface can stand, and its ties to the main process.
 
-import { createEffect, createResource, lazy, on, onCleanup, Show } from "solid-js"
-import type { DesktopApi } from "#common/bridge.ts"
-import { useTheme } from "#renderer/kit/theme/context.tsx"
+import { createEffect, createResource, lazy, onCleanup, Show } from "solid-js"
+import type { DesktopApi, TitlebarTheme } from "#common/bridge.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { createPlatform } from "#renderer/platform/desktop/platform.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -42,7 +41,7 @@ export async function startOnDesktop(api: DesktopApi) {
             startup={startup.promise}
           >
             <DesktopFirstLaunchOnboarding api={api} onLoaded={startup.resolve} />
-            <MainProcessTies api={api} />
+            <MenuCommands api={api} />
           </AppInterface>
         )}
       </Show>
@@ -54,7 +53,7 @@ export async function startOnDesktop(api: DesktopApi) {
       <AppBaseProviders
         locale={locale}
         onNativeTranslations={(bundle) => void api.setNativeTranslations(bundle).catch(warn("the native texts"))}
-        onThemeApplied={(mode, scheme) => void api.setTitlebar({ mode, scheme }).catch(warn("the title bar's colours"))}
+        onThemeApplied={(mode, scheme) => colorWindow(api, { mode, scheme })}
       >
         <Application />
       </AppBaseProviders>
@@ -62,17 +61,18 @@ export async function startOnDesktop(api: DesktopApi) {
   )
 }
 
-/** Menu items run commands of the page, and the window takes the colour that shows before a page has painted. */
-function MainProcessTies(props: { api: DesktopApi }) {
-  const [command, theme] = [useCommand(), useTheme()]
+/** Menu items run commands of the page. */
+function MenuCommands(props: { api: DesktopApi }) {
+  const command = useCommand()
   createEffect(() => onCleanup(props.api.onMenuCommand((id) => command.trigger(id))))
-  createEffect(
-    on([theme.themeId, theme.mode], () => {
-      const color = getComputedStyle(document.documentElement).getPropertyValue("--background-base").trim()
-      if (color) props.api.setBackgroundColor(color).catch(warn("the window's colour"))
-    })
-  )
   return null
+}
+
+/** The background is read when a theme has been applied: when it is chosen, its colours may still be loading. */
+function colorWindow(api: DesktopApi, theme: TitlebarTheme) {
+  api.setTitlebar(theme).catch(warn("the title bar's colours"))
+  const color = getComputedStyle(document.documentElement).getPropertyValue("--background-base").trim()
+  if (color) api.setBackgroundColor(color).catch(warn("the window's colour"))
 }
 
 /** The bridge puts words of its own before the main process's message. */

@@ -27,7 +27,7 @@ export function hexToOklch(hex: string) {
 
 export const oklchToHex = (color: Oklch) => rgbToHex(oklchToRgb(fitOklch(color)))
 
-export function rgbToOklch(r: number, g: number, b: number): Oklch {
+function rgbToOklch(r: number, g: number, b: number): Oklch {
   const [red, green, blue] = [srgbToLinear(r), srgbToLinear(g), srgbToLinear(b)]
   const long = Math.cbrt(0.4122214708 * red + 0.5363325363 * green + 0.0514459929 * blue)
   const medium = Math.cbrt(0.2119034982 * red + 0.6806995451 * green + 0.1073969566 * blue)
@@ -40,7 +40,7 @@ export function rgbToOklch(r: number, g: number, b: number): Oklch {
 }
 
 /** Not clamped: a channel outside 0 to 1 tells that a screen can't show the colour. */
-export function oklchToRgb(color: Oklch): Rgb {
+function oklchToRgb(color: Oklch): Rgb {
   const [a, b] = axes(color)
   const long = (color.l + 0.3963377774 * a + 0.2158037573 * b) ** 3
   const medium = (color.l - 0.1055613458 * a - 0.0638541728 * b) ** 3

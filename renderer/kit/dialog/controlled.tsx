@@ -13,6 +13,7 @@ import {
   DialogTitle
 } from "./frame.tsx"
 import { rememberOpener } from "./opener.ts"
+import { DialogOverlay } from "./overlay.tsx"
 import "./stack.css"
 
 export interface ControlledDialogProps extends Pick<
@@ -52,7 +53,7 @@ export function ControlledDialogV2(props: ControlledDialogProps) {
   return (
     <Base open={open()} onOpenChange={request}>
       <Base.Portal>
-        <Base.Overlay data-component="dialog-overlay" />
+        <DialogOverlay onDismiss={() => request(false)} />
         <div data-dialog-layer="controlled">
           <DialogFrame
             fit

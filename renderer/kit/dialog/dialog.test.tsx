@@ -52,6 +52,15 @@ describe("the stack", () => {
     await expect.poll(() => dialog.active).toBeUndefined()
   })
 
+  test("the second half of a double click leaves open what the first has opened", async () => {
+    const dialog = await openStack()
+    await dialog.show(titled("预览"))
+    await mouse.move({ x: 10, y: 10 })
+    await mouse.down(2)
+    await mouse.up(2)
+    expect(dialog.active?.closing()).toBe(false)
+  })
+
   test("a push during a close leaves no dead entry, and show replaces all without a word", async () => {
     const dialog = await openStack()
     await dialog.show(titled("一"))

@@ -6,6 +6,7 @@ import { IconButton } from "#renderer/kit/control/button.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag, marked, slot } from "#renderer/kit/part.ts"
 import { createDialogFocus } from "./focus.ts"
+import { leaveToOverlay } from "./overlay.tsx"
 import "#renderer/kit/popup/surface.css"
 import "./frame.css"
 
@@ -105,6 +106,7 @@ function Frame(props: DialogFrameProps & { component: string }) {
           data-slot="dialog-content"
           classList={{ ...props.classList, [props.class ?? ""]: Boolean(props.class) }}
           onOpenAutoFocus={focus.onOpenAutoFocus}
+          onPointerDownOutside={leaveToOverlay}
           onCloseAutoFocus={(event) => props.onCloseAutoFocus?.(event)}
           onEscapeKeyDown={(event) => props.onEscapeKeyDown?.(event)}
         >

@@ -19,6 +19,7 @@ import {
 } from "solid-js"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { rememberOpener } from "./opener.ts"
+import { DialogOverlay } from "./overlay.tsx"
 import "#renderer/kit/popup/surface.css"
 import "./stack.css"
 
@@ -151,7 +152,7 @@ function Layer(props: { layer: number; open: boolean; top: boolean; onClose: () 
   return (
     <Base modal={props.top} open={props.open} onOpenChange={(open) => !open && props.top && props.onClose()}>
       <Base.Portal>
-        <Base.Overlay data-component="dialog-overlay" style={level()} onClick={() => props.onClose()} />
+        <DialogOverlay style={level()} onDismiss={props.onClose} />
         <div data-dialog-layer={props.layer} style={level()}>
           {untrack(() => props.render())}
         </div>

@@ -20,7 +20,7 @@ export function scrollKey(event: KeyboardEvent): ScrollKey | undefined {
   return scrollKeys[event.key]
 }
 
-/** Fields keep all their keys, buttons and links the space bar. */
+/** Fields keep all their keys, buttons and links those that turn a page, among them the space bar. */
 export function isScrollKeyTarget(target: EventTarget | null, key: ScrollKey) {
   if (!(target instanceof HTMLElement)) return true
   if (target.matches("input, textarea, select") || target.isContentEditable) return false

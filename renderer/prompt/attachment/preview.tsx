@@ -1,5 +1,6 @@
 import { Dialog } from "@kobalte/core/dialog"
 import { IconButton } from "#renderer/kit/control/button.tsx"
+import { leaveToOverlay } from "#renderer/kit/dialog/overlay.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import "./preview.css"
 
@@ -8,7 +9,11 @@ export function ImagePreview(props: { src: string; alt?: string | undefined }) {
   const { t } = useI18n()
   const name = () => props.alt || t("ui.imagePreview.alt")
   return (
-    <Dialog.Content data-component="image-preview" data-slot="image-preview-content">
+    <Dialog.Content
+      data-component="image-preview"
+      data-slot="image-preview-content"
+      onPointerDownOutside={leaveToOverlay}
+    >
       <div data-slot="image-preview-header">
         <Dialog.Title data-slot="image-preview-title">{name()}</Dialog.Title>
         <Dialog.CloseButton

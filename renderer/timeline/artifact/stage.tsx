@@ -4,6 +4,7 @@ import { Dialog as Base } from "@kobalte/core/dialog"
 import { createContext, createSignal, type ParentProps, Show, useContext } from "solid-js"
 import { DialogBody, DialogFrame, DialogHeader, DialogTitle } from "#renderer/kit/dialog/frame.tsx"
 import { rememberOpener } from "#renderer/kit/dialog/opener.ts"
+import { DialogOverlay } from "#renderer/kit/dialog/overlay.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { MessageActionButton } from "../part/action.tsx"
@@ -57,7 +58,7 @@ function Fullscreen(props: ArtifactSource & { views: ArtifactViews; onClose: () 
   return (
     <Base open onOpenChange={close}>
       <Base.Portal>
-        <Base.Overlay data-component="dialog-overlay" />
+        <DialogOverlay onDismiss={close} />
         <div data-dialog-layer="controlled">
           <DialogFrame
             containerClass="artifact-fullscreen"

@@ -2,9 +2,9 @@
 
 import { RestrictToHorizontalAxis } from "@dnd-kit/abstract/modifiers"
 import { AutoScroller, Cursor, Feedback, PointerActivationConstraints, PointerSensor } from "@dnd-kit/dom"
-import { DragDropProvider } from "@dnd-kit/solid"
+import { DragDropProvider, useDragDropManager } from "@dnd-kit/solid"
 import { isSortable, useSortable } from "@dnd-kit/solid/sortable"
-import { For, onMount } from "solid-js"
+import { For, onCleanup, onMount } from "solid-js"
 
 interface TabSortingProps {
   keys: readonly string[]
@@ -40,6 +40,7 @@ export default function TabSorting(props: TabSortingProps) {
         if (!canceled && isSortable(source)) props.onMove(source.id.toString(), source.index)
       }}
     >
+      <CancelOnEscape />
       <For each={props.keys}>
         {(id, index) => {
           const sortable = useSortable({
@@ -54,4 +55,17 @@ export default function TabSorting(props: TabSortingProps) {
       </For>
     </DragDropProvider>
   )
+}
+
+/** The library hears Escape only after the focused editor, where it would also stop a running answer. */
+function CancelOnEscape() {
+  const drag = useDragDropManager()
+  function cancel(event: KeyboardEvent) {
+    if (event.key !== "Escape" || !drag?.dragOperation.status.dragging) return
+    event.stopPropagation()
+    drag.actions.stop({ canceled: true })
+  }
+  addEventListener("keydown", cancel, true)
+  onCleanup(() => removeEventListener("keydown", cancel, true))
+  return null
 }

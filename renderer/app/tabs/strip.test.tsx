@@ -1,4 +1,4 @@
-import { expect, test } from "vitest"
+import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
 import { type Tabs, useTabs } from "#renderer/state/tabs/tabs.ts"
@@ -31,7 +31,7 @@ async function openStrip(names: string[], options?: ServerOptions) {
   let tabs!: Tabs
   function view() {
     tabs = useTabs()
-    return [<Titlebar />, <ToastRegion />]
+    return [<Titlebar />, <ToastRegion />, <input aria-label="输入" />]
   }
   await mount(view, { platform, wrapper: pageOn(server) })
 
@@ -97,6 +97,35 @@ test("the position keys follow a drag, and a middle click closes without selecti
   await tab("结论").click({ button: "middle" })
   await expect.poll(titles).toEqual(["方法", "引言"])
   expect(shown()).toContain("方法")
+})
+
+test("Escape cancels a drag, and does not reach the field that has the focus", async () => {
+  await openStrip(["引言", "方法"])
+  const input = page.getByRole("textbox", { name: "输入" }).element()
+  const heard = vi.fn()
+  input.addEventListener("keydown", heard)
+  await userEvent.click(input)
+  await mouse.move(tab("引言").element())
+  await import("./sorting.tsx")
+  await frames(2)
+  await mouse.down()
+  for (let step = 0; step < 12; step++) await mouse.moveBy(20, 0)
+  await expect.poll(() => titles()[0]).toBe("方法")
+  await userEvent.keyboard("{Escape}")
+  await mouse.moveBy(20, 0)
+  await mouse.up()
+  await expect.poll(titles).toEqual(["引言", "方法"])
+  expect([heard.mock.calls, document.activeElement]).toEqual([[], input])
+})
+
+test("a double click on a narrow tab renames it, although its close button has come under the pointer", async () => {
+  await openStrip(["引言", "方法", "结论"])
+  await page.viewport(220, 500)
+  await mouse.click(tab("方法").element())
+  await expect.poll(shown).toContain("方法")
+  await mouse.down(2)
+  await mouse.up(2)
+  await expect.element(field).toHaveValue("方法")
 })
 
 test("a session that is gone gets a tab that can be closed", async () => {

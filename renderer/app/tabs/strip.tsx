@@ -70,5 +70,5 @@ function TabSlot(props: { key: string; strip: TabStrip; dragging: boolean }) {
 function DraftTabItem(props: TabProps & { tab: DraftTab }) {
   const [tabs, { t }] = [useTabs(), useLanguage()]
   const title = () => tabs.info[tabKey(props.tab)]?.title || t("command.session.new")
-  return <Tab {...props} href={tabHref(props.tab)} title={title()} icon={<Icon name="edit" />} />
+  return <Tab {...props} href={tabHref(props.tab)} title={title()} hint={title()} icon={<Icon name="edit" />} />
 }

@@ -20,6 +20,8 @@ interface TabContent {
   href: string
   title: string
   icon: JSX.Element
+  /** Shown under a resting pointer. */
+  hint?: string
   /** Takes the place of the title and the close button. */
   editor?: JSX.Element
   onRename?: () => void
@@ -28,13 +30,18 @@ interface TabContent {
 export function Tab(props: TabProps & TabContent) {
   const { t } = useLanguage()
   const editor = children(() => props.editor)
-  const isMiddle = (event: MouseEvent) => event.button === MIDDLE_MOUSE_BUTTON && !editor()
+  let justSelected = false
 
   function press(event: MouseEvent) {
     if (event.button !== PRIMARY_MOUSE_BUTTON) return
-    // The focus stays in the page, so that typing goes on there.
-    event.preventDefault()
+    justSelected = true
     props.onNavigate()
+  }
+
+  function close(event: MouseEvent) {
+    // Selecting a narrow tab puts its close button under the pointer, where the rest of a double click lands.
+    if (event.detail > 1 && justSelected) props.onRename?.()
+    else props.onClose()
   }
 
   function click(event: MouseEvent) {
@@ -49,16 +56,18 @@ export function Tab(props: TabProps & TabContent) {
       data-active={flag(props.active)}
       data-dragging={flag(props.dragging)}
       data-editing={flag(editor())}
-      // Or the browser would start to scroll with the middle button.
-      onMouseDown={(event) => isMiddle(event) && event.preventDefault()}
+      // The focus stays in the page, so that typing goes on there, and the middle button starts no scrolling.
+      onMouseDown={(event) => event.target instanceof HTMLInputElement || event.preventDefault()}
+      onPointerLeave={() => (justSelected = false)}
       onAuxClick={(event) => {
-        if (!isMiddle(event)) return
+        if (event.button !== MIDDLE_MOUSE_BUTTON || event.target instanceof HTMLInputElement) return
         event.preventDefault()
         props.onClose()
       }}
     >
       <a
         href={props.href}
+        title={props.hint}
         draggable={false}
         aria-current={props.active ? "page" : undefined}
         onMouseDown={press}
@@ -76,8 +85,7 @@ export function Tab(props: TabProps & TabContent) {
           icon="xmark-small"
           aria-label={t("common.closeTab")}
           title={t("common.closeTab")}
-          onMouseDown={(event) => event.preventDefault()}
-          onClick={() => props.onClose()}
+          onClick={close}
         />
       </Show>
     </div>

@@ -1,11 +1,13 @@
 import { expect, test } from "vitest"
 import { applyPath, backPath, forwardPath, type RouteHistory } from "./history.ts"
 
+const exists = (path: string) => path !== "/closed"
+
 /** "<" and ">" move; "<!" moves back and is redirected to the next path. */
 function walk(steps: string) {
   let state: RouteHistory = { stack: [], index: 0 }
   for (const step of steps.split(" ")) {
-    const move = step.startsWith("<") ? backPath(state) : step === ">" ? forwardPath(state) : undefined
+    const move = step.startsWith("<") ? backPath(state, exists) : step === ">" ? forwardPath(state, exists) : undefined
     if (step.startsWith("/")) state = applyPath(state, step, 4)
     else if (move) state = step === "<!" ? move.state : applyPath(move.state, move.to, 4)
   }
@@ -20,5 +22,8 @@ test.each([
   ["/a /b < /c", "/ /a [/c]"],
   ["/a /b <! /elsewhere", "/ [/a] /b"],
   ["/a /b <! /elsewhere /c", "/ /a [/c]"],
+  ["/a /closed /b <", "/ [/a] /closed /b"],
+  ["/a /closed /b < >", "/ /a /closed [/b]"],
+  ["/a /closed /a <", "[/] /a /closed /a"],
   ["/a /b /c /d /e", "/b /c /d [/e]"]
 ])("%s leaves %s", (steps, history) => expect(walk(steps)).toBe(history))

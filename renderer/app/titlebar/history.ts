@@ -2,6 +2,9 @@
 
 import { useLocation, useNavigate } from "@solidjs/router"
 import { createEffect, createSignal } from "solid-js"
+import { currentRoute } from "#renderer/state/route/address.ts"
+import { isRouted } from "#renderer/state/tabs/tab.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
 
 export const MAX_TITLEBAR_HISTORY = 100
 
@@ -12,14 +15,23 @@ export interface RouteHistory {
   readonly action?: "back" | "forward"
 }
 
+type PathTest = (path: string) => boolean
+
 export function createRouteHistory() {
-  const [location, navigate] = [useLocation(), useNavigate()]
+  const [location, navigate, tabs] = [useLocation(), useNavigate(), useTabs()]
   const [history, setHistory] = createSignal<RouteHistory>({ stack: [], index: 0 })
 
   createEffect(() => {
     const path = location.pathname + location.search + location.hash
     setHistory((state) => applyPath(state, path))
   })
+
+  /** The address of a draft that was closed would open a blank tab. */
+  function exists(path: string) {
+    const { pathname, search } = new URL(path, "http://localhost")
+    const route = currentRoute(pathname, search)
+    return route.type !== "draft" || tabs.store.some((tab) => isRouted(tab, route))
+  }
 
   function follow(move: ReturnType<typeof backPath>) {
     if (!move) return
@@ -28,10 +40,10 @@ export function createRouteHistory() {
   }
 
   return {
-    canBack: () => backPath(history()) !== undefined,
-    canForward: () => forwardPath(history()) !== undefined,
-    back: () => follow(backPath(history())),
-    forward: () => follow(forwardPath(history()))
+    canBack: () => backPath(history(), exists) !== undefined,
+    canForward: () => forwardPath(history(), exists) !== undefined,
+    back: () => follow(backPath(history(), exists)),
+    forward: () => follow(forwardPath(history(), exists))
   }
 }
 
@@ -44,16 +56,22 @@ export function applyPath(state: RouteHistory, path: string, max = MAX_TITLEBAR_
   return path === stack[index] ? state : pushPath(state, path, max)
 }
 
-export const backPath = (state: RouteHistory) => step(state, "back", state.index - 1)
+export const backPath = (state: RouteHistory, exists: PathTest) => step(state, "back", exists)
 
-export const forwardPath = (state: RouteHistory) => step(state, "forward", state.index + 1)
+export const forwardPath = (state: RouteHistory, exists: PathTest) => step(state, "forward", exists)
 
 const pushPath = ({ stack, index }: RouteHistory, path: string, max: number) =>
   endingIn([...stack.slice(0, index + 1), path].slice(-max))
 
 const endingIn = (stack: readonly string[]): RouteHistory => ({ stack, index: stack.length - 1 })
 
-function step({ stack }: RouteHistory, action: "back" | "forward", index: number) {
+function step({ stack, index: from }: RouteHistory, action: "back" | "forward", exists: PathTest) {
+  // A move to the present address would never arrive.
+  const leadsAway = (path: string) => path !== stack[from] && exists(path)
+  const index =
+    action === "back"
+      ? stack.findLastIndex((path, at) => at < from && leadsAway(path))
+      : stack.findIndex((path, at) => at > from && leadsAway(path))
   const to = stack[index]
   return to === undefined ? undefined : { state: { stack, index, action }, to }
 }

@@ -1,6 +1,7 @@
 import { onCleanup, onMount, untrack } from "solid-js"
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 
 /** `onClose` gets the typed title, or nothing when the user has cancelled or has changed nothing. */
 export function RenameField(props: { title: string; onClose: (title: string | undefined) => void }) {
@@ -20,6 +21,8 @@ export function RenameField(props: { title: string; onClose: (title: string | un
     if (event.key === "Enter") commit()
     else props.onClose(undefined)
     if (focusedBefore instanceof HTMLElement) focusedBefore.focus({ preventScroll: true })
+    // The tab's page may have arrived during the rename, and an input method needs a focused field.
+    if (document.activeElement === document.body) focusEditor(activeEditor())
   }
 
   onMount(() => {

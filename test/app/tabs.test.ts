@@ -34,13 +34,11 @@ test("a draft's tab keeps its place and its text through a reload, and through c
   expect([await titles(), app.errors]).toEqual([["引言", "你好", "结论"], []])
 
   // Back steps over a draft that is closed, whose address would open a blank tab.
+  await app.press("Control+1")
+  await editor.getByText("引言").waitFor()
   await app.press("Control+3")
   await editor.getByText("结论").waitFor()
   await app.press("Control+w")
-  await editor.getByText("你好").waitFor()
-  await app.press("Control+1")
-  await editor.getByText("引言").waitFor()
-  await app.press("Control+[")
   await editor.getByText("你好").waitFor()
   await app.press("Control+[")
   await editor.getByText("引言").waitFor()

@@ -56,7 +56,7 @@ test("opens at the end, and older pages arrive without moving the row in view", 
   await expect.poll(() => view.model.messages().length).toBe(60)
   view.navigate(`${address}#message-${ids[0]}`)
   await expect.poll(() => topOf(anchorOf(ids[0]))).toBe(48)
-  expect((await pages()).filter(({ url }) => url.includes("before="))).toHaveLength(3)
+  expect((await pages()).filter(({ url }) => url.includes("before="))).toHaveLength(2)
 })
 
 test("a page key goes its whole way through rows that were never measured", async () => {

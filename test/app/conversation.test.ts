@@ -98,10 +98,13 @@ test("an unsent draft outlasts a reload, the closing of its tab, an example and 
 
   await page.getByRole("button", { name: "把我的提纲写成论文引言" }).click()
   await expect.poll(text, soon).toBe("你好\n把我的提纲写成论文引言")
-  await page.getByRole("button", { name: "执行" }).waitFor()
+  await said(desk, "执行").waitFor()
   renameSync(desk.project, `${desk.project}（旧）`)
   await app.press("Enter")
-  await page.getByText(/^找不到文件夹/).waitFor()
+  await page
+    .getByText(/^找不到文件夹/)
+    .first()
+    .waitFor()
   await expect.poll(text, soon).toBe("你好\n把我的提纲写成论文引言")
   expect(await tabKeys(desk)).toEqual(tabs)
 })

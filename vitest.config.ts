@@ -25,10 +25,13 @@ export default defineConfig({
         root: "renderer",
         test: {
           name: "browser",
+          // After the server's tests: side by side, each would starve the other.
+          sequence: { groupOrder: 1 },
+          maxWorkers: 4,
+          testTimeout: 60_000,
           include: ["**/*.test.{ts,tsx}"],
           setupFiles: ["./style.css"],
           expect: { poll: { timeout: 10_000 } },
-          testTimeout: 45_000,
           browser: {
             enabled: true,
             headless: true,
@@ -47,7 +50,7 @@ export default defineConfig({
           globalSetup: ["test/app/build.ts"],
           setupFiles: ["test/home.ts"],
           // Last, and few at a time: each test is a browser, a main process and a server.
-          sequence: { groupOrder: 1 },
+          sequence: { groupOrder: 2 },
           maxWorkers: 3,
           expect: { poll: { timeout: 15_000 } },
           testTimeout: 120_000,

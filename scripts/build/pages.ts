@@ -3,4 +3,8 @@ import { build } from "vite"
 
 // A test run would hand its own mode down.
 process.env["NODE_ENV"] = "production"
-await build({ configFile: join(import.meta.dirname, "../../vite.config.ts"), logLevel: "warn" })
+await build({
+  configFile: join(import.meta.dirname, "../../vite.config.ts"),
+  logLevel: "warn",
+  build: { rolldownOptions: { checks: { bundlerTimings: false } } }
+})

@@ -1,8 +1,9 @@
 // The page's commands: what menus, the palette, slash words and shortcut keys can run.
 
-import { type Accessor, createMemo, createSignal, onCleanup, untrack } from "solid-js"
+import { type Accessor, createMemo, onCleanup, untrack } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { isComposing } from "#renderer/kit/keyboard.ts"
+import { createRegistry } from "#renderer/kit/registry.ts"
 import { useLanguage } from "../language/language.tsx"
 import { useSettings } from "../settings/settings.ts"
 import { formatKeybind, formatKeybindParts, matchKeybind, parseKeybind } from "./keybind.ts"
@@ -45,7 +46,7 @@ export const commandPaletteOptions = (options: readonly CommandOption[]) =>
 
 function createCommands() {
   const [{ t }, settings] = [useLanguage(), useSettings()]
-  const [lists, setLists] = createSignal<readonly CommandList[]>([])
+  const [lists, addList] = createRegistry<CommandList>()
   let handlingKeys = true
 
   const registered = createMemo(() => lists().flatMap((list) => list()))
@@ -65,9 +66,7 @@ function createCommands() {
 
   /** The list is read again when what it reads changes, keeps its place, and goes away with its owner. */
   function register(...given: [list: CommandList] | [group: string, list: CommandList]) {
-    const list = createMemo(given.length === 1 ? given[0] : given[1])
-    setLists((lists) => [...lists, list])
-    onCleanup(() => setLists((lists) => lists.filter((other) => other !== list)))
+    addList(createMemo(given.length === 1 ? given[0] : given[1]))
   }
 
   function runShortcut(event: KeyboardEvent) {

@@ -1,6 +1,7 @@
 // The one way to an editor's focus and caret from outside it. Offsets are those of the prompt's text.
 
-import { createEffect, createRoot, createSignal, onCleanup } from "solid-js"
+import { createEffect, createRoot } from "solid-js"
+import { createRegistry } from "#renderer/kit/registry.ts"
 
 export interface EditorHandle {
   element: HTMLElement
@@ -13,13 +14,10 @@ export interface EditorHandle {
   composing?(): boolean
 }
 
-const [handles, setHandles] = createSignal<readonly EditorHandle[]>([])
+const [handles, add] = createRegistry<EditorHandle>()
 
 /** Lasts as long as the reactive owner. */
-export function registerEditor(handle: EditorHandle) {
-  setHandles((others) => [...others, handle])
-  onCleanup(() => setHandles((all) => all.filter((other) => other !== handle)))
-}
+export const registerEditor = add
 
 /** The editor that the user can see. */
 export const activeEditor = () => handles().findLast(isEditorShown)

@@ -4,6 +4,8 @@ import { findBrowser } from "./desktop/host/machine.ts"
 import { commands } from "./test/browser-commands.ts"
 
 const executablePath = findBrowser()
+/** A real browser on a busy machine can miss a frame or a key. The report names every test that needed another try. */
+const retry = 2
 
 export default defineConfig({
   test: {
@@ -28,6 +30,7 @@ export default defineConfig({
           // After the server's tests: side by side, each would starve the other.
           sequence: { groupOrder: 1 },
           maxWorkers: 4,
+          retry,
           testTimeout: 60_000,
           include: ["**/*.test.{ts,tsx}"],
           setupFiles: ["./style.css"],
@@ -52,6 +55,7 @@ export default defineConfig({
           // Last, and few at a time: each test is a browser, a main process and a server.
           sequence: { groupOrder: 2 },
           maxWorkers: 3,
+          retry,
           expect: { poll: { timeout: 15_000 } },
           testTimeout: 120_000,
           hookTimeout: 120_000

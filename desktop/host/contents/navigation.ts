@@ -138,20 +138,24 @@ export class Navigation {
 
   #arrive(url: string) {
     this.url = url.startsWith(birthplace) ? "" : fromBrowser(url)
-    this.#told = this.#told.then(() => this.#readHistory()).catch(report("read a page's history"))
+    this.#told = this.#told.then(() => this.#readHistory(url)).catch(report("read a page's history"))
   }
 
-  async #readHistory(): Promise<void> {
+  async #readHistory(url: string, patience = 20): Promise<void> {
     try {
       const { entries, currentIndex } = await this.#page.channel.send("Page.getNavigationHistory")
       const hidden = entries[0]?.url.startsWith(birthplace) ? 1 : 0
       this.entries = entries.slice(hidden)
       this.index = currentIndex - hidden
+      // The page tells of its arrival before the browser has entered it.
+      const isEntered = entries[currentIndex]?.url === url
+      if (isEntered || patience === 0 || this.url !== fromBrowser(url)) return
     } catch (error) {
       // For some milliseconds after a change of process the page does not count as the active one.
       if (!String(error).includes("active page")) throw error
-      return sleep(5).then(() => this.#readHistory())
     }
+    await sleep(5)
+    return this.#readHistory(url, Math.max(patience - 1, 0))
   }
 
   #loaded() {

@@ -33,7 +33,7 @@ test("a title is saved once, not by an input method's Enter, and stays in the fi
   await inputMethod.commit("定稿")
   expect(await renames()).toEqual([])
   await userEvent.keyboard("{Enter}{Tab}")
-  await expect.element(page.getByRole("heading", { name: "定稿" }), patiently).toBeVisible()
+  await expect.element(page.getByRole("button", { name: "定稿" }), patiently).toBeVisible()
   expect(await renames()).toHaveLength(1)
 
   await page.getByRole("button", { name: "定稿" }).click()

@@ -26,11 +26,11 @@ test.each([
 })
 
 test.each([
-  ["C:/Work", "c:\\work\\Sub", "Sub"],
+  ["C:/Study", "c:\\study\\Sub", "Sub"],
   ["C:/", "C:/Users", "Users"],
   ["/", "/a/b", "a/b"],
   ["/a/", "/a", ""],
-  ["/Work", "/work/Sub", undefined],
+  ["/Study", "/study/Sub", undefined],
   ["/a", "/ab", undefined],
   ["/a", "/a/../b", undefined],
   ["/", "//srv/share", undefined],
@@ -40,12 +40,12 @@ test.each([
 test.each([
   ["~", "/home/me"],
   ["～/论文/", "/home/me/论文"],
-  ["~other", "/work/~other"],
+  ["~other", "/study/~other"],
   ["../../../etc/./x", "/etc/x"],
   [' "c:\\My Papers\\" \nmore', "C:/My Papers"],
   ["//srv/share/..", "//srv/share"]
 ])("the typed %j names %s", (typed, path) => {
-  expect(pickerAbsoluteInput(cleanPickerInput(typed), "/home/me", "/work")).toBe(path)
+  expect(pickerAbsoluteInput(cleanPickerInput(typed), "/home/me", "/study")).toBe(path)
 })
 
 test("a file is searched for by its path below the root", () => {

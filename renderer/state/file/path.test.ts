@@ -13,10 +13,10 @@ test.each([
   ["/p", "file://50%.txt", "50%.txt"],
   ["/p", String.raw`"\350\256\272\346\226\207\t\"😀.md"`, '论文\t"😀.md'],
   ["/p", '"open.md', '"open.md'],
-  ["C:\\Work\\Proj", "c:/work/proj/docs/X.txt", "docs/X.txt"],
-  ["C:\\Work\\Proj", "file:///C:/Work/Proj/a.txt", "a.txt"],
-  ["C:\\Work\\Proj", "D:/其他/a.txt", "D:/其他/a.txt"],
-  ["C:\\Work\\Proj", "C:\\Work\\Proj", ""]
+  ["C:\\Study\\Proj", "c:/study/proj/docs/X.txt", "docs/X.txt"],
+  ["C:\\Study\\Proj", "file:///C:/Study/Proj/a.txt", "a.txt"],
+  ["C:\\Study\\Proj", "D:/其他/a.txt", "D:/其他/a.txt"],
+  ["C:\\Study\\Proj", "C:\\Study\\Proj", ""]
 ])("in %s, %s is %s, also by way of its tab", (directory, input, path) => {
   const { normalize, tab, pathFromTab } = createPathHelpers(() => directory)
   expect(normalize(input)).toBe(path)

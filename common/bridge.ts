@@ -1,6 +1,8 @@
 // Everything that a main window's page can ask of the main process, or hear from it.
 // The page's `window.api` and the main process's handlers are both derived from these two tables.
 
+import { QUORVEL_EVENTS, QUORVEL_REQUESTS } from "./bridge/quorvel.ts"
+import { event, request, scoped } from "./bridge/row.ts"
 import type { DesktopMenuAction } from "./desktop-menu.ts"
 import type { DiscoveryInput, DiscoveryResult } from "./model-discovery.ts"
 import type { DesktopNativeBundle } from "./native/bundle.ts"
@@ -35,35 +37,15 @@ export interface PickedFiles {
   files: { path: string; name: string; size: number }[]
 }
 
-export interface WorkspaceFile {
-  path: string
-  name: string
-  size: number
-  modified: number
-}
-
 export interface TitlebarTheme {
   mode: "light" | "dark"
   scheme?: "system" | "light" | "dark" | undefined
 }
 
 export type DisplayBackend = "wayland" | "auto"
-export type EntryStage = "welcome" | "login" | "workbench"
 
 /** The failure of every scoped request once the account has changed; the page has to be loaded again. */
 export const STORAGE_EXPIRED = "Account storage context expired"
-
-export interface Request<Call = unknown> {
-  channel: string
-  /** Whether the bridge sends the page's storage token before the arguments. */
-  scoped: boolean
-  /** Never set: it carries the type. */
-  call?: Call
-}
-
-const request = <Call>(channel: string): Request<Call> & { scoped: false } => ({ channel, scoped: false })
-const scoped = <Call>(channel: string): Request<Call> & { scoped: true } => ({ channel, scoped: true })
-const event = <Value>(channel: string): { channel: string; value?: Value } => ({ channel })
 
 /** A dotted name is a member of a group: `api.updater.check`. Names under "bridge" are hidden from the page. */
 export const REQUESTS = {
@@ -135,16 +117,7 @@ export const REQUESTS = {
   openSessionWindow: scoped<(route: string) => void>("open-session-window"),
   consumeSessionRoute: scoped<() => string | undefined>("consume-session-route"),
 
-  "quorvel.entryStage": request<(stage: EntryStage) => void>("entry-stage"),
-  "quorvel.managedWorkspace.ensure": scoped<(id: string) => string>("managed-workspace-ensure"),
-  "quorvel.managedWorkspace.inspect": scoped<(directory: string) => { managed: boolean }>("managed-workspace-inspect"),
-  "quorvel.managedWorkspace.files": scoped<(directory: string) => WorkspaceFile[]>("managed-workspace-files"),
-  "quorvel.managedWorkspace.read":
-    scoped<(directory: string, path: string) => { type: "text"; content: string; encoding: "base64" }>(
-      "managed-workspace-read"
-    ),
-  "quorvel.managedWorkspace.save": scoped<(directory: string, path: string) => boolean>("managed-workspace-save"),
-  "quorvel.managedWorkspace.reveal": scoped<(directory: string, path?: string) => boolean>("managed-workspace-reveal")
+  ...QUORVEL_REQUESTS
 }
 
 export const EVENTS = {
@@ -154,7 +127,8 @@ export const EVENTS = {
   onStoreChanged: event<StoreChanged>("store-changed"),
   onZoomFactorChanged: event<number>("zoom-factor-changed"),
   onPinchZoomEnabledChanged: event<boolean>("pinch-zoom-enabled-changed"),
-  onWindowFullscreenChanged: event<boolean>("window-fullscreen-changed")
+  onWindowFullscreenChanged: event<boolean>("window-fullscreen-changed"),
+  ...QUORVEL_EVENTS
 }
 
 export const ZOOM = { min: 0.4, max: 3, step: 0.2 }
@@ -171,6 +145,8 @@ export type DesktopApi = Omit<Grouped<Members>, "bridge"> & {
   getPathForFile: (file: File) => string
   updater: { subscribe: (callback: (state: UpdaterState) => void) => Promise<() => void> }
 }
+
+export type QuorvelApi = DesktopApi["quorvel"]
 
 type Members = { [Name in RequestName]: (...values: Arguments<Name>) => Promise<Answer<Name>> } & {
   [Name in EventName]: (callback: (value: EventValue<Name>) => void) => () => void

@@ -32,6 +32,7 @@ import { useDevelopmentServer } from "./shell/window/page/address.ts"
 import { wireSessionPolicy } from "./shell/window/page/policy.ts"
 import { registerRendererProtocol, registerRendererScheme } from "./shell/window/page/scheme.ts"
 import { createMainWindows } from "./shell/window/windows.ts"
+import { workbenchHandlers } from "./workbench/handlers.ts"
 
 /** The folder of the build, in which this file is "desktop/main.mjs". */
 const build = join(import.meta.dirname, "..")
@@ -108,7 +109,8 @@ function start(userDataPath: string) {
       ...applicationHandlers({ settings, server, actions, exportDebugLogs, onLanguage: buildMenu }),
       ...storageHandlers(storage, windows.all),
       ...windowHandlers(windows, settings),
-      ...fileHandlers()
+      ...fileHandlers(),
+      ...workbenchHandlers()
     },
     { owner: windows.owner, requireContext: storage.requireContext }
   )

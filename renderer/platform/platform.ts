@@ -33,6 +33,7 @@ export interface Platform extends Partial<DesktopAbilities> {
 
 /** The members of the bridge that the platform offers under the same name. */
 type PassedOn =
+  | "quorvel"
   | "fetchCustomProviderModels"
   | "openSessionWindow"
   | "consumeSessionRoute"

@@ -2,7 +2,7 @@
 
 import { mkdir, readdir, readFile, realpath, stat } from "node:fs/promises"
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path"
-import type { WorkspaceFile } from "#common/bridge.ts"
+import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { ACCOUNTS_FOLDER } from "./account/layout.ts"
 

@@ -1,7 +1,7 @@
 // A window's place and size: kept across runs, and made small for the stages of signing in.
 
 import { type BrowserWindow, type Rectangle, screen } from "electron"
-import type { EntryStage } from "#common/bridge.ts"
+import type { EntryStage } from "#common/bridge/account.ts"
 import { isRecord } from "#common/json.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
 

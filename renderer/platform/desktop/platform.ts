@@ -36,6 +36,7 @@ export function createPlatform(api: DesktopApi, windowState: { id?: string | und
     storage: storesByName((name) => createBridgeStore(api, name)),
     draftStore: createBridgeDraftStore(api),
     ...createFileAbilities(api),
+    quorvel: api.quorvel,
 
     fetch: (input, init) => fetch(input, init),
     fetchCustomProviderModels: api.fetchCustomProviderModels,

@@ -1,0 +1,41 @@
+// The product's own operations, `api.quorvel`. A row here gives the page a member and demands its handler.
+
+import type { DesktopAccount, DesktopInfo, EntryStage } from "./account.ts"
+import type { DesktopFailure, DesktopResult } from "./result.ts"
+import { event, request, scoped } from "./row.ts"
+
+export interface WorkspaceFile {
+  path: string
+  name: string
+  size: number
+  modified: number
+}
+
+export const QUORVEL_REQUESTS = {
+  /** Rejects only when the sign-in can't be confirmed and no saved session vouches for it. */
+  "quorvel.info": request<() => DesktopInfo>("quorvel-info"),
+  /** Every page is loaded again when the account has changed, the caller's after it has got its answer. */
+  "quorvel.login": request<() => DesktopResult<DesktopAccount>>("quorvel-login"),
+  "quorvel.logout": request<() => DesktopResult<null, { reload: boolean }>>("quorvel-logout"),
+  "quorvel.entryStage": request<(stage: EntryStage) => void>("entry-stage"),
+
+  "quorvel.connection.check": request<() => { ok: true } | DesktopFailure>("quorvel-connection-check"),
+
+  /** Hides the window's product views, and nothing else. */
+  "quorvel.hide": request<() => void>("quorvel-hide"),
+
+  "quorvel.managedWorkspace.ensure": scoped<(id: string) => string>("managed-workspace-ensure"),
+  "quorvel.managedWorkspace.inspect": scoped<(directory: string) => { managed: boolean }>("managed-workspace-inspect"),
+  "quorvel.managedWorkspace.files": scoped<(directory: string) => WorkspaceFile[]>("managed-workspace-files"),
+  "quorvel.managedWorkspace.read":
+    scoped<(directory: string, path: string) => { type: "text"; content: string; encoding: "base64" }>(
+      "managed-workspace-read"
+    ),
+  "quorvel.managedWorkspace.save": scoped<(directory: string, path: string) => boolean>("managed-workspace-save"),
+  "quorvel.managedWorkspace.reveal": scoped<(directory: string, path?: string) => boolean>("managed-workspace-reveal")
+}
+
+export const QUORVEL_EVENTS = {
+  /** Null after the account was lost. The same account comes again when its name is known. */
+  "quorvel.subscribeAccount": event<DesktopAccount | null>("quorvel-account")
+}

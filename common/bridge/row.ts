@@ -1,0 +1,13 @@
+// The rows that the tables of the bridge are made of.
+
+export interface Request<Call = unknown> {
+  channel: string
+  /** Whether the bridge sends the page's storage token before the arguments. */
+  scoped: boolean
+  /** Never set: it carries the type. */
+  call?: Call
+}
+
+export const request = <Call>(channel: string): Request<Call> & { scoped: false } => ({ channel, scoped: false })
+export const scoped = <Call>(channel: string): Request<Call> & { scoped: true } => ({ channel, scoped: true })
+export const event = <Value>(channel: string): { channel: string; value?: Value } => ({ channel })

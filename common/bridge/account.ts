@@ -18,6 +18,9 @@ export interface DesktopInfo {
   urls: Record<"chat" | "lambrek" | "orrinford", string>
   account: DesktopAccount | null
   release: { version: string }
+}
+
+export interface DesktopServices {
   /** Local services stand in for the cloud: signing in opens no window, and there are no coins. */
   local: boolean
   /** A model gateway is set, and with it the provider "quorvel", prices and the bills of sessions. */

@@ -1,6 +1,6 @@
 // The product's own operations, `api.quorvel`. A row here gives the page a member and demands its handler.
 
-import type { DesktopAccount, DesktopInfo, EntryStage } from "./account.ts"
+import type { DesktopAccount, DesktopInfo, DesktopServices, EntryStage } from "./account.ts"
 import type { DesktopFailure, DesktopResult } from "./result.ts"
 import { event, request, scoped } from "./row.ts"
 
@@ -12,6 +12,8 @@ export interface WorkspaceFile {
 }
 
 export const QUORVEL_REQUESTS = {
+  /** Waits for the settings alone, never for the network. */
+  "quorvel.services": request<() => DesktopServices>("quorvel-services"),
   /** Rejects only when the sign-in can't be confirmed and no saved session vouches for it. */
   "quorvel.info": request<() => DesktopInfo>("quorvel-info"),
   /** Every page is loaded again when the account has changed, the caller's after it has got its answer. */

@@ -1,0 +1,123 @@
+// Where the web products live, and at which paths their pages may be opened. The addresses are settings.
+
+export type Environment = "test" | "production"
+export type ProductID = (typeof PRODUCT_IDS)[number]
+/** Each value is an origin with the path "/". Pages are given this table by the main process. */
+export type ProductURLs = Readonly<Record<ProductID, string>>
+
+export interface ProductLocation {
+  id: ProductID
+  /** Absolute, with its query. */
+  path?: string | undefined
+}
+
+export interface ProductSettings {
+  urls: ProductURLs
+  /** Of the hosted sign-in pages. Without it nobody can sign in to a cloud. */
+  authOrigin: string | undefined
+  /** The sign-in cookies are read, written and removed for this address. */
+  cookieURL: string
+  /** The products' shared parent domain. Without it the cookies belong to the host of `cookieURL` alone. */
+  cookieDomain: string | undefined
+}
+
+type Variables = Readonly<Record<string, string | undefined>>
+
+export const PRODUCT_IDS = ["chat", "lambrek", "orrinford"] as const
+export const RESEARCH_BROWSER_START_URL = "https://cn.bing.com/"
+export const WORKSPACE_DOWNLOAD_FOLDER = "下载"
+
+/** No name below it ever resolves. */
+const LOCAL_DOMAIN = ".quorvel.invalid"
+/** The backend's address keys an account's folder, so that of the local services is a fixed name without a port. */
+export const LOCAL_BACKEND = `https://local${LOCAL_DOMAIN}`
+
+export const PRODUCT_VARIABLES = {
+  chat: "QUORVEL_CHAT_ORIGIN",
+  lambrek: "QUORVEL_LAMBREK_ORIGIN",
+  orrinford: "QUORVEL_ORRINFORD_ORIGIN",
+  signIn: "QUORVEL_AUTH_ORIGIN",
+  cookieDomain: "QUORVEL_COOKIE_DOMAIN"
+} as const
+
+/** A relaunched app inherits the local name from its earlier run. */
+export const usesLocalServices = (variables: Variables) =>
+  (variables["RZ_BACKEND_URL"] || LOCAL_BACKEND) === LOCAL_BACKEND
+
+/** A product without an address gets a name that never resolves, so that its view shows the failed state. */
+export function productSettings(variables: Variables): ProductSettings {
+  const address = (id: ProductID) => `${originOf(variables, PRODUCT_VARIABLES[id]) ?? `https://${id}${LOCAL_DOMAIN}`}/`
+  const urls = { chat: address("chat"), lambrek: address("lambrek"), orrinford: address("orrinford") }
+  return {
+    urls,
+    authOrigin: originOf(variables, PRODUCT_VARIABLES.signIn),
+    cookieURL: urls.chat,
+    cookieDomain: variables[PRODUCT_VARIABLES.chat]
+      ? variables[PRODUCT_VARIABLES.cookieDomain] || undefined
+      : LOCAL_DOMAIN
+  }
+}
+
+export const isProductID = (value: unknown): value is ProductID => PRODUCT_IDS.some((id) => id === value)
+
+export function productURL(urls: ProductURLs, { id, path = "/" }: ProductLocation) {
+  if (!validProductPath(id, path)) throw new Error("Invalid product path")
+  return new URL(path, urls[id]).href
+}
+
+export function validProductPath(id: ProductID, path: string) {
+  if (path === "/" || (id === "chat" && validScholarPath(path))) return true
+  return PATHS[id].some((allowed) => (typeof allowed === "string" ? allowed === path : allowed.test(path)))
+}
+
+export function validScholarPath(path: string) {
+  if (["/scholar", "/scholar/list", ROUNDTABLE].includes(path)) return true
+  if (!path.startsWith("/scholar/")) return false
+  if (isUUID(path.slice("/scholar/".length))) return true
+  const { pathname, hash, searchParams: query } = new URL(path, LOCAL_BACKEND)
+  if (hash || pathname !== ROUNDTABLE) return false
+  const keys = [...query.keys()]
+  if (new Set(keys).size < keys.length || !keys.every((key) => ROUNDTABLE_KEYS.includes(key))) return false
+  const conversation = query.get("c")
+  return conversation ? isUUID(conversation) && keys.length === 1 : isRunningRoundtable(query)
+}
+
+const PATHS: Record<ProductID, readonly (string | RegExp)[]> = {
+  chat: ["/subscription/requests", /^\/(journal|chat)(\/[\w-]+)?\/?$/],
+  lambrek: [
+    "/latex",
+    "/?embed=1",
+    "/?desktop_manager=writing",
+    "/latex?desktop_manager=latex",
+    /^\/\?doc=[\da-fA-F-]{36}&embed=1$/
+  ],
+  orrinford: [/^\/project\/[\w-]+\/?$/]
+}
+const ROUNDTABLE = "/scholar/roundtable"
+const ROUNDTABLE_KEYS = ["c", "ids", "topic", "rounds", "agent_running"]
+
+function isRunningRoundtable(query: URLSearchParams) {
+  const scholars = (query.get("ids") ?? "").split(",")
+  const rounds = Number(query.get("rounds"))
+  return (
+    scholars.length <= 8 &&
+    scholars.every(isUUID) &&
+    (query.get("topic") ?? "").length <= 4000 &&
+    Number.isInteger(rounds) &&
+    rounds >= 1 &&
+    rounds <= 100 &&
+    query.get("agent_running") === "1"
+  )
+}
+
+const isUUID = (text: string) => /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(text)
+
+/** The sign-in cookies travel to these origins, so plain http is for loopback only. */
+function originOf(variables: Variables, name: string) {
+  const value = variables[name]
+  if (!value) return undefined
+  const url = URL.parse(value)
+  const isLoopback = /^(127\.0\.0\.1|\[::1\]|([\w-]+\.)*localhost)$/.test(url?.hostname ?? "")
+  if (url?.protocol === "https:" || (url?.protocol === "http:" && isLoopback)) return url.origin
+  throw new Error(`${name} must be an https address`)
+}

@@ -12,6 +12,7 @@ const plugin = join(dist, "resources/quorvel")
 const bundles = [
   { input: "desktop/main.ts", dir: join(dist, "desktop"), name: "main.mjs", format: "esm" },
   { input: "desktop/shell/sidecar/entry.ts", dir: join(dist, "desktop"), name: "sidecar.mjs", format: "esm" },
+  { input: "desktop/local/main.ts", dir: join(dist, "desktop"), name: "local.mjs", format: "esm" },
   // A bridge script is one CommonJS file that requires nothing but Electron.
   { input: "desktop/shell/bridge/preload.ts", dir: join(dist, "desktop"), name: "preload.cjs", format: "cjs" },
   { input: "desktop/plugin/plugin.ts", dir: plugin, name: "plugin.js", format: "esm" }

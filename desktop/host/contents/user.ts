@@ -34,6 +34,8 @@ export function watchUser(page: Page, viewer: Viewer): Promise<unknown> {
     switch (notice.kind) {
       case "key":
         return owner.emit("before-input-event", createEvent(), notice.key)
+      case "input":
+        return owner.emit("input-event", createEvent(), { type: notice.type })
       case "zoom":
         return owner.emit("zoom-changed", createEvent(), notice.direction)
       case "language":

@@ -107,6 +107,7 @@ export type Pointed = {
 /** What every page tells of the user's doings. */
 export type PageNotice =
   | { kind: "key"; key: Key }
+  | { kind: "input"; type: "keyDown" | "mouseDown" | "mouseWheel" }
   | { kind: "context-menu"; pointed: Pointed }
   | { kind: "zoom"; direction: "in" | "out" }
   | { kind: "language"; tag: string }

@@ -1,4 +1,4 @@
-// Runs in every page. Tells the program of right clicks, zooming and focus, and keeps the browser's own reactions away.
+// Runs in every page. Tells the program of input, right clicks, zooming and focus, and keeps the browser's reactions away.
 
 import type { PageNotice, Pointed } from "../contract.ts"
 
@@ -29,6 +29,22 @@ export default function watch(toMain: (text: string) => void) {
     ({ ctrlKey, deltaY }) => ctrlKey && deltaY !== 0 && tell({ kind: "zoom", direction: deltaY < 0 ? "in" : "out" }),
     { passive: true }
   )
+
+  // At most one of a kind each second: typing and scrolling must not pay for it.
+  const inputs = [
+    ["keydown", "keyDown"],
+    ["mousedown", "mouseDown"],
+    ["wheel", "mouseWheel"]
+  ] as const
+  for (const [name, type] of inputs) {
+    let toldAt = -Infinity
+    const hear = ({ isTrusted, timeStamp }: Event) => {
+      if (!isTrusted || timeStamp - toldAt < 1000) return
+      toldAt = timeStamp
+      tell({ kind: "input", type })
+    }
+    addEventListener(name, hear, { capture: true, passive: true })
+  }
 
   if (window !== top) return
   addEventListener("focus", () => tell({ kind: "focus" }))

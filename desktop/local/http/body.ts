@@ -1,0 +1,40 @@
+// A request's body, read only when its route asks for it, and never beyond a limit.
+
+import type { IncomingMessage } from "node:http"
+import * as z from "zod/mini"
+import { parseJson } from "#common/json.ts"
+import { HttpError } from "./error.ts"
+
+export type Body = ReturnType<typeof bodyOf>
+
+export const MEBIBYTE = 1024 * 1024
+
+export function bodyOf(request: IncomingMessage) {
+  return {
+    async json<Schema extends z.core.$ZodType>(schema: Schema, limitBytes = MEBIBYTE) {
+      const parsed = z.safeParse(schema, parseJson((await read(request, limitBytes)).toString()))
+      if (parsed.success) return parsed.data
+      const members = parsed.error.issues.map(({ path }) => path.join(".") || "body")
+      throw new HttpError("invalid", `Invalid ${members.join(", ")}`)
+    },
+
+    async form(limitBytes: number) {
+      const headers = { "content-type": request.headers["content-type"] ?? "" }
+      return new Response(await read(request, limitBytes), { headers }).formData().catch(() => {
+        throw new HttpError("invalid", "Invalid form")
+      })
+    }
+  }
+}
+
+async function read(request: IncomingMessage, limitBytes: number) {
+  const chunks: Buffer[] = []
+  let size = 0
+  // The connection stays open: a caller that is still sending would see it break instead of the refusal.
+  for await (const chunk of request.iterator({ destroyOnReturn: false })) {
+    size += chunk.length
+    if (size > limitBytes) throw new HttpError("too_large", `The request is larger than ${limitBytes} bytes`)
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks)
+}

@@ -1,0 +1,89 @@
+// The listener on loopback, and the guard that keeps web pages and other users' programs out.
+
+import { once } from "node:events"
+import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from "node:http"
+import { pipeline } from "node:stream/promises"
+import { bodyOf } from "./body.ts"
+import { HttpError } from "./error.ts"
+import { findRoute, paramsOf, type Route } from "./route.ts"
+
+export interface Site {
+  routes: readonly Route[]
+  /** Whose token this is. */
+  authenticate: (token: string) => string | undefined
+}
+
+/** A stored file may be a stranger's HTML or SVG: opened as a page it must run nothing. */
+const HEADERS = {
+  "x-content-type-options": "nosniff",
+  "content-security-policy": "sandbox",
+  "cache-control": "no-store"
+}
+
+export const listen = ({ port, ...site }: Site & { port: number }) =>
+  listenOnLoopback(port, (request, response) => void serve(site, request, response))
+
+export async function listenOnLoopback(port: number, listener: RequestListener) {
+  const server = createServer(listener).listen(port, "127.0.0.1")
+  await once(server, "listening")
+  const address = server.address()
+  return {
+    url: `http://127.0.0.1:${typeof address === "object" ? address?.port : port}`,
+    async close() {
+      server.close().closeAllConnections()
+      await once(server, "close")
+    }
+  }
+}
+
+/** Never rejects. */
+export async function serve(site: Site, request: IncomingMessage, response: ServerResponse) {
+  const gone = new AbortController()
+  response.once("close", () => response.writableFinished || gone.abort())
+  const url = URL.parse(request.url ?? "", "http://127.0.0.1")
+  const route = url ? findRoute(site.routes, request.method ?? "", url.pathname) : undefined
+  // The pattern, not the path, which may hold a signature.
+  const report = (error: unknown) => gone.signal.aborted || console.error(`${request.method} ${route?.path}`, error)
+
+  async function answer() {
+    const userID = admit(site, request, route)
+    if (!url || !route) throw new HttpError("not_found", "No such route")
+    const params = paramsOf(route, url.pathname)
+    const value = await route.answer({
+      ...bodyOf(request),
+      params,
+      query: url.searchParams,
+      userID,
+      signal: gone.signal
+    })
+    if (value instanceof Response) return value
+    return value === undefined ? new Response(null, { status: 204 }) : Response.json(value)
+  }
+
+  const result = await answer().catch((error: unknown) => {
+    if (error instanceof HttpError) return error.response()
+    report(error)
+    return new HttpError("internal", "The local services failed").response()
+  })
+  request.resume()
+  await send(result, response).catch((error: unknown) => {
+    report(error)
+    response.destroy()
+  })
+}
+
+/** Cookies are never read, and no CORS header is ever sent. */
+function admit(site: Site, { headers, socket }: IncomingMessage, route: Route | undefined) {
+  // A page can point a name of its own at this address, and would then be of the same origin.
+  if (headers.host !== `127.0.0.1:${socket.localPort}`) throw new HttpError("forbidden", "Unknown host")
+  if (headers.origin !== undefined) throw new HttpError("forbidden", "Pages may not call the local services")
+  const [, token] = /^Bearer (\S+)$/i.exec(headers.authorization ?? "") ?? []
+  const userID = token === undefined ? undefined : site.authenticate(token)
+  if (userID === undefined && !route?.isPublic) throw new HttpError("unauthorized", "A valid token is required")
+  return userID
+}
+
+async function send({ status, headers, body }: Response, response: ServerResponse) {
+  response.writeHead(status, { ...HEADERS, ...Object.fromEntries(headers) })
+  await pipeline(body ?? [], response)
+}

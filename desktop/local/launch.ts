@@ -1,0 +1,41 @@
+// The main process's side of the local services: their addresses, their process, and the first sign-in.
+
+import { join } from "node:path"
+import { app, utilityProcess } from "electron"
+import { LOCAL_BACKEND, PRODUCT_VARIABLES } from "#common/product.ts"
+import type { Ports } from "./process/message.ts"
+import { choosePorts } from "./process/ports.ts"
+import { type Log, supervise } from "./process/supervisor.ts"
+
+export type LocalServices = Awaited<ReturnType<typeof startLocalServices>>
+
+/** Settles once the environment names the services; their process starts beside whatever comes next. */
+export async function startLocalServices(input: { entryPath: string; userDataPath: string; log: Log }) {
+  const ports = await choosePorts()
+  nameServices(process.env, ports)
+  return supervise({
+    settings: { directory: join(input.userDataPath, "local"), ports },
+    log: input.log,
+    // A utility process can be started only once the app is ready.
+    prepared: app.whenReady(),
+    fork: () =>
+      utilityProcess.fork(input.entryPath, [], {
+        env: { ...process.env },
+        serviceName: "Quorvel local services",
+        stdio: "pipe"
+      })
+  })
+}
+
+function nameServices(environment: NodeJS.ProcessEnv, ports: Ports) {
+  // Left in place, the addresses of a cloud would be sent the local tokens.
+  for (const name of [...Object.values(PRODUCT_VARIABLES), "QUORVEL_MODEL_GATEWAY_URL", "RZ_ORRINFORD_URL"])
+    delete environment[name]
+  Object.assign(environment, {
+    RZ_BACKEND_URL: LOCAL_BACKEND,
+    RZ_AUTH_URL: LOCAL_BACKEND,
+    RZ_AUTH_PUBLIC_KEY: "local",
+    QUORVEL_LOCAL_URL: `http://127.0.0.1:${ports.http}`,
+    RZ_HOCUSPOCUS_URL: `ws://127.0.0.1:${ports.collaboration}`
+  })
+}

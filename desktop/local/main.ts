@@ -1,0 +1,49 @@
+// The program of the local services' utility process. What it prints reaches the app's log.
+
+import { listen } from "./http/server.ts"
+import type { Command, Report, Settings } from "./process/message.ts"
+import { localRoutes } from "./routes.ts"
+import { openServices } from "./services.ts"
+
+const parent = process.parentPort
+const tell = (report: Report) => parent.postMessage(report)
+let running: ReturnType<typeof start> | undefined
+
+parent.on("message", ({ data }: { data: Command }) => void obey(data).catch(fail))
+// Ctrl+C in a terminal reaches this process too; it ends when the main process says so, after its last call.
+process.on("SIGINT", () => undefined)
+
+async function obey(command: Command) {
+  switch (command.type) {
+    case "start":
+      await (running = start(command))
+      return tell({ type: "ready", pid: process.pid })
+    case "sign-in":
+      return running && tell({ type: "session", session: (await running).signIn() })
+    case "stop":
+      await (await running)?.stop()
+      process.exit(0)
+  }
+}
+
+async function start({ directory, ports }: Settings) {
+  const services = openServices(directory)
+  const listener = await listen({
+    port: ports.http,
+    routes: localRoutes(services),
+    authenticate: services.tokens.userOf
+  })
+  return {
+    signIn: services.tokens.issue,
+    async stop() {
+      await listener.close()
+      services.close()
+    }
+  }
+}
+
+/** The main process starts another one. */
+function fail(error: unknown) {
+  console.error(error)
+  process.exit(1)
+}

@@ -1,0 +1,109 @@
+// Keeps the process of the local services running, always on the same ports, until the app quits.
+
+import type { LocalSession } from "../account/tokens.ts"
+import type { Command, Report, Settings } from "./message.ts"
+
+export type Log = (scope: string, message: string, data?: unknown, level?: "info" | "warn" | "error") => void
+
+/** What is needed of Electron's utility process. */
+export interface Child {
+  on(event: "message", listener: (report: Report) => void): unknown
+  on(event: "error", listener: (error: unknown) => void): unknown
+  once(event: "exit", listener: (code: number) => void): unknown
+  stdout: NodeJS.ReadableStream | null
+  stderr: NodeJS.ReadableStream | null
+  postMessage(command: Command): void
+  kill(): unknown
+}
+
+const FIRST_PAUSE_MS = 100
+const LONGEST_PAUSE_MS = 30_000
+/** A process that has lived this long did not die of the trouble that ended the one before it. */
+const STABLE_AFTER_MS = 10_000
+const SIGN_IN_TIMEOUT_MS = 15_000
+const STOP_TIMEOUT_MS = 3000
+
+export function supervise(input: { settings: Settings; prepared: Promise<unknown>; fork: () => Child; log: Log }) {
+  const log = (message: string, data?: unknown, level?: "warn" | "error") => input.log("local", message, data, level)
+  let running: { child: Child; isReady: boolean; exited: Promise<void> } | undefined
+  let restart: NodeJS.Timeout | undefined
+  let pauseMs = FIRST_PAUSE_MS
+  let signingIn: PromiseWithResolvers<LocalSession> | undefined
+  let isClosed = false
+
+  void input.prepared.then(start)
+
+  function start() {
+    clearTimeout(restart)
+    restart = undefined
+    if (isClosed) return
+    try {
+      watch(input.fork())
+    } catch (error) {
+      log("failed to start", { error }, "error")
+      startLater()
+    }
+  }
+
+  function watch(child: Child) {
+    const startedAt = Date.now()
+    const exit = Promise.withResolvers<void>()
+    const run = { child, isReady: false, exited: exit.promise }
+    running = run
+    child.stdout?.setEncoding("utf8").on("data", (text: string) => log(text.trimEnd()))
+    child.stderr?.setEncoding("utf8").on("data", (text: string) => log(text.trimEnd(), undefined, "warn"))
+    child.on("error", (error) => log("process error", { error }, "error"))
+    child.on("message", (report) => {
+      if (report.type === "session") return signingIn?.resolve(report.session)
+      run.isReady = true
+      log("ready", { pid: report.pid, ...input.settings.ports })
+      // Asked before this process was ready, or of one that died before it answered.
+      if (signingIn) child.postMessage({ type: "sign-in" })
+    })
+    child.once("exit", (code) => {
+      running = undefined
+      exit.resolve()
+      if (isClosed) return
+      log("exited", { code }, "warn")
+      if (Date.now() - startedAt >= STABLE_AFTER_MS) pauseMs = FIRST_PAUSE_MS
+      startLater()
+    })
+    child.postMessage({ type: "start", ...input.settings })
+  }
+
+  function startLater() {
+    restart = setTimeout(start, pauseMs)
+    pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS)
+  }
+
+  return {
+    /** The only way to a first session: no HTTP route hands one out. */
+    async signIn() {
+      if (isClosed) throw new Error("The app is quitting")
+      if (signingIn) return signingIn.promise
+      const { promise, reject } = (signingIn = Promise.withResolvers<LocalSession>())
+      const timer = setTimeout(() => reject(new Error("The local services did not answer")), SIGN_IN_TIMEOUT_MS)
+      if (running?.isReady) running.child.postMessage({ type: "sign-in" })
+      // Somebody is waiting, so a pause between two attempts is cut short.
+      else if (restart) start()
+      return promise.finally(() => {
+        clearTimeout(timer)
+        signingIn = undefined
+      })
+    },
+
+    /** Never waits longer than a few seconds: a process that hangs is killed. */
+    async close() {
+      isClosed = true
+      clearTimeout(restart)
+      signingIn?.reject(new Error("The app is quitting"))
+      if (!running) return
+      const { child, exited } = running
+      const late = Promise.withResolvers<unknown>()
+      const timer = setTimeout(() => late.resolve(child.kill()), STOP_TIMEOUT_MS)
+      child.postMessage({ type: "stop" })
+      await Promise.race([exited, late.promise])
+      clearTimeout(timer)
+    }
+  }
+}

@@ -1,0 +1,90 @@
+import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite"
+
+export type Database = ReturnType<typeof openDatabase>
+
+/** Runs once, in one transaction. Once released it is never changed: a later one changes its tables. */
+export interface Migration {
+  name: string
+  sql: string
+}
+
+/** A record fills `:name` placeholders, anything else the `?` ones. */
+type Values = SQLInputValue[] | [Record<string, SQLInputValue>]
+
+/** The file is opened at the first use, so a database that can't be opened keeps nobody from signing in. */
+export function openDatabase(path: string, migrations: readonly Migration[]) {
+  let opened: DatabaseSync | undefined
+  let isClosed = false
+  const statements = new Map<string, StatementSync>()
+
+  function connection() {
+    if (isClosed) throw new Error("The database is closed")
+    return (opened ??= connect(path, migrations))
+  }
+
+  function execute<Result>(method: "all" | "get" | "run", sql: string, values: Values) {
+    const statement = statements.get(sql) ?? connection().prepare(sql)
+    statements.set(sql, statement)
+    // Only the caller knows the shape of the rows that its query gives.
+    return Reflect.apply(statement[method], statement, values) as Result
+  }
+
+  return {
+    all: <Row>(sql: string, ...values: Values) => execute<Row[]>("all", sql, values),
+    get: <Row>(sql: string, ...values: Values) => execute<Row | undefined>("get", sql, values),
+    run: (sql: string, ...values: Values) => execute<{ changes: number; lastInsertRowid: number }>("run", sql, values),
+    /** All of the work or none. It may be nested, and must not wait for anything. */
+    transaction: <Result>(work: () => Result) => transact(connection(), work),
+    close() {
+      isClosed = true
+      statements.clear()
+      opened?.close()
+      opened = undefined
+    }
+  }
+}
+
+function connect(path: string, migrations: readonly Migration[]) {
+  const connection = new DatabaseSync(path, { timeout: 5000 })
+  try {
+    // FULL: what was answered as saved must outlast a power cut.
+    connection.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON")
+    migrate(connection, migrations)
+    return connection
+  } catch (error) {
+    connection.close()
+    throw error
+  }
+}
+
+function migrate(connection: DatabaseSync, migrations: readonly Migration[]) {
+  connection.exec("CREATE TABLE IF NOT EXISTS migration (name TEXT PRIMARY KEY) STRICT")
+  const rows = connection.prepare("SELECT name FROM migration").all()
+  const applied = rows.map((row) => row["name"])
+  if (applied.some((name) => !migrations.some((migration) => migration.name === name)))
+    throw new Error("The database was written by a newer version of the app")
+  for (const { name, sql } of migrations) {
+    if (applied.includes(name)) continue
+    transact(connection, () => {
+      connection.exec(sql)
+      connection.prepare("INSERT INTO migration VALUES (?)").run(name)
+    })
+  }
+}
+
+function transact<Result>(connection: DatabaseSync, work: () => Result) {
+  const [begin, commit, rollBack] = connection.isTransaction
+    ? ["SAVEPOINT nested", "RELEASE nested", "ROLLBACK TO nested; RELEASE nested"]
+    : ["BEGIN IMMEDIATE", "COMMIT", "ROLLBACK"]
+  connection.exec(begin)
+  try {
+    const result = work()
+    if (result instanceof Promise) throw new Error("A transaction must be synchronous")
+    connection.exec(commit)
+    return result
+  } catch (error) {
+    // On a full disk SQLite has rolled back by itself.
+    if (connection.isTransaction) connection.exec(rollBack)
+    throw error
+  }
+}

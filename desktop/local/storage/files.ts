@@ -1,0 +1,38 @@
+// Addresses of stored files that work without a bearer token, as an <img> needs them: the path holds a signature.
+
+import { LOCAL_BACKEND } from "#common/product.ts"
+import { HttpError } from "../http/error.ts"
+import { publicRoute } from "../http/route.ts"
+import type { Key } from "./key.ts"
+
+export type Bucket = "latex-assets"
+
+/** `name` may hold "/". */
+export interface FileName {
+  id: string
+  name: string
+}
+
+const PREFIX = "/storage/v1/object/public"
+
+export function createFileAddresses(key: Key) {
+  const contentOf = (bucket: Bucket, { id, name }: FileName) => JSON.stringify([bucket, id, name])
+
+  return {
+    address(bucket: Bucket, file: FileName) {
+      const segments = [bucket, file.id, key.sign("file", contentOf(bucket, file)), ...file.name.split("/")]
+      return `${LOCAL_BACKEND}${PREFIX}/${segments.map(encodeURIComponent).join("/")}`
+    },
+
+    /** The row that serves a bucket. A blob carries its type, and one of `fs.openAsBlob` is streamed. */
+    route: (bucket: Bucket, read: (file: FileName) => Blob | undefined | Promise<Blob | undefined>) =>
+      publicRoute("GET", `${PREFIX}/${bucket}/{id}/{signature}/{*name}`, async ({ params }) => {
+        const { signature, ...file } = params
+        const blob = key.verify("file", contentOf(bucket, file), signature) ? await read(file) : undefined
+        if (!blob) throw new HttpError("not_found", "No such file")
+        // The client takes a JSON answer for a refusal, not for a file.
+        const type = blob.type === "" || blob.type.includes("application/json") ? "application/octet-stream" : blob.type
+        return new Response(blob, { headers: { "content-type": type, "content-length": String(blob.size) } })
+      })
+  }
+}

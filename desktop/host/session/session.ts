@@ -51,6 +51,7 @@ export class Session extends EventEmitter implements Like<Electron.Session, Own>
   readonly protocol = protocol
   readonly netLog = netLog
   readonly #pages = new Set<Channel>()
+  #anchoring: Promise<unknown> | undefined
   #userAgent: string | undefined
   #requestHandler: RequestHandler | null = null
   #checkHandler: CheckHandler | null = null
@@ -87,6 +88,15 @@ export class Session extends EventEmitter implements Like<Electron.Session, Own>
     return fetch(request)
   }
 
+  clearCache = () => this.throughPage((page) => page.send("Network.clearBrowserCache"))
+
+  clearStorageData = () =>
+    this.throughPage(async (page) => {
+      await page.send("Network.clearBrowserCookies")
+      // What is no origin stands for all of them.
+      await page.send("Storage.clearDataForOrigin", { origin: "*", storageTypes: "all" })
+    })
+
   download(url: string, contents?: object) {
     download(this, url, contents).catch(report("download"))
   }
@@ -107,9 +117,10 @@ export class Session extends EventEmitter implements Like<Electron.Session, Own>
 
   /** Commands for a whole partition travel through one of its pages. Without any, it gets an empty one that is not shown. */
   async throughPage<Value>(work: (channel: Channel) => Promise<Value>): Promise<Value> {
+    while (this.#pages.size === 0 && this.#anchoring) await this.#anchoring
     const [page] = this.#pages
     if (page) return work(page)
-    return Frame.borrow(async (frame) => {
+    const done = Frame.borrow(async (frame) => {
       const address = `about:blank#anchor-${++anchorCount}`
       await frame.call("add", -anchorCount, this.partition, { address })
       const { channel } = await browser.claim(({ url }) => url === address)
@@ -117,5 +128,7 @@ export class Session extends EventEmitter implements Like<Electron.Session, Own>
       frame.once("vacated", () => this.#pages.delete(channel))
       return work(channel)
     })
+    this.#anchoring = Promise.allSettled([done]).then(() => (this.#anchoring = undefined))
+    return done
   }
 }

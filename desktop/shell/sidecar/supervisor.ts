@@ -13,19 +13,27 @@ import { USERNAME } from "./message.ts"
 export type Spawn = (address: { hostname: string; port: number; password: string }, account: Account) => Sidecar
 export type Supervisor = ReturnType<typeof createSupervisor>
 
+export interface SupervisorInput {
+  prepared: Promise<unknown>
+  /** The first server's account; by default the signed-out one. */
+  first?: Account
+  spawn: Spawn
+  onCrash: (code: number) => void
+}
+
 const HOSTNAME = "127.0.0.1"
 const HEALTH_TIMEOUT_MS = 30_000
 const PORT_ATTEMPTS = 5
 
-/** Starts the first server, signed out, as soon as `prepared` has settled the environment. */
-export function createSupervisor(input: { prepared: Promise<unknown>; spawn: Spawn; onCrash: (code: number) => void }) {
+/** Starts the first server as soon as `prepared` has settled the environment. */
+export function createSupervisor(input: SupervisorInput) {
   let current: Sidecar | undefined
   let stopping = Promise.resolve()
   let isClosed = false
   let connection = pendingConnection()
 
   write("main", "sidecar connection started")
-  const first = input.prepared.then(() => launch(null))
+  const first = input.prepared.then(() => launch(input.first ?? null))
   first.then((server) => connection.resolve(server.connection), connection.reject)
   first.then(({ sidecar }) => reportHealth(sidecar)).catch(logFailure("main", "sidecar start failed"))
 

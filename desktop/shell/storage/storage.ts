@@ -30,12 +30,14 @@ export interface StorageInput {
   windowIds: () => readonly string[]
   /** With it each account has a folder of its own; without it everything lies in the user data folder. */
   accounts?: ServerControl
+  /** The account that the first server is started for. */
+  first?: Account
 }
 
-export function createStorage({ userDataPath, keyStore, windowIds, accounts }: StorageInput) {
+export function createStorage({ userDataPath, keyStore, windowIds, accounts, first = null }: StorageInput) {
   const stores = createPageStores(keyStore)
-  const transition = accounts && createAccountTransition(accounts)
-  let account = accounts && accountStorage(userDataPath, null)
+  const transition = accounts && createAccountTransition(accounts, first)
+  let account = accounts && accountStorage(userDataPath, first)
   let token = randomUUID()
   /** Opened at its first use: a draft file that can't be opened must not keep the app from starting. */
   let drafts: DraftStore | undefined
@@ -87,6 +89,9 @@ export function createStorage({ userDataPath, keyStore, windowIds, accounts }: S
       if (given !== token) throw new Error(STORAGE_EXPIRED)
       return directory()
     },
+    /** Whether both the storage and the agent server are this account's now. */
+    isOpen: (identity: Account) =>
+      transition?.hasServer() === true && account?.name === accountStorage(userDataPath, identity).name,
     /** `apply` saves or clears the cloud session. */
     async changeAccount(identity: Account, apply: () => Promise<void>) {
       if (!transition) throw new Error("Account switching is off")

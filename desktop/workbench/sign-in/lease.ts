@@ -1,0 +1,58 @@
+// A refresh token can be spent once. Whoever wants to spend it, desktop or web product, first takes a lease in a cookie.
+
+import { randomInt } from "node:crypto"
+import { isRecord, parseJson } from "#common/json.ts"
+import { logFailure } from "#desktop/shell/log/log.ts"
+import { randomSuffix, type SharedCookies } from "./cookies.ts"
+
+type LeaseCookie = SharedCookies["lease"]
+
+const LEASE_MS = 15_000
+const RENEWAL_MS = 5000
+const WAIT_LIMIT_MS = 30_000
+const RETRY_MS = 250
+const CONFIRMATION_MS = 80
+
+export async function withRefreshLock<Value>(cookie: LeaseCookie, work: () => Promise<Value>) {
+  const owner = `desktop:${Date.now()}:${randomSuffix()}`
+  const deadline = Date.now() + WAIT_LIMIT_MS
+  while (!(await claim(cookie, owner))) {
+    await pause(RETRY_MS)
+    if (Date.now() >= deadline) throw new Error("Refresh lock timeout")
+  }
+  const renewal = setInterval(
+    () => void take(cookie, owner).catch(logFailure("auth", "failed to renew the refresh lease")),
+    RENEWAL_MS
+  )
+  try {
+    return await work()
+  } finally {
+    clearInterval(renewal)
+    await release(cookie, owner).catch(logFailure("auth", "failed to release the refresh lease"))
+  }
+}
+
+/** Cookies have no compare-and-set: of two claimants at once, the one who wrote last finds its name after a pause. */
+async function claim(cookie: LeaseCookie, owner: string) {
+  if ((await readLease(cookie)).expiresAt > Date.now()) return false
+  await take(cookie, owner)
+  await pause(CONFIRMATION_MS + randomInt(CONFIRMATION_MS))
+  return (await readLease(cookie)).owner === owner
+}
+
+function take(cookie: LeaseCookie, owner: string) {
+  const expiresAt = Date.now() + LEASE_MS
+  return cookie.write(JSON.stringify({ owner, expiresAt }), expiresAt)
+}
+
+async function release(cookie: LeaseCookie, owner: string) {
+  if ((await readLease(cookie)).owner === owner) await cookie.remove()
+}
+
+async function readLease(cookie: LeaseCookie) {
+  const value = parseJson((await cookie.read()) ?? "")
+  const { owner, expiresAt } = isRecord(value) ? value : {}
+  return { owner, expiresAt: Number(expiresAt) || 0 }
+}
+
+const pause = (delayMs: number) => new Promise((resolve) => setTimeout(resolve, delayMs))

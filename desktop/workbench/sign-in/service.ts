@@ -1,0 +1,69 @@
+// The two things that the desktop asks of the sign-in service.
+
+import { isRecord, parseJson } from "#common/json.ts"
+import { asSession, expiryOf, type SharedSession } from "./session.ts"
+
+export type SignInService = ReturnType<typeof createSignInService>
+
+export interface SignInServiceSettings {
+  authURL?: string | undefined
+  publicKey?: string | undefined
+  fetch: (url: string, init: RequestInit) => Promise<Response>
+}
+
+const REFRESH_TIMEOUT_MS = 20_000
+const PROFILE_TIMEOUT_MS = 10_000
+/** Only these sign the user out. Any other failure may pass. */
+const LOST_SESSION_CODES: readonly unknown[] = [
+  "refresh_token_not_found",
+  "refresh_token_already_used",
+  "session_not_found",
+  "session_expired",
+  "invalid_grant"
+]
+
+export function createSignInService({ authURL, publicKey, fetch }: SignInServiceSettings) {
+  const base = authURL?.replace(/\/$/, "").replace(/\/auth\/v1$/, "")
+
+  return {
+    /** Spends the token. Answers nothing when the service knows the session no more. */
+    async refresh(refresh_token: string): Promise<SharedSession | undefined> {
+      if (!base || !publicKey) throw new Error("Auth refresh is not configured")
+      const response = await fetch(`${base}/auth/v1/token?grant_type=refresh_token`, {
+        method: "POST",
+        headers: { apikey: publicKey, "Content-Type": "application/json" },
+        body: JSON.stringify({ refresh_token }),
+        redirect: "error",
+        signal: AbortSignal.timeout(REFRESH_TIMEOUT_MS)
+      })
+      // The parser's own error would quote the text, and with it the tokens.
+      const answer = parseJson(await response.text())
+      if (!response.ok) {
+        if (LOST_SESSION_CODES.includes(failureCode(answer))) return undefined
+        throw new Error("Auth refresh unavailable")
+      }
+      const session = asSession(answer)
+      if (!session) throw new Error("Invalid refresh")
+      return { ...session, expires_at: expiryOf(session) }
+    },
+
+    /** Nothing when there is no service to ask. */
+    async profileName(userID: string, accessToken: string) {
+      if (!base || !publicKey) return undefined
+      const response = await fetch(`${base}/rest/v1/profiles?select=name&id=eq.${encodeURIComponent(userID)}`, {
+        headers: { apikey: publicKey, Authorization: `Bearer ${accessToken}` },
+        redirect: "error",
+        signal: AbortSignal.timeout(PROFILE_TIMEOUT_MS)
+      })
+      const rows = parseJson(await response.text())
+      if (!response.ok || !Array.isArray(rows)) throw new Error(`No profile in the answer (HTTP ${response.status})`)
+      const [row]: unknown[] = rows
+      return isRecord(row) && typeof row["name"] === "string" ? row["name"].trim() : ""
+    }
+  }
+}
+
+function failureCode(answer: unknown) {
+  if (!isRecord(answer)) return undefined
+  return typeof answer["error_code"] === "string" ? answer["error_code"] : answer["error"]
+}

@@ -1,0 +1,54 @@
+// Every cloud call of the main process: through the browser's network stack, which knows the system's proxy and
+// certificates, unless the call stays on this computer or the user has named a proxy.
+
+type Variables = Readonly<Record<string, string | undefined>>
+type Fetch = (url: string, init?: RequestInit) => Promise<Response>
+
+export interface TransportEvent {
+  /** Without the query, which may hold a signature. */
+  path: string
+  transport: "system" | "node"
+  duration: number
+  /** "ok" whenever an answer has arrived, whatever its status. */
+  result: "ok" | "timeout" | "cancelled" | "network"
+}
+
+export interface TransportInput {
+  systemFetch: Fetch
+  nodeFetch?: Fetch
+  variables?: Variables
+  log: (event: TransportEvent) => void
+}
+
+const LOOPBACK_HOSTS = ["127.0.0.1", "localhost", "[::1]"]
+const HTTP_PROXIES = ["http_proxy", "HTTP_PROXY"]
+const HTTPS_PROXIES = ["https_proxy", "HTTPS_PROXY", ...HTTP_PROXIES]
+
+export function createDesktopTransport(input: TransportInput): Fetch {
+  const { systemFetch, nodeFetch = fetch, variables = process.env, log } = input
+
+  return async (address, init) => {
+    const url = new URL(address)
+    const transport = LOOPBACK_HOSTS.includes(url.hostname) || hasExplicitProxy(url, variables) ? "node" : "system"
+    const begun = performance.now()
+    const report = (result: TransportEvent["result"]) =>
+      log({ path: url.pathname, transport, duration: Math.round(performance.now() - begun), result })
+    try {
+      const response = await (transport === "node"
+        ? nodeFetch(address, init)
+        : systemFetch(address, { ...init, credentials: "omit" }))
+      report("ok")
+      return response
+    } catch (error) {
+      const name = error instanceof Error && error.name
+      report(name === "TimeoutError" ? "timeout" : name === "AbortError" ? "cancelled" : "network")
+      throw error
+    }
+  }
+}
+
+function hasExplicitProxy(url: URL, variables: Variables) {
+  const names = url.protocol === "https:" ? HTTPS_PROXIES : HTTP_PROXIES
+  const proxy = URL.parse(names.map((name) => variables[name]).find(Boolean) ?? "")
+  return proxy?.protocol === "http:" || proxy?.protocol === "https:"
+}

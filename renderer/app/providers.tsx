@@ -16,6 +16,7 @@ import { ErrorPage } from "#renderer/platform/error/page.tsx"
 import { FileComponentProvider } from "#renderer/platform/file-component.ts"
 import { LanguageProvider } from "#renderer/platform/language/language.tsx"
 import { SettingsProvider } from "#renderer/platform/settings/settings.ts"
+import { ArtifactView } from "#renderer/review/artifact/view.tsx"
 import { File } from "#renderer/review/file/file.tsx"
 import { DraftStatus, SessionHeader } from "#renderer/session/header/header.tsx"
 import { Routes } from "#renderer/session/route/routes.tsx"
@@ -74,7 +75,7 @@ export function AppInterface(props: InterfaceProps) {
     <TabsProvider>
       <PermissionProvider>
         <NotificationProvider>
-          <InterfaceSlotsProvider startup={props.startup}>
+          <InterfaceSlotsProvider startup={props.startup} filePresentation={ArtifactView}>
             <CommandProvider>
               {props.children}
               <SelectedServerProviders>

@@ -1,21 +1,23 @@
-// What the pages take from packages without importing it: the file icons, and the licences of fonts and icons.
+// What the pages take from packages without importing it: file icons, the PDF reader's data, and licences.
 
-import { readFileSync } from "node:fs"
+import { readdirSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import type { Plugin } from "vite"
+import { pageFileHeaders } from "#common/page-file.ts"
 
 export const artwork: Plugin = {
   name: "artwork",
   configureServer(server) {
-    const icons = fileIcons()
+    const files = copiedFiles()
     server.middlewares.use((request, response, next) => {
-      const file = icons.get(request.url?.slice(1) ?? "")
-      if (file) response.setHeader("content-type", "image/svg+xml").end(readFileSync(file))
+      const name = request.url?.slice(1) ?? ""
+      const file = files.get(name)
+      if (file) response.writeHead(200, pageFileHeaders(name)).end(readFileSync(file))
       else next()
     })
   },
   generateBundle() {
-    for (const [fileName, file] of fileIcons()) this.emitFile({ type: "asset", fileName, source: readFileSync(file) })
+    for (const [fileName, file] of copiedFiles()) this.emitFile({ type: "asset", fileName, source: readFileSync(file) })
     const licences = licensed.map((name) => `${name}\n\n${readFileSync(join(packages, name, "LICENSE"), "utf8")}`)
     this.emitFile({ type: "asset", fileName: "licenses.txt", source: licences.join(`\n${"-".repeat(80)}\n\n`) })
   }
@@ -29,10 +31,14 @@ const licensed = [
   "@fontsource-variable/noto-sans-sc",
   "@fontsource-variable/noto-serif-sc",
   "lucide-static",
-  "material-icon-theme"
+  "material-icon-theme",
+  "pdfjs-dist"
 ]
 
-/** The file of each address. One file an icon, so that a page fetches the few that it shows. */
+/** The file of each address. */
+const copiedFiles = () => new Map([...fileIcons(), ...pdfData()])
+
+/** One file an icon, so that a page fetches the few that it shows. */
 function fileIcons() {
   const folder = join(packages, "material-icon-theme/dist")
   const manifest: { iconDefinitions: Record<string, { iconPath: string }> } = JSON.parse(
@@ -41,3 +47,11 @@ function fileIcons() {
   const icons = Object.entries(manifest.iconDefinitions)
   return new Map(icons.map(([name, { iconPath }]) => [`file-icons/${name}.svg`, join(folder, iconPath)]))
 }
+
+/** Character maps, fonts, colour profiles and image decoders; not the engine that would run a file's scripts. */
+const pdfData = () =>
+  ["cmaps", "standard_fonts", "iccs", "wasm"].flatMap((folder) =>
+    readdirSync(join(packages, "pdfjs-dist", folder))
+      .filter((name) => !/quickjs/i.test(name))
+      .map((name) => [`pdf/${folder}/${name}`, join(packages, "pdfjs-dist", folder, name)] as const)
+  )

@@ -8,6 +8,7 @@ export interface ArtifactContent {
   type: "text" | "binary"
   content: string
   encoding?: "base64" | undefined
+  mimeType?: string | undefined
 }
 
 /** Fails with the message "size" or "encoding". */
@@ -18,6 +19,17 @@ export function artifactBytes({ type, content, encoding }: ArtifactContent) {
   const bytes = base64 ? decodeBase64(content) : new TextEncoder().encode(content)
   if (bytes.length > ARTIFACT_LIMIT) throw new Error("size")
   return bytes
+}
+
+/** Chinese Windows writes texts and the names in archives as GB18030, which is hardly ever valid UTF-8. */
+export function decodeText(bytes: Uint8Array) {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder("utf-16le").decode(bytes)
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder("utf-16be").decode(bytes)
+  try {
+    return new TextDecoder("utf-8", { fatal: true }).decode(bytes)
+  } catch {
+    return new TextDecoder("gb18030").decode(bytes)
+  }
 }
 
 /** JSON, JSON Lines or JSON with comments, indented. Rejects when any of it does not parse. */

@@ -1,0 +1,11 @@
+import { createSignal, onCleanup } from "solid-js"
+
+/** The content box of the element that gets `observe` as its `ref`; zero until it is laid out, and while hidden. */
+export function createElementSize() {
+  const [size, setSize] = createSignal({ width: 0, height: 0 })
+  const observer = new ResizeObserver((entries) => {
+    for (const { contentRect } of entries) setSize({ width: contentRect.width, height: contentRect.height })
+  })
+  onCleanup(() => observer.disconnect())
+  return { size, observe: (element: Element) => observer.observe(element) }
+}

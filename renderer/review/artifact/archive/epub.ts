@@ -1,0 +1,46 @@
+import { artifactMime } from "#renderer/review/artifact/kind.ts"
+import { type Archive, zipPath } from "./zip.ts"
+
+const MAX_CHAPTERS = 200
+
+export async function renderBook(archive: Archive) {
+  const container = await archive.readXML("META-INF/container.xml")
+  const packagePath = container.querySelector("rootfile")?.getAttribute("full-path")
+  if (!packagePath) throw new Error("document")
+  const book = await archive.readXML(packagePath)
+  const items = [...book.querySelectorAll("item")]
+  const manifest = new Map(items.map((item) => [item.getAttribute("id"), item.getAttribute("href")]))
+  const spine = book.querySelectorAll("itemref")
+  if (spine.length > MAX_CHAPTERS) throw new Error("size")
+
+  const chapters: string[] = []
+  for (const item of spine) {
+    const href = manifest.get(item.getAttribute("idref"))
+    if (href) chapters.push(await renderChapter(archive, resolve(packagePath, href.replace(/#.*/s, ""))))
+  }
+  return chapters.map((chapter) => `<section>${chapter}</section>`).join("<hr>")
+}
+
+async function renderChapter(archive: Archive, path: string) {
+  const chapter = await archive.readXML(path)
+  for (const image of chapter.querySelectorAll("img")) {
+    const source = image.getAttribute("src") ?? ""
+    if (/^(?![a-z]+:).*\.(png|jpe?g|gif|webp)$/i.test(source)) {
+      image.setAttribute("src", await dataAddress(await archive.read(resolve(path, source)), artifactMime(source)))
+    } else image.removeAttribute("src")
+  }
+  const body = chapter.querySelector("body")
+  // Written as HTML, which would read XML's `<a/>` as the start of an element that never ends.
+  return body ? document.implementation.createHTMLDocument().importNode(body, true).innerHTML : ""
+}
+
+const resolve = (from: string, reference: string) =>
+  zipPath(from.slice(0, from.lastIndexOf("/") + 1), decodeURIComponent(reference))
+
+const dataAddress = (content: Blob, type: string) =>
+  new Promise<string>((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(String(reader.result))
+    reader.onerror = () => reject(reader.error)
+    reader.readAsDataURL(new Blob([content], { type }))
+  })

@@ -1,0 +1,33 @@
+import { escapeHTML } from "#renderer/review/markdown/html.ts"
+import type { Archive } from "./zip.ts"
+
+/** The text and its structure, without styles and pictures. */
+export async function renderOpenDocument(archive: Archive) {
+  const body = (await archive.readXML("content.xml")).querySelector("body")
+  if (!body) throw new Error("document")
+  return render(body)
+}
+
+const tags = new Map(
+  Object.entries({
+    p: "p",
+    h: "h2",
+    list: "ul",
+    "list-item": "li",
+    table: "table",
+    "table-row": "tr",
+    "table-cell": "td",
+    page: "section",
+    span: "span"
+  })
+)
+
+function render(node: Node): string {
+  if (node instanceof Text) return escapeHTML(node.data)
+  if (!(node instanceof Element)) return ""
+  if (node.localName === "line-break") return "<br>"
+  if (node.localName === "s" || node.localName === "tab") return " "
+  const inner = Array.from(node.childNodes, render).join("")
+  const tag = tags.get(node.localName)
+  return tag ? `<${tag}>${inner}</${tag}>` : inner
+}

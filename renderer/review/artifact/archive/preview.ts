@@ -1,0 +1,18 @@
+import { getFilename } from "#renderer/kit/path.ts"
+import { extensionOf } from "#renderer/review/artifact/kind.ts"
+import { escapeHTML } from "#renderer/review/markdown/html.ts"
+import { renderBook } from "./epub.ts"
+import { renderOpenDocument } from "./open-document.ts"
+import { openArchive } from "./zip.ts"
+
+const LISTED_NAMES = 1000
+
+/** The listing of a ZIP or JAR file, an EPUB book or the text of an OpenDocument file, as an HTML fragment. */
+export async function archivePreview(bytes: Uint8Array, path: string) {
+  const archive = await openArchive(bytes)
+  const extension = extensionOf(path)
+  if (extension === "epub") return renderBook(archive)
+  if (extension !== "zip" && extension !== "jar") return renderOpenDocument(archive)
+  const items = archive.names.slice(0, LISTED_NAMES).map((name) => `<li>${escapeHTML(name)}</li>`)
+  return `<h1>${escapeHTML(getFilename(path))}</h1><p>${archive.names.length}</p><ul>${items.join("")}</ul>`
+}

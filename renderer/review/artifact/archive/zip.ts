@@ -1,0 +1,70 @@
+// Reads ZIP files without trusting the sizes that they state.
+
+import { type Entry, type FileEntry, Uint8ArrayReader, ZipReader } from "@zip.js/zip.js/lib/zip-core-native.js"
+import { decodeText } from "#renderer/review/artifact/content.ts"
+
+const MAX_ENTRIES = 10_000
+const MAX_ENTRY_BYTES = 8 * 1024 * 1024
+const MAX_TOTAL_BYTES = 24 * 1024 * 1024
+
+export type Archive = Awaited<ReturnType<typeof openArchive>>
+
+/** Fails with "size" beyond a limit, and with "document" for an entry that is missing or no XML. */
+export async function openArchive(bytes: Uint8Array) {
+  const entries = await archiveEntries(bytes)
+  const byName = new Map(entries.map((entry) => [entry.filename, entry]))
+  let total = 0
+
+  async function read(path: string) {
+    const entry = byName.get(path)
+    if (!entry || entry.directory) throw new Error("document")
+    const content = await archiveBytes(entry, Math.min(MAX_ENTRY_BYTES, MAX_TOTAL_BYTES - total))
+    total += content.size
+    return content
+  }
+
+  async function readXML(path: string) {
+    const xml = new DOMParser().parseFromString(await (await read(path)).text(), "application/xml")
+    if (xml.querySelector("parsererror")) throw new Error("document")
+    return xml
+  }
+
+  return { names: entries.map((entry) => entry.filename), read, readXML }
+}
+
+/** In the archive's own order. Nothing is written to disk, so any name may pass. */
+export async function archiveEntries(bytes: Uint8Array) {
+  const reader = new ZipReader(new Uint8ArrayReader(bytes), { useWebWorkers: false })
+  const entries: Entry[] = []
+  for await (const entry of reader.getEntriesGenerator({ decodeText, filenameValidation: "tolerant" })) {
+    if (entries.push(entry) > MAX_ENTRIES) throw new Error("size")
+  }
+  return entries
+}
+
+/** Stops unpacking at the first chunk beyond the limit. */
+export async function archiveBytes(entry: FileEntry, limit: number) {
+  if (entry.uncompressedSize > limit) throw new Error("size")
+  const chunks: Uint8Array<ArrayBuffer>[] = []
+  let size = 0
+  const sink = new WritableStream<Uint8Array<ArrayBuffer>>({
+    write(chunk) {
+      size += chunk.length
+      if (size > limit) throw new Error("size")
+      chunks.push(chunk)
+    }
+  })
+  await entry.getData(sink)
+  return new Blob(chunks)
+}
+
+/** Joins a folder of the archive and a relative name. Fails with "path" for whatever leads out of the archive. */
+export function zipPath(base: string, name: string) {
+  if (/^([a-z]+:|[/\\])/i.test(name)) throw new Error("path")
+  const segments: string[] = []
+  for (const segment of `${base}/${name}`.split("/")) {
+    if (segment === ".." && segments.pop() === undefined) throw new Error("path")
+    if (!["", ".", ".."].includes(segment)) segments.push(segment)
+  }
+  return segments.join("/")
+}

@@ -1,0 +1,25 @@
+import createPurifier from "dompurify"
+import { artifactDocument } from "./document.ts"
+
+const purifier = createPurifier()
+purifier.setConfig({
+  WHOLE_DOCUMENT: true,
+  RETURN_DOM: true,
+  // Plots, text boxes and formulas need these, and the frame's policy keeps them from loading anything.
+  ADD_TAGS: ["use", "foreignObject", "semantics", "annotation"],
+  HTML_INTEGRATION_POINTS: { foreignobject: true }
+})
+
+/**
+ * A frame document of a file's markup. Sandbox and policy stop scripts and requests, but not a `link` that connects
+ * ahead, a nested frame that holds one, or a click on a link: those are removed here.
+ */
+export function inertDocument(markup: string, styles?: string) {
+  const root: unknown = purifier.sanitize(markup)
+  if (!(root instanceof Element)) throw new Error("preview")
+  for (const link of root.querySelectorAll("a, area")) {
+    link.removeAttribute("href")
+    link.removeAttribute("xlink:href")
+  }
+  return artifactDocument(root.outerHTML, styles)
+}

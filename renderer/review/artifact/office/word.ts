@@ -1,0 +1,29 @@
+import { parseAsync, renderDocument } from "docx-preview"
+import { unpackOfficeFile } from "./package.ts"
+import styles from "./pages.css?raw"
+
+/** It is laid out on the page's own thread. A thesis of 300 pages has about 5 MiB. */
+const MAX_XML_BYTES = 16 * 1024 * 1024
+const A4_WIDTH_PT = 595
+const PIXELS_PER_POINT = 4 / 3
+
+// An alternative chunk is a web page inside the document.
+const options = { inWrapper: false, useBase64URL: true, renderAltChunks: false, ignoreLastRenderedPageBreak: false }
+
+export async function renderWord(bytes: Uint8Array) {
+  await unpackOfficeFile(bytes, MAX_XML_BYTES)
+  // In a document without a window nothing loads or runs.
+  const { body } = document.implementation.createHTMLDocument()
+  body.append(...(await renderDocument(await parseAsync(bytes, options), options)))
+  for (const drawing of body.querySelectorAll("p div")) keepInParagraph(drawing)
+  const widthPt = Number.parseFloat(body.querySelector("section")?.style.width ?? "") || A4_WIDTH_PT
+  return { markup: body.innerHTML, styles, pageWidth: widthPt * PIXELS_PER_POINT }
+}
+
+/** When the markup is read again, a `div` would end the paragraph that aligns it. */
+function keepInParagraph(drawing: Element) {
+  const span = drawing.ownerDocument.createElement("span")
+  span.style.cssText = `display: block; ${drawing.getAttribute("style") ?? ""}`
+  span.append(...drawing.childNodes)
+  drawing.replaceWith(span)
+}

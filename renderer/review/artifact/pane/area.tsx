@@ -1,0 +1,67 @@
+import { type JSX, lazy, untrack } from "solid-js"
+import { createElementSize } from "#renderer/kit/element-size.ts"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import type { Preview } from "#renderer/review/artifact/prepare.ts"
+import { SheetsView } from "#renderer/review/artifact/sheet/view.tsx"
+import { File } from "#renderer/review/file/file.tsx"
+
+const PdfPages = lazy(() => import("#renderer/review/pdf/pages.tsx"))
+
+/** The padding around a page, and a scroll bar. */
+const PAGE_MARGINS = 52
+
+interface AreaProps {
+  /** Read once: another preview gets another area. */
+  preview: Preview
+  path: string
+  scale: number
+  onError: () => void
+}
+
+export function PreviewArea(props: AreaProps) {
+  const preview = untrack(() => props.preview)
+  const media = { controls: true, preload: "metadata", onError: () => props.onError() } as const
+
+  function draw(): JSX.Element {
+    switch (preview.type) {
+      case "text":
+        return <File mode="text" file={{ name: props.path, contents: preview.text }} />
+      case "frame":
+        return <Frame html={preview.html} pageWidth={preview.pageWidth} scale={props.scale} />
+      case "sheets":
+        return <SheetsView sheets={preview.sheets} scale={props.scale} />
+      case "pdf":
+        return <PdfPages pdf={preview.pdf} scale={props.scale} />
+      case "image":
+        return (
+          <img src={preview.url} alt={props.path} style={{ width: `${props.scale * 100}%` }} onError={media.onError} />
+        )
+      case "audio":
+        return <audio src={preview.url} aria-label={props.path} {...media} />
+      case "video":
+        return <video src={preview.url} aria-label={props.path} {...media} />
+    }
+  }
+
+  return (
+    <div data-slot="area" data-type={preview.type}>
+      {untrack(draw)}
+    </div>
+  )
+}
+
+function Frame(props: { html: string; pageWidth: number | undefined; scale: number }) {
+  const { t } = useI18n()
+  const { size, observe } = createElementSize()
+  const fit = () => (props.pageWidth && size().width ? Math.min(1, size().width / (props.pageWidth + PAGE_MARGINS)) : 1)
+  return (
+    <div ref={observe} data-slot="frame" data-paged={props.pageWidth ? "" : undefined}>
+      <iframe
+        sandbox=""
+        title={t("quorvel.artifact.preview")}
+        srcdoc={props.html}
+        style={{ zoom: fit() * props.scale }}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,71 @@
+import { ErrorBoundary, Show } from "solid-js"
+import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
+import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import type { ArtifactKind } from "#renderer/review/artifact/kind.ts"
+import type { ArtifactViewProps } from "#renderer/review/artifact/view.tsx"
+import { PreviewArea } from "./area.tsx"
+import { createArtifactPane } from "./controller.ts"
+import { PaneHeader } from "./header.tsx"
+import "./pane.css"
+
+const EXPLAINED_FAILURES = ["size", "legacy", "password"] as const
+
+const HINTS: Partial<Record<ArtifactKind, "archive" | "document" | "media">> = {
+  archive: "archive",
+  document: "document",
+  audio: "media",
+  video: "media"
+}
+
+export default function ArtifactPane(props: ArtifactViewProps) {
+  const { t } = useI18n()
+  const pane = createArtifactPane(props)
+  const isWaiting = createDelayedPending(() => pane.state.busy)
+  const hasSource = () => props.content?.type === "text" && "children" in props
+  const hint = () => HINTS[pane.kind() ?? "text"]
+
+  function crashed(error: unknown) {
+    console.error("Could not draw a preview", error)
+    return <Failure code="preview" />
+  }
+
+  return (
+    <section data-component="artifact-pane" aria-label={t("quorvel.artifact.title")} aria-busy={pane.state.busy}>
+      <PaneHeader pane={pane} path={props.nameless ? undefined : props.path} hasSource={hasSource()} />
+      <Show when={!(pane.state.source && hasSource())} fallback={<div data-slot="source">{props.children}</div>}>
+        <Show when={isWaiting()}>
+          <LoadingStatusV2>{t("quorvel.artifact.loading")}</LoadingStatusV2>
+        </Show>
+        <Show when={!pane.state.error} fallback={<Failure code={pane.state.error} />}>
+          <Show when={hint()}>{(name) => <p data-slot="hint">{t(`quorvel.artifact.${name()}Hint`)}</p>}</Show>
+          <Show when={pane.preview()} keyed>
+            {(preview) => (
+              <ErrorBoundary fallback={crashed}>
+                <PreviewArea
+                  preview={preview}
+                  path={props.path}
+                  scale={pane.state.zoom / 100}
+                  onError={() => pane.fail("preview")}
+                />
+              </ErrorBoundary>
+            )}
+          </Show>
+        </Show>
+      </Show>
+    </section>
+  )
+}
+
+function Failure(props: { code: string }) {
+  const { t } = useI18n()
+  return (
+    <Card variant="error" role="alert">
+      <CardTitle>
+        <Icon name="circle-alert" />
+        {t(`quorvel.artifact.${EXPLAINED_FAILURES.find((code) => code === props.code) ?? "error"}`)}
+      </CardTitle>
+    </Card>
+  )
+}

@@ -1,0 +1,102 @@
+// From the bytes of a file to what the pane draws. Each library is loaded when the first file needs it.
+
+import type { PDFDocumentProxy } from "pdfjs-dist"
+import { type ArtifactContent, artifactBytes, artifactJSON, decodeText } from "./content.ts"
+import { type ArtifactKind, artifactMime } from "./kind.ts"
+import type { Sheet } from "./sheet/sheet.ts"
+import { renderMarkdown, tiffPreview } from "./worker/jobs.ts"
+
+export type Preview = Partial<Disposable> &
+  (
+    | { type: "text"; text: string }
+    /** With `pageWidth` the document has pages of that many pixels, and is scaled to fit. */
+    | { type: "frame"; html: string; pageWidth?: number }
+    | { type: "sheets"; sheets: Sheet[] }
+    | { type: "image" | "audio" | "video"; url: string; pages?: number }
+    | { type: "pdf"; pdf: PDFDocumentProxy }
+  )
+
+export interface PreviewRequest {
+  path: string
+  content: ArtifactContent
+  /** Of a TIFF file, from 0. */
+  page: number
+  signal: AbortSignal
+}
+
+/** Rejects with the message "size", "legacy" or "password" where the user can be told more than that it failed. */
+export const preparePreview = async (kind: ArtifactKind, request: PreviewRequest) =>
+  preparations[kind](artifactBytes(request.content), request)
+
+type Preparation = (bytes: Uint8Array<ArrayBuffer>, request: PreviewRequest) => Promise<Preview>
+
+/** Markup is parsed twice on the page's own thread, to clean it and to show it. */
+const MAX_MARKUP_BYTES = 16 * 1024 * 1024
+
+const plain: Preparation = async (bytes) => ({ type: "text", text: decodeText(bytes) })
+
+const archive: Preparation = async (bytes, { path }) => {
+  const { archivePreview } = await import("./archive/preview.ts")
+  return frame(await archivePreview(bytes, path))
+}
+
+const media =
+  (type: "image" | "audio" | "video"): Preparation =>
+  async (bytes, { path, content }) => ({
+    type,
+    ...address(new Blob([bytes], { type: artifactMime(path, content.mimeType) }))
+  })
+
+const preparations: Record<ArtifactKind, Preparation> = {
+  code: plain,
+  text: plain,
+  json: async (bytes, { path }) => ({ type: "text", text: await artifactJSON(decodeText(bytes), path) }),
+  markdown: async (bytes, { signal }) => frame(await renderMarkdown(markupText(bytes), signal)),
+  // A page brings its own styles.
+  html: async (bytes) => frame(markupText(bytes), ""),
+  archive,
+  document: archive,
+  image: media("image"),
+  audio: media("audio"),
+  video: media("video"),
+  async tiff(bytes, { page, signal }) {
+    const { blob, pages } = await tiffPreview({ bytes, page }, signal)
+    return { type: "image", pages, ...address(blob) }
+  },
+  async word(bytes) {
+    const { renderWord } = await import("./office/word.ts")
+    return paged(await renderWord(bytes))
+  },
+  async presentation(bytes) {
+    const { renderSlides } = await import("./office/slides.ts")
+    return paged(await renderSlides(bytes))
+  },
+  async spreadsheet(bytes, { path, signal }) {
+    const { readSheets } = await import("./sheet/read.ts")
+    return { type: "sheets", sheets: await readSheets(bytes, path, signal) }
+  },
+  async pdf(bytes) {
+    const { openPdf } = await import("#renderer/review/pdf/document.ts")
+    return { type: "pdf", ...(await openPdf(bytes)) }
+  }
+}
+
+async function frame(markup: string, styles?: string) {
+  const { inertDocument } = await import("./inert.ts")
+  return { type: "frame", html: inertDocument(markup, styles) } as const
+}
+
+const paged = async ({ markup, styles, pageWidth }: { markup: string; styles: string; pageWidth: number }) => ({
+  ...(await frame(markup, styles)),
+  pageWidth
+})
+
+function markupText(bytes: Uint8Array) {
+  if (bytes.length > MAX_MARKUP_BYTES) throw new Error("size")
+  return decodeText(bytes)
+}
+
+function address(blob: Blob) {
+  const url = URL.createObjectURL(blob)
+  return { url, [Symbol.dispose]: () => URL.revokeObjectURL(url) }
+}

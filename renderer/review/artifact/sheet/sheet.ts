@@ -1,0 +1,37 @@
+export const MAX_ROWS = 10_000
+export const MAX_COLUMNS = 100
+
+export interface Sheet {
+  name: string
+  rows: string[][]
+  /** The file has more rows or columns than these. */
+  cut: boolean
+}
+
+/** Takes no more rows than it keeps, so `source` may be endless. */
+export function toSheet<Cell>(name: string, source: Iterable<readonly Cell[]>, text: (cell: Cell) => string): Sheet {
+  const rows: string[][] = []
+  let cut = false
+  for (const row of source) {
+    if (rows.length === MAX_ROWS) return { name, rows, cut: true }
+    cut ||= row.length > MAX_COLUMNS
+    rows.push(row.slice(0, MAX_COLUMNS).map(text))
+  }
+  return { name, rows, cut }
+}
+
+/** 0 is A, 26 is AA. */
+export const columnName = (index: number): string =>
+  (index < 26 ? "" : columnName(Math.floor(index / 26) - 1)) + String.fromCharCode(65 + (index % 26))
+
+/** In em, guessed from the first rows: a width that followed the rows on screen would change while scrolling. */
+export function columnWidths({ rows }: Sheet) {
+  const count = rows.reduce((most, row) => Math.max(most, row.length), 0)
+  const sample = rows.slice(0, 200)
+  return Array.from({ length: count }, (_, column) => {
+    const widest = Math.max(...sample.map((row) => textWidth(row[column]?.slice(0, 40) ?? "")))
+    return Math.min(24, Math.max(5, widest + 2))
+  })
+}
+
+const textWidth = (text: string) => text.length - 0.36 * text.replace(/[^ -~]/g, "").length

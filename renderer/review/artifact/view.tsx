@@ -1,0 +1,19 @@
+import { lazy, type ParentProps, Show } from "solid-js"
+import type { ArtifactContent } from "./content.ts"
+import { artifactKind } from "./kind.ts"
+
+export interface ArtifactViewProps extends ParentProps {
+  path: string
+  content: ArtifactContent | undefined
+  /** The caller shows the name of the file, so the header has only the controls that do something. */
+  nameless?: boolean
+}
+
+const ArtifactPane = lazy(() => import("./pane/pane.tsx"))
+
+/** Fills its parent with the best view of a file. The children are its source, and stand in where there is no preview. */
+export const ArtifactView = (props: ArtifactViewProps) => (
+  <Show when={artifactKind(props.path) && props.content} fallback={props.children}>
+    <ArtifactPane {...props} />
+  </Show>
+)

@@ -1,0 +1,38 @@
+// Work that a large or hostile file could make endless. Each job has a worker of its own, which can be ended.
+
+import type { Sheet } from "#renderer/review/artifact/sheet/sheet.ts"
+import type { JobAnswer } from "./serve.ts"
+
+const TIME_LIMIT_MS = 30_000
+
+export const tiffPreview = job<{ bytes: Uint8Array; page: number }, { blob: Blob; pages: number }>(
+  () => new Worker(new URL("./tiff.ts", import.meta.url), { type: "module" })
+)
+
+export const renderMarkdown = job<string, string>(
+  () => new Worker(new URL("./markdown.ts", import.meta.url), { type: "module" })
+)
+
+export const readWorkbook = job<Uint8Array, Sheet[]>(
+  () => new Worker(new URL("./workbook.ts", import.meta.url), { type: "module" })
+)
+
+function job<Input, Output>(spawn: () => Worker) {
+  return (input: Input, signal: AbortSignal) => {
+    signal.throwIfAborted()
+    const { promise, resolve, reject } = Promise.withResolvers<Output>()
+    const worker = spawn()
+    const timer = setTimeout(() => reject(new Error("size")), TIME_LIMIT_MS)
+    const abort = () => reject(signal.reason)
+    signal.addEventListener("abort", abort)
+    worker.onerror = (event) => reject(new Error(event.message))
+    worker.onmessage = ({ data }: MessageEvent<JobAnswer<Output>>) =>
+      "failure" in data ? reject(new Error(data.failure)) : resolve(data.value)
+    worker.postMessage(input)
+    return promise.finally(() => {
+      clearTimeout(timer)
+      signal.removeEventListener("abort", abort)
+      worker.terminate()
+    })
+  }
+}

@@ -1,0 +1,12 @@
+export type JobAnswer<Output> = { value: Output } | { failure: string }
+
+/** The worker's side of a job. */
+export function serve<Input, Output>(work: (input: Input) => Promise<Output>) {
+  const answer = (message: JobAnswer<Output>) => postMessage(message)
+  addEventListener("message", ({ data }: MessageEvent<Input>) => {
+    work(data).then(
+      (value) => answer({ value }),
+      (error: unknown) => answer({ failure: error instanceof Error ? error.message : String(error) })
+    )
+  })
+}

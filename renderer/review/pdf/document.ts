@@ -1,0 +1,34 @@
+// Loading of PDF files. Their scripts, forms and links stay dead: only pictures and text are drawn.
+
+import { getDocument, GlobalWorkerOptions } from "pdfjs-dist"
+// oxlint-disable-next-line import/default -- with "?url" the default export is the address
+import workerAddress from "pdfjs-dist/build/pdf.worker.min.mjs?url"
+
+const MAX_PAGES = 10_000
+
+GlobalWorkerOptions.workerSrc = workerAddress
+
+/** Rejects with the message "password" or "size", or with the reader's error. Disposing ends the file's worker. */
+export async function openPdf(bytes: Uint8Array) {
+  const task = getDocument({
+    // The worker takes the buffer away.
+    data: bytes.slice(),
+    // Without the character maps, Chinese in a font that the file does not embed vanishes.
+    cMapUrl: asset("cmaps"),
+    standardFontDataUrl: asset("standard_fonts"),
+    wasmUrl: asset("wasm"),
+    iccUrl: asset("iccs")
+  })
+  const close = () => void task.destroy().catch((error: unknown) => console.warn("Could not close a PDF", error))
+  try {
+    const pdf = await task.promise
+    if (pdf.numPages > MAX_PAGES) throw new Error("size")
+    await pdf.getPage(1)
+    return { pdf, [Symbol.dispose]: close }
+  } catch (error) {
+    close()
+    throw error instanceof Error && error.name === "PasswordException" ? new Error("password") : error
+  }
+}
+
+const asset = (folder: string) => new URL(`/pdf/${folder}/`, location.href).href

@@ -1,0 +1,7 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "pdf.page": "第 {{number}} 頁",
+  "pdf.pageFailed": "無法顯示此頁。"
+} satisfies Translation<typeof en>

@@ -1,15 +1,17 @@
 // A request's body, read only when its route asks for it, and never beyond a limit.
 
 import type { IncomingMessage } from "node:http"
+import type { Readable } from "node:stream"
 import * as z from "zod/mini"
 import { parseJson } from "#common/json.ts"
 import { HttpError } from "./error.ts"
 
+export type Incoming = Readable & Pick<IncomingMessage, "method" | "url" | "headers" | "socket">
 export type Body = ReturnType<typeof bodyOf>
 
 export const MEBIBYTE = 1024 * 1024
 
-export function bodyOf(request: IncomingMessage) {
+export function bodyOf(request: Incoming) {
   return {
     async json<Schema extends z.core.$ZodType>(schema: Schema, limitBytes = MEBIBYTE) {
       const parsed = z.safeParse(schema, parseJson((await read(request, limitBytes)).toString()))
@@ -27,7 +29,7 @@ export function bodyOf(request: IncomingMessage) {
   }
 }
 
-async function read(request: IncomingMessage, limitBytes: number) {
+async function read(request: Incoming, limitBytes: number) {
   const chunks: Buffer[] = []
   let size = 0
   // The connection stays open: a caller that is still sending would see it break instead of the refusal.

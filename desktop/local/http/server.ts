@@ -1,9 +1,9 @@
 // The listener on loopback, and the guard that keeps web pages and other users' programs out.
 
 import { once } from "node:events"
-import { createServer, type IncomingMessage, type RequestListener, type ServerResponse } from "node:http"
+import { createServer, type RequestListener, type ServerResponse } from "node:http"
 import { pipeline } from "node:stream/promises"
-import { bodyOf } from "./body.ts"
+import { bodyOf, type Incoming } from "./body.ts"
 import { HttpError } from "./error.ts"
 import { findRoute, paramsOf, type Route } from "./route.ts"
 
@@ -37,7 +37,7 @@ export async function listenOnLoopback(port: number, listener: RequestListener) 
 }
 
 /** Never rejects. */
-export async function serve(site: Site, request: IncomingMessage, response: ServerResponse) {
+export async function serve(site: Site, request: Incoming, response: ServerResponse) {
   const gone = new AbortController()
   response.once("close", () => response.writableFinished || gone.abort())
   const url = URL.parse(request.url ?? "", "http://127.0.0.1")
@@ -73,7 +73,7 @@ export async function serve(site: Site, request: IncomingMessage, response: Serv
 }
 
 /** Cookies are never read, and no CORS header is ever sent. */
-function admit(site: Site, { headers, socket }: IncomingMessage, route: Route | undefined) {
+function admit(site: Site, { headers, socket }: Incoming, route: Route | undefined) {
   // A page can point a name of its own at this address, and would then be of the same origin.
   if (headers.host !== `127.0.0.1:${socket.localPort}`) throw new HttpError("forbidden", "Unknown host")
   if (headers.origin !== undefined) throw new HttpError("forbidden", "Pages may not call the local services")

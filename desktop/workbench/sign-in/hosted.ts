@@ -2,6 +2,7 @@
 
 import { BrowserWindow, type Session, type WebContents } from "electron"
 import { openOutside } from "#desktop/shell/files/open.ts"
+import { isWebAddress } from "#desktop/shell/files/target.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { isWithinSignIn, WECHAT_ORIGIN, wechatSelfRedirect } from "./bounds.ts"
 
@@ -68,19 +69,25 @@ export async function hostedSignIn({ partition, authOrigin, related, parent, has
 function keepInBounds(page: WebContents, allowed: readonly string[]) {
   page.setWindowOpenHandler(({ url }) => {
     if (isWithinSignIn(url, allowed)) load(page, url)
-    else void openOutside(url)
+    else leave(url)
     return { action: "deny" }
   })
   page.on("will-navigate", (event) => {
     if (isWithinSignIn(event.url, allowed)) return
     event.preventDefault()
-    void openOutside(event.url)
+    leave(event.url)
   })
   page.on("will-redirect", (event) => {
     if (!event.isMainFrame || isWithinSignIn(event.url, allowed)) return
     event.preventDefault()
     write("sign-in", "blocked a redirect", { origin: URL.parse(event.url)?.origin }, "warn")
   })
+}
+
+/** A page from the web may not have a file of this computer opened. */
+function leave(url: string) {
+  if (isWebAddress(url)) void openOutside(url)
+  else write("sign-in", "blocked navigation", { scheme: URL.parse(url)?.protocol }, "warn")
 }
 
 /** The error itself names the address, whose query may hold a token. "did-fail-load" ends the sign-in. */

@@ -1,0 +1,74 @@
+// A cloud for tests: what only a real one has is scripted, and laid over the routes of the local services.
+
+import { mkdtempSync, rmSync } from "node:fs"
+import type { IncomingHttpHeaders } from "node:http"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { Readable } from "node:stream"
+import { buffer } from "node:stream/consumers"
+import { parseJson } from "#common/json.ts"
+import { PRODUCT_VARIABLES } from "#common/product.ts"
+import { findRoute, type Handler, type Method, type Route, route } from "#desktop/local/http/route.ts"
+import { listenOnLoopback, serve } from "#desktop/local/http/server.ts"
+import { localRoutes } from "#desktop/local/routes.ts"
+import { openServices } from "#desktop/local/services.ts"
+import { createAccounts } from "./accounts.ts"
+import { signInRoutes } from "./sign-in.ts"
+
+export type Cloud = Awaited<ReturnType<typeof openCloud>>
+
+export interface Seen {
+  method: string
+  path: string
+  query: URLSearchParams
+  headers: IncomingHttpHeaders
+  /** When it is JSON. */
+  body: unknown
+}
+
+export async function openCloud({ port = 0 } = {}) {
+  const directory = mkdtempSync(join(tmpdir(), "cloud-"))
+  const services = openServices(directory)
+  const accounts = createAccounts()
+  const requests: Seen[] = []
+  const routes: Route[] = [...signInRoutes(accounts), ...accounts.routes, ...localRoutes(services)]
+
+  const { url, close } = await listenOnLoopback(port, async (request, response) => {
+    const { method = "", url: target, headers, socket } = request
+    const bytes = await buffer(request).catch(() => undefined)
+    // The caller has gone.
+    if (!bytes) return
+    const { pathname: path, searchParams: query } = new URL(target ?? "", "http://127.0.0.1")
+    requests.push({ method, path, query, headers, body: parseJson(bytes.toString()) })
+    const again = Object.assign(Readable.from([bytes]), { method, url: target, headers, socket })
+    await serve({ routes, authenticate: accounts.userOf }, again, response)
+  })
+
+  return {
+    url,
+    /** For an app that is to run against this cloud. */
+    env: {
+      RZ_BACKEND_URL: url,
+      RZ_AUTH_URL: url,
+      RZ_AUTH_PUBLIC_KEY: "public-key",
+      [PRODUCT_VARIABLES.signIn]: url,
+      [PRODUCT_VARIABLES.chat]: url
+    },
+    session: accounts.session,
+    /** The profile names, by user id. */
+    names: accounts.names,
+    requests,
+    seen: (method: Method, path: string) => requests.filter((seen) => seen.method === method && seen.path === path),
+    /** Replaces a route or adds one, until the function that it gives back is called. */
+    answer<const Path extends string>(method: Method, path: Path, handler: Handler<Path>) {
+      const row = { ...route(method, path, handler), isPublic: findRoute(routes, method, path)?.isPublic ?? false }
+      routes.unshift(row)
+      return () => void (routes.includes(row) && routes.splice(routes.indexOf(row), 1))
+    },
+    async [Symbol.asyncDispose]() {
+      await close()
+      services.close()
+      rmSync(directory, { recursive: true, force: true })
+    }
+  }
+}

@@ -1,0 +1,253 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import type { DesktopAccount } from "#common/bridge/account.ts"
+import { createAccountAdoption } from "./adoption.ts"
+import { type CookieStore, createSharedCookies } from "./cookies.ts"
+import { createSignInService } from "./service.ts"
+import { createSignInSync } from "./sync.ts"
+
+beforeEach(() => void vi.useFakeTimers({ now: 1_800_000_000_000 }))
+afterEach(() => void vi.useRealTimers())
+
+const sessionOf = (id: string, refresh_token: string, secondsLeft = 3600) => ({
+  access_token: `access-${refresh_token}`,
+  refresh_token,
+  expires_at: Math.floor(Date.now() / 1000) + secondsLeft,
+  user: { id }
+})
+const refusal = (status: number, body: object) => () => Response.json(body, { status })
+const alreadyUsed = refusal(400, { error_code: "refresh_token_already_used" })
+
+/** Lets the time pass that the work waits for. */
+async function finish<Value>(work: Promise<Value>) {
+  await Promise.allSettled([work, vi.runAllTimersAsync()])
+  return work
+}
+
+/** A desktop that has started with the storage of `open`, and a service whose refresh tokens count up from "r1". */
+function setUp(open: string | null, inCookies?: ReturnType<typeof sessionOf>) {
+  const jar = new Map<string, string>()
+  const state = {
+    open: open as string | null | undefined,
+    saved: undefined as string | undefined,
+    switches: [] as (string | null)[],
+    spent: [] as string[],
+    told: [] as (DesktopAccount | null)[]
+  }
+  const happenings = {
+    onRead: () => {},
+    onWrite: (_name: string) => {},
+    onSave: () => {},
+    onRefresh: (): Response | void | Promise<void> => {},
+    onServerStart: (): unknown => undefined
+  }
+  const store: CookieStore = {
+    get: async () => (happenings.onRead(), [...jar].map(([name, value]) => ({ name, value }))),
+    set: async ({ name = "", value = "" }) => (happenings.onWrite(name), void jar.set(name, value)),
+    remove: async (_, name) => void jar.delete(name),
+    flushStore: async () => {}
+  }
+  const cookies = createSharedCookies(store, { cookieName: "N", cookieURL: "https://a.test/", cookieDomain: "a.test" })
+  const service = createSignInService({
+    authURL: "https://auth.test/auth/v1/",
+    publicKey: "key",
+    async fetch(url, { body }) {
+      if (url.startsWith("https://auth.test/rest/v1/profiles")) return Response.json([{ name: ` ${url.at(-1)}老师 ` }])
+      expect(url).toBe("https://auth.test/auth/v1/token?grant_type=refresh_token")
+      const { refresh_token: token } = JSON.parse(body as string)
+      state.spent.push(token)
+      return (await happenings.onRefresh()) ?? Response.json(sessionOf("A", `r${Number(token.slice(1)) + 1}`))
+    }
+  })
+  const adoption = createAccountAdoption({
+    ...service,
+    broadcast: (account) => void state.told.push(account),
+    client: {
+      backend: "https://b.test",
+      adopt: async ({ refresh }) => (happenings.onSave(), (state.saved = refresh)),
+      logout: async () => (state.saved = undefined)
+    },
+    accounts: {
+      isOpen: (identity) => state.open === (identity?.userID ?? null),
+      async changeAccount(identity, apply) {
+        state.switches.push(identity?.userID ?? null)
+        await apply()
+        state.open = undefined
+        await happenings.onServerStart()
+        state.open = identity?.userID ?? null
+      }
+    }
+  })
+  const sync = createSignInSync({ cookies, adoption, refresh: service.refresh })
+  /** As a web product that knows no revisions would. */
+  const put = (session: object) => void jar.set("N", JSON.stringify(session))
+  if (inCookies) put(inCookies)
+  const outcome = async () => ({ ...state, cookies: (await cookies.read())?.refresh_token })
+  return Object.assign(happenings, { sync, adoption, jar, put, outcome, ensure: () => finish(sync.ensure()) })
+}
+
+const fail = (message: string) => () => {
+  throw new Error(message)
+}
+
+test.each([
+  ["A", "A", []],
+  [null, null, []],
+  [null, "A", ["A"]],
+  ["A", "B", ["B"]],
+  ["A", null, [null]]
+])("with the storage of %s and the cookies of %s, the switches are %j", async (open, user, switches) => {
+  const desk = setUp(open, user ? sessionOf(user, "r1", 601) : undefined)
+  const answers = await finish(Promise.all([desk.sync.ensure(), desk.sync.ensure()]))
+  await desk.ensure()
+  expect(answers.map((account) => account?.userID ?? null)).toEqual([user, user])
+  expect(await desk.outcome()).toMatchObject({ switches, spent: [], saved: user ? "r1" : undefined })
+})
+
+test("pages hear of an account, of its name and of its loss once each, and never get the name of another", async () => {
+  const desk = setUp("A", sessionOf("A", "r1"))
+  for (const change of [() => {}, () => {}, () => desk.put(sessionOf("B", "r5")), () => desk.jar.clear(), () => {}]) {
+    change()
+    await desk.ensure()
+  }
+  const { told } = await desk.outcome()
+  expect(told.map((account) => account && account.userID + account.name)).toEqual(["A", "AA老师", "B", "BB老师", null])
+})
+
+test("with ten minutes left the session is refreshed once, and only the new revision stays", async () => {
+  const desk = setUp("A", sessionOf("A", "r1", 600))
+  desk.jar.set("N.old.0", "x").set("other", "x")
+  await finish(Promise.all([desk.sync.ensure(), desk.sync.ensureAnew()]))
+  expect(await desk.outcome()).toMatchObject({ spent: ["r1"], saved: "r2", cookies: "r2", switches: [] })
+  expect([...desk.jar.keys()].sort()).toEqual([
+    "N",
+    "N.meta",
+    expect.stringMatching(/^N\.[\da-z]+-desktop-[\da-z]{6}\.0$/),
+    "other"
+  ])
+})
+
+type Desk = ReturnType<typeof setUp>
+
+test.each<[string, (desk: Desk) => Response | void, string | null | Error, string | undefined]>([
+  ["the token was used before", alreadyUsed, null, undefined],
+  ["the grant is invalid", refusal(400, { error: "invalid_grant" }), null, undefined],
+  ["the service fails", refusal(500, {}), new Error("Auth refresh unavailable"), "r1"],
+  ["the answer lacks a token", refusal(200, { access_token: "a" }), new Error("Invalid refresh"), "r1"],
+  ["the network is gone", fail("offline"), new Error("offline"), "r1"],
+  ["a product was quicker", (desk) => (desk.put(sessionOf("A", "r9")), alreadyUsed()), "A", "r9"],
+  ["another user signs in", (desk) => desk.put(sessionOf("B", "r9")), "B", "r9"],
+  ["she signs out in a product", (desk) => desk.jar.clear(), null, undefined]
+])("a refresh during which %s", async (_, happen, expected, cookies) => {
+  const desk = setUp("A", sessionOf("A", "r1", 0))
+  desk.onRefresh = () => happen(desk)
+  const answer = await desk.ensure().then(
+    (account) => account?.userID ?? null,
+    (error: unknown) => error
+  )
+  expect(answer).toEqual(expected)
+  expect(await desk.outcome()).toMatchObject({ cookies, open: expected instanceof Error ? "A" : expected })
+  expect(desk.jar.has("N.refresh-lock")).toBe(false)
+})
+
+test.each<[string, (desk: Desk) => void]>([
+  ["no cookie can be written", (desk) => (desk.onWrite = fail("disk"))],
+  ["the last cookie can't be written", (desk) => (desk.onWrite = (name) => void (name === "N" && fail("disk")()))],
+  ["the cookies can't be read", (desk) => (desk.onRead = fail("disk"))],
+  ["the session can't be saved", (desk) => (desk.onSave = fail("locked"))]
+])("a token is spent once though after the answer %s", async (_, harm) => {
+  const desk = setUp("A", sessionOf("A", "r1", 0))
+  desk.onRefresh = () => harm(desk)
+  await Promise.allSettled([desk.ensure()])
+  await Promise.allSettled([desk.ensure()])
+  desk.onWrite = desk.onRead = desk.onSave = () => {}
+  expect(await desk.ensure()).toMatchObject({ userID: "A" })
+  expect(await desk.outcome()).toMatchObject({ spent: ["r1"], saved: "r2", cookies: "r2", switches: [] })
+})
+
+test("cookies that can't be read sign nobody out", async () => {
+  const desk = setUp("A", sessionOf("A", "r1"))
+  await desk.ensure()
+  desk.onRead = fail("disk")
+  await expect(desk.ensure()).rejects.toThrow("disk")
+  expect(desk.adoption.current()).toMatchObject({ userID: "A" })
+})
+
+test("a product's lease is waited for, and its refresh taken over; one that never ends is given up on", async () => {
+  const desk = setUp("A", sessionOf("A", "r1", 0))
+  const lease = (forMs: number) =>
+    desk.jar.set("N.refresh-lock", JSON.stringify({ owner: "web", expiresAt: Date.now() + forMs }))
+  lease(31_000)
+  await expect(desk.ensure()).rejects.toThrow("Refresh lock timeout")
+
+  // This product claims the lease in the same moment as the desktop, and writes last.
+  desk.jar.delete("N.refresh-lock")
+  setTimeout(() => lease(10_000), 10)
+  setTimeout(() => desk.put(sessionOf("A", "r9")), 5000)
+  await desk.ensure()
+  expect(await desk.outcome()).toMatchObject({ spent: [], saved: "r9" })
+})
+
+test("the lease is held through a slow refresh", async () => {
+  const desk = setUp("A", sessionOf("A", "r1", 0))
+  desk.onRefresh = async () => {
+    await new Promise((resolve) => setTimeout(resolve, 19_000))
+    expect(JSON.parse(decodeURIComponent(desk.jar.get("N.refresh-lock")!)).expiresAt).toBeGreaterThan(Date.now())
+  }
+  expect(await desk.ensure()).toMatchObject({ userID: "A" })
+})
+
+test("a sign-out overtakes a refresh, and whoever asks before the cookies are gone does not sign her in again", async () => {
+  const desk = setUp("A", sessionOf("A", "r1", 0))
+  const serverStarted = Promise.withResolvers<void>()
+  desk.onRefresh = () => new Promise((resolve) => setTimeout(resolve, 1000))
+  desk.onServerStart = () => (serverStarted.resolve(), new Promise((resolve) => setTimeout(resolve, 1000)))
+  const overtaken = desk.sync.ensure()
+  await vi.advanceTimersByTimeAsync(500)
+  const signedOut = desk.sync.signOut(async () => desk.jar.clear())
+  const late = serverStarted.promise.then(desk.sync.ensure)
+  expect(await finish(Promise.all([overtaken, late, signedOut]))).toEqual([null, null, undefined])
+  expect(await desk.outcome()).toMatchObject({ switches: [null], saved: undefined, cookies: undefined })
+})
+
+test("after a sign-out whose server did not start, her own storage is opened again", async () => {
+  const desk = setUp("A", sessionOf("A", "r1"))
+  await desk.ensure()
+  desk.onServerStart = fail("no server")
+  await expect(desk.sync.signOut(async () => desk.jar.clear())).rejects.toThrow("no server")
+  expect(desk.adoption.current()).toBeNull()
+  desk.onServerStart = () => {}
+  await desk.ensure()
+  expect(await desk.outcome()).toMatchObject({ switches: [null, "A"], open: "A", saved: "r1" })
+})
+
+test("a switch that has failed is tried again after a minute, not for every page that asks", async () => {
+  const desk = setUp(null, sessionOf("A", "r1"))
+  desk.onServerStart = fail("no server")
+  for (const _ of [1, 2]) await expect(desk.ensure()).rejects.toThrow("no server")
+  desk.onServerStart = () => {}
+  vi.advanceTimersByTime(60_000)
+  await desk.ensure()
+  expect(await desk.outcome()).toMatchObject({ switches: ["A", "A"], open: "A" })
+})
+
+test("a switch that asks for the sign-in fails at once, but a timer that it has started may ask", async () => {
+  const desk = setUp(null, sessionOf("A", "r1"))
+  const later = Promise.withResolvers<unknown>()
+  desk.onServerStart = async () => {
+    vi.useRealTimers()
+    setTimeout(() => later.resolve(desk.sync.ensure()))
+    await expect(desk.sync.ensure()).rejects.toThrow("would wait for itself")
+  }
+  await desk.sync.ensure()
+  expect(await later.promise).toMatchObject({ userID: "A" })
+})
+
+test("hearing of its own cookies does not make the desktop refresh a short-lived session again", async () => {
+  const desk = setUp("A", sessionOf("A", "r1", 0))
+  desk.onRefresh = () => Response.json(sessionOf("A", "r2", 60))
+  await desk.ensure()
+  await finish(desk.sync.followCookies())
+  desk.put(sessionOf("B", "r9"))
+  await finish(desk.sync.followCookies())
+  expect(await desk.outcome()).toMatchObject({ spent: ["r1"], open: "B" })
+})

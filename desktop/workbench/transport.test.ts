@@ -1,0 +1,20 @@
+import { expect, test } from "vitest"
+import { createDesktopTransport, type TransportEvent } from "./transport.ts"
+
+test.each([
+  ["https://b.test/a?token=1", {}, "system"],
+  ["http://[::1]:9/a", {}, "node"],
+  ["https://b.test/a", { HTTP_PROXY: "http://p:1" }, "node"],
+  ["http://b.test/a", { https_proxy: "http://p:1" }, "system"],
+  ["https://b.test/a", { https_proxy: "socks5://p:1", http_proxy: "http://p:1" }, "system"]
+])("%s with %j goes through %s, and never with the browser's cookies", async (url, variables, transport) => {
+  const events: TransportEvent[] = []
+  const send = createDesktopTransport({
+    variables,
+    log: (event) => events.push(event),
+    nodeFetch: async () => new Response("node", { status: 500 }),
+    systemFetch: async (_, init) => new Response(init?.credentials === "omit" ? "system" : "with cookies")
+  })
+  expect(await (await send(url)).text()).toBe(transport)
+  expect(events).toEqual([{ path: "/a", transport, duration: expect.any(Number), result: "ok" }])
+})

@@ -1,0 +1,75 @@
+// The account's bookings, from the two ledgers that hold them.
+
+import type { CoinBooking, CoinHistory, CoinLedger } from "#common/cloud/coins.ts"
+import { isRecord } from "#common/json.ts"
+import { isPositiveInteger, recordOf, recordsOf, textOf, uniqueBy } from "../answer.ts"
+import { ecosystem } from "../capability/call.ts"
+import { asOneUser } from "../session/guard.ts"
+import type { Cloud } from "../settings.ts"
+import { OTHER_ACCOUNT } from "./audit.ts"
+
+const QUERIES: ReadonlyArray<{ ledger: CoinLedger; source?: string }> = [
+  { ledger: "account" },
+  { ledger: "account", source: "Quorvel智能" },
+  { ledger: "account", source: "Lambrek" },
+  { ledger: "orrinford", source: "Orrinford" }
+]
+const DEFAULT_SOURCE = { account: "Quorvel账户", orrinford: "Orrinford" }
+const MAX_PAGE = 20
+const MAX_PAGE_SIZE = 50
+
+export async function coinHistory(cloud: Cloud, page = 1, pageSize = 30): Promise<CoinHistory> {
+  if (!isPositiveInteger(page) || page > MAX_PAGE || !isPositiveInteger(pageSize) || pageSize > MAX_PAGE_SIZE)
+    throw new Error("账单页码无效")
+  const results = await asOneUser(cloud, OTHER_ACCOUNT, (userID) =>
+    Promise.allSettled(
+      QUERIES.map(async ({ ledger, source }) => {
+        const parameters = { page, page_size: pageSize, source }
+        return coinHistoryItems(await ecosystem(cloud, `${ledger}.coin_history`, parameters, { userID }), ledger)
+      })
+    )
+  )
+  const failures = results.flatMap((result) => (result.status === "rejected" ? [result.reason] : []))
+  if (failures.length === QUERIES.length) throw new Error("账单暂时无法读取，请稍后重试", { cause: failures[0] })
+  for (const failure of failures) console.warn(`Could not read a coin ledger: ${failure}`)
+
+  const of = (ledger: CoinLedger) => results.filter((_, index) => QUERIES[index]?.ledger === ledger)
+  const isWhole = (ledger: CoinLedger) => of(ledger).every(({ status }) => status === "fulfilled")
+  const items = (ledger: CoinLedger) => of(ledger).flatMap((result) => ("value" in result ? result.value : []))
+  return {
+    page,
+    sources: { account: isWhole("account"), orrinford: isWhole("orrinford") },
+    items: mergeCoinHistory(items("account"), items("orrinford"))
+  }
+}
+
+export function coinHistoryItems(answer: unknown, ledger: CoinLedger): CoinBooking[] {
+  const { data, items } = recordOf(answer)
+  return recordsOf(isRecord(data) ? data["items"] : items).flatMap((row) => {
+    const { created_at: createdAt, coins_change: change } = row
+    if (typeof createdAt !== "string" || Number.isNaN(Date.parse(createdAt))) return []
+    if (typeof change !== "string" && typeof change !== "number") return []
+    return {
+      id: String(row["id"] ?? ""),
+      ledger,
+      source: textOf(row["source"])?.trim().slice(0, 60) || DEFAULT_SOURCE[ledger],
+      action: textOf(row["action_type"])?.slice(0, 100) ?? "",
+      description: textOf(row["description"])?.slice(0, 300) ?? "",
+      change: String(change),
+      createdAt
+    }
+  })
+}
+
+/** Each booking once, as the account's ledger has it, newest first. */
+export const mergeCoinHistory = (account: readonly CoinBooking[], review: readonly CoinBooking[]) =>
+  uniqueBy([...review, ...account], identity).sort((one, other) => timeOf(other) - timeOf(one))
+
+/** The ledgers write one time and one amount in different ways. */
+function identity(booking: CoinBooking) {
+  const { id, source, action, description, change } = booking
+  const amount = /^-?\d+\.\d+$/.test(change) ? change.replace(/\.?0*$/, "") : change
+  return [id, source, action, description, timeOf(booking), amount].join("\0")
+}
+
+const timeOf = ({ createdAt }: CoinBooking) => Date.parse(createdAt)

@@ -1,0 +1,52 @@
+// What a conversation and each of its turns have cost.
+
+import { createHash } from "node:crypto"
+import type { BillingTurn, SessionBill } from "#common/cloud/billing.ts"
+import type { JsonRecord } from "#common/json.ts"
+import { asOneUser } from "../session/guard.ts"
+import type { Cloud } from "../settings.ts"
+import { billingAudit, OTHER_ACCOUNT } from "./audit.ts"
+import { billingEntries, billingTotal } from "./total.ts"
+
+/** Pages cut their lists at these lengths, so a list that is this long may be missing some. */
+const LIMIT = { turns: 500, messages: 500, tasks: 100 }
+const URL_NAMESPACE = Buffer.from("6ba7b8119dad11d180b400c04fd430c8", "hex")
+
+export function sessionBilling(cloud: Cloud, gateway: string, sessionID: string, turns: readonly BillingTurn[] = []) {
+  return asOneUser(cloud, OTHER_ACCOUNT, async (userID): Promise<SessionBill> => {
+    const { calls, products, truncated, products_not_expanded } = await billingAudit(cloud, gateway, sessionID)
+    const isLimited = truncated || products_not_expanded > 0 || mayMissSome(turns, products)
+    // A task that no turn claims may belong to any of them.
+    const hasStray = products.some((task) => !task["message_id"] && !turns.some((turn) => owns(turn, task)))
+    const callsByRun = Map.groupBy(calls, (call) => call["run_id"])
+    const totalOf = (turn: BillingTurn) => {
+      const tasks = products.filter((task) => owns(turn, task))
+      return billingTotal(callsByRun.get(runID(userID, sessionID, turn.id)) ?? [], tasks, isLimited || hasStray)
+    }
+    return {
+      sessionID,
+      total: billingTotal(calls, products, isLimited),
+      entries: billingEntries(calls, products),
+      turns: Object.fromEntries(turns.map((turn) => [turn.id, totalOf(turn)]))
+    }
+  })
+}
+
+/** The version 5 UUID under which the gateway files a turn's calls. Its JSON has a blank after each comma. */
+export function runID(userID: string, sessionID: string, turnID: string) {
+  const name = `[${[userID, sessionID, turnID].map((id) => JSON.stringify(id)).join(", ")}]`
+  const bytes = createHash("sha1").update(URL_NAMESPACE).update(name).digest()
+  bytes.writeUInt8((bytes.readUInt8(6) & 0x0f) | 0x50, 6)
+  bytes.writeUInt8((bytes.readUInt8(8) & 0x3f) | 0x80, 8)
+  return bytes.toString("hex", 0, 16).replace(/^(.{8})(.{4})(.{4})(.{4})/, "$1-$2-$3-$4-")
+}
+
+function mayMissSome(turns: readonly BillingTurn[], tasks: readonly JsonRecord[]) {
+  const audited = new Set(tasks.map((task) => task["task_id"]))
+  const isShort = ({ taskIDs, messageIDs = [] }: BillingTurn) =>
+    messageIDs.length >= LIMIT.messages || taskIDs.length >= LIMIT.tasks || taskIDs.some((id) => !audited.has(id))
+  return turns.length >= LIMIT.turns || turns.some(isShort)
+}
+
+const owns = ({ taskIDs, messageIDs = [] }: BillingTurn, { message_id, task_id }: JsonRecord) =>
+  message_id ? messageIDs.some((id) => id === message_id) : taskIDs.some((id) => id === task_id)

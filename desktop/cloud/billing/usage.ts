@@ -1,0 +1,21 @@
+import type { Usage } from "#common/cloud/account.ts"
+import { withoutAbsent } from "#common/json.ts"
+import { recordOf, textOf } from "../answer.ts"
+import { request } from "../request/request.ts"
+import type { Cloud } from "../settings.ts"
+
+/** The account's coins and free tokens. */
+export async function usage(cloud: Cloud, userID?: string, signal?: AbortSignal): Promise<Usage> {
+  const answer = recordOf(await request(cloud, "GET", "/writing/me/usage/tokens", { userID, signal }))
+  const { error, balance, free_tokens_remaining } = recordOf(answer["billing"] ?? recordOf(answer["data"])["billing"])
+  if (error) return { billing: { error: textOf(error) ?? "unavailable" } }
+  const { coins, vip_coins } = recordOf(balance)
+  return {
+    billing: withoutAbsent({
+      balance: withoutAbsent({ coins: figure(coins), vip_coins: figure(vip_coins) }),
+      free_tokens_remaining: figure(free_tokens_remaining)
+    })
+  }
+}
+
+const figure = (value: unknown) => (value === undefined || typeof value === "number" ? value : null)

@@ -1,0 +1,51 @@
+// The pictures and other binary files of a LaTeX project, which lie in the sign-in service's public storage.
+
+import { createHash } from "node:crypto"
+import { textOf } from "../answer.ts"
+import { send } from "../request/send.ts"
+import { discard } from "../request/stream.ts"
+import type { Cloud } from "../settings.ts"
+
+/** As the project's record of the file gives them. */
+interface StoredAsset {
+  url: unknown
+  size: unknown
+}
+
+const MAX_BYTES = 32 * 1024 * 1024
+const TIMEOUT_MS = 120_000
+
+export async function readLatexAsset(cloud: Cloud, projectID: string, asset: StoredAsset, signal?: AbortSignal) {
+  const url = latexAssetURL(asset.url, cloud.config.authURL, projectID)
+  return latexAssetBytes(await send(cloud, url, { signal }, TIMEOUT_MS), asset.size)
+}
+
+export function latexAssetURL(value: unknown, origin: string | undefined, projectID: string) {
+  const [url, trusted] = [URL.parse(textOf(value) ?? ""), URL.parse(origin ?? "")]
+  if (!url || !trusted) throw new Error("资源缺少可信存储地址")
+  const isTrusted =
+    url.protocol === "https:" &&
+    url.origin === trusted.origin &&
+    !(url.username || url.password || url.search || url.hash) &&
+    url.pathname.startsWith(`/storage/v1/object/public/latex-assets/${projectID}/`) &&
+    !/%(2f|5c|00)/i.test(url.pathname)
+  if (!isTrusted) throw new Error("资源地址不属于当前项目的可信公开存储")
+  return url.href
+}
+
+export async function latexAssetBytes(response: Response, expectedSize: unknown) {
+  if (!response.ok || !response.body || Number(response.headers.get("content-length")) > MAX_BYTES) {
+    discard(response)
+    throw new Error("资源读取失败或超过32MB限制")
+  }
+  const chunks: Uint8Array[] = []
+  let size = 0
+  for await (const chunk of response.body) {
+    size += chunk.byteLength
+    if (size > MAX_BYTES) throw new Error("资源超过32MB限制")
+    chunks.push(chunk)
+  }
+  if (size === 0 || size !== expectedSize) throw new Error("资源字节数与项目记录不一致")
+  const bytes = Buffer.concat(chunks)
+  return { bytes, digest: createHash("sha256").update(bytes).digest("hex") }
+}

@@ -1,0 +1,58 @@
+// From a capability's name and parameters to its request. Pure, so it also serves to check a call.
+
+import { type CapabilityName, groupOf, isCapabilityName, operations } from "#common/cloud/capabilities.ts"
+import type { JsonRecord } from "#common/json.ts"
+import { recordOf } from "../answer.ts"
+import { IMAGE_GENERATION_POLICY, imageGenerationParameters, LATEX_IMAGE_IMPORT_CALL, schemaOf } from "./parameters.ts"
+
+interface Peculiarity {
+  beforeCheck?: (parameters: unknown) => unknown
+  afterCheck?: (parameters: JsonRecord) => JsonRecord
+  /** Told to the agent when it gets the parameters wrong. */
+  guidance?: string
+}
+
+const peculiarities: Partial<Record<CapabilityName, Peculiarity>> = {
+  "writing.image_generate": { beforeCheck: imageGenerationParameters, guidance: IMAGE_GENERATION_POLICY },
+  "latex.image_import": { guidance: LATEX_IMAGE_IMPORT_CALL },
+  "writing.review": { afterCheck: requireEdits },
+  "grants.stats": { afterCheck: kindAsInfoType },
+  "grants.facets": { afterCheck: kindAsInfoType }
+}
+
+export function ecosystemRequest(name: string, parameters: unknown) {
+  if (!isCapabilityName(name)) throw new Error("未知Quorvel能力，请先查看能力目录")
+  const { method, effect, response, path: template } = operations[name]
+  const rest = { ...checked(name, parameters) }
+  const route = template.replace(/\{(\w+)\}/g, (_, parameter: string) => {
+    const value = String(rest[parameter])
+    delete rest[parameter]
+    return (parameter === "path" ? value.split("/") : [value]).map(encodeURIComponent).join("/")
+  })
+  const [path, body] = method === "GET" ? [route + queryOf(rest), undefined] : [route, rest]
+  return { name, group: groupOf(name), effect, response, method, path, body }
+}
+
+function checked(name: CapabilityName, parameters: unknown): JsonRecord {
+  const { beforeCheck, afterCheck, guidance } = peculiarities[name] ?? {}
+  const result = schemaOf(name).safeParse(beforeCheck ? beforeCheck(parameters) : parameters)
+  if (result.success) return afterCheck ? afterCheck(result.data) : result.data
+  const issues = result.error.issues.map(({ path, message }) => `${path.join(".")}: ${message}`).join("; ")
+  throw new Error(`Quorvel能力参数不符合目录要求：${issues}${guidance ? `。${guidance}` : ""}`)
+}
+
+function queryOf(parameters: JsonRecord) {
+  const query = new URLSearchParams()
+  for (const [name, value] of Object.entries(parameters)) if (value !== undefined) query.set(name, String(value))
+  return query.size > 0 ? `?${query}` : ""
+}
+
+function requireEdits(parameters: JsonRecord) {
+  if (!parameters["batch_id"] && !parameters["block_ids"]) throw new Error("必须指定修改批次或块编号")
+  return parameters
+}
+
+function kindAsInfoType(parameters: JsonRecord) {
+  const { kind, ...filters } = recordOf(parameters["filters"])
+  return { ...parameters, filters: { ...filters, info_type: kind } }
+}

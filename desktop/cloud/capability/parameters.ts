@@ -1,0 +1,61 @@
+// What the parameters of a capability must look like.
+
+import * as z from "zod"
+import { type CapabilityName, operations, type ParameterKind } from "#common/cloud/capabilities.ts"
+import { isRecord } from "#common/json.ts"
+
+export const LATEX_IMAGE_IMPORT_CALL =
+  "请先用 writing.images 查到已有图片的 image_id，再以 {project_id, image_id, path} 调用 latex.image_import；path 是项目内的相对路径，例如 figures/model.png。不要为了导入而重新生成图片"
+
+export const IMAGE_GENERATION_POLICY =
+  "生成图片会消耗金币：仅在用户明确要求新图片时调用，每个要求只调用一次。参数只有 prompt（画面与风格都写在其中）和可选的 size（auto 或 宽x高，例如 1024x1024）。结果未确认时先查询 writing.images，不要重复生成"
+
+/** A URL resolves "." and ".." however they are encoded, which would move a signed-in request to another route. */
+const isSegment = (text: string) => text !== "" && text !== "." && text !== ".." && text.isWellFormed()
+
+const id = () => z.string().max(200).refine(isSegment, "不是有效的编号")
+
+/** Only `id`, `uuid`, `path` and `verdict` are safe in a route. Built on demand: most starts call no capability. */
+const kinds: Record<ParameterKind, () => z.ZodType> = {
+  id,
+  ids: () => z.array(id()).min(1),
+  uuid: () => z.guid(),
+  path: () =>
+    z
+      .string()
+      .max(1000)
+      .refine((path) => path.split("/").every(isSegment), "必须是项目内的相对路径，不能含空段、“.”或“..”"),
+  verdict: () => z.enum(["accept", "reject"]),
+  name: () => z.string().trim().min(1).max(200),
+  text: () => z.string(),
+  prompt: () => z.string().regex(/\S/, "不能为空"),
+  count: () => z.int().positive(),
+  engine: () => z.enum(["xelatex", "pdflatex", "latexmk"]),
+  imageSize: () => z.string().regex(/^(auto|\d{2,4}x\d{2,4})$/),
+  filters: () => z.looseObject({ kind: z.string().min(1) })
+}
+
+/** Unknown parameters are refused: dropping one would do something else than the caller asked for. */
+export function schemaOf(name: CapabilityName) {
+  const members = Object.entries(operations[name].parameters).map(([parameter, kind]) => {
+    const schema = kinds[kind.replace("?", "") as ParameterKind]()
+    return [parameter, kind.endsWith("?") ? schema.optional() : schema] as const
+  })
+  return z.strictObject(Object.fromEntries(members))
+}
+
+/** Accepts the ways in which models tend to write a size and a style. */
+export function imageGenerationParameters(value: unknown) {
+  if (!isRecord(value)) return value
+  const parameters = { ...value }
+  const { size, style, prompt } = value
+  if (typeof size === "string") {
+    const plain = size.trim().toLowerCase()
+    parameters["size"] = plain === "large" ? "auto" : plain.replace(/\s*[×x]\s*/g, "x")
+  }
+  if (typeof style === "string" && typeof prompt === "string" && prompt.trim()) {
+    if (style.trim()) parameters["prompt"] = `${prompt.trim()}\n\n视觉风格：${style.trim()}`
+    delete parameters["style"]
+  }
+  return parameters
+}

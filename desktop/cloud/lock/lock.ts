@@ -1,0 +1,116 @@
+// A lock between processes: whoever makes the directory holds it.
+// Its file operations are synchronous, so that a process which quits can't leave a lock without an owner record.
+
+import { AsyncLocalStorage } from "node:async_hooks"
+import { mkdirSync, rmSync, writeFileSync } from "node:fs"
+import { dirname, join } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
+import { withinDeadline } from "../deadline.ts"
+import { errorCode, makePrivateDirectory } from "../private-file.ts"
+import { isGone, isSameOwner, type Owner, OWNER_FILE, ownerOf } from "./owner.ts"
+
+export interface LockOptions {
+  waitMs: number
+  /** The error for having waited that long. */
+  busy: () => Error
+  /** Ends the waiting, not the work. */
+  signal?: AbortSignal | undefined
+}
+
+const POLL_MS = 50
+const UNNAMED_LOCK_LIMIT_MS = 300_000
+/** Breaking a lock takes a moment only. */
+const UNNAMED_BREAK_LIMIT_MS = 10_000
+
+/** By lock, the end of this process's last turn. With polling alone, chance would decide who is next. */
+const queues = new Map<string, Promise<unknown>>()
+const holds = new AsyncLocalStorage<ReadonlyArray<{ lock: string; isHeld: boolean }>>()
+
+export async function withLock<Result>(lock: string, options: LockOptions, work: () => Promise<Result>) {
+  const outer = holds.getStore()?.filter(({ isHeld }) => isHeld) ?? []
+  if (outer.some((hold) => hold.lock === lock)) throw new Error(`The lock ${lock} is not re-entrant`)
+
+  const { ahead, leave } = joinQueue(lock)
+  try {
+    const owner = await acquire(lock, ahead, options)
+    const hold = { lock, isHeld: true }
+    try {
+      return await holds.run([...outer, hold], work)
+    } finally {
+      // Timers that the work has started keep its context, and may take the lock later.
+      hold.isHeld = false
+      removeIfOwnedBy(owner, lock)
+    }
+  } finally {
+    leave()
+  }
+}
+
+function joinQueue(lock: string) {
+  const ahead = queues.get(lock) ?? Promise.resolve()
+  const turn = Promise.withResolvers<void>()
+  // One who gives up waiting must not let the next one pass those ahead.
+  const end = ahead.then(() => turn.promise)
+  queues.set(lock, end)
+  void end.then(() => queues.get(lock) === end && queues.delete(lock))
+  return { ahead, leave: turn.resolve }
+}
+
+async function acquire(lock: string, ahead: Promise<unknown>, { waitMs, busy, signal }: LockOptions) {
+  const limit = new AbortController()
+  const timer = setTimeout(() => limit.abort(busy()), waitMs)
+  const patience = signal ? AbortSignal.any([signal, limit.signal]) : limit.signal
+  try {
+    await withinDeadline(ahead, patience)
+    makePrivateDirectory(dirname(lock))
+    while (true) {
+      const owner = take(lock) ?? (breakIfStale(lock) ? take(lock) : undefined)
+      if (owner) return owner
+      await withinDeadline(sleep(POLL_MS), patience)
+    }
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+function take(lock: string): Owner | undefined {
+  try {
+    mkdirSync(lock, { mode: 0o700 })
+  } catch (error) {
+    if (errorCode(error) === "EEXIST") return undefined
+    throw error
+  }
+  const owner = { pid: process.pid, startedAt: Date.now() }
+  try {
+    writeFileSync(join(lock, OWNER_FILE), JSON.stringify(owner), { flag: "wx", mode: 0o600 })
+    return owner
+  } catch (error) {
+    remove(lock)
+    throw error
+  }
+}
+
+/** Under a second lock: else, of two who see the same dead owner, the slower removes the faster one's new lock. */
+function breakIfStale(lock: string) {
+  const owner = ownerOf(lock)
+  if (!owner || !isGone(owner, UNNAMED_LOCK_LIMIT_MS)) return false
+  const breaking = `${lock}.break`
+  const breaker = take(breaking)
+  if (!breaker) {
+    const other = ownerOf(breaking)
+    if (other && isGone(other, UNNAMED_BREAK_LIMIT_MS)) removeIfOwnedBy(other, breaking)
+    return false
+  }
+  try {
+    removeIfOwnedBy(owner, lock)
+    return true
+  } finally {
+    removeIfOwnedBy(breaker, breaking)
+  }
+}
+
+function removeIfOwnedBy(owner: Owner, lock: string) {
+  if (isSameOwner(owner, ownerOf(lock))) remove(lock)
+}
+
+const remove = (lock: string) => rmSync(lock, { recursive: true, force: true, maxRetries: 3 })

@@ -1,0 +1,100 @@
+// Requests in the name of the signed-in account.
+
+import { QuorvelError } from "../error.ts"
+import { admit, assertSession, guardResponse } from "../session/guard.ts"
+import { type CloudSession, load, locked, snapshot } from "../session/saved.ts"
+import { renew } from "../session/tokens.ts"
+import type { Cloud } from "../settings.ts"
+import { body, send } from "./send.ts"
+import { discard } from "./stream.ts"
+
+export interface RequestOptions {
+  /** A form is sent as multipart, anything else as JSON. */
+  payload?: unknown
+  /** Another service than the backend, as `endpoint` gives it. */
+  base?: string | undefined
+  timeoutMs?: number | undefined
+  signal?: AbortSignal | undefined
+  /** Nothing is sent unless this is who is signed in. */
+  userID?: string | undefined
+}
+
+interface Call extends RequestOptions {
+  method: string
+  path: string
+}
+
+const OTHER_USER = "账号已切换，原会话资料未提交写作"
+const NO_FILE = "Quorvel导出未返回文件"
+/** Its edits must not be proposed twice. */
+const NEVER_REPEATED = /^POST \/latex\/projects\/[^/]+\/native-tools$/
+
+/** The value of a JSON answer. */
+export async function request(cloud: Cloud, method: string, path: string, options: RequestOptions = {}) {
+  const call = { ...options, method, path }
+  if (!cloud.config.managed) return standalone(cloud, call, body)
+  const { response, session } = await managed(cloud, call)
+  return checkedBody(cloud, response, session)
+}
+
+/** An answer that is a file, with its body unread. */
+export async function download(cloud: Cloud, method: string, path: string, options: RequestOptions = {}) {
+  const call = { ...options, method, path }
+  if (!cloud.config.managed) return standalone(cloud, call, fileOf)
+  const { response, session } = await managed(cloud, call)
+  if (isFile(response)) return guardResponse(cloud, response, session)
+  await checkedBody(cloud, response, session)
+  throw new QuorvelError("service", NO_FILE)
+}
+
+/** The desktop renews the tokens, so requests run side by side and the account is checked afterwards. */
+async function managed(cloud: Cloud, call: Call) {
+  const session = await snapshot(cloud, call.signal)
+  if (isForOtherUser(call, session)) throw new QuorvelError("account-changed", OTHER_USER)
+  const first = await sendAs(cloud, call, session)
+  const current = await admit(cloud, first, session)
+  const isRead = call.method === "GET" || call.method === "HEAD"
+  if (first.status !== 401 || !isRead || current.access === session.access) return { response: first, session }
+  discard(first)
+  const response = await sendAs(cloud, call, current)
+  await admit(cloud, response, session)
+  return { response, session }
+}
+
+/** Holds the lock throughout, so that of all processes only one spends the refresh token. */
+function standalone<Result>(cloud: Cloud, call: Call, read: (response: Response) => Promise<Result>) {
+  const exchange = async () => {
+    const session = await load(cloud)
+    if (isForOtherUser(call, session)) throw new Error(OTHER_USER)
+    const first = await sendAs(cloud, call, session)
+    if (first.status !== 401 || !session.refresh || NEVER_REPEATED.test(`${call.method} ${call.path}`))
+      return read(first)
+    discard(first)
+    return read(await sendAs(cloud, call, await renew(cloud, session)))
+  }
+  return locked(cloud, exchange, call.signal)
+}
+
+function sendAs(cloud: Cloud, call: Call, { access }: CloudSession) {
+  const { method, path, payload, base = cloud.backend, signal, timeoutMs } = call
+  const isForm = payload instanceof FormData
+  const headers = { Authorization: `Bearer ${access}`, ...(!isForm && { "Content-Type": "application/json" }) }
+  const content = isForm || payload === undefined ? payload : JSON.stringify(payload)
+  return send(cloud, base + path, { method, headers, body: content, signal }, timeoutMs)
+}
+
+async function checkedBody(cloud: Cloud, response: Response, session: CloudSession) {
+  const value = await body(response)
+  await assertSession(cloud, session)
+  return value
+}
+
+async function fileOf(response: Response) {
+  if (isFile(response)) return response
+  await body(response)
+  throw new Error(NO_FILE)
+}
+
+const isForOtherUser = ({ userID }: Call, session: CloudSession) => userID !== undefined && userID !== session.userID
+
+const isFile = ({ ok, headers }: Response) => ok && !headers.get("content-type")?.includes("application/json")

@@ -1,0 +1,58 @@
+// One HTTP exchange: its time limit, what its failures are called, and the value of its answer.
+
+import { isRecord, parseJson } from "#common/json.ts"
+import { QuorvelError } from "../error.ts"
+import type { Cloud } from "../settings.ts"
+import { discard, relay } from "./stream.ts"
+
+export interface Exchange {
+  method?: string
+  headers?: Record<string, string>
+  body?: string | FormData | undefined
+  signal?: AbortSignal | undefined
+}
+
+const DEFAULT_TIMEOUT_MS = 20_000
+const MIN_UPLOAD_TIMEOUT_MS = 120_000
+
+/** Answers whatever the status. The limit covers reading the body, which fails in the same words as the exchange. */
+export async function send(cloud: Cloud, url: string, exchange: Exchange = {}, timeoutMs = DEFAULT_TIMEOUT_MS) {
+  const budgetMs = exchange.body instanceof FormData ? Math.max(timeoutMs, MIN_UPLOAD_TIMEOUT_MS) : timeoutMs
+  const limit = new AbortController()
+  const timer = setTimeout(() => limit.abort(timedOut(budgetMs)), budgetMs).unref()
+  const signal = exchange.signal ? AbortSignal.any([exchange.signal, limit.signal]) : limit.signal
+  const done = () => clearTimeout(timer)
+  // Transports differ in what they throw for an abort, so the signal is asked.
+  const explain = (cause: unknown): unknown => (signal.aborted ? signal.reason : unreachable(cause))
+  try {
+    const init = { ...exchange, body: exchange.body ?? null, signal, redirect: "error" } as const
+    return relay(await cloud.config.fetch(url, init), { explain, done })
+  } catch (error) {
+    done()
+    throw explain(error)
+  }
+}
+
+/** The value of a JSON answer, taken out of its `{success, data}` envelope if it has one. */
+export async function body(response: Response): Promise<unknown> {
+  const { ok, status } = response
+  if (!ok) {
+    discard(response)
+    if (status === 401) throw new QuorvelError("login", "Quorvel登录已失效，请重新登录", { status })
+    throw new QuorvelError("service", `Quorvel接口失败（HTTP ${status}）`, { status })
+  }
+  if (status === 204) return null
+  const value = parseJson(await response.text())
+  if (value === undefined) throw new Error("Quorvel返回了无效 JSON")
+  if (!isRecord(value)) return value
+  if (value["success"] === false) throw new Error("Quorvel拒绝了本次操作")
+  return "success" in value && "data" in value ? value["data"] : value
+}
+
+function timedOut(budgetMs: number) {
+  const seconds = Math.round(budgetMs / 1000)
+  return new QuorvelError("timeout", `Quorvel服务 ${seconds} 秒内没有响应，操作未获得确认；请稍后重试或缩小检索范围`)
+}
+
+const unreachable = (cause: unknown) =>
+  new QuorvelError("network", "无法连接Quorvel服务，操作未获得确认；请检查服务状态后重试", { cause })

@@ -1,0 +1,37 @@
+// How a client that the desktop does not manage gets its tokens.
+
+import { recordOf, textOf } from "../answer.ts"
+import { body, send } from "../request/send.ts"
+import { type Cloud, tokenURL } from "../settings.ts"
+import { type CloudSession, locked, save } from "./saved.ts"
+
+export async function login(cloud: Cloud, name: string, password: string) {
+  const account = name.trim()
+  if (!account || !password) throw new Error("账号和密码不能为空")
+  return locked(cloud, async () => {
+    const answer = await post(cloud, `${cloud.backend}/api/auth/sso/login-password`, { account, password })
+    const [access, userID] = [textOf(answer["access_token"]), textOf(answer["user_id"])]
+    if (!access || !userID) throw new Error("Quorvel未返回有效登录会话")
+    const refresh = textOf(answer["refresh_token"]) ?? ""
+    await save(cloud, { backend: cloud.backend, account, userID, access, refresh })
+    cloud.lastActive = 0
+    return { account, userID }
+  })
+}
+
+/** The caller holds the lock. No signal can end this: the old token is spent, so the new pair must be saved. */
+export async function renew(cloud: Cloud, session: CloudSession): Promise<CloudSession> {
+  const { authURL, publicKey } = cloud.config
+  if (!authURL || !publicKey) throw new Error("登录已过期，请重新登录或配置 RZ_AUTH_URL 和 RZ_AUTH_PUBLIC_KEY")
+  const answer = await post(cloud, tokenURL(authURL), { refresh_token: session.refresh }, { apikey: publicKey })
+  const [access, refresh] = [textOf(answer["access_token"]), textOf(answer["refresh_token"])]
+  if (!access || !refresh) throw new Error("Quorvel续期未返回有效凭证，请重新登录")
+  const renewed = { ...session, access, refresh }
+  await save(cloud, renewed)
+  return renewed
+}
+
+async function post(cloud: Cloud, url: string, payload: object, own: Record<string, string> = {}) {
+  const headers = { ...own, "Content-Type": "application/json" }
+  return recordOf(await body(await send(cloud, url, { method: "POST", headers, body: JSON.stringify(payload) })))
+}

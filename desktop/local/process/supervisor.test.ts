@@ -1,0 +1,68 @@
+import { EventEmitter } from "node:events"
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import type { Command } from "./message.ts"
+import { supervise } from "./supervisor.ts"
+
+const settings = { directory: "/data/local", ports: { http: 20_001, collaboration: 20_002 } }
+
+class FakeChild extends EventEmitter {
+  stdout = null
+  stderr = null
+  commands: Command[] = []
+  postMessage = (command: Command) => void this.commands.push(command)
+  kill = vi.fn()
+}
+
+async function open() {
+  const children: FakeChild[] = []
+  const newest = () => children.at(-1)!
+  const fork = () => (children.push(new FakeChild()), newest())
+  const services = supervise({ settings, prepared: Promise.resolve(), fork, log: () => undefined })
+  await vi.advanceTimersByTimeAsync(0)
+  return { ...services, children, newest }
+}
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+test("a sign-in whose process dies is answered by the next one, which has the same ports", async () => {
+  const { signIn, newest, children } = await open()
+  const session = signIn()
+  newest().emit("message", { type: "ready" })
+  newest().emit("exit", 137)
+  await vi.advanceTimersByTimeAsync(1000)
+  newest().emit("message", { type: "ready" })
+  const asked = [{ type: "start", ...settings }, { type: "sign-in" }]
+  expect(children.map((child) => child.commands)).toEqual([asked, asked])
+  newest().emit("message", { type: "session", session: { access_token: "a" } })
+  expect(await session).toEqual({ access_token: "a" })
+})
+
+test("a process that keeps dying is tried ever more rarely, but at once for a sign-in, which fails in time", async () => {
+  const { signIn, newest, children } = await open()
+  const pauses = Array.from({ length: 12 }, () => {
+    const diedAt = Date.now()
+    newest().emit("exit", 1)
+    vi.advanceTimersToNextTimer()
+    return Date.now() - diedAt
+  })
+  expect([...pauses.slice(0, 3), pauses.at(-1)]).toEqual([100, 200, 400, 30_000])
+
+  newest().emit("exit", 1)
+  const refused = expect(signIn()).rejects.toThrow("did not answer")
+  expect(children).toHaveLength(14)
+  await vi.advanceTimersByTimeAsync(60_000)
+  await refused
+  expect(children).toHaveLength(14)
+})
+
+test("at quit a process that hangs is killed, and none is started again", async () => {
+  const { close, newest, children } = await open()
+  const closed = close()
+  await vi.runAllTimersAsync()
+  await closed
+  expect(newest().kill).toHaveBeenCalledOnce()
+  newest().emit("exit", 137)
+  await vi.runAllTimersAsync()
+  expect(children).toHaveLength(1)
+})

@@ -1,0 +1,41 @@
+import { join } from "node:path"
+import { expect, onTestFinished, test } from "vitest"
+import { scratchFolder } from "#test/scratch.ts"
+import { type Database, type Migration, openDatabase } from "./database.ts"
+
+const notes = { name: "notes", sql: "CREATE TABLE note (text TEXT) STRICT" }
+const stars = { name: "stars", sql: "ALTER TABLE note ADD stars INTEGER DEFAULT 0" }
+const add = (database: Database, text: string) => database.run("INSERT INTO note (text) VALUES (:text)", { text })
+
+function opener() {
+  const path = join(scratchFolder(), "local.db")
+  return (...migrations: Migration[]) => {
+    const database = openDatabase(path, migrations)
+    onTestFinished(database.close)
+    return database
+  }
+}
+
+test("a migration runs once and whole, and an older version leaves a newer database alone", () => {
+  const open = opener()
+  add(open(notes), "引言")
+  expect(() => add(open(notes, { ...stars, sql: `${stars.sql}; nonsense` }), "方法")).toThrow("syntax error")
+  expect(open(notes, stars).all("SELECT * FROM note")).toEqual([{ text: "引言", stars: 0 }])
+  expect(() => add(open(notes), "方法")).toThrow("newer version")
+})
+
+test("a failed transaction leaves nothing, and one inside another takes back only its own part", () => {
+  const database = opener()(notes)
+  const failing = () =>
+    database.transaction(() => {
+      add(database, "废稿")
+      throw new Error("refused")
+    })
+  expect(failing).toThrow("refused")
+  expect(() => database.transaction(async () => add(database, "废稿"))).toThrow("synchronous")
+  database.transaction(() => {
+    add(database, "引言")
+    expect(failing).toThrow("refused")
+  })
+  expect(database.all("SELECT text FROM note")).toEqual([{ text: "引言" }])
+})

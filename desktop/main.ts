@@ -3,6 +3,7 @@
 import { mkdirSync } from "node:fs"
 import { join, resolve } from "node:path"
 import { app, crashReporter, dialog, session } from "electron"
+import { usesLocalServices } from "#common/product.ts"
 import { initializeOldLayoutEligibility } from "./shell/application/first-launch.ts"
 import { applicationHandlers, DISPLAY_BACKEND_KEY } from "./shell/application/handlers.ts"
 import { wireLaunches } from "./shell/application/launch.ts"
@@ -21,6 +22,7 @@ import { nativeT } from "./shell/native-text.ts"
 import { createSpawn } from "./shell/sidecar/spawn.ts"
 import { createSupervisor } from "./shell/sidecar/supervisor.ts"
 import { accountStorages } from "./shell/storage/account/layout.ts"
+import { savedAccount } from "./shell/storage/account/saved.ts"
 import { storageHandlers } from "./shell/storage/handlers.ts"
 import { systemKeyStore } from "./shell/storage/key-store.ts"
 import { createStorage } from "./shell/storage/storage.ts"
@@ -32,7 +34,9 @@ import { useDevelopmentServer } from "./shell/window/page/address.ts"
 import { wireSessionPolicy } from "./shell/window/page/policy.ts"
 import { registerRendererProtocol, registerRendererScheme } from "./shell/window/page/scheme.ts"
 import { createMainWindows } from "./shell/window/windows.ts"
-import { workbenchHandlers } from "./workbench/handlers.ts"
+import { createQuorvelDesktop } from "./workbench/facade.ts"
+import { confirmOpenAccount } from "./workbench/operations/account.ts"
+import { createDesktopRuntime } from "./workbench/runtime.ts"
 
 /** The folder of the build, in which this file is "desktop/main.mjs". */
 const build = join(import.meta.dirname, "..")
@@ -72,7 +76,13 @@ function start(userDataPath: string) {
     relaunch: () => app.relaunch(),
     // What the user has typed is saved even when the server won't stop.
     finish: () =>
-      Promise.all([storage.close().catch(logFailure("main", "failed to close the storage")), server.close()]),
+      Promise.all([
+        storage.close().catch(logFailure("main", "failed to close the storage")),
+        server.close(),
+        Promise.allSettled([runtime.then(({ close }) => close())]).then(() =>
+          local.then((services) => services?.close())
+        )
+      ]),
     onError: logFailure("main", "failed to shut down")
   })
   const recovery = { relaunch: shutdown.relaunch, exportDebugLogs }
@@ -83,9 +93,19 @@ function start(userDataPath: string) {
   initializeOldLayoutEligibility(settings, userDataPath)
   configureBrowser(settings.get(DISPLAY_BACKEND_KEY) === "wayland")
 
+  const started = app.whenReady().then(openWindows)
+  started.catch(failToStart)
+  // The login shell may name a cloud, and the product's variables depend on which services there are.
+  const local = preferAppEnv(userDataPath).then(() => startServices(userDataPath))
+  const runtime = Promise.all([local, local.then(() => prepareEnvironment(userDataPath)), started]).then(([services]) =>
+    createDesktopRuntime({ local: services, accounts: storage, windows: windows.all })
+  )
+
+  const first = savedAccount(userDataPath)
   const server = createSupervisor({
-    // A utility process can be started only once the app is ready.
-    prepared: Promise.all([prepareEnvironment(userDataPath), app.whenReady()]),
+    // A failure on the way reaches the pages as the failure of the server's start.
+    prepared: runtime,
+    first,
     spawn: createSpawn(join(build, "desktop", "sidecar.mjs"), userDataPath),
     onCrash: notices.serverStopped
   })
@@ -96,7 +116,16 @@ function start(userDataPath: string) {
     recovery,
     onForget: (id) => void storage.forgetWindow(id).catch(logFailure("storage", "failed to remove a window's store"))
   })
-  const storage = createStorage({ userDataPath, keyStore: systemKeyStore, windowIds: () => windows.ids() })
+  const storage = createStorage({
+    userDataPath,
+    keyStore: systemKeyStore,
+    windowIds: windows.ids,
+    first,
+    accounts: { stop: server.stopForSwitch, start: server.startAccountServer }
+  })
+  // Her server starts while the cookies are read, but no page is told of it before they have named her.
+  const confirmed = first && runtime.then(confirmOpenAccount).catch(logFailure("auth", "saved account not confirmed"))
+  const connection = () => Promise.resolve(confirmed).then(server.connection)
 
   const actions = {
     relaunch: shutdown.relaunch,
@@ -106,11 +135,17 @@ function start(userDataPath: string) {
   const buildMenu = () => createMenu(windows.lastFocused, actions)
   registerBridge(
     {
-      ...applicationHandlers({ settings, server, actions, exportDebugLogs, onLanguage: buildMenu }),
+      ...applicationHandlers({
+        settings,
+        server: { ...server, connection },
+        actions,
+        exportDebugLogs,
+        onLanguage: buildMenu
+      }),
       ...storageHandlers(storage, windows.all),
       ...windowHandlers(windows, settings),
       ...fileHandlers(),
-      ...workbenchHandlers()
+      ...createQuorvelDesktop(runtime)
     },
     { owner: windows.owner, requireContext: storage.requireContext }
   )
@@ -121,17 +156,16 @@ function start(userDataPath: string) {
   })
   app.on("will-quit", (event) => void shutdown.willQuit(event))
   app.on("window-all-closed", () => process.platform === "darwin" || app.quit())
+  wireLaunches(windows, started, shutdown.isFinishing)
 
-  const started = app.whenReady().then(() => {
+  function openWindows() {
     registerRendererProtocol(join(build, "renderer"))
     wireSessionPolicy(session.defaultSession, (page) => windows.owner(page) !== undefined)
     buildMenu()
     windows.restore()
     if (process.env["KESTRUNE_NET_LOG"] === "1") startNetLog().catch(logFailure("network", "failed to start net log"))
     write("storage", "cleaned stores up", cleanupStoreFiles(storage.directory()), "debug")
-  })
-  started.catch(failToStart)
-  wireLaunches(windows, started, shutdown.isFinishing)
+  }
 }
 
 /** Chromium reads these as it starts. */
@@ -144,9 +178,14 @@ function configureBrowser(useWayland: boolean) {
   if (useWayland && process.platform === "linux") app.commandLine.appendSwitch("ozone-platform", "wayland")
 }
 
-/** A failure here reaches the pages as the failure of the server's start. */
-async function prepareEnvironment(userDataPath: string) {
-  await preferAppEnv(userDataPath)
+/** Nothing with a cloud: then their code is not even loaded. */
+async function startServices(userDataPath: string) {
+  if (!usesLocalServices(process.env)) return undefined
+  const { startLocalServices } = await import("./local/launch.ts")
+  return startLocalServices({ entryPath: join(build, "desktop", "local.mjs"), userDataPath, log: write })
+}
+
+function prepareEnvironment(userDataPath: string) {
   configureQuorvel({ userDataPath, packaged: app.isPackaged, resourcesPath: process.resourcesPath, appPath: build })
   useEnvProxy((message, error) => write("main", message, { error }, "warn"))
 }

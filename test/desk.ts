@@ -6,9 +6,11 @@ import { dirname, join } from "node:path"
 import { authTokenFromCredentials, createKestruneClient } from "#common/client/client.ts"
 import type { ConfigInfo } from "#common/config/config.ts"
 import { ask } from "./app/shell/bridge.ts"
+import type { Cloud } from "./cloud/cloud.ts"
 import { scriptedConfig } from "./server.ts"
+import { signIn } from "./sign-in.ts"
 import { openModel } from "./stand-in/model.ts"
-import { openWindow } from "./window.ts"
+import { type AppWindow, openWindow } from "./window.ts"
 
 export type Desk = Awaited<ReturnType<typeof openDesk>>
 
@@ -17,10 +19,14 @@ export interface DeskOptions {
   config?: ConfigInfo | null
   files?: Record<string, string | Uint8Array>
   env?: NodeJS.ProcessEnv
+  /** Stays at the welcome screen. */
+  signedOut?: boolean
+  /** In place of the local services; its "user-1" is signed in. */
+  cloud?: Cloud
 }
 
-/** `app`, `page`, `editor` and `client` are those of the present run: read them again after `restart`. */
-export async function openDesk({ config = {}, files = {}, env }: DeskOptions = {}) {
+/** `app`, `page`, `editor` and `client` are those of the present run: read them again after `restart` or `reconnect`. */
+export async function openDesk({ config = {}, files = {}, env, signedOut = false, cloud }: DeskOptions = {}) {
   const home = realpathSync(mkdtempSync(join(tmpdir(), "论文-")))
   // The one that the first launch opens.
   const project = join(home, "Documents", "Quorvel")
@@ -31,8 +37,9 @@ export async function openDesk({ config = {}, files = {}, env }: DeskOptions = {
   const { model, close: closeModel } = await openModel()
   const settings = config && { KESTRUNE_CONFIG_CONTENT: JSON.stringify({ ...scriptedConfig(model.url), ...config }) }
 
-  async function start() {
-    const app = await openWindow({ home, env: { ...settings, ...env } })
+  const start = () => openWindow({ home, env: { ...settings, ...cloud?.env, ...env } })
+
+  async function connect(app: AppWindow) {
     const { url, ...credentials } = await ask(app.page, "awaitInitialization")
     const headers = { authorization: `Basic ${authTokenFromCredentials(credentials)}` }
     return {
@@ -44,8 +51,11 @@ export async function openDesk({ config = {}, files = {}, env }: DeskOptions = {
     }
   }
 
+  const first = await start()
+  if (!signedOut) await signIn(first, cloud).catch((error: unknown) => first.close().then(() => Promise.reject(error)))
+
   const desk = {
-    ...(await start()),
+    ...(await connect(first)),
     home,
     project,
     model,
@@ -56,7 +66,11 @@ export async function openDesk({ config = {}, files = {}, env }: DeskOptions = {
     },
     async restart() {
       await desk.app.close()
-      Object.assign(desk, await start())
+      Object.assign(desk, await connect(await start()))
+    },
+    /** Each account's server has another password. */
+    async reconnect() {
+      Object.assign(desk, await connect(desk.app))
     },
     async [Symbol.asyncDispose]() {
       await Promise.all([desk.app.close(), closeModel()])

@@ -1,6 +1,10 @@
 // The product's own operations, `api.quorvel`. A row here gives the page a member and demands its handler.
 
-import type { DesktopAccount, DesktopInfo, DesktopServices, EntryStage } from "./account.ts"
+import type { Usage } from "../cloud/account.ts"
+import type { BillingTurn, SessionBill } from "../cloud/billing.ts"
+import type { CoinHistory } from "../cloud/coins.ts"
+import type { PriceRow } from "../cloud/price.ts"
+import type { AccountScope, DesktopAccount, DesktopInfo, DesktopServices, EntryStage } from "./account.ts"
 import type { DesktopFailure, DesktopResult } from "./result.ts"
 import { event, request, scoped } from "./row.ts"
 
@@ -21,6 +25,16 @@ export const QUORVEL_REQUESTS = {
   "quorvel.logout": request<() => DesktopResult<null, { reload: boolean }>>("quorvel-logout"),
   "quorvel.entryStage": request<(stage: EntryStage) => void>("entry-stage"),
 
+  "quorvel.usage": request<(scope: AccountScope) => DesktopResult<Usage>>("quorvel-usage"),
+  /** Pages count from 1. */
+  "quorvel.billingHistory": request<(page: number) => DesktopResult<CoinHistory>>("quorvel-billing-history"),
+  "quorvel.sessionBilling":
+    request<(sessionID: string, turns?: readonly BillingTurn[]) => DesktopResult<SessionBill>>(
+      "quorvel-session-billing"
+    ),
+
+  /** Empty without a gateway. */
+  "quorvel.connection.modelPrices": request<() => PriceRow[]>("quorvel-model-prices"),
   "quorvel.connection.check": request<() => { ok: true } | DesktopFailure>("quorvel-connection-check"),
 
   /** Hides the window's product views, and nothing else. */

@@ -1,8 +1,10 @@
 // Every cloud call of the main process: through the browser's network stack, which knows the system's proxy and
 // certificates, unless the call stays on this computer or the user has named a proxy.
 
+import { isRecord } from "#common/json.ts"
+
 type Variables = Readonly<Record<string, string | undefined>>
-type Fetch = (url: string, init?: RequestInit) => Promise<Response>
+type Fetch = typeof fetch
 
 export interface TransportEvent {
   /** Without the query, which may hold a signature. */
@@ -28,7 +30,7 @@ export function createDesktopTransport(input: TransportInput): Fetch {
   const { systemFetch, nodeFetch = fetch, variables = process.env, log } = input
 
   return async (address, init) => {
-    const url = new URL(address)
+    const url = new URL(address instanceof Request ? address.url : address)
     const transport = LOOPBACK_HOSTS.includes(url.hostname) || hasExplicitProxy(url, variables) ? "node" : "system"
     const begun = performance.now()
     const report = (result: TransportEvent["result"]) =>
@@ -40,11 +42,15 @@ export function createDesktopTransport(input: TransportInput): Fetch {
       report("ok")
       return response
     } catch (error) {
-      const name = error instanceof Error && error.name
-      report(name === "TimeoutError" ? "timeout" : name === "AbortError" ? "cancelled" : "network")
+      report(init?.signal?.aborted ? abortResult(init.signal.reason) : "network")
       throw error
     }
   }
+}
+
+function abortResult(reason: unknown) {
+  const { name, code } = isRecord(reason) ? reason : {}
+  return name === "TimeoutError" || code === "timeout" ? "timeout" : "cancelled"
 }
 
 function hasExplicitProxy(url: URL, variables: Variables) {

@@ -17,7 +17,7 @@ const UPDATES: UpdaterState = { status: "disabled", automatic: false }
 
 export function applicationHandlers(input: {
   settings: Store
-  server: Supervisor
+  server: Pick<Supervisor, "connection" | "close">
   actions: ApplicationActions
   exportDebugLogs: () => Promise<string>
   onLanguage: () => void

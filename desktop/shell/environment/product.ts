@@ -2,6 +2,7 @@
 
 import { existsSync } from "node:fs"
 import { dirname, join } from "node:path"
+import { AUTH_FOLDER } from "#desktop/shell/storage/account/layout.ts"
 import { withDesktopPlugin } from "./inline-config.ts"
 
 export interface ApplicationPaths {
@@ -16,7 +17,7 @@ export function configureQuorvel(paths: ApplicationPaths, environment = process.
   environment["RZ_DESKTOP_ENV"] = "production"
   environment["RZ_AUTH_COOKIE_NAME"] ??= "supabase.auth.token"
   environment["QUORVEL_SESSION_MANAGED"] = "desktop"
-  environment["QUORVEL_AUTH_DIR"] = join(paths.userDataPath, "auth")
+  environment["QUORVEL_AUTH_DIR"] = join(paths.userDataPath, AUTH_FOLDER)
   // A gateway brings its own models. Without one, a catalogue that the user has named must work.
   if (environment["QUORVEL_MODEL_GATEWAY_URL"]) environment["KESTRUNE_DISABLE_MODELS_FETCH"] = "1"
 

@@ -44,9 +44,10 @@ export const logFailure = (scope: string, message: string) => (error: unknown) =
 /** A browser reports a failed socket with its whole address, and the logs are sent to strangers. */
 export const redact = (text: string) =>
   text
-    .replace(/\b(auth_token|ticket)=[^&\s"'\\]+/gi, "$1=[redacted]")
+    .replace(/\beyJ[\w-]+\.[\w-]+\.[\w-]*/g, "[redacted]")
+    .replace(/\b((?:auth|access|refresh)_token|ticket)=[^&\s"'\\]+/gi, "$1=[redacted]")
     .replace(/\b(authorization\\?["']?\s*[:=]\s*\\?["']?)[^"'\\\r\n]+/gi, "$1[redacted]")
-    .replace(/\b((?:auth_token|ticket)\\?["']?\s*:\s*\\?["'])[^"'\\\r\n]+/gi, "$1[redacted]")
+    .replace(/\b((?:(?:auth|access|refresh)_token|ticket)\\?["']?\s*:\s*\\?["'])[^"'\\\r\n]+/gi, "$1[redacted]")
 
 export const timeStamp = () => new Date().toISOString().replace(/[-:]|\.\d+Z$/g, "")
 

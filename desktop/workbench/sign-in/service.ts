@@ -1,6 +1,8 @@
 // The two things that the desktop asks of the sign-in service.
 
 import { isRecord, parseJson } from "#common/json.ts"
+import type { QuorvelClient } from "#desktop/cloud/client.ts"
+import { endpoint, tokenURL } from "#desktop/cloud/settings.ts"
 import { asSession, expiryOf, type SharedSession } from "./session.ts"
 
 export type SignInService = ReturnType<typeof createSignInService>
@@ -8,7 +10,7 @@ export type SignInService = ReturnType<typeof createSignInService>
 export interface SignInServiceSettings {
   authURL?: string | undefined
   publicKey?: string | undefined
-  fetch: (url: string, init: RequestInit) => Promise<Response>
+  send: QuorvelClient["send"]
 }
 
 const REFRESH_TIMEOUT_MS = 20_000
@@ -22,20 +24,14 @@ const LOST_SESSION_CODES: readonly unknown[] = [
   "invalid_grant"
 ]
 
-export function createSignInService({ authURL, publicKey, fetch }: SignInServiceSettings) {
-  const base = authURL?.replace(/\/$/, "").replace(/\/auth\/v1$/, "")
-
+export function createSignInService({ authURL, publicKey, send }: SignInServiceSettings) {
   return {
     /** Spends the token. Answers nothing when the service knows the session no more. */
     async refresh(refresh_token: string): Promise<SharedSession | undefined> {
-      if (!base || !publicKey) throw new Error("Auth refresh is not configured")
-      const response = await fetch(`${base}/auth/v1/token?grant_type=refresh_token`, {
-        method: "POST",
-        headers: { apikey: publicKey, "Content-Type": "application/json" },
-        body: JSON.stringify({ refresh_token }),
-        redirect: "error",
-        signal: AbortSignal.timeout(REFRESH_TIMEOUT_MS)
-      })
+      if (!authURL || !publicKey) throw new Error("Auth refresh is not configured")
+      const headers = { apikey: publicKey, "Content-Type": "application/json" }
+      const body = JSON.stringify({ refresh_token })
+      const response = await send(tokenURL(authURL), { method: "POST", headers, body }, REFRESH_TIMEOUT_MS)
       // The parser's own error would quote the text, and with it the tokens.
       const answer = parseJson(await response.text())
       if (!response.ok) {
@@ -49,12 +45,11 @@ export function createSignInService({ authURL, publicKey, fetch }: SignInService
 
     /** Nothing when there is no service to ask. */
     async profileName(userID: string, accessToken: string) {
-      if (!base || !publicKey) return undefined
-      const response = await fetch(`${base}/rest/v1/profiles?select=name&id=eq.${encodeURIComponent(userID)}`, {
-        headers: { apikey: publicKey, Authorization: `Bearer ${accessToken}` },
-        redirect: "error",
-        signal: AbortSignal.timeout(PROFILE_TIMEOUT_MS)
-      })
+      if (!authURL || !publicKey) return undefined
+      const base = endpoint(authURL).replace(/\/auth\/v1$/, "")
+      const url = `${base}/rest/v1/profiles?select=name&id=eq.${encodeURIComponent(userID)}`
+      const headers = { apikey: publicKey, Authorization: `Bearer ${accessToken}` }
+      const response = await send(url, { headers }, PROFILE_TIMEOUT_MS)
       const rows = parseJson(await response.text())
       if (!response.ok || !Array.isArray(rows)) throw new Error(`No profile in the answer (HTTP ${response.status})`)
       const [row]: unknown[] = rows

@@ -50,7 +50,7 @@ function setUp(open: string | null, inCookies?: ReturnType<typeof sessionOf>) {
   const service = createSignInService({
     authURL: "https://auth.test/auth/v1/",
     publicKey: "key",
-    async fetch(url, { body }) {
+    async send(url, { body } = {}) {
       if (url.startsWith("https://auth.test/rest/v1/profiles")) return Response.json([{ name: ` ${url.at(-1)}老师 ` }])
       expect(url).toBe("https://auth.test/auth/v1/token?grant_type=refresh_token")
       const { refresh_token: token } = JSON.parse(body as string)
@@ -156,7 +156,7 @@ test.each<[string, (desk: Desk) => void]>([
   ["the session can't be saved", (desk) => (desk.onSave = fail("locked"))]
 ])("a token is spent once though after the answer %s", async (_, harm) => {
   const desk = setUp("A", sessionOf("A", "r1", 0))
-  desk.onRefresh = () => harm(desk)
+  desk.onRefresh = () => void harm(desk)
   await Promise.allSettled([desk.ensure()])
   await Promise.allSettled([desk.ensure()])
   desk.onWrite = desk.onRead = desk.onSave = () => {}

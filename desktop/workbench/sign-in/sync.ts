@@ -104,6 +104,7 @@ export function createSignInSync({ cookies, adoption, refresh }: SyncInput) {
   return {
     ensure,
     sharedSession,
+    settled,
 
     /** For whoever has just written the cookies: a sync that is under way has read the earlier ones. */
     ensureAnew: () => settled().then(ensure),

@@ -9,6 +9,7 @@ export type Account = { backend: string; userID: string } | null
 export type AccountStorage = ReturnType<typeof accountStorage>
 
 export const ACCOUNTS_FOLDER = "agent-accounts"
+export const AUTH_FOLDER = "auth"
 export const SIGNED_OUT = "signed-out"
 export const DRAFTS_FILE = "drafts.sqlite"
 

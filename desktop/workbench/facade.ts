@@ -1,0 +1,42 @@
+// Which operation answers which member of `api.quorvel`.
+
+import { app } from "electron"
+import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
+import { login, logout, signedInAccount } from "./operations/account.ts"
+import { billingHistory, sessionBilling, usage } from "./operations/billing.ts"
+import { checkConnection, modelPrices } from "./operations/connection.ts"
+import type { DesktopRuntime } from "./runtime.ts"
+
+/** The windows open without waiting for the runtime, whose settings may come from a slow login shell. */
+export function createQuorvelDesktop(runtime: Promise<DesktopRuntime>) {
+  const serve =
+    <Values extends unknown[], Answer>(operation: (runtime: DesktopRuntime, ...values: Values) => Promise<Answer>) =>
+    async (_: Caller, ...values: Values) =>
+      operation(await runtime, ...values)
+
+  return {
+    "quorvel.services": serve(services),
+    "quorvel.info": serve(info),
+    "quorvel.login": async ({ window }) => login(await runtime, window),
+    "quorvel.logout": serve(logout),
+
+    "quorvel.usage": serve(usage),
+    "quorvel.billingHistory": serve(billingHistory),
+    "quorvel.sessionBilling": serve(sessionBilling),
+
+    "quorvel.connection.check": serve(checkConnection),
+    "quorvel.connection.modelPrices": serve(modelPrices),
+
+    // No window shows a product view, so there is none to hide.
+    "quorvel.hide": () => undefined
+  } satisfies Partial<Handlers>
+}
+
+const services = async ({ local, client }: DesktopRuntime) => ({ local: !!local, gateway: !!client.config.gateway })
+
+const info = async (runtime: DesktopRuntime) => ({
+  environment: runtime.environment,
+  urls: runtime.products.urls,
+  account: await signedInAccount(runtime),
+  release: { version: app.getVersion() }
+})

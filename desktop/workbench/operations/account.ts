@@ -1,0 +1,85 @@
+// Who is signed in, signing in, and signing out.
+
+import type { BrowserWindow } from "electron"
+import type { DesktopAccount } from "#common/bridge/account.ts"
+import type { DesktopResult } from "#common/bridge/result.ts"
+import { QuorvelError } from "#desktop/cloud/error.ts"
+import { logFailure } from "#desktop/shell/log/log.ts"
+import { within } from "#desktop/shell/within.ts"
+import { attempt, confirmAccount, failure } from "../as-account.ts"
+import type { DesktopRuntime } from "../runtime.ts"
+import { hostedSignIn } from "../sign-in/hosted.ts"
+import { sessionAccount } from "../sign-in/session.ts"
+
+/** How long a window stays covered while her session is being refreshed. */
+const REFRESH_WAIT_MS = 1000
+
+/** Her files and conversations are on this computer, so a sign-in service that is slow or away does not lock her out. */
+export async function signedInAccount(runtime: DesktopRuntime) {
+  const confirmed = confirmAccount(runtime)
+  const isConfirmed = await within(REFRESH_WAIT_MS, confirmed).catch(() => false)
+  if (isConfirmed) return confirmed
+  if (!(await runtime.sync.sharedSession())) return null
+  return (await vouchedAccount(runtime)) ?? confirmed
+}
+
+/** Settles when the data that is open is known to be that of the user in the cookies, if need be by a switch. */
+export async function confirmOpenAccount(runtime: DesktopRuntime) {
+  if (!(await vouchedAccount(runtime))) await runtime.sync.ensure()
+}
+
+/** The saved account, if the cookies name the same user and her data is open. */
+async function vouchedAccount(runtime: DesktopRuntime): Promise<DesktopAccount | undefined> {
+  const { sync, client, accounts, adoption } = runtime
+  const [shared, saved] = await Promise.all([sync.sharedSession(), client.status().catch(() => undefined)])
+  if (!shared || !saved || sessionAccount(shared).userID !== saved.userID || !accounts.isOpen(saved)) return undefined
+  return { ...saved, name: adoption.current()?.name ?? "" }
+}
+
+export async function login(runtime: DesktopRuntime, parent: BrowserWindow): Promise<DesktopResult<DesktopAccount>> {
+  if (runtime.isBusy()) return failure("unavailable")
+  runtime.adoption.forgetFailure()
+  return runtime.whileBusy(() => attempt(() => signIn(runtime, parent)))
+}
+
+export async function logout(runtime: DesktopRuntime): Promise<DesktopResult<null, { reload: boolean }>> {
+  const { sync, adoption, cookies, partition } = runtime
+  if (runtime.isBusy()) return failure("unavailable")
+  adoption.forgetFailure()
+  async function clear() {
+    await cookies.clear()
+    await Promise.all([partition.clearStorageData(), partition.clearCache()])
+  }
+  try {
+    await runtime.whileBusy(() => sync.signOut(clear))
+    return { ok: true, value: null, reload: true }
+  } catch (error) {
+    return failure("unavailable", error)
+  }
+}
+
+async function signIn(runtime: DesktopRuntime, parent: BrowserWindow) {
+  const { sync, cookies, local } = runtime
+  // The cookies may be there already, after a switch that has failed.
+  const present = await sync.ensureAnew().catch(logFailure("auth", "the earlier sign-in is of no use"))
+  if (present) return present
+
+  if (local) await cookies.write(await local.signIn())
+  else await askUser(runtime, parent)
+  runtime.adoption.forgetFailure()
+  const account = await sync.ensureAnew()
+  if (!account) throw new QuorvelError("login", "请先登录")
+  return account
+}
+
+async function askUser({ cookies, partition, products, client }: DesktopRuntime, parent: BrowserWindow) {
+  const { authOrigin, urls } = products
+  if (!authOrigin) throw new Error("The address of the sign-in pages is not set")
+  const { authURL } = client.config
+  // A session that could not be refreshed would close the window before she has seen it.
+  const useless = (await cookies.read())?.refresh_token
+  const hasSession = async () => ![undefined, useless].includes((await cookies.read())?.refresh_token)
+  const related = [...Object.values(urls), ...(authURL ? [authURL] : [])]
+  if (!(await hostedSignIn({ partition, authOrigin, related, parent, hasSession })))
+    throw new QuorvelError("login", "请先登录")
+}

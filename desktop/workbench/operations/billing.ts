@@ -1,0 +1,38 @@
+// What the account has, and what it has spent.
+
+import type { AccountScope } from "#common/bridge/account.ts"
+import type { BillingTurn } from "#common/cloud/billing.ts"
+import { isRecord } from "#common/json.ts"
+import { asAccount, failure } from "../as-account.ts"
+import type { DesktopRuntime } from "../runtime.ts"
+
+const MOST = { turns: 500, tasks: 100, messages: 500 }
+const failed = () => "unavailable" as const
+
+export const usage = (runtime: DesktopRuntime, { userID, backend }: AccountScope) =>
+  asAccount(runtime, () => runtime.client.usage(userID), { expected: { userID, backend }, withoutSync: true })
+
+export async function billingHistory(runtime: DesktopRuntime, page: number) {
+  if (runtime.local) return failure("unavailable")
+  return asAccount(runtime, () => runtime.client.coinHistory(page), { failed })
+}
+
+export async function sessionBilling(runtime: DesktopRuntime, sessionID: string, turns: readonly BillingTurn[] = []) {
+  const { gateway } = runtime.client.config
+  if (!gateway || !isBillingRequest(sessionID, turns)) return failure("unavailable")
+  return asAccount(runtime, () => runtime.client.sessionBilling(gateway, sessionID, turns), { failed })
+}
+
+export const isBillingRequest = (sessionID: unknown, turns: unknown) =>
+  isID(sessionID) && isListOf(turns, MOST.turns, isTurn)
+
+const isTurn = (turn: unknown) =>
+  isRecord(turn) &&
+  isID(turn["id"]) &&
+  isListOf(turn["taskIDs"], MOST.tasks, isID) &&
+  isListOf(turn["messageIDs"] ?? [], MOST.messages, isID)
+
+const isID = (value: unknown) => typeof value === "string" && /^[\w-]{1,128}$/.test(value)
+
+const isListOf = (value: unknown, most: number, fits: (item: unknown) => boolean) =>
+  Array.isArray(value) && value.length <= most && value.every(fits)

@@ -1,0 +1,45 @@
+// Whether the services can be reached as the signed-in account, and what the gateway's models cost.
+
+import type { DesktopFailure } from "#common/bridge/result.ts"
+import { withinDeadline } from "#desktop/cloud/deadline.ts"
+import { QuorvelError } from "#desktop/cloud/error.ts"
+import { endpoint } from "#desktop/cloud/settings.ts"
+import { confirmAccount, failure } from "../as-account.ts"
+import type { DesktopRuntime } from "../runtime.ts"
+
+const CHECK_LIMIT_MS = 10_000
+
+export const checkConnection = ({ sync, client }: DesktopRuntime) =>
+  checkDesktopConnection(sync.ensure, async (signal) => {
+    const { gateway } = client.config
+    await Promise.all([
+      client.request("GET", "/writing/me/usage/tokens", { signal }),
+      gateway && client.request("GET", "/models", { signal, base: endpoint(gateway) })
+    ])
+  })
+
+/** One limit covers the sign-in and the probe. Never rejects. */
+export async function checkDesktopConnection(
+  restore: () => Promise<unknown>,
+  probe: (signal: AbortSignal) => Promise<void>
+): Promise<{ ok: true } | DesktopFailure> {
+  const limit = new AbortController()
+  const timer = setTimeout(() => limit.abort(new QuorvelError("timeout", "连接超时")), CHECK_LIMIT_MS)
+  try {
+    if (!(await withinDeadline(restore(), limit.signal))) return failure("login")
+    await withinDeadline(probe(limit.signal), limit.signal)
+    return { ok: true }
+  } catch (error) {
+    // The client has named every failure of the network.
+    return failure(error instanceof QuorvelError ? error.code : "service", error)
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+export async function modelPrices(runtime: DesktopRuntime) {
+  const { gateway } = runtime.client.config
+  if (!gateway) return []
+  await confirmAccount(runtime)
+  return runtime.client.modelPrices(gateway)
+}

@@ -1,12 +1,13 @@
 // What stands around every route.
 
 import { useNavigate, useSearchParams } from "@solidjs/router"
-import { createMemo, lazy, onCleanup, type ParentProps, Show } from "solid-js"
+import { createMemo, lazy, type ParentProps, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { createDelayedPending } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
+import { listenTo } from "#renderer/platform/event/window.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
@@ -82,12 +83,9 @@ function registerLogExport() {
 /** Whoever wants the project chooser sends this event; the chooser is part of a draft's page. */
 function answerChooseProject() {
   const [[search, setSearch], navigate, tabs, server] = [useSearchParams(), useNavigate(), useTabs(), useServer()]
-  function choose(event: Event) {
-    const directory: unknown = event instanceof CustomEvent ? event.detail?.directory : undefined
+  listenTo("quorvel:choose-project", ({ directory }) => {
     if (search["draftId"]) return setSearch({ "choose-project": "1" })
-    if (typeof directory !== "string" || !directory) return navigate("/?choose-project=1")
+    if (!directory) return navigate("/?choose-project=1")
     void tabs.newDraft({ server: server.key(), directory }, undefined, undefined, { chooseProject: true })
-  }
-  addEventListener("quorvel:choose-project", choose)
-  onCleanup(() => removeEventListener("quorvel:choose-project", choose))
+  })
 }

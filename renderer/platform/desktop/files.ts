@@ -1,6 +1,7 @@
 // Picking, opening and pasting files of this computer.
 
 import type { DesktopApi } from "#common/bridge.ts"
+import { failed } from "../failed.ts"
 import { detectOS } from "../os.ts"
 import type { DesktopAbilities } from "../platform.ts"
 
@@ -52,10 +53,4 @@ export function createFileAbilities(api: DesktopApi) {
       return image ? new File([image.buffer], `pasted-image-${Date.now()}.png`, { type: "image/png" }) : null
     }
   } satisfies Partial<DesktopAbilities>
-}
-
-/** For `catch`, where a failure counts as no answer. */
-export const failed = (attempt: string) => (error: unknown) => {
-  console.warn(`Could not ${attempt}`, error)
-  return null
 }

@@ -3,12 +3,14 @@
 import { createSignal, getOwner, onCleanup } from "solid-js"
 import type { DesktopApi, UpdaterState } from "#common/bridge.ts"
 import { version } from "../../../package.json"
+import { registerConversationRecorder, submitConversationInput } from "../event/conversation.ts"
+import { failed } from "../failed.ts"
 import { showSystemNotification } from "../notification.ts"
 import { detectOS } from "../os.ts"
 import type { Platform } from "../platform.ts"
 import { flushPersisted } from "../storage/persisted.ts"
 import { storesByName } from "../storage/store.ts"
-import { createFileAbilities, failed } from "./files.ts"
+import { createFileAbilities } from "./files.ts"
 import { createBridgeDraftStore, createBridgeStore } from "./storage.ts"
 import { createZoom } from "./zoom.ts"
 
@@ -37,6 +39,8 @@ export function createPlatform(api: DesktopApi, windowState: { id?: string | und
     draftStore: createBridgeDraftStore(api),
     ...createFileAbilities(api),
     quorvel: api.quorvel,
+    submitConversationInput,
+    registerConversationRecorder,
 
     fetch: (input, init) => fetch(input, init),
     fetchCustomProviderModels: api.fetchCustomProviderModels,

@@ -1,7 +1,12 @@
 // A panel's request as prompt parts. Its material travels as a text file in a data address.
 
+import type {
+  KnowledgeReference,
+  LatexCompileFixRequest,
+  LatexQuotedSelection,
+  WordInput
+} from "#renderer/platform/event/handoff.ts"
 import { type FileMention, isImage, type Prompt, promptLength, textPart } from "../state/parts.ts"
-import type { KnowledgeReference, LatexCompileFixRequest, LatexQuotedSelection, WordInput } from "./requests.ts"
 
 type Pill = Required<Pick<FileMention, "content" | "path" | "filename">>
 

@@ -1,16 +1,10 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import { createState } from "#renderer/kit/state.ts"
+import { latexSelectionLimit } from "#renderer/platform/event/handoff.ts"
+import type { Handled } from "#renderer/platform/event/table.ts"
 import { type Prompt, promptText } from "../state/parts.ts"
 import { createPromptStateValue, promptStore } from "../state/state.ts"
 import { type HandoffComposer, registerHandoffs } from "./receivers.ts"
-import {
-  type Handled,
-  KNOWLEDGE_REFERENCE_EVENT,
-  LATEX_COMPILE_FIX_EVENT,
-  LATEX_SELECTION_EVENT,
-  latexSelectionLimit,
-  WORD_INPUT_EVENT
-} from "./requests.ts"
 
 function composer({ hidden = false, ...overrides }: Partial<HandoffComposer> & { hidden?: boolean } = {}) {
   const element = document.body.appendChild(Object.assign(document.createElement("div"), { hidden }))
@@ -43,9 +37,12 @@ test("the composer that is shown takes a quote, once", async () => {
   const [hidden, shown] = [composer({ hidden: true }), composer()]
   const selection = { projectID: "p", path: "main.tex", startLine: 3, endLine: 4, text: "热岛效应" }
   expect(
-    hand(LATEX_SELECTION_EVENT, { selection: { ...selection, text: "x".repeat(latexSelectionLimit + 1) } })
+    hand("quorvel:latex-selection", { selection: { ...selection, text: "x".repeat(latexSelectionLimit + 1) } })
   ).toBeUndefined()
-  expect([hand(LATEX_SELECTION_EVENT, { selection }), hand(LATEX_SELECTION_EVENT, { selection })]).toEqual([true, true])
+  expect([hand("quorvel:latex-selection", { selection }), hand("quorvel:latex-selection", { selection })]).toEqual([
+    true,
+    true
+  ])
 
   expect([hidden, shown].map(({ prompt }) => promptText(prompt.current()))).toEqual(["看", "看 @LaTeX/main.tex:3-4 "])
   expect(JSON.parse(await payloadOf(shown.prompt.current()))).toMatchObject({
@@ -58,7 +55,7 @@ test("the composer that is shown takes a quote, once", async () => {
 test("a long title is shortened between characters in the pill, and stays whole in the payload", async () => {
   const { prompt } = composer()
   const title = `城市\n\n${"𠮷".repeat(100)}`
-  hand(KNOWLEDGE_REFERENCE_EVENT, { reference: { title, library: "文献", kb: "k", doc: "d" } })
+  hand("quorvel:knowledge-reference", { reference: { title, library: "文献", kb: "k", doc: "d" } })
   expect(promptText(prompt.current())).toBe(`看 @文献/城市 ${"𠮷".repeat(38)} `)
   expect(JSON.parse(await payloadOf(prompt.current()))).toMatchObject({ title })
 })
@@ -68,7 +65,7 @@ test("a request is sent only to its own session, and only while its failure is t
   const beforeSubmit = vi.fn(() => true).mockImplementationOnce(() => !(isCurrent = false))
   const { send } = composer({ beforeSubmit })
   const context = { documentID: "d", selection: "一段", blocks: [] }
-  expect(hand(WORD_INPUT_EVENT, { sessionID: "ses_2", action: "润色", context })).toBeUndefined()
+  expect(hand("quorvel:word-input", { sessionID: "ses_2", action: "润色", context })).toBeUndefined()
 
   const fix = {
     sessionID: "ses_1",
@@ -77,10 +74,10 @@ test("a request is sent only to its own session, and only while its failure is t
     log: "x".repeat(20_000),
     isCurrent: () => isCurrent
   }
-  expect(await hand(LATEX_COMPILE_FIX_EVENT, fix)).toBe(false)
+  expect(await hand("quorvel:latex-compile-fix", fix)).toBe(false)
   isCurrent = true
-  expect(await hand(LATEX_COMPILE_FIX_EVENT, fix)).toBe(true)
-  expect(await hand(WORD_INPUT_EVENT, { sessionID: "ses_1", action: " 润色 ", context })).toBe(true)
+  expect(await hand("quorvel:latex-compile-fix", fix)).toBe(true)
+  expect(await hand("quorvel:word-input", { sessionID: "ses_1", action: " 润色 ", context })).toBe(true)
 
   const prompts = send.mock.calls.flat(1)
   expect(prompts.map(promptText)).toEqual(["修复 @LaTeX", "润色 @Lambrek选区"])

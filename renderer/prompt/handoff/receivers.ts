@@ -1,17 +1,11 @@
 // A composer's side of the hand-offs: quotes go into its prompt, requests are sent past it.
 
+import { latexSelectionLimit } from "#renderer/platform/event/handoff.ts"
+import { answerRequests } from "#renderer/platform/event/window.ts"
 import { type EditorHandle, focusEditor, isEditorShown } from "../composer/handle.ts"
 import { type Prompt, promptLength, type PromptMode } from "../state/parts.ts"
 import type { PromptSession } from "../state/stored.ts"
 import { appendKnowledgeReference, appendLatexSelection, latexCompileFixParts, wordInputParts } from "./payload.ts"
-import {
-  type Handled,
-  KNOWLEDGE_REFERENCE_EVENT,
-  LATEX_COMPILE_FIX_EVENT,
-  LATEX_SELECTION_EVENT,
-  latexSelectionLimit,
-  WORD_INPUT_EVENT
-} from "./requests.ts"
 
 export interface HandoffComposer {
   prompt: Pick<PromptSession, "ready" | "current" | "set">
@@ -26,37 +20,33 @@ export interface HandoffComposer {
 
 /** Answers the function that ends the listening. */
 export function registerHandoffs(composer: HandoffComposer) {
-  const listening = new AbortController()
-  const { signal } = listening
+  let isStopped = false
   const sending = new Set<string>()
 
   function isAvailable() {
     const editor = composer.editor()
-    return (
-      !signal.aborted && composer.prompt.ready() && composer.mode() === "normal" && !!editor && isEditorShown(editor)
-    )
+    return !isStopped && composer.prompt.ready() && composer.mode() === "normal" && !!editor && isEditorShown(editor)
   }
 
-  function insert(detail: Handled, append: (prompt: Prompt) => Prompt) {
-    if (detail.handled) return
-    detail.handled = isAvailable()
-    if (!detail.handled) return
+  function insert(append: (prompt: Prompt) => Prompt) {
+    if (!isAvailable()) return false
     const prompt = append(composer.prompt.current())
     composer.prompt.set(prompt, promptLength(prompt))
     queueMicrotask(() => isAvailable() && focusEditor(composer.editor(), promptLength(prompt)))
+    return true
   }
 
   /** One request of a kind at a time. */
   function submit(
     kind: string,
-    detail: Handled & { sessionID: string | undefined; isCurrent?: () => boolean },
+    request: { sessionID: string | undefined; isCurrent?: () => boolean },
     parts: () => Prompt
   ) {
-    const isWanted = () => isAvailable() && detail.sessionID === composer.session() && (detail.isCurrent?.() ?? true)
-    if (detail.handled || sending.has(kind) || !isWanted()) return
+    const isWanted = () => isAvailable() && request.sessionID === composer.session() && (request.isCurrent?.() ?? true)
+    if (sending.has(kind) || !isWanted()) return undefined
     const send = async () => (await composer.beforeSubmit()) && isWanted() && composer.send(parts())
     sending.add(kind)
-    detail.handled = send()
+    return send()
       .catch((error: unknown) => {
         console.warn(`The request of "${kind}" was not sent`, error)
         return false
@@ -64,23 +54,27 @@ export function registerHandoffs(composer: HandoffComposer) {
       .finally(() => sending.delete(kind))
   }
 
-  const listen = <Type extends keyof WindowEventMap>(type: Type, receive: (event: WindowEventMap[Type]) => void) =>
-    addEventListener(type, receive, { signal })
+  const stops = [
+    answerRequests("quorvel:latex-selection", ({ selection }) => {
+      const { projectID, path, text } = selection
+      if (!projectID || !path || !text.trim() || text.length > latexSelectionLimit) return undefined
+      return insert((prompt) => appendLatexSelection(prompt, selection))
+    }),
+    answerRequests("quorvel:knowledge-reference", ({ reference }) =>
+      reference.title ? insert((prompt) => appendKnowledgeReference(prompt, reference)) : undefined
+    ),
+    answerRequests("quorvel:word-input", (request) => {
+      const { documentID, selection, blocks } = request.context
+      if (!documentID || !selection.trim() || !Array.isArray(blocks)) return undefined
+      return submit("word-input", request, () => wordInputParts(request))
+    }),
+    answerRequests("quorvel:latex-compile-fix", (request) =>
+      submit("latex-compile-fix", request, () => latexCompileFixParts(request))
+    )
+  ]
 
-  listen(LATEX_SELECTION_EVENT, ({ detail }) => {
-    const { projectID, path, text } = detail.selection
-    if (!projectID || !path || !text.trim() || text.length > latexSelectionLimit) return
-    insert(detail, (prompt) => appendLatexSelection(prompt, detail.selection))
-  })
-  listen(KNOWLEDGE_REFERENCE_EVENT, ({ detail }) => {
-    if (detail.reference.title) insert(detail, (prompt) => appendKnowledgeReference(prompt, detail.reference))
-  })
-  listen(WORD_INPUT_EVENT, ({ type, detail }) => {
-    const { documentID, selection, blocks } = detail.context
-    if (!documentID || !selection.trim() || !Array.isArray(blocks)) return
-    submit(type, detail, () => wordInputParts(detail))
-  })
-  listen(LATEX_COMPILE_FIX_EVENT, ({ type, detail }) => submit(type, detail, () => latexCompileFixParts(detail)))
-
-  return () => listening.abort()
+  return () => {
+    isStopped = true
+    for (const stop of stops) stop()
+  }
 }

@@ -76,7 +76,7 @@ async function promote(input: DraftPromotion) {
   async function show() {
     seed(server, session)
     input.onCreated?.(session, prompt)
-    announceQuorvelSessionCreated(session.id, session.directory, window, draftID)
+    announceQuorvelSessionCreated(session.id, session.directory, draftID)
     if (!draftID) return input.prompt.reset()
     await untilComposed()
     await tabs.promoteDraft(draftID, tab)

@@ -2,7 +2,7 @@
 
 import { generateID } from "#common/identifier.ts"
 import type { ModelRef } from "#common/message.ts"
-import type { ConversationRecord } from "#renderer/platform/platform.ts"
+import type { ConversationRecord } from "#renderer/platform/event/session.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 import type { SessionAddress } from "./post.ts"
 

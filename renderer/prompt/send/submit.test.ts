@@ -1,11 +1,10 @@
 import { expect, onTestFinished, test, vi } from "vitest"
 import { toasts } from "#renderer/kit/toast/toast.ts"
-import { SESSION_CREATED_EVENT, SESSION_PREPARE_EVENT } from "#renderer/state/tabs/preparation.ts"
+import { listenTo, sendRequest } from "#renderer/platform/event/window.ts"
 import { createTestPlatform } from "#renderer/test/platform.tsx"
 import { type ComposerSetup, openComposer, userMessages } from "#renderer/test/prompt.tsx"
 import { type ServerOptions, startServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
-import { LATEX_COMPILE_FIX_EVENT, type Handled } from "../handoff/requests.ts"
 import { type Prompt, textPart } from "../state/parts.ts"
 import { type FollowupDraft, sendFollowupDraft } from "./followup.ts"
 import { createConversationRecord } from "./recorder.ts"
@@ -154,12 +153,10 @@ test("an attachment that is gone is named, and the prompt stays", async () => {
 test("a draft becomes one session, also after a failed preparation, and keeps what is typed meanwhile", async () => {
   const { server, page } = await open({ draft: true })
   await server.model.say("好的")
-  const listening = new AbortController()
-  onTestFinished(() => listening.abort())
   const steps: string[] = []
   let prepare = async (): Promise<void> => Promise.reject(new Error("面板未就绪"))
-  addEventListener(SESSION_PREPARE_EVENT, (event) => (event as CustomEvent).detail.register(prepare), listening)
-  addEventListener(SESSION_CREATED_EVENT, () => steps.push("created"), listening)
+  onTestFinished(listenTo("quorvel:session-prepare", ({ register }) => register(prepare)))
+  onTestFinished(listenTo("quorvel:session-created", () => steps.push("created")))
 
   page.type("写引言")
   await page.handleSubmit()
@@ -170,7 +167,7 @@ test("a draft becomes one session, also after a failed preparation, and keeps wh
     page.type("还有")
     await page.handleSubmit()
   }
-  addEventListener(SESSION_CREATED_EVENT, () => queueMicrotask(() => page.type("还有结论")), listening)
+  onTestFinished(listenTo("quorvel:session-created", () => queueMicrotask(() => page.type("还有结论"))))
   await page.handleSubmit()
 
   const sessions = (await server.client.session.list()).data
@@ -263,14 +260,12 @@ test("a panel's request goes past the editor, and its answer is the outcome", as
   page.type("我的草稿")
   page.prompt.context.add({ type: "file", path: "docs/a.md", comment: "太长" })
   function ask() {
-    const detail: Handled & Record<string, unknown> = {
+    return sendRequest("quorvel:latex-compile-fix", {
       sessionID,
       action: "修复",
       projectID: "p",
       isCurrent: () => true
-    }
-    dispatchEvent(new CustomEvent(LATEX_COMPILE_FIX_EVENT, { detail }))
-    return detail.handled
+    })
   }
 
   network.answer = (request) => (isPost(request) ? refusal() : undefined)

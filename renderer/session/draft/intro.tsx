@@ -1,9 +1,8 @@
-import { For, onCleanup } from "solid-js"
+import { For } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
+import { listenTo, sendEvent } from "#renderer/platform/event/window.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./intro.css"
-
-const PROMPT_EXAMPLE_EVENT = "quorvel:prompt-example"
 
 const EXAMPLES = [
   { text: "quorvel.research.example1", icon: "library" },
@@ -13,7 +12,7 @@ const EXAMPLES = [
 
 export function ResearchIntro() {
   const { t } = useLanguage()
-  const offer = (detail: string) => dispatchEvent(new CustomEvent(PROMPT_EXAMPLE_EVENT, { detail }))
+  const offer = (text: string) => sendEvent("quorvel:prompt-example", text)
   return (
     <header data-component="research-intro">
       <p data-slot="eyebrow">{t("quorvel.research.eyebrow")}</p>
@@ -30,10 +29,5 @@ export function ResearchIntro() {
 
 /** Hears the examples that the user picks, for as long as the reactive owner lives. */
 export function useResearchExamples(onExample: (text: string) => void) {
-  function hear(event: Event) {
-    const text: unknown = event instanceof CustomEvent ? event.detail : undefined
-    if (typeof text === "string") onExample(text)
-  }
-  addEventListener(PROMPT_EXAMPLE_EVENT, hear)
-  onCleanup(() => removeEventListener(PROMPT_EXAMPLE_EVENT, hear))
+  listenTo("quorvel:prompt-example", onExample)
 }

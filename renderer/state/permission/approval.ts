@@ -1,10 +1,10 @@
 // The page's side of smart approval: a reviewer in the desktop answers the requests of the sessions that have it on.
 
 import { batch } from "solid-js"
-import { isRecord } from "#common/json.ts"
 import { pathKey } from "#common/path-key.ts"
 import type { PermissionRequest } from "#common/permission.ts"
 import { createState } from "#renderer/kit/state.ts"
+import { listenTo, sendEvent } from "#renderer/platform/event/window.ts"
 import type { SmartApproval } from "#renderer/platform/platform.ts"
 
 export interface ApprovalScope {
@@ -15,19 +15,16 @@ export interface ApprovalScope {
 export type ApprovalConnection = ReturnType<typeof createApprovalConnection>
 
 export function createApprovalConnection(options: {
-  target: EventTarget
   serverURL: string
   bridge: () => SmartApproval | undefined
   enabled: (scope: ApprovalScope) => void
 }) {
-  const { target, bridge } = options
+  const { bridge } = options
   const [scopes, update] = createState<Record<string, ApprovalScope>>({})
   const enabled = (sessionID: string, directory: string) => scopeKey(sessionID, directory) in scopes
-  const announce = (type: string, detail?: PermissionRequest) => target.dispatchEvent(new CustomEvent(type, { detail }))
 
-  function onMode(event: Event) {
-    const mode = readMode(event)
-    if (!mode || mode.serverURL.replace(/\/$/, "") !== options.serverURL.replace(/\/$/, "")) return
+  const stopListening = listenTo("quorvel:approval-mode", (mode) => {
+    if (mode.serverURL.replace(/\/$/, "") !== options.serverURL.replace(/\/$/, "")) return
     const { sessionID, directory } = mode
     if (!mode.enabled) return update((draft) => delete draft[scopeKey(sessionID, directory)])
     if (!bridge()) return
@@ -35,16 +32,16 @@ export function createApprovalConnection(options: {
       update((draft) => (draft[scopeKey(sessionID, directory)] = { sessionID, directory }))
       options.enabled({ sessionID, directory })
     })
-  }
+  })
 
   /** True when the request was smart approval's to handle, whatever the review made of it. */
   async function handle(request: PermissionRequest, directory: string) {
     if (!directory || !enabled(request.sessionID, directory)) return false
     const reviewer = bridge()
     if (!reviewer) return true
-    announce("quorvel:approval-started", request)
+    sendEvent("quorvel:approval-started", request)
     await reviewer.review(request.sessionID, directory, request.id).catch(warn("the review failed"))
-    announce("quorvel:approval-updated", request)
+    sendEvent("quorvel:approval-updated", request)
     return true
   }
 
@@ -52,7 +49,7 @@ export function createApprovalConnection(options: {
   async function disable(sessionID?: string, directory?: string) {
     const switching = switchOff(sessionID, directory)
     if (switching.length > 0) await Promise.all(switching)
-    announce("quorvel:approval-updated")
+    sendEvent("quorvel:approval-updated", undefined)
   }
 
   function switchOff(sessionID?: string, directory?: string) {
@@ -64,22 +61,13 @@ export function createApprovalConnection(options: {
   }
 
   function dispose() {
-    target.removeEventListener("quorvel:approval-mode", onMode)
+    stopListening()
     void Promise.all(switchOff())
   }
 
-  target.addEventListener("quorvel:approval-mode", onMode)
   return { enabled, handle, disable, dispose, directories: () => Object.values(scopes).map((scope) => scope.directory) }
 }
 
 const scopeKey = (sessionID: string, directory: string) => JSON.stringify([sessionID, pathKey(directory)])
-
-function readMode(event: Event) {
-  const detail: unknown = event instanceof CustomEvent ? event.detail : undefined
-  if (!isRecord(detail)) return undefined
-  const { serverURL, sessionID, directory, enabled } = detail
-  if (typeof serverURL !== "string" || typeof sessionID !== "string" || typeof directory !== "string") return undefined
-  return typeof enabled === "boolean" ? { serverURL, sessionID, directory, enabled } : undefined
-}
 
 const warn = (what: string) => (error: unknown) => console.warn(`[smart approval] ${what}`, error)

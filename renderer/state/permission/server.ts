@@ -43,7 +43,6 @@ export function createServerPermissionState({ sdk, sync }: ServerBundle, directo
     { autoAccept: {} }
   )
   const approval = createApprovalConnection({
-    target: window,
     serverURL: sdk.url,
     bridge: () => platform.smartApproval,
     enabled({ sessionID, directory }) {

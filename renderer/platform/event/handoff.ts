@@ -1,9 +1,4 @@
-// What the panels beside a conversation hand to its composer. Each is a window event whose `handled` is the answer.
-
-export const LATEX_SELECTION_EVENT = "quorvel:latex-selection"
-export const KNOWLEDGE_REFERENCE_EVENT = "quorvel:knowledge-reference"
-export const WORD_INPUT_EVENT = "quorvel:word-input"
-export const LATEX_COMPILE_FIX_EVENT = "quorvel:latex-compile-fix"
+// What the panels beside a conversation hand to its composer.
 
 /** The longest text that can be quoted from the LaTeX editor. */
 export const latexSelectionLimit = 20_000
@@ -59,18 +54,4 @@ export interface LatexCompileFixRequest {
   errors?: readonly { message: string }[] | undefined
   /** Whether this failure is still the project's latest. */
   isCurrent: () => boolean
-}
-
-/** False leaves the request to another composer; a promise tells whether it was sent. */
-export interface Handled {
-  handled?: boolean | Promise<boolean>
-}
-
-declare global {
-  interface WindowEventMap {
-    [LATEX_SELECTION_EVENT]: CustomEvent<Handled & { selection: LatexQuotedSelection }>
-    [KNOWLEDGE_REFERENCE_EVENT]: CustomEvent<Handled & { reference: KnowledgeReference }>
-    [WORD_INPUT_EVENT]: CustomEvent<Handled & WordInput>
-    [LATEX_COMPILE_FIX_EVENT]: CustomEvent<Handled & LatexCompileFixRequest>
-  }
 }

@@ -1,0 +1,22 @@
+// How the composer lets the workbench take a prompt meant for a roundtable, and write notes into its conversation.
+
+import type { ConversationInput, ConversationRecorder } from "./session.ts"
+import { sendEvent, sendRequest } from "./window.ts"
+
+let registered: ConversationRecorder | undefined
+
+export function submitConversationInput(input: ConversationInput) {
+  const handled = sendRequest("quorvel:conversation-input", { input })
+  return handled ? Promise.resolve(handled) : undefined
+}
+
+/** Answers the function that removes it, unless another has replaced it by then. */
+export function registerConversationRecorder(recorder: ConversationRecorder) {
+  registered = recorder
+  sendEvent("quorvel:conversation-recorder", recorder)
+  return () => {
+    if (registered !== recorder) return
+    registered = undefined
+    sendEvent("quorvel:conversation-recorder-remove", recorder)
+  }
+}

@@ -1,0 +1,61 @@
+// The window events through which the conversation and the workbench around it speak: each name with its detail.
+
+import type { PermissionRequest } from "#common/permission.ts"
+import type { KnowledgeReference, LatexCompileFixRequest, LatexQuotedSelection, WordInput } from "./handoff.ts"
+import type {
+  ConversationInput,
+  ConversationRecorder,
+  CreatedSession,
+  Preparation,
+  PreparationScope,
+  SessionFileActivity,
+  ShownConversation
+} from "./session.ts"
+import type { ScholarOpenEvent, ToolModule, ToolProgressEvent, ToolResultEvent } from "./tool.ts"
+
+/** Events that want no answer. */
+export interface WindowEvents {
+  // A draft becomes a session by these three, in this order.
+  "quorvel:session-prepare": PreparationScope & { register(preparation: Preparation): void }
+  "quorvel:session-created": CreatedSession
+  "quorvel:session-changed": ShownConversation
+  /** The page that is shown answers at once with "quorvel:session-changed". */
+  "quorvel:session-scope-request": void
+  /** Nothing while no session is shown. */
+  "quorvel:session-files": SessionFileActivity | undefined
+  /** The page that is shown answers at once with "quorvel:session-files". */
+  "quorvel:session-files-request": void
+
+  "quorvel:tool-progress": ToolProgressEvent
+  "quorvel:tool-result": ToolResultEvent
+  "quorvel:scholar-open": ScholarOpenEvent
+  /** A command of the agent's browser tool waits for a window to claim it. */
+  "quorvel:browser-request": { id: string; sessionID?: string | undefined }
+  "quorvel:open-project": { module: ToolModule; id: string }
+  /** The list of visited documents has changed. */
+  "quorvel:documents-recents": void
+
+  "quorvel:conversation-recorder": ConversationRecorder
+  "quorvel:conversation-recorder-remove": ConversationRecorder
+  "quorvel:choose-project": { directory?: string | undefined }
+  "quorvel:prompt-example": string
+
+  "quorvel:approval-mode": { serverURL: string; sessionID: string; directory: string; enabled: boolean }
+  "quorvel:approval-started": PermissionRequest
+  "quorvel:approval-updated": PermissionRequest | { sessionID: string } | undefined
+}
+
+/** Events that one receiver takes, by setting `handled` in the detail. */
+export interface WindowRequests {
+  "quorvel:conversation-input": { input: ConversationInput }
+  "quorvel:scholar-interject": { text: string }
+  "quorvel:latex-selection": { selection: LatexQuotedSelection }
+  "quorvel:knowledge-reference": { reference: KnowledgeReference }
+  "quorvel:word-input": WordInput
+  "quorvel:latex-compile-fix": LatexCompileFixRequest
+}
+
+export interface Handled {
+  /** False leaves the request to another receiver. A promise tells how it went; its rejection is for the user to read. */
+  handled?: boolean | Promise<boolean> | undefined
+}

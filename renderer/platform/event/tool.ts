@@ -1,0 +1,84 @@
+// What the cards of the app's own tools tell the workbench.
+
+import type { JsonRecord } from "#common/json.ts"
+import type { ProductLocation } from "#common/product.ts"
+
+/** The modules whose documents open as tabs. */
+export type WorkspaceModule = "writing" | "latex" | "review"
+export type ToolModule = WorkspaceModule | "knowledge" | "question"
+
+export interface ToolEvent {
+  sessionID?: string | undefined
+  /** One for each call. */
+  operationID?: string | undefined
+  module: ToolModule
+  title: string
+  /** The call started a manuscript evaluation. */
+  reviewMonitor?: boolean | undefined
+  documentID?: string | undefined
+  projectID?: string | undefined
+  /** A file inside the project. */
+  path?: string | undefined
+  workspaceIntent?: "create" | "navigate" | "edit" | undefined
+  taskID?: string | undefined
+}
+
+export interface ToolProgressEvent extends ToolEvent {
+  module: WorkspaceModule
+  status: "pending" | "running"
+  steps: readonly string[]
+}
+
+export interface ToolResultEvent extends ToolEvent {
+  summary?: ToolSummary | undefined
+  knowledge?: KnowledgeResults | undefined
+  /** The call created the document. */
+  generated?: boolean | undefined
+  /** The call started a long task that has not finished. */
+  submitted?: boolean | undefined
+  latexApplied?: boolean | undefined
+  /** The compile job to follow. */
+  jobID?: string | undefined
+  pdfPage?: number | undefined
+  renamedFile?: RenamedFile | undefined
+  docType?: string | undefined
+}
+
+export interface RenamedFile {
+  from: string
+  to: string
+}
+
+export interface ToolSummary {
+  fields: readonly { label: string; value: string }[]
+  items: readonly string[]
+  /** Of all items, when `items` holds only some. */
+  total?: number | undefined
+  note?: string | undefined
+}
+
+export interface KnowledgeResults {
+  query: string
+  items: readonly KnowledgeHit[]
+  total: number
+}
+
+export interface KnowledgeHit {
+  title: string
+  excerpt: string
+  truncated: boolean
+  author: string
+  source: string
+  year: string
+  identifier: string
+}
+
+export interface ScholarOpenEvent {
+  location: ProductLocation
+  sessionID?: string | undefined
+  operationID?: string | undefined
+  title?: string | undefined
+  topic?: string | undefined
+  /** The state of a roundtable, as its tool reported it. */
+  preview?: JsonRecord | undefined
+}

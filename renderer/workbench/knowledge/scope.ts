@@ -1,0 +1,129 @@
+// Which collections and files the agent may search. A change shows at once, and is taken back if it can't be saved.
+
+import { createComputed, createMemo, on } from "solid-js"
+import type { DesktopResult } from "#common/bridge/result.ts"
+import { createState, snapshot } from "#renderer/kit/state.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { createFreshness } from "../scope/freshness.ts"
+
+export type KnowledgeScope = ReturnType<typeof createKnowledgeScope>
+
+export interface KnowledgeBridge {
+  library(): Promise<DesktopResult<KnowledgeLibrary>>
+  /** Answers the selection as it was saved. */
+  select(selection: KnowledgeSelection): Promise<DesktopResult<KnowledgeSelection>>
+}
+
+export interface KnowledgeLibrary {
+  knowledge: { id: string; name: string; kind: "mine" | "public" }[]
+  files: { id: string }[]
+  selection: KnowledgeSelection
+}
+
+export interface KnowledgeSelection {
+  collections: string[]
+  /** The chosen files, which count in both modes. */
+  documents: string[]
+  /** Every collection, also those that are added later. */
+  auto: boolean
+}
+
+interface KnowledgeState {
+  library: KnowledgeLibrary | undefined
+  selection: KnowledgeSelection
+  loading: boolean
+  error: false | "login" | "unavailable" | "save"
+}
+
+/** The main process refuses more. */
+export const FILE_LIMIT = 10
+
+const AUTOMATIC: KnowledgeSelection = { collections: [], documents: [], auto: true }
+const INITIAL: KnowledgeState = { library: undefined, selection: AUTOMATIC, loading: false, error: false }
+
+/** Each change answers "failed" when it was the last one and could not be saved. */
+export function createKnowledgeScope(bridge: KnowledgeBridge | undefined, account: () => string) {
+  const [state, update] = createState(INITIAL)
+  const set = (change: Partial<KnowledgeState>) => update((draft) => Object.assign(draft, snapshot(change)))
+  const [loads, saves] = [createFreshness(), createFreshness()]
+  let writes = { confirmed: AUTOMATIC, pending: 0, started: 0 }
+  let queue: Promise<unknown> = Promise.resolve()
+
+  const all = () => state.library?.knowledge.map(({ id }) => id) ?? []
+  const collections = () => (state.selection.auto ? all() : state.selection.collections)
+  const setCollections = (ids: readonly string[]) => save({ collections: [...new Set(ids)], auto: false })
+
+  async function load() {
+    if (!bridge || !account()) return
+    const [isFresh, before] = [loads.supersede(), { ...writes }]
+    set({ loading: true, error: false })
+    const answer = await bridge.library().catch(failed("read the knowledge library"))
+    if (!isFresh()) return
+    if (!answer?.ok) return set({ loading: false, error: answer?.code === "login" ? "login" : "unavailable" })
+    // What she has chosen meanwhile is newer than the selection in this answer.
+    if (before.pending > 0 || before.started !== writes.started) return set({ loading: false, library: answer.value })
+    writes.confirmed = knownSelection(answer.value)
+    set({ loading: false, library: answer.value, selection: writes.confirmed })
+  }
+
+  function save(change: Partial<KnowledgeSelection>) {
+    if (!bridge || !account()) return undefined
+    const [isFresh, selection] = [saves.hold(), { ...snapshot(state.selection), ...change }]
+    writes.started++
+    writes.pending++
+    set({ selection, ...(state.error === "save" && { error: false }) })
+
+    const saved = queue.then(async () => {
+      const answer = isFresh() ? await bridge.select(selection).catch(failed("save the knowledge scope")) : undefined
+      if (!isFresh()) return undefined
+      if (answer?.ok) writes.confirmed = answer.value
+      if (--writes.pending > 0) return undefined
+      set({ selection: writes.confirmed, ...(!answer?.ok && { error: "save" }) })
+      return answer?.ok ? undefined : ("failed" as const)
+    })
+    queue = saved
+    return saved
+  }
+
+  function toggle(kind: "collections" | "documents", id: string, isOn: boolean) {
+    const others = (ids: readonly string[]) => ids.filter((other) => other !== id)
+    // The first collection that is picked out of "all" is the only one.
+    if (kind === "collections")
+      return setCollections(isOn ? [...(state.selection.auto ? [] : collections()), id] : others(collections()))
+    const documents = others(state.selection.documents)
+    if (isOn && documents.length >= FILE_LIMIT) return undefined
+    return save({ documents: isOn ? [...documents, id] : documents })
+  }
+
+  const currentAccount = createMemo(account)
+  createComputed(
+    on(currentAccount, () => {
+      loads.invalidate()
+      saves.invalidate()
+      writes = { confirmed: AUTOMATIC, pending: 0, started: 0 }
+      set(INITIAL)
+      void load()
+    })
+  )
+
+  return {
+    state,
+    load,
+    toggle,
+    setCollections,
+    selectAll: () => setCollections(all()),
+    automatic: () => save({ collections: [], auto: true }),
+    collections,
+    all,
+    chosen: (id: string) => collections().includes(id),
+    name: (id: string) => state.library?.knowledge.find((collection) => collection.id === id)?.name ?? "",
+    available: () => bridge !== undefined
+  }
+}
+
+/** Without what has been deleted since it was chosen. */
+const knownSelection = ({ selection, knowledge, files }: KnowledgeLibrary): KnowledgeSelection => ({
+  collections: selection.collections.filter((id) => knowledge.some((collection) => collection.id === id)),
+  documents: selection.documents.filter((id) => files.some((file) => file.id === id)),
+  auto: Boolean(selection.auto)
+})

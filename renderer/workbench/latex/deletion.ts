@@ -1,0 +1,71 @@
+// Deletes a LaTeX project only when none of its tabs, in any conversation, holds unsaved text.
+
+import { createComputed, createMemo, createSignal, on } from "solid-js"
+import type { DesktopFailureCode, DesktopResult } from "#common/bridge/result.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { createFreshness } from "../scope/freshness.ts"
+import type { ShellBridge } from "../shell/bridge.ts"
+import type { WorkspaceTabStore } from "../tabs/store.ts"
+import type { WorkspaceTab } from "../tabs/tab.ts"
+
+export type LatexProjectDeletion = ReturnType<typeof createLatexProjectDeletion>
+
+export function createLatexProjectDeletion(options: {
+  bridge: Pick<ShellBridge, "latex"> | undefined
+  accountID: () => string | undefined
+  backend: () => string | undefined
+  tabs: WorkspaceTabStore
+}) {
+  const { tabs } = options
+  const [deleting, setDeleting] = createSignal<readonly string[]>([])
+  const locked = (projectID: string) => deleting().includes(projectID)
+  const account = createMemo(() => JSON.stringify([options.accountID(), options.backend()]))
+  const freshness = createFreshness()
+  createComputed(
+    on(account, () => {
+      freshness.invalidate()
+      setDeleting([])
+    })
+  )
+
+  async function remove(projectID: string, accountID: string): Promise<DesktopResult<unknown>> {
+    const deleteProject = options.bridge?.latex?.deleteProject
+    if (!deleteProject) return refusal("unavailable")
+    if (locked(projectID)) return refusal("locked")
+    if (accountID !== options.accountID()) return refusal("account-changed")
+
+    const isFresh = freshness.hold()
+    setDeleting((ids) => [...ids, projectID])
+    const answer = await readyTabs(projectID, isFresh)
+      .then((isReady) => (isReady && isFresh() ? deleteProject(projectID, accountID) : refusal("locked")))
+      .catch(failed("delete a LaTeX project"))
+    if (!isFresh()) return refusal("account-changed")
+    if (answer?.ok) tabs.removeLatexProject(projectID)
+    setDeleting((ids) => ids.filter((id) => id !== projectID))
+    return answer ?? refusal("unavailable")
+  }
+
+  /** Looks again after each tab, because another may have opened while that one was saved. */
+  async function readyTabs(projectID: string, isFresh: () => boolean) {
+    const readied = new Set<string>()
+    const next = () =>
+      tabs.state.tabs.find((tab) => tab.module === "latex" && tab.targetID === projectID && !readied.has(tab.id))
+    for (let tab = next(); tab; tab = next()) {
+      if (!isFresh() || !(await ready(tab))) return false
+      readied.add(tab.id)
+    }
+    return true
+  }
+
+  async function ready(tab: WorkspaceTab) {
+    const editor = tabs.editors.get(tab.id)
+    if (tab.loading) return false
+    if (!editor) return !tab.dirty && !tab.failed
+    const isReady = editor.prepareDelete ? await editor.prepareDelete() : !editor.dirty() || (await editor.save())
+    return isReady && !editor.dirty()
+  }
+
+  return { locked, remove }
+}
+
+const refusal = (code: DesktopFailureCode) => ({ ok: false, code }) as const

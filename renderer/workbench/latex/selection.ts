@@ -1,0 +1,86 @@
+// The file that each conversation looks at, which is the one that the agent's LaTeX tools work on.
+
+import { createComputed, createMemo, on } from "solid-js"
+import { listenTo } from "#renderer/platform/event/window.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { createFreshness } from "../scope/freshness.ts"
+import { scopeIdentity } from "../scope/key.ts"
+import type { LatexSelection, ShellBridge } from "../shell/bridge.ts"
+import { accountKey, type AccountState, conversationScope } from "../shell/state/account.ts"
+
+type Bridge = Pick<ShellBridge, "latex"> | undefined
+
+interface Entry {
+  value: LatexSelection | null
+  pending: Promise<void>
+  failed: boolean
+}
+
+/** The latest entry of each scope. */
+const queues = new WeakMap<object, Map<string, Entry>>()
+
+/** The writes of one scope arrive in order. A draft's selection is only remembered, for the session that it becomes. */
+export function selectLatex(bridge: Bridge, scope: string, selection: LatexSelection | null) {
+  const [latex, identity] = [bridge?.latex, scopeIdentity(scope)]
+  if (!bridge || !latex || !identity) return Promise.resolve()
+  const queue = queues.get(bridge) ?? new Map<string, Entry>()
+  const value = selection && { ...selection }
+
+  const pending = Promise.allSettled([queue.get(scope)?.pending]).then(async () => {
+    if (!identity.sessionID) return
+    const answer = await latex.select(value, identity.sessionID, identity.accountID)
+    if (!answer.ok) throw new Error(answer.code)
+  })
+  const entry = { value, pending, failed: false }
+  pending.catch((error: unknown) => {
+    entry.failed = true
+    failed("tell the agent which LaTeX file is shown")(error)
+  })
+  queues.set(bridge, queue.set(scope, entry))
+  return pending
+}
+
+/** Takes the selection of this moment. The answer has it written for a session, or rejects. */
+export function captureLatexSelection(bridge: Bridge, from: string) {
+  const taken = latest(bridge, from)
+  return async (to: string) => {
+    const entry = latest(bridge, from)
+    if (to === from) {
+      if (entry?.failed) void selectLatex(bridge, to, entry.value)
+      return flushLatexSelection(bridge, to)
+    }
+    if (taken) await selectLatex(bridge, to, taken.value)
+    await flushLatexSelection(bridge, to)
+    // Only now, or the retry after a failed write would find nothing to carry over.
+    if (bridge && latest(bridge, from) === taken) queues.get(bridge)?.delete(from)
+  }
+}
+
+export function clearLatexSelection(bridge: Bridge, scope: string, projectID: string) {
+  if (latest(bridge, scope)?.value?.projectID === projectID) void selectLatex(bridge, scope, null)
+}
+
+/** Rejects when the scope's last write has failed. */
+export const flushLatexSelection = async (bridge: Bridge, scope: string) => latest(bridge, scope)?.pending
+
+export function forgetLatexSelections(bridge: Bridge) {
+  if (bridge) queues.delete(bridge)
+}
+
+/** Sees to it that a session knows its file before its first prompt. */
+export function registerLatexSessionSync({ state, native }: { state: AccountState; native: Bridge }) {
+  const account = createMemo(() => accountKey(state))
+  const freshness = createFreshness({ account })
+  createComputed(on(account, () => forgetLatexSelections(native), { defer: true }))
+
+  listenTo("quorvel:session-prepare", ({ register, ...conversation }) => {
+    const isFresh = freshness.hold()
+    const carryOver = captureLatexSelection(native, conversationScope(state, conversation))
+    register(async (id) => {
+      if (!isFresh()) throw new Error("Account changed")
+      await carryOver(conversationScope(state, { id }))
+    })
+  })
+}
+
+const latest = (bridge: Bridge, scope: string) => bridge && queues.get(bridge)?.get(scope)

@@ -1,0 +1,56 @@
+// Puts pictures in the place of the native views while something of the page lies over them.
+
+import type { Occlude, OcclusionFrame } from "#common/bridge/occlusion.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { createFreshness } from "../scope/freshness.ts"
+import { hasArea, nativeViewports } from "./watch.ts"
+
+/** Bounds are rounded on their way through the main process. */
+const TOLERANCE_PX = 3
+
+/** The answer takes each report of the overlay watch. Only the newest report changes anything. */
+export function createNativePreview(bridge: { occlude: Occlude }) {
+  const freshness = createFreshness()
+  const occlude: Occlude = async (...values) =>
+    (await bridge.occlude(...values).catch(failed("cover the native views"))) ?? undefined
+  let shown: HTMLImageElement[] = []
+
+  function show(pictures: { image: HTMLImageElement; viewport: HTMLElement }[]) {
+    for (const image of shown) image.remove()
+    shown = pictures.map(({ image, viewport }) => {
+      if (getComputedStyle(viewport).position === "static") viewport.style.position = "relative"
+      return viewport.appendChild(image)
+    })
+  }
+
+  return async (isCovered: boolean) => {
+    const isFresh = freshness.supersede()
+    const preview = await occlude(isCovered)
+    if (!isFresh()) return
+    // The pictures stay until the views are back, or the region would blink.
+    if (!isCovered) return show([])
+    if (!preview) return
+
+    const pictures = await Promise.all(preview.frames.map(decodePicture))
+    if (!isFresh()) return
+    show(pictures.flatMap((picture) => (picture?.viewport.isConnected ? [picture] : [])))
+    // The second frame begins when the first has been painted.
+    await nextFrame()
+    await nextFrame()
+    if (isFresh()) await occlude(true, preview.id)
+  }
+}
+
+async function decodePicture({ image: source, bounds }: OcclusionFrame) {
+  const viewport = nativeViewports().find((element) => {
+    const box = element.getBoundingClientRect()
+    return hasArea(box) && Math.abs(box.x - bounds.x) < TOLERANCE_PX && Math.abs(box.y - bounds.y) < TOLERANCE_PX
+  })
+  if (!viewport) return undefined
+  const image = Object.assign(new Image(), { src: source, alt: "", ariaHidden: "true" })
+  image.dataset["nativePreview"] = ""
+  image.style.cssText = "position:absolute;inset:0;width:100%;height:100%;object-fit:fill;pointer-events:none;z-index:1"
+  return image.decode().then(() => ({ image, viewport }), failed("decode the picture of a native view"))
+}
+
+const nextFrame = () => new Promise(requestAnimationFrame)

@@ -1,0 +1,10 @@
+import { untrack } from "solid-js"
+import { createSimpleContext } from "#renderer/kit/context.tsx"
+import type { WorkbenchBridge } from "./bridge.ts"
+import { createShellController, type Shell } from "./controller.ts"
+
+/** Needs the language, and none of a server's contexts. */
+export const { provider: ShellProvider, use: useShell } = createSimpleContext({
+  name: "Shell",
+  init: (props: { bridge: WorkbenchBridge | undefined }): Shell => createShellController(untrack(() => props.bridge))
+})

@@ -1,0 +1,106 @@
+// The workbench without its markup: makes the stores and joins them.
+
+import { createComputed, createMemo, on, onCleanup, onMount } from "solid-js"
+import { listenTo } from "#renderer/platform/event/window.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { createImmersiveController } from "../immersive/controller.ts"
+import { createKnowledgeScope } from "../knowledge/scope.ts"
+import { createLatexProjectDeletion } from "../latex/deletion.ts"
+import { registerLatexSessionSync } from "../latex/selection.ts"
+import { createLatexTaskNavigation } from "../latex/task-navigation.ts"
+import { createNativePreview } from "../overlay/preview.ts"
+import { observeNativeOverlays } from "../overlay/watch.ts"
+import { createWorkspaceTabs, type WorkspaceTabStore } from "../tabs/store.ts"
+import { createDockActions, createPanelActions } from "./actions.ts"
+import type { ShellBridge, WorkbenchBridge } from "./bridge.ts"
+import { followConversation } from "./conversation/follow.ts"
+import { createConversationNavigation } from "./conversation/navigation.ts"
+import { claimBrowserRequests, registerWritingChatInput } from "./events/requests.ts"
+import { monitorShellReview } from "./events/review.ts"
+import { routeScholarPages, takeInterjections } from "./events/scholar.ts"
+import { routeToolEvents } from "./events/tools.ts"
+import { isWorkspaceModule, type WorkspaceModule } from "./modules.ts"
+import { createSignIn } from "./sign-in.ts"
+import { accountKey } from "./state/account.ts"
+import { runningActivity } from "./state/activity.ts"
+import { revealPatch } from "./state/panels.ts"
+import { createShellState, type ShellStore } from "./state/state.ts"
+
+export type Shell = ReturnType<typeof createShellController<WorkbenchBridge>>
+
+/** Without a bridge, in a plain browser, there is no account and there are no native views. */
+export function createShellController<Bridge extends ShellBridge>(native: Bridge | undefined) {
+  const language = useLanguage()
+  const store = createShellState(native)
+  const { state } = store
+  const account = createMemo(() => accountKey(state))
+  const signIn = createSignIn(store, native)
+  const navigation = createConversationNavigation(store)
+
+  const workspace: WorkspaceTabStore = createWorkspaceTabs(
+    native,
+    (module) => revealTab(store, module),
+    (filter) => actions.openDocuments(filter)
+  )
+  const { openProject, ...actions } = createPanelActions({
+    store,
+    workspace,
+    native,
+    signedIn: signIn.signedIn,
+    cancelNavigation: navigation.cancel
+  })
+  const latexTasks = createLatexTaskNavigation({
+    workspace,
+    scope: () => workspace.state.scope,
+    visible: () => isWorkspaceModule(state.panel) && !state.panelDetail
+  })
+  createComputed(on(account, latexTasks.clear))
+
+  followConversation(store, workspace, native)
+  registerLatexSessionSync({ state, native })
+  routeToolEvents(store, { workspace, latexTasks }, native)
+  routeScholarPages(store, native)
+  takeInterjections(store, native, language.t)
+  claimBrowserRequests(state, native, actions.openBrowser)
+  listenTo("quorvel:open-project", openProject)
+  onCleanup(registerWritingChatInput(native, () => state.conversationID || undefined))
+  monitorShellReview(store, native, (targetID) => {
+    const tab = workspace.find({ module: "review", targetID })
+    if (tab) void native?.workspaceTabs?.refresh(tab.id).catch(failed("refresh the review's tab"))
+  })
+
+  const occlude = native?.occlude
+  if (occlude) {
+    const preview = createNativePreview({ occlude })
+    onMount(() => onCleanup(observeNativeOverlays(preview)))
+  }
+
+  return {
+    ...store,
+    ...signIn,
+    ...actions,
+    ...createDockActions(store),
+    native,
+    language,
+    workspace,
+    immersive: createImmersiveController(store, workspace),
+    knowledge: createKnowledgeScope(native?.resources, account),
+    deletion: createLatexProjectDeletion({
+      bridge: native,
+      accountID: () => state.account?.userID,
+      backend: () => state.account?.backend,
+      tabs: workspace
+    }),
+    running: () => runningActivity(state),
+    showConversation: navigation.show
+  }
+}
+
+/** When the last document closes, the panel stays open if it has another tab to show. */
+function revealTab({ state, setState }: ShellStore, module: WorkspaceModule | null) {
+  const showsDocuments = isWorkspaceModule(state.panel)
+  if (module) setState({ ...revealPatch(!showsDocuments), panel: module, panelDetail: null })
+  else if (showsDocuments)
+    setState({ ...revealPatch(true), panel: state.utilityTabs.at(-1) ?? null, panelDetail: null })
+}

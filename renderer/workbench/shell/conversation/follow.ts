@@ -1,0 +1,108 @@
+// Follows the conversation on screen. All that belongs to a conversation changes here, in one step.
+
+import { batch, createComputed, createMemo, on, onCleanup, onMount } from "solid-js"
+import type { CreatedSession, ShownConversation } from "#renderer/platform/event/session.ts"
+import { listenTo, sendEvent } from "#renderer/platform/event/window.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { draftSessionDocumentKey } from "#renderer/session/documents/document.ts"
+import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
+import type { WorkspaceTabStore } from "../../tabs/store.ts"
+import type { ShellBridge } from "../bridge.ts"
+import { accountKey, conversationScope } from "../state/account.ts"
+import { newBrowserDraftID } from "../state/conversation.ts"
+import type { ShellStore } from "../state/state.ts"
+import { createSessionPanels } from "./panels.ts"
+import { createSessionScopeQueue } from "./queue.ts"
+
+/** A session, and the scope of the draft that it was made from. */
+type Succession = CreatedSession & { draftScope: string }
+
+export function followConversation(store: ShellStore, workspace: WorkspaceTabStore, native: ShellBridge | undefined) {
+  const { state, setState } = store
+  const panels = createSessionPanels(store)
+  /** The draft on screen has become this session, whose page is not there yet. */
+  let created: Succession | undefined
+
+  const shownScope = () =>
+    conversationScope(state, {
+      id: state.conversationID,
+      directory: state.projectDirectory,
+      draftID: state.conversationDraftID
+    })
+
+  function switchConversation(shown: ShownConversation) {
+    const { id = "", draftID = "", serverURL = "" } = shown
+    const directory = shown.directory ?? (created?.id === id ? created.directory : "")
+    // The draft's page is going away to make room for its session's.
+    if (created && !id && !directory && !draftID) return
+    const isSame = id === state.conversationID && draftID === state.conversationDraftID
+    if (isSame && directory === state.projectDirectory && serverURL === state.conversationServerURL) return
+
+    batch(() => {
+      setState({
+        conversationID: id,
+        conversationDraftID: draftID,
+        conversationServerURL: serverURL,
+        projectDirectory: directory,
+        ...(!id && { browserDraftID: newBrowserDraftID() })
+      })
+      if (created && created.draftScope !== shownScope()) {
+        handOver(created)
+        created = undefined
+      }
+      enterShownScope()
+    })
+    if (directory) void native?.browser?.setDownloadPath(directory).catch(failed("set the folder for downloads"))
+  }
+
+  function enterShownScope() {
+    panels.switchTo(shownScope())
+    workspace.switchScope(shownScope())
+  }
+
+  function handOver({ id, draftID, draftScope }: Succession) {
+    const scope = conversationScope(state, { id })
+    const draftKey = draftSessionDocumentKey(draftID)
+    if (draftKey) SessionDocumentRegistry.adoptSessionDocuments(draftKey, id)
+    panels.adopt(draftScope, scope)
+    workspace.adoptScope(draftScope, scope)
+  }
+
+  // The agent must find the draft's documents from its first step on, so these move before the prompt is sent.
+  listenTo("quorvel:session-prepare", ({ id, draftID, register }) => {
+    const from = id ? undefined : draftSessionDocumentKey(draftID)
+    if (!from) return
+    register(async (to) => {
+      SessionDocumentRegistry.adoptSessionDocuments(from, to)
+      await native?.word
+        ?.execute({ op: "adoptSessionProject", from, to })
+        .catch(failed("move a draft's writing project"))
+    })
+  })
+
+  listenTo("quorvel:session-created", (session) => {
+    // A draft is known by its id: its session may lie in a new worktree, which is another directory.
+    const isOfShownDirectory = !state.conversationID && session.directory === state.projectDirectory
+    const draftID = session.draftID ?? (isOfShownDirectory ? state.conversationDraftID : undefined)
+    const draftScope = conversationScope(state, { directory: session.directory, draftID })
+    if (draftScope === shownScope()) created = { ...session, draftID, draftScope }
+    else handOver({ ...session, draftID, draftScope })
+  })
+
+  const queue = createSessionScopeQueue(switchConversation)
+  listenTo("quorvel:session-changed", queue.push)
+  onCleanup(queue.dispose)
+  onMount(() => sendEvent("quorvel:session-scope-request"))
+
+  // Also when the account first becomes known: the conversation may have been announced before it.
+  const account = createMemo(() => accountKey(state))
+  createComputed(on(account, startOver, { defer: true }))
+
+  function startOver() {
+    created = undefined
+    panels.clear()
+    workspace.clear()
+    setState({ page: "code" })
+    enterShownScope()
+  }
+}

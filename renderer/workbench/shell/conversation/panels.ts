@@ -1,0 +1,33 @@
+// Keeps the panels of the conversations that are not on screen.
+
+import { snapshot } from "#renderer/kit/state.ts"
+import { NEW_CONVERSATION, type ShellState, type ShellStore } from "../state/state.ts"
+
+export function createSessionPanels({ state, setState }: ShellStore) {
+  const kept = new Map<string, Partial<ShellState>>()
+  let current = ""
+
+  function switchTo(scope: string) {
+    if (scope === current) return
+    const own = Object.entries(snapshot(state)).filter(([field]) => field in NEW_CONVERSATION)
+    kept.set(current, Object.fromEntries(own))
+    current = scope
+    setState({ ...NEW_CONVERSATION, ...kept.get(scope) })
+  }
+
+  /** Hands a draft's panels to its session. If the draft is on screen, they just stay. */
+  function adopt(from: string, to: string) {
+    const panels = kept.get(from)
+    kept.delete(from)
+    if (from === current) current = to
+    else if (panels) kept.set(to, panels)
+  }
+
+  function clear() {
+    kept.clear()
+    current = ""
+    setState(NEW_CONVERSATION)
+  }
+
+  return { switchTo, adopt, clear }
+}

@@ -1,0 +1,32 @@
+// Requests that pass between the main process and the conversation on screen.
+
+import { listenTo, sendRequest } from "#renderer/platform/event/window.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { createFreshness } from "../../scope/freshness.ts"
+import type { ShellBridge } from "../bridge.ts"
+import { accountKey } from "../state/account.ts"
+import { isForShown } from "../state/conversation.ts"
+import type { ShellState } from "../state/state.ts"
+
+/** Every window that shows the conversation hears the request; the one whose claim is first opens its browser. */
+export function claimBrowserRequests(state: ShellState, native: ShellBridge | undefined, openBrowser: () => void) {
+  const freshness = createFreshness({ scope: () => state.conversationID, account: () => accountKey(state) })
+  listenTo("quorvel:browser-request", async (request) => {
+    if (!isForShown(state, request)) return
+    const isFresh = freshness.hold()
+    const isOurs = await native?.browser?.claim(request.id).catch(failed("claim the agent's browser command"))
+    if (isOurs && isFresh()) openBrowser()
+  })
+}
+
+/** Hands what she asks for in a writing page's sidebar to the composer. Answers the function that stops it. */
+export function registerWritingChatInput(native: ShellBridge | undefined, sessionID: () => string | undefined) {
+  const host = native?.workspaceTabs
+  if (!host) return () => {}
+  return host.subscribe(async ({ selectionInput }) => {
+    if (!selectionInput) return
+    const handled = sendRequest("quorvel:word-input", { ...selectionInput.input, sessionID: sessionID() })
+    const isAccepted = await Promise.resolve(handled).catch(failed("send the request of a writing page"))
+    await host.completeSelection(selectionInput.requestID, isAccepted === true).catch(failed("answer a writing page"))
+  })
+}

@@ -1,0 +1,59 @@
+// Follows a manuscript evaluation, which runs on in the cloud after its tool has returned.
+
+import { createEffect, createMemo, on, onCleanup } from "solid-js"
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { createFreshness } from "../../scope/freshness.ts"
+import type { ShellBridge } from "../bridge.ts"
+import { accountKey } from "../state/account.ts"
+import type { ShellStore } from "../state/state.ts"
+
+const POLL_MS = 5000
+const TERMINAL = new Set<unknown>(["completed", "success", "error", "failed", "cancelled"])
+
+/** `refreshTab` reloads the tab of a review project. */
+export function monitorShellReview(
+  { state, setState }: ShellStore,
+  native: ShellBridge | undefined,
+  refreshTab: (projectID: string) => void
+) {
+  const review = native?.review
+  if (!review) return
+  const watched = createMemo(() =>
+    state.reviewMonitor && state.reviewTaskID && state.account
+      ? JSON.stringify([state.reviewTaskID, state.reviewProjectID, accountKey(state)])
+      : undefined
+  )
+
+  function refreshPage() {
+    if (native?.workspaceTabs) refreshTab(state.reviewProjectID)
+    else if (state.panel === "review") void native?.navigate?.("reload").catch(failed("reload the review"))
+  }
+
+  function showProgress(row: JsonRecord) {
+    if (state.activity?.module !== "review") return
+    const step = [row["step_detail"], row["current_step"]].find((text) => typeof text === "string")
+    const status = TERMINAL.has(row["status"]) ? "done" : "running"
+    setState({ activity: { ...state.activity, status, ...(step !== undefined && { steps: [step] }) } })
+  }
+
+  createEffect(
+    on(watched, (task) => {
+      if (!task) return
+      const isFresh = createFreshness().hold()
+      let timer: ReturnType<typeof setTimeout> | undefined
+      onCleanup(() => clearTimeout(timer))
+
+      const poll = async () => {
+        const answer = await review.task(state.reviewTaskID).catch(failed("ask for the review's progress"))
+        if (!isFresh()) return
+        const row = answer?.ok && isRecord(answer.value) ? answer.value : {}
+        showProgress(row)
+        if (row["status"] === "completed") refreshPage()
+        if (!TERMINAL.has(row["status"])) timer = setTimeout(poll, POLL_MS)
+      }
+      refreshPage()
+      void poll()
+    })
+  )
+}

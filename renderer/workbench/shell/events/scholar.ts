@@ -1,0 +1,85 @@
+// Opens the scholars' pages, and takes what the user says to a running roundtable.
+
+import { validProductPath } from "#common/product.ts"
+import type { Translator } from "#renderer/kit/language/texts.ts"
+import { snapshot } from "#renderer/kit/state.ts"
+import type { ConversationRecord, ConversationRecorder } from "#renderer/platform/event/session.ts"
+import type { ScholarOpenEvent } from "#renderer/platform/event/tool.ts"
+import { answerRequests, listenTo } from "#renderer/platform/event/window.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { createFreshness } from "../../scope/freshness.ts"
+import type { ShellBridge } from "../bridge.ts"
+import { accountKey } from "../state/account.ts"
+import { isForShown } from "../state/conversation.ts"
+import { isDismissed, revealPatch } from "../state/panels.ts"
+import type { ShellStore } from "../state/state.ts"
+import { sendScholarInterjection } from "./interjection.ts"
+
+export function routeScholarPages({ state, setState }: ShellStore, native: ShellBridge | undefined) {
+  function followRoundtable({ preview, sessionID = "", topic = "" }: ScholarOpenEvent, path: string) {
+    if (!preview) return
+    const conversationID = typeof preview["conversation_id"] === "string" ? preview["conversation_id"] : ""
+    setState({
+      scholarConversationID: conversationID,
+      scholarSessionID: sessionID,
+      scholarRunning: preview["status"] === "running" && Boolean(preview["run_id"]),
+      ...(conversationID !== state.scholarConversationID && { scholarInterjection: "", scholarInterjectionStatus: "" })
+    })
+    void native?.scholarPreview?.({ ...snapshot(preview), topic, path }).catch(failed("show the roundtable's state"))
+  }
+
+  listenTo("quorvel:scholar-open", (event) => {
+    const { id, path } = event.location
+    if (id !== "chat" || !path || !isForShown(state, event) || !validProductPath(id, path)) return
+    followRoundtable(event, path)
+    if (isDismissed(state, event) || (state.panel === "question" && state.scholarPath === path)) return
+    setState({
+      ...revealPatch(state.panel !== "question"),
+      panel: "question",
+      panelDetail: null,
+      panelOperationID: event.operationID ?? null,
+      scholarPath: path
+    })
+  })
+}
+
+export function takeInterjections(
+  { state, setState }: ShellStore,
+  native: ShellBridge | undefined,
+  t: Translator["t"]
+) {
+  const send = native?.scholarInterject
+  if (!send) return
+  const freshness = createFreshness({ scope: () => state.scholarConversationID, account: () => accountKey(state) })
+  let recorder: ConversationRecorder | undefined
+
+  const interject = async (text: string, record: ConversationRecord) => {
+    if (state.scholarSending) throw new Error(t("quorvel.interjection.busy"))
+    const [conversationID, isFresh] = [state.scholarConversationID, freshness.hold()]
+    setState({ scholarSending: true, scholarInterjectionStatus: "" })
+    await sendScholarInterjection({
+      t,
+      text,
+      record,
+      send: () => send(conversationID, text, crypto.randomUUID()),
+      status: (scholarInterjectionStatus) => isFresh() && setState({ scholarInterjectionStatus })
+    }).finally(() => setState({ scholarSending: false }))
+    return true
+  }
+
+  listenTo("quorvel:conversation-recorder", (offered) => (recorder = offered))
+  listenTo("quorvel:conversation-recorder-remove", (removed) => removed === recorder && (recorder = undefined))
+
+  answerRequests("quorvel:conversation-input", ({ input }) => {
+    if (!state.account || !state.scholarRunning || input.sessionID !== state.scholarSessionID) return undefined
+    if (input.hasAttachments) return Promise.reject(new Error(t("quorvel.interjection.textOnly")))
+    return interject(input.text, input.record)
+  })
+
+  answerRequests("quorvel:scholar-interject", ({ text }) => {
+    if (!state.scholarRunning) return undefined
+    if (recorder?.sessionID !== state.scholarSessionID)
+      return Promise.reject(new Error(t("quorvel.interjection.elsewhere")))
+    return interject(text, recorder.create(text))
+  })
+}

@@ -1,0 +1,114 @@
+// Shows what the app's own tools work on: in the document's tab, or in the panel where its module has no tabs.
+
+import { batch } from "solid-js"
+import type { ToolEvent, ToolProgressEvent, ToolResultEvent } from "#renderer/platform/event/tool.ts"
+import { listenTo } from "#renderer/platform/event/window.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { lambrekDocumentType } from "#renderer/session/documents/document.ts"
+import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
+import type { LatexTaskNavigation } from "../../latex/task-navigation.ts"
+import type { WorkspaceTabStore } from "../../tabs/store.ts"
+import { opensAsTab } from "../actions.ts"
+import type { ShellBridge } from "../bridge.ts"
+import { isWorkspaceModule, type WorkspaceModule } from "../modules.ts"
+import { type Activity, runningActivity } from "../state/activity.ts"
+import { isForShown } from "../state/conversation.ts"
+import { isDismissed, revealPatch } from "../state/panels.ts"
+import type { ShellState, ShellStore } from "../state/state.ts"
+
+type Change = Partial<ShellState>
+
+export function routeToolEvents(
+  { state, setState }: ShellStore,
+  { workspace, latexTasks }: { workspace: WorkspaceTabStore; latexTasks: LatexTaskNavigation },
+  native: ShellBridge | undefined
+) {
+  /** Also for a conversation that is not on screen. */
+  function linkDocument(event: ToolResultEvent) {
+    const id = targetOf(event)
+    if (!id || !isWorkspaceModule(event.module)) return
+    SessionDocumentRegistry.recordSessionDocument(event.sessionID || state.conversationID, event.module, id, {
+      docType: lambrekDocumentType(event.docType),
+      generated: event.generated === true
+    })
+  }
+
+  const isWanted = (event: ToolEvent) => isForShown(state, event) && !isDismissed(state, event)
+
+  const openTab = (module: WorkspaceModule, event: ToolEvent) =>
+    module === "latex" ? latexTasks.open(event) : workspace.openTask({ module, targetID: targetOf(event) })
+
+  function showProgress(event: ToolProgressEvent) {
+    const { module, title, status, steps } = event
+    const activity = { module, title, status, steps }
+    if (!opensAsTab(module, native)) return setState({ ...panelForProgress(state, event), activity })
+    openTab(module, event)
+    setState({ activity, ...reviewOfTab(event) })
+  }
+
+  function showResult(event: ToolResultEvent) {
+    const { module, title, summary, knowledge, jobID, pdfPage, renamedFile } = event
+    if (!isWorkspaceModule(module)) {
+      if (summary) setState({ ...panelForResult(state, event), panelDetail: { title, summary, knowledge } })
+      return
+    }
+    const steps = state.activity?.module === module ? state.activity.steps : []
+    const activity: Activity = { module, title, status: event.submitted ? "submitted" : "done", steps }
+    if (!opensAsTab(module, native)) return setState({ ...panelForResult(state, event), activity })
+
+    const tabID = openTab(module, event)
+    setState({ activity, ...reviewOfTab(event) })
+    if (!tabID) return
+    workspace.patch(tabID, { revision: Date.now(), jobID, pdfPage, renamedFile })
+    if (module !== "latex") void native?.workspaceTabs?.refresh(tabID).catch(failed("refresh a tab"))
+  }
+
+  listenTo("quorvel:tool-progress", (event) => {
+    linkDocument(event)
+    if (isWanted(event)) batch(() => showProgress(event))
+  })
+  listenTo("quorvel:tool-result", (event) => {
+    linkDocument(event)
+    if (isWanted(event)) batch(() => showResult(event))
+  })
+}
+
+const targetOf = (event: ToolEvent) => (event.module === "writing" ? event.documentID : event.projectID)
+
+const reviewOfTab = ({ module, projectID = "", taskID = "", reviewMonitor = false }: ToolEvent): Change =>
+  module === "review" ? { reviewProjectID: projectID, reviewTaskID: taskID, reviewMonitor } : {}
+
+function panelForProgress(state: ShellState, event: ToolProgressEvent): Change {
+  const { module, documentID, taskID, reviewMonitor = false } = event
+  const isElsewhere = state.panel !== module || (runningActivity(state)?.module ?? module) !== module
+  return {
+    ...panelOf(event, isElsewhere),
+    ...(module === "writing" && documentID && { writingDocumentID: documentID }),
+    ...(module === "review" && reviewOfPanel(event, reviewMonitor && Boolean(taskID)))
+  }
+}
+
+function panelForResult(state: ShellState, event: ToolResultEvent): Change {
+  const { module, documentID, projectID, reviewMonitor = false } = event
+  return {
+    ...panelOf(event, state.panel !== module),
+    ...(module === "question" && { scholarPath: "" }),
+    ...(module === "review" && reviewOfPanel(event, reviewMonitor)),
+    ...(module === "writing" && projectID && { writingProjectID: projectID, writingDocumentID: "" }),
+    ...(module === "writing" && documentID && { writingRevision: state.writingRevision + 1 }),
+    ...(documentID && { writingDocumentID: documentID })
+  }
+}
+
+const panelOf = ({ module, operationID }: ToolEvent, isElsewhere: boolean): Change => ({
+  ...revealPatch(isElsewhere),
+  panel: module,
+  panelOperationID: operationID ?? null,
+  panelDetail: null
+})
+
+const reviewOfPanel = ({ projectID, taskID }: ToolEvent, reviewMonitor: boolean): Change => ({
+  reviewMonitor,
+  ...(projectID && { reviewProjectID: projectID }),
+  ...(taskID && { reviewTaskID: taskID })
+})

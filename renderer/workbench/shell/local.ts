@@ -1,0 +1,27 @@
+// Small values in local storage, for what the first paint needs and so can't wait for the desktop's stores.
+
+import { parseJson } from "#common/json.ts"
+
+/** Only what the storage has refused: anything else would hide the newer values of other windows. */
+const refused = new Map<string, string>()
+
+/** Nothing when the value is missing or unreadable. */
+export function readLocal(key: string) {
+  try {
+    return parseJson(refused.get(key) ?? localStorage.getItem(key) ?? "")
+  } catch (error) {
+    console.warn(`Could not read "${key}"`, error)
+    return undefined
+  }
+}
+
+export function writeLocal(key: string, value: unknown) {
+  const text = JSON.stringify(value)
+  try {
+    localStorage.setItem(key, text)
+    refused.delete(key)
+  } catch (error) {
+    console.warn(`"${key}" lasts only as long as this page`, error)
+    refused.set(key, text)
+  }
+}

@@ -1,0 +1,25 @@
+// What the workbench can show.
+
+import type { ToolModule, WorkspaceModule } from "#renderer/platform/event/tool.ts"
+
+export type { WorkspaceModule }
+
+/** "code" is the conversation by itself. */
+export type Page = "code" | ToolModule
+export type Panel = WorkspaceModule | UtilityPanel
+/** A panel that is one tab of its own, beside the tabs of documents. */
+export type UtilityPanel = (typeof UTILITY_PANELS)[number]
+export type DocumentFilter = "all" | "word" | "latex"
+
+const WORKSPACE_MODULES = ["writing", "latex", "review"] as const satisfies WorkspaceModule[]
+const UTILITY_PANELS = ["knowledge", "question", "browser", "files", "documents"] as const
+export const WORKBENCH_MODULES = ["code", ...WORKSPACE_MODULES, "knowledge", "question"] as const satisfies Page[]
+
+export const isWorkspaceModule = among(WORKSPACE_MODULES)
+export const isUtilityPanel = among(UTILITY_PANELS)
+export const isWorkbenchModuleID = among(WORKBENCH_MODULES)
+export const isPanel = among([...WORKSPACE_MODULES, ...UTILITY_PANELS])
+
+function among<Name>(names: readonly Name[]) {
+  return (value: unknown): value is Name => names.some((name) => name === value)
+}

@@ -1,0 +1,66 @@
+// Follows the account that the main process reports, and signs in and out.
+
+import { onCleanup } from "solid-js"
+import type { DesktopAccount, EntryStage } from "#common/bridge/account.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { createFreshness } from "../scope/freshness.ts"
+import type { ShellBridge } from "./bridge.ts"
+import type { ShellState, ShellStore } from "./state/state.ts"
+
+export type SignIn = ReturnType<typeof createSignIn>
+
+export function createSignIn({ state, setState }: ShellStore, native: ShellBridge | undefined) {
+  const reports = createFreshness()
+  const tell = (stage: EntryStage) => void native?.entryStage(stage).catch(failed("tell the window what it shows"))
+
+  function show(account: DesktopAccount | null, more?: Partial<ShellState>) {
+    reports.invalidate()
+    setState({ account, login: !account, ...(account ? { error: false } : { menuOpen: false }), ...more })
+    tell(account ? "workbench" : "welcome")
+  }
+
+  async function readInfo(native: ShellBridge) {
+    const isFresh = reports.hold()
+    const info = await native.info().catch(failed("read the account"))
+    // A report that came meanwhile is newer than this answer.
+    const account = info && isFresh() ? info.account : state.account
+    show(account, { ...info, account, ready: true, error: !info && !account })
+  }
+
+  async function startLogin() {
+    if (!native || state.busy) return
+    setState({ login: true, busy: true, error: false })
+    tell("login")
+    const answer = await native.login().catch(failed("sign in"))
+    if (!answer?.ok) {
+      setState({ busy: false, error: true })
+      // Unless she has signed in meanwhile in another window.
+      return state.login ? tell("welcome") : undefined
+    }
+    show(answer.value, { busy: false })
+    // The environment and the addresses are still unknown when the first question failed.
+    if (!state.release) await readInfo(native)
+  }
+
+  async function logout() {
+    if (!native || state.busy) return
+    setState({ menuOpen: false, busy: true, error: false })
+    const answer = await native.logout().catch(failed("sign out"))
+    if (answer?.ok) show(null, { busy: false })
+    else setState({ busy: false, error: true })
+  }
+
+  /** Guards what needs an account: without one it starts the sign-in and answers false. */
+  function signedIn() {
+    if (!native || state.account) return true
+    void startLogin()
+    return false
+  }
+
+  if (native) {
+    onCleanup(native.subscribeAccount((account) => show(account)))
+    void readInfo(native)
+  }
+
+  return { startLogin, logout, signedIn }
+}

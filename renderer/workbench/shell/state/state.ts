@@ -1,0 +1,59 @@
+// The workbench's one store, put together from its concerns.
+
+import { createEffect, untrack } from "solid-js"
+import { createState, snapshot } from "#renderer/kit/state.ts"
+import { isUtilityPanel } from "../modules.ts"
+import { type AccountState, initialAccount } from "./account.ts"
+import { type ActivityState, NO_ACTIVITY } from "./activity.ts"
+import { type ConversationState, initialConversation } from "./conversation.ts"
+import { dockDefault, knowledgeDefault, type LayoutState, PLAIN_DOCK } from "./layout.ts"
+import { NO_PANELS, type PanelsState } from "./panels.ts"
+import { readPreferences, storedDock, writePreferences } from "./preferences.ts"
+import { NO_SCHOLAR, type ScholarState } from "./scholar.ts"
+
+export interface ShellState
+  extends AccountState, ConversationState, PanelsState, ScholarState, ActivityState, LayoutState {
+  /** One interjection at a time, whichever conversation is shown. */
+  scholarSending: boolean
+}
+
+export interface ShellStore {
+  state: Readonly<ShellState>
+  /** Replaces the given fields, as one change. */
+  setState(change: Partial<ShellState>): void
+}
+
+/** The fields that each conversation has for itself, as one that is seen for the first time has them. */
+export const NEW_CONVERSATION = { ...NO_PANELS, ...NO_SCHOLAR, ...NO_ACTIVITY, ...PLAIN_DOCK }
+
+export function createShellState(bridge: object | undefined): ShellStore {
+  const preferences = readPreferences()
+  const panel = preferences?.panel ?? null
+  const [state, update] = createState<ShellState>({
+    ...initialAccount(bridge !== undefined),
+    ...initialConversation(),
+    ...NEW_CONVERSATION,
+    page: preferences?.page ?? "code",
+    panel,
+    utilityTabs: isUtilityPanel(panel) ? [panel] : [],
+    dock: preferences?.dock ?? dockDefault,
+    dockCollapsed: preferences?.dockCollapsed ?? false,
+    knowledgeWidth: preferences?.knowledge ?? knowledgeDefault,
+    scholarSending: false
+  })
+  createEffect(() => writePreferences(state))
+
+  function setState(change: Partial<ShellState>) {
+    const fields = snapshot({ ...untrack(() => followingPanel(state, change)), ...change })
+    update((draft) => Object.assign(draft, fields))
+  }
+
+  return { state, setState }
+}
+
+/** Whoever opens a panel, it gets its tab and the width that the dock last had beside it. */
+function followingPanel(state: ShellState, { panel }: Partial<ShellState>): Partial<ShellState> {
+  if (panel === undefined || panel === state.panel) return {}
+  const needsTab = isUtilityPanel(panel) && !state.utilityTabs.includes(panel)
+  return { dock: storedDock(panel) ?? dockDefault, ...(needsTab && { utilityTabs: [...state.utilityTabs, panel] }) }
+}

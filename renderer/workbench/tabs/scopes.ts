@@ -1,0 +1,56 @@
+// Which conversation each tab belongs to, and what each conversation remembers of its tabs.
+
+import { createSignal } from "solid-js"
+import type { WorkspaceModule } from "../shell/modules.ts"
+
+interface ScopeMemory {
+  /** The active tab when the scope was left. */
+  activeID: string
+  /** The tab that was last activated, for each module. */
+  recent: Map<WorkspaceModule, string>
+  /** The keys of the targets that the user has closed. */
+  dismissed: Set<string>
+  /** The session that this draft became. */
+  adoptedBy?: string
+}
+
+export function createTabScopes() {
+  const owners = new Map<string, string>()
+  const memories = new Map<string, ScopeMemory>()
+  const [trackOwners, ownersChanged] = createSignal(undefined, { equals: false })
+
+  function memoryOf(scope: string): ScopeMemory {
+    const memory = memories.get(scope) ?? { activeID: "", recent: new Map(), dismissed: new Set() }
+    memories.set(scope, memory)
+    return memory
+  }
+
+  function ownerOf(tabID: string) {
+    trackOwners()
+    return owners.get(tabID)
+  }
+
+  function release(tabID: string) {
+    owners.delete(tabID)
+    for (const { recent } of memories.values())
+      for (const [module, id] of recent) if (id === tabID) recent.delete(module)
+  }
+
+  function handOver(from: string, to: string) {
+    const [giver, taker] = [memoryOf(from), memoryOf(to)]
+    for (const [tabID, owner] of owners) if (owner === from) owners.set(tabID, to)
+    for (const [module, tabID] of giver.recent) taker.recent.set(module, tabID)
+    taker.activeID = giver.activeID || taker.activeID
+    memories.set(from, { activeID: "", recent: new Map(), dismissed: giver.dismissed, adoptedBy: to })
+    ownersChanged()
+  }
+
+  function clear() {
+    owners.clear()
+    memories.clear()
+  }
+
+  const own = (tabID: string, scope: string) => void owners.set(tabID, scope)
+
+  return { memoryOf, ownerOf, own, release, handOver, clear }
+}

@@ -1,0 +1,249 @@
+import { createSignal } from "solid-js"
+import { describe, expect, onTestFinished, test, vi } from "vitest"
+import { page } from "vitest/browser"
+import { bytesOf, chinesePdf, fetchBytes, tiff, zip, zipOfNames } from "#renderer/test/files/make.ts"
+import docx from "#renderer/test/files/paper.docx?url"
+import odt from "#renderer/test/files/paper.odt?url"
+import ods from "#renderer/test/files/table.ods?url"
+import xlsx from "#renderer/test/files/table.xlsx?url"
+import pptx from "#renderer/test/files/talk.pptx?url"
+import { mount, mountValue } from "#renderer/test/platform.tsx"
+import type { ArtifactContent } from "./content.ts"
+import { artifactKind } from "./kind.ts"
+import { createArtifactPane } from "./pane/controller.ts"
+import { preparePreview, type Preview, type PreviewRequest } from "./prepare.ts"
+import { delimitedRows } from "./sheet/delimited.ts"
+import { ArtifactView } from "./view.tsx"
+
+const LOADED = { timeout: 20_000 }
+const MIB = 1024 * 1024
+
+function record(file: Uint8Array | string): ArtifactContent {
+  if (typeof file === "string") return { type: "text", content: file }
+  const content = btoa(Array.from(file, (byte) => String.fromCharCode(byte)).join(""))
+  return { type: "binary", content, encoding: "base64" }
+}
+
+async function prepare(path: string, file: Uint8Array | string, page = 0) {
+  const request = { path, content: record(file), page, signal: new AbortController().signal }
+  const preview = await preparePreview(artifactKind(path) ?? "text", request)
+  onTestFinished(() => preview[Symbol.dispose]?.())
+  return preview
+}
+
+async function frameOf(path: string, file: Uint8Array | string) {
+  const preview = await prepare(path, file)
+  const frame = new DOMParser().parseFromString(preview.type === "frame" ? preview.html : "", "text/html")
+  expect(frame.head.querySelector("meta[http-equiv]")?.getAttribute("content")).toContain("default-src 'none'")
+  const texts = (selector: string) => Array.from(frame.body.querySelectorAll(selector), (node) => node.textContent)
+  return { body: frame.body, texts }
+}
+
+const names = (count: number) => Array.from({ length: count }, (_, index) => `<${count - index}>`)
+
+const book = (hrefs: string[], files: Record<string, string> = {}) =>
+  zip({
+    "META-INF/container.xml": `<container><rootfile full-path="OPS/book.opf"/></container>`,
+    "OPS/book.opf": `<o:package xmlns:o="opf"><o:itemref idref="unlisted"/>${hrefs
+      .map((href, id) => `<o:item id="${id}" href="${href}"/><o:itemref idref="${id}"/>`)
+      .join("")}</o:package>`,
+    ...files
+  })
+
+const chapter = (body: string) => `<html xmlns="http://www.w3.org/1999/xhtml"><body>${body}</body></html>`
+
+describe("what is made of a file", { timeout: 60_000 }, () => {
+  test("an archive is counted and listed in its own order, whatever its names are written in", async () => {
+    const { texts } = await frameOf("out/数据.zip", zipOfNames(names(1500)))
+    expect([texts("h1"), texts("p"), texts("li")]).toEqual([["数据.zip"], ["1500"], names(1500).slice(0, 1000)])
+    const fromWindows = await zip({ name: "" }, () => new Uint8Array([0xd6, 0xd0, 0xce, 0xc4]))
+    expect((await frameOf("a.zip", fromWindows)).texts("li")).toEqual(["中文"])
+    expect((await frameOf("a.jar", zipOfNames(["../up", "/root"]))).texts("li")).toEqual(["../up", "/root"])
+  })
+
+  test("a book shows its chapters with its own pictures and no others", async () => {
+    const images = `<img src="../图.JPG"/><img src="https://a.test/x.png"/><img src="x.svg"/>`
+    const files = {
+      "OPS/text/一.xhtml": chapter(`<b/>第一章${images}`),
+      "OPS/2.xhtml": chapter("二"),
+      "OPS/图.JPG": "abc"
+    }
+    const { body, texts } = await frameOf("书.epub", await book(["text/%E4%B8%80.xhtml#top", "2.xhtml"], files))
+    expect([texts("section"), texts("b")]).toEqual([["第一章", "二"], [""]])
+    const sources = Array.from(body.querySelectorAll("img"), (image) => image.getAttribute("src"))
+    expect(sources).toEqual(["data:image/jpeg;base64,YWJj", null, null])
+  })
+
+  test("documents and slides of an office program keep their text and lose their links", async () => {
+    const word = await frameOf("论文.docx", await fetchBytes(docx))
+    expect(word.texts("td")).toEqual(["变量", "系数", "绿地率", "-0.42"])
+    expect([word.texts("a"), word.texts("[href]")]).toEqual([["点这里"], []])
+    expect((await frameOf("论文.odt", await fetchBytes(odt))).texts("h2")).toContain("一、数据与方法")
+    expect((await frameOf("汇报.pptx", await fetchBytes(pptx))).texts("section")).toEqual([
+      expect.stringContaining("街区热环境"),
+      expect.stringContaining("下一步计划")
+    ])
+  })
+
+  test.for([xlsx, ods])("the cells of %s are shown as they were typed", async (address) => {
+    const rows = [
+      ["城市", "日期", "降温（℃）", "备注"],
+      ["北京", "2024-07-01", "1.25", "含,逗号"],
+      expect.arrayContaining(["上海", "2024-07-02", "0.3"])
+    ]
+    const preview = await prepare(address.replace(/\?.*/, ""), await fetchBytes(address))
+    expect(preview).toMatchObject({ sheets: [{ name: "数据", rows, cut: false }] })
+  })
+
+  test("a table from Chinese Windows is read, and a long one is cut", async () => {
+    const table = new Uint8Array([0xd6, 0xd0, 0x2c, 0xce, 0xc4])
+    expect(await prepare("a.csv", table)).toMatchObject({ sheets: [{ rows: [["中", "文"]] }] })
+    expect(await prepare("a.tsv", "a\tb\n".repeat(10_001))).toMatchObject({ sheets: [{ cut: true }] })
+  })
+
+  test.for([
+    ['a,"b,\r\n""c""",\r\n\n1', [["a", 'b,\r\n"c"', ""], [""], ["1"]]],
+    ['5" disk,"never closed,x', [['5" disk', '"never closed', "x"]]],
+    ["", []]
+  ] as const)("the rows of %j", ([text, rows]) => {
+    expect([...delimitedRows(text, ",")]).toEqual(rows)
+  })
+
+  test("markdown has coloured code and formulas", async () => {
+    const { body, texts } = await frameOf("a.md", "# 标题\n\n$x^2$\n\n```LaTeX\n\\section{引言}\n```")
+    expect([texts("h1"), texts("math msup")]).toEqual([["标题"], ["x2"]])
+    expect(body.querySelector('pre[data-language="LaTeX"] [style*="color"]')).not.toBeNull()
+  })
+
+  test("a page keeps its styles and loses what the policy would not stop", async () => {
+    const link = `<link rel="preconnect" href="https://a.test">`
+    const html = `<head><style>p{color:red}</style>${link}<meta http-equiv="refresh" content="0;url=https://a.test"></head>
+      <iframe srcdoc='${link}'></iframe><a href="https://a.test">链接</a><svg><a xlink:href="https://a.test"/></svg>`
+    const { body, texts } = await frameOf("page.html", html)
+    expect(texts("style")).toEqual(["p{color:red}"])
+    expect(body.innerHTML).not.toContain("a.test")
+  })
+
+  const sheet = (cell: string) => zip({ "xl/worksheets/sheet1.xml": `<row><c r="${cell}"><v>1</v></c></row>` })
+  const failures: [path: string, failure: string, make: () => Promise<Uint8Array> | Uint8Array][] = [
+    ["entries.zip", "size", () => zipOfNames(names(10_001))],
+    ["chapters.epub", "size", () => book(Array.from({ length: 201 }, () => "a"))],
+    ["total.epub", "size", () => book(Array(25).fill("a"), { "OPS/a": `<a>${" ".repeat(MIB)}</a>` })],
+    ["climbs.epub", "path", () => book(["../../a"])],
+    ["missing.epub", "document", () => book(["a"])],
+    ["broken.odt", "document", () => zip({ "content.xml": "<body>" })],
+    ["bomb.odt", "size", () => zip({ "content.xml": " ".repeat(8 * MIB + 1) })],
+    ["bomb.docx", "size", () => zip({ "word/document.xml": " ".repeat(17 * MIB) })],
+    ["old.doc", "legacy", () => new Uint8Array([0xd0, 0xcf, 0x11, 0xe0])],
+    ["old.xls", "legacy", () => new Uint8Array([0xd0, 0xcf, 0x11, 0xe0])],
+    ["corner.xlsx", "size", () => sheet("XFD1048576")],
+    ["empty.pptx", "document", () => zip({ a: "" })],
+    ["pixels.tif", "size", () => tiff([[5000, 4001]])],
+    ["circle.tif", "size", () => tiff([[8, 8]], true)],
+    ["text.tif", "document", () => bytesOf("not a picture")],
+    ["text.pdf", "Invalid PDF", () => bytesOf("not a paper")]
+  ]
+  test.for(failures)("%s fails with %s", async ([path, failure, make]) => {
+    await expect(prepare(path, await make())).rejects.toThrow(failure)
+  })
+})
+
+test("a preparation that was overtaken is disposed and never shown", async () => {
+  const calls: (PreviewRequest & PromiseWithResolvers<Preview>)[] = []
+  const [path, setPath] = createSignal("a.txt")
+  const [content, setContent] = createSignal(record("a"))
+  const props = {
+    get path() {
+      return path()
+    },
+    get content() {
+      return content()
+    }
+  }
+  const { value: pane, unmount } = await mountValue(() =>
+    createArtifactPane(props, (_, request) => {
+      const call = { ...request, ...Promise.withResolvers<Preview>() }
+      calls.push(call)
+      return call.promise
+    })
+  )
+  setPath("b.txt")
+  setContent(record("a"))
+  expect(calls.map(({ path, signal }) => [path, signal.aborted])).toEqual([
+    ["a.txt", true],
+    ["b.txt", false]
+  ])
+
+  const disposed: string[] = []
+  const preview = (text: string): Preview => ({ type: "text", text, [Symbol.dispose]: () => disposed.push(text) })
+  calls[1]?.resolve(preview("b"))
+  calls[0]?.resolve(preview("a"))
+  await vi.waitFor(() => expect(disposed).toEqual(["a"]))
+  expect([pane.preview(), pane.state.busy]).toMatchObject([{ text: "b" }, false])
+  unmount()
+  expect(disposed).toEqual(["a", "b"])
+})
+
+describe("the pane", { timeout: 60_000 }, () => {
+  async function open(path: string, content: Uint8Array | string) {
+    const [file, setFile] = createSignal({ path, content: record(content) })
+    const { container } = await mount(() => (
+      <div style={{ width: "400px", height: "500px" }}>
+        <ArtifactView path={file().path} content={file().content}>
+          原文
+        </ArtifactView>
+      </div>
+    ))
+    return { container, show: (path: string, content: string) => setFile({ path, content: record(content) }) }
+  }
+  const button = (name: string) => page.getByRole("button", { name })
+
+  test("turns and zooms the pages of a TIFF, and starts afresh with another file", async () => {
+    const pages = await tiff([
+      [8, 8],
+      [16, 8]
+    ])
+    const { container, show } = await open("图.tif", pages)
+    const image = () => container.querySelector("img")
+    await expect.element(page.getByText("1 / 2"), LOADED).toBeVisible()
+    await expect.element(button("上一页")).toBeDisabled()
+    await button("下一页").click()
+    await expect.poll(() => image()?.naturalWidth, LOADED).toBe(16)
+    await expect.element(button("下一页")).toBeDisabled()
+    for (let press = 0; press < 3; press++) await button("缩小").click()
+    expect(image()?.width).toBe(100)
+    await expect.element(button("缩小")).toBeDisabled()
+    expect(button("源码").query()).toBeNull()
+
+    show("图.svg", `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 4 1"/>`)
+    await expect.poll(() => image()?.width, LOADED).toBe(400)
+    await button("源码").click()
+    await expect.element(page.getByText("原文")).toBeVisible()
+    show("坏.png", "no picture")
+    await expect
+      .element(page.getByRole("alert"), LOADED)
+      .toHaveTextContent("无法预览此文件，它可能已损坏或格式不受支持。")
+    expect(image()).toBeNull()
+    show("data.jsonc", '{ /* 注释 */ "降温": 1, }')
+    await expect.element(page.getByText('"降温"'), LOADED).toBeVisible()
+    show("a.bin", "")
+    expect(container.textContent).toBe("原文")
+  })
+
+  test("draws the Chinese of a PDF without fonts, and only the pages near the view", async () => {
+    const { container } = await open("论文.pdf", chinesePdf(50))
+    const textOf = (number: number) => container.querySelector(`[aria-label="第 ${number} 页"]`)?.textContent
+    await expect.poll(() => textOf(1), LOADED).toBe("中文")
+    expect(textOf(50)).toBe("")
+    container.querySelector('[data-component="pdf-pages"]')?.scrollTo(0, 1e6)
+    await expect.poll(() => [textOf(1), textOf(50)], LOADED).toEqual(["", "中文"])
+  })
+
+  test("draws only the rows of a table that are in view", async () => {
+    const { container } = await open("a.csv", Array.from({ length: 5000 }, (_, row) => `样本${row + 1}`).join("\n"))
+    await expect.element(page.getByText("样本1", { exact: true }), LOADED).toBeVisible()
+    container.querySelector('[data-slot="grid"]')?.scrollTo(0, 1e6)
+    await expect.element(page.getByText("样本5000")).toBeInViewport()
+    expect(container.querySelectorAll("tr").length).toBeLessThan(50)
+  })
+})

@@ -1,7 +1,8 @@
 // What stands around every route.
 
 import { useNavigate, useSearchParams } from "@solidjs/router"
-import { createMemo, lazy, type ParentProps, Show } from "solid-js"
+import { createMemo, lazy, onCleanup, type ParentProps, Show } from "solid-js"
+import { Portal } from "solid-js/web"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { createDelayedPending } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -11,7 +12,9 @@ import { listenTo } from "#renderer/platform/event/window.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { useSessionSlots } from "#renderer/session/slots.ts"
 import { useActiveServer } from "#renderer/state/route/servers.ts"
+import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { useServerBundle } from "#renderer/sync/server/context.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
@@ -26,19 +29,38 @@ export function Frame(props: ParentProps) {
   registerLogExport()
   rememberSeenVersion()
   answerChooseProject()
-  const { general } = useSettings()
+  offerHostTools()
+  const [{ general }, sidebar] = [useSettings(), useShellSidebar()]
   // Stays true, since the drawer opens just as the card is dismissed.
   const introduced = createMemo((before) => before || general.shouldDisplayTabsToast(), false)
   return (
-    <div data-component="frame">
-      <Titlebar />
-      <LostConnection />
-      <main data-slot="desk">{props.children}</main>
-      <Show when={introduced()}>
-        <TabsInfoPopup />
+    <>
+      <Show when={sidebar?.titlebarHost()} keyed>
+        {(host) => (
+          <Portal mount={host}>
+            <Titlebar />
+            <LostConnection />
+            <Show when={introduced()}>
+              <TabsInfoPopup />
+            </Show>
+          </Portal>
+        )}
       </Show>
-    </div>
+      <main data-component="frame">{props.children}</main>
+    </>
   )
+}
+
+/** The workbench stands outside the commands' context, so its navigation is handed the two that it runs. */
+function offerHostTools() {
+  const [sidebar, command, slots, { general }] = [useShellSidebar(), useCommand(), useSessionSlots(), useSettings()]
+  const canRun = (id: string) => command.options.some((option) => option.id === id && !option.disabled)
+  sidebar?.setActions({
+    hostTool: (id) => (canRun(id) ? () => command.trigger(id) : undefined),
+    showTerminal: () => Boolean(slots.terminal) && general.showTerminal(),
+    showChanges: () => Boolean(slots.createSidePanel)
+  })
+  onCleanup(() => sidebar?.setActions({}))
 }
 
 /** What is shown stays and can be read, so this is a line and not the page of an unreachable server. */
@@ -54,7 +76,7 @@ function LostConnection() {
   const staysLost = createDelayedPending(isLost, 1500)
   return (
     <Show when={staysLost()}>
-      <div data-slot="lost" role="alert">
+      <div data-component="lost-connection" role="alert">
         <Icon name="circle-alert" />
         <span>{t("app.server.lost")}</span>
         <Show when={bundle().sdk.server.type === "sidecar"}>

@@ -34,6 +34,7 @@ import { GlobalProvider } from "#renderer/sync/server/global.ts"
 import { ServerProvider, useServer } from "#renderer/sync/server/list/list.ts"
 import { Frame } from "./frame.tsx"
 import { ConnectionGate } from "./gate/gate.tsx"
+import { Workbench } from "./workbench.tsx"
 
 interface BaseProps extends ParentProps {
   locale: Locale
@@ -51,7 +52,9 @@ export const AppBaseProviders = (props: BaseProps) => (
       <ErrorBoundary fallback={(error) => <ErrorPage error={error} />}>
         <QueryProvider>
           <FileComponentProvider component={File}>
-            <DialogProvider>{props.children}</DialogProvider>
+            <DialogProvider>
+              <Workbench>{props.children}</Workbench>
+            </DialogProvider>
           </FileComponentProvider>
         </QueryProvider>
       </ErrorBoundary>

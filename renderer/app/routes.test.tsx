@@ -15,6 +15,7 @@ import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { startServer, type TestServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
 import { AppInterface } from "./providers.tsx"
+import { Workbench } from "./workbench.tsx"
 import "#renderer/style.css"
 
 const editor = page.getByRole("textbox", { name: "消息" })
@@ -33,11 +34,13 @@ async function openApp(server: TestServer, href: string, options: { platform?: P
   const view = () => (
     <DialogProvider>
       <Suspense>{null}</Suspense>
-      <SessionSlotsProvider {...options.slots}>
-        <AppInterface defaultServer={key} canonicalLocalServer={key} servers={[server.connection]} router={Router}>
-          <Probe />
-        </AppInterface>
-      </SessionSlotsProvider>
+      <Workbench>
+        <SessionSlotsProvider {...options.slots}>
+          <AppInterface defaultServer={key} canonicalLocalServer={key} servers={[server.connection]} router={Router}>
+            <Probe />
+          </AppInterface>
+        </SessionSlotsProvider>
+      </Workbench>
     </DialogProvider>
   )
   const { container } = await mount(view, { platform: options.platform ?? createTestPlatform() })

@@ -13,7 +13,36 @@ export interface ShellSidebar {
   /** Where the workbench draws its navigation. */
   toolsHost(): HTMLElement | undefined
   setToolsHost(element: HTMLElement | undefined): void
+  setActions(actions: ConversationActions): void
   immersive?: ImmersiveDock
+  /** Where the list of conversations is drawn. A closed sidebar in a narrow window has none. */
+  host(): HTMLElement | undefined
+  /** Where the application draws its title bar. */
+  titlebarHost(): HTMLElement | undefined
+  /** Backend and user of the account; empty while there is none. */
+  identity(): string
+  /** Of the conversation that is open. */
+  directory(): string
+  expanded(): boolean
+  /** It lies over the page. */
+  modal(): boolean
+  toggle(): void
+  close(): void
+  /** Brings the conversation into view. */
+  reveal(): void
+  showConversation(target?: { sessionID: string } | { draftID: string }): void
+  /** There is a documents home to open. */
+  documentsOffered(): boolean
+  documentsActive(): boolean
+  openDocuments(filter?: "all" | "word" | "latex"): void
+}
+
+/** What the open conversation offers to the workbench's navigation. */
+export interface ConversationActions {
+  /** Answers the function that runs the command, while it can be run. */
+  hostTool?(id: "terminal.toggle" | "review.toggle"): (() => void) | undefined
+  showTerminal?(): boolean
+  showChanges?(): boolean
 }
 
 /** The mode in which the composer floats over a document. */

@@ -42,7 +42,7 @@ export const icons = {
   console: lucide.SquareTerminal,
   copy: lucide.Copy,
   deck: lucide.Presentation,
-  dock: lucide.PanelRight,
+  dock: lucide.PanelLeft,
   "dot-grid": lucide.Ellipsis,
   download: lucide.Download,
   edit: lucide.SquarePen,

@@ -10,7 +10,7 @@ export interface SessionDocument {
   generated?: true
 }
 
-const DOCUMENT_TYPES = ["prose", "spreadsheet", "deck"] as const
+export const DOCUMENT_TYPES = ["prose", "spreadsheet", "deck"] as const
 export type LambrekDocumentType = (typeof DOCUMENT_TYPES)[number]
 
 const NAMED_MODULES = ["writing", "word", "latex", "review", "knowledge"] as const

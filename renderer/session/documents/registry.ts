@@ -48,6 +48,11 @@ export function createSessionDocumentRegistry(storage: () => Storage) {
     return (key && load().documents.get(adoptedSession(key))) || []
   }
 
+  function isSessionDocumentUnlinked(key: string, id: string) {
+    changed()
+    return load().unlinked.get(adoptedSession(key))?.includes(id) ?? false
+  }
+
   /** A document that the user has removed from the conversation comes back only with `bind`. */
   function recordSessionDocument(
     given: string | undefined,
@@ -97,6 +102,7 @@ export function createSessionDocumentRegistry(storage: () => Storage) {
     load,
     adoptedSession,
     sessionDocuments,
+    isSessionDocumentUnlinked,
     recordSessionDocument,
     updateSessionDocument,
     unlinkSessionDocument,

@@ -5,11 +5,13 @@ import type { Occlude } from "#common/bridge/occlusion.ts"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { JsonRecord } from "#common/json.ts"
 import type { WordInput } from "#renderer/platform/event/handoff.ts"
+import type { LambrekDocumentType } from "#renderer/session/documents/document.ts"
+import type { ProductViews, TabViews } from "../frame/native/bridge.ts"
 import type { KnowledgeBridge } from "../knowledge/scope.ts"
 import type { TabChange, WorkspaceTarget } from "../tabs/tab.ts"
 
 /** What the views get. */
-export type WorkbenchBridge = QuorvelApi & ShellBridge
+export type WorkbenchBridge = QuorvelApi & ShellBridge & Partial<ProductViews>
 
 /** What the controller needs. */
 export interface ShellBridge extends Pick<
@@ -24,7 +26,7 @@ export interface ShellBridge extends Pick<
   latex?: LatexBridge
   resources?: KnowledgeBridge
   review?: { task(taskID: string): Promise<DesktopResult<unknown>> }
-  word?: { execute(command: { op: "adoptSessionProject"; from: string; to: string }): Promise<DesktopResult<unknown>> }
+  word?: WordBridge
   browser?: {
     /** True when the agent's command is now this window's to run. */
     claim(requestID: string): Promise<boolean>
@@ -33,11 +35,10 @@ export interface ShellBridge extends Pick<
 }
 
 /** The host of the tabs whose pages are native views. */
-export interface WorkspaceTabsBridge {
+export interface WorkspaceTabsBridge extends TabViews {
   /** Has the page save first, unless `discard` is set. True when the page is gone. */
   close(tabID: string, discard: boolean): Promise<boolean>
   hide(): Promise<unknown>
-  refresh(tabID: string): Promise<unknown>
   subscribe(listener: (event: WorkspaceTabEvent) => void): () => void
   completeSelection(requestID: string, accepted: boolean): Promise<unknown>
 }
@@ -49,6 +50,16 @@ export interface WorkspaceTabEvent {
   open?: WorkspaceTarget
   selectionInput?: { requestID: string; input: Omit<WordInput, "sessionID"> }
 }
+
+export interface WordBridge {
+  execute(command: WordCommand): Promise<DesktopResult<{ document?: { id?: string } } | undefined>>
+  /** The document that the agent may work on in that session. */
+  select(documentID: string | null, sessionID: string, accountID: string): Promise<DesktopResult<unknown>>
+}
+
+type WordCommand =
+  | { op: "adoptSessionProject"; from: string; to: string }
+  | { op: "createDocument"; sessionID?: string; title: string; docType: LambrekDocumentType }
 
 export interface LatexBridge {
   select(selection: LatexSelection | null, sessionID: string, accountID: string): Promise<DesktopResult<unknown>>

@@ -1,6 +1,6 @@
 import { createSignal, onCleanup } from "solid-js"
+import { readPreference, writePreference } from "#renderer/kit/panel/sidebar/preference.ts"
 import { createWindowWidth } from "#renderer/kit/window-width.ts"
-import { readPreference, writePreference } from "./preference.ts"
 
 export const SHELL_MOBILE_WIDTH = 760
 export const WIDTH_KEY = "quorvel.sidebar.width"

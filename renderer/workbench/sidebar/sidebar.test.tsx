@@ -1,9 +1,11 @@
-import { beforeEach, expect, test, vi } from "vitest"
+import { beforeEach, expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { Sidebar, SidebarHeader, SidebarRail, SidebarTrigger } from "#renderer/kit/panel/sidebar/sidebar.tsx"
+import { createSidebarState, SidebarProvider } from "#renderer/kit/panel/sidebar/state.ts"
 import { mount, mountValue } from "#renderer/test/platform.tsx"
-import { createShellSidebar, type SidebarShell } from "./shell.ts"
-import { Sidebar, SidebarHeader, SidebarRail, SidebarTrigger } from "./sidebar.tsx"
-import { createSidebarState, SidebarProvider } from "./state.ts"
+import type { WorkbenchBridge } from "../shell/bridge.ts"
+import { createShellController } from "../shell/controller.ts"
+import { createShellSidebar } from "./shell.ts"
 import { createSidebarWidth, WIDTH_KEY } from "./width.ts"
 
 const OPEN_KEY = "sidebar.test.open"
@@ -94,25 +96,15 @@ test.each([
 })
 
 test("the workbench's sidebar starts open from 1100 px, and makes way for the conversation only where it covers it", async () => {
-  const shell: SidebarShell = {
-    native: {},
-    immersive: { available: vi.fn(), enabled: vi.fn(), enter: vi.fn(), setWorking: vi.fn(), register: vi.fn() },
-    language: { locale: () => "zh" },
-    state: { panel: null, projectDirectory: "/论文", conversationDraftID: "", account: null },
-    setState: vi.fn(),
-    openDocuments: vi.fn(),
-    openSessionDocument: vi.fn(),
-    sessionDocumentTab: vi.fn(),
-    showConversation: vi.fn()
-  }
   async function openAt(width: number) {
     await page.viewport(width, 600)
-    return (await mountValue(() => createShellSidebar(shell))).value
+    return (await mountValue(() => createShellSidebar(createShellController<WorkbenchBridge>(undefined), () => false)))
+      .value
   }
   expect((await openAt(1099)).expanded()).toBe(false)
   const wide = await openAt(1100)
   wide.reveal()
-  expect([wide.expanded(), wide.modal(), wide.authorized()]).toEqual([true, false, false])
+  expect([wide.expanded(), wide.modal()]).toEqual([true, false])
 
   const narrow = await openAt(760)
   narrow.toggle()

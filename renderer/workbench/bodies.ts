@@ -1,0 +1,69 @@
+// What the application puts into the workbench's panels and tabs. Nothing offers to open what has no body.
+
+import { type Component, type ParentComponent, untrack } from "solid-js"
+import { createSimpleContext } from "#renderer/kit/context.tsx"
+import type { WorkbenchBridge } from "./shell/bridge.ts"
+import type { Shell } from "./shell/controller.ts"
+import type { Panel } from "./shell/modules.ts"
+import type { TabChange, WorkspaceEditor, WorkspaceTab } from "./tabs/tab.ts"
+
+/** Each fills its place, and reads whatever else it needs from `useShell()`. */
+export interface WorkbenchBodies {
+  files?: Component
+  documents?: Component
+  knowledge?: Component
+  /** Made anew for each `scope`. Its controls go into `toolbar`. */
+  browser?: Component<{ scope: string; projectDirectory: string; url: string; toolbar: HTMLElement | undefined }>
+  latex?: TabGroup & { Canvas: Component<LatexCanvasProps>; Home: Component<LatexHomeProps> }
+  manuscriptReview?: TabGroup & { Tab: Component<{ tab: WorkspaceTab }> }
+}
+
+interface TabGroup {
+  /** Stands around all tabs, for what those of one kind share. */
+  Provider?: ParentComponent<{ visible: boolean }>
+}
+
+export interface LatexCanvasProps extends Pick<WorkspaceTab, "revision" | "jobID" | "pdfPage" | "renamedFile"> {
+  projectID: string
+  projectTitle: string | undefined
+  preferredPath: string | undefined
+  active: boolean
+  deleting: boolean
+  selectionScope: string | undefined
+  selectionActive: boolean
+  onOpenProject: (projectID: string, path?: string) => void
+  onBackHome: () => void
+  onWorkspaceState: (patch: TabChange) => void
+  /** Answers the function that ends the registration. */
+  registerEditor: (editor: WorkspaceEditor) => () => void
+}
+
+export interface LatexHomeProps {
+  active: boolean
+  onOpenProject: (projectID: string, path?: string) => void
+  onDeleteProject: Shell["deletion"]["remove"]
+}
+
+export type Bodies = ReturnType<typeof describeBodies>
+
+export const { provider: BodiesProvider, use: useBodies } = createSimpleContext({
+  name: "WorkbenchBodies",
+  init: (props: { value: Bodies }) => untrack(() => props.value)
+})
+
+/** The web products need no body: the desktop draws them, where the bridge has the operations for it. */
+export function describeBodies(bodies: WorkbenchBodies, bridge: WorkbenchBridge | undefined) {
+  const hasProducts = Boolean(bridge?.show)
+  const hasProductTabs = Boolean(bridge?.workspaceTabs) || hasProducts
+  const offered: Record<Panel, unknown> = {
+    files: bodies.files,
+    documents: bodies.documents,
+    knowledge: bodies.knowledge,
+    browser: bodies.browser,
+    latex: bodies.latex,
+    question: hasProducts,
+    writing: hasProductTabs,
+    review: hasProductTabs
+  }
+  return { ...bodies, offers: (panel: Panel) => Boolean(offered[panel]) }
+}

@@ -1,0 +1,81 @@
+// The head of the conversation while it floats over an editor.
+
+import { Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { ResizeHandleV2 } from "#renderer/kit/panel/resize/separator.tsx"
+import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { immersiveMinHeight } from "../immersive/layout.ts"
+import { useShell } from "../shell/context.ts"
+import "./immersive.css"
+
+export const CONVERSATION_ID = "quorvel-immersive-conversation"
+
+export function ImmersiveDockHeader() {
+  const [{ immersive, running, workspace }, { t }] = [useShell(), useLanguage()]
+  let bar!: HTMLDivElement
+
+  // The pressed button gives way to its counterpart, which takes the focus.
+  function fold(collapsed: boolean) {
+    immersive.setCollapsed(collapsed)
+    queueMicrotask(() => bar.querySelector("button")?.focus())
+  }
+
+  return (
+    <>
+      <Show when={immersive.expanded()}>
+        <ResizeHandleV2
+          direction="vertical"
+          reverse
+          label={t("quorvel.immersive.resize")}
+          value={immersive.layout().height}
+          min={immersiveMinHeight}
+          max={immersive.layout().max}
+          dragKey={`${workspace.state.activeID}:${immersive.expanded()}`}
+          onValueChange={immersive.resize}
+          onValueCommit={immersive.rememberHeight}
+        />
+      </Show>
+      <div ref={bar} data-component="immersive-header">
+        <Show
+          when={immersive.expanded()}
+          fallback={
+            <Button
+              data-slot="restore"
+              variant="ghost"
+              size="compact"
+              icon="chevron-up"
+              label={t("quorvel.immersive.expand")}
+              aria-expanded={false}
+              aria-controls={CONVERSATION_ID}
+              onClick={() => fold(false)}
+            />
+          }
+        >
+          <ToolButton
+            icon="chevron-down"
+            label={t("quorvel.immersive.collapse")}
+            aria-expanded={true}
+            aria-controls={CONVERSATION_ID}
+            onClick={() => fold(true)}
+          />
+        </Show>
+        <Show when={running() || immersive.working()}>
+          <span role="status">{running()?.steps.at(-1) || running()?.title || t("quorvel.immersive.working")}</span>
+        </Show>
+        <ImmersiveExitButton label={t("quorvel.immersive.exit")} onClick={immersive.exit} />
+      </div>
+    </>
+  )
+}
+
+const ImmersiveExitButton = (props: { label: string; onClick: () => void }) => (
+  <ControlHint value={props.label} placement="top">
+    <Button data-action="immersive-exit" variant="ghost-accent" size="compact" onClick={() => props.onClick()}>
+      {props.label}
+      <Icon name="logout" size="small" />
+    </Button>
+  </ControlHint>
+)

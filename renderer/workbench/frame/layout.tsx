@@ -1,0 +1,76 @@
+// The conversation beside the panel region. Only markers and widths change: the conversation is never made anew.
+
+import { createMemo, lazy, type ParentProps, Show } from "solid-js"
+import { ResizeHandleV2 } from "#renderer/kit/panel/resize/separator.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useBodies } from "../bodies.ts"
+import { useShell } from "../shell/context.ts"
+import { dockMin } from "../shell/state/layout.ts"
+import type { WorkbenchSidebar } from "../sidebar/shell.ts"
+import { createDock } from "./dock.ts"
+import { CONVERSATION_ID, ImmersiveDockHeader } from "./immersive.tsx"
+import { ShellNavigation } from "./navigation/navigation.tsx"
+import { usePanelLabel } from "./panel/label.ts"
+import { RoundtableStatus } from "./roundtable.tsx"
+import "./layout.css"
+
+const PanelRegion = lazy(() => import("./panel/region.tsx"))
+
+export function ShellWorkspace(props: ParentProps<{ sidebar: WorkbenchSidebar }>) {
+  const [shell, panelLabel, { t }] = [useShell(), usePanelLabel(), useLanguage()]
+  const { state, immersive } = shell
+  const dock = createDock(shell, useBodies())
+  const isFolded = () => immersive.enabled() && !immersive.expanded()
+  const needsRegion = createMemo((before) => before || dock.panel() || shell.workspace.state.tabs.length > 0)
+  const regionLabel = () => {
+    const panel = dock.panel()
+    return panel ? panelLabel(panel) : undefined
+  }
+
+  return (
+    <div
+      ref={(root) => {
+        dock.measure(root)
+        immersive.setRoot(root)
+      }}
+      class="qv-workbench"
+      classList={{
+        "qv-workbench-split": dock.panel() !== null,
+        "qv-dock-collapsed": dock.isCollapsed(),
+        "qv-dock-knowledge": dock.isKnowledge(),
+        "qv-immersive": immersive.enabled(),
+        "qv-immersive-collapsed": isFolded()
+      }}
+      data-narrow={flag(dock.isNarrow())}
+    >
+      <div data-slot="agent-dock" style={{ "--qv-dock": `${dock.width()}px`, ...immersive.style() }}>
+        <Show when={immersive.enabled()}>
+          <ImmersiveDockHeader />
+        </Show>
+        <div id={CONVERSATION_ID} inert={isFolded()}>
+          {props.children}
+        </div>
+        <Show when={state.scholarRunning && !isFolded()}>
+          <RoundtableStatus />
+        </Show>
+        <ShellNavigation sidebar={props.sidebar} />
+      </div>
+      <ResizeHandleV2
+        label={t("quorvel.agentDock")}
+        value={dock.width()}
+        min={dockMin}
+        max={dock.max()}
+        disabled={!dock.panel() || dock.isNarrow()}
+        dragKey={`${dock.panel()}:${state.account?.userID ?? ""}`}
+        onValueChange={dock.resize}
+        onDblClick={shell.resetLayout}
+      />
+      <section data-slot="panel-region" hidden={!dock.panel()} aria-label={regionLabel()}>
+        <Show when={needsRegion()}>
+          <PanelRegion panel={dock.panel()} />
+        </Show>
+      </section>
+    </div>
+  )
+}

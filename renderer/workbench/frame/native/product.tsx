@@ -1,0 +1,72 @@
+// A page of a web product in a panel. The window has one such view, which the panel that is shown borrows.
+
+import { createEffect, createMemo, on, onCleanup } from "solid-js"
+import type { ProductLocation } from "#common/product.ts"
+import { createState } from "#renderer/kit/state.ts"
+import { useShell } from "../../shell/context.ts"
+import { boundsOf, NativeViewport, warnOfView } from "./viewport.tsx"
+
+export function ProductWorkspace(props: ProductLocation & { onClose: () => void }) {
+  const view = createProductView(
+    () => props.id,
+    () => props.onClose()
+  )
+  const path = createMemo(() => props.path ?? "/")
+  const show = () => view.show(path())
+  createEffect(on(path, show))
+  return <view.Viewport onRefresh={show} />
+}
+
+export function createProductView(id: () => ProductLocation["id"], onClose: () => void) {
+  const { native, startLogin } = useShell()
+  const [state, update] = createState({ loading: true, failed: false })
+  const mark = (loading: boolean, failed: boolean) => update((draft) => Object.assign(draft, { loading, failed }))
+  let viewport!: HTMLElement
+  let frame = 0
+  let generation = 0
+
+  const stop = native?.subscribe?.((told) => {
+    if (told.id !== id()) return
+    if (told.closeRequested) onClose()
+    else mark(told.loading, told.failed)
+  })
+  onCleanup(() => {
+    begin()
+    stop?.()
+    native?.hide().catch(warnOfView)
+  })
+
+  /** Voids what was begun before. Answers whether this is still the newest. */
+  function begin() {
+    cancelAnimationFrame(frame)
+    const own = ++generation
+    return () => own === generation
+  }
+
+  // After a frame, when the panel has its size and the panel before it has given the view back.
+  function show(path: string) {
+    const isNewest = begin()
+    mark(true, false)
+    frame = requestAnimationFrame(() =>
+      native?.show?.({ id: id(), path }, boundsOf(viewport)).catch((error) => isNewest() && fail(error))
+    )
+  }
+
+  function fail(error: unknown) {
+    warnOfView(error)
+    mark(false, true)
+    if (error instanceof Error && error.message.endsWith("Login required")) void startLogin()
+  }
+
+  const Viewport = (props: { onRefresh: () => void }) => (
+    <NativeViewport
+      ref={(element) => (viewport = element)}
+      loading={state.loading}
+      failed={state.failed}
+      onResize={(bounds) => native?.resize?.(bounds).catch(warnOfView)}
+      onRefresh={props.onRefresh}
+    />
+  )
+
+  return { begin, show, fail, Viewport }
+}

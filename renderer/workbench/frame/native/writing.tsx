@@ -1,0 +1,57 @@
+import { createEffect, createMemo, on, onCleanup } from "solid-js"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useShell } from "../../shell/context.ts"
+import { createProductView } from "./product.tsx"
+import { sidebarLabels } from "./viewport.tsx"
+
+interface WritingCanvasProps {
+  documentID: string
+  projectID: string
+  /** Rises when a tool has changed the document. */
+  revision: number
+  onClose: () => void
+}
+
+/** The writing product in a panel of its own, for a desktop that has no views for tabs. */
+export function WritingCanvas(props: WritingCanvasProps) {
+  const [{ native }, { t }] = [useShell(), useLanguage()]
+  const view = createProductView(
+    () => "lambrek",
+    () => props.onClose()
+  )
+  /** The user can move to another document inside the page. */
+  let shownID: string | undefined
+
+  createEffect(() => {
+    const stop = native?.writing?.subscribe((state) => (shownID = state.documentID ?? undefined), sidebarLabels(t))
+    onCleanup(() => stop?.())
+  })
+
+  const subject = createMemo(() => props.documentID || props.projectID)
+  const revision = createMemo(() => props.revision)
+  createEffect(
+    on([subject, revision], ([subject], before) => {
+      const isReload = subject === before?.[0] && (!props.documentID || shownID === props.documentID)
+      attempt(isReload ? reload : open)
+    })
+  )
+
+  function attempt(work: (isNewest: () => boolean) => Promise<unknown>) {
+    const isNewest = view.begin()
+    work(isNewest).catch((error) => isNewest() && view.fail(error))
+  }
+
+  const reload = async () =>
+    shownID && native?.writing?.refresh ? native.writing.refresh(shownID) : native?.navigate?.("reload")
+
+  async function open(isNewest: () => boolean) {
+    if (props.documentID || !props.projectID) return show(props.documentID)
+    const answer = await native?.writing?.documents(props.projectID)
+    if (!answer?.ok) throw new Error(`The documents of the project could not be listed (${answer?.code})`)
+    if (isNewest()) show(answer.value[0]?.id)
+  }
+
+  const show = (id: string | undefined) => view.show(id ? `/?doc=${encodeURIComponent(id)}&embed=1` : "/?embed=1")
+
+  return <view.Viewport onRefresh={() => (shownID ? show(shownID) : attempt(open))} />
+}

@@ -1,0 +1,61 @@
+// The documents of the open conversation: which there are, which could be added, and a new one.
+
+import { createMemo, createSignal } from "solid-js"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { sendEvent } from "#renderer/platform/event/window.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { draftSessionDocumentKey, type LambrekDocumentType } from "#renderer/session/documents/document.ts"
+import { SessionDocumentRegistry as registry } from "#renderer/session/documents/registry.ts"
+import { useShell } from "../../shell/context.ts"
+
+export type ConversationDocuments = ReturnType<typeof createConversationDocuments>
+
+export function createConversationDocuments() {
+  const [shell, { t }] = [useShell(), useLanguage()]
+  const { state, workspace } = shell
+  const [creating, setCreating] = createSignal(false)
+  const key = createMemo(() => state.conversationID || draftSessionDocumentKey(state.conversationDraftID))
+  const linked = createMemo(() => registry.sessionDocuments(key()))
+
+  /** The document on screen, unless it is linked already. */
+  function current() {
+    const tab = workspace.active()
+    if (!key() || !tab?.targetID || tab.manuscriptReview || tab.loading || tab.failed) return
+    if (state.panel !== tab.module || linked().some(({ id }) => id === tab.targetID)) return
+    return { module: tab.module, id: tab.targetID, title: tab.title }
+  }
+
+  function linkCurrent() {
+    const document = current()
+    if (!document) return
+    registry.recordSessionDocument(key(), document.module, document.id, { bind: true, title: document.title })
+  }
+
+  function unlink(id: string) {
+    const owner = key()
+    if (owner) registry.unlinkSessionDocument(owner, id)
+  }
+
+  async function createBlank(docType: LambrekDocumentType) {
+    const word = shell.native?.word
+    if (!shell.signedIn() || !word || creating()) return
+    const [scope, owner] = [workspace.state.scope, key()]
+    setCreating(true)
+    const answer = await word
+      .execute({
+        op: "createDocument",
+        ...(owner && { sessionID: owner }),
+        title: t(`quorvel.new.${docType}.title`),
+        docType
+      })
+      .catch(failed("create a document"))
+    setCreating(false)
+    const id = answer?.ok && answer.value?.document?.id
+    if (!id) return void showToast({ variant: "error", title: t("quorvel.new.failed") })
+    registry.recordSessionDocument(owner, "writing", id, { docType })
+    if (workspace.matchesCurrentScope(scope)) sendEvent("quorvel:open-project", { module: "writing", id })
+  }
+
+  return { key, linked, current, linkCurrent, unlink, creating, createBlank }
+}

@@ -1,0 +1,77 @@
+// The strip of toggles in the conversation's head.
+
+import { For, Show } from "solid-js"
+import { Portal } from "solid-js/web"
+import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useBodies } from "../../bodies.ts"
+import { useShell } from "../../shell/context.ts"
+import type { WorkbenchSidebar } from "../../sidebar/shell.ts"
+import { isScholarPanel, SCHOLAR_PATH } from "../panel/label.ts"
+import { ShellNewMenu } from "./menu.tsx"
+import "./navigation.css"
+
+const PANELS = [
+  { panel: "files", text: "quorvel.module.files", icon: "folder" },
+  { panel: "browser", text: "quorvel.module.browser", icon: "browser" },
+  { panel: "question", text: "quorvel.scholar.profiles", icon: "graduation-cap" }
+] as const
+
+const HOST_TOOLS = [
+  { command: "terminal.toggle", shown: "showTerminal", text: "quorvel.mode.terminal", icon: "console" },
+  { command: "review.toggle", shown: "showChanges", text: "quorvel.mode.changes", icon: "review" }
+] as const
+
+/** Goes where the open page offers a place, and otherwise into the corner where that place would be. */
+export const ShellNavigation = (props: { sidebar: WorkbenchSidebar }) => (
+  <Show when={props.sidebar.toolsHost()} keyed fallback={<Strip sidebar={props.sidebar} />}>
+    {(host) => (
+      <Portal mount={host}>
+        <Strip sidebar={props.sidebar} />
+      </Portal>
+    )}
+  </Show>
+)
+
+function Strip(props: { sidebar: WorkbenchSidebar }) {
+  const [shell, bodies, { t }] = [useShell(), useBodies(), useLanguage()]
+  const { state } = shell
+
+  type Panel = (typeof PANELS)[number]["panel"]
+  const isOpen = (panel: Panel) =>
+    panel === "question" ? isScholarPanel(state.panel, state.scholarPath) : state.panel === panel
+
+  function toggle(panel: Panel) {
+    if (isOpen(panel)) return shell.hidePanel()
+    shell.openPanel(panel, panel === "question" ? { scholarPath: SCHOLAR_PATH } : {})
+  }
+
+  type Command = (typeof HOST_TOOLS)[number]["command"]
+  const actionOf = (command: Command) => props.sidebar.actions().hostTool?.(command)
+
+  // Terminal and changes stand beside the conversation and need the panel's room.
+  function run(command: Command) {
+    const action = actionOf(command)
+    if (!action || !shell.signedIn()) return
+    shell.setState({ panel: null })
+    action()
+  }
+
+  return (
+    <nav data-component="shell-navigation" aria-label={t("quorvel.navigation")}>
+      <div role="group" aria-label={t("quorvel.panels")}>
+        <For each={PANELS.filter(({ panel }) => bodies.offers(panel))}>
+          {({ panel, text, icon }) => (
+            <ToolButton icon={icon} label={t(text)} aria-pressed={isOpen(panel)} onClick={() => toggle(panel)} />
+          )}
+        </For>
+        <For each={HOST_TOOLS.filter(({ shown }) => props.sidebar.actions()[shown]?.())}>
+          {({ command, text, icon }) => (
+            <ToolButton icon={icon} label={t(text)} disabled={!actionOf(command)} onClick={() => run(command)} />
+          )}
+        </For>
+      </div>
+      <ShellNewMenu />
+    </nav>
+  )
+}

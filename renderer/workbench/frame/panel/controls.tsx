@@ -1,0 +1,43 @@
+import { Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useShell } from "../../shell/context.ts"
+
+/** The row under the tabs: a body's own toolbar, and what the agent is doing. It takes no room while it is empty. */
+export function PanelControls(props: { toolbarRef: (element: HTMLElement) => void }) {
+  const [shell, { t }] = [useShell(), useLanguage()]
+  const { state } = shell
+  // Elsewhere the tabs bar does the same. Closing here also keeps the tool from opening the panel again.
+  const isFromTool = () => state.panel !== "browser" && Boolean(state.panelOperationID || state.panelDetail)
+  return (
+    <div data-slot="panel-head">
+      <div ref={(element) => props.toolbarRef(element)} data-slot="panel-toolbar" />
+      <Show when={state.activity}>
+        {(activity) => (
+          <Button
+            data-slot="panel-activity"
+            variant="ghost"
+            size="compact"
+            label={activity().steps.at(-1) || activity().title}
+            onClick={() => shell.focusActivity()}
+          >
+            <span data-slot="dot" data-running={flag(shell.running())} />
+          </Button>
+        )}
+      </Show>
+      <Show when={isFromTool()}>
+        <ToolButton
+          icon="dock"
+          label={t(state.dockCollapsed ? "quorvel.layout.showAgent" : "quorvel.layout.hideAgent")}
+          onClick={() => shell.toggleDock()}
+        />
+        <ToolButton icon="equal" label={t("quorvel.layout.reset")} onClick={() => shell.resetLayout()} />
+        <Button variant="ghost" size="compact" onClick={() => shell.closePanel()}>
+          {t("quorvel.close")}
+        </Button>
+      </Show>
+    </div>
+  )
+}

@@ -1,0 +1,35 @@
+import { ErrorBoundary, type ParentProps, Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+
+/** A body that throws takes neither the conversation nor the other tabs with it. */
+export const PanelBoundary = (props: ParentProps) => (
+  <ErrorBoundary
+    fallback={(error, reset) => {
+      console.error("A panel of the workbench failed", error)
+      return (
+        <div data-component="panel-notice">
+          <PanelFailure onRefresh={reset} />
+        </div>
+      )
+    }}
+  >
+    {props.children}
+  </ErrorBoundary>
+)
+
+export function PanelFailure(props: { onRefresh?: () => void }) {
+  const { t } = useLanguage()
+  return (
+    <div data-slot="panel-failure" role="alert">
+      <Icon name="circle-alert" size="large" />
+      {t("quorvel.workspace.failed")}
+      <Show when={props.onRefresh}>
+        <Button size="small" onClick={() => props.onRefresh?.()}>
+          {t("quorvel.workspace.refresh")}
+        </Button>
+      </Show>
+    </div>
+  )
+}

@@ -1,0 +1,15 @@
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useShell } from "../../shell/context.ts"
+import type { Panel } from "../../shell/modules.ts"
+
+export const SCHOLAR_PATH = "/scholar"
+
+/** The question panel also shows the profiles of scholars. */
+export const isScholarPanel = (panel: Panel | null, scholarPath: string) =>
+  panel === "question" && scholarPath.startsWith(SCHOLAR_PATH)
+
+export function usePanelLabel() {
+  const [{ state }, { t }] = [useShell(), useLanguage()]
+  return (panel: Panel) =>
+    t(isScholarPanel(panel, state.scholarPath) ? "quorvel.scholar.profiles" : `quorvel.module.${panel}`)
+}

@@ -1,0 +1,127 @@
+// The sheet beside the conversation: its tabs, and the one body that is shown.
+
+import { createSignal, For, Match, type ParentProps, Show, Switch } from "solid-js"
+import { Dynamic } from "solid-js/web"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useBodies } from "../../bodies.ts"
+import { useShell } from "../../shell/context.ts"
+import { isWorkspaceModule, type Panel } from "../../shell/modules.ts"
+import { ProductWorkspace } from "../native/product.tsx"
+import { WritingCanvas } from "../native/writing.tsx"
+import { RoundtableForm } from "../roundtable.tsx"
+import { WorkspaceTabsBar } from "../tabs/bar.tsx"
+import { PanelControls } from "./controls.tsx"
+import { PanelBoundary } from "./failure.tsx"
+import { SCHOLAR_PATH } from "./label.ts"
+import { ToolResult } from "./result.tsx"
+import { WorkspacePanel } from "./workspace.tsx"
+import "./region.css"
+
+/** These stay mounted while they have a tab, and so keep their search, selection and scroll position. */
+const KEPT = ["files", "documents", "knowledge"] as const
+
+export default function PanelRegion(props: { panel: Panel | null }) {
+  const [{ state, native, workspace }, bodies] = [useShell(), useBodies()]
+  const [toolbar, setToolbar] = createSignal<HTMLElement>()
+  const showsTabs = () =>
+    isWorkspaceModule(props.panel) &&
+    Boolean(native?.workspaceTabs || props.panel === "latex" || workspace.active()?.manuscriptReview)
+  const hasControls = () => props.panel !== "files" && props.panel !== "documents" && props.panel !== "writing"
+  const body = () => {
+    if (props.panel && state.panelDetail) return "result"
+    if (showsTabs()) return "tabs"
+    return props.panel === "knowledge" && state.sourcePath && native?.show ? "source" : props.panel
+  }
+
+  return (
+    <>
+      <WorkspaceTabsBar />
+      <Show when={props.panel && hasControls() && !showsTabs()}>
+        <PanelControls toolbarRef={setToolbar} />
+      </Show>
+      <Show when={state.scholarRunning && body() === "question"}>
+        <RoundtableForm />
+      </Show>
+      <Show when={props.panel && state.panelDetail}>
+        {(detail) => (
+          <Body>
+            <ToolResult detail={detail()} />
+          </Body>
+        )}
+      </Show>
+      <WorkspacePanel visible={body() === "tabs"} />
+      <For each={KEPT.filter((panel) => props.panel === panel || state.utilityTabs.includes(panel))}>
+        {(panel) => (
+          <Body hidden={body() !== panel}>
+            <Dynamic component={bodies[panel]} />
+          </Body>
+        )}
+      </For>
+      <NativeBody body={body()} toolbar={toolbar()} />
+    </>
+  )
+}
+
+const Body = (props: ParentProps<{ hidden?: boolean }>) => (
+  <div data-slot="panel-body" hidden={props.hidden}>
+    <PanelBoundary>{props.children}</PanelBoundary>
+  </div>
+)
+
+/** The desktop draws these over the page for as long as they are mounted. */
+function NativeBody(props: { body: string | null; toolbar: HTMLElement | undefined }) {
+  const [{ state, setState, closePanel }, bodies, { t }] = [useShell(), useBodies(), useLanguage()]
+  const leaveSource = () => setState({ sourcePath: "" })
+  return (
+    <Switch>
+      <Match when={props.body === "browser" && (state.conversationID || state.browserDraftID)} keyed>
+        {(scope) => (
+          <Body>
+            <Dynamic
+              component={bodies.browser}
+              scope={scope}
+              projectDirectory={state.projectDirectory}
+              url={state.browserURL}
+              toolbar={props.toolbar}
+            />
+          </Body>
+        )}
+      </Match>
+      <Match when={props.body === "writing"}>
+        <Body>
+          <WritingCanvas
+            documentID={state.writingDocumentID}
+            projectID={state.writingProjectID}
+            revision={state.writingRevision}
+            onClose={closePanel}
+          />
+        </Body>
+      </Match>
+      <Match when={props.body === "review"}>
+        <Body>
+          <ProductWorkspace
+            id="orrinford"
+            path={state.reviewProjectID ? `/project/${encodeURIComponent(state.reviewProjectID)}` : "/"}
+            onClose={closePanel}
+          />
+        </Body>
+      </Match>
+      <Match when={props.body === "question"}>
+        <Body>
+          <ProductWorkspace id="chat" path={state.scholarPath || SCHOLAR_PATH} onClose={closePanel} />
+        </Body>
+      </Match>
+      <Match when={props.body === "source"}>
+        <div data-slot="panel-head">
+          <Button variant="ghost" size="compact" icon="back" onClick={leaveSource}>
+            {t("quorvel.knowledge.backToPanel")}
+          </Button>
+        </div>
+        <Body>
+          <ProductWorkspace id="chat" path={state.sourcePath} onClose={leaveSource} />
+        </Body>
+      </Match>
+    </Switch>
+  )
+}

@@ -1,0 +1,137 @@
+// One slot for every tab of every conversation. They stay mounted, so an editor keeps its unsaved text and its place.
+
+import { createEffect, createMemo, For, Match, onCleanup, type ParentProps, Show, Switch } from "solid-js"
+import { Dynamic } from "solid-js/web"
+import { useBodies, type WorkbenchBodies } from "../../bodies.ts"
+import { useShell } from "../../shell/context.ts"
+import type { WorkspaceEditor, WorkspaceTab } from "../../tabs/tab.ts"
+import { useWritingSelection } from "../native/selection.ts"
+import { NativeWorkspaceTab } from "../native/tab.tsx"
+import { warnOfView } from "../native/viewport.tsx"
+import { PanelBoundary, PanelFailure } from "./failure.tsx"
+
+const NOWHERE = { x: 0, y: 0, width: 0, height: 0 }
+
+export function WorkspacePanel(props: { visible: boolean }) {
+  const [shell, { latex, manuscriptReview }] = [useShell(), useBodies()]
+  const visible = createMemo(() => props.visible)
+  useTabViews(visible)
+  useWritingSelection(visible)
+
+  return (
+    <Dynamic component={manuscriptReview?.Provider ?? Unwrapped} visible={visible()}>
+      <Dynamic component={latex?.Provider ?? Unwrapped} visible={visible()}>
+        <For each={shell.workspace.state.tabs}>
+          {(tab) => {
+            const active = () => visible() && shell.workspace.state.activeID === tab.id
+            return (
+              <div data-slot="panel-body" data-workspace-content={tab.id} hidden={!active()}>
+                <PanelBoundary>
+                  <TabBody tab={tab} active={active()} />
+                </PanelBoundary>
+              </div>
+            )
+          }}
+        </For>
+      </Dynamic>
+    </Dynamic>
+  )
+}
+
+const Unwrapped = (props: ParentProps<{ visible: boolean }>) => <>{props.children}</>
+
+/** Takes in what the desktop's tab views report, and hides them whenever this page must be seen in their place. */
+function useTabViews(visible: () => boolean) {
+  const { native, workspace } = useShell()
+  const views = native?.workspaceTabs
+  if (!views) return
+
+  onCleanup(
+    views.subscribe(({ tabID, open, patch }) => {
+      const scope = workspace.scopeOf(tabID)
+      if (scope === undefined) return
+      if (open && scope === workspace.state.scope) workspace.open(open)
+      if (patch) workspace.patch(tabID, patch)
+    })
+  )
+
+  createEffect(() => {
+    const tab = visible() ? workspace.active() : undefined
+    if (!tab || tab.manuscriptReview) views.hide().catch(warnOfView)
+    if (tab?.manuscriptReview) native.hide().catch(warnOfView)
+    else if (tab?.module === "latex") views.activate(tab.id, NOWHERE).catch(warnOfView)
+  })
+  onCleanup(() => {
+    views.hide().catch(warnOfView)
+    native.projectManager?.hide().catch(warnOfView)
+  })
+}
+
+function TabBody(props: { tab: WorkspaceTab; active: boolean }) {
+  const [{ native }, { latex, manuscriptReview }] = [useShell(), useBodies()]
+  const kind = () => (props.tab.manuscriptReview ? "manuscript" : props.tab.module === "latex" ? "latex" : "product")
+  return (
+    <Switch
+      fallback={
+        <div data-component="panel-notice">
+          <PanelFailure />
+        </div>
+      }
+    >
+      <Match when={kind() === "manuscript" && manuscriptReview}>
+        <Dynamic component={manuscriptReview?.Tab} tab={props.tab} />
+      </Match>
+      <Match when={kind() === "latex" && latex} keyed>
+        {(bodies) => <LatexTab bodies={bodies} tab={props.tab} active={props.active} />}
+      </Match>
+      <Match when={kind() === "product" && native?.workspaceTabs} keyed>
+        {(views) => <NativeWorkspaceTab views={views} tab={props.tab} active={props.active} />}
+      </Match>
+    </Switch>
+  )
+}
+
+function LatexTab(props: { bodies: NonNullable<WorkbenchBodies["latex"]>; tab: WorkspaceTab; active: boolean }) {
+  const { state, workspace, deletion } = useShell()
+  const openProject = (targetID: string, targetPath?: string) =>
+    workspace.open({ module: "latex", targetID, targetPath })
+
+  function registerEditor(editor: WorkspaceEditor) {
+    const { id } = props.tab
+    workspace.editors.set(id, editor)
+    return () => void (workspace.editors.get(id) === editor && workspace.editors.delete(id))
+  }
+
+  // A home has nothing to report, and would count as loading for good.
+  createEffect(() => props.tab.targetID || workspace.patch(props.tab.id, { loading: false }))
+
+  return (
+    <Show
+      when={props.tab.targetID}
+      keyed
+      fallback={
+        <props.bodies.Home active={props.active} onOpenProject={openProject} onDeleteProject={deletion.remove} />
+      }
+    >
+      {(projectID) => (
+        <props.bodies.Canvas
+          projectID={projectID}
+          projectTitle={props.tab.title}
+          preferredPath={props.tab.targetPath}
+          revision={props.tab.revision}
+          jobID={props.tab.jobID}
+          pdfPage={props.tab.pdfPage}
+          renamedFile={props.tab.renamedFile}
+          active={props.active}
+          deleting={deletion.locked(projectID)}
+          selectionScope={workspace.scopeOf(props.tab.id)}
+          selectionActive={state.panel !== "documents" && workspace.isLatexSelected(props.tab.id)}
+          onOpenProject={openProject}
+          onBackHome={() => workspace.selectModule("latex")}
+          onWorkspaceState={(patch) => workspace.patch(props.tab.id, patch)}
+          registerEditor={registerEditor}
+        />
+      )}
+    </Show>
+  )
+}

@@ -1,0 +1,60 @@
+// While a roundtable runs: a line under the conversation, and a field above the panel to join in.
+
+import { Button } from "#renderer/kit/control/button.tsx"
+import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { sendRequest } from "#renderer/platform/event/window.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useShell } from "../shell/context.ts"
+import "./roundtable.css"
+
+const MAX_LENGTH = 2000
+
+export function RoundtableStatus() {
+  const [{ state }, { t }] = [useShell(), useLanguage()]
+  return (
+    <p data-component="roundtable-status">
+      {state.scholarSending
+        ? t("quorvel.roundtable.sendingLine")
+        : state.scholarInterjectionStatus || t("quorvel.roundtable.running")}
+    </p>
+  )
+}
+
+export function RoundtableForm() {
+  const [{ state, setState }, { t }] = [useShell(), useLanguage()]
+  const canSend = () => !state.scholarSending && state.scholarInterjection.trim() !== ""
+
+  async function interject(event: SubmitEvent) {
+    event.preventDefault()
+    if (!canSend()) return
+    const { conversationID, scholarInterjection: text } = state
+    const handled = sendRequest("quorvel:scholar-interject", { text })
+    if (!handled) return
+    const outcome = await Promise.resolve(handled).then(
+      () => ({ scholarInterjection: "" }),
+      (error) => ({
+        scholarInterjectionStatus: error instanceof Error ? error.message : t("quorvel.roundtable.failed")
+      })
+    )
+    // The field of another conversation holds another text.
+    if (state.conversationID === conversationID) setState(outcome)
+  }
+
+  return (
+    <form data-component="roundtable-form" onSubmit={interject}>
+      <TextInputV2
+        appearance="large"
+        aria-label={t("quorvel.roundtable.label")}
+        placeholder={t("quorvel.roundtable.placeholder")}
+        maxLength={MAX_LENGTH}
+        value={state.scholarInterjection}
+        disabled={state.scholarSending}
+        onInput={(event) => setState({ scholarInterjection: event.currentTarget.value })}
+      />
+      <Button type="submit" size="small" disabled={!canSend()}>
+        {t(state.scholarSending ? "quorvel.roundtable.sending" : "quorvel.roundtable.send")}
+      </Button>
+      <p role="status">{state.scholarInterjectionStatus}</p>
+    </form>
+  )
+}

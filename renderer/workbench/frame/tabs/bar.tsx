@@ -1,0 +1,194 @@
+// The head of the panel region: the open utility panels and the conversation's documents in one strip.
+
+import { createEffect, createSignal, For, on, onCleanup, Show } from "solid-js"
+import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
+import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
+import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useBodies } from "../../bodies.ts"
+import { useShell } from "../../shell/context.ts"
+import { isWorkspaceModule, type UtilityPanel } from "../../shell/modules.ts"
+import type { WorkspaceTab } from "../../tabs/tab.ts"
+import { PlusMenu } from "../navigation/menu.tsx"
+import { isScholarPanel, usePanelLabel } from "../panel/label.ts"
+import { CloseTabDialog } from "./close-dialog.tsx"
+import { WorkspaceTabIcon } from "./icon.tsx"
+import { PRODUCT_LABELS, tabLabel } from "./label.ts"
+import "./bar.css"
+
+const NEW_TABS = ["writing", "latex", "review"] as const
+
+export function WorkspaceTabsBar() {
+  const [shell, bodies, { t }] = [useShell(), useBodies(), useLanguage()]
+  const { state, workspace } = shell
+  const [confirmID, setConfirmID] = createSignal("")
+  const selected = () => (state.panel && !isWorkspaceModule(state.panel) ? state.panel : workspace.state.activeID)
+  const utilities = () => state.utilityTabs.filter((panel) => bodies.offers(panel) || panel === state.panel)
+  const byUser = createUserGate()
+
+  function select(value: string) {
+    const utility = state.utilityTabs.find((panel) => panel === value)
+    if (utility) shell.activateUtility(utility)
+    else workspace.activate(value)
+  }
+
+  function close(tab: WorkspaceTab) {
+    if (workspace.state.closingID) return
+    if (tab.dirty) setConfirmID(tab.id)
+    else void workspace.close(tab.id)
+  }
+
+  return (
+    <div data-component="workspace-tabs-bar">
+      <TabsV2 class="qv-workspace-tabs" value={selected()} onChange={(value) => byUser.isOpen() && select(value)}>
+        <TabsV2.List
+          ref={(list: HTMLElement) => {
+            byUser.watch(list)
+            keepSelectedInView(list, selected)
+          }}
+          aria-label={t("quorvel.tabs.title")}
+        >
+          <For each={utilities()}>{(panel) => <UtilityTab panel={panel} />}</For>
+          <For each={workspace.visible()}>{(tab) => <DocumentTab tab={tab} onClose={() => close(tab)} />}</For>
+        </TabsV2.List>
+      </TabsV2>
+      <Tools />
+      <CloseTabDialog confirmID={confirmID()} onSettled={() => setConfirmID("")} />
+    </div>
+  )
+}
+
+function UtilityTab(props: { panel: UtilityPanel }) {
+  const [shell, label, { t }] = [useShell(), usePanelLabel(), useLanguage()]
+  return (
+    <TabsV2.Trigger
+      value={props.panel}
+      hideCloseButton={shell.state.panel !== props.panel}
+      closeButton={
+        <TabsV2.CloseButton aria-label={t("quorvel.tabs.close")} onClick={() => shell.closeUtility(props.panel)} />
+      }
+    >
+      <Show
+        when={isScholarPanel(props.panel, shell.state.scholarPath)}
+        fallback={<WorkspaceTabIcon module={props.panel} />}
+      >
+        <Icon name="graduation-cap" />
+      </Show>
+      <span data-slot="name">{label(props.panel)}</span>
+    </TabsV2.Trigger>
+  )
+}
+
+function DocumentTab(props: { tab: WorkspaceTab; onClose: () => void }) {
+  const [{ state, workspace }, { t }] = [useShell(), useLanguage()]
+  const isShown = () => workspace.state.activeID === props.tab.id && state.panel === props.tab.module
+  return (
+    <TabsV2.Trigger
+      value={props.tab.id}
+      data-workspace-tab={props.tab.id}
+      // Also for the selected one, which a tool's result may be covering.
+      onClick={() => workspace.activate(props.tab.id)}
+      hideCloseButton={!isShown()}
+      closeButton={
+        <ControlHint value={t("quorvel.tabs.close")}>
+          <TabsV2.CloseButton
+            aria-label={t("quorvel.tabs.close")}
+            aria-disabled={workspace.state.closingID !== ""}
+            onClick={props.onClose}
+          />
+        </ControlHint>
+      }
+    >
+      <WorkspaceTabIcon module={props.tab.module} />
+      <ControlHint value={tabLabel(t, props.tab)} placement="top">
+        <span data-slot="name">{tabLabel(t, props.tab)}</span>
+      </ControlHint>
+      {/* A tab in the background loads only once it is shown, and would spin until then. */}
+      <Show when={props.tab.loading && isShown()}>
+        <span data-slot="loading" role="img" aria-label={t("quorvel.workspace.loading")}>
+          <LoaderV2 width={14} height={14} />
+        </span>
+      </Show>
+      <Show when={props.tab.dirty}>
+        <span data-slot="dirty" role="img" title={t("quorvel.latex.dirty")} />
+      </Show>
+      <Show when={props.tab.failed}>
+        <span data-slot="failed" role="img" title={t("quorvel.workspace.failed")}>
+          <Icon name="circle-alert" size="small" />
+        </span>
+      </Show>
+    </TabsV2.Trigger>
+  )
+}
+
+function Tools() {
+  const [shell, { offers }, { t }] = [useShell(), useBodies(), useLanguage()]
+  const hasTabs = (module: (typeof NEW_TABS)[number]) =>
+    module === "latex" ? offers("latex") && offers("documents") : Boolean(shell.native?.workspaceTabs)
+  const modules = NEW_TABS.filter(hasTabs)
+
+  function toggleConversation() {
+    if (shell.immersive.enabled()) shell.immersive.exit()
+    else if (shell.state.panel === "documents") shell.showConversation()
+    else shell.toggleDock()
+  }
+
+  return (
+    <div data-slot="tools" role="group" aria-label={t("quorvel.tools")}>
+      <Show when={modules.length > 0 || offers("browser")}>
+        <PlusMenu label={t("quorvel.tabs.new")}>
+          <For each={modules}>
+            {(module) => (
+              <MenuV2.Item onSelect={() => shell.workspace.open({ module }, true, true)}>
+                <WorkspaceTabIcon module={module} />
+                {t(PRODUCT_LABELS[module])}
+              </MenuV2.Item>
+            )}
+          </For>
+          <Show when={offers("browser")}>
+            <MenuV2.Item onSelect={() => shell.openBrowser()}>
+              <WorkspaceTabIcon module="browser" />
+              {t("quorvel.module.browser")}
+            </MenuV2.Item>
+          </Show>
+        </PlusMenu>
+      </Show>
+      <ToolButton icon="dock" label={t("quorvel.agentDock")} onClick={toggleConversation} />
+      <ToolButton icon="close" label={t("quorvel.tabs.hide")} onClick={() => shell.hidePanel()} />
+    </div>
+  )
+}
+
+/** The tab list selects another tab by itself when the selected one goes. Only what the user chooses counts. */
+function createUserGate() {
+  let isOpen = false
+  function open({ target }: Event) {
+    // The store decides which tab follows one that is closed.
+    if (target instanceof Element && target.closest('[data-slot="tabs-trigger-close-button"]')) return
+    isOpen = true
+    requestAnimationFrame(() => (isOpen = false))
+  }
+  function watch(list: HTMLElement) {
+    for (const name of ["pointerdown", "click", "keydown"]) list.addEventListener(name, open, true)
+  }
+  return { isOpen: () => isOpen, watch }
+}
+
+function keepSelectedInView(list: HTMLElement, selected: () => string) {
+  const reveal = () =>
+    list.querySelector('[aria-selected="true"]')?.parentElement?.scrollIntoView({ block: "nearest", inline: "nearest" })
+  createEffect(
+    on(selected, () => {
+      const frame = requestAnimationFrame(reveal)
+      onCleanup(() => cancelAnimationFrame(frame))
+    })
+  )
+  const observer = new ResizeObserver(reveal)
+  observer.observe(list)
+  onCleanup(() => observer.disconnect())
+  // Most mice have no wheel that goes sideways.
+  list.addEventListener("wheel", ({ deltaY }) => list.scrollBy({ left: deltaY }), { passive: true })
+}

@@ -1,0 +1,61 @@
+import { createMemo } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { DialogDescription } from "#renderer/kit/dialog/frame.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useShell } from "../../shell/context.ts"
+import type { WorkspaceTab } from "../../tabs/tab.ts"
+import { tabLabel } from "./label.ts"
+
+/** Asks about a tab with unsaved changes before it is closed, and again when closing it has failed. */
+export function CloseTabDialog(props: { confirmID: string; onSettled: () => void }) {
+  const [{ workspace }, { t }] = [useShell(), useLanguage()]
+  const isBusy = () => workspace.state.closingID !== ""
+  // The store forgets a failure when the next attempt begins; the dialog stays with its tab meanwhile.
+  const tab = createMemo<WorkspaceTab | undefined>((before) => {
+    const id = props.confirmID || workspace.state.errorID || (before?.id === workspace.state.closingID && before.id)
+    return workspace.visible().find((tab) => tab.id === id)
+  })
+  const title = createMemo((before: string) => {
+    const asked = tab()
+    return asked ? tabLabel(t, asked) : before
+  }, "")
+
+  async function close(discard: boolean) {
+    const id = tab()?.id
+    if (id && (await workspace.close(id, discard))) props.onSettled()
+  }
+
+  function cancel() {
+    props.onSettled()
+    workspace.dismissError()
+  }
+
+  return (
+    <ControlledDialogV2
+      containerClass="qv-confirmation-dialog"
+      open={tab() !== undefined}
+      onOpenChange={(open) => open || cancel()}
+      dismissible={!isBusy()}
+      title={t("quorvel.tabs.unsaved")}
+      closeLabel={t("quorvel.close")}
+      footer={
+        <>
+          <Button size="small" variant="ghost" disabled={isBusy()} onClick={cancel}>
+            {t("common.cancel")}
+          </Button>
+          <Button size="small" variant="outline" disabled={isBusy()} onClick={() => void close(true)}>
+            {t("quorvel.tabs.discard")}
+          </Button>
+          <Button size="small" variant="contrast" disabled={isBusy()} onClick={() => void close(false)}>
+            {t("quorvel.tabs.saveClose")}
+          </Button>
+        </>
+      }
+    >
+      <DialogDescription data-slot="confirmation-description" aria-live="polite">
+        {workspace.state.errorID ? t("quorvel.tabs.saveFailed") : t("quorvel.tabs.unsavedNamed", { title: title() })}
+      </DialogDescription>
+    </ControlledDialogV2>
+  )
+}

@@ -1,0 +1,10 @@
+import type { Translator } from "#renderer/kit/language/texts.ts"
+import type { WorkspaceTab } from "../../tabs/tab.ts"
+
+export const PRODUCT_LABELS = {
+  writing: "quorvel.product.lambrek",
+  latex: "quorvel.module.latex",
+  review: "quorvel.product.orrinford"
+} as const
+
+export const tabLabel = (t: Translator["t"], tab: WorkspaceTab) => tab.title || t(PRODUCT_LABELS[tab.module])

@@ -1,0 +1,58 @@
+// The workbench's sidebar: its size, and what the views inside the workbench may ask of the shell around them.
+
+import { createSignal } from "solid-js"
+import { createSidebarState } from "#renderer/kit/panel/sidebar/state.ts"
+import type { ConversationActions, ShellSidebar } from "#renderer/state/shell-sidebar.ts"
+import type { Shell } from "../shell/controller.ts"
+import { createSidebarWidth, SHELL_MOBILE_WIDTH } from "./width.ts"
+
+const OPEN_KEY = "quorvel.sidebar.open"
+const OPEN_FROM_WIDTH = 1100
+
+export type WorkbenchSidebar = ReturnType<typeof createShellSidebar>
+
+/** Goes to `ShellSidebarProvider`, and its `ui` to `SidebarProvider`. */
+export function createShellSidebar(shell: Shell, documentsOffered: () => boolean) {
+  const ui = createSidebarState({
+    defaultOpen: innerWidth >= OPEN_FROM_WIDTH,
+    mobileBreakpoint: SHELL_MOBILE_WIDTH,
+    storageKey: OPEN_KEY
+  })
+  const [host, setHost] = createSignal<HTMLElement>()
+  const [titlebarHost, setTitlebarHost] = createSignal<HTMLElement>()
+  const [toolsHost, setToolsHost] = createSignal<HTMLElement>()
+  const [actions, setActions] = createSignal<ConversationActions>({})
+  const uncover = () => ui.isMobile() && ui.setOpen(false)
+
+  const forPages: ShellSidebar = {
+    authorized: () => !shell.native || shell.state.account !== null,
+    identity: () => (shell.state.account ? `${shell.state.account.backend}:${shell.state.account.userID}` : ""),
+    directory: () => shell.state.projectDirectory,
+    conversationDraftID: () => shell.state.conversationDraftID,
+    openSessionDocument: (module, id) => shell.openSessionDocument({ module, id }),
+    documentOpened: (module, id) => shell.sessionDocumentTab({ module, id }) !== undefined,
+    showConversation: shell.showConversation,
+    documentsOffered,
+    documentsActive: () => shell.state.panel === "documents",
+    openDocuments(filter) {
+      shell.openDocuments(filter)
+      uncover()
+    },
+    expanded: ui.open,
+    modal: () => ui.isMobile() && ui.open(),
+    toggle: ui.toggle,
+    close: () => ui.setOpen(false),
+    reveal() {
+      shell.setState({ dockCollapsed: false })
+      uncover()
+    },
+    immersive: shell.immersive,
+    host,
+    titlebarHost,
+    toolsHost,
+    setToolsHost,
+    setActions
+  }
+
+  return { ...forPages, ...createSidebarWidth(), ui, actions, setHost, setTitlebarHost }
+}

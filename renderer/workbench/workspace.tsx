@@ -1,0 +1,55 @@
+// The root of the workbench: the window's frame, with the application as its conversation.
+// It stands outside the server's contexts, so an editor with unsaved text outlives a change of server.
+
+import { type Component, type ParentProps, Show, untrack } from "solid-js"
+import { Dynamic } from "solid-js/web"
+import { SidebarProvider } from "#renderer/kit/panel/sidebar/state.ts"
+import { ShellSidebarProvider } from "#renderer/state/shell-sidebar.ts"
+import { BodiesProvider, describeBodies, type WorkbenchBodies } from "./bodies.ts"
+import { ShellWorkspace } from "./frame/layout.tsx"
+import { useShell } from "./shell/context.ts"
+import { createShellSidebar } from "./sidebar/shell.ts"
+import { ShellSidebar } from "./sidebar/view.tsx"
+import "./workspace.css"
+
+interface WorkspaceProps extends ParentProps {
+  bodies: WorkbenchBodies
+  /** In the sidebar's footer. */
+  account?: Component
+  /** Covers the window until somebody is signed in. */
+  entry?: Component
+}
+
+export function QuorvelWorkspace(props: WorkspaceProps) {
+  const shell = useShell()
+  const bodies = untrack(() => describeBodies(props.bodies, shell.native))
+  const sidebar = createShellSidebar(shell, () => bodies.offers("documents"))
+  // The pages start without waiting for the account's answer, since nearly every start is a signed-in one.
+  const isSignedOut = () => Boolean(props.entry) && shell.state.ready && !sidebar.authorized()
+  const isCovered = () => Boolean(props.entry) && shell.state.ready && shell.state.login
+
+  return (
+    <BodiesProvider value={bodies}>
+      <ShellSidebarProvider value={sidebar}>
+        <SidebarProvider value={sidebar.ui}>
+          <Show when={!isSignedOut()}>
+            <div data-component="workspace" inert={isCovered()}>
+              <div ref={sidebar.setTitlebarHost} data-slot="titlebar-host" />
+              <div data-slot="desk">
+                <ShellSidebar sidebar={sidebar} disabled={isCovered()}>
+                  <Dynamic component={props.account} />
+                </ShellSidebar>
+                <ShellWorkspace sidebar={sidebar}>{props.children}</ShellWorkspace>
+              </div>
+            </div>
+          </Show>
+          <Show when={isCovered()}>
+            <div data-component="workspace-entry">
+              <Dynamic component={props.entry} />
+            </div>
+          </Show>
+        </SidebarProvider>
+      </ShellSidebarProvider>
+    </BodiesProvider>
+  )
+}

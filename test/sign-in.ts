@@ -20,7 +20,7 @@ export async function untilReloaded({ page }: AppWindow, change: () => Promise<u
     // A page that writes to its stores during the switch loads itself again, before it has got its answer.
     if (!String(error).includes("context was destroyed")) throw error
   })
-  await page.waitForFunction("!globalThis.isStale && globalThis.api", undefined, { timeout: 60_000 })
+  await page.waitForFunction(() => "api" in globalThis && !("isStale" in globalThis), undefined, { timeout: 60_000 })
 }
 
 async function fillIn(app: AppWindow, cloud: Cloud, userID: string) {

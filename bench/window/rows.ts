@@ -1,7 +1,7 @@
 import type { Row } from "../side.ts"
 import { burstOfEvents } from "./events.ts"
 import { deltaAfter } from "./markdown.ts"
-import { cpuAtRest, emptyApp, firstScripts, startUntilKeys } from "./start.ts"
+import { cpuAtRest, emptyApp, firstScripts, serversAndPageLoads, startUntilKeys } from "./start.ts"
 import { timelineRows } from "./timeline.ts"
 import { keyInBareElement, keyWhileStreaming } from "./typing.ts"
 
@@ -9,12 +9,13 @@ const name = "empty window"
 
 export const windowRows: ReadonlyArray<Row> = [
   {
-    work: "window: start until it takes keys",
+    work: "window: signed-in start until it takes keys",
     unit: "ms",
     ours: startUntilKeys(),
     beside: startUntilKeys(emptyApp),
     name
   },
+  { work: "window: signed-in start, servers and page loads", unit: "", ours: serversAndPageLoads, runs: 1 },
   { work: "window: scripts of the first screen", unit: "kB", ours: firstScripts(), runs: 1 },
   {
     work: "window: CPU at rest for a minute",

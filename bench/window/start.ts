@@ -6,18 +6,20 @@ import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { gzipSync } from "node:zlib"
 import { Effect } from "effect"
+import { signIn } from "#test/sign-in.ts"
 import { type AppWindow, openWindow } from "#test/window.ts"
 import type { Side } from "../side.ts"
 
 const root = join(import.meta.dirname, "../..")
 export const emptyApp = join(root, "bench/window/empty")
 
-/** Measures one start in a home folder that has seen the earlier ones. */
+/** Measures one start in a home folder that has seen the earlier ones, and in which the user is signed in. */
 const eachStart = (app: string, measure: (window: AppWindow, begun: number) => Promise<number>): Side =>
   Effect.acquireRelease(
     Effect.sync(() => mkdtempSync(join(tmpdir(), "quorvel-bench-"))),
     (home) => Effect.sync(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }))
   ).pipe(
+    Effect.tap((home) => (app === root ? Effect.promise(() => signInOnce(home)) : Effect.void)),
     Effect.map((home) =>
       Effect.promise(async () => {
         const begun = performance.now()
@@ -30,6 +32,18 @@ const eachStart = (app: string, measure: (window: AppWindow, begun: number) => P
       })
     )
   )
+
+async function signInOnce(home: string) {
+  await using window = await openWindow({ home })
+  await signIn(window)
+  await window.waitFor('[role="textbox"]:focus')
+}
+
+/** Two is the least: one server, and one load of the page. */
+export const serversAndPageLoads = eachStart(root, async ({ page, output }) => {
+  const loads: string = await page.evaluate(`performance.getEntriesByType("navigation")[0].type`)
+  return (output().match(/spawning sidecar/g)?.length ?? 0) + (loads === "reload" ? 2 : 1)
+})
 
 export const startUntilKeys = (app = root) => eachStart(app, async (_, begun) => performance.now() - begun)
 

@@ -1,6 +1,11 @@
+import { once } from "node:events"
 import { existsSync, readdirSync, readFileSync } from "node:fs"
 import { join } from "node:path"
+import type { Readable } from "node:stream"
+import { text } from "node:stream/consumers"
+import { promisify } from "node:util"
 import type { Page } from "playwright-core"
+import { type Entry, fromBuffer, type ZipFile } from "yauzl"
 import type { Answer, Arguments, DesktopApi, RequestName, SidecarConnection } from "#common/bridge.ts"
 
 declare const api: DesktopApi
@@ -23,4 +28,15 @@ export const callServer = ({ url, username, password }: SidecarConnection, path:
 export function logOf(userData: string, scope: string) {
   const files = readdirSync(join(userData, "logs")).map((run) => join(userData, "logs", run, `${scope}.log`))
   return files.map((file) => (existsSync(file) ? readFileSync(file, "utf8") : "")).join("")
+}
+
+/** The texts in the archive that a user would send along with a report, by name. */
+export async function debugExport(page: Page) {
+  const bytes = readFileSync(await ask(page, "exportDebugLogs"))
+  const archive = await promisify<Buffer, ZipFile>(fromBuffer)(bytes)
+  const entries = new Map<string, Promise<string>>()
+  const read = promisify<Entry, Readable>(archive.openReadStream.bind(archive))
+  archive.on("entry", (entry: Entry) => entries.set(entry.fileName, read(entry).then(text)))
+  await once(archive, "end")
+  return new Map(await Promise.all([...entries].map(async ([name, content]) => [name, await content] as const)))
 }

@@ -1,18 +1,13 @@
 import { execFileSync, fork } from "node:child_process"
 import { once } from "node:events"
-import { readFileSync } from "node:fs"
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { join } from "node:path"
-import type { Readable } from "node:stream"
-import { text } from "node:stream/consumers"
-import { promisify } from "node:util"
 import { expect, onTestFinished, test } from "vitest"
-import { type Entry, fromBuffer, type ZipFile } from "yauzl"
 import type { SidecarConnection } from "#common/bridge.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { openWindow } from "#test/window.ts"
-import { ask, callServer, logOf } from "./bridge.ts"
+import { ask, callServer, debugExport, logOf } from "./bridge.ts"
 
 const root = join(import.meta.dirname, "../../..")
 
@@ -86,7 +81,7 @@ test("a server that dies is told of in the user's language, and the logs can be 
   await box.getByText("助手意外停止").waitFor()
   await box.getByRole("button", { name: "关闭" }).click()
 
-  const entries = await unzip(readFileSync(await ask(app.page, "exportDebugLogs")))
+  const entries = await debugExport(app.page)
   expect(JSON.parse(entries.get("manifest.json") ?? "")).toMatchObject({ userData: app.userData })
   expect([...entries.keys()]).toContainEqual(expect.stringMatching(/^server-1\//))
   expect([...entries.values()].join()).toContain("终端 ws://h/pty?auth_token=[redacted] failed")
@@ -108,12 +103,3 @@ test.each([
   expect((await once(child, "close"))[0]).toBe(code)
   expect(answers).toMatchObject([answer])
 })
-
-async function unzip(bytes: Buffer) {
-  const archive = await promisify<Buffer, ZipFile>(fromBuffer)(bytes)
-  const entries = new Map<string, Promise<string>>()
-  const read = promisify<Entry, Readable>(archive.openReadStream.bind(archive))
-  archive.on("entry", (entry: Entry) => entries.set(entry.fileName, read(entry).then(text)))
-  await once(archive, "end")
-  return new Map(await Promise.all([...entries].map(async ([name, content]) => [name, await content] as const)))
-}

@@ -1,0 +1,44 @@
+import { afterEach, expect, test, vi } from "vitest"
+import type { DesktopAccount } from "#common/bridge/account.ts"
+import { QuorvelError } from "#desktop/cloud/error.ts"
+import { type AccountRules, asAccount, clientErrorCode } from "./as-account.ts"
+
+afterEach(() => void vi.useRealTimers())
+
+const account: DesktopAccount = { userID: "A", backend: "https://b.test", account: "a@b.test", name: "" }
+const never = () => new Promise<never>(() => {})
+const offline = () => Promise.reject(new QuorvelError("network", ""))
+
+interface Case extends AccountRules {
+  ensure?: () => Promise<DesktopAccount | null>
+  work?: (switchAccount: () => void) => Promise<unknown>
+}
+
+test.each<[string, Case, string, boolean]>([
+  ["all is well", {}, "ok", true],
+  ["nobody is signed in", { ensure: async () => null }, "login", false],
+  ["the sign-in is not confirmed", { ensure: offline }, "login", false],
+  ["the caller wants to know why not", { ensure: offline, unconfirmed: clientErrorCode }, "network", false],
+  ["a switch takes long", { ensure: never }, "timeout", false],
+  ["it needs no sync", { ensure: never, withoutSync: true }, "ok", true],
+  ["the page shows another user", { expected: { userID: "B" } }, "account-changed", false],
+  ["the page shows another backend", { expected: { userID: "A", backend: "x" } }, "account-changed", false],
+  ["the account changes meanwhile", { work: async (switchAccount) => switchAccount() }, "account-changed", true],
+  ["the call fails", { work: offline }, "network", true],
+  [
+    "it is not offered",
+    { work: () => Promise.reject(new QuorvelError("service", "", { status: 501 })) },
+    "unavailable",
+    true
+  ]
+])(
+  "an operation when %s",
+  async (_, { ensure = async () => account, work = async () => 1, ...rules }, code, hasRun) => {
+    vi.useFakeTimers()
+    let generation = 0
+    const runtime = { sync: { ensure }, adoption: { current: () => account, generation: () => generation } }
+    const run = vi.fn(() => work(() => generation++))
+    const [result] = await Promise.all([asAccount(runtime, run, rules), vi.advanceTimersByTimeAsync(10_000)])
+    expect([result.ok ? "ok" : result.code, run.mock.calls.length > 0]).toEqual([code, hasRun])
+  }
+)

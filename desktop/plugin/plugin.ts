@@ -1,8 +1,29 @@
 // The desktop's plugin for the agent server.
 
-export default { id: "quorvel", server: () => ({ config: addComputerUse }) }
+import { QuorvelClient } from "#desktop/cloud/client.ts"
+import { withLocalServices } from "#desktop/cloud/local-name.ts"
+import { settings } from "#desktop/cloud/settings.ts"
+import { gatewayProvider, type ProviderEntry } from "./provider/provider.ts"
 
-function addComputerUse(config: { mcp?: Record<string, unknown> }) {
+interface Config {
+  mcp?: Record<string, unknown>
+  provider?: Record<string, ProviderEntry>
+}
+
+// Always managed: a refresh token is spent once, and that is the main process's to do.
+const client = new QuorvelClient({ ...settings(), managed: true, fetch: withLocalServices(fetch) })
+const { gateway } = client.config
+const provider = gateway ? gatewayProvider(client, gateway) : undefined
+
+export default { id: "quorvel", server: () => ({ config: configure }) }
+
+async function configure(config: Config) {
+  addComputerUse(config)
+  const quorvel = await provider?.()
+  if (quorvel) config.provider = { ...config.provider, quorvel }
+}
+
+function addComputerUse(config: Config) {
   const program = process.env["QUORVEL_COMPUTER_USE_PATH"]
   if (!program) return
   const entry = { type: "local", command: [program, "mcp"], enabled: true }

@@ -144,8 +144,13 @@ function* make() {
         maxTokens: model.limit.output > 0 ? maxOutputTokens(model, outputTokenMax) : undefined
       }),
       providerOptions: providerOptions(model, settings),
-      // With these a gateway keeps a conversation at the machine that has it in its cache.
-      headers: withoutAbsent({ "x-session-id": sessionID, "x-parent-session-id": parentSessionID }),
+      headers: withoutAbsent({
+        // With these a gateway keeps a conversation at the machine that has it in its cache.
+        "x-session-id": sessionID,
+        "x-parent-session-id": parentSessionID,
+        // Our own gateway bills by the turn.
+        "x-quorvel-turn-id": model.providerID === "quorvel" ? input.user.id : undefined
+      }),
       isCached
     }
     const events = withAdvice(connection, yield* ask(connection, call, input, tools))

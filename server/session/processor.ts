@@ -155,6 +155,8 @@ function* make() {
         Effect.suspend(() => (calls.hasStarted() ? Effect.void : attempt(request))),
         policy({
           parse,
+          // Our own gateway may have charged a call that failed, so only the user asks again.
+          ...(request.model.providerID === "quorvel" && { retries: 0 }),
           set: (wait) => Effect.andThen(calls.hasStarted() ? parts.finish : parts.abandon, status.set(sessionID, wait))
         })
       )

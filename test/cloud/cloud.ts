@@ -13,6 +13,7 @@ import { listenOnLoopback, serve } from "#desktop/local/http/server.ts"
 import { localRoutes } from "#desktop/local/routes.ts"
 import { openServices } from "#desktop/local/services.ts"
 import { createAccounts } from "./accounts.ts"
+import { createGateway, GATEWAY_PATH } from "./gateway.ts"
 import { signInRoutes } from "./sign-in.ts"
 
 export type Cloud = Awaited<ReturnType<typeof openCloud>>
@@ -31,7 +32,8 @@ export async function openCloud({ port = 0 } = {}) {
   const services = openServices(directory)
   const accounts = createAccounts()
   const requests: Seen[] = []
-  const routes: Route[] = [...signInRoutes(accounts), ...accounts.routes, ...localRoutes(services)]
+  const { gateway, routes: gatewayRoutes } = createGateway(requests)
+  const routes: Route[] = [...signInRoutes(accounts), ...accounts.routes, ...gatewayRoutes, ...localRoutes(services)]
 
   const { url, close } = await listenOnLoopback(port, async (request, response) => {
     const { method = "", url: target, headers, socket } = request
@@ -54,6 +56,9 @@ export async function openCloud({ port = 0 } = {}) {
       [PRODUCT_VARIABLES.signIn]: url,
       [PRODUCT_VARIABLES.chat]: url
     },
+    /** What to add to `env` for a cloud with a model gateway. */
+    gatewayEnv: { QUORVEL_MODEL_GATEWAY_URL: url + GATEWAY_PATH },
+    gateway,
     session: accounts.session,
     /** The profile names, by user id. */
     names: accounts.names,

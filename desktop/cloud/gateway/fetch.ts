@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto"
 import { usage } from "../billing/usage.ts"
+import { relay } from "../request/stream.ts"
 import { admit, guardResponse } from "../session/guard.ts"
 import { snapshot } from "../session/saved.ts"
 import { type Cloud, endpoint } from "../settings.ts"
@@ -27,14 +28,19 @@ export async function modelFetch(cloud: Cloud, gateway: string, input: string | 
   headers.set("Authorization", `Bearer ${session.access}`)
   if (!headers.has("X-Quorvel-Request-ID")) headers.set("X-Quorvel-Request-ID", randomUUID())
   const body = request.body && (await request.arrayBuffer())
+  const lost = (error: unknown) => {
+    signal?.throwIfAborted()
+    console.warn(`The connection to the model gateway failed: ${error}`)
+    return CONNECTION_LOST
+  }
   let response: Response
   try {
     response = await cloud.config.fetch(url, { method, headers, body, signal: signal ?? null, redirect: "error" })
   } catch (error) {
-    signal?.throwIfAborted()
-    console.warn(`Could not reach the model gateway: ${error}`)
-    return finalAnswer(CONNECTION_LOST)
+    return finalAnswer(lost(error))
   }
+  // Without its cause: a caller who recognises a broken connection asks again, and pays again.
+  response = relay(response, { explain: (error) => new Error(lost(error)) })
 
   if (cloud.config.managed) {
     await admit(cloud, response, session)

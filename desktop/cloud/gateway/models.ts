@@ -27,7 +27,10 @@ interface ModelLimit {
 
 const TIMEOUT_MS = 15_000
 
-export async function models(cloud: Cloud, gateway: string) {
+export const models = async (cloud: Cloud, gateway: string) => modelsOf(await catalogRows(cloud, gateway))
+
+/** As the gateway gives them. */
+export async function catalogRows(cloud: Cloud, gateway: string) {
   const init = { headers: { "X-Quorvel-Model-Catalog": "2" }, signal: AbortSignal.timeout(TIMEOUT_MS) }
   const response = await modelFetch(cloud, gateway, `${endpoint(gateway)}/models`, init)
   if (!response.ok) {
@@ -36,8 +39,10 @@ export async function models(cloud: Cloud, gateway: string) {
   }
   const { data } = recordOf(await response.json())
   if (!Array.isArray(data)) throw new Error("Quorvel模型目录格式异常")
-  return recordsOf(data).flatMap(modelOf)
+  return recordsOf(data)
 }
+
+export const modelsOf = (rows: readonly JsonRecord[]) => rows.flatMap(modelOf)
 
 export async function modelPrices(cloud: Cloud, gateway: string): Promise<PriceRow[]> {
   const rows = await models(cloud, gateway)

@@ -1,0 +1,57 @@
+// The gateway's models for a project that is being opened. A project asks only once, and waits for the answer.
+
+import { readFile } from "node:fs/promises"
+import { join } from "node:path"
+import { parseJson } from "#common/json.ts"
+import { recordOf, recordsOf } from "#desktop/cloud/answer.ts"
+import type { QuorvelClient } from "#desktop/cloud/client.ts"
+import { withinDeadline } from "#desktop/cloud/deadline.ts"
+import { catalogRows, type GatewayModel, modelsOf } from "#desktop/cloud/gateway/models.ts"
+import { writePrivateJson } from "#desktop/cloud/private-file.ts"
+import { locked } from "#desktop/cloud/session/saved.ts"
+
+/** Projects tend to be opened together. */
+const FRESH_MS = 60_000
+/** How long the gateway is waited for while last time's catalogue is at hand. */
+const PATIENCE_MS = 1_000
+
+/** Last time's catalogue is kept on disk: a start without a network would otherwise have no models until the next. */
+export function createCatalog(client: QuorvelClient, gateway: string) {
+  const file = join(client.config.directory, "model-catalog.json")
+  let reading: { owner: string; startedAt: number; models: Promise<GatewayModel[]> } | undefined
+
+  function current(owner: string) {
+    if (reading?.owner === owner && Date.now() - reading.startedAt < FRESH_MS) return reading.models
+    const models = readAndKeep(owner)
+    reading = { owner, startedAt: Date.now(), models }
+    models.catch(() => (reading = undefined))
+    return models
+  }
+
+  async function readAndKeep(owner: string) {
+    const rows = await catalogRows(client, gateway)
+    await locked(client, () => writePrivateJson(file, { owner, rows })).catch((error: unknown) =>
+      console.warn(`Could not save the model catalogue: ${error}`)
+    )
+    return modelsOf(rows)
+  }
+
+  async function kept(owner: string) {
+    const saved = recordOf(parseJson(await readFile(file, "utf8").catch(() => "")))
+    return saved["owner"] === owner ? modelsOf(recordsOf(saved["rows"])) : []
+  }
+
+  return async () => {
+    const identity = await client.status().catch(() => undefined)
+    // Signing in starts the server again.
+    if (!identity) return []
+    const owner = JSON.stringify([gateway, identity.backend, identity.userID])
+    const earlier = await kept(owner)
+    const models =
+      earlier.length > 0 ? withinDeadline(current(owner), AbortSignal.timeout(PATIENCE_MS)) : current(owner)
+    return models.catch((error: unknown) => {
+      console.warn(`Could not read the model catalogue: ${error}`)
+      return earlier
+    })
+  }
+}

@@ -51,7 +51,7 @@ export function Frame(props: ParentProps) {
   )
 }
 
-/** The workbench stands outside the commands' context, so its navigation is handed the two that it runs. */
+/** The workbench stands outside the commands' context, so it is handed the few that it runs. */
 function offerHostTools() {
   const [sidebar, command, slots, { general }] = [useShellSidebar(), useCommand(), useSessionSlots(), useSettings()]
   const canRun = (id: string) => command.options.some((option) => option.id === id && !option.disabled)

@@ -1,15 +1,22 @@
 // The workbench around the application, and what fills its places.
 
-import type { ParentProps } from "solid-js"
+import { lazy, type ParentProps } from "solid-js"
 import { usePlatform } from "#renderer/platform/platform.ts"
+import { ShellAccount } from "#renderer/workbench/account/menu.tsx"
+import { AccountProvider } from "#renderer/workbench/account/provider.tsx"
 import type { WorkbenchBodies } from "#renderer/workbench/bodies.ts"
 import { ShellProvider } from "#renderer/workbench/shell/context.ts"
 import { QuorvelWorkspace } from "#renderer/workbench/workspace.tsx"
 
+const ShellLogin = lazy(() => import("#renderer/workbench/welcome/login.tsx"))
 const bodies: WorkbenchBodies = {}
 
 export const Workbench = (props: ParentProps) => (
   <ShellProvider bridge={usePlatform().quorvel}>
-    <QuorvelWorkspace bodies={bodies}>{props.children}</QuorvelWorkspace>
+    <AccountProvider>
+      <QuorvelWorkspace bodies={bodies} account={ShellAccount} entry={ShellLogin}>
+        {props.children}
+      </QuorvelWorkspace>
+    </AccountProvider>
   </ShellProvider>
 )

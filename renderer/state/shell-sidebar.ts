@@ -13,6 +13,7 @@ export interface ShellSidebar {
   /** Where the workbench draws its navigation. */
   toolsHost(): HTMLElement | undefined
   setToolsHost(element: HTMLElement | undefined): void
+  actions(): ConversationActions
   setActions(actions: ConversationActions): void
   immersive?: ImmersiveDock
   /** Where the list of conversations is drawn. A closed sidebar in a narrow window has none. */
@@ -37,10 +38,10 @@ export interface ShellSidebar {
   openDocuments(filter?: "all" | "word" | "latex"): void
 }
 
-/** What the open conversation offers to the workbench's navigation. */
+/** What the open conversation offers to the workbench's navigation and account menu. */
 export interface ConversationActions {
   /** Answers the function that runs the command, while it can be run. */
-  hostTool?(id: "terminal.toggle" | "review.toggle"): (() => void) | undefined
+  hostTool?(id: "terminal.toggle" | "review.toggle" | "settings.open"): (() => void) | undefined
   showTerminal?(): boolean
   showChanges?(): boolean
 }

@@ -18,22 +18,26 @@ export const artwork: Plugin = {
   },
   generateBundle() {
     for (const [fileName, file] of copiedFiles()) this.emitFile({ type: "asset", fileName, source: readFileSync(file) })
-    const licences = licensed.map((name) => `${name}\n\n${readFileSync(join(packages, name, "LICENSE"), "utf8")}`)
+    const licences = Object.entries(licensed).map(
+      ([name, file]) => `${name}\n\n${readFileSync(join(packages, name, file), "utf8")}`
+    )
     this.emitFile({ type: "asset", fileName: "licenses.txt", source: licences.join(`\n${"-".repeat(80)}\n\n`) })
   }
 }
 
 const packages = join(import.meta.dirname, "../../node_modules")
 
-const licensed = [
-  "@fontsource-variable/inter",
-  "@fontsource-variable/jetbrains-mono",
-  "@fontsource-variable/noto-sans-sc",
-  "@fontsource-variable/noto-serif-sc",
-  "lucide-static",
-  "material-icon-theme",
-  "pdfjs-dist"
-]
+/** The licence file of each package. */
+const licensed = {
+  "hanzi-writer-data": "ARPHICPL.TXT",
+  "@fontsource-variable/inter": "LICENSE",
+  "@fontsource-variable/jetbrains-mono": "LICENSE",
+  "@fontsource-variable/noto-sans-sc": "LICENSE",
+  "@fontsource-variable/noto-serif-sc": "LICENSE",
+  "lucide-static": "LICENSE",
+  "material-icon-theme": "LICENSE",
+  "pdfjs-dist": "LICENSE"
+}
 
 /** The file of each address. */
 const copiedFiles = () => new Map([...fileIcons(), ...pdfData()])

@@ -3,6 +3,7 @@
 import { createEffect, createResource, lazy, onCleanup, Show } from "solid-js"
 import type { DesktopApi, TitlebarTheme } from "#common/bridge.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
+import { cloudAbilities } from "#renderer/platform/desktop/cloud.ts"
 import { createPlatform } from "#renderer/platform/desktop/platform.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { loadInitialLocale } from "#renderer/platform/language/locale.ts"
@@ -21,7 +22,9 @@ export async function startOnDesktop(api: DesktopApi) {
   const loads = Promise.all([
     api.awaitInitialization().catch((error) => Promise.reject(markLocalServerStartup(error))),
     platform.getDefaultServer(),
-    createDesktopMemoryRouter(platform)
+    createDesktopMemoryRouter(platform),
+    // Asked before the account is, and so answered before it: what follows the account finds these in place.
+    api.quorvel.services().then((services) => Object.assign(platform, cloudAbilities(api.quorvel, services)))
   ])
   // The error page shows the failure, but only once the language is there.
   loads.catch(() => {})

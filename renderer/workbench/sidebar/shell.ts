@@ -51,8 +51,9 @@ export function createShellSidebar(shell: Shell, documentsOffered: () => boolean
     titlebarHost,
     toolsHost,
     setToolsHost,
+    actions,
     setActions
   }
 
-  return { ...forPages, ...createSidebarWidth(), ui, actions, setHost, setTitlebarHost }
+  return { ...forPages, ...createSidebarWidth(), ui, setHost, setTitlebarHost }
 }

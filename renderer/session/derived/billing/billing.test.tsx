@@ -1,6 +1,6 @@
 import { createSignal, Show } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
-import type { Billing } from "#renderer/platform/billing.ts"
+import type { DesktopAbilities } from "#renderer/platform/platform.ts"
 import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
 import { answer, finishedToolPart, userMessage } from "#renderer/test/records.ts"
 import { SessionBillingProvider } from "./billing.ts"
@@ -21,14 +21,16 @@ test("a task counts for its first turn, a foreign id for none, and only the last
 
 test("amounts never belong to another session or account, and failures slow the polling down", async () => {
   const calls: { sessionID: string; at: number; answer: (coins?: string) => void }[] = []
-  let signIn!: Parameters<Billing["subscribeAccount"]>[0]
-  const billing: Billing = {
+  let signIn!: Parameters<typeof billing.subscribeAccount>[0]
+  const billing: DesktopAbilities["billing"] = {
     subscribeAccount: (listener) => ((signIn = listener), () => {}),
     sessionBilling: (sessionID) =>
       new Promise((resolve) => {
         const report = (coins: string) => ({
-          total: { coins, incomplete: false },
-          turns: { u: { coins, incomplete: true } }
+          sessionID,
+          total: { coins, model: coins, products: null, incomplete: false },
+          entries: [],
+          turns: { u: { coins, model: coins, products: null, incomplete: true } }
         })
         const answer = (coins?: string) =>
           resolve(coins ? { ok: true, value: report(coins) } : { ok: false, code: "login" })
@@ -59,7 +61,7 @@ test("amounts never belong to another session or account, and failures slow the 
   await vi.advanceTimersByTimeAsync(500)
   expect([await reply("7"), calls.map((call) => call.sessionID)]).toEqual(["", ["one", "two"]])
   expect(await reply("0")).toBe("≥ 0 金币")
-  signIn({ userID: "other" })
+  signIn({ userID: "other", backend: "https://b.test", account: "other", name: "" })
   expect(container.textContent).toBe("")
 
   await vi.advanceTimersByTimeAsync(500)

@@ -1,9 +1,9 @@
 // Asks what the open session has cost, and keeps asking while it is on show.
 
 import { createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
+import type { SessionBill } from "#common/cloud/billing.ts"
 import type { Message, Part } from "#common/message.ts"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
-import type { BillingReport } from "#renderer/platform/billing.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { billingTurns } from "./turns.ts"
 
@@ -24,7 +24,8 @@ export const { provider: SessionBillingProvider, useOptional: useSessionBilling 
 
 function createSessionBilling(props: Props) {
   const { billing } = usePlatform()
-  const [report, setReport] = createSignal<BillingReport>()
+  const [report, setReport] = createSignal<SessionBill>()
+  const [failed, setFailed] = createSignal(false)
   /** Grows when answers that are under way belong to another session or account. */
   let generation = 0
   let [isAsking, isDisposed, failures] = [false, false, 0]
@@ -47,12 +48,14 @@ function createSessionBilling(props: Props) {
     if (asked !== generation) return refresh()
     failures = answer?.ok ? 0 : Math.min(failures + 1, MOST_DOUBLINGS)
     setReport(answer?.ok ? answer.value : undefined)
+    setFailed(!answer?.ok)
     schedule(POLL_MS * 2 ** failures)
   }
 
   function startOver() {
     generation++
     setReport(undefined)
+    setFailed(false)
     schedule(SETTLE_MS)
   }
 
@@ -81,5 +84,5 @@ function createSessionBilling(props: Props) {
     })
   }
 
-  return { report, refresh }
+  return { report, failed, refresh }
 }

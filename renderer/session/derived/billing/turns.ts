@@ -1,6 +1,5 @@
 import { isRecord } from "#common/json.ts"
 import type { Message, Part } from "#common/message.ts"
-import type { BillingTurn } from "#renderer/platform/billing.ts"
 import { finishedTool } from "../tool-output.ts"
 
 // The main process refuses the whole request when one of these limits or one id's form is broken.
@@ -9,7 +8,7 @@ const ID_FORM = /^[\w-]{1,128}$/
 
 /** The turns with the messages and product tasks that may have been charged. A task belongs to its first turn. */
 export function billingTurns(messages: readonly Message[], parts: Readonly<Record<string, readonly Part[]>>) {
-  const turns = new Map<string, BillingTurn>()
+  const turns = new Map<string, { id: string; taskIDs: string[]; messageIDs: string[] }>()
   const taken = new Set<string>()
   for (const message of messages) {
     if (message.role === "user") {

@@ -1,7 +1,7 @@
 import { Show } from "solid-js"
+import type { BillingAmount } from "#common/cloud/billing.ts"
 import type { AssistantMessage } from "#common/message.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
-import type { BillingAmount } from "#renderer/platform/billing.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSessionBilling } from "./billing.ts"
 import "./view.css"

@@ -1,0 +1,145 @@
+import type { JSX, ParentProps } from "solid-js"
+import { expect, onTestFinished, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import type { DesktopAccount, DesktopServices } from "#common/bridge/account.ts"
+import type { CoinHistory } from "#common/cloud/coins.ts"
+import { DialogProvider, useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { dismissToast, toasts } from "#renderer/kit/toast/toast.ts"
+import { cloudAbilities } from "#renderer/platform/desktop/cloud.ts"
+import { SessionBillingProvider } from "#renderer/session/derived/billing/billing.ts"
+import { type ConversationActions, type ShellSidebar, ShellSidebarProvider } from "#renderer/state/shell-sidebar.ts"
+import { createTestPlatform, mount } from "#renderer/test/platform.tsx"
+import type { WorkbenchBridge } from "../shell/bridge.ts"
+import { ShellProvider } from "../shell/context.ts"
+import BillingHistoryDialog from "./billing/dialog.tsx"
+import { ShellAccount } from "./menu.tsx"
+import { AccountProvider } from "./provider.tsx"
+import "#renderer/style.css"
+
+const lin: DesktopAccount = { userID: "7", backend: "https://b.test", account: "lin@b.test", name: "林知远" }
+const refused = { ok: false, code: "unavailable" } as const
+const button = (name: string) => page.getByRole("button", { name, exact: true })
+const texts = (role: "menuitem" | "listitem") => () =>
+  page
+    .getByRole(role)
+    .elements()
+    .map((element) => (element.querySelector("b") ?? element).textContent)
+
+function history(...sources: string[]) {
+  const booking = { id: "1", ledger: "account", action: "", description: "", change: "-1" } as const
+  const items = sources.map((source) => ({ ...booking, source, createdAt: "2026-03-02T09:30:00Z" }))
+  const value: CoinHistory = { page: 1, sources: { account: true, orrinford: false }, items }
+  return { ok: true, value } as const
+}
+
+async function open(view: () => JSX.Element, services: DesktopServices, account: DesktopAccount | null = lin) {
+  const listeners = new Set<(account: DesktopAccount) => void>()
+  const calls = {
+    login: vi.fn(() => new Promise(() => {})),
+    logout: vi.fn(async () => refused),
+    usage: vi.fn(async () => refused),
+    billingHistory: vi.fn<WorkbenchBridge["billingHistory"]>(async () => refused),
+    sessionBilling: vi.fn<WorkbenchBridge["sessionBilling"]>(() => new Promise(() => {}))
+  }
+  const bridge = {
+    ...calls,
+    info: async () => ({ environment: "test", account }),
+    subscribeAccount: (listener: () => void) => (listeners.add(listener), () => listeners.delete(listener)),
+    entryStage: async () => {},
+    hide: async () => {},
+    connection: {}
+  } as unknown as WorkbenchBridge
+  const wrapper = (props: ParentProps) => (
+    <DialogProvider>
+      <ShellProvider bridge={bridge}>
+        <AccountProvider>{props.children}</AccountProvider>
+      </ShellProvider>
+    </DialogProvider>
+  )
+  await mount(view, { wrapper, platform: createTestPlatform(cloudAbilities(bridge, services)) })
+  return { ...calls, announce: (next: DesktopAccount) => listeners.forEach((listener) => listener(next)) }
+}
+
+function BillingButton() {
+  const dialog = useDialog()
+  return <button onClick={() => dialog.show(() => <BillingHistoryDialog />)}>明细</button>
+}
+
+test("with local services the menu asks for no balance, shows only what is there, and tells of a failed sign-out", async () => {
+  onTestFinished(() => toasts().forEach(({ id }) => dismissToast(id)))
+  const { usage } = await open(ShellAccount, { local: true, gateway: false })
+  await button("林知远").click()
+  await expect.poll(texts("menuitem")).toEqual(["退出登录"])
+  await page.getByRole("menu", { name: "账户" }).getByRole("menuitem").click()
+  await expect.poll(() => toasts().map(({ options }) => options().title)).toEqual(["无法退出登录，请再试一次。"])
+  expect(usage).not.toHaveBeenCalled()
+})
+
+test("settings and feedback are in the menu once they lead somewhere", async () => {
+  vi.stubEnv("VITE_FEEDBACK_CODE", "/favicon.svg")
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const openSettings = vi.fn()
+  const actions = (): ConversationActions => ({ hostTool: (id) => (id === "settings.open" ? openSettings : undefined) })
+  const View = () => (
+    <ShellSidebarProvider value={{ actions } as ShellSidebar}>
+      <ShellAccount />
+    </ShellSidebarProvider>
+  )
+  const { usage } = await open(View, { local: false, gateway: false })
+  await button("林知远").click()
+  await expect.poll(texts("menuitem")).toEqual(["设置", "反馈问题", "退出登录"])
+  expect(usage.mock.calls).toEqual(Array(2).fill([{ userID: "7", backend: "https://b.test" }]))
+  await page.getByRole("menuitem", { name: "设置" }).click()
+  await expect.poll(() => openSettings).toHaveBeenCalledOnce()
+
+  await button("林知远").click()
+  await page.getByRole("menuitem", { name: "反馈问题" }).click()
+  await expect.element(page.getByRole("dialog").getByRole("img")).toHaveAttribute("src", "/favicon.svg")
+  await userEvent.keyboard("{Escape}")
+  await expect.element(button("林知远")).toHaveFocus()
+})
+
+test("signed out, the button signs in and opens no menu", async () => {
+  const { login } = await open(ShellAccount, { local: true, gateway: false }, null)
+  await button("登录").click()
+  expect(login).toHaveBeenCalledOnce()
+  expect(page.getByRole("menu").query()).toBeNull()
+})
+
+test("the history keeps its rows through a failure, and never shows another account's", async () => {
+  const { billingHistory, announce } = await open(BillingButton, { local: false, gateway: true })
+  billingHistory.mockResolvedValueOnce(history("Lambrek", "Quorvel智能"))
+  await button("明细").click()
+  await expect.poll(texts("listitem")).toEqual(["Lambrek", "Quorvel智能"])
+  await expect.element(page.getByText("有些记录没有读到，列表可能不完整。")).toBeVisible()
+  expect(button("这个对话").query()).toBeNull()
+
+  await button("Quorvel").click()
+  await button("刷新").click()
+  await expect.element(page.getByRole("alert")).toBeVisible()
+  expect(texts("listitem")()).toEqual(["Quorvel智能"])
+
+  const late = Promise.withResolvers<ReturnType<typeof history>>()
+  billingHistory.mockReturnValueOnce(late.promise).mockResolvedValueOnce(history("新账户"))
+  await button("刷新").click()
+  announce({ ...lin, userID: "8" })
+  expect(texts("listitem")()).toEqual([])
+  await expect.poll(texts("listitem")).toEqual(["新账户"])
+  late.resolve(history("旧账户"))
+  await button("全部").click()
+  expect(texts("listitem")()).toEqual(["新账户"])
+})
+
+test("a session's bill that is slow to come does not hold back the account's", async () => {
+  const View = () => (
+    <SessionBillingProvider sessionID="ses_1" messages={[]} parts={{}}>
+      <BillingButton />
+    </SessionBillingProvider>
+  )
+  const { billingHistory } = await open(View, { local: false, gateway: true })
+  billingHistory.mockResolvedValue(history("Lambrek"))
+  await button("明细").click()
+  await expect.element(page.getByText("正在读取明细…")).toBeVisible()
+  await button("整个账户").click()
+  await expect.poll(texts("listitem")).toEqual(["Lambrek"])
+})

@@ -1,0 +1,38 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "quorvel.billing.title": "金币明细",
+  "quorvel.billing.close": "关闭金币明细",
+  "quorvel.billing.scopeLabel": "范围",
+  "quorvel.billing.scopeSession": "这个对话",
+  "quorvel.billing.scopeAccount": "整个账户",
+  "quorvel.billing.sessionIntro": "这个对话的模型调用和产品任务",
+  "quorvel.billing.intro": "各产品最近的收支",
+  "quorvel.billing.refresh": "刷新",
+  "quorvel.billing.loading": "正在刷新…",
+  "quorvel.billing.fetching": "正在读取明细…",
+  "quorvel.billing.empty": "还没有记录",
+  "quorvel.billing.filterLabel": "产品",
+  "quorvel.billing.group.all": "全部",
+  "quorvel.billing.group.quorvel": "Quorvel",
+  "quorvel.billing.group.lambrek": "Lambrek 写作",
+  "quorvel.billing.group.orrinford": "Orrinford 审稿",
+  "quorvel.billing.partial": "有些记录没有读到，列表可能不完整。",
+  "quorvel.billing.unavailable": "暂时无法读取明细，请稍后刷新。",
+  "quorvel.billing.desktopRequired": "请在桌面应用中查看账户明细。",
+  "quorvel.billing.change": "余额变动",
+  "quorvel.billing.note": "只列出最近的记录，扣费和退款可能稍后才会显示",
+  "quorvel.billing.legacySourceNote": "没有注明产品的早期记录归在 Quorvel 下",
+  "quorvel.billing.kind.agent": "模型调用",
+  "quorvel.billing.kind.writing": "写作任务",
+  "quorvel.billing.kind.latex": "LaTeX 任务",
+  "quorvel.billing.kind.orrinford": "审稿任务",
+  "quorvel.billing.unconfirmed": "待确认",
+  "quorvel.billing.detail.inputTokens": "输入 {{amount}} token",
+  "quorvel.billing.detail.outputTokens": "输出 {{amount}} token",
+  "quorvel.billing.detail.cachedTokens": "缓存 {{amount}} token",
+  "quorvel.billing.detail.textCoins": "文字 {{amount}} 金币",
+  "quorvel.billing.detail.imageCoins": "图片 {{amount}} 金币",
+  "quorvel.billing.detail.refundedCoins": "已退回 {{amount}} 金币"
+} satisfies Translation<typeof en>

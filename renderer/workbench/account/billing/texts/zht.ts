@@ -1,0 +1,38 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "quorvel.billing.title": "金幣明細",
+  "quorvel.billing.close": "關閉金幣明細",
+  "quorvel.billing.scopeLabel": "範圍",
+  "quorvel.billing.scopeSession": "這個對話",
+  "quorvel.billing.scopeAccount": "整個帳戶",
+  "quorvel.billing.sessionIntro": "這個對話的模型呼叫和產品任務",
+  "quorvel.billing.intro": "各產品最近的收支",
+  "quorvel.billing.refresh": "重新整理",
+  "quorvel.billing.loading": "正在重新整理…",
+  "quorvel.billing.fetching": "正在讀取明細…",
+  "quorvel.billing.empty": "還沒有紀錄",
+  "quorvel.billing.filterLabel": "產品",
+  "quorvel.billing.group.all": "全部",
+  "quorvel.billing.group.quorvel": "Quorvel",
+  "quorvel.billing.group.lambrek": "Lambrek 寫作",
+  "quorvel.billing.group.orrinford": "Orrinford 審稿",
+  "quorvel.billing.partial": "有些紀錄沒有讀到，清單可能不完整。",
+  "quorvel.billing.unavailable": "暫時無法讀取明細，請稍後重新整理。",
+  "quorvel.billing.desktopRequired": "請在桌面應用程式中查看帳戶明細。",
+  "quorvel.billing.change": "餘額變動",
+  "quorvel.billing.note": "只列出最近的紀錄，扣款和退款可能稍後才會顯示",
+  "quorvel.billing.legacySourceNote": "沒有註明產品的早期紀錄歸在 Quorvel 下",
+  "quorvel.billing.kind.agent": "模型呼叫",
+  "quorvel.billing.kind.writing": "寫作任務",
+  "quorvel.billing.kind.latex": "LaTeX 任務",
+  "quorvel.billing.kind.orrinford": "審稿任務",
+  "quorvel.billing.unconfirmed": "待確認",
+  "quorvel.billing.detail.inputTokens": "輸入 {{amount}} token",
+  "quorvel.billing.detail.outputTokens": "輸出 {{amount}} token",
+  "quorvel.billing.detail.cachedTokens": "快取 {{amount}} token",
+  "quorvel.billing.detail.textCoins": "文字 {{amount}} 金幣",
+  "quorvel.billing.detail.imageCoins": "圖片 {{amount}} 金幣",
+  "quorvel.billing.detail.refundedCoins": "已退回 {{amount}} 金幣"
+} satisfies Translation<typeof en>

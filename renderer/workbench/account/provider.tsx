@@ -1,0 +1,21 @@
+import type { ParentProps } from "solid-js"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { ComposerSlotsProvider, useComposerSlots } from "#renderer/prompt/editor/slots.ts"
+import { SessionSlotsProvider } from "#renderer/session/slots.ts"
+import { useShell } from "../shell/context.ts"
+import { PromptQuotaControl } from "./usage/control.tsx"
+import { AccountUsageProvider } from "./usage/usage.ts"
+
+/** Gives the pages what they show and ask of the account: its balance, and whether it reaches its services. */
+export function AccountProvider(props: ParentProps) {
+  const [platform, shell, slots] = [usePlatform(), useShell(), useComposerSlots()]
+  return (
+    <AccountUsageProvider read={platform.coins?.usage} owner={() => shell.state.account}>
+      <ComposerSlotsProvider value={{ ...slots, quotaControl: PromptQuotaControl }}>
+        <SessionSlotsProvider checkConnection={platform.quorvel?.connection.check}>
+          {props.children}
+        </SessionSlotsProvider>
+      </ComposerSlotsProvider>
+    </AccountUsageProvider>
+  )
+}

@@ -1,0 +1,46 @@
+import { useParams } from "@solidjs/router"
+import { createMemo, createSignal } from "solid-js"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import type { PromptInputV2Controller } from "#renderer/prompt/editor/use-controller.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import { calculateContextUsage, usedTokens } from "./figures.ts"
+import { useAccountUsage } from "./usage.ts"
+
+export type Quota = ReturnType<typeof createQuota>
+
+const COMPACT = "session.compact"
+
+export function createQuota(composer: () => PromptInputV2Controller) {
+  const [usage, sync, params, command] = [useAccountUsage(), useSync(), useParams(), useCommand()]
+  const [isOpen, setOpen] = createSignal(false)
+  const used = createMemo(() => {
+    const id = composer().session.id ?? params["id"]
+    return id ? usedTokens(sync().data.message[id] ?? [], sync().session.get(id)?.tokens) : 0
+  })
+  const limit = createMemo(() => {
+    const tokens = composer().model.selection.current()?.limit.context
+    return tokens && tokens > 0 ? tokens : undefined
+  })
+  // A ring over a guessed limit would promise room that may not be there.
+  const context = createMemo(() => {
+    const tokens = limit()
+    return tokens === undefined ? undefined : calculateContextUsage(used(), tokens)
+  })
+
+  return {
+    usage,
+    used,
+    limit,
+    context,
+    isOpen,
+    setOpen(open: boolean) {
+      setOpen(open)
+      if (open) usage.refresh()
+    },
+    canCompact: () => command.options.some((option) => option.id === COMPACT && !option.disabled),
+    compact() {
+      setOpen(false)
+      command.trigger(COMPACT)
+    }
+  }
+}

@@ -1,0 +1,81 @@
+// The signed-in account's balance, kept fresh while the window is in use.
+
+import { type Accessor, createEffect, createMemo, on, onCleanup } from "solid-js"
+import type { AccountScope } from "#common/bridge/account.ts"
+import type { DesktopResult } from "#common/bridge/result.ts"
+import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { createState } from "#renderer/kit/state.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { readUsage } from "./figures.ts"
+
+export type AccountUsage = ReturnType<typeof createAccountUsage>
+
+interface Props {
+  /** Absent where there are no coins. */
+  read: ((scope: AccountScope) => Promise<DesktopResult<unknown>>) | undefined
+  owner: Accessor<AccountScope | null>
+}
+
+const REFRESH_MS = 45_000
+
+export const { provider: AccountUsageProvider, use: useAccountUsage } = createSimpleContext({
+  name: "AccountUsage",
+  init: createAccountUsage
+})
+
+export function createAccountUsage(props: Props) {
+  const [state, update] = createState({ ...readUsage(undefined), loading: false })
+  const scope = createMemo(
+    () => {
+      const account = props.owner()
+      return account && { backend: account.backend, userID: account.userID }
+    },
+    null,
+    { equals: (one, other) => one?.backend === other?.backend && one?.userID === other?.userID }
+  )
+  const show = (answer: unknown) => update((draft) => Object.assign(draft, readUsage(answer), { loading: false }))
+  let refresh: (() => void) | undefined
+
+  function follow(read: NonNullable<Props["read"]>, account: AccountScope) {
+    const life = new AbortController()
+    let isQueued = false
+
+    async function load() {
+      update((draft) => (draft.loading = true))
+      const answer = await read(account).catch(failed("read the balance"))
+      if (life.signal.aborted) return
+      // A balance that could not be confirmed is not shown.
+      show(answer?.ok ? answer.value : undefined)
+      if (!isQueued) return
+      isQueued = false
+      void load()
+    }
+
+    const keepFresh = () => void (document.hidden || state.loading || load())
+    const timer = setInterval(keepFresh, REFRESH_MS)
+    addEventListener("focus", keepFresh, { signal: life.signal })
+    document.addEventListener("visibilitychange", keepFresh, { signal: life.signal })
+    refresh = () => void (state.loading ? (isQueued = true) : load())
+    onCleanup(() => {
+      life.abort()
+      clearInterval(timer)
+      refresh = undefined
+    })
+    void load()
+  }
+
+  createEffect(
+    on(scope, (account) => {
+      show(undefined)
+      if (props.read && account) follow(props.read, account)
+    })
+  )
+
+  return {
+    state,
+    /** False where there is no balance at all, as against one that can't be read just now. */
+    offered: () => Boolean(props.read && scope()),
+    /** During a read it asks for one more, however often it is called. */
+    refresh: () => refresh?.()
+  }
+}

@@ -1,0 +1,69 @@
+// The greeting, written stroke by stroke. It is written a few times and then stays, so that an idle screen does no work.
+
+import { createEffect, createSignal, For, on, onCleanup, Show } from "solid-js"
+import { flag } from "#renderer/kit/part.ts"
+import type { WritingPlan } from "./plan.ts"
+import "./greeting.css"
+
+const HOLD_SECONDS = 2.4
+const FADE_SECONDS = 0.6
+const REPLAYS = 2
+
+export function WrittenGreeting(props: { plan: WritingPlan }) {
+  const writing = createWritings(() => props.plan.write + HOLD_SECONDS + FADE_SECONDS)
+  return (
+    // New elements start their animations anew.
+    <Show when={writing()} keyed>
+      {({ replaysLeft }) => (
+        <span
+          data-component="written-greeting"
+          data-fading={flag(replaysLeft > 0)}
+          aria-hidden="true"
+          style={{
+            "--qv-welcome-fade": `${props.plan.write + HOLD_SECONDS}s`,
+            "--fade-duration": `${FADE_SECONDS}s`
+          }}
+        >
+          <For each={props.plan.glyphs}>
+            {(strokes) => (
+              <svg viewBox="0 -124 1024 1024">
+                <For each={strokes}>
+                  {(stroke) => (
+                    <path
+                      d={stroke.d}
+                      pathLength="1"
+                      style={{
+                        "clip-path": `path("${stroke.outline}") view-box`,
+                        "animation-delay": `${stroke.delay}s`,
+                        "animation-duration": `${stroke.duration}s`
+                      }}
+                    />
+                  )}
+                </For>
+              </svg>
+            )}
+          </For>
+        </span>
+      )}
+    </Show>
+  )
+}
+
+/** A new record for each writing. Coming back to the window starts over. */
+function createWritings(seconds: () => number) {
+  const isCalm = matchMedia("(prefers-reduced-motion: reduce)").matches
+  const [writing, setWriting] = createSignal({ replaysLeft: isCalm ? 0 : REPLAYS })
+  if (isCalm) return writing
+
+  createEffect(
+    on([writing, seconds], ([{ replaysLeft }, length]) => {
+      if (replaysLeft === 0) return
+      const timer = setTimeout(() => setWriting({ replaysLeft: replaysLeft - 1 }), length * 1000)
+      onCleanup(() => clearTimeout(timer))
+    })
+  )
+  const startOver = () => document.hidden || setWriting({ replaysLeft: REPLAYS })
+  document.addEventListener("visibilitychange", startOver)
+  onCleanup(() => document.removeEventListener("visibilitychange", startOver))
+  return writing
+}

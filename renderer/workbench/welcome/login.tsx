@@ -1,0 +1,21 @@
+import { useShell } from "../shell/context.ts"
+import { WelcomeScreen } from "./screen.tsx"
+import "./login.css"
+
+/** The whole window while nobody is signed in. */
+export default function ShellLogin() {
+  const { state, native, startLogin } = useShell()
+  return (
+    <div data-component="shell-login">
+      <div data-slot="drag-strip" />
+      <div data-slot="sheet">
+        <WelcomeScreen
+          ready={Boolean(native) && state.ready}
+          busy={state.busy}
+          error={state.error}
+          onStart={startLogin}
+        />
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,60 @@
+import { createMemo, Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
+import { Splash } from "#renderer/kit/display/logo.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { WrittenGreeting } from "./greeting.tsx"
+import { greetingKey, writingPlan } from "./plan.ts"
+import "./screen.css"
+
+export interface WelcomeScreenProps {
+  /** The first look at the account has ended. */
+  ready: boolean
+  busy: boolean
+  error: boolean
+  onStart: () => void
+}
+
+export function WelcomeScreen(props: WelcomeScreenProps) {
+  const { t } = useLanguage()
+  const key = greetingKey(new Date().getHours())
+  const greeting = createMemo(() => t(key))
+  const plan = createMemo(() => writingPlan(greeting()))
+  return (
+    <section
+      data-component="welcome-screen"
+      data-writing={flag(plan())}
+      aria-label={t("quorvel.entry.welcome")}
+      style={{ "--qv-welcome-reveal": `${0.6 * (plan()?.write ?? 0)}s` }}
+    >
+      <Splash role="img" aria-hidden={false} aria-label={t("quorvel.brand")} />
+      <h1 data-slot="greeting" aria-label={greeting()}>
+        <Show when={plan()} keyed fallback={greeting()}>
+          {(plan) => <WrittenGreeting plan={plan} />}
+        </Show>
+      </h1>
+      <p data-slot="line">{t("quorvel.entry.line")}</p>
+      <Button
+        class="qv-welcome-start"
+        size="large"
+        variant="contrast"
+        disabled={!props.ready || props.busy}
+        onClick={() => props.onStart()}
+      >
+        {t(props.busy ? "quorvel.loggingIn" : "quorvel.entry.login")}
+      </Button>
+      <div data-slot="failure" role="alert">
+        <Show when={props.error}>
+          <Card variant="error">
+            <CardTitle>
+              <Icon name="circle-alert" />
+              {t("quorvel.login.failed")}
+            </CardTitle>
+          </Card>
+        </Show>
+      </div>
+    </section>
+  )
+}

@@ -1,0 +1,18 @@
+const texts = {
+  "quorvel.brand": "Quorvel",
+  "quorvel.entry.welcome": "Welcome to Quorvel",
+  "quorvel.entry.night": "Working late",
+  "quorvel.entry.morning": "Good morning",
+  "quorvel.entry.noon": "Good day",
+  "quorvel.entry.afternoon": "Good afternoon",
+  "quorvel.entry.evening": "Good evening",
+  "quorvel.entry.line": "Read, think and write with Quorvel at your side.",
+  "quorvel.entry.login": "Get started",
+  "quorvel.loggingIn": "Signing in…",
+  "quorvel.login.failed": "You aren’t signed in yet. Please try again."
+} as const
+export default texts
+
+declare module "#renderer/kit/language/texts.ts" {
+  interface Texts extends Readonly<typeof texts> {}
+}

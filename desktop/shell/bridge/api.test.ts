@@ -35,3 +35,14 @@ test("subscribers to updates share one subscription and its last state", async (
   expect(seen).toEqual(["first idle", "second idle", "second ready"])
   expect(calls).toEqual([["updater-subscribe"], ["updater-unsubscribe"]])
 })
+
+test("links wait for a subscriber, and are handed over once", () => {
+  const { api, channels } = page()
+  const seen: string[][] = []
+  channels.emit("deep-link", {}, ["甲"])
+  api.onDeepLink((links) => seen.push(links))()
+  channels.emit("deep-link", {}, ["乙"])
+  api.onDeepLink((links) => seen.push(links))
+  channels.emit("deep-link", {}, ["丙"])
+  expect(seen).toEqual([["甲"], ["乙"], ["丙"]])
+})

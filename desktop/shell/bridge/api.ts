@@ -30,6 +30,7 @@ export function createApi(channels: Channels, getPathForFile: (file: File) => st
   }
   for (const [name, { channel }] of Object.entries(EVENTS))
     members.set(name, (callback: (value: unknown) => void) => listen(channels, channel, callback))
+  members.set("onDeepLink", createLinkRelay(channels))
 
   const { bridge: _hidden, ...api } = group([...members])
   return api
@@ -51,6 +52,24 @@ function listen<Value>(channels: Channels, channel: string, callback: (value: Va
   const listener: Listener<Value> = (_, value) => callback(value)
   channels.on(channel, listener)
   return () => void channels.removeListener(channel, listener)
+}
+
+/** A link that starts the app arrives before the page listens, so links wait here for the first subscriber. */
+function createLinkRelay(channels: Channels) {
+  const callbacks = new Set<(links: string[]) => void>()
+  const waiting: string[] = []
+
+  function deliver(links: string[]) {
+    if (callbacks.size === 0) waiting.push(...links)
+    for (const callback of callbacks) callback(links)
+  }
+  listen(channels, EVENTS.onDeepLink.channel, deliver)
+
+  return (callback: (links: string[]) => void) => {
+    callbacks.add(callback)
+    if (waiting.length > 0) deliver(waiting.splice(0))
+    return () => void callbacks.delete(callback)
+  }
 }
 
 /** All of a page's subscribers share one subscription in the main process. */

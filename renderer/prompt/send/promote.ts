@@ -31,17 +31,19 @@ export interface DraftPromotion {
   onCreated?: ((session: Session, prompt: PromptSession) => void) | undefined
 }
 
-/** The sessions of promotions that failed half way, so that a retry makes no second one. */
-const created = new Map<string, Session>()
+/** The sessions of promotions that failed or timed out half way, so that a retry makes no second one. */
+const created = new Map<string, Promise<Session>>()
 
-const promoting = new WeakSet<PromptSession>()
+const promoting = new WeakMap<PromptSession, DraftPromotion>()
 
 /** Until the session's page has taken over. A send from this prompt would make a second session. */
 export const isBeingPromoted = (prompt: PromptSession) => promoting.has(prompt)
 
 export async function promoteDraftToSession(input: DraftPromotion) {
-  promoting.add(input.prompt)
-  const release = () => promoting.delete(input.prompt)
+  promoting.set(input.prompt, input)
+  const release = () => promoting.get(input.prompt) === input && promoting.delete(input.prompt)
+  // The step under way may hang, and the draft must take a prompt again.
+  input.signal?.addEventListener("abort", release)
   const { session, shown } = await promote(input).catch((error: unknown) => {
     release()
     throw error
@@ -61,8 +63,12 @@ async function promote(input: DraftPromotion) {
   await input.prompt.ready.promise
   signal?.throwIfAborted()
   const prepare = captureQuorvelSessionPreparation({ directory, draftID, serverURL })
-  const session = created.get(key) ?? (await createSession(server, directory, worktree))
-  created.set(key, session)
+  const creation = created.get(key) ?? createSession(server, directory, worktree)
+  created.set(key, creation)
+  const session = await creation.catch((error: unknown) => {
+    created.delete(key)
+    throw error
+  })
   signal?.throwIfAborted()
   await prepare(session.id, session.directory)
 

@@ -7,6 +7,7 @@ import { createClosedTabs } from "./closed.ts"
 import { createDraftPrompts, type DraftSeed } from "./drafts.ts"
 import { createTabList } from "./list.ts"
 import { readSessionTabsRemovedDetail, type RemovedSessions, SESSION_TABS_REMOVED_EVENT } from "./removed.ts"
+import { adoptStrandedDrafts } from "./stranded.ts"
 import {
   draftKey,
   type DraftTab,
@@ -39,6 +40,7 @@ function createTabs() {
   const prompts = createDraftPrompts(nameDraft)
   // A draft's text is kept for as long as its tab can be reopened.
   const closed = createClosedTabs(server.key(), discardPrompt)
+  adoptStrandedDrafts(list)
   const [promotions, updatePromotions] = createState<Record<string, SessionTab>>({})
 
   function addSessionTab(session: SessionPlace) {

@@ -41,7 +41,6 @@ export function createDispatcher(mirror: {
   function applyToServer(name: string, event: ServerEvent) {
     switch (event.type) {
       case "server.connected":
-        inBackground(home.refresh())
         return mirror.gaps.connected() && closeGap()
       case "global.disposed":
         return reloadAll()
@@ -68,6 +67,7 @@ export function createDispatcher(mirror: {
 
   /** What the user looks at or waits for comes first; the rest goes through the queue. */
   function closeGap() {
+    void home.refresh()
     for (const reload of session.expire()) inBackground(reload)
     for (const directory of directories()) {
       directory.list.expire()

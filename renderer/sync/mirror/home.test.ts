@@ -1,45 +1,88 @@
-import { QueryClient } from "@tanstack/solid-query"
-import { expect, test, vi } from "vitest"
+import { createRoot } from "solid-js"
+import { expect, onTestFinished, test, vi } from "vitest"
+import type { Session } from "#common/session.ts"
+import {
+  HOME_V2_SESSION_PAGE_LIMIT,
+  loadHomeSessionIndex,
+  loadLegacyHomeSessionIndex,
+  withSidebarRequestTimeout
+} from "#renderer/sync/read/home.ts"
 import { sessionInfo } from "#renderer/sync/server/api/v1/session.ts"
 import { event, session } from "#renderer/test/records.ts"
-import {
-  createHomeSessionIndexCache,
-  HOME_V2_SESSION_PAGE_LIMIT,
-  type HomeSessionIndex,
-  loadHomeSessionIndex
-} from "./home.ts"
+import { createHomeSessionIndexCache } from "./home.ts"
+
+const { signal } = new AbortController()
 
 test("the index is read up to its first short page", async () => {
   const full = Array.from({ length: HOME_V2_SESSION_PAGE_LIMIT }, (_, index) => sessionInfo(session(`s${index}`)))
   const list = vi
     .fn()
     .mockResolvedValueOnce({ data: full, cursor: { next: "2" } })
-    .mockResolvedValueOnce({ data: [sessionInfo(session("child", { parentID: "s1" }))], cursor: { next: "3" } })
-  expect((await loadHomeSessionIndex(list)).sessions).toHaveLength(full.length)
+    .mockResolvedValueOnce({ data: [sessionInfo(session("last"))], cursor: { next: "3" } })
+  expect(await loadHomeSessionIndex(list, signal)).toHaveLength(full.length + 1)
   expect(list.mock.calls.map(([query]) => query.cursor)).toEqual([undefined, "2"])
 })
 
-test("events during a read are laid over its answer, and a removed session stays hidden", async () => {
-  const client = new QueryClient()
-  const home = createHomeSessionIndexCache(client, "local")
-  const update = (id: string, more = {}) =>
-    home.apply(event("session.updated", { sessionID: id, info: session(id, more) }))
-  const shown = () =>
-    home.sessions(client.getQueryData(home.indexKey), client.getQueryData(home.eventsKey)).map(({ title }) => title)
-  update("before anybody asks")
+test.each([
+  { cursors: ["7", ""], outcome: 2 },
+  { cursors: ["abc"], outcome: "Invalid session index cursor" },
+  { cursors: ["7", "7"], outcome: "Invalid session index cursor" }
+])("a first-generation server that answers the cursors $cursors", async ({ cursors, outcome }) => {
+  const list = vi.fn()
+  for (const cursor of cursors)
+    list.mockResolvedValueOnce({ data: [session(cursor)], response: { headers: new Headers({ "x-next-cursor": cursor }) } })
+  const read = loadLegacyHomeSessionIndex({ list }, signal)
+  expect(await read.then(({ length }) => length).catch(({ message }) => message)).toBe(outcome)
+  expect(list).toHaveBeenCalledTimes(cursors.length)
+})
 
-  const read = Promise.withResolvers<HomeSessionIndex>()
-  const eventSequence = home.eventSequence()
-  const loaded = client.fetchQuery({ queryKey: home.indexKey, queryFn: () => read.promise })
+test("the time limit ends a load that ignores its signal", async () => {
+  const load = vi.fn((_: AbortSignal) => new Promise(() => {}))
+  await expect(withSidebarRequestTimeout(load, signal, 1)).rejects.toMatchObject({ name: "TimeoutError" })
+  expect(load.mock.calls[0]?.[0].aborted).toBe(true)
+})
+
+function watched() {
+  const reads: PromiseWithResolvers<Session[]>[] = []
+  const home = createRoot((dispose) => {
+    onTestFinished(dispose)
+    const home = createHomeSessionIndexCache(() => reads[reads.push(Promise.withResolvers()) - 1]!.promise)
+    home.watch()
+    return home
+  })
+  const update = (id: string, more: Partial<Session> = {}) =>
+    home.apply(event("session.updated", { sessionID: id, info: session(id, more) }))
+  return { home, reads, update, titles: () => home.sessions().map(({ title }) => title) }
+}
+
+test("events during a read are laid over its answer, and a removed session stays hidden", async () => {
+  const { home, reads, update, titles } = watched()
   update("new")
   update("b", { time: { created: 1, updated: 2, archived: 2 } })
-  read.resolve({ sessions: [session("a"), session("b")], eventSequence })
-  await loaded
-  home.complete(eventSequence)
-  expect(shown()).toEqual(["a", "new"])
+  home.remove("c")
+  reads[0]?.resolve([session("a"), session("b"), session("c"), session("child", { parentID: "a" })])
+  await expect.poll(home.status).toBe("loaded")
+  expect(titles()).toEqual(["new", "a"])
 
   home.remove("new")
   update("new")
   update("a", { title: "改名" })
-  expect(shown()).toEqual(["改名"])
+  expect(titles()).toEqual(["改名"])
+
+  const before = home.sessions()
+  update("a", { title: "改名", cost: 3, summary: { additions: 1, deletions: 0, files: 1 } })
+  expect(home.sessions()).toBe(before)
+})
+
+test("only the latest read counts, and a failed one leaves the list as it was", async () => {
+  const { home, reads, titles } = watched()
+  const refreshed = home.refresh()
+  reads[1]?.resolve([session("新")])
+  reads[0]?.resolve([session("旧")])
+  await refreshed
+
+  const failed = home.refresh()
+  reads[2]?.reject(new Error("断开"))
+  await failed
+  expect([home.status(), titles()]).toEqual(["failed", ["新"]])
 })

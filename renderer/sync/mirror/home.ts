@@ -1,99 +1,104 @@
-// The root sessions of all projects of a server, for the sidebar: read in pages, then kept current by events.
+// The root sessions of all projects of a server, for the sidebar: read once, then kept current by events.
 
-import type { QueryClient } from "@tanstack/solid-query"
-import { createSignal, untrack } from "solid-js"
+import { batch, createMemo, createSignal, onCleanup, untrack } from "solid-js"
 import type { Session } from "#common/session.ts"
 import { isArchived } from "#renderer/sync/directory/trim.ts"
-import { normalizeSessionInfo } from "#renderer/sync/read/normalize.ts"
-import type { ServerApi } from "#renderer/sync/server/api/api.ts"
+import { byId } from "#renderer/sync/read/sorted.ts"
 import type { RecordEvent } from "#renderer/sync/session/events.ts"
 
-export const HOME_V2_SESSION_PAGE_LIMIT = 200
-
-export interface HomeSessionIndex {
-  readonly sessions: readonly Session[]
-  /** The number of the last event that `sessions` has seen. */
-  readonly eventSequence: number
+/** What a list shows of a session. The rest changes with every step of a turn. */
+export interface ListedSession {
+  readonly id: string
+  readonly directory: string
+  readonly title: string
+  readonly time: { readonly updated: number }
 }
 
-/** The events that arrived while the index was being read. */
-export interface HomeEventLog {
-  readonly sequence: number
-  readonly entries: readonly { readonly sequence: number; readonly event: RecordEvent }[]
-}
+export const toListed = ({ id, directory, title, time }: ListedSession): ListedSession => ({
+  id,
+  directory,
+  title,
+  time: { updated: time.updated }
+})
 
-export async function loadHomeSessionIndex(
-  list: ServerApi["session"]["list"],
-  eventSequence = 0,
-  signal?: AbortSignal
-): Promise<HomeSessionIndex> {
-  const sessions: Session[] = []
-  let cursor: string | undefined
-  do {
-    const page = await list({ limit: HOME_V2_SESSION_PAGE_LIMIT, order: "desc", cursor }, signal && { signal })
-    sessions.push(...page.data.map(normalizeSessionInfo).filter(isListed))
-    cursor = page.data.length < HOME_V2_SESSION_PAGE_LIMIT ? undefined : page.cursor.next
-  } while (cursor !== undefined)
-  return { sessions, eventSequence }
-}
+/** The latest first. */
+export const compareSessionTime = (a: ListedSession, b: ListedSession) => b.time.updated - a.time.updated || byId(b, a)
 
-export function createHomeSessionIndexCache(queryClient: QueryClient, scope: string) {
-  const indexKey = [scope, null, "homeSessions"] as const
-  const eventsKey = [scope, null, "homeSessionEvents"] as const
-  // Without a reader the cache would drop the log in the middle of a read, and its numbers would start again.
-  queryClient.setQueryDefaults(eventsKey, { gcTime: Infinity })
-  const [removed, setRemoved] = createSignal<ReadonlySet<string>>(new Set())
+export function createHomeSessionIndexCache(read: (signal: AbortSignal) => Promise<readonly Session[]>) {
+  const known = new Map<string, ListedSession>()
+  /** An answer or an event that was on its way must not bring these back. */
+  const deleted = new Set<string>()
+  const [changes, announceChange] = createSignal(undefined, { equals: false })
+  const [status, setStatus] = createSignal<"stale" | "loading" | "loaded" | "failed">("stale")
+  let reading: { controller: AbortController; overtaking: Session[] } | undefined
+  let watchers = 0
+  onCleanup(() => reading?.controller.abort())
 
-  const log = () => queryClient.getQueryData<HomeEventLog>(eventsKey) ?? { sequence: 0, entries: [] }
-  const setLog = (next: HomeEventLog) => void queryClient.setQueryData(eventsKey, next)
-  const changeIndex = (change: (index: HomeSessionIndex) => HomeSessionIndex) =>
-    void queryClient.setQueryData<HomeSessionIndex>(indexKey, (index) => index && change(index))
+  const sessions = createMemo((): readonly ListedSession[] => {
+    changes()
+    return [...known.values()].sort(compareSessionTime)
+  })
 
-  function apply(event: RecordEvent) {
-    const query = queryClient.getQueryState(indexKey)
-    if (!query) return
-    const sequence = log().sequence + 1
-    const extended = { sequence, entries: [...log().entries, { sequence, event }] }
-    if (query.fetchStatus !== "idle") return setLog(extended)
-    changeIndex((index) => ({ sessions: fold(index, extended), eventSequence: sequence }))
-    setLog({ sequence, entries: [] })
+  /** Keeps the list current for as long as the reactive owner lives. */
+  function watch() {
+    watchers++
+    onCleanup(() => watchers--)
+    if (["stale", "failed"].includes(untrack(status))) void load()
+  }
+
+  /** After a failure, or a gap in the event stream. A list that nobody shows is read when somebody next does. */
+  async function refresh() {
+    reading?.controller.abort()
+    reading = undefined
+    if (watchers > 0) await load()
+    else setStatus("stale")
+  }
+
+  async function load() {
+    const { controller, overtaking } = (reading = { controller: new AbortController(), overtaking: new Array<Session>() })
+    setStatus("loading")
+    try {
+      const answer = await read(controller.signal)
+      if (controller.signal.aborted) return
+      known.clear()
+      for (const session of [...answer, ...overtaking]) store(session)
+      reading = undefined
+      batch(() => {
+        announceChange()
+        setStatus("loaded")
+      })
+    } catch (error) {
+      if (controller.signal.aborted) return
+      console.warn("Could not read the list of sessions", error)
+      reading = undefined
+      setStatus("failed")
+    }
+  }
+
+  function apply({ type, properties: { info } }: RecordEvent) {
+    if (type === "session.deleted") remove(info.id)
+    else remember(info)
+  }
+
+  function remember(session: Session) {
+    reading?.overtaking.push(session)
+    if (store(session)) announceChange()
   }
 
   function remove(sessionID: string) {
-    setRemoved(new Set(untrack(removed)).add(sessionID))
-    changeIndex((index) => ({ ...index, sessions: index.sessions.filter(({ id }) => id !== sessionID) }))
+    deleted.add(sessionID)
+    if (known.delete(sessionID)) announceChange()
   }
 
-  return {
-    queryClient,
-    indexKey,
-    eventsKey,
-    apply,
-    remove,
-    eventSequence: () => log().sequence,
-    /** A read that began at `sequence` has ended: it has seen the events up to there. */
-    complete: (sequence: number) =>
-      setLog({ ...log(), entries: log().entries.filter((entry) => entry.sequence > sequence) }),
-    sessions: (index?: HomeSessionIndex, events?: HomeEventLog) =>
-      index ? fold(index, events).filter(({ id }) => !removed().has(id)) : [],
-    /** After a gap in the event stream. An index that nobody shows is read when somebody next does. */
-    async refresh() {
-      await queryClient.cancelQueries({ queryKey: indexKey })
-      await queryClient.invalidateQueries({ queryKey: indexKey })
-    }
+  /** True when the list has changed. */
+  function store(session: Session) {
+    const { id, directory, title, time } = session
+    if (session.parentID || isArchived(session) || deleted.has(id)) return known.delete(id)
+    const before = known.get(id)
+    if (before?.directory === directory && before.title === title && before.time.updated === time.updated) return false
+    known.set(id, toListed(session))
+    return true
   }
+
+  return { sessions, status, watch, refresh, apply, remember, remove }
 }
-
-/** Never changes `sessions` in place. */
-function applyHomeSessionEvent(sessions: readonly Session[], { type, properties: { info } }: RecordEvent) {
-  const index = sessions.findIndex(({ id }) => id === info.id)
-  if (type === "session.deleted" || !isListed(info)) return index < 0 ? sessions : sessions.toSpliced(index, 1)
-  return index < 0 ? [...sessions, info] : sessions.with(index, info)
-}
-
-const fold = (index: HomeSessionIndex, log?: HomeEventLog) =>
-  (log?.entries ?? [])
-    .filter((entry) => entry.sequence > index.eventSequence)
-    .reduce((sessions, entry) => applyHomeSessionEvent(sessions, entry.event), index.sessions)
-
-const isListed = (session: Session) => !session.parentID && !isArchived(session)

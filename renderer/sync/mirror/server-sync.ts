@@ -12,6 +12,7 @@ import type { DirectoryServices } from "#renderer/sync/directory/services.ts"
 import { createDirectoryStores } from "#renderer/sync/directory/stores.ts"
 import { createDirSyncContext, type DirectorySync } from "#renderer/sync/directory/view.ts"
 import { createServerReader } from "#renderer/sync/read/generation.ts"
+import { readHomeSessions } from "#renderer/sync/read/home.ts"
 import { makeQueryOptionsApi } from "#renderer/sync/read/queries.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 import { createServerSession } from "#renderer/sync/session/store.ts"
@@ -42,7 +43,7 @@ export function createServerSyncContext(sdk: ServerSDK, queryClient: QueryClient
   const shared = { scope, reader, session, queryClient, queryOptions, notices }
 
   const server = createServerData(shared)
-  const homeSessions = createHomeSessionIndexCache(queryClient, scope)
+  const homeSessions = createHomeSessionIndexCache((signal) => readHomeSessions(sdk, gaps.mayRead, signal))
   const stores = createDirectoryStores((key, hold) => createDirectory(key, services, hold))
   const find = (key: string) => stores.all().find((directory) => directory.key === key)
   const queue = createRefreshQueue({ server: server.load, directory: async (key) => find(key)?.reload() })

@@ -1,0 +1,87 @@
+// Opens a draft where a link points. A folder's configuration and plugins run when it opens, so a new one is asked about.
+
+import { createEffect, createMemo, createSignal, onCleanup, Show, untrack } from "solid-js"
+import type { DesktopApi } from "#common/bridge.ts"
+import { pathKey } from "#common/path-key.ts"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { DialogDescription } from "#renderer/kit/dialog/frame.tsx"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
+import { useInterfaceSlots } from "#renderer/state/slots.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
+import { type DeepLink, isPlainLocalPath, parseDeepLink } from "./link.ts"
+
+export function DeepLinks(props: { subscribe: DesktopApi["onDeepLink"] }) {
+  const [links, { t }] = [createDeepLinks((receive) => props.subscribe(receive)), useLanguage()]
+  // A dialog for each link, so that a second click can't accept a folder which was never read.
+  return (
+    <Show when={links.asked()} keyed>
+      {(link) => (
+        <ControlledDialogV2
+          open
+          containerClass="qv-confirmation-dialog"
+          title={t("deepLink.title")}
+          onOpenChange={links.refuse}
+          footer={
+            <>
+              <Button autofocus size="small" variant="outline" onClick={links.refuse}>
+                {t("common.cancel")}
+              </Button>
+              <Button size="small" variant="contrast" onClick={(event) => event.detail < 2 && links.accept(link)}>
+                {t("deepLink.open")}
+              </Button>
+            </>
+          }
+        >
+          <DialogDescription data-slot="confirmation-description">{t("deepLink.description")}</DialogDescription>
+          <p data-slot="confirmation-target">{link.directory}</p>
+        </ControlledDialogV2>
+      )}
+    </Show>
+  )
+}
+
+function createDeepLinks(subscribe: DesktopApi["onDeepLink"]) {
+  const [server, tabs, sidebar, slots] = [useServer(), useTabs(), useShellSidebar(), useInterfaceSlots()]
+  const [{ os }, { t }] = [usePlatform(), useLanguage()]
+  const [waiting, setWaiting] = createSignal<readonly DeepLink[]>([])
+
+  // Until somebody has signed in, links wait in the bridge.
+  const isOpen = createMemo(() => sidebar?.authorized() ?? true)
+  createEffect(() => isOpen() && onCleanup(untrack(() => subscribe((texts) => void receive(texts)))))
+
+  async function receive(texts: readonly string[]) {
+    await slots.startup
+    for (const link of texts.flatMap((text) => parseDeepLink(text) ?? [])) {
+      const listed = server.projects.list().find(({ worktree }) => pathKey(worktree) === pathKey(link.directory))
+      if (!server.isLocal()) showToast({ variant: "error", title: t("deepLink.otherServer") })
+      else if (!isPlainLocalPath(link.directory, os)) showToast({ variant: "error", title: t("deepLink.refused") })
+      else if (listed) await open({ ...link, directory: listed.worktree })
+      else setWaiting([...waiting(), link])
+    }
+  }
+
+  async function open({ directory, prompt }: DeepLink) {
+    const draftID = crypto.randomUUID()
+    server.projects.open(directory)
+    server.projects.touch(directory)
+    sidebar?.showConversation({ draftID })
+    sidebar?.reveal()
+    await tabs.newDraft({ server: server.key(), directory }, prompt, undefined, { draftID })
+  }
+
+  const next = () => void setWaiting(waiting().slice(1))
+
+  return {
+    asked: () => waiting()[0],
+    refuse: next,
+    accept(link: DeepLink) {
+      next()
+      void open(link)
+    }
+  }
+}

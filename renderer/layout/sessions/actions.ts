@@ -1,0 +1,157 @@
+// What a row's menu does to a session, one thing at a time, and the state of the dialogs that ask first.
+
+import { type Accessor, createComputed, on, onCleanup } from "solid-js"
+import type { Session } from "#common/session.ts"
+import { createState } from "#renderer/kit/state.ts"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { type ListedSession, toListed } from "#renderer/sync/mirror/home.ts"
+import { normalizeSessionInfo } from "#renderer/sync/read/normalize.ts"
+import { formatServerError, missingFolder, serverErrorStatus } from "#renderer/sync/server/error.ts"
+import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
+import { sessionTitle } from "#renderer/sync/session/title.ts"
+import type { SidebarOrganization } from "./organization.ts"
+
+export type SidebarDialog = "rename" | "section" | "delete"
+
+export interface ActionsInput {
+  organization: SidebarOrganization
+  scope: Accessor<string>
+  sdk: Accessor<ServerSDK>
+  openWindow: (session: ListedSession) => Promise<void>
+  remember: (session: Session) => void
+  open: (session: ListedSession) => void
+  /** Called while the session is still listed. The answer is called once it is gone, and closes what shows it. */
+  removing: (session: ListedSession) => (deleted: boolean) => Promise<void>
+}
+
+interface ActionState {
+  dialog: SidebarDialog | undefined
+  session: ListedSession | undefined
+  text: string
+  busy: boolean
+  /** Of the open dialog. */
+  error: string
+}
+
+/** Passes an answer on, unless the account or the server has changed meanwhile: then the action ends there. */
+type Guard = <Answer>(request: Promise<Answer>) => Promise<Answer>
+
+const AT_REST: ActionState = { dialog: undefined, session: undefined, text: "", busy: false, error: "" }
+
+export function createSidebarActions(input: ActionsInput) {
+  const { organization } = input
+  const { t } = useLanguage()
+  const [state, update] = createState(AT_REST)
+  const set = (change: Partial<ActionState>) => update((draft) => Object.assign(draft, change))
+  const isFree = () => !state.busy && organization.ready()
+  const api = () => input.sdk().api.session
+
+  let lifetime: AbortSignal
+  createComputed(
+    on(input.scope, () => {
+      const controller = new AbortController()
+      lifetime = controller.signal
+      onCleanup(() => controller.abort())
+      set(AT_REST)
+    })
+  )
+
+  async function run(work: (guard: Guard) => Promise<void>) {
+    const signal = lifetime
+    if (signal.aborted || !isFree()) return
+    set({ busy: true, error: "" })
+    try {
+      await work((request) => request.finally(() => signal.throwIfAborted()))
+      if (!signal.aborted) set({ busy: false, dialog: undefined })
+    } catch (failure) {
+      if (signal.aborted) return
+      console.warn("The action on a session failed", failure)
+      const [title, description] = [t("quorvel.sessionMenu.failed"), formatServerError(failure, t)]
+      set({ busy: false, error: description })
+      if (!state.dialog) showToast({ variant: "error", title, description })
+    }
+  }
+
+  function request(dialog: SidebarDialog, session: ListedSession) {
+    const text = dialog === "rename" ? (sessionTitle(session.title) ?? "") : ""
+    if (isFree()) set({ dialog, session: toListed(session), text, error: "" })
+  }
+
+  async function submit() {
+    const [dialog, session, text] = [state.dialog, state.session && toListed(state.session), state.text.trim()]
+    if (!session || !isFree()) return
+    if (dialog === "delete") return remove(session)
+    if (dialog === "rename" && text) return rename(session, text)
+    if (dialog === "section" && text) moveToNewSection(session, text)
+  }
+
+  function moveToNewSection({ id }: ListedSession, name: string) {
+    const sectionID = organization.createSection(name)
+    if (!sectionID) return set({ error: t("quorvel.sessionMenu.duplicateSection") })
+    organization.move(id, sectionID)
+    set({ dialog: undefined })
+  }
+
+  const rename = (session: ListedSession, title: string) =>
+    run(async (guard) => {
+      await guard(api().rename({ ...addressOf(session), title }))
+      const renamed = normalizeSessionInfo(await guard(api().get(addressOf(session))))
+      input.remember(renamed)
+      organization.remember(renamed)
+    })
+
+  const remove = (session: ListedSession) =>
+    run(async (guard) => {
+      const removed = input.removing(session)
+      await guard(api().remove(addressOf(session)).catch(unlessGone))
+      organization.remove(session.id)
+      await removed(true)
+    })
+
+  const fork = (session: ListedSession) =>
+    run(async (guard) => {
+      const copy = normalizeSessionInfo(await guard(api().fork(addressOf(session))))
+      input.remember(copy)
+      organization.move(copy.id, organization.section(session.id))
+      input.open(copy)
+    })
+
+  const archive = (session: ListedSession) =>
+    run(async () => {
+      const removed = input.removing(session)
+      organization.archive(session)
+      await removed(false)
+    })
+
+  const restore = (session: ListedSession) =>
+    run(async (guard) => {
+      const found = await guard(api().get(addressOf(session)).catch(unlessGone))
+      if (!found) {
+        organization.remove(session.id)
+        throw new Error(t("quorvel.sessionMenu.gone"))
+      }
+      input.remember(normalizeSessionInfo(found))
+      organization.restore(session.id)
+    })
+
+  return {
+    state,
+    request,
+    setText: (text: string) => set({ text, error: "" }),
+    close: () => void (state.busy || set({ dialog: undefined })),
+    submit,
+    openWindow: (session: ListedSession) => run(() => input.openWindow(session)),
+    fork,
+    archive,
+    restore
+  }
+}
+
+const addressOf = ({ id, directory }: ListedSession) => ({ sessionID: id, directory })
+
+/** Somebody else has deleted the session. A folder that is missing says nothing about its sessions. */
+function unlessGone(failure: unknown) {
+  if (serverErrorStatus(failure) !== 404 || missingFolder(failure)) throw failure
+  return undefined
+}

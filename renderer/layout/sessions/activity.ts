@@ -1,0 +1,64 @@
+// Which sessions are at work, and which have finished while the user was looking at another.
+
+import { type Accessor, createEffect, on, untrack } from "solid-js"
+import type { SessionStatus } from "#common/session.ts"
+import { createState } from "#renderer/kit/state.ts"
+import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
+import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
+
+export interface ActivityInput {
+  statuses: Accessor<Readonly<Record<string, SessionStatus>>>
+  selected: Accessor<string | undefined>
+  events: Accessor<ServerSDK["event"]>
+}
+
+export function createSidebarSessionActivity(input: ActivityInput) {
+  const [marks, updateMarks] = createState<Record<string, true>>({})
+  const running = new Set<string>()
+  const working = (id: string) => (input.statuses()[id]?.type ?? "idle") !== "idle"
+  const markViewed = (id: string) => updateMarks((draft) => delete draft[id])
+
+  function complete(id: string) {
+    running.delete(id)
+    if (id !== untrack(input.selected)) updateMarks((draft) => (draft[id] = true))
+  }
+
+  // A turn may begin and end between two looks at the statuses, so the events count too.
+  function hear({ type, properties }: ServerEvent) {
+    switch (type) {
+      case "session.execution.started":
+        return running.add(properties.sessionID)
+      case "session.execution.succeeded":
+      case "session.execution.failed":
+      case "session.execution.interrupted":
+        return complete(properties.sessionID)
+      case "session.status":
+        if (properties.status.type !== "idle") return running.add(properties.sessionID)
+        return running.has(properties.sessionID) && complete(properties.sessionID)
+      case "session.idle":
+        return running.has(properties.sessionID) && complete(properties.sessionID)
+      case "session.deleted":
+        running.delete(properties.info.id)
+        return markViewed(properties.info.id)
+      default:
+        return undefined
+    }
+  }
+
+  createEffect(
+    on(input.events, (events) => {
+      running.clear()
+      events.listen(({ details }) => hear(details))
+    })
+  )
+
+  // A turn that ended during a gap of the event stream sends no event: the statuses just no longer name it.
+  createEffect((before: readonly string[]) => {
+    const now = Object.keys(input.statuses()).filter(working)
+    for (const id of before) if (running.has(id) && !now.includes(id)) complete(id)
+    for (const id of now) running.add(id)
+    return now
+  }, [])
+
+  return { working, unread: (id: string) => marks[id] === true, markViewed }
+}

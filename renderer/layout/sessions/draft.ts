@@ -1,0 +1,60 @@
+// A menu action on a draft's row needs a session, so the draft becomes one first.
+
+import { type Accessor, createComputed, createSignal, on, onCleanup } from "solid-js"
+import type { Session } from "#common/session.ts"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { SendingServer } from "#renderer/prompt/send/post.ts"
+import { isBeingPromoted, promoteDraftToSession } from "#renderer/prompt/send/promote.ts"
+import { tabPrompt } from "#renderer/prompt/state/stored.ts"
+import { type DraftTab, indexOfTab, tabKey } from "#renderer/state/tabs/tab.ts"
+import type { Tabs } from "#renderer/state/tabs/tabs.ts"
+import { withSidebarRequestTimeout } from "#renderer/sync/read/home.ts"
+import { formatServerError } from "#renderer/sync/server/error.ts"
+
+export function createSidebarDraftSession(input: {
+  scope: Accessor<string>
+  server: Accessor<SendingServer>
+  tabs: Tabs
+  remember: (session: Session) => void
+}) {
+  const [{ tabs }, { t }] = [input, useLanguage()]
+  const [running, setRunning] = createSignal<{ draft: DraftTab; controller: AbortController }>()
+
+  createComputed(on(input.scope, () => onCleanup(() => running()?.controller.abort())))
+  createComputed(() => {
+    const promotion = running()
+    if (!promotion || tabs.promotedDraft(promotion.draft.draftID)) return
+    if (indexOfTab(tabs.store, tabKey(promotion.draft)) < 0) promotion.controller.abort()
+  })
+
+  /** Nothing when the draft stays one. The user has been told, unless she has closed it herself. */
+  async function resolve(draft: DraftTab) {
+    const [server, controller] = [input.server(), new AbortController()]
+    const { draftID, directory, worktree } = draft
+    const prompt = tabPrompt(tabs, draft, server.sdk.scope, { draftID })
+    if (running() || isBeingPromoted(prompt)) return undefined
+    setRunning({ draft, controller })
+    try {
+      const promotion = { server, tabs, draftID, directory, worktree, prompt, onCreated: input.remember }
+      return await withSidebarRequestTimeout(
+        (signal) => promoteDraftToSession({ ...promotion, signal }),
+        controller.signal
+      )
+    } catch (error) {
+      if (controller.signal.aborted) return undefined
+      console.warn("The draft did not become a session", error)
+      const isLate = error instanceof Error && error.name === "TimeoutError"
+      showToast({
+        variant: "error",
+        title: t(isLate ? "quorvel.sessions.error.timeout" : "quorvel.sessions.error.service"),
+        ...(!isLate && { description: formatServerError(error, t) })
+      })
+      return undefined
+    } finally {
+      setRunning(undefined)
+    }
+  }
+
+  return { busy: () => running() !== undefined, resolve }
+}

@@ -1,0 +1,32 @@
+import type { Accessor } from "solid-js"
+import { createState } from "#renderer/kit/state.ts"
+import { persisted } from "#renderer/platform/storage/persisted.ts"
+import { Persist } from "#renderer/platform/storage/target.ts"
+
+const PAGE = 5
+
+/** Which projects are folded, which is stored, and how many sessions each shows, which is not. */
+export function createSidebarProjectState(scope: Accessor<string>) {
+  const [stored, update, ready] = persisted<{ collapsed: Record<string, boolean> }>(
+    Persist.global("quorvel.sidebar-projects.v1"),
+    { collapsed: {} }
+  )
+  const [limits, updateLimits] = createState<Record<string, number>>({})
+  const keyOf = (directory: string) => JSON.stringify([scope(), directory])
+  const expanded = (directory: string) => stored.collapsed[keyOf(directory)] !== true
+  const limit = (directory: string) => limits[keyOf(directory)] ?? PAGE
+
+  function setCollapsed(directory: string, collapsed: boolean) {
+    const key = keyOf(directory)
+    update((draft) => (draft.collapsed[key] = collapsed))
+  }
+
+  return {
+    ready,
+    expanded,
+    expand: (directory: string) => setCollapsed(directory, false),
+    toggle: (directory: string) => setCollapsed(directory, expanded(directory)),
+    limit,
+    more: (directory: string) => updateLimits((draft) => (draft[keyOf(directory)] = limit(directory) + PAGE))
+  }
+}

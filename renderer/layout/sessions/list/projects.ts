@@ -1,0 +1,44 @@
+// Sessions grouped by the folder that they work in.
+
+import { pathKey } from "#common/path-key.ts"
+import { getDirectory, getFilename } from "#renderer/kit/path.ts"
+import type { ListedSession } from "#renderer/sync/mirror/home.ts"
+
+export interface SidebarProject {
+  /** A path key, or `NO_PROJECT`. */
+  directory: string
+  name: string
+  label: string
+  sessions: ListedSession[]
+}
+
+/** The group of all conversations that work in a folder which the app has made for them. */
+export const NO_PROJECT = ""
+
+/** The app names such a folder after its draft. Asking the main process would take one call for each conversation. */
+export const isManagedFolder = (directory: string) =>
+  /[/\\]workspaces[/\\][\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/.test(directory)
+
+export const projectOf = (directory: string) => (isManagedFolder(directory) ? NO_PROJECT : pathKey(directory))
+
+/** `sessions` come latest first, so the groups do too. Projects without a session follow in their own order. */
+export function sidebarProjects(
+  sessions: readonly ListedSession[],
+  opened: readonly { worktree: string; name?: string | undefined }[]
+): SidebarProject[] {
+  const grouped = Map.groupBy(sessions, ({ directory }) => projectOf(directory))
+  const names = new Map<string, string>()
+  for (const { worktree, name } of opened) {
+    const directory = projectOf(worktree)
+    if (name && !names.has(directory)) names.set(directory, name)
+    if (!grouped.has(directory)) grouped.set(directory, [])
+  }
+
+  const nameOf = (directory: string) => names.get(directory) ?? (getFilename(directory) || directory)
+  const namesakes = Map.groupBy(grouped.keys(), nameOf)
+  return [...grouped].map(([directory, sessions]) => {
+    const name = nameOf(directory)
+    const label = namesakes.get(name)?.length === 1 ? name : `${name} · ${getDirectory(directory)}`
+    return { directory, name, label, sessions }
+  })
+}

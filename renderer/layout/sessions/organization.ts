@@ -1,0 +1,110 @@
+// How the user has arranged the sidebar: pins, sections, her own unread marks and the archive. The server knows none of it.
+
+import { type Accessor, createMemo } from "solid-js"
+import { persisted } from "#renderer/platform/storage/persisted.ts"
+import { Persist } from "#renderer/platform/storage/target.ts"
+import { type ListedSession, toListed } from "#renderer/sync/mirror/home.ts"
+
+export interface SidebarSection {
+  id: string
+  name: string
+}
+
+/** By session id, but for `sections`. */
+export interface SidebarOrganizationRecord {
+  sections: SidebarSection[]
+  pinned: string[]
+  unread: Record<string, true>
+  placements: Record<string, string>
+  archived: Record<string, ListedSession>
+}
+
+export type SidebarOrganization = ReturnType<typeof createSidebarOrganization>
+
+export const DEFAULT_SECTION = ""
+
+export function createSidebarOrganization(scope: Accessor<string>) {
+  // Windows merge their changes entry by entry, so every change touches only what it means.
+  const [stored, update, ready] = persisted<{ scopes: Record<string, SidebarOrganizationRecord> }>(
+    Persist.shared(Persist.global("quorvel.sidebar-organization.v1")),
+    { scopes: {} }
+  )
+  const record = createMemo(() => ({ ...emptyRecord(), ...stored.scopes[scope()] }))
+
+  /** A plain copy: asking the store about each of thousands of sessions would make a signal for each. */
+  const arrangement = createMemo(() => {
+    const { sections, pinned, placements, archived } = record()
+    return { sections, pinned, placements: { ...placements }, archived: { ...archived } }
+  })
+
+  function change(edit: (record: SidebarOrganizationRecord) => void) {
+    const key = scope()
+    update((draft) => {
+      draft.scopes[key] ??= emptyRecord()
+      edit(draft.scopes[key])
+    })
+  }
+
+  const pinned = (id: string) => record().pinned.includes(id)
+  const unread = (id: string) => record().unread[id] === true
+  const section = (id: string) => record().placements[id] ?? DEFAULT_SECTION
+  const isArchived = (id: string) => id in record().archived
+  const archive = (session: ListedSession) => change(({ archived }) => (archived[session.id] = toListed(session)))
+
+  function togglePin(id: string) {
+    const added = pinned(id) ? [] : [id]
+    change((draft) => (draft.pinned = [...draft.pinned.filter((other) => other !== id), ...added]))
+  }
+
+  function markUnread(id: string, marked: boolean) {
+    if (unread(id) !== marked) change((draft) => (marked ? (draft.unread[id] = true) : delete draft.unread[id]))
+  }
+
+  function move(id: string, sectionID: string) {
+    const exists = record().sections.some((section) => section.id === sectionID)
+    change(({ placements }) => (exists ? (placements[id] = sectionID) : delete placements[id]))
+  }
+
+  /** Answers the new section's id, or nothing for a name that is blank or taken. */
+  function createSection(given: string) {
+    const [id, name] = [crypto.randomUUID(), given.trim()]
+    if (!name || record().sections.some((section) => section.name === name)) return undefined
+    change(({ sections }) => sections.push({ id, name }))
+    return id
+  }
+
+  function remove(id: string) {
+    if (ready() && !pinned(id) && !unread(id) && !section(id) && !isArchived(id)) return
+    change((draft) => {
+      draft.pinned = draft.pinned.filter((other) => other !== id)
+      for (const entries of [draft.unread, draft.placements, draft.archived]) delete entries[id]
+    })
+  }
+
+  return {
+    ready,
+    arrangement,
+    sections: (): readonly SidebarSection[] => record().sections,
+    pinned,
+    unread,
+    section,
+    isArchived,
+    togglePin,
+    markUnread,
+    move,
+    createSection,
+    archive,
+    restore: (id: string) => change(({ archived }) => delete archived[id]),
+    /** Refreshes the record of an archived session. */
+    remember: (session: ListedSession) => void (isArchived(session.id) && archive(session)),
+    remove
+  }
+}
+
+const emptyRecord = (): SidebarOrganizationRecord => ({
+  sections: [],
+  pinned: [],
+  unread: {},
+  placements: {},
+  archived: {}
+})

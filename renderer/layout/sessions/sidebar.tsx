@@ -1,0 +1,111 @@
+import { ErrorBoundary, Show } from "solid-js"
+import { Portal } from "solid-js/web"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { FailureLine } from "#renderer/session/page/failure.tsx"
+import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
+import { createSessionSidebarController, type SessionSidebarController } from "./controller.ts"
+import { SidebarSessionDialogs } from "./view/dialogs.tsx"
+import { SessionList } from "./view/list.tsx"
+import "./sidebar.css"
+
+interface SessionSidebarProps {
+  /** Whether the workbench has a documents view to lead to. */
+  hasDocuments?: boolean
+}
+
+/** Stands among the server's contexts and draws into the workbench's sidebar, which stands outside them. */
+export function SessionSidebar(props: SessionSidebarProps) {
+  const { t } = useLanguage()
+  return (
+    <Show when={useShellSidebar()} keyed>
+      {(sidebar) => {
+        const controller = createSessionSidebarController(sidebar)
+        function failed(error: unknown, retry: () => void) {
+          console.error("The list of sessions could not be drawn", error)
+          return <FailureLine onRetry={retry}>{t("quorvel.sessions.error")}</FailureLine>
+        }
+        return (
+          <>
+            <Show when={sidebar.host()} keyed>
+              {(host) => (
+                <Portal mount={host} ref={(root) => (root.dataset["component"] = "session-sidebar")}>
+                  <ErrorBoundary fallback={failed}>
+                    <Entries controller={controller} hasDocuments={props.hasDocuments ?? false} />
+                    <Notices controller={controller} />
+                    <SessionList controller={controller} />
+                  </ErrorBoundary>
+                </Portal>
+              )}
+            </Show>
+            <SidebarSessionDialogs controller={controller} />
+          </>
+        )
+      }}
+    </Show>
+  )
+}
+
+function Entries(props: { controller: SessionSidebarController; hasDocuments: boolean }) {
+  const { t } = useLanguage()
+  const sidebar = () => props.controller.sidebar
+
+  function openDocuments() {
+    sidebar().openDocuments()
+    sidebar().reveal()
+  }
+
+  return (
+    <div data-slot="entries">
+      <button type="button" data-slot="item" disabled={!sidebar().authorized()} onClick={() => props.controller.create()}>
+        <Icon name="edit" />
+        <span data-slot="title">{t("quorvel.sessions.start")}</span>
+      </button>
+      <Show when={props.hasDocuments}>
+        <button
+          type="button"
+          data-slot="item"
+          aria-current={sidebar().documentsActive() ? "page" : undefined}
+          disabled={!sidebar().authorized()}
+          onClick={openDocuments}
+        >
+          <Icon name="files" />
+          <span data-slot="title">{t("quorvel.sessions.documents")}</span>
+        </button>
+      </Show>
+    </div>
+  )
+}
+
+function Notices(props: { controller: SessionSidebarController }) {
+  const { t } = useLanguage()
+  const isPreparing = createDelayedPending(() => props.controller.preparing())
+  const isLoading = createDelayedPending(() => props.controller.loading())
+  return (
+    <div data-slot="notices">
+      <Show when={isPreparing()}>
+        <div data-slot="waiting">
+          <LoadingStatusV2>{t("quorvel.sessions.preparing")}</LoadingStatusV2>
+          <Button variant="ghost" size="compact" onClick={() => props.controller.preparation.cancel()}>
+            {t("common.cancel")}
+          </Button>
+        </div>
+      </Show>
+      <Show when={props.controller.preparationError()}>
+        {(code) => (
+          <FailureLine onRetry={props.controller.preparation.retry}>{t(`quorvel.sessions.error.${code()}`)}</FailureLine>
+        )}
+      </Show>
+      <Show when={isLoading()}>
+        <div data-slot="waiting">
+          <LoadingStatusV2>{t("quorvel.sessions.loading")}</LoadingStatusV2>
+        </div>
+      </Show>
+      <Show when={props.controller.error()}>
+        <FailureLine onRetry={props.controller.retry}>{t("quorvel.sessions.error")}</FailureLine>
+      </Show>
+    </div>
+  )
+}

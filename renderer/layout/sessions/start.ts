@@ -1,0 +1,99 @@
+// Starting a conversation from the sidebar: in a given folder, where the user is, or in one that she picks.
+
+import { useLocation, useNavigate } from "@solidjs/router"
+import { type Accessor, createComputed, on, onCleanup } from "solid-js"
+import { useDirectoryPicker } from "#renderer/dialogs/directory/picker.tsx"
+import { createState } from "#renderer/kit/state.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useManagedWorkspaces } from "#renderer/prompt/composer/placements.ts"
+import {
+  createSessionPreparation,
+  type PreparationFailure,
+  type PreparationPhase
+} from "#renderer/session/draft/readiness/preparation.ts"
+import type { ShellSidebar } from "#renderer/state/shell-sidebar.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import type { ServerBundle } from "#renderer/sync/server/bundle.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { NO_PROJECT } from "./list/projects.ts"
+
+export function createSessionStart(input: {
+  sidebar: ShellSidebar
+  scope: Accessor<string>
+  bundle: Accessor<ServerBundle>
+  /** The folder of the conversation that is shown. */
+  shownDirectory: Accessor<string | undefined>
+  onStarted: (directory: string) => void
+}) {
+  const { sidebar, scope, bundle } = input
+  const [tabs, location, navigate, { t }] = [useTabs(), useLocation(), useNavigate(), useLanguage()]
+  const [workspaces, pickDirectory] = [useManagedWorkspaces(), useDirectoryPicker()]
+  const [state, update] = createState<{ phase: PreparationPhase; error?: PreparationFailure | undefined }>({
+    phase: "idle"
+  })
+  const managed = () => (ServerConnection.builtin(bundle().sdk.server) ? workspaces : undefined)
+
+  // No connection check here: the draft's page makes it while the user types.
+  const preparation = createSessionPreparation({
+    scope,
+    async prepare(draftID, selected) {
+      const directory = selected ?? (await managed()?.ensure(draftID))
+      if (!directory) throw new Error("This server makes no folders for conversations")
+      return directory
+    },
+    async commit(directory, draftID, signal) {
+      if (!sidebar.authorized()) throw new Error("账号不可用")
+      const server = ServerConnection.key(bundle().sdk.server)
+      sidebar.showConversation({ draftID })
+      await tabs.newDraft({ server, directory }, undefined, undefined, { draftID, signal })
+      input.onStarted(directory)
+      sidebar.reveal()
+    },
+    update: (phase, error) => update((draft) => Object.assign(draft, { phase, error }))
+  })
+  createComputed(on(scope, () => onCleanup(() => preparation.cancel(true))))
+
+  const start = (directory: string) => preparation.run(directory === NO_PROJECT ? undefined : directory)
+
+  async function create() {
+    if (!sidebar.authorized()) return
+    const [{ projects }, service] = [bundle(), managed()]
+    const directory = input.shownDirectory() ?? projects.last() ?? projects.list()[0]?.worktree
+    if (!service) return directory ? start(directory) : showStartPage()
+    if (!directory) return start(NO_PROJECT)
+
+    const place = () => scope() + location.pathname + location.search
+    const asked = place()
+    const answer = await service.inspect(directory).catch((error) => console.warn("Could not inspect a folder", error))
+    // A folder that the app has made belongs to one conversation.
+    if (place() === asked) await start(answer && !answer.managed ? directory : NO_PROJECT)
+  }
+
+  function showStartPage() {
+    sidebar.showConversation()
+    sidebar.reveal()
+    navigate("/")
+  }
+
+  function selectFolder() {
+    if (!sidebar.authorized()) return
+    const asked = scope()
+    void pickDirectory({
+      server: bundle().sdk.server,
+      title: t("command.project.open"),
+      onSelect(picked) {
+        const [directory] = [picked].flat()
+        if (directory && scope() === asked) void start(directory)
+      }
+    })
+  }
+
+  return {
+    start,
+    create,
+    selectFolder,
+    preparation,
+    preparationError: () => state.error,
+    preparing: () => state.phase !== "idle"
+  }
+}

@@ -1,0 +1,130 @@
+// The dialogs that a row's menu leads to.
+
+import { createEffect, createMemo, createUniqueId, Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { ConfirmationDialogV2, ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { isComposing } from "#renderer/kit/keyboard.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { sessionTitle } from "#renderer/sync/session/title.ts"
+import type { SessionSidebarController } from "../controller.ts"
+
+type Actions = SessionSidebarController["menu"]
+
+const FORMS = {
+  rename: {
+    title: "quorvel.sessionMenu.renameTitle",
+    field: "quorvel.sessionMenu.title",
+    submit: "common.save",
+    maxLength: 200
+  },
+  section: {
+    title: "quorvel.sessionMenu.newSection",
+    field: "quorvel.sessionMenu.sectionName",
+    submit: "quorvel.sessionMenu.create",
+    maxLength: 48
+  }
+} as const
+
+export function SidebarSessionDialogs(props: { controller: SessionSidebarController }) {
+  const { t } = useLanguage()
+  const state = () => props.controller.menu.state
+  const isPromoting = createDelayedPending(() => props.controller.draftMenu.busy())
+  return (
+    <>
+      <ControlledDialogV2
+        containerClass="qv-session-dialog"
+        open={isPromoting()}
+        dismissible={false}
+        title={t("quorvel.sessions.draft")}
+        onOpenChange={() => {}}
+      >
+        <LoadingStatusV2>{t("quorvel.sessions.preparing")}</LoadingStatusV2>
+      </ControlledDialogV2>
+      <NameDialog kind="rename" menu={props.controller.menu} />
+      <NameDialog kind="section" menu={props.controller.menu} />
+      <ConfirmationDialogV2
+        open={state().dialog === "delete"}
+        title={t("quorvel.sessionMenu.deleteTitle")}
+        description={t("quorvel.sessionMenu.deleteDescription")}
+        target={sessionTitle(state().session?.title) ?? t("quorvel.sessions.new")}
+        error={state().error}
+        busy={state().busy}
+        confirmLabel={t("quorvel.sessionMenu.delete")}
+        cancelLabel={t("common.cancel")}
+        onConfirm={props.controller.menu.submit}
+        onCancel={props.controller.menu.close}
+      />
+    </>
+  )
+}
+
+function NameDialog(props: { kind: keyof typeof FORMS; menu: Actions }) {
+  const { t } = useLanguage()
+  const formID = createUniqueId()
+  const isBusy = () => props.menu.state.busy
+  return (
+    <ControlledDialogV2
+      containerClass="qv-session-dialog"
+      open={props.menu.state.dialog === props.kind}
+      dismissible={!isBusy()}
+      title={t(FORMS[props.kind].title)}
+      onOpenChange={(open) => open || props.menu.close()}
+      footer={
+        <>
+          <Button size="small" variant="outline" disabled={isBusy()} onClick={() => props.menu.close()}>
+            {t("common.cancel")}
+          </Button>
+          <Button
+            type="submit"
+            form={formID}
+            size="small"
+            variant="contrast"
+            disabled={isBusy() || !props.menu.state.text.trim()}
+          >
+            {t(FORMS[props.kind].submit)}
+          </Button>
+        </>
+      }
+    >
+      <NameForm id={formID} {...props} />
+    </ControlledDialogV2>
+  )
+}
+
+function NameForm(props: { id: string; kind: keyof typeof FORMS; menu: Actions }) {
+  const { t } = useLanguage()
+  let field!: HTMLInputElement
+
+  // A field that was disabled has lost the focus.
+  const needsCorrection = createMemo(() => props.menu.state.error !== "" && !props.menu.state.busy)
+  createEffect(() => needsCorrection() && field.focus())
+
+  function submit(event: SubmitEvent) {
+    event.preventDefault()
+    void props.menu.submit()
+  }
+
+  return (
+    <form id={props.id} onSubmit={submit}>
+      <TextInputV2
+        ref={field}
+        autofocus
+        appearance="large"
+        aria-label={t(FORMS[props.kind].field)}
+        placeholder={t(FORMS[props.kind].field)}
+        maxLength={FORMS[props.kind].maxLength}
+        value={props.menu.state.text}
+        disabled={props.menu.state.busy}
+        invalid={props.menu.state.error !== ""}
+        on:focus={{ once: true, handleEvent: () => field.select() }}
+        onInput={(event) => props.menu.setText(event.currentTarget.value)}
+        onKeyDown={(event) => event.key === "Enter" && isComposing(event) && event.preventDefault()}
+      />
+      <Show when={props.menu.state.error}>
+        <p role="alert">{props.menu.state.error}</p>
+      </Show>
+    </form>
+  )
+}

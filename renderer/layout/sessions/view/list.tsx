@@ -1,0 +1,92 @@
+// Draws the rows that are in sight, each in the list of its group, and the one menu that they share.
+
+import { createVirtualizer } from "@tanstack/solid-virtual"
+import { createMemo, createSignal, For, Show } from "solid-js"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { SessionSidebarController } from "../controller.ts"
+import type { SidebarRow } from "../list/rows.ts"
+import { type MenuRequest, SidebarSessionMenu } from "./menu.tsx"
+import { groupLabel, Row } from "./row.tsx"
+
+/** With the space above a row. Nothing is measured, so that scrolling reads no layout. */
+const HEIGHTS: Record<SidebarRow["kind"], number> = {
+  heading: 40,
+  project: 38,
+  session: 30,
+  draft: 30,
+  empty: 26,
+  more: 26
+}
+
+export function SessionList(props: { controller: SessionSidebarController }) {
+  const { t } = useLanguage()
+  const [menu, setMenu] = createSignal<MenuRequest>()
+  let scroller: HTMLElement | null = null
+
+  const list = createVirtualizer({
+    get count() {
+      return props.controller.rows().length
+    },
+    get getItemKey() {
+      const rows = props.controller.rows()
+      return (index: number) => rows[index]!.key
+    },
+    get estimateSize() {
+      const rows = props.controller.rows()
+      // The first project stands right under its heading.
+      return (index: number) => HEIGHTS[rows[index - 1]?.key === "projects" ? "session" : rows[index]!.kind]
+    },
+    getScrollElement: () => scroller,
+    overscan: 8,
+    paddingEnd: 8
+  })
+
+  const inSight = createMemo(() => {
+    const rows = props.controller.rows()
+    return list.getVirtualItems().flatMap(({ index, start, size }) => {
+      const row = rows[index]
+      return row ? { row, start, size } : []
+    })
+  })
+  const byKey = createMemo(() => new Map(inSight().map((item) => [item.row.key, item])))
+  const groups = createMemo(() =>
+    Map.groupBy(
+      inSight().map(({ row }) => row),
+      ({ group }) => group.key
+    )
+  )
+
+  function Group(group: { key: string }) {
+    const rows = () => groups().get(group.key) ?? []
+    const label = createMemo(() => rows()[0] && groupLabel(rows()[0]!.group, t))
+    return (
+      <ul aria-label={label()}>
+        <For each={rows().map(({ key }) => key)}>{(key) => <Item key={key} />}</For>
+      </ul>
+    )
+  }
+
+  function Item(item: { key: string }) {
+    const place = () => byKey().get(item.key)
+    return (
+      <Show when={place()?.row}>
+        {(row) => (
+          <li data-kind={row().kind} style={{ top: `${place()?.start}px`, height: `${place()?.size}px` }}>
+            <Row row={row()} controller={props.controller} hasMenu={menu()?.row.key === item.key} onMenu={setMenu} />
+          </li>
+        )}
+      </Show>
+    )
+  }
+
+  return (
+    <nav ref={(element) => (scroller = element)} data-slot="list" aria-label={t("quorvel.sessions.list")}>
+      <div data-slot="rows" style={{ height: `${list.getTotalSize()}px` }}>
+        <For each={[...groups().keys()]}>{(key) => <Group key={key} />}</For>
+      </div>
+      <Show when={menu()} keyed>
+        {(request) => <SidebarSessionMenu {...request} controller={props.controller} onClose={() => setMenu()} />}
+      </Show>
+    </nav>
+  )
+}

@@ -1,0 +1,67 @@
+// Reads the root sessions of all projects of a server.
+
+import type { Session } from "#common/session.ts"
+import type { ServerApi } from "#renderer/sync/server/api/api.ts"
+import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
+import { normalizeSessionInfo } from "./normalize.ts"
+
+export const HOME_V2_SESSION_PAGE_LIMIT = 200
+const HOME_V1_SESSION_PAGE_LIMIT = 5000
+const TIMEOUT_MS = 30_000
+
+export const readHomeSessions = (sdk: ServerSDK, mayRead: () => Promise<void>, signal: AbortSignal) =>
+  withSidebarRequestTimeout(async (bounded) => {
+    await mayRead()
+    return (await sdk.protocol) === "v1"
+      ? loadLegacyHomeSessionIndex(sdk.client.experimental.session, bounded)
+      : loadHomeSessionIndex(sdk.api.session.list, bounded)
+  }, signal)
+
+export async function loadLegacyHomeSessionIndex(
+  api: Pick<ServerSDK["client"]["experimental"]["session"], "list">,
+  signal: AbortSignal
+) {
+  const sessions: Session[] = []
+  let cursor: number | undefined
+  while (true) {
+    signal.throwIfAborted()
+    const { data, response } = await api.list({ roots: true, limit: HOME_V1_SESSION_PAGE_LIMIT, cursor }, { signal })
+    for (const session of data) sessions.push(session)
+    const next = response.headers.get("x-next-cursor")
+    if (!next) return sessions
+    if (!Number.isFinite(Number(next)) || Number(next) === cursor) throw new Error("Invalid session index cursor")
+    cursor = Number(next)
+  }
+}
+
+export async function loadHomeSessionIndex(list: ServerApi["session"]["list"], signal: AbortSignal) {
+  const sessions: Session[] = []
+  let cursor: string | undefined
+  do {
+    const page = await list({ limit: HOME_V2_SESSION_PAGE_LIMIT, order: "desc", cursor }, { signal })
+    sessions.push(...page.data.map(normalizeSessionInfo))
+    cursor = page.data.length < HOME_V2_SESSION_PAGE_LIMIT ? undefined : page.cursor.next
+  } while (cursor !== undefined)
+  return sessions
+}
+
+/** Rejects at the time limit or the caller's abort, also when `load` doesn't heed its signal. */
+export async function withSidebarRequestTimeout<Result>(
+  load: (signal: AbortSignal) => Promise<Result>,
+  signal: AbortSignal,
+  timeoutMs = TIMEOUT_MS
+) {
+  signal.throwIfAborted()
+  const limit = new AbortController()
+  const bounded = AbortSignal.any([signal, limit.signal])
+  const timer = setTimeout(() => limit.abort(new DOMException("Session index timed out", "TimeoutError")), timeoutMs)
+  const aborted = Promise.withResolvers<never>()
+  const reject = () => aborted.reject(bounded.reason)
+  bounded.addEventListener("abort", reject)
+  try {
+    return await Promise.race([load(bounded), aborted.promise])
+  } finally {
+    clearTimeout(timer)
+    bounded.removeEventListener("abort", reject)
+  }
+}

@@ -2,6 +2,7 @@ import type { Row } from "../side.ts"
 import { burstOfEvents } from "./events.ts"
 import { deltaAfter } from "./markdown.ts"
 import { cpuAtRest, emptyApp, firstScripts, serversAndPageLoads, startUntilKeys } from "./start.ts"
+import { sidebarRows } from "./sidebar.ts"
 import { timelineRows } from "./timeline.ts"
 import { keyInBareElement, keyWhileStreaming } from "./typing.ts"
 
@@ -42,5 +43,6 @@ export const windowRows: ReadonlyArray<Row> = [
     beside: deltaAfter(1),
     name: "its first"
   },
-  ...timelineRows
+  ...timelineRows,
+  ...sidebarRows
 ]

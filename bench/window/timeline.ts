@@ -116,7 +116,7 @@ function heapAfter(switches: number) {
   })
 }
 
-function atDesk(prepare: (desk: Desk) => Promise<() => Promise<number>>): Side {
+export function atDesk(prepare: (desk: Desk) => Promise<() => Promise<number>>): Side {
   return Effect.gen(function* () {
     const desk = yield* Effect.acquireRelease(
       Effect.promise(() => openDesk()),

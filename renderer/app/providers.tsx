@@ -11,6 +11,7 @@ import type { Locale } from "#renderer/kit/language/texts.ts"
 import { Font } from "#renderer/kit/style/font.tsx"
 import { ThemeProvider } from "#renderer/kit/theme/context.tsx"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
+import { SessionSidebar } from "#renderer/layout/sessions/sidebar.tsx"
 import { CommandProvider } from "#renderer/platform/command/command.ts"
 import { ErrorPage } from "#renderer/platform/error/page.tsx"
 import { FileComponentProvider } from "#renderer/platform/file-component.ts"
@@ -84,6 +85,7 @@ export function AppInterface(props: InterfaceProps) {
               <SelectedServerProviders>
                 <SessionSlotsProvider header={SessionHeader} draftStatus={DraftStatus}>
                   <Frame>{route.children}</Frame>
+                  <SessionSidebar />
                 </SessionSlotsProvider>
               </SelectedServerProviders>
             </CommandProvider>

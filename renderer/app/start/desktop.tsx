@@ -2,6 +2,7 @@
 
 import { createEffect, createResource, lazy, onCleanup, Show } from "solid-js"
 import type { DesktopApi, TitlebarTheme } from "#common/bridge.ts"
+import { DeepLinks } from "#renderer/layout/links/receiver.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { cloudAbilities } from "#renderer/platform/desktop/cloud.ts"
 import { createPlatform } from "#renderer/platform/desktop/platform.ts"
@@ -45,6 +46,7 @@ export async function startOnDesktop(api: DesktopApi) {
           >
             <DesktopFirstLaunchOnboarding api={api} onLoaded={startup.resolve} />
             <MenuCommands api={api} />
+            <DeepLinks subscribe={api.onDeepLink} />
           </AppInterface>
         )}
       </Show>

@@ -7,7 +7,7 @@ import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type ListedSession, toListed } from "#renderer/sync/mirror/home.ts"
 import { normalizeSessionInfo } from "#renderer/sync/read/normalize.ts"
-import { formatServerError, missingFolder, serverErrorStatus } from "#renderer/sync/server/error.ts"
+import { formatServerError, serverErrorStatus } from "#renderer/sync/server/error.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 import { sessionTitle } from "#renderer/sync/session/title.ts"
 import type { SidebarOrganization } from "./organization.ts"
@@ -150,8 +150,8 @@ export function createSidebarActions(input: ActionsInput) {
 
 const addressOf = ({ id, directory }: ListedSession) => ({ sessionID: id, directory })
 
-/** Somebody else has deleted the session. A folder that is missing says nothing about its sessions. */
+/** Somebody else has deleted the session. */
 function unlessGone(failure: unknown) {
-  if (serverErrorStatus(failure) !== 404 || missingFolder(failure)) throw failure
+  if (serverErrorStatus(failure) !== 404) throw failure
   return undefined
 }

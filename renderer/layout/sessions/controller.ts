@@ -1,7 +1,7 @@
 // Joins the sidebar's list, marks and actions to the window's tabs and to the workbench around it.
 
 import { useNavigate } from "@solidjs/router"
-import { batch, createEffect, createMemo, createSignal, on, startTransition } from "solid-js"
+import { batch, createEffect, createMemo, createSignal, on, startTransition, untrack } from "solid-js"
 import type { Session } from "#common/session.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useNotification } from "#renderer/state/notification/notification.ts"
@@ -149,7 +149,7 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
 
   // The server's event may take the row away before its answer comes, so the neighbour is found beforehand.
   function removing({ id }: ListedSession) {
-    const [wasActive, next] = [activeID() === id, sessionAfter(rows(), id)]
+    const [wasActive, next] = untrack(() => [activeID() === id, sessionAfter(rows(), id)] as const)
     return async (deleted: boolean) => {
       if (deleted) {
         index().remove(id)

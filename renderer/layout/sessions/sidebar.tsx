@@ -11,13 +11,8 @@ import { SidebarSessionDialogs } from "./view/dialogs.tsx"
 import { SessionList } from "./view/list.tsx"
 import "./sidebar.css"
 
-interface SessionSidebarProps {
-  /** Whether the workbench has a documents view to lead to. */
-  hasDocuments?: boolean
-}
-
 /** Stands among the server's contexts and draws into the workbench's sidebar, which stands outside them. */
-export function SessionSidebar(props: SessionSidebarProps) {
+export function SessionSidebar() {
   const { t } = useLanguage()
   return (
     <Show when={useShellSidebar()} keyed>
@@ -33,7 +28,7 @@ export function SessionSidebar(props: SessionSidebarProps) {
               {(host) => (
                 <Portal mount={host} ref={(root) => (root.dataset["component"] = "session-sidebar")}>
                   <ErrorBoundary fallback={failed}>
-                    <Entries controller={controller} hasDocuments={props.hasDocuments ?? false} />
+                    <Entries controller={controller} />
                     <Notices controller={controller} />
                     <SessionList controller={controller} />
                   </ErrorBoundary>
@@ -48,7 +43,7 @@ export function SessionSidebar(props: SessionSidebarProps) {
   )
 }
 
-function Entries(props: { controller: SessionSidebarController; hasDocuments: boolean }) {
+function Entries(props: { controller: SessionSidebarController }) {
   const { t } = useLanguage()
   const sidebar = () => props.controller.sidebar
 
@@ -59,11 +54,16 @@ function Entries(props: { controller: SessionSidebarController; hasDocuments: bo
 
   return (
     <div data-slot="entries">
-      <button type="button" data-slot="item" disabled={!sidebar().authorized()} onClick={() => props.controller.create()}>
+      <button
+        type="button"
+        data-slot="item"
+        disabled={!sidebar().authorized()}
+        onClick={() => props.controller.create()}
+      >
         <Icon name="edit" />
         <span data-slot="title">{t("quorvel.sessions.start")}</span>
       </button>
-      <Show when={props.hasDocuments}>
+      <Show when={sidebar().documentsOffered()}>
         <button
           type="button"
           data-slot="item"
@@ -95,7 +95,9 @@ function Notices(props: { controller: SessionSidebarController }) {
       </Show>
       <Show when={props.controller.preparationError()}>
         {(code) => (
-          <FailureLine onRetry={props.controller.preparation.retry}>{t(`quorvel.sessions.error.${code()}`)}</FailureLine>
+          <FailureLine onRetry={props.controller.preparation.retry}>
+            {t(`quorvel.sessions.error.${code()}`)}
+          </FailureLine>
         )}
       </Show>
       <Show when={isLoading()}>

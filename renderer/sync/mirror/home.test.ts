@@ -30,7 +30,10 @@ test.each([
 ])("a first-generation server that answers the cursors $cursors", async ({ cursors, outcome }) => {
   const list = vi.fn()
   for (const cursor of cursors)
-    list.mockResolvedValueOnce({ data: [session(cursor)], response: { headers: new Headers({ "x-next-cursor": cursor }) } })
+    list.mockResolvedValueOnce({
+      data: [session(cursor)],
+      response: { headers: new Headers({ "x-next-cursor": cursor }) }
+    })
   const read = loadLegacyHomeSessionIndex({ list }, signal)
   expect(await read.then(({ length }) => length).catch(({ message }) => message)).toBe(outcome)
   expect(list).toHaveBeenCalledTimes(cursors.length)

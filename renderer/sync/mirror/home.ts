@@ -55,7 +55,10 @@ export function createHomeSessionIndexCache(read: (signal: AbortSignal) => Promi
   }
 
   async function load() {
-    const { controller, overtaking } = (reading = { controller: new AbortController(), overtaking: new Array<Session>() })
+    const { controller, overtaking } = (reading = {
+      controller: new AbortController(),
+      overtaking: new Array<Session>()
+    })
     setStatus("loading")
     try {
       const answer = await read(controller.signal)

@@ -1,7 +1,7 @@
 // The sidebar as one flat list, which is what a virtual list draws.
 
-import { compareSessionTime, type ListedSession } from "#renderer/sync/mirror/home.ts"
 import type { DraftTab } from "#renderer/state/tabs/tab.ts"
+import { compareSessionTime, type ListedSession } from "#renderer/sync/mirror/home.ts"
 import type { SidebarOrganizationRecord } from "../organization.ts"
 import { NO_PROJECT, projectOf, type SidebarProject, sidebarProjects } from "./projects.ts"
 
@@ -38,7 +38,8 @@ export function sidebarRows(input: RowsInput): SidebarRow[] {
   const { sessions, organization, draft } = input
   const live = new Map(sessions.map((session) => [session.id, session]))
   const placed = new Set<string>()
-  const take = (candidates: readonly ListedSession[]) => candidates.filter(({ id }) => !placed.has(id) && placed.add(id))
+  const take = (candidates: readonly ListedSession[]) =>
+    candidates.filter(({ id }) => !placed.has(id) && placed.add(id))
 
   const archived = take(Object.values(organization.archived).map((stored) => live.get(stored.id) ?? stored))
   const pinned = take(organization.pinned.flatMap((id) => live.get(id) ?? []))

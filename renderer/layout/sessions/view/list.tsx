@@ -2,13 +2,14 @@
 
 import { createVirtualizer } from "@tanstack/solid-virtual"
 import { createMemo, createSignal, For, Show } from "solid-js"
+import { ScrollView } from "#renderer/kit/scroll/view.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { SessionSidebarController } from "../controller.ts"
 import type { SidebarRow } from "../list/rows.ts"
 import { type MenuRequest, SidebarSessionMenu } from "./menu.tsx"
 import { groupLabel, Row } from "./row.tsx"
 
-/** With the space above a row. Nothing is measured, so that scrolling reads no layout. */
+/** With the space above a row. They are fixed, so that no row has to be measured. */
 const HEIGHTS: Record<SidebarRow["kind"], number> = {
   heading: 40,
   project: 38,
@@ -21,7 +22,7 @@ const HEIGHTS: Record<SidebarRow["kind"], number> = {
 export function SessionList(props: { controller: SessionSidebarController }) {
   const { t } = useLanguage()
   const [menu, setMenu] = createSignal<MenuRequest>()
-  let scroller: HTMLElement | null = null
+  const [viewport, setViewport] = createSignal<HTMLElement | null>(null)
 
   const list = createVirtualizer({
     get count() {
@@ -36,7 +37,7 @@ export function SessionList(props: { controller: SessionSidebarController }) {
       // The first project stands right under its heading.
       return (index: number) => HEIGHTS[rows[index - 1]?.key === "projects" ? "session" : rows[index]!.kind]
     },
-    getScrollElement: () => scroller,
+    getScrollElement: viewport,
     overscan: 8,
     paddingEnd: 8
   })
@@ -80,10 +81,12 @@ export function SessionList(props: { controller: SessionSidebarController }) {
   }
 
   return (
-    <nav ref={(element) => (scroller = element)} data-slot="list" aria-label={t("quorvel.sessions.list")}>
-      <div data-slot="rows" style={{ height: `${list.getTotalSize()}px` }}>
-        <For each={[...groups().keys()]}>{(key) => <Group key={key} />}</For>
-      </div>
+    <nav data-slot="list" aria-label={t("quorvel.sessions.list")}>
+      <ScrollView viewportRef={setViewport}>
+        <div data-slot="rows" style={{ height: `${list.getTotalSize()}px` }}>
+          <For each={[...groups().keys()]}>{(key) => <Group key={key} />}</For>
+        </div>
+      </ScrollView>
       <Show when={menu()} keyed>
         {(request) => <SidebarSessionMenu {...request} controller={props.controller} onClose={() => setMenu()} />}
       </Show>

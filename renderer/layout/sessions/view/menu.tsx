@@ -40,6 +40,9 @@ export function SidebarSessionMenu(props: MenuRequest & { controller: SessionSid
     else organization.markUnread(id, true)
   }
 
+  const toggleArchived = (session: ListedSession) =>
+    organization.isArchived(session.id) ? menu.restore(session) : menu.archive(session)
+
   const Item = (item: ParentProps<{ action: Action; shortcut?: string; danger?: boolean; title?: string }>) => (
     <MenuV2.Item
       deferSelect
@@ -108,7 +111,7 @@ export function SidebarSessionMenu(props: MenuRequest & { controller: SessionSid
             <Item action={(session) => menu.request("section", session)}>{t("quorvel.sessionMenu.newSection")}</Item>
           </Submenu>
           <MenuV2.Separator />
-          <Item shortcut="A" action={organization.isArchived(row.key) ? menu.restore : menu.archive}>
+          <Item shortcut="A" action={toggleArchived}>
             {t(organization.isArchived(row.key) ? "quorvel.sessionMenu.restore" : "common.archive")}
           </Item>
           <Item shortcut="D" danger action={(session) => menu.request("delete", session)}>

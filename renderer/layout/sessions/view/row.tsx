@@ -28,7 +28,9 @@ export function Row(props: RowProps) {
       <Match when={props.row.kind === "session" && props.row}>
         {(row) => <SidebarSessionLink {...props} row={row()} />}
       </Match>
-      <Match when={props.row.kind === "draft" && props.row}>{(row) => <SidebarDraftLink {...props} row={row()} />}</Match>
+      <Match when={props.row.kind === "draft" && props.row}>
+        {(row) => <SidebarDraftLink {...props} row={row()} />}
+      </Match>
       <Match when={props.row.kind === "project" && props.row}>
         {(row) => <ProjectHeader project={row().project} controller={props.controller} />}
       </Match>

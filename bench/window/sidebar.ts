@@ -1,0 +1,102 @@
+// What the sidebar costs with years of conversations: while it scrolls, and while an agent works.
+
+import { globSync } from "node:fs"
+import { join } from "node:path"
+import { DatabaseSync } from "node:sqlite"
+import type { Session } from "#common/session.ts"
+import { toRow } from "#server/history/session/row.ts"
+import type { Desk } from "#test/desk.ts"
+import type { Row } from "../side.ts"
+import { atDesk } from "./timeline.ts"
+
+const STEPS = 20
+const sidebar = `document.querySelector('[data-component="session-sidebar"]')`
+
+const besideTen = (work: string, unit: string, side: (count: number) => Row["ours"]): Row => ({
+  work: `sidebar: ${work}`,
+  unit,
+  ours: side(5000),
+  beside: side(10),
+  name: "of 10",
+  runs: 3
+})
+
+export const sidebarRows: ReadonlyArray<Row> = [
+  { work: "sidebar: scrolling through 5,000", unit: "fps", ours: scrolling(5000), runs: 3 },
+  besideTen("script for a step, 5,000", "ms", (count) => working(count, "script")),
+  besideTen(`changes in ${STEPS} steps, 5,000`, "nodes", (count) => working(count, "changes"))
+]
+
+/** Three seconds at four rows a frame. */
+function scrolling(count: number) {
+  return atDesk(async (desk) => {
+    await fill(desk, count)
+    return () =>
+      desk.page.evaluate<number>(`new Promise((done) => {
+        const [viewport, begun] = [${sidebar}.querySelector("[data-scrollable]"), performance.now()]
+        let frames = 0
+        requestAnimationFrame(function scroll() {
+          viewport.scrollTop = ++frames * 120
+          if (performance.now() - begun < 3000) requestAnimationFrame(scroll)
+          else done((1000 * frames) / (performance.now() - begun))
+        })
+      })`)
+  })
+}
+
+/** The steps of a turn in a conversation that is not shown, without the turn's beginning and end. */
+function working(count: number, figure: "script" | "changes") {
+  return atDesk(async (desk) => {
+    const { id } = await fill(desk, count)
+    const debug = await desk.page.context().newCDPSession(desk.page)
+    await debug.send("Performance.enable")
+    const scriptMs = async () =>
+      1000 * (await debug.send("Performance.getMetrics")).metrics.find(({ name }) => name === "ScriptDuration")!.value
+    await desk.page.evaluate(`new MutationObserver((changes) => (window.changes += changes.length))
+      .observe(${sidebar}, { subtree: true, childList: true, attributes: true, characterData: true })`)
+    const asked = (count: number) => desk.app.waitFor(() => desk.model.requests.length >= count)
+
+    return async () => {
+      const [first, last, before] = [
+        Promise.withResolvers<void>(),
+        Promise.withResolvers<void>(),
+        desk.model.requests.length
+      ]
+      const steps = Array.from({ length: STEPS }, (_, step) => ({ call: "glob", with: { pattern: `${step}.tex` } }))
+      desk.model.say([{ wait: first.promise }, steps[0]!], ...steps.slice(1), [{ wait: last.promise }, "完成"])
+      const turn = desk.client.session.prompt({ sessionID: id, parts: [{ type: "text", text: "查找" }] })
+      await asked(before + 1)
+      await desk.page.locator('[data-status="generating"]').waitFor()
+      await desk.page.evaluate("window.changes = 0")
+      const begun = await scriptMs()
+      first.resolve()
+      await asked(before + STEPS + 1)
+      const figures = {
+        script: ((await scriptMs()) - begun) / STEPS,
+        changes: await desk.page.evaluate<number>("changes")
+      }
+      last.resolve()
+      await turn
+      return figures[figure]
+    }
+  })
+}
+
+/** Five conversations to a project, so that every one has a row. Answers the latest. */
+async function fill(desk: Desk, count: number) {
+  const latest: Session = (await desk.client.session.create({ title: "苍鹭" })).data
+  const [path] = globSync(join(desk.app.userData, "**/kestrune*.db"))
+  using database = new DatabaseSync(path!, { timeout: 10_000 })
+  const columns = Object.keys(toRow(latest))
+  const insert = database.prepare(`INSERT INTO session (${columns.join()}) VALUES (${columns.map(() => "?").join()})`)
+  database.exec("BEGIN")
+  for (let index = 1; index < count; index++) {
+    const time = { created: index, updated: latest.time.updated - index }
+    const place = { directory: join(desk.home, `课题 ${Math.floor(index / 5)}`), title: `第 ${index} 次观察的记录` }
+    insert.run(...Object.values(toRow({ ...latest, ...place, id: `${latest.id}${index}`, time })))
+  }
+  database.exec("COMMIT")
+  await desk.page.reload()
+  await desk.page.getByRole("link", { name: "第 1 次观察的记录" }).waitFor()
+  return latest
+}

@@ -1,8 +1,8 @@
 import type { Row } from "../side.ts"
 import { burstOfEvents } from "./events.ts"
 import { deltaAfter } from "./markdown.ts"
-import { cpuAtRest, emptyApp, firstScripts, serversAndPageLoads, startUntilKeys } from "./start.ts"
 import { sidebarRows } from "./sidebar.ts"
+import { cpuAtRest, emptyApp, firstScripts, serversAndPageLoads, startUntilKeys } from "./start.ts"
 import { timelineRows } from "./timeline.ts"
 import { keyInBareElement, keyWhileStreaming } from "./typing.ts"
 

@@ -22,6 +22,11 @@ const UNAVAILABLE = [
   "/writing/{*rest}",
   "/subscription/browse/{*rest}",
   "/agent/{*rest}",
+  "/account/coins/history",
+  "/orrinford/{*rest}",
+  "/scholar/{*rest}",
+  "/grants/{*rest}",
+  "/latex/projects/{id}/images",
   "/rest/v1/conversations"
 ].map((path) =>
   route("ANY", path, () => {

@@ -1,5 +1,6 @@
 // From a capability's name and parameters to its request. Pure, so it also serves to check a call.
 
+import chinese from "zod/v4/locales/zh-CN.js"
 import { type CapabilityName, groupOf, isCapabilityName, operations } from "#common/cloud/capabilities.ts"
 import type { JsonRecord } from "#common/json.ts"
 import { recordOf } from "../answer.ts"
@@ -35,7 +36,8 @@ export function ecosystemRequest(name: string, parameters: unknown) {
 
 function checked(name: CapabilityName, parameters: unknown): JsonRecord {
   const { beforeCheck, afterCheck, guidance } = peculiarities[name] ?? {}
-  const result = schemaOf(name).safeParse(beforeCheck ? beforeCheck(parameters) : parameters)
+  const given = beforeCheck ? beforeCheck(parameters) : parameters
+  const result = schemaOf(name).safeParse(given, { error: chinese().localeError })
   if (result.success) return afterCheck ? afterCheck(result.data) : result.data
   const issues = result.error.issues.map(({ path, message }) => `${path.join(".")}: ${message}`).join("; ")
   throw new Error(`Quorvel能力参数不符合目录要求：${issues}${guidance ? `。${guidance}` : ""}`)

@@ -1,6 +1,6 @@
 // What the parameters of a capability must look like.
 
-import * as z from "zod"
+import * as z from "zod/mini"
 import { type CapabilityName, operations, type ParameterKind } from "#common/cloud/capabilities.ts"
 import { isRecord } from "#common/json.ts"
 
@@ -12,34 +12,31 @@ export const IMAGE_GENERATION_POLICY =
 
 /** A URL resolves "." and ".." however they are encoded, which would move a signed-in request to another route. */
 const isSegment = (text: string) => text !== "" && text !== "." && text !== ".." && text.isWellFormed()
+const isPath = (text: string) => text.split("/").every(isSegment)
 
-const id = () => z.string().max(200).refine(isSegment, "不是有效的编号")
+const id = () => z.string().check(z.maxLength(200), z.refine(isSegment, "不是有效的编号"))
 
 /** Only `id`, `uuid`, `path` and `verdict` are safe in a route. Built on demand: most starts call no capability. */
-const kinds: Record<ParameterKind, () => z.ZodType> = {
+const kinds: Record<ParameterKind, () => z.ZodMiniType> = {
   id,
-  ids: () => z.array(id()).min(1),
+  ids: () => z.array(id()).check(z.minLength(1)),
   uuid: () => z.guid(),
-  path: () =>
-    z
-      .string()
-      .max(1000)
-      .refine((path) => path.split("/").every(isSegment), "必须是项目内的相对路径，不能含空段、“.”或“..”"),
+  path: () => z.string().check(z.maxLength(1000), z.refine(isPath, "必须是项目内的相对路径，不能含空段、“.”或“..”")),
   verdict: () => z.enum(["accept", "reject"]),
-  name: () => z.string().trim().min(1).max(200),
+  name: () => z.string().check(z.trim(), z.minLength(1), z.maxLength(200)),
   text: () => z.string(),
-  prompt: () => z.string().regex(/\S/, "不能为空"),
-  count: () => z.int().positive(),
+  prompt: () => z.string().check(z.regex(/\S/, "不能为空")),
+  count: () => z.int().check(z.positive()),
   engine: () => z.enum(["xelatex", "pdflatex", "latexmk"]),
-  imageSize: () => z.string().regex(/^(auto|\d{2,4}x\d{2,4})$/),
-  filters: () => z.looseObject({ kind: z.string().min(1) })
+  imageSize: () => z.string().check(z.regex(/^(auto|\d{2,4}x\d{2,4})$/)),
+  filters: () => z.looseObject({ kind: z.string().check(z.minLength(1)) })
 }
 
 /** Unknown parameters are refused: dropping one would do something else than the caller asked for. */
 export function schemaOf(name: CapabilityName) {
   const members = Object.entries(operations[name].parameters).map(([parameter, kind]) => {
     const schema = kinds[kind.replace("?", "") as ParameterKind]()
-    return [parameter, kind.endsWith("?") ? schema.optional() : schema] as const
+    return [parameter, kind.endsWith("?") ? z.optional(schema) : schema] as const
   })
   return z.strictObject(Object.fromEntries(members))
 }

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest"
-import { type PriceRow, priceRows, watch } from "./feed.ts"
+import type { PriceRow } from "#common/cloud/price.ts"
+import { priceRows, watch } from "./feed.ts"
 import { planPrice } from "./plan.ts"
 
 const quote = { id: "pro", multiplier: "0.5", list: "1" }

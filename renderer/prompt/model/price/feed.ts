@@ -1,20 +1,12 @@
 // The live prices of the built-in provider's plans. A promotional quote holds only for a limited time.
 
 import { createMemo, createSignal, onCleanup } from "solid-js"
+import type { PriceRow } from "#common/cloud/price.ts"
 import { isRecord } from "#common/json.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
-
-export interface PriceRow {
-  /** The plan's mode. */
-  id: string
-  multiplier: string
-  /** The regular price, while a promotion lowers the multiplier. */
-  list?: string
-  validForMs?: number
-}
 
 type Feed = ReturnType<typeof watch>
 

@@ -1,6 +1,6 @@
+import type { PriceRow } from "#common/cloud/price.ts"
 import { isRecord } from "#common/json.ts"
 import type { ProviderModel } from "#common/provider.ts"
-import type { PriceRow } from "./feed.ts"
 
 export interface ModelPlan {
   mode: string

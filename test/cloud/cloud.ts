@@ -65,8 +65,13 @@ export async function openCloud({ port = 0 } = {}) {
     requests,
     seen: (method: Method, path: string) => requests.filter((seen) => seen.method === method && seen.path === path),
     /** Replaces a route or adds one, until the function that it gives back is called. */
-    answer<const Path extends string>(method: Method, path: Path, handler: Handler<Path>) {
-      const row = { ...route(method, path, handler), isPublic: findRoute(routes, method, path)?.isPublic ?? false }
+    answer<const Path extends string>(
+      method: Method,
+      path: Path,
+      handler: Handler<Path>,
+      { isPublic = findRoute(routes, method, path)?.isPublic ?? false } = {}
+    ) {
+      const row = { ...route(method, path, handler), isPublic }
       routes.unshift(row)
       return () => void (routes.includes(row) && routes.splice(routes.indexOf(row), 1))
     },

@@ -1,0 +1,67 @@
+import { createRoot, createSignal } from "solid-js"
+import { expect, onTestFinished, test, vi } from "vitest"
+import { ok } from "#renderer/test/shell.ts"
+import { createKnowledgeScope, FILE_LIMIT, type KnowledgeBridge, type KnowledgeSelection } from "./scope.ts"
+
+type Saved = Awaited<ReturnType<KnowledgeBridge["select"]>>
+
+async function setUp(selection: KnowledgeSelection = { collections: [], documents: [], auto: true }) {
+  const knowledge = ["文献", "数据", "笔记"].map((id) => ({ id, name: id, kind: "mine" as const }))
+  const library = vi.fn<KnowledgeBridge["library"]>(async () => ok({ knowledge, files: [{ id: "f" }], selection }))
+  const select = vi.fn<KnowledgeBridge["select"]>(async (given) => ok(structuredClone(given)))
+  const [account, setAccount] = createSignal("u1")
+  const scope = createRoot((dispose) => {
+    onTestFinished(dispose)
+    return createKnowledgeScope({ library, select }, account)
+  })
+  await expect.poll(() => scope.state.loading).toBe(false)
+  function delayNextSave() {
+    const answer = Promise.withResolvers<Saved>()
+    select.mockReturnValueOnce(answer.promise)
+    return answer
+  }
+  return { scope, library, select, setAccount, delayNextSave }
+}
+
+test.each([
+  { isOn: true, collections: ["数据"] },
+  { isOn: false, collections: ["文献", "笔记"] }
+])("the first collection turned on $isOn leaves $collections", async ({ isOn, collections }) => {
+  const { scope, select } = await setUp()
+  await scope.toggle("collections", "数据", isOn)
+  expect(select.mock.calls).toEqual([[{ collections, documents: [], auto: false }]])
+})
+
+test("what was deleted is no longer chosen, a failed load keeps the rest, and files have a limit", async () => {
+  const { scope, library } = await setUp({ collections: ["文献", "旧"], documents: ["f", "旧"], auto: false })
+  library.mockResolvedValueOnce({ ok: false, code: "login" })
+  await scope.load()
+  expect(scope.state).toMatchObject({ error: "login", selection: { collections: ["文献"], documents: ["f"] } })
+  for (let index = 0; index < FILE_LIMIT; index++) await scope.toggle("documents", `f${index}`, true)
+  expect(scope.state.selection.documents).toHaveLength(FILE_LIMIT)
+})
+
+test("a choice outlasts an older load and an older answer, and goes back to the last saved when it fails", async () => {
+  const { scope, select, delayNextSave } = await setUp()
+  const [first, second] = [delayNextSave(), delayNextSave()]
+  const saves = [scope.setCollections(["文献"]), scope.toggle("collections", "数据", true)]
+  await scope.load()
+  expect([scope.collections(), select.mock.calls.length]).toEqual([["文献", "数据"], 1])
+  first.resolve(ok({ collections: ["文献"], documents: [], auto: false }))
+  expect([await saves[0], scope.collections()]).toEqual([undefined, ["文献", "数据"]])
+  second.reject(new Error("offline"))
+  expect([await saves[1], scope.collections(), scope.state.error]).toEqual(["failed", ["文献"], "save"])
+  await scope.automatic()
+  expect([scope.chosen("笔记"), scope.state.error]).toEqual([true, false])
+})
+
+test("saves of the previous account neither show nor go out for the next", async () => {
+  const { scope, select, setAccount, delayNextSave } = await setUp()
+  const late = delayNextSave()
+  const saves = [scope.setCollections(["文献"]), scope.setCollections(["数据"])]
+  await expect.poll(() => select.mock.calls.length).toBe(1)
+  setAccount("u2")
+  late.resolve(ok({ collections: ["文献"], documents: [], auto: false }))
+  for (const save of saves) await save
+  expect([scope.state.selection.auto, select.mock.calls.length]).toEqual([true, 1])
+})

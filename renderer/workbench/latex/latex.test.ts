@@ -1,0 +1,70 @@
+import { expect, test, vi } from "vitest"
+import { ACCOUNT, mountShell, ok } from "#renderer/test/shell.ts"
+import { sessionPanelKey } from "../scope/key.ts"
+import type { LatexBridge } from "../shell/bridge.ts"
+import type { TabChange, WorkspaceEditor } from "../tabs/tab.ts"
+import { captureLatexSelection, clearLatexSelection, flushLatexSelection, selectLatex } from "./selection.ts"
+
+const file = (path: string) => ({ projectID: "p", path })
+
+/** The project is open in a conversation that is not on screen. */
+async function withOpenProject(tab: TabChange, editor?: WorkspaceEditor) {
+  const deleteProject = vi.fn(async () => ok(null))
+  const mounted = await mountShell({ latex: { select: async () => ok(null), deleteProject } })
+  const { workspace, deletion } = mounted.shell
+  await mounted.show("a")
+  const id = workspace.open({ module: "latex", targetID: "p" })
+  workspace.patch(id, { loading: false, ...tab })
+  if (editor) workspace.editors.set(id, editor)
+  await mounted.show("b")
+  return { ...mounted, workspace, deletion, deleteProject }
+}
+
+test("a session's selections arrive in order, and one that failed is written again before a prompt", async () => {
+  const [slow, scope] = [Promise.withResolvers<never>(), sessionPanelKey("test", "u1", "/论文", "s")]
+  const select = vi.fn<LatexBridge["select"]>(async () => ok(null))
+  const [bridge, paths] = [{ latex: { select } }, () => select.mock.calls.map(([selection]) => selection?.path)]
+  select.mockReturnValueOnce(slow.promise).mockResolvedValueOnce({ ok: false, code: "timeout" })
+
+  void selectLatex(bridge, scope, file("引言.tex"))
+  const second = selectLatex(bridge, scope, file("方法.tex"))
+  await expect.poll(paths).toEqual(["引言.tex"])
+  slow.reject(new Error("offline"))
+  await expect(second).rejects.toThrow("timeout")
+  await captureLatexSelection(bridge, scope)(scope)
+  clearLatexSelection(bridge, scope, "other")
+  clearLatexSelection(bridge, scope, "p")
+  await flushLatexSelection(bridge, scope)
+  expect(paths()).toEqual(["引言.tex", "方法.tex", "方法.tex", undefined])
+})
+
+test.each<[string, TabChange, WorkspaceEditor?]>([
+  ["is loading", { loading: true }],
+  ["is unsaved without an editor", { dirty: true }],
+  ["can't be saved", {}, { dirty: () => true, save: async () => false }],
+  ["refuses", {}, { dirty: () => false, save: async () => true, prepareDelete: async () => false }]
+])("a project is not deleted while its tab %s", async (_, tab, editor) => {
+  const { deletion, deleteProject } = await withOpenProject(tab, editor)
+  expect(await deletion.remove("p", "u1")).toEqual({ ok: false, code: "locked" })
+  expect([deleteProject.mock.calls, deletion.locked("p")]).toEqual([[], false])
+})
+
+test("a project is saved, deleted once, and loses its tabs", async () => {
+  let isDirty = true
+  const { deletion, workspace } = await withOpenProject(
+    {},
+    { dirty: () => isDirty, save: async () => !(isDirty = false) }
+  )
+  const answers = await Promise.all([deletion.remove("p", "u1"), deletion.remove("p", "u1")])
+  expect([answers, workspace.state.tabs]).toEqual([[ok(null), { ok: false, code: "locked" }], []])
+})
+
+test("nothing is deleted when the account changes during the save", async () => {
+  const prepared = Promise.withResolvers<boolean>()
+  const editor = { dirty: () => false, save: async () => true, prepareDelete: () => prepared.promise }
+  const { deletion, deleteProject, report } = await withOpenProject({}, editor)
+  const removing = deletion.remove("p", "u1")
+  report({ ...ACCOUNT, userID: "u2" })
+  prepared.resolve(true)
+  expect([await removing, deleteProject.mock.calls]).toEqual([{ ok: false, code: "account-changed" }, []])
+})

@@ -1,0 +1,106 @@
+import { createSignal, Show } from "solid-js"
+import { expect, onTestFinished, test, vi } from "vitest"
+import type { Occlude, OcclusionPreview } from "#common/bridge/occlusion.ts"
+import { mount } from "#renderer/test/platform.tsx"
+import { mountShell } from "#renderer/test/shell.ts"
+import { createNativePreview } from "./preview.ts"
+import { observeNativeOverlays } from "./watch.ts"
+
+const at = (left: number) => `position:fixed;left:${left}px;top:0;width:100px;height:100px`
+const VIEWPORT = `<div data-native-viewport style="${at(100)}"></div>`
+const pictures = () => document.querySelectorAll("[data-native-viewport] > [data-native-preview]").length
+
+function draw(html: string) {
+  const container = document.body.appendChild(document.createElement("div"))
+  container.setHTMLUnsafe(html)
+  onTestFinished(() => container.remove())
+  return container
+}
+
+function previewAt(id: string, x: number, image = document.createElement("canvas").toDataURL()): OcclusionPreview {
+  return { id, frames: [{ image, bounds: { x, y: 0, width: 100, height: 100 } }] }
+}
+
+test.each([
+  [true, `<div role="tooltip" style="${at(1)}"></div>`],
+  [false, `<div role="tooltip" style="${at(0)}"></div>`],
+  [true, `<div role="dialog" aria-modal="true" style="${at(0)}"></div>`],
+  [false, `<div role="menu" data-state="closed" style="${at(100)}"></div>`],
+  [false, `<div role="menu" style="${at(100)};visibility:hidden"></div>`],
+  [true, `<li class="toast-v2" data-visible="true" data-removed="false" style="${at(100)}"></li>`],
+  [false, `<li class="toast-v2" data-visible="true" data-removed="true" style="${at(100)}"></li>`]
+])("covered is %s under %s", (isCovered, overlay) => {
+  draw(VIEWPORT + overlay)
+  const update = vi.fn()
+  observeNativeOverlays(update)()
+  expect(update.mock.calls.flat()).toEqual(isCovered ? [true, false] : [false])
+})
+
+test.each([VIEWPORT, '<div role="menu"></div>'])(
+  "a streaming answer causes no measuring beside %s alone",
+  async (html) => {
+    const container = draw(html)
+    const measure = vi.spyOn(Element.prototype, "getBoundingClientRect")
+    onTestFinished(() => measure.mockRestore())
+    onTestFinished(observeNativeOverlays(() => {}))
+    for (const word of ["热", "岛", "效应"]) {
+      container.append(word)
+      await new Promise(requestAnimationFrame)
+    }
+    expect(measure).not.toHaveBeenCalled()
+  }
+)
+
+test("the views go only once their pictures are there, and are back before the pictures go", async () => {
+  const calls: unknown[] = []
+  const occlude: Occlude = async (isActive, readyID) => {
+    calls.push([isActive, readyID, pictures()])
+    return isActive && !readyID ? previewAt("one", 102) : undefined
+  }
+  const [isOpen, setOpen] = createSignal(false)
+  draw(VIEWPORT)
+  await mount(() => (
+    <Show when={isOpen()}>
+      <div role="menu" style={{ position: "fixed", inset: 0 }} />
+    </Show>
+  ))
+  await mountShell({ occlude })
+  calls.length = 0
+
+  setOpen(true)
+  await expect.poll(() => calls).toHaveLength(2)
+  setOpen(false)
+  await expect.poll(pictures).toBe(0)
+  expect(calls).toEqual([
+    [true, undefined, 0],
+    [true, "one", 1],
+    [false, undefined, 1]
+  ])
+})
+
+test("of a menu that is opened, closed and opened again, only the last opening is answered", async () => {
+  draw(VIEWPORT)
+  const [slow, slowClose] = [Promise.withResolvers<OcclusionPreview>(), Promise.withResolvers<undefined>()]
+  const occlude = vi.fn<Occlude>(async () => undefined)
+  occlude
+    .mockReturnValueOnce(slow.promise)
+    .mockReturnValueOnce(slowClose.promise)
+    .mockResolvedValueOnce(previewAt("new", 100))
+  const report = createNativePreview({ occlude })
+  const older = [report(true), report(false)]
+  await report(true)
+  slow.resolve(previewAt("old", 100))
+  slowClose.resolve(undefined)
+  await Promise.all(older)
+  expect([pictures(), occlude.mock.calls.flatMap(([, id]) => id ?? [])]).toEqual([1, ["new"]])
+})
+
+test.each([
+  ["has moved", previewAt("one", 103)],
+  ["gave a broken picture", previewAt("one", 100, "data:image/png;base64,AAAA")]
+])("a view that %s goes without a picture", async (_, preview) => {
+  draw(VIEWPORT)
+  const occlude = vi.fn<Occlude>(async () => preview)
+  await createNativePreview({ occlude })(true)
+  expect([pictures(), occlude.mock.lastCall]).toEqual([0, [true, "one"]])
+})

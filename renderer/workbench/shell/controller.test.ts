@@ -1,0 +1,90 @@
+import { expect, test, vi } from "vitest"
+import { mountValue } from "#renderer/test/platform.tsx"
+import { ACCOUNT, infoOf, mountShell, ok } from "#renderer/test/shell.ts"
+import type { ShellBridge } from "./bridge.ts"
+import { createShellController } from "./controller.ts"
+import { preferencesKey, readPreferences } from "./state/preferences.ts"
+
+test("after a failed start and a failed sign-in, the next one succeeds; a failed sign-out keeps the account", async () => {
+  const info = vi.fn(async () => infoOf(ACCOUNT)).mockRejectedValueOnce(new Error("offline"))
+  const login = vi
+    .fn<ShellBridge["login"]>(async () => ok(ACCOUNT))
+    .mockResolvedValueOnce({ ok: false, code: "network" })
+  const { shell, stages, report } = await mountShell({ info, login, logout: () => Promise.reject(new Error("locked")) })
+  await expect.poll(() => ({ ...shell.state })).toMatchObject({ ready: true, login: true, error: true })
+
+  shell.openPanel("files")
+  await shell.startLogin()
+  await expect.poll(() => shell.state.busy).toBe(false)
+  expect([login.mock.calls.length, stages]).toEqual([1, ["welcome", "login", "welcome"]])
+  expect(shell.state).toMatchObject({ panel: null, login: true, error: true })
+
+  await shell.startLogin()
+  expect(shell.state).toMatchObject({ account: ACCOUNT, environment: "production", login: false, error: false })
+  shell.openPanel("files")
+  await shell.logout()
+  expect(shell.state).toMatchObject({ account: ACCOUNT, panel: "files", busy: false, error: true })
+  report(null)
+  expect([shell.state.account, shell.state.panel, shell.state.login, stages.at(-1)]).toEqual([
+    null,
+    null,
+    true,
+    "welcome"
+  ])
+})
+
+test("a slow first answer doesn't bring back an account that was lost meanwhile", async () => {
+  const info = Promise.withResolvers<ReturnType<typeof infoOf>>()
+  const { shell, report } = await mountShell({ info: () => info.promise })
+  report(null)
+  info.resolve(infoOf(ACCOUNT))
+  await expect.poll(() => shell.state.ready).toBe(true)
+  expect(shell.state).toMatchObject({ account: null, login: true, environment: "production" })
+})
+
+test("a closed tab gives way to the last utility, then to a document, then to the conversation", async () => {
+  const { shell, show } = await mountShell()
+  await show("a")
+  const tab = shell.workspace.open({ module: "latex", targetID: "p" })
+  shell.openPanel("files")
+  shell.openBrowser()
+  shell.select("latex")
+  expect([shell.state.panel, shell.state.documentFilter]).toEqual(["documents", "latex"])
+
+  const after = (["browser", "documents", "files"] as const).map((panel) => {
+    shell.closeUtility(panel)
+    return shell.state.panel
+  })
+  await shell.workspace.close(tab)
+  expect([...after, shell.state.panel]).toEqual(["documents", "files", "latex", null])
+})
+
+test("the dock has a width for each panel, also after a restart and in a plain browser", async () => {
+  const { shell, unmount } = await mountShell()
+  shell.openPanel("files")
+  shell.resizeDock(900, 1200)
+  shell.openBrowser()
+  expect(shell.state.dock).toBe(360)
+  unmount()
+
+  const { value: next } = await mountValue(() => createShellController(undefined))
+  next.openPanel("files")
+  expect(next.state).toMatchObject({ dock: 720, ready: true, login: false })
+})
+
+test.each([
+  [
+    { panel: "artifacts", dock: { artifacts: 500 } },
+    { panel: "files", dock: 500 }
+  ],
+  [
+    { page: "latex", panel: "gone", dock: 410, knowledge: -1 },
+    { page: "latex", panel: "latex", dock: 410 }
+  ],
+  [{ page: "gone", dock: { code: 0 }, dockCollapsed: "yes" }, {}],
+  [[], undefined]
+])("the stored preferences %j are read as %j", (stored, expected) => {
+  localStorage.setItem(preferencesKey, JSON.stringify(stored))
+  expect(readPreferences()).toEqual(expected)
+  localStorage.clear()
+})

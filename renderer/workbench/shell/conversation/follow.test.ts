@@ -1,0 +1,140 @@
+import { createEffect, createRoot } from "solid-js"
+import { expect, onTestFinished, test, vi } from "vitest"
+import { sendEvent } from "#renderer/platform/event/window.ts"
+import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
+import { announceQuorvelSessionCreated, captureQuorvelSessionPreparation } from "#renderer/state/tabs/preparation.ts"
+import { ACCOUNT, DIRECTORY, infoOf, mountShell, ok } from "#renderer/test/shell.ts"
+import { selectLatex } from "../../latex/selection.ts"
+import type { LatexBridge } from "../bridge.ts"
+import { createSessionScopeQueue } from "./queue.ts"
+
+const PROJECT = { module: "latex", targetID: "p" } as const
+const prepareDraft = () => captureQuorvelSessionPreparation({ directory: DIRECTORY, draftID: "d1", serverURL: "" })
+
+test("each conversation has its own panels and tabs, and nobody sees them half changed", async () => {
+  const browser = { claim: async () => false, setDownloadPath: vi.fn(async (_directory: string) => {}) }
+  const { shell, show } = await mountShell({ browser })
+  const { state, workspace } = shell
+  await show("a")
+  shell.openPanel("files")
+  workspace.open(PROJECT)
+  shell.toggleDock()
+
+  const seen: unknown[] = []
+  createRoot((dispose) => {
+    onTestFinished(dispose)
+    createEffect(() =>
+      seen.push([
+        state.conversationID,
+        state.panel,
+        [...state.utilityTabs],
+        state.dockCollapsed,
+        workspace.active()?.targetID
+      ])
+    )
+  })
+  await show({ id: "b", directory: "/实验" })
+  await show("a")
+  const first = ["a", "latex", ["files"], true, "p"]
+  expect(seen).toEqual([first, ["b", null, [], false, undefined], first])
+  expect(browser.setDownloadPath.mock.calls.flat()).toEqual([DIRECTORY, "/实验", DIRECTORY])
+})
+
+test.each([
+  ["its project", DIRECTORY],
+  ["a new worktree", "/工作树"]
+])("a draft that becomes a session in %s keeps everything", async (_, directory) => {
+  const select = vi.fn<LatexBridge["select"]>(async () => ok(null))
+  const execute = vi.fn(async () => ok({}))
+  const { shell, show, bridge } = await mountShell({
+    latex: { select },
+    word: { execute, select: async () => ok(null) }
+  })
+  await show({ draftID: "d1" })
+  const [tab, draftScope] = [shell.workspace.open(PROJECT), shell.workspace.state.scope]
+  SessionDocumentRegistry.recordSessionDocument("draft-d1", "latex", "p")
+  await selectLatex(bridge, draftScope, { projectID: "p", path: "引言.tex" })
+  expect(select).not.toHaveBeenCalled()
+
+  select.mockResolvedValueOnce({ ok: false, code: "network" })
+  await expect(prepareDraft()("s", directory)).rejects.toThrow("network")
+  expect(shell.workspace.state.scope).toBe(draftScope)
+  await prepareDraft()("s", directory)
+  const selected = [{ projectID: "p", path: "引言.tex" }, "s", "u1"]
+  expect(select.mock.calls).toEqual([selected, selected])
+  expect(execute).toHaveBeenCalledWith({ op: "adoptSessionProject", from: "draft-d1", to: "s" })
+
+  announceQuorvelSessionCreated("s", directory, "d1")
+  sendEvent("quorvel:session-changed", { id: undefined, directory: undefined })
+  await new Promise(requestAnimationFrame)
+  expect(shell.state.panel).toBe("latex")
+  await show({ id: "s", directory })
+  expect([shell.state.panel, shell.workspace.active()?.id]).toEqual(["latex", tab])
+  expect(shell.workspace.matchesCurrentScope(draftScope)).toBe(true)
+  expect(SessionDocumentRegistry.sessionDocuments("s")).toMatchObject([{ id: "p" }])
+  await show({ draftID: "d1" })
+  expect([shell.state.panel, shell.workspace.visible()]).toEqual([null, []])
+})
+
+test.each(["before", "after"])(
+  "a draft that she leaves just %s its session is announced hands over too",
+  async (when) => {
+    const { shell, show } = await mountShell()
+    await show({ draftID: "d1" })
+    const tab = shell.workspace.open(PROJECT)
+    await prepareDraft()("s")
+    if (when === "before") await show("other")
+    announceQuorvelSessionCreated("s", DIRECTORY, "d1")
+    await show("other")
+    expect([shell.state.panel, shell.workspace.visible()]).toEqual([null, []])
+    await show("s")
+    expect([shell.state.panel, shell.workspace.active()?.id]).toEqual(["latex", tab])
+  }
+)
+
+test("a conversation that is announced before the account is known gets that account's scope", async () => {
+  const info = Promise.withResolvers<ReturnType<typeof infoOf>>()
+  const { shell, show } = await mountShell({ info: () => info.promise })
+  await show("a")
+  info.resolve(infoOf(ACCOUNT))
+  await expect.poll(() => shell.workspace.state.scope).toBe('["production","u1","session","a"]')
+})
+
+test("the same user on another backend finds nothing of the first, and a preparation under way fails", async () => {
+  const { shell, show, report } = await mountShell()
+  await show("a")
+  shell.workspace.open(PROJECT)
+  report({ ...ACCOUNT, name: "李明博士" })
+  expect([shell.state.account?.name, shell.state.panel]).toEqual(["李明博士", "latex"])
+
+  await show({ draftID: "d1" })
+  const prepare = prepareDraft()
+  report({ ...ACCOUNT, backend: "https://other.test" })
+  await expect(prepare("s")).rejects.toThrow("Account changed")
+  await show("a")
+  expect([shell.state.panel, shell.workspace.state.tabs]).toEqual([null, []])
+})
+
+test("a conversation that is chosen in the list of documents comes without the list", async () => {
+  const { shell, show } = await mountShell()
+  for (const id of ["a", "b"]) {
+    await show(id)
+    shell.openDocuments()
+  }
+  shell.showConversation({ sessionID: "a" })
+  expect(shell.state.panel).toBeNull()
+  await show("a")
+  expect(shell.state.panel).toBeNull()
+  shell.openDocuments()
+  expect(shell.state.panel).toBe("documents")
+})
+
+test("only the last announcement is applied, also in a window that gets no frames", async () => {
+  const frames = vi.spyOn(window, "requestAnimationFrame").mockReturnValue(0)
+  onTestFinished(() => frames.mockRestore())
+  const applied: string[] = []
+  const queue = createSessionScopeQueue((id: string) => applied.push(id))
+  queue.push("a")
+  queue.push("b")
+  await expect.poll(() => applied).toEqual(["b"])
+})

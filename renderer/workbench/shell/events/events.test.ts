@@ -1,0 +1,183 @@
+import { expect, onTestFinished, test, vi } from "vitest"
+import { registerConversationRecorder, submitConversationInput } from "#renderer/platform/event/conversation.ts"
+import type { ToolResultEvent } from "#renderer/platform/event/tool.ts"
+import { answerRequests, sendEvent, sendRequest } from "#renderer/platform/event/window.ts"
+import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
+import { createTabsHost, mountShell, ok } from "#renderer/test/shell.ts"
+import type { InterjectionAnswer, ShellBridge } from "../bridge.ts"
+
+const summary = { fields: [], items: ["热岛效应"] }
+const result = (event: Omit<ToolResultEvent, "title">) => sendEvent("quorvel:tool-result", { title: "结果", ...event })
+
+async function inSession(groups?: Partial<ShellBridge>) {
+  const mounted = await mountShell(groups)
+  await mounted.show("a")
+  return mounted
+}
+
+function beginRoundtable(path = "/scholar/roundtable") {
+  const preview = { conversation_id: "c", status: "running", run_id: "r" }
+  sendEvent("quorvel:scholar-open", { location: { id: "chat", path }, sessionID: "a", topic: "碳汇", preview })
+}
+
+test("a result of another conversation, or of a call whose panel she closed, only links its document", async () => {
+  const { shell } = await inSession()
+  result({ module: "writing", sessionID: "b", documentID: "d", generated: true, docType: "deck" })
+  expect(SessionDocumentRegistry.sessionDocuments("b")).toEqual([
+    { module: "writing", id: "d", generated: true, docType: "deck" }
+  ])
+  expect(shell.state.panel).toBeNull()
+
+  const call = { module: "writing", operationID: "op", documentID: "e" } as const
+  sendEvent("quorvel:tool-progress", { ...call, title: "撰写", status: "running", steps: ["列提纲"] })
+  expect([shell.state.panel, shell.running()?.steps]).toEqual(["writing", ["列提纲"]])
+  shell.closePanel()
+  result(call)
+  expect(shell.state.panel).toBeNull()
+
+  shell.select("code")
+  result(call)
+  expect(shell.state).toMatchObject({ panel: "writing", writingDocumentID: "e", writingRevision: 1 })
+  expect([shell.state.activity?.steps, shell.running()]).toEqual([["列提纲"], null])
+})
+
+test("with a host for tabs, a result refreshes the document's tab", async () => {
+  const workspaceTabs = createTabsHost()
+  const { shell } = await inSession({ workspaceTabs })
+  result({ module: "writing", documentID: "d" })
+  expect(shell.workspace.active()).toMatchObject({ targetID: "d", revision: expect.any(Number) })
+  expect([workspaceTabs.refresh.mock.calls, shell.state.writingDocumentID]).toEqual([
+    [[shell.workspace.state.activeID]],
+    ""
+  ])
+})
+
+test("knowledge opens its panel only with something to show", async () => {
+  const { shell } = await inSession()
+  result({ module: "knowledge" })
+  expect(shell.state.panel).toBeNull()
+  result({ module: "knowledge", summary })
+  expect(shell.state).toMatchObject({ panel: "knowledge", utilityTabs: ["knowledge"], panelDetail: { summary } })
+})
+
+test("LaTeX tools lead to a new project and its first edit, and later only where they point", async () => {
+  const { shell } = await inSession()
+  const steps = [
+    ["p", "create", "main.tex", "p main.tex"],
+    ["p", "edit", "引言.tex", "p 引言.tex"],
+    ["p", "edit", "方法.tex", "p 引言.tex"],
+    ["p", "create", "main.tex", "p 引言.tex"],
+    ["q", "edit", "附录.tex", "p 引言.tex"],
+    ["q", "navigate", "图表.tex", "q 图表.tex"]
+  ] as const
+  const shown = steps.map(([projectID, workspaceIntent, path]) => {
+    result({ module: "latex", projectID, workspaceIntent, path })
+    return `${shell.workspace.active()?.targetID} ${shell.workspace.active()?.targetPath}`
+  })
+  expect(shown).toEqual(steps.map((step) => step[3]))
+
+  result({ module: "latex", projectID: "q", jobID: "j", pdfPage: 3 })
+  result({ module: "latex", projectID: "q", jobID: "k" })
+  expect([shell.workspace.active()?.jobID, shell.workspace.active()?.pdfPage]).toEqual(["k", undefined])
+})
+
+test("the browser opens for a claim only while its conversation is shown", async () => {
+  const late = Promise.withResolvers<boolean>()
+  const claim = vi.fn(async (id: string) => (id === "late" ? late.promise : true))
+  const { shell, show } = await inSession({ browser: { claim, setDownloadPath: async () => {} } })
+  sendEvent("quorvel:browser-request", { id: "late", sessionID: "a" })
+  await show("b")
+  sendEvent("quorvel:browser-request", { id: "foreign", sessionID: "a" })
+  late.resolve(true)
+  await new Promise(requestAnimationFrame)
+  expect([shell.state.panel, claim.mock.calls]).toEqual([null, [["late"]]])
+  sendEvent("quorvel:browser-request", { id: "now", sessionID: "b" })
+  await expect.poll(() => shell.state.panel).toBe("browser")
+})
+
+test("a roundtable takes one text at a time, and notes how it went", async () => {
+  const answer = Promise.withResolvers<InterjectionAnswer>()
+  const [scholarInterject, scholarPreview] = [vi.fn(() => answer.promise), vi.fn(async () => {})]
+  const { shell } = await inSession({ scholarInterject, scholarPreview })
+  const record = vi.fn(async (_note: string) => {})
+  const say = (text: string, hasAttachments = false) =>
+    submitConversationInput({ sessionID: "a", text, hasAttachments, record })
+  beginRoundtable("/admin")
+  expect([shell.state.panel, say("请问")]).toEqual([null, undefined])
+
+  beginRoundtable()
+  expect(scholarPreview).toHaveBeenCalledWith(expect.objectContaining({ topic: "碳汇", path: "/scholar/roundtable" }))
+  await expect(say("请问", true)).rejects.toThrow("会议插话暂仅支持文字")
+  await expect(say("问".repeat(2001))).rejects.toThrow("圆桌插话需要 1–2000 个字符")
+  const sent = say("请问")
+  await expect(say("还有")).rejects.toThrow("上一条插话仍在发送，请稍候")
+  answer.resolve({ accepted: false, queued: true })
+  expect(await sent).toBe(true)
+  expect(record.mock.calls.flat()).toEqual(["圆桌插话 · 发送中", "圆桌插话 · 已排队，等待讨论处理"])
+  expect(scholarInterject).toHaveBeenCalledExactlyOnceWith("c", "请问", expect.any(String))
+})
+
+test("the panel's field writes through the composer that began the roundtable, and says what failed", async () => {
+  const { shell } = await inSession({ scholarInterject: () => Promise.reject(new Error("offline")) })
+  const say = () => sendRequest("quorvel:scholar-interject", { text: "请问" })
+  const record = vi.fn(async () => {})
+  beginRoundtable()
+  const removeOld = registerConversationRecorder({ sessionID: "b", create: () => record })
+  await expect(say()).rejects.toThrow("请先切回召开本场圆桌的主会话")
+
+  onTestFinished(registerConversationRecorder({ sessionID: "a", create: () => record }))
+  removeOld()
+  record.mockResolvedValueOnce().mockRejectedValueOnce(new Error("offline"))
+  await say()
+  expect(shell.state.scholarInterjectionStatus).toBe("发送结果未确认，请核对会议记录；未自动重试；聊天记录状态更新失败")
+})
+
+test("a writing page learns whether the composer has sent its request", async () => {
+  const workspaceTabs = createTabsHost()
+  await inSession({ workspaceTabs })
+  onTestFinished(
+    answerRequests("quorvel:word-input", ({ action, sessionID }) =>
+      action === "润色" ? Promise.resolve(sessionID === "a") : Promise.reject(new Error("busy"))
+    )
+  )
+  const context = { documentID: "d", blocks: [], selection: "摘要" }
+  for (const action of ["润色", "翻译"])
+    workspaceTabs.subscribe.mock.lastCall?.[0]({
+      tabID: "t",
+      selectionInput: { requestID: action, input: { action, context } }
+    })
+  await expect
+    .poll(() => Object.fromEntries(workspaceTabs.completeSelection.mock.calls))
+    .toEqual({ 润色: true, 翻译: false })
+})
+
+test.each([
+  { status: "completed", reloads: 2 },
+  { status: "failed", reloads: 1 }
+])("a review is followed through a failed poll until it is $status", async ({ status, reloads }) => {
+  const task = vi.fn(async () => ok({ status, current_step: "结束" }))
+  const navigate = vi.fn(async () => {})
+  const { shell } = await inSession({ review: { task }, navigate })
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  task
+    .mockRejectedValueOnce(new Error("offline"))
+    .mockResolvedValueOnce(ok({ status: "running", current_step: "查重" }))
+
+  result({ module: "review", projectID: "r", taskID: "t", reviewMonitor: true, submitted: true })
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(shell.running()).toMatchObject({ status: "running", steps: ["查重"] })
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([shell.running(), task.mock.calls.length, navigate.mock.calls.length]).toEqual([null, 3, reloads])
+})
+
+test("a review's late answer changes nothing in another conversation", async () => {
+  const late = Promise.withResolvers<ReturnType<typeof ok<object>>>()
+  const { shell, show } = await inSession({ review: { task: () => late.promise } })
+  result({ module: "review", projectID: "r", taskID: "t", reviewMonitor: true, submitted: true })
+  await show("b")
+  result({ module: "review", projectID: "s", submitted: true })
+  late.resolve(ok({ status: "completed" }))
+  await new Promise(requestAnimationFrame)
+  expect(shell.state.activity?.status).toBe("submitted")
+})

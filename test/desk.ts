@@ -5,6 +5,8 @@ import { tmpdir } from "node:os"
 import { dirname, join } from "node:path"
 import { authTokenFromCredentials, createKestruneClient } from "#common/client/client.ts"
 import type { ConfigInfo } from "#common/config/config.ts"
+import { accountStorage } from "#desktop/shell/storage/account/layout.ts"
+import { savedAccount } from "#desktop/shell/storage/account/saved.ts"
 import { ask } from "./app/shell/bridge.ts"
 import type { Cloud } from "./cloud/cloud.ts"
 import { scriptedConfig } from "./server.ts"
@@ -59,6 +61,8 @@ export async function openDesk({ config = {}, files = {}, env, signedOut = false
     home,
     project,
     model,
+    /** Where the signed-in account's stores and drafts lie. */
+    storage: () => accountStorage(first.userData, savedAccount(first.userData)),
     async send(text: string) {
       await desk.editor.click()
       await desk.page.keyboard.insertText(text)

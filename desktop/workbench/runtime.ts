@@ -6,10 +6,10 @@ import { type Environment, productSettings } from "#common/product.ts"
 import { QuorvelClient } from "#desktop/cloud/client.ts"
 import { withLocalServices } from "#desktop/cloud/local-name.ts"
 import { settings } from "#desktop/cloud/settings.ts"
-import { push } from "#desktop/shell/bridge/push.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { within } from "#desktop/shell/within.ts"
 import { registerDesktopActivity } from "./activity/foreground.ts"
+import { createAccountPages } from "./pages.ts"
 import { type AccountSwitch, createAccountAdoption } from "./sign-in/adoption.ts"
 import { createSharedCookies } from "./sign-in/cookies.ts"
 import { createSignInService } from "./sign-in/service.ts"
@@ -42,9 +42,9 @@ export function createDesktopRuntime({ accounts, windows, local }: RuntimeInput)
   const cookieName = process.env["RZ_AUTH_COOKIE_NAME"] || COOKIE_NAMES[environment]
   const cookies = createSharedCookies(partition.cookies, { ...products, cookieName })
 
+  const pages = createAccountPages(windows)
   const beforeSwitch = new Set<() => Promise<void>>()
   let isBusy = false
-  let arePagesStale = false
 
   const adoption = createAccountAdoption({
     accounts: { isOpen: accounts.isOpen, changeAccount },
@@ -73,23 +73,22 @@ export function createDesktopRuntime({ accounts, windows, local }: RuntimeInput)
 
   async function changeAccount(identity: AccountScope | null, apply: () => Promise<void>) {
     for (const step of beforeSwitch) await step()
+    let hasExpired = false
     try {
-      await accounts.changeAccount(identity, apply)
+      await accounts.changeAccount(identity, () => {
+        hasExpired = true
+        pages.expire()
+        return apply()
+      })
     } finally {
-      // Also a switch that has failed has replaced the pages' storage token and the server's password.
-      arePagesStale = true
-      if (!isBusy) reloadStalePages()
+      // Also a switch that has failed early has started the server again.
+      if (!hasExpired) pages.expire()
+      if (!isBusy) pages.reloadStale()
     }
   }
 
-  function reloadStalePages() {
-    if (!arePagesStale) return
-    arePagesStale = false
-    for (const window of windows()) window.webContents.reload()
-  }
-
   function broadcast(account: DesktopAccount | null) {
-    if (!arePagesStale) for (const window of windows()) push(window, "quorvel.subscribeAccount", account)
+    pages.broadcast(account)
     if (account) recordForeground()
   }
 
@@ -114,7 +113,7 @@ export function createDesktopRuntime({ accounts, windows, local }: RuntimeInput)
         return await work()
       } finally {
         isBusy = false
-        setImmediate(reloadStalePages)
+        setImmediate(pages.reloadStale)
       }
     },
     /** A refresh that is under way has spent its token, so it is given time to store the new one. */

@@ -51,6 +51,6 @@ test("text, a mention and a picture outlive a reload, and once sent come back fr
 })
 
 function stored(desk: Desk, query: string) {
-  using database = new DatabaseSync(join(desk.app.userData, "drafts.sqlite"), { readOnly: true, timeout: 5000 })
+  using database = new DatabaseSync(join(desk.storage().root, "drafts.sqlite"), { readOnly: true, timeout: 5000 })
   return database.prepare(query).all().flatMap(Object.values)
 }

@@ -85,7 +85,7 @@ test("an unsent draft outlasts a reload, the closing of its tab, an example and 
 
   await page.reload()
   await expect.poll(text, soon).toBe("你好")
-  using drafts = new DatabaseSync(join(app.userData, "drafts.sqlite"), { readOnly: true })
+  using drafts = new DatabaseSync(join(desk.storage().root, "drafts.sqlite"), { readOnly: true })
   const rows = drafts.prepare("SELECT * FROM document").all()
   expect(rows.filter((row) => JSON.stringify(row).includes("你好"))).toHaveLength(1)
 

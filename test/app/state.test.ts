@@ -14,8 +14,8 @@ const write = (filePath: string) => ({ call: "write", with: { filePath, content:
 const said = (page: Page, text: string) => page.locator("main").getByText(text, { exact: true }).waitFor()
 const dock = (page: Page) => page.locator('[data-component="dock-prompt"]')
 
-function stored({ app }: Desk, store: string, key: string) {
-  const file = join(app.userData, store)
+function stored(desk: Desk, store: string, key: string) {
+  const file = join(desk.storage().preferences, store)
   return existsSync(file) ? JSON.parse(JSON.parse(readFileSync(file, "utf8"))[key] ?? "null") : null
 }
 
@@ -68,7 +68,7 @@ test("a store that can't be read is told of and not overwritten, and a chosen la
   await ask(desk.page, "storeSet", GLOBAL_STORAGE, "language", '{"locale":"en"}')
 
   await desk.app.close()
-  const file = join(desk.app.userData, SERVER_STORE)
+  const file = join(desk.storage().preferences, SERVER_STORE)
   renameSync(file, `${file}.away`)
   mkdirSync(file)
   await desk.restart()

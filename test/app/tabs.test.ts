@@ -9,7 +9,7 @@ test("a draft's tab keeps its place and its text through a reload, and through c
   const titles = () => page.locator('[data-slot="tab-title"]').allTextContents()
   const patiently = { timeout: 20_000 }
   function storedDrafts() {
-    using database = new DatabaseSync(join(app.userData, "drafts.sqlite"), { readOnly: true })
+    using database = new DatabaseSync(join(desk.storage().root, "drafts.sqlite"), { readOnly: true })
     const rows = database.prepare("select * from document").all()
     return rows.filter((row) => JSON.stringify(row).includes("你好")).length
   }

@@ -7,6 +7,7 @@ import { pathToFileURL } from "node:url"
 import { expect, onTestFinished, test } from "vitest"
 import type { DesktopApi } from "#common/bridge.ts"
 import { GLOBAL_STORAGE, storeName } from "#common/store-name.ts"
+import { accountStorage } from "#desktop/shell/storage/account/layout.ts"
 import { scratchFolder } from "#test/scratch.ts"
 import { openWindow, startApp } from "#test/window.ts"
 import { ask, logOf } from "./bridge.ts"
@@ -35,7 +36,7 @@ test("windows share their stores, and come back with them and their drafts; a cl
     const store = storeName("window", await ask(third, "getWindowId"))
     await ask(third, "storeSet", store, "k", "1")
     await third.evaluate(() => void api.runDesktopMenuAction("window.close"))
-    await expect.poll(() => existsSync(join(app.userData, store))).toBe(false)
+    await expect.poll(() => existsSync(join(accountStorage(app.userData, null).preferences, store))).toBe(false)
 
     await app.page.evaluate(async () => {
       const id = await api.draftBlobPut(new TextEncoder().encode("图").buffer)
@@ -174,14 +175,13 @@ test("a page reads the file that the user has picked, and discovers models witho
 
 test("a window's size, zoom and session route follow the page's requests", async () => {
   await using app = await openWindow()
-  const size = () => app.frame.evaluate("[outerWidth, outerHeight]")
-  await ask(app.page, "getWindowId")
-  const workbench = await size()
-  await ask(app.page, "quorvel.entryStage", "welcome")
+  const width = () => app.frame.evaluate("outerWidth")
+  // Signed out, the page asks for the welcome screen's size by itself.
+  await app.waitFor(".qv-welcome-start")
   await ask(app.page, "quorvel.entryStage", "login")
-  await expect.poll(size).not.toEqual(workbench)
+  await expect.poll(width).toBeLessThan(800)
   await ask(app.page, "quorvel.entryStage", "workbench")
-  await expect.poll(size).toEqual(workbench)
+  await expect.poll(width).toBe(1280)
 
   await ask(app.page, "runDesktopMenuAction", "view.zoomOut")
   expect(await ask(app.page, "getZoomFactor")).toBe(0.8)

@@ -8,6 +8,9 @@ import type { AccountScope, DesktopAccount, DesktopInfo, DesktopServices, EntryS
 import type { DesktopFailure, DesktopResult } from "./result.ts"
 import { event, request, scoped } from "./row.ts"
 
+/** The listing of a folder ends at this many. */
+export const MAX_WORKSPACE_FILES = 500
+
 export interface WorkspaceFile {
   path: string
   name: string

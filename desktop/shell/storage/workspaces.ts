@@ -2,12 +2,11 @@
 
 import { mkdir, readdir, readFile, realpath, stat } from "node:fs/promises"
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path"
-import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
+import { MAX_WORKSPACE_FILES, type WorkspaceFile } from "#common/bridge/quorvel.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { ACCOUNTS_FOLDER } from "./account/layout.ts"
 
 const MAX_DEPTH = 5
-const MAX_FILES = 500
 const MAX_PREVIEW_BYTES = 50 * 1024 * 1024
 const SKIPPED_FOLDERS = new Set(["node_modules", "__pycache__", "venv"])
 
@@ -63,7 +62,7 @@ export function createManagedWorkspaces(root: string) {
       for (const entry of await readdir(directory, { withFileTypes: true })) {
         const { name } = entry
         const path = join(directory, name)
-        if (found.length === MAX_FILES) return
+        if (found.length === MAX_WORKSPACE_FILES) return
         if (name.startsWith(".") || SKIPPED_FOLDERS.has(name) || !isPermitted(path)) continue
         try {
           if (entry.isDirectory() && depth < MAX_DEPTH) await walk(path, depth + 1)

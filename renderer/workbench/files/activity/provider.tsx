@@ -1,0 +1,21 @@
+import type { ParentProps } from "solid-js"
+import { useData } from "#renderer/state/directory/data.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import { useShell } from "../../shell/context.ts"
+import { accountKey } from "../../shell/state/account.ts"
+import { announceQuorvelSessionFiles } from "./announce.ts"
+
+/** Stands around a session's page, and tells the workbench what that session does to files. */
+export function SessionFilesProvider(props: ParentProps) {
+  const [{ state }, sdk, sync, data] = [useShell(), useSDK(), useSync(), useData()]
+  announceQuorvelSessionFiles(
+    () => ({ id: data.sessionID, owner: accountKey(state), serverURL: sdk().url, directory: sdk().directory }),
+    {
+      messages: (id) => data.store.message[id],
+      parts: (id) => data.store.part[id],
+      hasOlder: (id) => sync().session.history.more(id)
+    }
+  )
+  return <>{props.children}</>
+}

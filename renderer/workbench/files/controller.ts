@@ -1,0 +1,135 @@
+import { createComputed, createEffect, createMemo, on, onCleanup, untrack } from "solid-js"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { createState } from "#renderer/kit/state.ts"
+import type { SessionFileActivity } from "#renderer/platform/event/session.ts"
+import { type SessionDocument, sessionDocumentTitle } from "#renderer/session/documents/document.ts"
+import { createFreshness } from "../scope/freshness.ts"
+import { generatedPaths } from "./activity/generated.ts"
+import { createFolder, type FilesBridge } from "./folder.ts"
+
+const COLLAPSE_ABOVE = 20
+
+export interface FilesPanelProps {
+  bridge: FilesBridge | undefined
+  directory: string
+  /** Changes with the conversation, the account and the server. */
+  scope: string
+  /** It is the panel on screen. A hidden one reads nothing. */
+  active: boolean
+  activity: SessionFileActivity | undefined
+  documents: readonly SessionDocument[]
+  onOpenDocument: (item: SessionDocument) => void
+}
+
+/** What belongs to one conversation. */
+interface Place {
+  searching: boolean
+  query: string
+  /** The folders that were toggled, and those that were during the present query. */
+  open: Record<string, boolean>
+  searchOpen: Record<string, boolean>
+  selected: string
+  notice: "" | "saved" | "saveFailed" | "revealFailed"
+}
+
+const freshPlace = (): Place => ({ searching: false, query: "", open: {}, searchOpen: {}, selected: "", notice: "" })
+
+export type FilesController = ReturnType<typeof createFilesController>
+
+export function createFilesController(props: FilesPanelProps) {
+  const { t } = useI18n()
+  const [state, update] = createState<Place & { filter: "generated" | "all"; saving: boolean }>({
+    ...freshPlace(),
+    filter: "generated",
+    saving: false
+  })
+  const scope = createMemo(() => props.scope)
+  const freshness = createFreshness({ scope })
+  const active = createMemo(() => props.active)
+  const directory = createMemo(() => props.directory)
+  const folder = createMemo(() => (props.bridge && directory() ? createFolder(props.bridge, directory()) : undefined))
+  const listed = createMemo(() => folder()?.listing()?.files ?? [])
+
+  const needle = createMemo(() => state.query.trim().toLowerCase())
+  const matches = (text: string) => text.toLowerCase().includes(needle())
+  const files = createMemo(() => listed().filter(({ path }) => matches(path)))
+  const documents = createMemo(() => props.documents.filter((item) => matches(sessionDocumentTitle(t, item))))
+  const generated = createMemo(() =>
+    generatedPaths(directory(), listed(), props.activity, folder()?.listing()?.managed)
+  )
+  const generatedFiles = createMemo(() => files().filter(({ path }) => generated().has(path)))
+  const generatedDocuments = createMemo(() => documents().filter((item) => item.generated))
+
+  const refresh = () => untrack(() => void (active() && folder()?.refresh()))
+  createEffect(on([folder, active, () => props.activity], refresh))
+  // She comes back from another program, where she may have changed the folder.
+  addEventListener("focus", refresh)
+  onCleanup(() => removeEventListener("focus", refresh))
+  createComputed(on([scope, directory], () => update((draft) => Object.assign(draft, freshPlace())), { defer: true }))
+
+  /** During a search every folder starts open, or it would hide its matches. */
+  function expanded(path: string, count: number) {
+    return (needle() ? state.searchOpen : state.open)[folderKey(path)] ?? (needle() !== "" || count <= COLLAPSE_ABOVE)
+  }
+
+  function toggle(path: string, count: number) {
+    const next = !expanded(path, count)
+    const toggled = needle() ? "searchOpen" : "open"
+    update((draft) => (draft[toggled][folderKey(path)] = next))
+  }
+
+  /** The outcome is shown only in the conversation that asked. */
+  async function report(failure: Place["notice"], work: () => Promise<Place["notice"]>) {
+    const isCurrent = freshness.hold()
+    update((draft) => (draft.notice = ""))
+    const notice = await work().catch((error: unknown) => {
+      console.warn(`An action of the files panel ended with ${failure}`, error)
+      return failure
+    })
+    if (isCurrent()) update((draft) => (draft.notice = notice))
+  }
+
+  async function save(path: string) {
+    const source = folder()
+    if (!source || state.saving) return
+    update((draft) => (draft.saving = true))
+    await report("saveFailed", async () => ((await source.save(path)) ? "saved" : ""))
+    update((draft) => (draft.saving = false))
+  }
+
+  function reveal(path?: string) {
+    const source = folder()
+    return report("revealFailed", async () => ((await source?.reveal?.(path)) ? "" : "revealFailed"))
+  }
+
+  return {
+    state,
+    folder,
+    listed,
+    files,
+    documents,
+    generated,
+    generatedFiles,
+    generatedDocuments,
+    generatedCount: () => generatedFiles().length + generatedDocuments().length,
+    allCount: () => files().length + documents().length,
+    hasQuery: () => needle() !== "",
+    active,
+    history: () => props.activity?.history,
+    isLoading: () => folder() !== undefined && !folder()?.listing() && props.documents.length === 0,
+    canReveal: () => props.bridge?.reveal !== undefined,
+    refresh,
+    expanded,
+    toggle,
+    save,
+    reveal,
+    openDocument: (item: SessionDocument) => props.onOpenDocument(item),
+    select: (selected: string) => update((draft) => Object.assign(draft, { selected, notice: "" })),
+    setFilter: (filter: "generated" | "all") => update((draft) => (draft.filter = filter)),
+    setSearching: (searching: boolean) => update((draft) => Object.assign(draft, { searching, query: "" })),
+    setQuery: (query: string) => update((draft) => Object.assign(draft, { query, searchOpen: {} }))
+  }
+}
+
+/** A folder may be called "constructor". */
+const folderKey = (path: string) => `${path}/`

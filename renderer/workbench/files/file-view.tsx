@@ -1,0 +1,64 @@
+import { createMemo, createSignal, Match, onMount, Show, Switch } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { getFilename } from "#renderer/kit/path.ts"
+import { ARTIFACT_LIMIT } from "#renderer/review/artifact/content.ts"
+import { artifactKind } from "#renderer/review/artifact/kind.ts"
+import { ArtifactView } from "#renderer/review/artifact/view.tsx"
+import type { FilesController } from "./controller.ts"
+import { createFileContent } from "./folder.ts"
+import { Empty, Failure, Loading, Notices } from "./notices.tsx"
+
+export function FileView(props: { panel: FilesController; path: string; onBack: () => void }) {
+  const { t } = useI18n()
+  const [attempt, setAttempt] = createSignal(0)
+  /** Another object when the file has changed, which reads it again. */
+  const entry = createMemo(() => props.panel.listed().find(({ path }) => path === props.path))
+  const isTooLarge = () => (entry()?.size ?? 0) > ARTIFACT_LIMIT
+  const file = createFileContent(
+    () => props.panel.folder()?.read(props.path),
+    () => artifactKind(props.path) && !isTooLarge() && [entry(), attempt()]
+  )
+  let view!: HTMLDivElement
+  // The row that was clicked is hidden now.
+  onMount(() => view.focus())
+
+  function reload() {
+    setAttempt((count) => count + 1)
+    props.panel.refresh()
+  }
+
+  return (
+    <div ref={view} data-slot="files-view" tabIndex={-1}>
+      <header data-slot="files-header">
+        <ToolButton icon="back" label={t("quorvel.files.back")} onClick={() => props.onBack()} />
+        <h2 title={props.path}>{getFilename(props.path)}</h2>
+        <Button size="compact" disabled={props.panel.state.saving} onClick={() => props.panel.save(props.path)}>
+          {t("quorvel.files.save")}
+        </Button>
+        <ToolButton icon="reload" label={t("quorvel.resources.refresh")} onClick={reload} />
+        <Show when={props.panel.canReveal()}>
+          <ToolButton icon="reveal" label={t("quorvel.files.reveal")} onClick={() => props.panel.reveal(props.path)} />
+        </Show>
+      </header>
+      <Notices panel={props.panel} />
+      <Switch fallback={<Loading />}>
+        <Match when={!artifactKind(props.path)}>
+          <Empty icon="file">{t("quorvel.files.noPreview")}</Empty>
+        </Match>
+        <Match when={isTooLarge()}>
+          <Failure>{t("quorvel.artifact.size")}</Failure>
+        </Match>
+        <Match when={file().failed}>
+          <Failure onRetry={reload}>{t("quorvel.files.readFailed")}</Failure>
+        </Match>
+        <Match when={file().content}>
+          <div data-slot="files-preview">
+            <ArtifactView nameless path={props.path} content={file().content} />
+          </div>
+        </Match>
+      </Switch>
+    </div>
+  )
+}

@@ -1,0 +1,73 @@
+// Reading a conversation's folder and its files through the bridge.
+
+import { type Accessor, createComputed, createSignal, on } from "solid-js"
+import type { QuorvelApi } from "#common/bridge.ts"
+import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
+import type { ArtifactContent } from "#renderer/review/artifact/content.ts"
+import { createFreshness } from "../scope/freshness.ts"
+import { reconcileFiles } from "./list/arrange.ts"
+
+type Workspaces = QuorvelApi["managedWorkspace"]
+export type FilesBridge = Pick<Workspaces, "files" | "inspect" | "read" | "save"> & Partial<Pick<Workspaces, "reveal">>
+
+/** Lives for one directory, so no answer about another can reach it. The last listing stays while the next is read. */
+export function createFolder(bridge: FilesBridge, directory: string) {
+  const [listing, setListing] = createSignal<{ files: readonly WorkspaceFile[]; managed: boolean }>()
+  const [failed, setFailed] = createSignal(false)
+  let [isReading, isStale] = [false, false]
+
+  /** However many calls come during a read, one more follows it. */
+  async function refresh() {
+    isStale = true
+    if (isReading) return
+    isReading = true
+    while (isStale) {
+      isStale = false
+      await list()
+    }
+    isReading = false
+  }
+
+  async function list() {
+    try {
+      const [files, { managed }] = await Promise.all([bridge.files(directory), bridge.inspect(directory)])
+      setListing((known) => ({ files: reconcileFiles(known?.files, files), managed }))
+      setFailed(false)
+    } catch (error) {
+      console.warn(`Could not list ${directory}`, error)
+      setFailed(true)
+    }
+  }
+
+  const { reveal } = bridge
+  return {
+    listing,
+    failed,
+    refresh,
+    read: (path: string) => bridge.read(directory, path),
+    save: (path: string) => bridge.save(directory, path),
+    reveal: reveal && ((path?: string) => reveal(directory, path))
+  }
+}
+
+export type Folder = ReturnType<typeof createFolder>
+
+/** Reads whenever `wanted` changes to something. Only the newest read counts; the last content stays until then. */
+export function createFileContent(read: () => Promise<ArtifactContent> | undefined, wanted: Accessor<unknown>) {
+  const [result, setResult] = createSignal<{ content?: ArtifactContent; failed?: true }>({})
+  const freshness = createFreshness()
+  createComputed(
+    on(wanted, (isWanted) => {
+      const isCurrent = freshness.supersede()
+      if (!isWanted) return
+      read()?.then(
+        (content) => isCurrent() && setResult({ content }),
+        (error: unknown) => {
+          console.warn("Could not read a file of the conversation", error)
+          if (isCurrent()) setResult({ failed: true })
+        }
+      )
+    })
+  )
+  return result
+}

@@ -1,0 +1,88 @@
+// How a folder's listing is grouped and nested.
+
+import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
+import type { IconName } from "#renderer/kit/icon/icons.ts"
+import { type ArtifactKind, artifactKind } from "#renderer/review/artifact/kind.ts"
+
+export const FILE_GROUPS = ["documents", "figures", "data", "web", "code", "other"] as const
+export type FileGroup = (typeof FILE_GROUPS)[number]
+
+export const groupIcon: Record<FileGroup, IconName> = {
+  documents: "file-text",
+  figures: "photo",
+  data: "sheet",
+  web: "browser",
+  code: "code",
+  other: "file"
+}
+
+export interface FolderNode {
+  type: "folder"
+  name: string
+  path: string
+  children: TreeNode[]
+  /** Of the files anywhere below it. */
+  count: number
+  modified: number
+}
+
+export type TreeNode = FolderNode | { type: "file"; file: WorkspaceFile }
+
+export function fileGroup(name: string): FileGroup {
+  if (/\.tex$/i.test(name)) return "documents"
+  const kind = artifactKind(name)
+  return kind ? groupOfKind[kind] : "other"
+}
+
+/** Folders come first, and then the newest. */
+export function fileTree(listing: readonly WorkspaceFile[]) {
+  const top: TreeNode[] = []
+  const folders = new Map<string, FolderNode>()
+  for (const file of listing) {
+    let [siblings, path] = [top, ""]
+    for (const name of file.path.split("/").slice(0, -1)) {
+      path = path ? `${path}/${name}` : name
+      const folder = folders.get(path) ?? { type: "folder", name, path, children: [], count: 0, modified: 0 }
+      if (folder.count++ === 0) siblings.push(folder)
+      folder.modified = Math.max(folder.modified, file.modified)
+      folders.set(path, folder)
+      siblings = folder.children
+    }
+    siblings.push({ type: "file", file })
+  }
+  for (const { children } of folders.values()) children.sort(treeOrder)
+  return top.sort(treeOrder)
+}
+
+/** Keeps the entries that have not changed, and the list itself when none has, so that their rows stay. */
+export function reconcileFiles(previous: readonly WorkspaceFile[] | undefined, next: readonly WorkspaceFile[]) {
+  const known = new Map(previous?.map((file) => [file.path, file]))
+  const files = next.map((file) => {
+    const old = known.get(file.path)
+    return old?.size === file.size && old.modified === file.modified && old.name === file.name ? old : file
+  })
+  return previous?.length === files.length && files.every((file, index) => file === previous[index]) ? previous : files
+}
+
+const groupOfKind: Record<ArtifactKind, FileGroup> = {
+  word: "documents",
+  presentation: "documents",
+  pdf: "documents",
+  markdown: "documents",
+  text: "documents",
+  document: "documents",
+  image: "figures",
+  tiff: "figures",
+  spreadsheet: "data",
+  json: "data",
+  html: "web",
+  code: "code",
+  audio: "other",
+  video: "other",
+  archive: "other"
+}
+
+const treeOrder = (a: TreeNode, b: TreeNode) =>
+  Number(b.type === "folder") - Number(a.type === "folder") || modifiedOf(b) - modifiedOf(a)
+
+const modifiedOf = (node: TreeNode) => (node.type === "folder" ? node : node.file).modified

@@ -1,0 +1,25 @@
+import type { Locale } from "#renderer/kit/language/texts.ts"
+
+const KIB = 1024
+
+export function formatSize(bytes: number) {
+  if (bytes < KIB) return `${bytes} B`
+  const kibibytes = Math.round(bytes / KIB)
+  return kibibytes < KIB ? `${kibibytes} KB` : `${(bytes / KIB / KIB).toFixed(1)} MB`
+}
+
+/** The time for today, the day for this year, else the whole date. */
+export function formatTime(time: number, locale: Locale, now = Date.now()) {
+  const [date, today] = [new Date(time), new Date(now)]
+  const formats = locale === "en" ? english : chinese
+  if (date.getFullYear() !== today.getFullYear()) return formats.date.format(date)
+  return (date.toDateString() === today.toDateString() ? formats.time : formats.day).format(date)
+}
+
+const formatsOf = (language: string) => ({
+  time: new Intl.DateTimeFormat(language, { hour: "2-digit", minute: "2-digit", hourCycle: "h23" }),
+  day: new Intl.DateTimeFormat(language, { month: "short", day: "numeric" }),
+  date: new Intl.DateTimeFormat(language, { year: "numeric", month: "2-digit", day: "2-digit" })
+})
+
+const [chinese, english] = [formatsOf("zh-CN"), formatsOf("en")]

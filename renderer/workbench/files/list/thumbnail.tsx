@@ -1,0 +1,66 @@
+import { createEffect, createSignal, onCleanup, onMount, Show } from "solid-js"
+import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { artifactKind, artifactMime } from "#renderer/review/artifact/kind.ts"
+import type { FilesController } from "../controller.ts"
+import { fileGroup, groupIcon } from "./arrange.ts"
+
+/** A picture crosses the bridge whole and as text, so only small ones are read, and few at a time. */
+const THUMB_LIMIT = 2 * 1024 * 1024
+const PARALLEL_READS = 2
+
+const waiting = new Set<() => Promise<void>>()
+let running = 0
+
+/** Holds its picture only while it is on screen. */
+export function FileThumbnail(props: { panel: FilesController; file: WorkspaceFile }) {
+  const [isOnScreen, setOnScreen] = createSignal(false)
+  const [address, setAddress] = createSignal<string>()
+  let frame!: HTMLSpanElement
+
+  onMount(() => {
+    if (artifactKind(props.file.name) !== "image" || props.file.size >= THUMB_LIMIT) return
+    const observer = new IntersectionObserver((entries) => setOnScreen(entries.at(-1)?.isIntersecting ?? false))
+    observer.observe(frame)
+    onCleanup(() => observer.disconnect())
+  })
+
+  createEffect(() => {
+    const [folder, { path }] = [props.panel.folder(), props.file]
+    if (!folder || !isOnScreen() || !props.panel.active()) return
+    let isWanted = true
+    const read = async () => {
+      const { content } = await folder.read(path)
+      if (isWanted) setAddress(`data:${artifactMime(path)};base64,${content}`)
+    }
+    waiting.add(read)
+    startReads()
+    onCleanup(() => {
+      isWanted = false
+      waiting.delete(read)
+      setAddress(undefined)
+    })
+  })
+
+  return (
+    <span ref={frame} data-slot="files-thumbnail">
+      <Show when={address()} fallback={<Icon name={groupIcon[fileGroup(props.file.name)]} />}>
+        <img src={address()} alt="" decoding="async" onError={() => setAddress(undefined)} />
+      </Show>
+    </span>
+  )
+}
+
+function startReads() {
+  for (const read of waiting) {
+    if (running === PARALLEL_READS) return
+    waiting.delete(read)
+    running++
+    read()
+      .catch((error: unknown) => console.warn("Could not read a thumbnail", error))
+      .finally(() => {
+        running--
+        startReads()
+      })
+  }
+}

@@ -1,0 +1,63 @@
+import { type ParentProps, Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
+import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import type { IconName } from "#renderer/kit/icon/icons.ts"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import type { FilesController } from "./controller.ts"
+
+/** The outcome of the last save, or of a reveal that failed. */
+export function Notices(props: { panel: FilesController }) {
+  const { t } = useI18n()
+  return (
+    <Show when={props.panel.state.notice} keyed>
+      {(notice) => (
+        <Show when={notice === "saved"} fallback={<Failure>{t(`quorvel.files.${notice}`)}</Failure>}>
+          <Card variant="success" role="status">
+            <CardTitle>
+              <Icon name="circle-check" />
+              {t("quorvel.files.saved")}
+            </CardTitle>
+          </Card>
+        </Show>
+      )}
+    </Show>
+  )
+}
+
+export function Failure(props: ParentProps<{ onRetry?: () => void }>) {
+  const { t } = useI18n()
+  return (
+    <Card variant="error" role="alert">
+      <CardTitle>
+        <Icon name="circle-alert" />
+        {props.children}
+        <Show when={props.onRetry}>
+          <Button size="compact" onClick={() => props.onRetry?.()}>
+            {t("common.retry")}
+          </Button>
+        </Show>
+      </CardTitle>
+    </Card>
+  )
+}
+
+export const Empty = (props: ParentProps<{ icon: IconName }>) => (
+  <p data-slot="files-empty">
+    <Icon name={props.icon} size="large" />
+    {props.children}
+  </p>
+)
+
+export function Loading() {
+  const { t } = useI18n()
+  const hasLasted = createDelayedPending(() => true)
+  return (
+    <Show when={hasLasted()}>
+      <div data-slot="files-empty">
+        <LoadingStatusV2>{t("quorvel.workspace.loading")}</LoadingStatusV2>
+      </div>
+    </Show>
+  )
+}

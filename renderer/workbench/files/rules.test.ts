@@ -1,0 +1,99 @@
+import { expect, test } from "vitest"
+import type { Part } from "#common/message.ts"
+import { finishedToolPart } from "#renderer/test/records.ts"
+import { mergeActivity, writtenSessionFiles } from "./activity/activity.ts"
+import { generatedPaths } from "./activity/generated.ts"
+import { fileGroup, fileTree, reconcileFiles, type TreeNode } from "./list/arrange.ts"
+import { formatSize, formatTime } from "./list/format.ts"
+
+const file = (path: string, modified = 0) => ({ path, name: path.split("/").at(-1) ?? "", size: 1, modified })
+
+function call(tool: string, state: object): Part {
+  const part = finishedToolPart("p", "m", tool, "")
+  return part.type === "tool" ? { ...part, state: { ...part.state, ...state } } : part
+}
+
+const patched = [{ filePath: "a" }, { filePath: "b", movePath: "c" }, { filePath: "d", type: "delete" }, null, {}]
+
+test.for([
+  ["write", { input: { filePath: "a" }, metadata: { filepath: "/p/a" } }, ["/p/a"]],
+  ["write", { input: { filePath: "a" }, metadata: { filepath: 1 } }, ["a"]],
+  ["write", { input: { filePath: "a" }, status: "error" }, []],
+  ["edit", { input: { filePath: "a" }, metadata: { filediff: { file: "/p/a" } } }, ["/p/a"]],
+  ["apply_patch", { metadata: { files: patched } }, ["a", "c"]],
+  ["quorvel_export", { output: '{"path":"a.pdf","bytes":1}' }, ["a.pdf"]],
+  ["quorvel_export", { output: '{"path":"a.pdf","bytes":0}' }, []],
+  ["quorvel_export", { output: "{broken" }, []],
+  ["read", { input: { filePath: "a" } }, []]
+] as const)("%s with %j has written %j", ([tool, state, paths]) => {
+  expect(writtenSessionFiles(call(tool, state)).map(({ path }) => path)).toEqual(paths)
+})
+
+test.for([
+  ["/work/", "/work/图/./a/../b.png", "图/b.png", true],
+  ["/work", "./a.tex", "a.tex", true],
+  ["/work", "/workshop/a.tex", "shop/a.tex", false],
+  ["/work", "../a.tex", "a.tex", false],
+  ["/work", "/a.tex", "a.tex", false],
+  ["/work", "/work/A.tex", "a.tex", false],
+  ["/work", "图\\a", "图/a", false],
+  ["/", "/a.tex", "a.tex", true],
+  ["c:/work", "C:\\Work\\Report.DOCX", "Report.docx", true],
+  ["c:/work", "D:\\work\\a", "a", false],
+  ["\\\\host\\share", "\\\\HOST\\share\\..\\a", "a", true],
+  ["/work", "下载/x.pdf", "下载/x.pdf", true]
+] as const)("in %s, writing %s marks %s: %s", ([directory, path, listed, marked]) => {
+  const activity = { written: [{ path, time: 0 }], runs: [] }
+  expect(generatedPaths(directory, [file(listed)], activity).has(listed)).toBe(marked)
+})
+
+test("what changed during a command counts only in a managed folder, and never among the downloads", () => {
+  const listing = [
+    file("早", 7999),
+    file("a", 8000),
+    file("下载/x", 15_000),
+    file("下载量", 22_000),
+    file("晚", 22_001)
+  ]
+  const activity = { written: [], runs: [{ start: 10_000, end: 20_000 }] }
+  expect([...generatedPaths("/work", listing, activity, true)]).toEqual(["a", "下载量"])
+  expect([...generatedPaths("/work", listing, activity)]).toEqual([])
+})
+
+test("reports add up within one session, and keep the newest 2000", () => {
+  const report = (key: string, ...writes: [string, number][]) => ({
+    key,
+    history: "complete" as const,
+    written: writes.map(([path, time]) => ({ path, time })),
+    runs: writes.map(([, time]) => ({ start: time, end: time }))
+  })
+  const merged = mergeActivity(report("s", ["a", 5], ["b", 1]), report("s", ["a", 1], ["c", 3]))
+  expect(merged).toEqual(report("s", ["b", 1], ["c", 3], ["a", 5]))
+  expect(mergeActivity(merged, report("other", ["d", 1]))).toEqual(report("other", ["d", 1]))
+  const many = Array.from({ length: 2000 }, (_, index): [string, number] => [`${index}`, 10 + index])
+  expect(mergeActivity(merged, report("s", ...many))).toEqual(report("s", ...many))
+})
+
+test("a listing keeps the entries that have not changed", () => {
+  const known = [file("a"), file("b")]
+  expect(reconcileFiles(known, [file("a"), file("b")])).toBe(known)
+  const [changed, kept] = reconcileFiles(known, [file("b", 1), file("a")])
+  expect([changed?.modified, kept === known[0]]).toEqual([1, true])
+})
+
+test("the tree has folders first, and then the newest", () => {
+  const outline = (node: TreeNode): unknown =>
+    node.type === "file" ? node.file.name : [node.path, node.count, ...node.children.map(outline)]
+  const listing = [file("z", 9), file("图/b", 2), file("数据/c", 3), file("图/旧/d", 1), file("图/e", 4)]
+  expect(fileTree(listing).map(outline)).toEqual([["图", 3, ["图/旧", 1, "d"], "e", "b"], ["数据", 1, "c"], "z"])
+  expect(["thesis.TEX", "a.bib", "a.svg", "a.xyz"].map(fileGroup)).toEqual(["documents", "code", "figures", "other"])
+})
+
+test("sizes and times", () => {
+  const sizes = [1023, 1536, 1_048_063, 1_048_064, 5 * 1024 ** 3].map(formatSize)
+  expect(sizes).toEqual(["1023 B", "2 KB", "1023 KB", "1.0 MB", "5120.0 MB"])
+  const times = ["2024-06-01T00:05", "2024-03-05T09:05", "2023-12-31T09:05"].map((time) => Date.parse(time))
+  const now = Date.parse("2024-06-01T23:00")
+  expect(times.map((time) => formatTime(time, "zht", now))).toEqual(["00:05", "3月5日", "2023/12/31"])
+  expect(times.map((time) => formatTime(time, "en", now))).toEqual(["00:05", "Mar 5", "12/31/2023"])
+})

@@ -1,0 +1,50 @@
+// The files that a conversation has made, and their previews, in the built application.
+
+import { once } from "node:events"
+import { readFileSync } from "node:fs"
+import { type AddressInfo, createServer } from "node:net"
+import { expect, onTestFinished, test } from "vitest"
+import { openDesk } from "#test/desk.ts"
+
+const slow = { timeout: 20_000 }
+const sample = (name: string) => readFileSync(new URL(`../../renderer/test/files/${name}`, import.meta.url))
+
+test("a written page is listed and shown without running or calling out, and so are a table and a PDF", async () => {
+  let connections = 0
+  const outside = createServer((socket) => {
+    connections++
+    socket.destroy()
+  }).listen(0, "127.0.0.1")
+  onTestFinished(() => void outside.close())
+  await once(outside, "listening")
+  const address = `http://127.0.0.1:${(outside.address() as AddressInfo).port}`
+  const content = `<link rel="preconnect" href="${address}"><style>@import "${address}/a.css";</style>
+    <h1>原样</h1><img src="${address}/a.png"><script>document.body.textContent = top.document.title = "夺"</script>`
+
+  await using desk = await openDesk({
+    files: { "page.html": content, "数据.xlsx": sample("table.xlsx"), "论文.pdf": sample("no-fonts.pdf") }
+  })
+  const { page } = desk
+  const panel = page.locator('[data-component="files-panel"]')
+  const rows = () => panel.locator("[data-path]").evaluateAll((all) => all.map((row) => row.getAttribute("data-path")))
+  const back = () => panel.locator('[data-icon="back"]').first().click()
+  desk.model.say({ call: "bash", with: { command: "echo a,b > out.csv", description: "表" } }, "好")
+  await desk.send("做一张表")
+  await page.getByText("好", { exact: true }).waitFor()
+  await page.locator('[data-component="shell-navigation"] button[data-icon="folder"]').click()
+  desk.model.say({ call: "write", with: { filePath: "a.tex", content: "\\section{引言}" } }, "写好了")
+  await desk.send("写引言")
+  // In her own folder, a file that changed during a command may be hers.
+  await expect.poll(rows, slow).toEqual(["a.tex"])
+
+  await panel.getByRole("button", { name: /^(全部|All)/ }).click()
+  await panel.locator('[data-path="page.html"]').click()
+  await panel.frameLocator("iframe").getByRole("heading", { name: "原样" }).waitFor()
+  await back()
+  await panel.locator('[data-path="数据.xlsx"]').click()
+  await panel.getByRole("cell", { name: "北京" }).waitFor()
+  await back()
+  await panel.locator('[data-path="论文.pdf"]').click()
+  await panel.locator('[data-component="pdf-drawing"]').getByText("中文").waitFor()
+  expect([connections, await page.title()]).toEqual([0, expect.not.stringContaining("夺")])
+})

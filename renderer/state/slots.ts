@@ -9,8 +9,8 @@ export interface InterfaceSlots {
   showChannel?: boolean | undefined
   /** Ends when the first launch has decided what to open; the root route opens nothing before. */
   startup?: Promise<void> | undefined
-  /** Wraps the standard view of a file, which it gets as its children. */
-  filePresentation?: ParentComponent<{ path: string; content: FileContent | undefined }> | undefined
+  /** Wraps the standard view of a file, which it gets as its children. `nameless` where the name is shown already. */
+  filePresentation?: ParentComponent<{ path: string; content: FileContent | undefined; nameless?: boolean }> | undefined
 }
 
 export const { provider: InterfaceSlotsProvider, use: useInterfaceSlots } = createSimpleContext({

@@ -41,6 +41,14 @@ export async function artifactJSON(text: string, path: string) {
   return lines.map((line) => print(JSON.parse(line))).join("\n\n")
 }
 
+export const dataAddress = (content: Blob, type: string) =>
+  new Promise<string>((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(String(reader.result))
+    reader.onerror = () => reject(reader.error)
+    reader.readAsDataURL(new Blob([content], { type }))
+  })
+
 function decodeBase64(text: string) {
   const binary = atob(text)
   const bytes = new Uint8Array(binary.length)

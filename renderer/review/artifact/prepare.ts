@@ -83,7 +83,7 @@ const preparations: Record<ArtifactKind, Preparation> = {
 
 async function frame(markup: string, styles?: string) {
   const { inertDocument } = await import("./inert.ts")
-  return { type: "frame", html: inertDocument(markup, styles) } as const
+  return { type: "frame", html: await inertDocument(markup, styles) } as const
 }
 
 const paged = async ({ markup, styles, pageWidth }: { markup: string; styles: string; pageWidth: number }) => ({

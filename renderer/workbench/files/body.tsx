@@ -21,7 +21,7 @@ export default function FilesBody() {
       bridge={quorvel?.managedWorkspace}
       directory={state.projectDirectory}
       scope={key() + state.conversationDraftID}
-      active={state.panel === "files"}
+      active={state.panel === "files" && !state.panelDetail}
       activity={activity()}
       documents={documents.linked()}
       onOpenDocument={openSessionDocument}

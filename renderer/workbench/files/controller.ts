@@ -29,10 +29,10 @@ interface Place {
   open: Record<string, boolean>
   searchOpen: Record<string, boolean>
   selected: string
-  notice: "" | "saved" | "saveFailed" | "revealFailed"
+  notice: "saved" | "saveFailed" | "revealFailed" | null
 }
 
-const freshPlace = (): Place => ({ searching: false, query: "", open: {}, searchOpen: {}, selected: "", notice: "" })
+const freshPlace = (): Place => ({ searching: false, query: "", open: {}, searchOpen: {}, selected: "", notice: null })
 
 export type FilesController = ReturnType<typeof createFilesController>
 
@@ -81,7 +81,7 @@ export function createFilesController(props: FilesPanelProps) {
   /** The outcome is shown only in the conversation that asked. */
   async function report(failure: Place["notice"], work: () => Promise<Place["notice"]>) {
     const isCurrent = freshness.hold()
-    update((draft) => (draft.notice = ""))
+    update((draft) => (draft.notice = null))
     const notice = await work().catch((error: unknown) => {
       console.warn(`An action of the files panel ended with ${failure}`, error)
       return failure
@@ -93,13 +93,13 @@ export function createFilesController(props: FilesPanelProps) {
     const source = folder()
     if (!source || state.saving) return
     update((draft) => (draft.saving = true))
-    await report("saveFailed", async () => ((await source.save(path)) ? "saved" : ""))
+    await report("saveFailed", async () => ((await source.save(path)) ? "saved" : null))
     update((draft) => (draft.saving = false))
   }
 
   function reveal(path?: string) {
     const source = folder()
-    return report("revealFailed", async () => ((await source?.reveal?.(path)) ? "" : "revealFailed"))
+    return report("revealFailed", async () => ((await source?.reveal?.(path)) ? null : "revealFailed"))
   }
 
   return {
@@ -124,7 +124,7 @@ export function createFilesController(props: FilesPanelProps) {
     save,
     reveal,
     openDocument: (item: SessionDocument) => props.onOpenDocument(item),
-    select: (selected: string) => update((draft) => Object.assign(draft, { selected, notice: "" })),
+    select: (selected: string) => update((draft) => Object.assign(draft, { selected, notice: null })),
     setFilter: (filter: "generated" | "all") => update((draft) => (draft.filter = filter)),
     setSearching: (searching: boolean) => update((draft) => Object.assign(draft, { searching, query: "" })),
     setQuery: (query: string) => update((draft) => Object.assign(draft, { query, searchOpen: {} }))

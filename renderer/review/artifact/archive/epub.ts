@@ -1,3 +1,4 @@
+import { dataAddress } from "#renderer/review/artifact/content.ts"
 import { artifactMime } from "#renderer/review/artifact/kind.ts"
 import { type Archive, zipPath } from "./zip.ts"
 
@@ -36,11 +37,3 @@ async function renderChapter(archive: Archive, path: string) {
 
 const resolve = (from: string, reference: string) =>
   zipPath(from.slice(0, from.lastIndexOf("/") + 1), decodeURIComponent(reference))
-
-const dataAddress = (content: Blob, type: string) =>
-  new Promise<string>((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result))
-    reader.onerror = () => reject(reader.error)
-    reader.readAsDataURL(new Blob([content], { type }))
-  })

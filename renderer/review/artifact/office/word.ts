@@ -17,7 +17,9 @@ export async function renderWord(bytes: Uint8Array) {
   body.append(...(await renderDocument(await parseAsync(bytes, options), options)))
   for (const drawing of body.querySelectorAll("p div")) keepInParagraph(drawing)
   const widthPt = Number.parseFloat(body.querySelector("section")?.style.width ?? "") || A4_WIDTH_PT
-  return { markup: body.innerHTML, styles, pageWidth: widthPt * PIXELS_PER_POINT }
+  // Bullets are private characters of fonts that only Windows has.
+  const markup = body.innerHTML.replaceAll("\uf0b7", "•").replaceAll("\uf0a7", "▪")
+  return { markup, styles, pageWidth: widthPt * PIXELS_PER_POINT }
 }
 
 /** When the markup is read again, a `div` would end the paragraph that aligns it. */

@@ -7,8 +7,8 @@ import { File } from "#renderer/review/file/file.tsx"
 
 const PdfPages = lazy(() => import("#renderer/review/pdf/pages.tsx"))
 
-/** The padding around a page, and a scroll bar. */
-const PAGE_MARGINS = 52
+const PAGE_MARGINS = 32
+const SCROLL_BAR_WIDTH = 18
 
 interface AreaProps {
   /** Read once: another preview gets another area. */
@@ -53,7 +53,8 @@ export function PreviewArea(props: AreaProps) {
 function Frame(props: { html: string; pageWidth: number | undefined; scale: number }) {
   const { t } = useI18n()
   const { size, observe } = createElementSize()
-  const fit = () => (props.pageWidth && size().width ? Math.min(1, size().width / (props.pageWidth + PAGE_MARGINS)) : 1)
+  const room = () => size().width - SCROLL_BAR_WIDTH
+  const fit = () => (props.pageWidth && room() > 0 ? Math.min(1, room() / (props.pageWidth + PAGE_MARGINS)) : 1)
   return (
     <div ref={observe} data-slot="frame" data-paged={props.pageWidth ? "" : undefined}>
       <iframe

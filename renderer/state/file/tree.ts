@@ -1,6 +1,6 @@
-import { onCleanup, untrack } from "solid-js"
+import { batch, createSignal, onCleanup, untrack } from "solid-js"
 import type { FileNode } from "#common/file.ts"
-import { createState, overwrite } from "#renderer/kit/state.ts"
+import { createState } from "#renderer/kit/state.ts"
 import { slot } from "./contents.ts"
 import { createReads } from "./reads.ts"
 
@@ -9,14 +9,9 @@ export interface DirectoryState {
   loaded?: boolean
   loading?: boolean
   error?: string | undefined
-  /** The paths of its entries, in the server's order. */
-  children?: string[]
 }
 
-interface Tree {
-  node: Record<string, FileNode>
-  dir: Record<string, DirectoryState>
-}
+const NO_ENTRIES: readonly FileNode[] = []
 
 /** The tree of one project directory, listed one folder at a time. The root is "". */
 export function createFileTreeStore(options: {
@@ -25,14 +20,16 @@ export function createFileTreeStore(options: {
   describe: (error: unknown) => string
   onError: (message: string) => void
 }) {
-  const [tree, update] = createState<Tree>({ node: {}, dir: { [slot("")]: { expanded: true } } })
+  const [folders, update] = createState<Record<string, DirectoryState>>({ [slot("")]: { expanded: true } })
+  // Outside the store, which would wrap each of a folder's thousands of entries.
+  const [listings, setListings] = createSignal(new Map<string, readonly FileNode[]>(), { equals: false })
   const request = createReads(list)
   let alive = true
   onCleanup(() => (alive = false))
 
-  const dirState = (directory: string) => tree.dir[slot(options.normalizeDir(directory))]
-  const node = (path: string) => tree.node[slot(options.normalizeDir(path))]
-  const children = (directory: string) => dirState(directory)?.children?.flatMap((path) => node(path) ?? []) ?? []
+  const dirState = (directory: string) => folders[slot(options.normalizeDir(directory))]
+  /** In the server's order. The same list until the folder is listed again. */
+  const children = (directory: string) => listings().get(options.normalizeDir(directory)) ?? NO_ENTRIES
 
   function listDir(directory: string, { force = false } = {}) {
     return untrack(() =>
@@ -52,7 +49,7 @@ export function createFileTreeStore(options: {
     change(directory, { loading: true, error: undefined })
     try {
       const entries = await options.list(directory)
-      if (alive) update((draft) => store(draft, directory, entries))
+      if (alive) batch(() => store(directory, entries))
     } catch (error) {
       if (!alive) return
       const message = options.describe(error)
@@ -61,40 +58,35 @@ export function createFileTreeStore(options: {
     }
   }
 
-  function store(draft: Tree, directory: string, entries: readonly FileNode[]) {
-    const paths = entries.map((entry) => entry.path)
-    const present = new Set(paths)
-    const state = (draft.dir[slot(directory)] ??= { expanded: false })
-    for (const path of state.children ?? []) if (!present.has(path)) forget(draft, path)
-    for (const entry of entries) {
-      // In place, so that the rows of a folder that is listed again stay on the page.
-      const known = node(entry.path)
-      if (known) overwrite(known, entry)
-      else draft.node[slot(options.normalizeDir(entry.path))] = entry
-    }
-    Object.assign(state, { loaded: true, loading: false, children: paths })
+  function store(directory: string, entries: readonly FileNode[]) {
+    const present = new Set(foldersOf(entries))
+    for (const folder of foldersOf(children(directory))) if (!present.has(folder)) forget(folder)
+    setListings((known) => known.set(directory, entries))
+    change(directory, { loaded: true, loading: false })
+    for (const folder of present) if (dirState(folder)?.expanded) void listDir(folder)
   }
 
   /** A folder keeps whether it was expanded, but is listed anew if it comes back. */
-  function forget(draft: Tree, path: string) {
-    const key = slot(options.normalizeDir(path))
-    delete draft.node[key]
-    const state = draft.dir[key]
-    if (!state) return
-    for (const child of state.children ?? []) forget(draft, child)
-    draft.dir[key] = { expanded: state.expanded }
+  function forget(folder: string) {
+    if (!dirState(folder)) return
+    foldersOf(children(folder)).forEach(forget)
+    listings().delete(folder)
+    change(folder, { loaded: false })
   }
 
+  const foldersOf = (entries: readonly FileNode[]) =>
+    entries.filter(({ type }) => type === "directory").map(({ path }) => options.normalizeDir(path))
+
   function change(directory: string, changes: Partial<DirectoryState>) {
-    update((draft) => Object.assign((draft.dir[slot(directory)] ??= { expanded: false }), changes))
+    update((draft) => Object.assign((draft[slot(directory)] ??= { expanded: false }), changes))
   }
 
   /** True while the first listing runs too, since that may miss a change that happens meanwhile. */
   const isListed = (directory: string) => Boolean(dirState(directory)?.loaded || dirState(directory)?.loading)
 
   function refreshAll() {
-    for (const [key, { loaded }] of Object.entries(tree.dir)) if (loaded) void request(key.slice(slot("").length), true)
+    for (const [key, { loaded }] of Object.entries(folders)) if (loaded) void request(key.slice(slot("").length), true)
   }
 
-  return { refreshAll, listDir, expandDir, collapseDir, dirState, children, node, isListed }
+  return { refreshAll, listDir, expandDir, collapseDir, dirState, children, isListed }
 }

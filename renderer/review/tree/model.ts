@@ -1,0 +1,95 @@
+// A tree of files as the flat list of rows that is drawn.
+
+import type { FileNode } from "#common/file.ts"
+import { normalizePath } from "../panel/kinds.ts"
+
+export interface FileTreeV2Node extends FileNode {
+  /** As its source wrote it. `path` has "/" between its segments and none at its end. */
+  readonly originalPath: string
+}
+
+export interface FileTreeV2Model {
+  /** By the path of the folder; the top level is "". */
+  children: ReadonlyMap<string, readonly FileTreeV2Node[]>
+  total: number
+}
+
+export interface FileTreeV2Row {
+  node: FileTreeV2Node
+  level: number
+}
+
+type IsExpanded = (folder: string) => boolean
+
+export function buildFileTreeV2Model(paths: readonly string[]): FileTreeV2Model {
+  const children = new Map<string, FileTreeV2Node[]>()
+  const known = new Set<string>()
+  for (const given of paths) {
+    const file = normalizePath(given)
+    let parent = ""
+    for (const path of file ? [...foldersAbove(file), file] : []) {
+      if (!known.has(path)) {
+        const siblings = children.get(parent) ?? []
+        siblings.push(path === file ? madeUp(path, "file", given) : madeUp(path, "directory", path))
+        children.set(parent, siblings)
+        known.add(path)
+      }
+      parent = path
+    }
+  }
+  for (const siblings of children.values()) siblings.sort(foldersFirst)
+  return { children, total: known.size }
+}
+
+export const flattenFileTreeV2 = (model: FileTreeV2Model, expanded: IsExpanded) =>
+  flatten((folder) => model.children.get(folder?.path ?? "") ?? [], expanded)
+
+export const flattenLiveFileTreeV2 = (children: (folder: string) => readonly FileNode[], expanded: IsExpanded) =>
+  flatten((folder) => liveNodes(children(folder?.originalPath ?? "")), expanded)
+
+/** From the top down. */
+export const foldersAbove = (path: string) => [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index))
+
+const madeUp = (path: string, type: FileNode["type"], originalPath: string): FileTreeV2Node => ({
+  name: path.slice(path.lastIndexOf("/") + 1),
+  path,
+  absolute: path,
+  type,
+  ignored: false,
+  originalPath
+})
+
+const collator = new Intl.Collator()
+
+const foldersFirst = (a: FileNode, b: FileNode) =>
+  a.type === b.type ? collator.compare(a.name, b.name) : a.type === "directory" ? -1 : 1
+
+function flatten(childrenOf: (folder?: FileTreeV2Node) => readonly FileTreeV2Node[], expanded: IsExpanded) {
+  const rows: FileTreeV2Row[] = []
+  function walk(folder: FileTreeV2Node | undefined, level: number) {
+    for (const node of childrenOf(folder)) {
+      rows.push({ node, level })
+      if (node.type === "directory" && expanded(node.path)) walk(node, level + 1)
+    }
+  }
+  walk(undefined, 0)
+  return rows
+}
+
+/** Opening one folder flattens all the others again, so each listing is converted only once. */
+const converted = new WeakMap<readonly FileNode[], readonly FileTreeV2Node[]>()
+
+function liveNodes(listing: readonly FileNode[]) {
+  const nodes = converted.get(listing) ?? listing.map(toLiveNode)
+  converted.set(listing, nodes)
+  return nodes
+}
+
+const toLiveNode = ({ name, path, absolute, type, ignored }: FileNode): FileTreeV2Node => ({
+  name,
+  path: normalizePath(path),
+  absolute,
+  type,
+  ignored,
+  originalPath: path
+})

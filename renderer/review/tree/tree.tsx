@@ -1,0 +1,121 @@
+import { createEffect, createMemo, createSelector, createSignal, createUniqueId, on, Show } from "solid-js"
+import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { isComposing } from "#renderer/kit/keyboard.ts"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { type ChangeKind, normalizePath } from "../panel/kinds.ts"
+import { startFileDrag } from "./drag.ts"
+import { treeStep } from "./keys.ts"
+import type { FileTreeV2Node } from "./model.ts"
+import { FileTreeNodeV2 } from "./row.tsx"
+import { createLiveSource, createPathSource } from "./source.ts"
+import { RowWindow } from "./window.tsx"
+
+export interface FileTreeProps {
+  /** The files to show. A tree that is made without them shows the directory. */
+  allowed?: readonly string[]
+  kinds?: ReadonlyMap<string, ChangeKind> | undefined
+  /** The folders above it open by themselves. */
+  active?: string | undefined
+  /** Onto the composer; on unless this is false. */
+  draggable?: boolean
+  onFileClick?: (node: FileTreeV2Node) => void
+  /** Enter does the same. */
+  onFileDoubleClick?: (node: FileTreeV2Node) => void
+}
+
+/** Fills its parent and scrolls by itself. */
+export function FileTreeV2(props: FileTreeProps) {
+  const [tree, { t }, id] = [createFileTree(props), useI18n(), createUniqueId()]
+  const rowID = (path: string) => `${id}-${encodeURIComponent(path.toWellFormed())}`
+  const isDraggable = (node: FileTreeV2Node) => props.draggable !== false && node.type === "file"
+  return (
+    <RowWindow
+      role="tree"
+      tabIndex={0}
+      aria-label={t("ui.fileTree.label")}
+      aria-activedescendant={tree.cursor() && rowID(tree.cursor() ?? "")}
+      on:keydown={tree.onKeyDown}
+      items={tree.rows()}
+      keyOf={(row) => row.node.path}
+      target={tree.target()}
+    >
+      {(row) => {
+        const node = () => row().node
+        const isFile = () => node().type === "file"
+        return (
+          <FileTreeNodeV2
+            id={rowID(node().path)}
+            role="treeitem"
+            aria-level={row().level + 1}
+            aria-selected={tree.isActive(node().path)}
+            aria-expanded={isFile() ? undefined : tree.expanded(node().path)}
+            path={node().path}
+            name={node().name}
+            level={row().level}
+            kind={isFile() ? props.kinds?.get(node().path) : undefined}
+            selected={tree.isActive(node().path)}
+            highlighted={tree.isCursor(node().path)}
+            ignored={node().ignored}
+            draggable={isDraggable(node())}
+            onDragStart={(event) => isDraggable(node()) && startFileDrag(event, node())}
+            onClick={() => tree.activate(node())}
+            onDblClick={() => isFile() && props.onFileDoubleClick?.(node())}
+          >
+            <Show when={!isFile()} fallback={<FileIcon node={node()} mono={node().ignored} />}>
+              <Icon name={tree.expanded(node().path) ? "chevron-down" : "chevron-right"} />
+            </Show>
+          </FileTreeNodeV2>
+        )
+      }}
+    </RowWindow>
+  )
+}
+
+/** The focus stays on the tree, because a row leaves the page when it is scrolled away. */
+function createFileTree(props: FileTreeProps) {
+  const source = "allowed" in props ? createPathSource(() => props.allowed ?? []) : createLiveSource()
+  const active = createMemo(() => props.active && normalizePath(props.active))
+  const [visited, setVisited] = createSignal<string>()
+  const [target, setTarget] = createSignal<{ key: string }>()
+  const position = createMemo(() =>
+    Math.max(
+      0,
+      source.rows().findIndex((row) => row.node.path === visited())
+    )
+  )
+  const cursor = () => source.rows()[position()]?.node.path
+
+  const isActive = createSelector(active)
+  const isCursor = createSelector(cursor)
+
+  function moveTo(path: string) {
+    setVisited(path)
+    setTarget({ key: path })
+  }
+
+  createEffect(
+    on(active, async (path) => {
+      if (!path) return
+      await source.reveal(path)
+      if (path === active()) moveTo(path)
+    })
+  )
+
+  function activate(node: FileTreeV2Node, onFile = props.onFileClick) {
+    setVisited(node.path)
+    if (node.type === "directory") source.toggle(node.path)
+    else onFile?.(node)
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (isComposing(event) || event.ctrlKey || event.metaKey || event.altKey) return
+    const step = treeStep(event.key, source.rows(), position(), source.expanded)
+    if (!step) return
+    event.preventDefault()
+    if (step.moveTo) moveTo(step.moveTo.node.path)
+    if (step.activate) activate(step.activate.node, event.key === "Enter" ? props.onFileDoubleClick : undefined)
+  }
+
+  return { ...source, cursor, target, isActive, isCursor, activate, onKeyDown }
+}

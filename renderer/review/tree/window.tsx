@@ -1,0 +1,68 @@
+// Draws only the rows that can be seen. They are all of one height, so nothing is measured or kept for the others.
+
+import { type Accessor, createEffect, createMemo, createSignal, For, type JSX, on, Show, splitProps } from "solid-js"
+import { createElementSize } from "#renderer/kit/element-size.ts"
+import { ScrollView } from "#renderer/kit/scroll/view.tsx"
+import "./tree.css"
+
+const ROW_HEIGHT = 28
+const PADDING = 8
+const SPARE_ROWS = 8
+
+interface RowWindowProps<Item> extends Omit<JSX.HTMLAttributes<HTMLDivElement>, "children"> {
+  items: readonly Item[]
+  /** A row stays on the page while its key does, also when its item is made anew. */
+  keyOf: (item: Item) => string
+  /** Scrolled into view whenever this is another object. */
+  target: { key: string } | undefined
+  children: (item: Accessor<Item>) => JSX.Element
+}
+
+export function RowWindow<Item>(props: RowWindowProps<Item>) {
+  const [own, rest] = splitProps(props, ["items", "keyOf", "target", "children"])
+  const [top, setTop] = createSignal(0)
+  const { size, observe } = createElementSize()
+  let viewport: HTMLElement | undefined
+
+  const first = createMemo(() => Math.max(0, Math.floor(top() / ROW_HEIGHT) - SPARE_ROWS))
+  const shown = createMemo(() => {
+    const count = Math.ceil(size().height / ROW_HEIGHT) + 2 * SPARE_ROWS
+    return new Map(own.items.slice(first(), first() + count).map((item) => [own.keyOf(item), item]))
+  })
+
+  function attach(element: HTMLElement) {
+    viewport = element
+    // The rows' owner takes the keys.
+    element.tabIndex = -1
+    observe(element)
+  }
+
+  function scrollToRow(key: string) {
+    const index = own.items.findIndex((item) => own.keyOf(item) === key)
+    if (!viewport || index < 0) return
+    const lowest = (index + 1) * ROW_HEIGHT + 2 * PADDING - size().height
+    viewport.scrollTop = Math.min(index * ROW_HEIGHT, Math.max(lowest, viewport.scrollTop))
+    setTop(viewport.scrollTop)
+  }
+
+  const isLaidOut = createMemo(() => size().height > 0)
+  createEffect(
+    on([() => own.target, isLaidOut], ([target, isLaidOut]) => target && isLaidOut && scrollToRow(target.key))
+  )
+
+  return (
+    <ScrollView class="file-rows" viewportRef={attach} onScroll={(event) => setTop(event.currentTarget.scrollTop)}>
+      <div
+        {...rest}
+        style={{
+          height: `${own.items.length * ROW_HEIGHT + 2 * PADDING}px`,
+          padding: `${first() * ROW_HEIGHT + PADDING}px ${PADDING}px 0`
+        }}
+      >
+        <For each={[...shown().keys()]}>
+          {(key) => <Show when={shown().get(key)}>{(item) => own.children(item)}</Show>}
+        </For>
+      </div>
+    </ScrollView>
+  )
+}

@@ -79,9 +79,7 @@ function start(userDataPath: string) {
       Promise.all([
         storage.close().catch(logFailure("main", "failed to close the storage")),
         server.close(),
-        Promise.allSettled([runtime.then(({ close }) => close())]).then(() =>
-          local.then((services) => services?.close())
-        )
+        closeStarted(runtime, local)
       ]),
     onError: logFailure("main", "failed to shut down")
   })
@@ -188,6 +186,14 @@ async function startServices(userDataPath: string) {
 function prepareEnvironment(userDataPath: string) {
   configureQuorvel({ userDataPath, packaged: app.isPackaged, resourcesPath: process.resourcesPath, appPath: build })
   useEnvProxy((message, error) => write("main", message, { error }, "warn"))
+}
+
+/** A quit waits for nothing that has not started yet. What has failed to start was reported with the server's start. */
+async function closeStarted(...parts: Promise<{ close(): Promise<unknown> } | undefined>[]) {
+  for (const part of parts) {
+    const started = await Promise.race([part, undefined]).catch(() => undefined)
+    await started?.close()
+  }
 }
 
 function failToStart(error: unknown) {

@@ -8,7 +8,7 @@ export default function ShellLogin() {
   return (
     <div data-component="shell-login">
       <div data-slot="drag-strip" />
-      <div data-slot="sheet">
+      <div data-slot="page">
         <WelcomeScreen
           ready={Boolean(native) && state.ready}
           busy={state.busy}

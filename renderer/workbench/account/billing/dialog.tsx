@@ -81,6 +81,7 @@ function AccountBookings(props: ScopeProps) {
   return (
     <>
       <SegmentedControlV2
+        fullWidth
         aria-label={t("quorvel.billing.filterLabel")}
         value={group()}
         onChange={(next) => next && setGroup(next)}

@@ -14,6 +14,7 @@ const BillingHistoryDialog = lazy(() => import("../billing/dialog.tsx"))
 
 export function PromptQuotaControl(props: { controller: PromptInputV2Controller }) {
   const [quota, dialog, { t }] = [createQuota(() => props.controller), useDialog(), useLanguage()]
+  let trigger: HTMLElement | undefined
   const label = () => {
     const percent = quota.context()?.usedPercent
     return percent === undefined ? t("quorvel.quota.title") : t("quorvel.quota.label", { percent })
@@ -21,6 +22,8 @@ export function PromptQuotaControl(props: { controller: PromptInputV2Controller 
 
   function showBilling() {
     quota.setOpen(false)
+    // The dialog gives the focus back to where it was, and the popover will be gone by then.
+    trigger?.focus()
     void dialog.show(() => <BillingHistoryDialog />)
   }
 
@@ -31,7 +34,13 @@ export function PromptQuotaControl(props: { controller: PromptInputV2Controller 
       open={quota.isOpen()}
       onOpenChange={quota.setOpen}
       triggerAs={IconButton}
-      triggerProps={{ variant: "ghost", class: "qv-quota", "aria-label": label(), title: label() }}
+      triggerProps={{
+        ref: (element: HTMLElement) => (trigger = element),
+        variant: "ghost",
+        class: "qv-quota",
+        "aria-label": label(),
+        title: label()
+      }}
       trigger={
         <ProgressCircle
           aria-hidden="true"
@@ -51,7 +60,8 @@ function PromptQuotaPopover(props: { quota: Quota; onBilling: () => void }) {
   const number = (value: number | null | undefined) => value?.toLocaleString(intl(), { maximumFractionDigits: 4 })
   const balance = () => props.quota.usage.state
   return (
-    <div data-component="quota-popover" role="group" aria-label={t("quorvel.quota.title")}>
+    // It takes the first focus, or a stray Enter would compact the conversation.
+    <div data-component="quota-popover" tabIndex={0} role="group" aria-label={t("quorvel.quota.title")}>
       <section data-tone={props.quota.context()?.tone}>
         <p data-slot="row">
           <b>{t("quorvel.quota.context")}</b>

@@ -1,0 +1,39 @@
+import { expect, test } from "vitest"
+import { openCloud } from "#test/cloud/cloud.ts"
+import { openDesk } from "#test/desk.ts"
+
+const soon = { timeout: 20_000 }
+
+test("with a gateway she sees prices, her balance, how full the context is and what an answer has cost", async () => {
+  await using cloud = await openCloud()
+  await using desk = await openDesk({ cloud, config: null, env: cloud.gatewayEnv })
+  const { page } = desk
+  const button = (name: string) => page.getByRole("button", { name })
+  const text = (selector: string) => expect.poll(() => page.locator(selector).textContent(), soon)
+  cloud.gateway.model = desk.model.url
+
+  await button("标准").click()
+  await page.getByText("1.5×").waitFor()
+  await page.keyboard.press("Escape")
+
+  desk.model.say(["引言已润色。", { usage: { input: 95_000, output: 1_000 } }])
+  await desk.send("润色引言")
+  // The answer and the title are a call each.
+  await text('[data-component="turn-billing"]').toMatch(/^0\.[12] 金币$/)
+
+  const ring = button("上下文已用 75%")
+  await ring.click()
+  await text('[data-component="quota-popover"]').toMatch(/96,000 \/ 128,000.*金币余额150\.5免费 token250,000/)
+  await button("查看明细").click()
+  await page.getByRole("listitem").getByText("0.1 金币").first().waitFor()
+  await button("整个账户").click()
+  await page.getByText("论文评审").waitFor()
+  await page.keyboard.press("Escape")
+  await ring.and(page.locator(":focus")).waitFor()
+
+  desk.model.say("此前润色了引言。")
+  await ring.click()
+  await button("压缩对话").click()
+  await page.getByText("此前润色了引言。").waitFor({ state: "attached" })
+  expect(desk.app.errors).toEqual([])
+})

@@ -1,7 +1,8 @@
 // The workbench's sidebar: its size, and what the views inside the workbench may ask of the shell around them.
 
-import { createSignal } from "solid-js"
+import { createMemo, createSignal } from "solid-js"
 import { createSidebarState } from "#renderer/kit/panel/sidebar/state.ts"
+import { createWindowWidth } from "#renderer/kit/window-width.ts"
 import type { ConversationActions, ShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import type { Shell } from "../shell/controller.ts"
 import { createSidebarWidth, SHELL_MOBILE_WIDTH } from "./width.ts"
@@ -13,8 +14,13 @@ export type WorkbenchSidebar = ReturnType<typeof createShellSidebar>
 
 /** Goes to `ShellSidebarProvider`, and its `ui` to `SidebarProvider`. */
 export function createShellSidebar(shell: Shell, documentsOffered: () => boolean) {
+  const windowWidth = createWindowWidth()
+  // After a sign-in the page may load before the welcome screen's small window has grown.
+  const hasBeenWide = createMemo<boolean>((before) => before || windowWidth() >= OPEN_FROM_WIDTH, false)
   const ui = createSidebarState({
-    defaultOpen: innerWidth >= OPEN_FROM_WIDTH,
+    get defaultOpen() {
+      return hasBeenWide()
+    },
     mobileBreakpoint: SHELL_MOBILE_WIDTH,
     storageKey: OPEN_KEY
   })

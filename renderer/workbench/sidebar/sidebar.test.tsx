@@ -112,3 +112,13 @@ test("the workbench's sidebar starts open from 1100 px, and makes way for the co
   narrow.reveal()
   expect(narrow.expanded()).toBe(false)
 })
+
+test("a page that loads in the welcome screen's small window has its sidebar open once the window has grown", async () => {
+  localStorage.removeItem("quorvel.sidebar.open")
+  await page.viewport(400, 500)
+  const { value: sidebar } = await mountValue(() =>
+    createShellSidebar(createShellController<WorkbenchBridge>(undefined), () => false)
+  )
+  await page.viewport(1280, 600)
+  await expect.poll(sidebar.expanded).toBe(true)
+})

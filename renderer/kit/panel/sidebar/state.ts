@@ -9,6 +9,7 @@ import { readPreference, writePreference } from "./preference.ts"
 export type SidebarState = ReturnType<typeof createSidebarState>
 
 export interface SidebarOptions {
+  /** Followed until the user has chosen. */
   defaultOpen?: boolean
   /** The widest window in which the sidebar is modal. */
   mobileBreakpoint?: number
@@ -26,15 +27,19 @@ export const { provider: SidebarProvider, use: useSidebar } = createSimpleContex
 })
 
 export function createSidebarState(options: SidebarOptions = {}) {
-  const { defaultOpen = true, mobileBreakpoint = DESKTOP_WIDTH, storageKey, keyboardShortcut } = options
+  const { mobileBreakpoint = DESKTOP_WIDTH, storageKey, keyboardShortcut } = options
   const stored = storageKey && readPreference(storageKey)
-  const [desktopOpen, setDesktopOpen] = createSignal(stored === "true" || (stored !== "false" && defaultOpen))
+  const [desktopOpen, setDesktopOpen] = createSignal(
+    stored === "true" || stored === "false" ? stored === "true" : undefined
+  )
   const [mobileOpen, setMobileOpen] = createSignal(false)
   const width = createWindowWidth()
   const isMobile = createMemo(() => width() <= mobileBreakpoint)
   createComputed(on(isMobile, () => setMobileOpen(false)))
 
-  const open = createMemo(() => (isMobile() ? mobileOpen() : (options.open ?? desktopOpen())))
+  const open = createMemo(() =>
+    isMobile() ? mobileOpen() : (options.open ?? desktopOpen() ?? options.defaultOpen ?? true)
+  )
   const toggle = () => setOpen(!open())
 
   function setOpen(next: boolean) {

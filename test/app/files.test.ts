@@ -5,11 +5,13 @@ import { readFileSync } from "node:fs"
 import { type AddressInfo, createServer } from "node:net"
 import { expect, onTestFinished, test } from "vitest"
 import { openDesk } from "#test/desk.ts"
+import { ask } from "./shell/bridge.ts"
 
 const slow = { timeout: 20_000 }
+const write = { call: "write", with: { filePath: "a.tex", content: "\\section{引言}" } }
 const sample = (name: string) => readFileSync(new URL(`../../renderer/test/files/${name}`, import.meta.url))
 
-test("a written page is listed and shown without running or calling out, and so are a table and a PDF", async () => {
+test("lists what a conversation has made, and previews files without letting them run or call out", async () => {
   let connections = 0
   const outside = createServer((socket) => {
     connections++
@@ -32,7 +34,7 @@ test("a written page is listed and shown without running or calling out, and so 
   await desk.send("做一张表")
   await page.getByText("好", { exact: true }).waitFor()
   await page.locator('[data-component="shell-navigation"] button[data-icon="folder"]').click()
-  desk.model.say({ call: "write", with: { filePath: "a.tex", content: "\\section{引言}" } }, "写好了")
+  desk.model.say(write, "写好了")
   await desk.send("写引言")
   // In her own folder, a file that changed during a command may be hers.
   await expect.poll(rows, slow).toEqual(["a.tex"])
@@ -47,4 +49,15 @@ test("a written page is listed and shown without running or calling out, and so 
   await panel.locator('[data-path="论文.pdf"]').click()
   await panel.locator('[data-component="pdf-drawing"]').getByText("中文").waitFor()
   expect([connections, await page.title()]).toEqual([0, expect.not.stringContaining("夺")])
+
+  // In a folder that the application has made, all that a command leaves is the conversation's, but for downloads.
+  const directory = await ask(page, "quorvel.managedWorkspace.ensure", "own")
+  const { data: session } = await desk.client.session.create({ directory, title: "无项目" })
+  await page.locator('[data-component="session-sidebar"]').getByText(session.title).click()
+  await page.locator("main").getByText(session.title).waitFor()
+  await page.locator('[data-component="shell-navigation"] button[data-icon="folder"]').click()
+  const command = "echo a,b > out.csv && mkdir 下载 && echo > 下载/x.pdf"
+  desk.model.say({ call: "bash", with: { command, description: "表" } }, write, "好")
+  await desk.send("再做一次")
+  await expect.poll(async () => (await rows()).sort(), slow).toEqual(["a.tex", "out.csv"])
 })

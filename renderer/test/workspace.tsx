@@ -1,0 +1,138 @@
+// The workbench's frame around stand-ins: for the conversation, for each panel's body and for the desktop.
+
+import { type JSX, onCleanup, onMount } from "solid-js"
+import { expect, vi } from "vitest"
+import { page } from "vitest/browser"
+import type { DesktopAccount } from "#common/bridge/account.ts"
+import { sendEvent } from "#renderer/platform/event/window.ts"
+import { ConversationToolsSlot } from "#renderer/session/documents/tools-slot.tsx"
+import { type ShellSidebar, useShellSidebar } from "#renderer/state/shell-sidebar.ts"
+import type { LatexCanvasProps, WorkbenchBodies } from "#renderer/workbench/bodies.ts"
+import type { ProductViewState } from "#renderer/workbench/frame/native/bridge.ts"
+import type { WorkbenchBridge, WorkspaceTabEvent } from "#renderer/workbench/shell/bridge.ts"
+import { ShellProvider, useShell } from "#renderer/workbench/shell/context.ts"
+import type { Shell } from "#renderer/workbench/shell/controller.ts"
+import { QuorvelWorkspace } from "#renderer/workbench/workspace.tsx"
+import { mount } from "./platform.tsx"
+import "#renderer/style.css"
+
+const ACCOUNT: DesktopAccount = { userID: "user-1", backend: "https://b.test", account: "lin", name: "林知远" }
+
+export const STAND_INS = {
+  files: () => <input aria-label="筛选文件" />,
+  documents: () => <h1>文档首页</h1>,
+  knowledge: () => <p>文献</p>,
+  browser: (props) => <p>网页 {props.scope}</p>,
+  latex: { Canvas, Home: () => <p>项目列表</p> }
+} satisfies WorkbenchBodies
+
+/** Saves unless its text is "冲突". */
+function Canvas(props: LatexCanvasProps) {
+  const { immersive } = useShell()
+  let field!: HTMLTextAreaElement
+  let isDirty = false
+  function mark(dirty: boolean) {
+    isDirty = dirty
+    props.onWorkspaceState({ dirty, loading: false })
+  }
+  onMount(() => {
+    mark(false)
+    const save = async () => field.value !== "冲突" && (mark(false), true)
+    onCleanup(props.registerEditor({ dirty: () => isDirty, save }))
+    onCleanup(immersive.register({ module: "latex", id: props.projectID, element: field }))
+  })
+  return <textarea ref={field} aria-label={props.projectID} onInput={() => mark(true)} />
+}
+
+/** Records what it is asked, and agrees to everything. */
+export function createDesktop(account: DesktopAccount | null = ACCOUNT) {
+  const done = () => vi.fn(async (..._: unknown[]) => {})
+  const [tabEvents, viewStates, shownDocuments] = [
+    createChannel<WorkspaceTabEvent>(),
+    createChannel<ProductViewState>(),
+    createChannel<{ documentID: string }>()
+  ]
+  const bridge = {
+    info: async () => ({ environment: "test", account, release: { version: "1.0.0" } }),
+    subscribeAccount: () => () => {},
+    login: vi.fn(async () => ({ ok: true, value: ACCOUNT })),
+    entryStage: done(),
+    show: done(),
+    hide: done(),
+    resize: done(),
+    subscribe: viewStates.subscribe,
+    writing: {
+      subscribe: shownDocuments.subscribe,
+      refresh: done(),
+      documents: vi.fn(async () => ({ ok: true, value: [{ id: "首篇" }] }))
+    },
+    word: {
+      select: vi.fn(async (..._: unknown[]) => ({ ok: true })),
+      execute: vi.fn(async (_: object): Promise<object> => ({ ok: true, value: { document: { id: "new" } } }))
+    }
+  }
+  const workspaceTabs = {
+    open: done(),
+    activate: done(),
+    resize: done(),
+    refresh: done(),
+    hide: done(),
+    close: vi.fn(async () => true),
+    subscribe: tabEvents.subscribe
+  }
+  return { bridge, workspaceTabs, tabEvents, viewStates, shownDocuments }
+}
+
+function createChannel<Message>() {
+  const listeners = new Set<(message: Message) => void>()
+  return {
+    send: (message: Message) => listeners.forEach((tell) => tell(message)),
+    subscribe(tell: (message: Message) => void) {
+      listeners.add(tell)
+      return () => void listeners.delete(tell)
+    }
+  }
+}
+
+interface WorkspaceOptions {
+  bodies?: WorkbenchBodies
+  /** Only the operations that the test's path calls. */
+  bridge?: object
+  conversation?: () => JSX.Element
+}
+
+export async function openWorkspace({ bodies = STAND_INS, bridge, conversation = Conversation }: WorkspaceOptions = {}) {
+  localStorage.clear()
+  await page.viewport(1280, 800)
+  let shell!: Shell
+  let sidebar: ShellSidebar | undefined
+  const Pages = () => ((sidebar = useShellSidebar()), conversation())
+  function Frame() {
+    shell = useShell()
+    return (
+      <QuorvelWorkspace bodies={bodies} entry={() => <h1>欢迎</h1>}>
+        <Pages />
+      </QuorvelWorkspace>
+    )
+  }
+  const { container } = await mount(() => (
+    <ShellProvider bridge={bridge as WorkbenchBridge | undefined}>
+      <Frame />
+    </ShellProvider>
+  ))
+  container.style.height = "100vh"
+  await expect.poll(() => shell.state.ready).toBe(true)
+
+  async function showSession(id: string) {
+    sendEvent("quorvel:session-changed", { id, directory: "/论文" })
+    await expect.poll(() => shell.state.conversationID).toBe(id)
+  }
+  return { shell, sidebar, showSession }
+}
+
+const Conversation = () => (
+  <main style={{ flex: 1 }}>
+    <ConversationToolsSlot />
+    <textarea aria-label="消息" />
+  </main>
+)

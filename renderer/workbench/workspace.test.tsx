@@ -1,0 +1,271 @@
+import { describe, expect, test, vi } from "vitest"
+import { type Locator, page, userEvent } from "vitest/browser"
+import type { Preparation } from "#renderer/platform/event/session.ts"
+import { answerRequests, sendEvent } from "#renderer/platform/event/window.ts"
+import { SessionDocumentRegistry as registry } from "#renderer/session/documents/registry.ts"
+import { frames, mouse } from "#renderer/test/pointer.ts"
+import { createDesktop, openWorkspace, STAND_INS } from "#renderer/test/workspace.tsx"
+
+const button = (name: string) => page.getByRole("button", { name, exact: true })
+const item = (name: string) => page.getByRole("menuitem", { name, exact: true })
+const tab = (name: string) => page.getByRole("tab", { name, exact: false })
+const field = (name: string) => page.getByRole("textbox", { name, exact: true })
+const widthOf = (locator: Locator) => locator.element().getBoundingClientRect().width
+const [conversation, region] = [page.getByRole("main"), page.getByRole("region")]
+const handle = page.getByRole("separator", { name: "对话栏" })
+
+async function closeTab(name: string) {
+  await tab(name).hover()
+  await page.elementLocator(tab(name).element().parentElement!).getByRole("button").click()
+}
+
+async function drag(grip: Locator, x: number, y: number) {
+  await mouse.move(grip.element())
+  await mouse.down()
+  await mouse.moveBy(x, y)
+  await mouse.up()
+}
+
+describe("layout", () => {
+  test("the conversation is the same element beside a panel, behind one and by itself again", async () => {
+    const { shell } = await openWorkspace()
+    const message = field("消息").element()
+    await button("对话中的文件").click()
+    await field("筛选文件").fill("图")
+    expect(widthOf(conversation)).toBe(360)
+
+    await drag(handle, 600, 0)
+    expect(widthOf(region)).toBe(480 - 8)
+    await handle.dblClick()
+    expect(widthOf(conversation)).toBe(360)
+
+    await button("对话栏").click()
+    await expect.element(message).not.toBeVisible()
+    await button("收起面板").click()
+    await expect.element(message).toBeVisible()
+
+    shell.openDocuments()
+    await expect.element(page.getByText("文档首页")).toBeVisible()
+    await expect.element(message).not.toBeVisible()
+    await tab("对话中的文件").click()
+    await expect.element(field("筛选文件")).toHaveValue("图")
+    expect(field("消息").element()).toBe(message)
+  })
+
+  test("the knowledge panel keeps its width when the window changes, and a narrow window has no handle", async () => {
+    const { shell } = await openWorkspace()
+    shell.openPanel("knowledge")
+    await expect.element(page.getByText("文献")).toBeVisible()
+    await drag(handle, -60, 0)
+    expect([shell.state.knowledgeWidth, shell.state.dock]).toEqual([480, 360])
+    const width = widthOf(region)
+    await page.viewport(1200, 800)
+    await expect.poll(() => widthOf(region)).toBe(width)
+    await page.viewport(1000, 800)
+    await expect.element(handle).toHaveAttribute("aria-disabled", "true")
+  })
+
+  test("nothing offers or opens what has no body, and a body that throws leaves the rest standing", async () => {
+    const files = vi.fn(STAND_INS.files).mockImplementationOnce(() => JSON.parse("{"))
+    const { shell, sidebar } = await openWorkspace({ bodies: { files } })
+    expect(conversation.getByRole("button").elements()).toEqual([button("对话中的文件").element()])
+    shell.openPanel("browser")
+    await expect.element(region).not.toBeInTheDocument()
+
+    await button("对话中的文件").click()
+    await button("刷新").click()
+    await expect.element(field("筛选文件")).toBeVisible()
+    expect(page.getByRole("tab").elements()).toHaveLength(1)
+
+    const toggleChanges = vi.fn()
+    sidebar?.setActions({ showChanges: () => true, hostTool: () => toggleChanges })
+    await button("更改").click()
+    expect([shell.state.panel, toggleChanges.mock.calls.length]).toEqual([null, 1])
+  })
+
+  test("signed out there is only the entry screen", async () => {
+    const { shell } = await openWorkspace({ bridge: createDesktop(null).bridge })
+    await expect.element(page.getByText("欢迎")).toBeVisible()
+    await expect.element(conversation).not.toBeInTheDocument()
+    await shell.startLogin()
+    await expect.element(conversation).toBeVisible()
+    await expect.element(page.getByText("欢迎")).not.toBeInTheDocument()
+  })
+
+  test("the conversation floats over the editor, folds to its head and comes back", async () => {
+    const { shell, showSession } = await openWorkspace()
+    await showSession("ses_1")
+    const message = field("消息").element()
+    registry.recordSessionDocument("ses_1", "latex", "正文")
+    shell.immersive.enter()
+    const grip = page.getByRole("separator", { name: "对话高度" })
+    await expect.element(grip).toBeVisible()
+    await drag(grip, 0, 200)
+    await expect.element(grip).toHaveAttribute("aria-valuenow", "240")
+
+    await button("收起对话").click()
+    await expect.element(button("展开对话")).toHaveFocus()
+    await expect.element(message).not.toBeVisible()
+    await userEvent.keyboard("{Enter}")
+    await expect.element(message).toBeVisible()
+    await button("退出沉浸").click()
+    expect([widthOf(conversation), field("消息").element()]).toEqual([360, message])
+  })
+})
+
+describe("tabs", () => {
+  test("unsaved text is kept through a change of conversation, and goes only when the user says so", async () => {
+    const { shell, showSession } = await openWorkspace()
+    await showSession("ses_1")
+    shell.workspace.open({ module: "latex", targetID: "正文", title: "降温效应" })
+    await field("正文").fill("冲突")
+    await showSession("ses_2")
+    await expect.element(region).not.toBeInTheDocument()
+    await showSession("ses_1")
+
+    await closeTab("降温效应")
+    await button("取消").click()
+    await expect.element(field("正文")).toHaveValue("冲突")
+    await closeTab("降温效应")
+    await button("保存并关闭").click()
+    await expect.element(page.getByRole("dialog").getByText(/^无法保存更改/)).toBeVisible()
+    await button("放弃更改").click()
+    await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
+    expect(shell.workspace.state.tabs).toEqual([])
+  })
+
+  test("the last tab takes over from one that closes, not the first that the list would choose", async () => {
+    const { shell } = await openWorkspace()
+    for (const title of ["引言", "方法", "结论"]) shell.workspace.open({ module: "latex", targetID: title, title })
+    await button("对话中的文件").click()
+    await expect.element(tab("对话中的文件")).toHaveAttribute("aria-selected", "true")
+    await closeTab("对话中的文件")
+    await expect.element(field("结论")).toBeVisible()
+    await closeTab("结论")
+    await expect.element(field("方法")).toBeVisible()
+    await tab("方法").click()
+    await userEvent.keyboard("{ArrowLeft}")
+    await expect.element(field("引言")).toBeVisible()
+  })
+})
+
+describe("the new menu", () => {
+  test("removing a document takes two presses in one opening, and the open one can be added again", async () => {
+    const { shell, showSession } = await openWorkspace()
+    await showSession("ses_1")
+    registry.recordSessionDocument("ses_1", "latex", "正文", { title: "降温效应" })
+    shell.openSessionDocument({ module: "latex", id: "正文" })
+    await button("新建").click()
+    await item("从对话中移除“降温效应”").click()
+    await userEvent.keyboard("{Escape}")
+    await expect.element(page.getByRole("menu")).not.toBeInTheDocument()
+    await button("新建").click()
+    await item("从对话中移除“降温效应”").click()
+    await item("确认移除“降温效应”").click()
+    await expect.element(page.getByRole("menu")).not.toBeInTheDocument()
+    expect(registry.sessionDocuments("ses_1")).toEqual([])
+    await button("新建").click()
+    await item("关联当前文档").click()
+    await expect.poll(() => registry.sessionDocuments("ses_1")).toMatchObject([{ id: "正文" }])
+  })
+
+  test("a blank document belongs to the conversation it was asked in, and opens only there", async () => {
+    const { bridge, workspaceTabs } = createDesktop()
+    const { shell, showSession } = await openWorkspace({ bridge: { ...bridge, workspaceTabs } })
+    const answer = Promise.withResolvers<object>()
+    bridge.word.execute.mockReturnValueOnce(answer.promise)
+    async function createSheet() {
+      await button("新建").click()
+      await item("Excel 表格").click()
+      await expect.element(page.getByRole("menu")).not.toBeInTheDocument()
+    }
+    await showSession("ses_1")
+    await createSheet()
+    await showSession("ses_2")
+    answer.resolve({ ok: true, value: { document: { id: "late" } } })
+    await createSheet()
+    await expect.poll(() => shell.workspace.state.tabs).toMatchObject([{ targetID: "new" }])
+    expect(registry.sessionDocuments("ses_1")).toMatchObject([{ id: "late", docType: "spreadsheet" }])
+  })
+})
+
+describe("pages that the desktop draws", () => {
+  test("a tab's page is placed, retried after a refusal, offered to the agent and hidden with the panel", async () => {
+    const { bridge, workspaceTabs: views, tabEvents } = createDesktop()
+    const { shell, showSession } = await openWorkspace({ bridge: { ...bridge, workspaceTabs: views } })
+    await showSession("ses_1")
+    views.open.mockRejectedValueOnce(new Error("Invalid target"))
+    const tabID = shell.workspace.open({ module: "writing", targetID: "回复" })
+    await button("刷新").click()
+    await expect.poll(() => views.open.mock.calls.length).toBe(2)
+    const box = document.querySelector("[data-native-viewport]")!.getBoundingClientRect()
+    expect(structuredClone(views.open.mock.lastCall)).toMatchObject([{ id: tabID }, { x: box.x, width: box.width }, {}])
+    await button("对话栏").click()
+    await expect.poll(() => views.resize.mock.lastCall).toMatchObject([tabID, { x: 248 }])
+
+    views.hide.mockClear()
+    await button("收起面板").click()
+    expect(views.hide).toHaveBeenCalled()
+    expect(bridge.word.select.mock.calls.map(([id]) => id)).toEqual(["回复", null])
+
+    await showSession("ses_2")
+    tabEvents.send({ tabID, open: { module: "writing", targetID: "别处" } })
+    tabEvents.send({ tabID, patch: { title: "逐条回复" } })
+    expect(shell.workspace.state.tabs).toMatchObject([{ title: "逐条回复" }])
+  })
+
+  test("a draft's document goes to its new session, and a refusal stops the prompt until it has worked", async () => {
+    const { bridge, workspaceTabs } = createDesktop()
+    const { shell } = await openWorkspace({ bridge: { ...bridge, workspaceTabs } })
+    sendEvent("quorvel:session-changed", { id: undefined, directory: "/论文", draftID: "d1" })
+    await expect.poll(() => shell.state.conversationDraftID).toBe("d1")
+    shell.workspace.open({ module: "writing", targetID: "回复" })
+    await expect.element(tab("Lambrek")).toBeVisible()
+    function prepare(draftID: string) {
+      const steps: Preparation[] = []
+      sendEvent("quorvel:session-prepare", { directory: "/论文", serverURL: "", draftID, register: (step) => steps.push(step) })
+      return Promise.all(steps.map((step) => step(`ses_${draftID}`, "/论文")))
+    }
+    await prepare("other")
+    bridge.word.select.mockResolvedValueOnce({ ok: false })
+    await expect(prepare("d1")).rejects.toThrow("无法把当前文档交给助手")
+    await prepare("d1")
+    await prepare("d1")
+    expect(bridge.word.select.mock.calls).toEqual(Array(2).fill(["回复", "ses_d1", "user-1"]))
+  })
+
+  test("without views for tabs, a changed document is refreshed in place unless the page has moved on", async () => {
+    const { bridge, shownDocuments, viewStates } = createDesktop()
+    const { shell } = await openWorkspace({ bridge })
+    const shownPaths = () => bridge.show.mock.calls.map(([location]) => decodeURI(Object(location).path))
+    shell.openPanel("writing", { writingProjectID: "项目" })
+    await expect.poll(shownPaths).toEqual(["/?doc=首篇&embed=1"])
+    shell.setState({ writingDocumentID: "回复", writingRevision: 1 })
+    await expect.poll(() => shownPaths()[1]).toBe("/?doc=回复&embed=1")
+
+    shownDocuments.send({ documentID: "回复" })
+    shell.setState({ writingRevision: 2 })
+    await frames(2)
+    expect([bridge.writing.refresh.mock.calls, shownPaths().length]).toEqual([[["回复"]], 2])
+    shownDocuments.send({ documentID: "别处" })
+    shell.setState({ writingRevision: 3 })
+    await expect.poll(() => shownPaths()[2]).toBe("/?doc=回复&embed=1")
+
+    viewStates.send({ id: "lambrek", loading: false, failed: false, closeRequested: true })
+    expect(shell.state.panel).toBeNull()
+  })
+
+  test("a remark to the roundtable stays in its field until it has been sent", async ({ onTestFinished }) => {
+    const { shell } = await openWorkspace({ bridge: createDesktop().bridge })
+    shell.openPanel("question", { scholarPath: "/c/1", scholarRunning: true })
+    const take = vi.fn(async () => true).mockRejectedValueOnce(new Error("圆桌已结束"))
+    onTestFinished(answerRequests("quorvel:scholar-interject", take))
+    await field("参与圆桌讨论").fill("  ")
+    await expect.element(button("发送插话")).toBeDisabled()
+    await field("参与圆桌讨论").fill("请谈谈样本量")
+    await button("发送插话").click()
+    await expect.element(region.getByText("圆桌已结束")).toBeVisible()
+    await button("发送插话").click()
+    await expect.element(field("参与圆桌讨论")).toHaveValue("")
+  })
+})

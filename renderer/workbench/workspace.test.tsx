@@ -20,6 +20,7 @@ async function closeTab(name: string) {
 }
 
 async function drag(grip: Locator, x: number, y: number) {
+  await frames(2)
   await mouse.move(grip.element())
   await mouse.down()
   await mouse.moveBy(x, y)

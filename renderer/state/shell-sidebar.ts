@@ -32,6 +32,8 @@ export interface ShellSidebar {
   /** Brings the conversation into view. */
   reveal(): void
   showConversation(target?: { sessionID: string } | { draftID: string }): void
+  /** A panel of the workbench stands beside the conversation. */
+  panelOpen(): boolean
   /** There is a documents home to open. */
   documentsOffered(): boolean
   documentsActive(): boolean

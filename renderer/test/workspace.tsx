@@ -101,7 +101,11 @@ interface WorkspaceOptions {
   conversation?: () => JSX.Element
 }
 
-export async function openWorkspace({ bodies = STAND_INS, bridge, conversation = Conversation }: WorkspaceOptions = {}) {
+export async function openWorkspace({
+  bodies = STAND_INS,
+  bridge,
+  conversation = Conversation
+}: WorkspaceOptions = {}) {
   localStorage.clear()
   await page.viewport(1280, 800)
   let shell!: Shell

@@ -224,7 +224,12 @@ describe("pages that the desktop draws", () => {
     await expect.element(tab("Lambrek")).toBeVisible()
     function prepare(draftID: string) {
       const steps: Preparation[] = []
-      sendEvent("quorvel:session-prepare", { directory: "/论文", serverURL: "", draftID, register: (step) => steps.push(step) })
+      sendEvent("quorvel:session-prepare", {
+        directory: "/论文",
+        serverURL: "",
+        draftID,
+        register: (step) => steps.push(step)
+      })
       return Promise.all(steps.map((step) => step(`ses_${draftID}`, "/论文")))
     }
     await prepare("other")

@@ -10,6 +10,7 @@ import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { createTabStrip, type TabStrip } from "./controller.ts"
 import { TabNavItem } from "./session/tab.tsx"
 import { Tab, type TabProps } from "./tab.tsx"
+import "#renderer/kit/scroll/fade.css"
 import "./strip.css"
 
 const TabSorting = lazy(() => import("./sorting.tsx"))
@@ -31,6 +32,7 @@ export function TitlebarTabs() {
       <nav
         ref={row}
         data-slot="titlebar-tabs"
+        data-fade-ends=""
         aria-label={t("session.tab.list")}
         onPointerEnter={() => setPointed(true)}
         // Most mice have no wheel that goes sideways.

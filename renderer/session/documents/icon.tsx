@@ -32,7 +32,8 @@ export function LambrekDocumentIcon(props: { type: string | undefined }) {
 /** A module without an icon of its own takes the one of its name, if there is one. */
 export function ModuleIcon(props: { module: string }) {
   const name = () => MODULE_ICONS.get(props.module) ?? (isIconName(props.module) ? props.module : undefined)
-  return <Show when={name()}>{(name) => <Icon name={name()} />}</Show>
+  const color = () => (props.module === "latex" ? "var(--qv-kind-latex)" : undefined)
+  return <Show when={name()}>{(name) => <Icon name={name()} style={{ color: color() }} />}</Show>
 }
 
 const isIconName = (name: string): name is IconName => Object.hasOwn(icons, name)

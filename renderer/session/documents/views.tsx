@@ -7,6 +7,7 @@ import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { draftSessionDocumentKey, sessionDocumentKind, sessionDocumentTitle } from "./document.ts"
 import { SessionDocumentIcon } from "./icon.tsx"
 import { SessionDocumentRegistry } from "./registry.ts"
+import "#renderer/kit/scroll/fade.css"
 import "./views.css"
 
 export function SessionDocumentBar(props: { sessionID: string | undefined }) {
@@ -14,7 +15,12 @@ export function SessionDocumentBar(props: { sessionID: string | undefined }) {
   const documents = useDocuments(() => props.sessionID ?? draftSessionDocumentKey(sidebar?.conversationDraftID()))
   return (
     <Show when={documents().length > 0}>
-      <div data-component="session-document-bar" role="group" aria-label={t("quorvel.sessionDocuments.continue")}>
+      <div
+        data-component="session-document-bar"
+        data-fade-ends=""
+        role="group"
+        aria-label={t("quorvel.sessionDocuments.continue")}
+      >
         <span>{t("quorvel.sessionDocuments.continue")}</span>
         <For each={documents()}>
           {(item) => (

@@ -8,6 +8,7 @@ import { DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { createSizing } from "#renderer/state/panel/sizing.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import type { SessionSlots, SidePanel } from "../slots.ts"
 import "./row.css"
 
@@ -25,7 +26,9 @@ export function PanelRow(props: PanelRowProps) {
   onMount(() => observer.observe(row))
   onCleanup(() => observer.disconnect())
 
-  const isWide = () => room().width >= DESKTOP_WIDTH
+  const workbench = useShellSidebar()
+  // Beside a panel of the workbench the row is much narrower than the window.
+  const isWide = () => (workbench?.panelOpen() ? room().row : room().width) >= DESKTOP_WIDTH
   const hasPanel = () =>
     Boolean(props.sidePanel) && isWide() && (view().reviewPanel.opened() || layout.fileTree.opened())
   const hasTerminal = () => Boolean(props.terminal) && view().terminal.opened()

@@ -1,9 +1,10 @@
 // The conversation beside the panel region. Only markers and widths change: the conversation is never made anew.
 
-import { createMemo, lazy, type ParentProps, Show } from "solid-js"
+import { createComputed, createMemo, lazy, type ParentProps, Show } from "solid-js"
 import { ResizeHandleV2 } from "#renderer/kit/panel/resize/separator.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { activeEditor, focusEditor } from "#renderer/prompt/composer/handle.ts"
 import { useBodies } from "../bodies.ts"
 import { useShell } from "../shell/context.ts"
 import { dockMin } from "../shell/state/layout.ts"
@@ -27,6 +28,12 @@ export function ShellWorkspace(props: ParentProps<{ sidebar: WorkbenchSidebar }>
     const panel = dock.panel()
     return panel ? panelLabel(panel) : undefined
   }
+
+  // The focus would be lost with the panel, and an input method can only start in a field that has it.
+  let region: HTMLElement | undefined
+  createComputed(() => {
+    if (!dock.panel() && region?.contains(document.activeElement)) queueMicrotask(() => focusEditor(activeEditor()))
+  })
 
   return (
     <div
@@ -66,7 +73,7 @@ export function ShellWorkspace(props: ParentProps<{ sidebar: WorkbenchSidebar }>
         onValueChange={dock.resize}
         onDblClick={shell.resetLayout}
       />
-      <section data-slot="panel-region" hidden={!dock.panel()} aria-label={regionLabel()}>
+      <section ref={region} data-slot="panel-region" hidden={!dock.panel()} aria-label={regionLabel()}>
         <Show when={needsRegion()}>
           <PanelRegion panel={dock.panel()} />
         </Show>

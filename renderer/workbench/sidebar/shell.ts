@@ -38,6 +38,7 @@ export function createShellSidebar(shell: Shell, documentsOffered: () => boolean
     openSessionDocument: (module, id) => shell.openSessionDocument({ module, id }),
     documentOpened: (module, id) => shell.sessionDocumentTab({ module, id }) !== undefined,
     showConversation: shell.showConversation,
+    panelOpen: () => shell.state.panel !== null,
     documentsOffered,
     documentsActive: () => shell.state.panel === "documents",
     openDocuments(filter) {

@@ -70,6 +70,14 @@ test("in a narrow window it is a dialog, which leaves the wide window's state al
   expect(localStorage.getItem(OPEN_KEY)).toBeNull()
 })
 
+test("a window that becomes narrow leaves the focus where it is", async () => {
+  await mount(() => [<Example />, <input />])
+  await page.getByRole("textbox").click()
+  await page.viewport(760, 600)
+  await expect.element(show).toBeVisible()
+  await expect.element(page.getByRole("textbox")).toHaveFocus()
+})
+
 test("keys and a double click resize it; a narrow window only borrows from the chosen width", async () => {
   const { unmount } = await mount(Example)
   rail.element().focus()

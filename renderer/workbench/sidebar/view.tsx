@@ -54,7 +54,6 @@ export function ShellSidebar(props: ParentProps<{ sidebar: WorkbenchSidebar; dis
       <SidebarHeader>
         <WordmarkV2 />
         <SidebarTrigger
-          variant="ghost"
           icon="dock"
           label={t("quorvel.sessions.collapse")}
           controls={HISTORY_ID}

@@ -1,6 +1,7 @@
 import { Dialog } from "@kobalte/core/dialog"
 import { type ComponentProps, createEffect, type JSX, on, Show, splitProps } from "solid-js"
-import { IconButton, type IconButtonProps } from "#renderer/kit/control/button.tsx"
+import type { IconButtonProps } from "#renderer/kit/control/button.tsx"
+import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { ResizeHandle, type ResizeHandleProps } from "#renderer/kit/panel/resize/handle.tsx"
 import { SidebarEdgeButton } from "./edge.tsx"
 import { useSidebar } from "./state.ts"
@@ -24,6 +25,8 @@ export function Sidebar(props: SidebarProps) {
 
   // The button that was pressed has just gone out of sight, so its counterpart takes the focus.
   function focusTrigger() {
+    // It also opens and closes with the window's width, and then whoever types keeps her place.
+    if (document.activeElement !== document.body && !root.contains(document.activeElement)) return
     const place = sidebar.open() ? "sidebar-header" : "sidebar-edge"
     root.querySelector<HTMLElement>(`[data-slot="${place}"] [data-sidebar="trigger"]`)?.focus({ preventScroll: true })
   }
@@ -100,16 +103,7 @@ export function SidebarTrigger(props: SidebarTriggerProps) {
   return (
     <Show
       when={own.edge}
-      fallback={
-        <IconButton
-          variant="ghost-muted"
-          icon={own.icon ?? "sidebar-right"}
-          aria-label={own.label}
-          title={own.label}
-          {...shared()}
-          {...rest}
-        />
-      }
+      fallback={<ToolButton icon={own.icon ?? "sidebar-right"} label={own.label} {...shared()} {...rest} />}
     >
       {(side) => <SidebarEdgeButton side={side()} label={own.label} {...shared()} {...rest} />}
     </Show>

@@ -17,6 +17,7 @@ import { isScholarPanel, usePanelLabel } from "../panel/label.ts"
 import { CloseTabDialog } from "./close-dialog.tsx"
 import { WorkspaceTabIcon } from "./icon.tsx"
 import { PRODUCT_LABELS, tabLabel } from "./label.ts"
+import "#renderer/kit/scroll/fade.css"
 import "./bar.css"
 
 const NEW_TABS = ["writing", "latex", "review"] as const
@@ -49,6 +50,7 @@ export function WorkspaceTabsBar() {
             byUser.watch(list)
             keepSelectedInView(list, selected)
           }}
+          data-fade-ends=""
           aria-label={t("quorvel.tabs.title")}
         >
           <For each={utilities()}>{(panel) => <UtilityTab panel={panel} />}</For>

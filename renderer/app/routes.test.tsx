@@ -150,7 +150,7 @@ test("the keyboard moves a draft to another project, but not with an input metho
   await expect.element(page.getByRole("menuitemradio", { name: "综述" })).toHaveAttribute("data-active")
 
   await userEvent.keyboard("{Escape}")
-  await expect.element(page.getByTitle(server.directory, { exact: true })).toHaveFocus()
+  await expect.element(page.getByRole("main").getByTitle(server.directory, { exact: true })).toHaveFocus()
   await userEvent.keyboard("{Enter}")
   await expect.element(search).toHaveFocus()
   await userEvent.fill(search, "基")

@@ -157,7 +157,7 @@ test("the keyboard moves a draft to another project, but not with an input metho
   expect(page.getByRole("menuitemradio").elements()).toHaveLength(1)
   await userEvent.keyboard("{Enter}")
 
-  await expect.element(page.getByRole("button", { name: "基金" })).toBeVisible()
+  await expect.element(page.getByRole("main").getByRole("button", { name: "基金" })).toBeVisible()
   expect(tabs.store).toMatchObject([{ directory: `${server.directory}/基金` }])
   await expect.element(editor).toHaveTextContent("带着这句话")
   await expect.element(editor).toHaveFocus()

@@ -3,6 +3,7 @@
 import { globSync } from "node:fs"
 import { join } from "node:path"
 import { DatabaseSync } from "node:sqlite"
+import { setTimeout as sleep } from "node:timers/promises"
 import type { Session } from "#common/session.ts"
 import { toRow } from "#server/history/session/row.ts"
 import type { Desk } from "#test/desk.ts"
@@ -12,19 +13,17 @@ import { atDesk } from "./timeline.ts"
 const STEPS = 20
 const sidebar = `document.querySelector('[data-component="session-sidebar"]')`
 
-const besideTen = (work: string, unit: string, side: (count: number) => Row["ours"]): Row => ({
-  work: `sidebar: ${work}`,
-  unit,
-  ours: side(5000),
-  beside: side(10),
-  name: "of 10",
-  runs: 3
-})
-
 export const sidebarRows: ReadonlyArray<Row> = [
   { work: "sidebar: scrolling through 5,000", unit: "fps", ours: scrolling(5000), runs: 3 },
-  besideTen("script for a step, 5,000", "ms", (count) => working(count, "script")),
-  besideTen(`changes in ${STEPS} steps, 5,000`, "nodes", (count) => working(count, "changes"))
+  {
+    work: "sidebar: script for a step, 5,000",
+    unit: "ms",
+    ours: working(5000, "script"),
+    beside: working(10, "script"),
+    name: "of 10",
+    runs: 3
+  },
+  { work: `sidebar: changes in ${STEPS} steps`, unit: "nodes", ours: working(5000, "changes"), runs: 1 }
 ]
 
 /** Three seconds at four rows a frame. */
@@ -54,7 +53,9 @@ function working(count: number, figure: "script" | "changes") {
       1000 * (await debug.send("Performance.getMetrics")).metrics.find(({ name }) => name === "ScriptDuration")!.value
     await desk.page.evaluate(`new MutationObserver((changes) => (window.changes += changes.length))
       .observe(${sidebar}, { subtree: true, childList: true, attributes: true, characterData: true })`)
-    const asked = (count: number) => desk.app.waitFor(() => desk.model.requests.length >= count)
+    async function asked(times: number) {
+      while (desk.model.requests.length < times) await sleep(20)
+    }
 
     return async () => {
       const [first, last, before] = [

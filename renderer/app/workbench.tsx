@@ -1,8 +1,10 @@
 // The workbench around the application, and what fills its places.
 
-import { lazy, type ParentProps } from "solid-js"
+import { lazy, type ParentProps, Show } from "solid-js"
 import { usePlatform } from "#renderer/platform/platform.ts"
+import { ManagedWorkspacesProvider } from "#renderer/prompt/composer/placements.ts"
 import { SessionSlotsProvider } from "#renderer/session/slots.ts"
+import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { ShellAccount } from "#renderer/workbench/account/menu.tsx"
 import { AccountProvider } from "#renderer/workbench/account/provider.tsx"
 import type { WorkbenchBodies } from "#renderer/workbench/bodies.ts"
@@ -19,8 +21,29 @@ export const Workbench = (props: ParentProps) => (
   <ShellProvider bridge={usePlatform().quorvel}>
     <AccountProvider>
       <QuorvelWorkspace bodies={bodies} account={ShellAccount} entry={ShellLogin}>
-        <SessionSlotsProvider workspaceProvider={SessionFilesProvider}>{props.children}</SessionSlotsProvider>
+        <ManagedFolders>
+          <SessionSlotsProvider workspaceProvider={SessionFilesProvider}>{props.children}</SessionSlotsProvider>
+        </ManagedFolders>
       </QuorvelWorkspace>
     </AccountProvider>
   </ShellProvider>
 )
+
+/** The desktop makes a folder for each conversation that has no project. */
+function ManagedFolders(props: ParentProps) {
+  const sidebar = useShellSidebar()
+  return (
+    <Show when={usePlatform().quorvel?.managedWorkspace} keyed fallback={props.children}>
+      {({ inspect, ensure }) => (
+        <ManagedWorkspacesProvider
+          identity={sidebar?.identity() ?? ""}
+          authorized={sidebar?.authorized() ?? false}
+          inspect={inspect}
+          ensure={ensure}
+        >
+          {props.children}
+        </ManagedWorkspacesProvider>
+      )}
+    </Show>
+  )
+}

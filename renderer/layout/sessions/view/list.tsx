@@ -39,7 +39,7 @@ export function SessionList(props: { controller: SessionSidebarController }) {
     },
     getScrollElement: viewport,
     overscan: 8,
-    paddingEnd: 8
+    paddingEnd: 16
   })
 
   const inSight = createMemo(() => {

@@ -23,6 +23,7 @@ export function createViewer(props: FileProps, elements: ViewerElements) {
       mode: props.mode,
       diffStyle: props.diffStyle ?? "unified",
       hunkSeparators: props.hunkSeparators ?? "line-info-basic",
+      expandUnchanged: props.expandUnchanged ?? false,
       virtualize: props.virtualize ?? true,
       enableLineSelection: props.enableLineSelection ?? false,
       enableGutterUtility: props.enableGutterUtility ?? false
@@ -55,6 +56,16 @@ export function createViewer(props: FileProps, elements: ViewerElements) {
     selection.reapply()
     find.refresh({ reset: true })
     props.onRendered?.()
+    // A comment must not hide in a fold.
+    for (const line of annotations() ?? []) view()?.unfold(line)
+    showWantedLine()
+  }
+
+  function showWantedLine() {
+    const [drawn, line] = [view(), props.wantedLine]
+    if (!drawn?.isReady() || !line) return
+    drawn.unfold(line)
+    drawn.reach(line, () => props.onLineReached?.())
   }
 
   createEffect(
@@ -89,6 +100,8 @@ export function createViewer(props: FileProps, elements: ViewerElements) {
     const drawn = view()
     if (drawn) markCommentedLines(drawn, props.commentedLines ?? [])
   })
+
+  createEffect(on(() => props.wantedLine, showWantedLine, { defer: true }))
 
   createEffect(() => {
     const search = props.search

@@ -32,6 +32,8 @@ export interface FileOptions<Metadata = unknown> {
   after?: FileText | undefined
   diffStyle?: "unified" | "split" | undefined
   hunkSeparators?: "line-info-basic" | "simple" | undefined
+  /** Shows the lines between the changes too, where the diff holds whole files. */
+  expandUnchanged?: boolean | undefined
   /** Only the rows near the visible part of the nearest scrolling ancestor are drawn, unless this is false. */
   virtualize?: boolean | undefined
   media?: MediaOptions | undefined
@@ -49,6 +51,10 @@ export interface FileOptions<Metadata = unknown> {
   renderAnnotation?(annotation: LineAnnotation<Metadata>): HTMLElement | undefined
   enableGutterUtility?: boolean | undefined
   renderGutterUtility?(hoveredLine: () => LinePlace | undefined): HTMLElement | null | undefined
+
+  /** Is unfolded and scrolled to, as soon as the lines are there. */
+  wantedLine?: LinePlace | undefined
+  onLineReached?(): void
 
   /** After each new content, once its lines are there. */
   onRendered?(): void

@@ -12,6 +12,7 @@ export type CodeView = ReturnType<typeof createCodeView>
 interface CodeViewOptions extends Required<Pick<FileProps, "mode" | "renderAnnotation" | "renderGutterUtility">> {
   diffStyle: "unified" | "split"
   hunkSeparators: "line-info-basic" | "simple"
+  expandUnchanged: boolean
   virtualize: boolean
   enableLineSelection: boolean
   enableGutterUtility: boolean
@@ -83,6 +84,7 @@ export function createCodeView(container: HTMLElement, { mode, virtualize, onRow
     lines: () => (content ? linesOf(content, split) : []),
     isFolded: ({ lineNumber, side }: LinePlace) =>
       view.type !== "file" && view.isLineInCollapsedContext(lineNumber, side),
+    unfold: ({ lineNumber, side }: LinePlace) => void (view.type !== "file" && view.revealLine(lineNumber, side)),
     draw,
     rowIndex,
     reach,

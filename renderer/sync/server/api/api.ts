@@ -53,7 +53,8 @@ export interface SharedApi {
   }
   vcs: {
     status: List<VcsFileStatus>
-    diff: List<Required<VcsFileDiff>, { mode: "working" | "branch"; context?: number }>
+    /** Without `context` a patch holds its whole file. `path` names one file, as the answers do. */
+    diff: List<Required<VcsFileDiff>, { mode: "working" | "branch"; context?: number; path?: string }>
   }
   integration: {
     get: Call<OfIntegration, Located<V2.Integration>>

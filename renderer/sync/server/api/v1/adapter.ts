@@ -55,7 +55,7 @@ export function createV1Api(legacy: LegacyClients, directory?: string): SharedAp
       status: (input, options) => at(input).vcs.status({}, options).then(located),
       async diff(input, options) {
         const mode = input.mode === "working" ? "git" : input.mode
-        const { data } = await at(input).vcs.diff({ mode, context: input.context }, options)
+        const { data } = await at(input).vcs.diff({ mode, context: input.context, path: input.path }, options)
         return { data: data.map((diff) => ({ patch: "", status: "modified", ...diff })) }
       }
     },

@@ -1,0 +1,58 @@
+import type { JSX } from "solid-js"
+import { IconButton } from "#renderer/kit/control/button.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import "./comment.css"
+
+interface LineCommentProps {
+  comment: string
+  /** The label of its lines. */
+  selection: string
+  opened: boolean
+  actions: JSX.Element
+  onMouseEnter: () => void
+  onClick: () => void
+}
+
+export const LineCommentV2 = (props: LineCommentProps) => (
+  <div
+    data-component="line-comment-v2"
+    data-variant="display"
+    data-open={flag(props.opened)}
+    onMouseEnter={() => props.onMouseEnter()}
+    onClick={() => props.onClick()}
+  >
+    <p data-slot="line-comment-text">{props.comment}</p>
+    <span data-slot="line-comment-label">{props.selection}</span>
+    <div data-slot="line-comment-tools" onClick={(event) => event.stopPropagation()}>
+      {props.actions}
+    </div>
+  </div>
+)
+
+export function ReviewCommentMenu(props: { onEdit: () => void; onDelete: () => void }) {
+  const { t } = useI18n()
+  return (
+    <MenuV2 placement="bottom-end">
+      <MenuV2.Trigger
+        as={IconButton}
+        data-slot="line-comment-v2-overflow"
+        variant="ghost-muted"
+        icon="dot-grid"
+        aria-label={t("common.moreOptions")}
+        title={t("common.moreOptions")}
+      />
+      <MenuV2.Portal>
+        <MenuV2.Content>
+          <MenuV2.Item deferSelect onSelect={props.onEdit}>
+            {t("common.edit")}
+          </MenuV2.Item>
+          <MenuV2.Item deferSelect variant="danger" onSelect={props.onDelete}>
+            {t("common.delete")}
+          </MenuV2.Item>
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
+  )
+}

@@ -1,0 +1,145 @@
+// Commenting on the lines of one file or diff. It stores nothing: the owner keeps the comments and passes them back.
+
+import { type Accessor, batch, Show } from "solid-js"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import type { FileOptions, LinePlace } from "#renderer/review/file/props.ts"
+import { lineInSelectedRange, rangeBetween } from "#renderer/review/file/selection/range.ts"
+import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
+import {
+  createLineCommentAnnotationRenderer,
+  createLineCommentAnnotations,
+  DRAFT,
+  type LineComment
+} from "./annotations.ts"
+import { LineCommentV2, ReviewCommentMenu } from "./comment.tsx"
+import { LineCommentEditorV2 } from "./editor.tsx"
+import { createHoverCommentUtility } from "./gutter.ts"
+import { formatSelectedLineLabel } from "./label.ts"
+import type { MentionSource } from "./mention.ts"
+import type { LineCommentState } from "./state.ts"
+
+export interface LineCommentOwner {
+  note: LineCommentState
+  comments: Accessor<readonly LineComment[]>
+  mention?: MentionSource | undefined
+  onSubmit: (comment: Omit<LineComment, "id">) => void
+  onUpdate: (comment: LineComment) => void
+  onDelete: (comment: LineComment) => void
+}
+
+/** Answers the props that the viewer takes. */
+export function createLineCommentControllerV2(owner: LineCommentOwner) {
+  const [{ note }, { t }] = [owner, useI18n()]
+  const annotations = createLineCommentAnnotations(owner.comments, note.commenting)
+  const renderAnnotation = createLineCommentAnnotationRenderer(annotations, (key) =>
+    key === DRAFT ? <Draft {...owner} /> : <Saved {...owner} id={key} />
+  )
+
+  function commentOn(line: LinePlace) {
+    const selected = note.opened() ? null : note.selected()
+    const isInside = selected && lineInSelectedRange(selected, line.lineNumber, line.side)
+    note.openDraft(isInside ? selected : rangeBetween(line, line))
+  }
+
+  /** A stray click on a line number must not take away what was typed. */
+  function letGo() {
+    if (!note.draft().trim()) note.cancelDraft()
+    note.select(note.commenting())
+  }
+
+  return {
+    enableLineSelection: true,
+    enableGutterUtility: true,
+    get annotations() {
+      return annotations()
+    },
+    get selectedLines() {
+      return note.selected()
+    },
+    get commentedLines() {
+      return owner.comments().map(({ selection }) => selection)
+    },
+    renderAnnotation,
+    renderGutterUtility: (getHoveredLine) =>
+      createHoverCommentUtility({ label: t("ui.lineComment.add"), getHoveredLine, onSelect: commentOn }),
+    onLineSelected: (range) => (range ? note.select(range) : letGo()),
+    onLineSelectionEnd: (range) => (range ? note.openDraft(range) : letGo())
+  } satisfies FileOptions<string>
+}
+
+function Draft(props: LineCommentOwner) {
+  const { t } = useI18n()
+  const submit = (comment: string, range: SelectedLineRange) =>
+    batch(() => {
+      props.note.reset()
+      props.onSubmit({ comment, selection: { ...range } })
+    })
+  return (
+    <Show when={props.note.commenting()}>
+      {(range) => (
+        <LineCommentEditorV2
+          value={props.note.draft()}
+          selection={formatSelectedLineLabel(range(), t)}
+          mention={props.mention}
+          submitLabel={t("ui.lineComment.submit")}
+          onInput={props.note.setDraft}
+          onCancel={props.note.reset}
+          onSubmit={(comment) => submit(comment, range())}
+        />
+      )}
+    </Show>
+  )
+}
+
+function Saved(props: LineCommentOwner & { id: string }) {
+  const { t } = useI18n()
+
+  const update = ({ id, selection }: LineComment, comment: string) =>
+    batch(() => {
+      props.onUpdate({ id, comment, selection: { ...selection } })
+      props.note.cancelDraft()
+    })
+
+  const remove = (comment: LineComment) =>
+    batch(() => {
+      if (!props.note.commenting() && !props.note.editing()) props.note.reset()
+      props.onDelete(comment)
+    })
+
+  return (
+    <Show when={props.comments().find(({ id }) => id === props.id)}>
+      {(saved) => (
+        <div data-comment-id={props.id}>
+          <Show
+            when={props.note.editing() === props.id}
+            fallback={
+              <LineCommentV2
+                comment={saved().comment}
+                selection={formatSelectedLineLabel(saved().selection, t)}
+                opened={props.note.opened() === props.id}
+                onMouseEnter={() => props.note.commenting() || props.note.select(saved().selection)}
+                onClick={() => props.note.toggleComment(props.id, saved().selection)}
+                actions={
+                  <ReviewCommentMenu
+                    onEdit={() => props.note.openEditor(props.id, saved().selection, saved().comment)}
+                    onDelete={() => remove(saved())}
+                  />
+                }
+              />
+            }
+          >
+            <LineCommentEditorV2
+              value={props.note.draft()}
+              selection={formatSelectedLineLabel(saved().selection, t)}
+              mention={props.mention}
+              submitLabel={t("common.save")}
+              onInput={props.note.setDraft}
+              onCancel={props.note.cancelDraft}
+              onSubmit={(comment) => update(saved(), comment)}
+            />
+          </Show>
+        </div>
+      )}
+    </Show>
+  )
+}

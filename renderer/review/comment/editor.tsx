@@ -1,0 +1,166 @@
+import { createEffect, createMemo, createSignal, createUniqueId, For, on, onCleanup, Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
+import { isComposing } from "#renderer/kit/keyboard.ts"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { useFilteredList } from "#renderer/kit/list/filtered.ts"
+import { getDirectory, getFilename } from "#renderer/kit/path.ts"
+import { insertMention, mentionAt, type MentionQuery, type MentionSource } from "./mention.ts"
+import "./comment.css"
+
+interface EditorProps {
+  value: string
+  /** The label of its lines. */
+  selection: string
+  submitLabel: string
+  mention?: MentionSource | undefined
+  onInput: (text: string) => void
+  onCancel: () => void
+  /** The text is trimmed, and never blank. */
+  onSubmit: (text: string) => void
+}
+
+export function LineCommentEditorV2(props: EditorProps) {
+  let field!: HTMLTextAreaElement
+  const [{ t }, listID] = [useI18n(), createUniqueId()]
+  const editor = createEditor(props, () => field)
+  const optionID = (path: string) => `${listID}-${editor.paths().indexOf(path)}`
+  return (
+    <div data-component="line-comment-v2" data-variant="editor">
+      <textarea
+        ref={field}
+        data-slot="line-comment-textarea"
+        value={props.value}
+        placeholder={t("ui.lineComment.placeholder")}
+        aria-label={t("ui.lineComment.add")}
+        aria-controls={editor.active() && listID}
+        aria-activedescendant={editor.active() && optionID(editor.active()!)}
+        onInput={editor.onInput}
+        onClick={editor.followCaret}
+        onKeyUp={(event) => /^(Arrow(Left|Right)|Home|End)$/.test(event.key) && editor.followCaret()}
+        onSelect={editor.followCaret}
+        onBlur={editor.closeMentions}
+        onCopy={editor.onCopy}
+        on:keydown={editor.onKeyDown}
+      />
+      <Show when={editor.paths().length > 0}>
+        <div id={listID} role="listbox" data-slot="line-comment-mention-list" onMouseDown={keepFocus}>
+          <For each={editor.paths()}>
+            {(path) => (
+              <div
+                ref={(row) => createEffect(() => editor.active() === path && row.scrollIntoView({ block: "nearest" }))}
+                id={optionID(path)}
+                role="option"
+                aria-selected={editor.active() === path}
+                data-slot="line-comment-mention-item"
+                onPointerMove={() => editor.setActive(path)}
+                onClick={() => editor.choose(path)}
+              >
+                <FileIcon node={{ path, type: path.endsWith("/") ? "directory" : "file" }} />
+                <span data-slot="line-comment-mention-file">{getFilename(path)}</span>
+                <span data-slot="line-comment-mention-dir">{getDirectory(path)}</span>
+              </div>
+            )}
+          </For>
+        </div>
+      </Show>
+      <div data-slot="line-comment-actions" onMouseDown={keepFocus}>
+        <span data-slot="line-comment-label">{props.selection}</span>
+        <Button size="compact" variant="ghost" onClick={() => props.onCancel()}>
+          {t("ui.lineComment.cancel")}
+        </Button>
+        <Button size="compact" variant="contrast" disabled={!props.value.trim()} onClick={editor.submit}>
+          {props.submitLabel}
+        </Button>
+      </div>
+    </div>
+  )
+}
+
+function createEditor(props: EditorProps, field: () => HTMLTextAreaElement) {
+  const [mention, setMention] = createSignal<MentionQuery>()
+  const list = useFilteredList<string>({
+    items: (query) => (query ? props.mention?.(query) : []),
+    key: (path) => path,
+    skipFilter: () => true,
+    onSelect: choose
+  })
+  const paths = () => (mention() ? list.flat() : [])
+
+  // Selecting text opens this editor, and its focus ends that selection: she may only have wanted to copy.
+  let selectedText = ""
+  const lines = createMemo(() => props.selection)
+  createEffect(
+    on(lines, () => {
+      const frame = requestAnimationFrame(() => {
+        selectedText = getSelection()?.toString() ?? ""
+        field().focus()
+        field().parentElement?.scrollIntoView({ block: "nearest" })
+      })
+      onCleanup(() => cancelAnimationFrame(frame))
+    })
+  )
+
+  function onCopy(event: ClipboardEvent) {
+    if (props.value || !selectedText) return
+    event.preventDefault()
+    event.clipboardData?.setData("text/plain", selectedText)
+  }
+
+  function followCaret() {
+    const { value, selectionStart, selectionEnd } = field()
+    const found = selectionStart === selectionEnd ? mentionAt(value, selectionStart) : undefined
+    setMention(found)
+    list.onInput(found?.query ?? "")
+  }
+
+  function choose(path: string) {
+    const query = mention()
+    if (!query) return
+    const { text, caret } = insertMention(field().value, query, path)
+    field().value = text
+    field().setSelectionRange(caret, caret)
+    onInput()
+  }
+
+  function onInput() {
+    props.onInput(field().value)
+    followCaret()
+  }
+
+  const closeMentions = () => void setMention(undefined)
+
+  function submit() {
+    const text = props.value.trim()
+    if (text) props.onSubmit(text)
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (isComposing(event) || (event.key === "Enter" && event.shiftKey)) return
+    const isChoosing = paths().length > 0
+    if (isChoosing) list.onKeyDown(event)
+    if (!event.defaultPrevented) {
+      if (event.key === "Enter") submit()
+      else if (event.key === "Escape") (isChoosing ? closeMentions : props.onCancel)()
+      else return
+    }
+    // Further up, Escape would stop the agent.
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  return {
+    paths,
+    active: () => (mention() ? list.activeItem() : undefined),
+    setActive: list.setActive,
+    choose,
+    closeMentions,
+    followCaret,
+    submit,
+    onInput,
+    onKeyDown,
+    onCopy
+  }
+}
+
+const keepFocus = (event: MouseEvent) => event.preventDefault()

@@ -1,0 +1,72 @@
+// Which lines of a view are selected, and which comment is being written, edited or looked at.
+
+import { batch, createSignal } from "solid-js"
+import { equalSelectedLines, type SelectedLineRange } from "#renderer/state/file/selection.ts"
+
+type Range = SelectedLineRange | null
+
+export type LineCommentState = ReturnType<typeof createLineCommentState>
+
+/** For an owner that keeps the selection beyond the life of the view. */
+export interface SelectionStore {
+  selected: () => Range | undefined
+  setSelected: (range: Range) => void
+}
+
+export function createLineCommentState(store: SelectionStore = createSelectionStore()) {
+  const [draft, setDraft] = createSignal("")
+  const [editing, setEditing] = createSignal<string | null>(null)
+  const [opened, setOpened] = createSignal<string | null>(null)
+  const [commenting, setCommenting] = createSignal<Range>(null, { equals: equalSelectedLines })
+  const select = (range: Range) => store.setSelected(range && { ...range })
+
+  /** At most one editor is open: that of a new comment on `range`, or that of the saved comment `id`. */
+  function write(text: string, { range = null, id = null }: { range?: Range; id?: string | null }) {
+    batch(() => {
+      setDraft(text)
+      setEditing(id)
+      setCommenting(range && { ...range })
+    })
+  }
+
+  function open(id: string | null, range: Range) {
+    batch(() => {
+      setOpened(id)
+      select(range)
+    })
+  }
+
+  return {
+    draft,
+    setDraft: (text: string) => void setDraft(text),
+    editing,
+    opened,
+    commenting,
+    selected: () => store.selected() ?? null,
+    select,
+    openComment: open,
+    toggleComment: (id: string, range: SelectedLineRange) => open(opened() === id ? null : id, range),
+    /** A draft that is moved to other lines keeps its text. */
+    openDraft: (range: SelectedLineRange) =>
+      batch(() => {
+        write(commenting() ? draft() : "", { range })
+        open(null, range)
+      }),
+    openEditor: (id: string, range: SelectedLineRange, text: string) =>
+      batch(() => {
+        write(text, { id })
+        open(null, range)
+      }),
+    cancelDraft: () => write("", {}),
+    reset: () =>
+      batch(() => {
+        write("", {})
+        open(null, null)
+      })
+  }
+}
+
+function createSelectionStore(): SelectionStore {
+  const [selected, setSelected] = createSignal<Range>(null)
+  return { selected, setSelected }
+}

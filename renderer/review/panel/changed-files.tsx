@@ -1,0 +1,79 @@
+import { createSignal, createUniqueId, type JSX, Match, Switch } from "solid-js"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { SessionFileListV2 } from "#renderer/review/tree/list.tsx"
+import { FileTreeV2 } from "#renderer/review/tree/tree.tsx"
+import { applyFileListKeyDown } from "./keys.ts"
+import type { ChangeKind } from "./kinds.ts"
+import { SessionReviewV2Sidebar } from "./sidebar.tsx"
+import type { ReviewPanelV2State } from "./state.ts"
+
+interface ChangedFilesProps {
+  state: ReviewPanelV2State
+  title: JSX.Element
+  stats: JSX.Element
+  /** Those that match the filter. */
+  files: readonly string[]
+  kinds: ReadonlyMap<string, ChangeKind>
+  active: string | undefined
+  onSelectFile: (path: string) => void
+}
+
+/** The changed files as a tree or, while they are filtered, as a list that the filter's keys move in. */
+export function ReviewPanelV2Sidebar(props: ChangedFilesProps) {
+  const [{ t }, listID] = [useI18n(), createUniqueId()]
+  const [chosen, setChosen] = createSignal<string>()
+  const searching = () => props.state.filter().trim() !== ""
+  const highlighted = () =>
+    searching() ? (props.files.find((path) => path === chosen()) ?? props.files[0]) : undefined
+  const optionID = (path: string) => `${listID}-${encodeURIComponent(path)}`
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (!searching()) return
+    applyFileListKeyDown(event, props.files, highlighted(), { onHighlight: setChosen, onSelect: props.onSelectFile })
+  }
+
+  function choose(path: string) {
+    setChosen(path)
+    props.onSelectFile(path)
+  }
+
+  return (
+    <SessionReviewV2Sidebar
+      open={props.state.sidebarOpened()}
+      transition={props.state.sidebarTransition()}
+      width={props.state.sidebarWidth()}
+      onWidthChange={props.state.resizeSidebar}
+      title={props.title}
+      stats={props.stats}
+      filter={props.state.filter()}
+      onFilterChange={props.state.setFilter}
+      onFilterKeyDown={onKeyDown}
+      filterControls={listID}
+      filterExpanded={highlighted() !== undefined}
+      filterActiveDescendant={highlighted() && optionID(highlighted()!)}
+    >
+      <Switch fallback={<p data-slot="file-panel-sidebar-note">{t("ui.sessionReviewV2.noMatch")}</p>}>
+        <Match when={!searching()}>
+          <FileTreeV2
+            allowed={props.files}
+            kinds={props.kinds}
+            active={props.active}
+            draggable={false}
+            onFileClick={(node) => props.onSelectFile(node.originalPath)}
+          />
+        </Match>
+        <Match when={props.files.length > 0}>
+          <SessionFileListV2
+            id={listID}
+            optionID={optionID}
+            files={props.files}
+            kinds={props.kinds}
+            active={props.active}
+            highlighted={highlighted()}
+            onFileClick={choose}
+          />
+        </Match>
+      </Switch>
+    </SessionReviewV2Sidebar>
+  )
+}

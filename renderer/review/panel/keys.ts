@@ -1,0 +1,17 @@
+import { isComposing } from "#renderer/kit/keyboard.ts"
+
+/** The keys of a filter field above a flat list of files. The highlight stops at both ends. */
+export function applyFileListKeyDown(
+  event: KeyboardEvent,
+  files: readonly string[],
+  highlighted: string | undefined,
+  options: { onHighlight: (path: string) => void; onSelect: (path: string) => void }
+) {
+  if (files.length === 0 || isComposing(event)) return
+  const [at, last] = [highlighted === undefined ? -1 : files.indexOf(highlighted), files.length - 1]
+  if (event.key === "Enter") options.onSelect(highlighted ?? files[0]!)
+  else if (event.key === "ArrowDown") options.onHighlight(files[Math.min(at + 1, last)]!)
+  else if (event.key === "ArrowUp") options.onHighlight(files[at < 0 ? last : Math.max(at - 1, 0)]!)
+  else return
+  event.preventDefault()
+}

@@ -1,0 +1,109 @@
+import { type JSX, onMount, type ParentProps, Show } from "solid-js"
+import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { SIDEBAR_WIDTH } from "./state.ts"
+import "./sidebar.css"
+
+interface FilterProps {
+  filter: string
+  onFilterChange: (text: string) => void
+  onFilterKeyDown?: ((event: KeyboardEvent) => void) | undefined
+  filterAutofocus?: boolean | undefined
+  filterRef?: ((input: HTMLInputElement) => void) | undefined
+  /** The id of the list of results; with it, the field is a combobox. */
+  filterControls?: string | undefined
+  filterActiveDescendant?: string | undefined
+  filterExpanded?: boolean | undefined
+}
+
+interface SidebarProps extends FilterProps, ParentProps {
+  open: boolean
+  title?: JSX.Element
+  stats?: JSX.Element
+  width: number
+  onWidthChange: (width: number) => void
+  transition?: boolean | undefined
+}
+
+/** The children scroll by themselves. */
+export function SessionReviewV2Sidebar(props: SidebarProps) {
+  return (
+    <Show when={props.open}>
+      <aside
+        data-component="file-panel-sidebar"
+        data-animated={flag(props.transition)}
+        style={{ width: `${props.width}px` }}
+      >
+        <header>
+          <div data-slot="file-panel-sidebar-title">{props.title}</div>
+          {props.stats}
+        </header>
+        <Filter {...props} />
+        <div data-slot="file-panel-sidebar-body">{props.children}</div>
+        <ResizeHandle
+          direction="horizontal"
+          size={props.width}
+          min={SIDEBAR_WIDTH.min}
+          max={SIDEBAR_WIDTH.max}
+          onResize={props.onWidthChange}
+          onDblClick={() => props.onWidthChange(SIDEBAR_WIDTH.default)}
+        />
+      </aside>
+    </Show>
+  )
+}
+
+export function SessionReviewV2SidebarToggle(props: {
+  opened: boolean
+  disabled?: boolean | undefined
+  onToggle: () => void
+}) {
+  const { t } = useI18n()
+  return (
+    <ToolButton
+      icon="filetree"
+      label={t("ui.sessionReviewV2.toggleSidebar")}
+      aria-expanded={props.opened}
+      data-state={props.opened ? "pressed" : undefined}
+      disabled={props.disabled}
+      onClick={() => props.onToggle()}
+    />
+  )
+}
+
+function Filter(props: FilterProps) {
+  const { t } = useI18n()
+  let input!: HTMLInputElement
+  onMount(() => {
+    props.filterRef?.(input)
+    if (props.filterAutofocus) input.focus()
+  })
+  const combobox = (): JSX.InputHTMLAttributes<HTMLInputElement> => ({
+    role: "combobox",
+    "aria-autocomplete": "list",
+    "aria-controls": props.filterControls,
+    "aria-activedescendant": props.filterActiveDescendant,
+    "aria-expanded": props.filterExpanded
+  })
+  return (
+    <TextInputV2
+      ref={input}
+      type="search"
+      spellcheck={false}
+      value={props.filter}
+      placeholder={t("ui.sessionReviewV2.filterFiles")}
+      aria-label={t("ui.sessionReviewV2.filterFiles")}
+      leadingIcon={<Icon name="magnifying-glass" size="small" />}
+      showClearButton={props.filter !== ""}
+      clearLabel={t("ui.list.clearFilter")}
+      onClearClick={() => props.onFilterChange("")}
+      onInput={(event) => props.onFilterChange(event.currentTarget.value)}
+      onKeyDown={(event) => props.onFilterKeyDown?.(event)}
+      {...(props.filterControls ? combobox() : {})}
+    />
+  )
+}

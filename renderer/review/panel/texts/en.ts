@@ -1,0 +1,25 @@
+const texts = {
+  "ui.sessionReviewV2.previousFile": "Previous file",
+  "ui.sessionReviewV2.nextFile": "Next file",
+  "ui.sessionReviewV2.expandMode": "Unchanged lines",
+  "ui.sessionReviewV2.showAllLines": "Show all lines",
+  "ui.sessionReviewV2.hideNonDiffLines": "Show only changes",
+  "ui.sessionReviewV2.diffView": "Layout",
+  "ui.sessionReviewV2.unifiedDiff": "One column",
+  "ui.sessionReviewV2.splitDiff": "Side by side",
+  "ui.sessionReviewV2.filterFiles": "Filter files",
+  "ui.sessionReviewV2.noMatch": "No matching files",
+  "ui.sessionReviewV2.toggleSidebar": "Show or hide the file list",
+  "ui.sessionReviewV2.empty.changes.title": "No changes yet",
+  "ui.sessionReviewV2.empty.changes.description": "Changed files appear here, for you to review line by line.",
+  "ui.sessionReviewV2.empty.noGit.title": "Changes are not tracked yet",
+  "ui.sessionReviewV2.empty.noGit.description":
+    "Create a Git repository in this project to review and undo what the agent changes.",
+  "ui.sessionReviewV2.empty.noGit.action": "Create Git repository",
+  "ui.sessionReviewV2.empty.noGit.actionLoading": "Creating…"
+} as const
+export default texts
+
+declare module "#renderer/kit/language/texts.ts" {
+  interface Texts extends Readonly<typeof texts> {}
+}

@@ -1,0 +1,22 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "ui.sessionReviewV2.previousFile": "上一个文件",
+  "ui.sessionReviewV2.nextFile": "下一个文件",
+  "ui.sessionReviewV2.expandMode": "未更改的行",
+  "ui.sessionReviewV2.showAllLines": "显示全部行",
+  "ui.sessionReviewV2.hideNonDiffLines": "只看更改",
+  "ui.sessionReviewV2.diffView": "对比方式",
+  "ui.sessionReviewV2.unifiedDiff": "单栏对比",
+  "ui.sessionReviewV2.splitDiff": "并排对比",
+  "ui.sessionReviewV2.filterFiles": "筛选文件",
+  "ui.sessionReviewV2.noMatch": "没有匹配的文件",
+  "ui.sessionReviewV2.toggleSidebar": "显示或隐藏文件列表",
+  "ui.sessionReviewV2.empty.changes.title": "还没有更改",
+  "ui.sessionReviewV2.empty.changes.description": "文件有改动后，可以在这里逐行查看和批注。",
+  "ui.sessionReviewV2.empty.noGit.title": "还没有记录更改",
+  "ui.sessionReviewV2.empty.noGit.description": "为项目创建 Git 仓库后，就能查看和撤销助手的更改。",
+  "ui.sessionReviewV2.empty.noGit.action": "创建 Git 仓库",
+  "ui.sessionReviewV2.empty.noGit.actionLoading": "正在创建…"
+} satisfies Translation<typeof en>

@@ -1,0 +1,73 @@
+// The review of the routed session. Its view is loaded when it is first shown.
+
+import { batch, createMemo, lazy } from "solid-js"
+import { createLineCommentState, type LineCommentState } from "#renderer/review/comment/state.ts"
+import { filterFiles, inTreeOrder } from "#renderer/review/panel/files.ts"
+import { reviewDiffKinds } from "#renderer/review/panel/kinds.ts"
+import { createReviewPanelV2State } from "#renderer/review/panel/state.ts"
+import { useFile } from "#renderer/state/file/file.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { sameList } from "#renderer/state/panel/tab-list.ts"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { createSessionReviewData } from "./data.ts"
+
+export type Review = ReturnType<typeof createReview>
+
+const ReviewPanel = lazy(() => import("./panel.tsx"))
+
+export function createSessionPageReview() {
+  const review = createReview()
+  return { ...review, Panel: () => <ReviewPanel review={review} /> }
+}
+
+function createReview() {
+  const [layout, file, { params, sessionKey, tabs, view }] = [useLayout(), useFile(), useSessionLayout()]
+  const data = createSessionReviewData(() => view().reviewPanel.opened() || layout.fileTree.opened())
+  const panelState = createReviewPanelV2State()
+  const paths = createMemo(() => inTreeOrder(data.diffs().map(({ file }) => file)), [], { equals: sameList })
+  const kinds = createMemo(() => reviewDiffKinds(data.diffs()))
+  // A filter that can't be seen hides nothing.
+  const files = createMemo(() => filterFiles(paths(), panelState.sidebarOpened() ? panelState.filter() : ""))
+
+  // What she is reading stays when the agent changes a file that sorts before it.
+  const activeDiff = createMemo<string | undefined>(
+    (shown) => [view().review.file(), shown].find((path) => path && paths().includes(path)) ?? paths()[0]
+  )
+
+  /** A comment that is half written waits while she looks at another file or tab. */
+  const notes = new Map<string, LineCommentState>()
+  function noteOf(path: string) {
+    const key = `${sessionKey()}\n${path}`
+    return notes.get(key) ?? notes.set(key, createLineCommentState()).get(key)!
+  }
+
+  const selectFile = (path: string) => view().review.setFile(path)
+
+  const focusReviewDiff = (path: string) =>
+    batch(() => {
+      view().reviewPanel.open()
+      tabs().setActive("review")
+      selectFile(path)
+    })
+
+  function openFile(path: string) {
+    tabs().open(file.tab(path))
+    void file.load(path)
+  }
+
+  return {
+    ...data,
+    canReview: () => params.id !== undefined,
+    hasReview: () => paths().length > 0,
+    reviewCount: () => paths().length,
+    paths,
+    kinds,
+    files,
+    activeDiff,
+    selectFile,
+    focusReviewDiff,
+    openFile,
+    noteOf,
+    panelState
+  }
+}

@@ -1,0 +1,23 @@
+const texts = {
+  "session.review.mode": "Changes to show",
+  "session.review.mode.git": "Uncommitted",
+  "session.review.mode.branch": "This branch",
+  "session.review.mode.turn": "Last turn",
+  "session.review.loadingChanges": "Loading changes…",
+  "session.review.loadFailed": "Couldn’t load the changes: {{reason}}",
+  "session.review.fileFailed": "Couldn’t load the whole file: {{reason}}",
+  "session.review.initGitFailed": "Couldn’t create the Git repository",
+  "session.review.openFile": "Open file",
+  "session.review.status.added": "Added",
+  "session.review.status.deleted": "Deleted",
+  "session.review.status.modified": "Modified",
+  "session.review.noLines": "No lines to compare",
+  "session.review.noLines.binary": "This is not a plain text file.",
+  "session.review.noLines.large": "The changes to this file are too large to show.",
+  "session.review.noLines.same": "The file is empty, or only its permissions changed."
+} as const
+export default texts
+
+declare module "#renderer/kit/language/texts.ts" {
+  interface Texts extends Readonly<typeof texts> {}
+}

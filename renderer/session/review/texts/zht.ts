@@ -1,0 +1,21 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "session.review.mode": "檢視範圍",
+  "session.review.mode.git": "未提交的變更",
+  "session.review.mode.branch": "本分支的變更",
+  "session.review.mode.turn": "上一輪的變更",
+  "session.review.loadingChanges": "正在載入變更…",
+  "session.review.loadFailed": "無法載入變更：{{reason}}",
+  "session.review.fileFailed": "無法載入完整檔案：{{reason}}",
+  "session.review.initGitFailed": "無法建立 Git 儲存庫",
+  "session.review.openFile": "開啟檔案",
+  "session.review.status.added": "新增",
+  "session.review.status.deleted": "已刪除",
+  "session.review.status.modified": "已修改",
+  "session.review.noLines": "無法逐行比較",
+  "session.review.noLines.binary": "這不是純文字檔案。",
+  "session.review.noLines.large": "這個檔案的變更太多，無法顯示。",
+  "session.review.noLines.same": "檔案是空的，或只有權限變了。"
+} satisfies Translation<typeof en>

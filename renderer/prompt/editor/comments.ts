@@ -3,6 +3,7 @@
 import { batch } from "solid-js"
 import { useComments } from "#renderer/state/directory/comments.ts"
 import { useFile } from "#renderer/state/file/file.ts"
+import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import type { PromptInputControls } from "../composer/controls.ts"
@@ -22,11 +23,13 @@ export function usePromptComments(session: () => PromptInputControls["session"])
   function historyComment(item: PromptContextItem): PromptHistoryComment | undefined {
     const { path, commentID, commentOrigin: origin, preview } = item
     const [comment, stored] = [item.comment?.trim(), comments.list(path).find(({ id }) => id === commentID)]
-    const lines =
+    const lines: SelectedLineRange | undefined =
       stored?.selection ?? (item.selection && { start: item.selection.startLine, end: item.selection.endLine })
     if (!comment || !lines) return undefined
     const time = stored?.time ?? Date.now()
-    return { id: commentID ?? item.key, path, selection: { ...lines }, comment, time, origin, preview }
+    const isOnOldLines = lines.side === "deletions" || lines.endSide === "deletions"
+    const told = isOnOldLines && { told: { selection: item.selection && { ...item.selection } } }
+    return { id: commentID ?? item.key, path, selection: { ...lines }, ...told, comment, time, origin, preview }
   }
 
   function restore(kept: readonly PromptHistoryComment[]) {
@@ -40,10 +43,10 @@ export function usePromptComments(session: () => PromptInputControls["session"])
       }))
     )
     prompt.context.replaceComments(
-      kept.map(({ id, path, selection, comment, origin, preview }) => ({
+      kept.map(({ id, path, selection, told, comment, origin, preview }) => ({
         type: "file",
         path,
-        selection: selectionFromLines(selection),
+        selection: told ? told.selection : selectionFromLines(selection),
         comment,
         commentID: id,
         commentOrigin: origin,

@@ -3,7 +3,15 @@
 import { isRecord } from "#common/json.ts"
 import { equalSelectedLines, type SelectedLineRange } from "#renderer/state/file/selection.ts"
 import { hasTexts, mendParts } from "../state/mend.ts"
-import { isImage, isPartEqual, isSelectionEqual, type Prompt, type PromptPart, promptText } from "../state/parts.ts"
+import {
+  type FileSelection,
+  isImage,
+  isPartEqual,
+  isSelectionEqual,
+  type Prompt,
+  type PromptPart,
+  promptText
+} from "../state/parts.ts"
 
 export interface PromptHistoryEntry {
   prompt: Prompt
@@ -14,6 +22,8 @@ export interface PromptHistoryComment {
   id: string
   path: string
   selection: SelectedLineRange
+  /** What the agent is told, where that differs: a comment on removed lines names those that stand there now. */
+  told?: { selection?: FileSelection | undefined } | undefined
   comment: string
   time: number
   origin?: "review" | "file" | undefined

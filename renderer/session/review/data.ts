@@ -12,7 +12,7 @@ import { upsert } from "#renderer/sync/read/sorted.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 import { useSync } from "#renderer/sync/sync.ts"
-import { beforeRevert } from "#renderer/timeline/model/model.ts"
+import { beforeRevert } from "#renderer/timeline/model/turns.ts"
 import { type Change, lacksLines, listChanges } from "./change.ts"
 import { loadReviewDiff, watchWorkingTree } from "./working-tree.ts"
 
@@ -24,7 +24,7 @@ export function createSessionReviewData(wanted: Accessor<boolean>) {
   const [sdk, sync, { view }, turnDiffs] = [useSDK(), useSync(), useSessionLayout(), useTurnDiffs()]
   const hasGit = createMemo(() => sync().project?.vcs === "git")
   const modes = () => (hasGit() ? REVIEW_MODES : WITHOUT_GIT)
-  const mode = createMemo(() => modes().find((mode) => mode === view().review.mode()) ?? modes()[0])
+  const mode = createMemo(() => modes().find((mode) => mode === view().review.mode()) ?? (hasGit() ? "git" : "turn"))
   const watched = createMemo(() => (wanted() ? VCS_MODES[mode()] : undefined))
   const workingTree = createMemo(on([sdk, watched], ([sdk, mode]) => mode && watchWorkingTree(sdk, mode)))
   const listed = () => (mode() === "turn" ? turnDiffs() : workingTree()?.diffs())

@@ -26,21 +26,22 @@ export default function ReviewPanel(props: { review: Review }) {
   const { review } = props
   const state = review.panelState
   const [layout, comments, { sessionKey }] = [useLayout(), useComments(), useSessionLayout()]
-  let root!: HTMLDivElement
-  const size = createElementSize(() => root)
+  const { size, observe } = createElementSize()
   const canSplit = createMemo(
     () => size().width - (state.sidebarOpened() ? state.sidebarWidth() : 0) >= SPLIT_WIDTH_MIN
   )
   const diffStyle = () => (canSplit() ? layout.review.diffStyle() : "unified")
-  const active = createMemo(() => review.diffs().find(({ file }) => file === review.activeDiff()))
-  const previewKey = () => active() && [sessionKey(), review.mode(), review.activeDiff()].join("\n")
+  // The layout depends on the width, so the first rows wait for it.
+  const isMeasured = createMemo((was) => was || size().width > 0)
+  const previewKey = () =>
+    isMeasured() && review.activeDiff() && [sessionKey(), review.mode(), review.activeDiff()].join("\n")
 
   // The highlighter starts while the changes are being read.
   getWorkerPool()
   createEffect(on(comments.focus, (focus) => focus && review.selectFile(focus.file)))
 
   return (
-    <div ref={root} data-component="session-review">
+    <div ref={observe} data-component="session-review">
       <Show when={review.hasReview()}>
         <LoadFailure review={review} />
       </Show>

@@ -117,13 +117,15 @@ function createCompleteChange(review: Review, path: string) {
     onCleanup(() => (isCurrent = false))
     setFailure(undefined)
     const hasMore = lacksLines(next) || (next.partial && next.additions + next.deletions > 0)
-    let whole = hasMore ? review.completed(next) : next
-    setLoading(!whole)
-    whole ??= await review.complete(next).catch((error: unknown) => {
-      console.warn("[session-review] failed to load the diff of a file", { path, error })
-      if (isCurrent) setFailure(() => error)
-      return next
-    })
+    const known = hasMore ? review.completed(next) : next
+    setLoading(!known)
+    const whole =
+      known ??
+      (await review.complete(next).catch((error: unknown) => {
+        console.warn("[session-review] failed to load the diff of a file", { path, error })
+        if (isCurrent) setFailure(() => error)
+        return next
+      }))
     if (!isCurrent) return
     setChange(whole)
     setLoading(false)

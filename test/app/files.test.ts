@@ -51,8 +51,8 @@ test("lists what a conversation has made, and previews files without letting the
   expect([connections, await page.title()]).toEqual([0, expect.not.stringContaining("夺")])
 
   // In a folder that the application has made, all that a command leaves is the conversation's, but for downloads.
-  const directory = await ask(page, "quorvel.managedWorkspace.ensure", "own")
-  const { data: session } = await desk.client.session.create({ directory, title: "无项目" })
+  const directory = await ask(page, "quorvel.managedWorkspace.ensure", crypto.randomUUID())
+  const { data: session } = await desk.client.session.create({ directory, title: "随手算算" })
   await page.locator('[data-component="session-sidebar"]').getByText(session.title).click()
   await page.locator("main").getByText(session.title).waitFor()
   await page.locator('[data-component="shell-navigation"] button[data-icon="folder"]').click()

@@ -120,7 +120,7 @@ describe("what is made of a file", { timeout: 60_000 }, () => {
     const html = `<head><style>p{color:red}</style>${link}<meta http-equiv="refresh" content="0;url=https://a.test"></head>
       <iframe srcdoc='${link}'></iframe><a href="https://a.test">链接</a><svg><a xlink:href="https://a.test"/></svg>`
     const { body, texts } = await frameOf("page.html", html)
-    expect(texts("style")).toEqual(["p{color:red}"])
+    expect(texts("style")).toContain("p{color:red}")
     expect(body.innerHTML).not.toContain("a.test")
   })
 

@@ -20,6 +20,7 @@ import { SettingsProvider } from "#renderer/platform/settings/settings.ts"
 import { ArtifactView } from "#renderer/review/artifact/view.tsx"
 import { File } from "#renderer/review/file/file.tsx"
 import { DraftStatus, SessionHeader } from "#renderer/session/header/header.tsx"
+import { createSidePanel } from "#renderer/session/panel/slot.tsx"
 import { Routes } from "#renderer/session/route/routes.tsx"
 import { SessionSlotsProvider } from "#renderer/session/slots.ts"
 import { LayoutProvider } from "#renderer/state/layout/layout.ts"
@@ -83,7 +84,7 @@ export function AppInterface(props: InterfaceProps) {
             <CommandProvider>
               {props.children}
               <SelectedServerProviders>
-                <SessionSlotsProvider header={SessionHeader} draftStatus={DraftStatus}>
+                <SessionSlotsProvider header={SessionHeader} draftStatus={DraftStatus} createSidePanel={createSidePanel}>
                   <Frame>{route.children}</Frame>
                   <SessionSidebar />
                 </SessionSlotsProvider>

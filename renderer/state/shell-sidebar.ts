@@ -34,6 +34,7 @@ export interface ShellSidebar {
   showConversation(target?: { sessionID: string } | { draftID: string }): void
   /** A panel of the workbench stands beside the conversation. */
   panelOpen(): boolean
+  hidePanel(): void
   /** There is a documents home to open. */
   documentsOffered(): boolean
   documentsActive(): boolean

@@ -80,7 +80,7 @@ test("a press outside commits; Escape and a blank title send nothing; a refusal 
 test("the position keys follow a drag, and a middle click closes without selecting", async () => {
   const { tabs, ids } = await openStrip(["引言", "方法", "结论"])
   await mouse.move(tab("引言").element())
-  await import("./sorting.tsx")
+  await import("#renderer/kit/panel/tab-sorting.tsx")
   await frames(2)
   await mouse.down()
   for (let step = 0; step < 23; step++) await mouse.moveBy(20, 0)
@@ -106,7 +106,7 @@ test("Escape cancels a drag, and does not reach the field that has the focus", a
   input.addEventListener("keydown", heard)
   await userEvent.click(input)
   await mouse.move(tab("引言").element())
-  await import("./sorting.tsx")
+  await import("#renderer/kit/panel/tab-sorting.tsx")
   await frames(2)
   await mouse.down()
   for (let step = 0; step < 12; step++) await mouse.moveBy(20, 0)

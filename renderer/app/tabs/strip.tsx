@@ -13,7 +13,7 @@ import { Tab, type TabProps } from "./tab.tsx"
 import "#renderer/kit/scroll/fade.css"
 import "./strip.css"
 
-const TabSorting = lazy(() => import("./sorting.tsx"))
+const TabSorting = lazy(() => import("#renderer/kit/panel/tab-sorting.tsx"))
 
 export function TitlebarTabs() {
   const [strip, command, { t }] = [createTabStrip(), useCommand(), useLanguage()]

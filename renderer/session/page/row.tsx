@@ -14,6 +14,7 @@ import "./row.css"
 
 export const SESSION_PANEL_WIDTH_MIN = 360
 const SIDE_WIDTH_MIN = 360
+const GAP = 8
 const TERMINAL_HEIGHT = { min: 100, collapse: 50, maxShare: 0.6 }
 
 type PanelRowProps = ParentProps<{ sidePanel: SidePanel["View"] | undefined; terminal: SessionSlots["terminal"] }>
@@ -35,7 +36,10 @@ export function PanelRow(props: PanelRowProps) {
   const isSplit = () => isWide() && (hasPanel() || hasTerminal())
   const isStacked = () => hasPanel() && hasTerminal()
   const maxWidth = () => Math.max(SESSION_PANEL_WIDTH_MIN, room().row - SIDE_WIDTH_MIN)
-  const width = () => Math.min(Math.max(layout.session.width(), SESSION_PANEL_WIDTH_MIN), maxWidth())
+  const isTreeAlone = () => !view().reviewPanel.opened() && !hasTerminal()
+  const wantedWidth = () =>
+    isTreeAlone() ? room().row - GAP - layout.fileTree.width() : Math.min(layout.session.width(), maxWidth())
+  const width = () => Math.max(SESSION_PANEL_WIDTH_MIN, wantedWidth())
   const maxHeight = () => room().height * TERMINAL_HEIGHT.maxShare
   const height = () => Math.min(layout.terminal.height(), maxHeight())
 
@@ -56,7 +60,7 @@ export function PanelRow(props: PanelRowProps) {
     >
       <div data-slot="session-column" style={{ width: isSplit() ? `${width()}px` : "100%" }}>
         {props.children}
-        <Show when={isSplit()}>
+        <Show when={isSplit() && !isTreeAlone()}>
           <ResizeHandle
             direction="horizontal"
             size={width()}

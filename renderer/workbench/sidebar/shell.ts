@@ -49,6 +49,7 @@ export function createShellSidebar(shell: Shell, documentsOffered: () => boolean
     modal: () => ui.isMobile() && ui.open(),
     toggle: ui.toggle,
     close: () => ui.setOpen(false),
+    hidePanel: shell.hidePanel,
     reveal() {
       shell.setState({ dockCollapsed: false })
       uncover()

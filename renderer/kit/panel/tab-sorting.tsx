@@ -2,6 +2,7 @@
 
 import { RestrictToHorizontalAxis } from "@dnd-kit/abstract/modifiers"
 import { AutoScroller, Cursor, Feedback, PointerActivationConstraints, PointerSensor } from "@dnd-kit/dom"
+import { RestrictToElement } from "@dnd-kit/dom/modifiers"
 import { DragDropProvider, useDragDropManager } from "@dnd-kit/solid"
 import { isSortable, useSortable } from "@dnd-kit/solid/sortable"
 import { For, onCleanup, onMount } from "solid-js"
@@ -9,7 +10,9 @@ import { For, onCleanup, onMount } from "solid-js"
 interface TabSortingProps {
   keys: readonly string[]
   slotOf: (key: string) => Element | undefined
-  onDrag: (key: string | undefined) => void
+  /** A dragged tab stays inside it. */
+  list?: Element
+  onDrag?: (key: string | undefined) => void
   onMove: (key: string, to: number) => void
 }
 
@@ -19,24 +22,24 @@ const sensors = [
     activationConstraints: ({ pointerType }) => [
       pointerType === "touch"
         ? new PointerActivationConstraints.Delay({ value: 250, tolerance: 5 })
-        : new PointerActivationConstraints.Distance({ value: 5 })
+        : new PointerActivationConstraints.Distance({ value: 4 })
     ],
-    preventActivation: ({ target }) => target instanceof Element && target.closest("button, input") !== null
+    preventActivation: ({ target }) => target instanceof Element && target.closest('button:not([role="tab"]), input') !== null
   })
 ]
 // Without the library's accessibility plugin, which would turn each link into a button and speak English.
-const plugins = [AutoScroller, Cursor, Feedback]
-const modifiers = [RestrictToHorizontalAxis]
+const plugins = [AutoScroller.configure({ acceleration: 8, threshold: { x: 0.05, y: 0 } }), Cursor, Feedback]
 
 export default function TabSorting(props: TabSortingProps) {
+  const modifiers = [RestrictToHorizontalAxis, RestrictToElement.configure({ element: () => props.list ?? null })]
   return (
     <DragDropProvider
       sensors={sensors}
       plugins={plugins}
       modifiers={modifiers}
-      onDragStart={({ operation }) => props.onDrag(operation.source?.id.toString())}
+      onDragStart={({ operation }) => props.onDrag?.(operation.source?.id.toString())}
       onDragEnd={({ canceled, operation: { source } }) => {
-        props.onDrag(undefined)
+        props.onDrag?.(undefined)
         if (!canceled && isSortable(source)) props.onMove(source.id.toString(), source.index)
       }}
     >

@@ -1,0 +1,107 @@
+// The project's files as a tree or as search results, beside the one that is chosen.
+
+import { createEffect, createMemo, createSignal, createUniqueId, Match, Show, Switch } from "solid-js"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { SessionFilePanelV2 } from "#renderer/review/panel/shell.tsx"
+import { SessionReviewV2Sidebar } from "#renderer/review/panel/sidebar.tsx"
+import { SessionFileListV2 } from "#renderer/review/tree/list.tsx"
+import { useFile } from "#renderer/state/file/file.ts"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { displayName } from "#renderer/state/project/avatar.ts"
+import { projectForDirectory } from "#renderer/state/project/workspace.ts"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import type { PanelController } from "../controller.ts"
+import { SessionFileView } from "../file/view.tsx"
+import { ChooseFileNotice, Loading, Note, PaneBoundary } from "../notices.tsx"
+import { createFileSearch } from "./search.ts"
+import { DirectoryTree } from "./tree.tsx"
+
+export function SessionFileBrowserTab(props: { panel: PanelController }) {
+  const [file, { sessionKey }, { t }] = [useFile(), useSessionLayout(), useLanguage()]
+  const path = createMemo(() => file.pathFromTab(props.panel.activeFileTab() ?? ""))
+  // Another session has its own comments and its own place in the same file.
+  const shown = createMemo(() => {
+    const [session, shown] = [sessionKey(), path()]
+    return shown ? { session, path: shown } : undefined
+  })
+  return (
+    <SessionFilePanelV2 sidebar={<Sidebar panel={props.panel} active={path()} />}>
+      <Show when={shown()} keyed fallback={<ChooseFileNotice title={t("command.file.open")} />}>
+        {(shown) => (
+          <PaneBoundary>
+            <SessionFileView path={shown.path} />
+          </PaneBoundary>
+        )}
+      </Show>
+    </SessionFilePanelV2>
+  )
+}
+
+function Sidebar(props: { panel: PanelController; active: string | undefined }) {
+  const [sdk, layout, { t }] = [useSDK(), useLayout(), useLanguage()]
+  const search = createFileSearch((path) => props.panel.openFile(path))
+  const [field, setField] = createSignal<HTMLInputElement>()
+  const state = () => props.panel.review.panelState
+  const project = () => projectForDirectory(sdk().directory, layout.projects.list()) ?? { worktree: sdk().directory }
+  const resultsID = `session-file-browser-results-${createUniqueId()}`
+  const optionID = (path: string) => `${resultsID}-option-${search.files().indexOf(path)}`
+  const activeOption = () => {
+    const path = search.highlighted()
+    return path && optionID(path)
+  }
+
+  createEffect(() => {
+    if (!props.panel.wantsFilter() || !field()?.isConnected) return
+    field()?.focus()
+    props.panel.setWantsFilter(false)
+  })
+
+  function preview(path: string) {
+    search.highlight(path)
+    props.panel.previewFile(path)
+  }
+
+  return (
+    <SessionReviewV2Sidebar
+      open={props.active === undefined || state().sidebarOpened()}
+      transition={state().sidebarTransition()}
+      title={displayName(project())}
+      width={state().sidebarWidth()}
+      onWidthChange={state().resizeSidebar}
+      filter={search.filter()}
+      onFilterChange={search.setFilter}
+      onFilterKeyDown={search.onKeyDown}
+      filterRef={setField}
+      filterControls={resultsID}
+      filterActiveDescendant={activeOption()}
+      filterExpanded={search.files().length > 0}
+    >
+      <Switch fallback={<Note>{t("palette.empty")}</Note>}>
+        <Match when={!search.query()}>
+          <DirectoryTree
+            kinds={props.panel.review.kinds()}
+            active={props.active}
+            onFileClick={(node) => props.panel.previewFile(node.originalPath)}
+            onFileDoubleClick={(node) => props.panel.openFile(node.originalPath)}
+          />
+        </Match>
+        <Match when={search.isLoading()}>
+          <Loading />
+        </Match>
+        <Match when={search.files().length > 0}>
+          <SessionFileListV2
+            id={resultsID}
+            optionID={optionID}
+            files={search.files()}
+            kinds={props.panel.review.kinds()}
+            active={props.active}
+            highlighted={search.highlighted()}
+            onFileClick={preview}
+            onFileDoubleClick={props.panel.openFile}
+          />
+        </Match>
+      </Switch>
+    </SessionReviewV2Sidebar>
+  )
+}

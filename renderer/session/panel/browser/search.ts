@@ -1,0 +1,49 @@
+// The file browser's filter: what the server finds for it, and which result the keyboard stands on.
+
+import { keepPreviousData, useQuery } from "@tanstack/solid-query"
+import { createMemo, createSignal } from "solid-js"
+import { isComposing } from "#renderer/kit/keyboard.ts"
+import { applyFileListKeyDown } from "#renderer/review/panel/keys.ts"
+import { useFile } from "#renderer/state/file/file.ts"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
+
+const RESULT_LIMIT = 200
+
+export function createFileSearch(onChoose: (path: string) => void) {
+  const [file, { workspaceKey }] = [useFile(), useSessionLayout()]
+  const [filter, setFilter] = createSignal("")
+  const [marked, highlight] = createSignal<string>()
+  const query = createMemo(() => filter().trim())
+
+  const search = useQuery(() => {
+    const text = query()
+    return {
+      queryKey: ["session-open-file", workspaceKey(), text],
+      queryFn: async ({ signal }) => [...new Set(await file.searchFiles(text, { limit: RESULT_LIMIT, signal }))],
+      enabled: text !== "",
+      // The agent makes files all the time: an earlier answer to the same words may lack the one she wants.
+      gcTime: 0,
+      placeholderData: keepPreviousData
+    }
+  })
+  const files = createMemo(() => (query() && !search.isPending ? [...(search.data ?? [])] : []))
+  const highlighted = createMemo(() => files().find((path) => path === marked()) ?? files()[0])
+
+  /** What is shown still answers an earlier text, so Enter waits for the answer to this one. */
+  async function chooseWhenFound() {
+    const asked = query()
+    const { data } = await search.refetch({ cancelRefetch: false })
+    const path = data?.find((path) => path === marked()) ?? data?.[0]
+    if (path && asked === query()) onChoose(path)
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (!query() || isComposing(event)) return
+    if (event.key === "Escape") setFilter("")
+    else if (event.key === "Enter" && search.isFetching) void chooseWhenFound()
+    else return applyFileListKeyDown(event, files(), highlighted(), { onHighlight: highlight, onSelect: onChoose })
+    event.preventDefault()
+  }
+
+  return { filter, setFilter, query, files, isLoading: () => search.isPending, highlighted, highlight, onKeyDown }
+}

@@ -1,0 +1,25 @@
+import { createEffect, Match, on, Switch } from "solid-js"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { type FileTreeProps, FileTreeV2 } from "#renderer/review/tree/tree.tsx"
+import { useFile } from "#renderer/state/file/file.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { Failure, Loading, Note } from "../notices.tsx"
+
+/** All files of the project, or why there are none to show. */
+export function DirectoryTree(props: Omit<FileTreeProps, "allowed">) {
+  const [{ tree }, sdk, { t }] = [useFile(), useSDK(), useLanguage()]
+  createEffect(on(sdk, () => void tree.list("")))
+  return (
+    <Switch fallback={<Loading />}>
+      <Match when={tree.children("").length > 0}>
+        <FileTreeV2 {...props} />
+      </Match>
+      <Match when={tree.state("")?.error}>
+        <Failure onRetry={() => void tree.refresh("")}>{t("session.files.listFailed")}</Failure>
+      </Match>
+      <Match when={tree.state("")?.loaded}>
+        <Note>{t("session.files.empty")}</Note>
+      </Match>
+    </Switch>
+  )
+}

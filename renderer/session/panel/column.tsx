@@ -1,0 +1,62 @@
+// The list of the changed files, or of all, at the panel's far edge.
+
+import { Show } from "solid-js"
+import { ResizeHandle } from "#renderer/kit/panel/resize/handle.tsx"
+import { Tabs } from "#renderer/kit/panel/tabs.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { FileTreeV2 } from "#renderer/review/tree/tree.tsx"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { DEFAULT_FILE_TREE_WIDTH } from "#renderer/state/layout/record.ts"
+import type { createSizing } from "#renderer/state/panel/sizing.ts"
+import { DirectoryTree } from "./browser/tree.tsx"
+import type { PanelController } from "./controller.ts"
+import { Loading } from "./notices.tsx"
+
+const FILE_TREE_WIDTH_MIN = DEFAULT_FILE_TREE_WIDTH
+const FILE_TREE_WIDTH_MAX = 480
+
+export function FileTreeColumn(props: { panel: PanelController; sizing: ReturnType<typeof createSizing> }) {
+  const [{ fileTree }, { t }] = [useLayout(), useLanguage()]
+  const review = () => props.panel.review
+
+  function resize(width: number) {
+    props.sizing.touch()
+    fileTree.resize(width)
+  }
+
+  return (
+    <div id="file-tree-panel" data-slot="side-panel-column" style={{ width: `${fileTree.width()}px` }}>
+      <Tabs variant="pill" value={fileTree.tab()} onChange={(tab) => fileTree.setTab(tab === "all" ? tab : "changes")}>
+        <Tabs.List>
+          <Tabs.Trigger value="changes">
+            {t("session.review.filesChanged", { count: review().reviewCount() })}
+          </Tabs.Trigger>
+          <Tabs.Trigger value="all">{t("session.files.all")}</Tabs.Trigger>
+        </Tabs.List>
+        <Tabs.Content value="changes">
+          <Show when={review().diffsReady()} fallback={<Loading />}>
+            <FileTreeV2
+              allowed={review().paths()}
+              kinds={review().kinds()}
+              active={review().activeDiff()}
+              draggable={false}
+              onFileClick={(node) => review().focusReviewDiff(node.originalPath)}
+            />
+          </Show>
+        </Tabs.Content>
+        <Tabs.Content value="all">
+          <DirectoryTree kinds={review().kinds()} onFileClick={(node) => props.panel.openFile(node.originalPath)} />
+        </Tabs.Content>
+      </Tabs>
+      <ResizeHandle
+        direction="horizontal"
+        edge="start"
+        size={fileTree.width()}
+        min={FILE_TREE_WIDTH_MIN}
+        max={FILE_TREE_WIDTH_MAX}
+        onPointerDown={() => props.sizing.start()}
+        onResize={resize}
+      />
+    </div>
+  )
+}

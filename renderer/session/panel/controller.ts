@@ -1,0 +1,56 @@
+// The tabs of the side panel, and the ways in which a file gets one.
+
+import { batch, createSignal } from "solid-js"
+import { useFile } from "#renderer/state/file/file.ts"
+import { createSessionTabs } from "#renderer/state/panel/session-tabs.ts"
+import { SESSION_OPEN_FILE_TAB } from "#renderer/state/panel/tab-list.ts"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { createSessionPageReview } from "../review/review.tsx"
+
+export type PanelController = ReturnType<typeof createPanelController>
+
+export function createPanelController() {
+  const [{ tabs, view }, file, review] = [useSessionLayout(), useFile(), createSessionPageReview()]
+  const model = createSessionTabs({
+    tabs,
+    pathFromTab: file.pathFromTab,
+    normalizeTab: file.tab,
+    review: review.canReview,
+    hasReview: review.hasReview,
+    fileBrowser: () => true
+  })
+  /** Until the browser, which may still be loading, has given its filter the focus. */
+  const [wantsFilter, setWantsFilter] = createSignal(false)
+
+  function show(tab: string, how: "open" | "previewTab") {
+    batch(() => {
+      const wasChoosing = model.activeTab() === SESSION_OPEN_FILE_TAB
+      tabs()[how](tab)
+      // After a reload it is no longer temporary, and would stay beside the chosen file.
+      if (wasChoosing && file.pathFromTab(tab)) tabs().close(SESSION_OPEN_FILE_TAB)
+      view().reviewPanel.open()
+    })
+  }
+
+  return {
+    ...model,
+    review,
+    wantsFilter,
+    setWantsFilter,
+    isTemporary: (tab: string) => tabs().preview() === tab,
+    activate: (tab: string) => tabs().setActive(tab),
+    open: (tab: string) => show(tab, "open"),
+    close: (tab: string) => tabs().close(tab),
+    /** To the place of the file tab at `index`. */
+    move(tab: string, index: number) {
+      const place = tabs().all().indexOf(model.openedTabs()[index] ?? tab)
+      if (place >= 0) tabs().move(tab, place)
+    },
+    openFile: (path: string) => show(file.tab(path), "open"),
+    previewFile: (path: string) => show(file.tab(path), "previewTab"),
+    openFileBrowser() {
+      show(SESSION_OPEN_FILE_TAB, "previewTab")
+      setWantsFilter(true)
+    }
+  }
+}

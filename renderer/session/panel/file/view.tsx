@@ -1,0 +1,88 @@
+// One file of the project: its preview where it has one, and its text, whose lines can be commented on.
+
+import { createEffect, createMemo, Match, Show, Switch } from "solid-js"
+import { Dynamic } from "solid-js/web"
+import type { FileContent } from "#common/file.ts"
+import { checksum } from "#renderer/kit/checksum.ts"
+import { ScrollView } from "#renderer/kit/scroll/view.tsx"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useFileComponent } from "#renderer/platform/file-component.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { quoteText } from "#renderer/review/comment/quote.ts"
+import { createLineCommentState } from "#renderer/review/comment/state.ts"
+import { useFile } from "#renderer/state/file/file.ts"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { useInterfaceSlots } from "#renderer/state/slots.ts"
+import { useLineComments } from "../../review/comments.ts"
+import { Failure, Loading } from "../notices.tsx"
+import { createScrollSync } from "./scroll.ts"
+
+/** Made for one path. While the file is read again, and when that fails, its last content stays. */
+export function SessionFileView(props: { path: string }) {
+  const [file, slots, { t }] = [useFile(), useInterfaceSlots(), useLanguage()]
+  const content = createMemo(() => file.get(props.path)?.content)
+  // Also when the content was dropped to make room for other files.
+  createEffect(() => content() || void file.load(props.path))
+
+  return (
+    <Switch fallback={<Loading />}>
+      <Match when={content()}>
+        {(content) => (
+          <Show when={slots.filePresentation} keyed fallback={<Source path={props.path} content={content()} />}>
+            {(Presentation) => (
+              <Presentation path={props.path} content={content()}>
+                <Source path={props.path} content={content()} />
+              </Presentation>
+            )}
+          </Show>
+        )}
+      </Match>
+      <Match when={file.get(props.path)?.error}>
+        {(reason) => (
+          <Failure onRetry={() => void file.load(props.path)}>
+            {t("session.files.loadFailed", { reason: reason() })}
+          </Failure>
+        )}
+      </Match>
+    </Switch>
+  )
+}
+
+function Source(props: { path: string; content: FileContent }) {
+  const [file, viewer, { view }, { t }] = [useFile(), useFileComponent(), useSessionLayout(), useLanguage()]
+  const contents = createMemo(() => (props.content.type === "text" ? props.content.content : ""))
+  const text = createMemo(() => ({ name: props.path, contents: contents(), cacheKey: checksum(contents()) }))
+  const scroll = createScrollSync({
+    read: () => view().scroll(file.tab(props.path)),
+    write: (position) => view().setScroll(file.tab(props.path), position)
+  })
+  const comments = useLineComments({
+    path: () => props.path,
+    origin: "file",
+    quote: (range) => quoteText(contents(), range),
+    // Kept with the file, where the command that adds the selection to the prompt looks for it.
+    note: createLineCommentState({
+      selected: () => file.selectedLines(props.path),
+      setSelected: (range) => file.setSelectedLines(props.path, range)
+    })
+  })
+
+  return (
+    <ScrollView class="file-source" viewportRef={scroll.setViewport} onScroll={scroll.handleScroll}>
+      <Dynamic
+        component={viewer}
+        mode="text"
+        file={text()}
+        {...comments}
+        onRendered={() => (comments.wantedLine ? scroll.skipRestore() : scroll.restore())}
+        media={{
+          mode: "auto",
+          path: props.path,
+          current: props.content,
+          onLoad: scroll.restore,
+          onError: ({ kind }) => kind === "svg" && showToast({ variant: "error", title: t("toast.file.loadFailed.title") })
+        }}
+      />
+    </ScrollView>
+  )
+}

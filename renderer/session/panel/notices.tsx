@@ -1,0 +1,51 @@
+// What stands in the side panel in place of its content.
+
+import { ErrorBoundary, type ParentProps, Show } from "solid-js"
+import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { SessionFilePanelV2Empty } from "#renderer/review/panel/shell.tsx"
+import { FailureLine } from "../page/failure.tsx"
+
+export const Note = (props: ParentProps) => <div data-slot="side-panel-note">{props.children}</div>
+
+export function Loading() {
+  const [isSlow, { t }] = [createDelayedPending(() => true), useLanguage()]
+  return (
+    <Show when={isSlow()}>
+      <Note>
+        <LoadingStatusV2>{t("common.loading")}</LoadingStatusV2>
+      </Note>
+    </Show>
+  )
+}
+
+export const Failure = (props: ParentProps<{ onRetry: () => void }>) => (
+  <Note>
+    <FailureLine onRetry={props.onRetry}>{props.children}</FailureLine>
+  </Note>
+)
+
+export function ChooseFileNotice(props: ParentProps<{ title?: string }>) {
+  const { t } = useLanguage()
+  return (
+    <SessionFilePanelV2Empty>
+      <div data-slot="side-panel-invitation">
+        <Icon name="file-tree" size="large" />
+        <Show when={props.title}>{(title) => <h3>{title()}</h3>}</Show>
+        <p>{t("session.files.selectToOpen")}</p>
+        {props.children}
+      </div>
+    </SessionFilePanelV2Empty>
+  )
+}
+
+/** A view that fails leaves the conversation and the other tabs in place. */
+export function PaneBoundary(props: ParentProps) {
+  const { t } = useLanguage()
+  function failed(error: unknown, reset: () => void) {
+    console.error("A view of the side panel failed", error)
+    return <Failure onRetry={reset}>{t("session.panel.failed")}</Failure>
+  }
+  return <ErrorBoundary fallback={failed}>{props.children}</ErrorBoundary>
+}

@@ -1,0 +1,71 @@
+// What the user looks at beside the conversation: its changes, its context, and the project's files.
+
+import { createMemo, createUniqueId, Match, Show, Switch } from "solid-js"
+import { Dynamic } from "solid-js/web"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import type { createSizing } from "#renderer/state/panel/sizing.ts"
+import { SESSION_OPEN_FILE_TAB } from "#renderer/state/panel/tab-list.ts"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { SessionContextTab } from "../context/tab.tsx"
+import { SessionFileBrowserTab } from "./browser/browser.tsx"
+import { FileTreeColumn } from "./column.tsx"
+import type { PanelController } from "./controller.ts"
+import { ChooseFileNotice, PaneBoundary } from "./notices.tsx"
+import { TabStrip } from "./strip/strip.tsx"
+import "./panel.css"
+
+export default function SessionSidePanel(props: { panel: PanelController; sizing: ReturnType<typeof createSizing> }) {
+  const [{ view }, { fileTree }, { t }] = [useSessionLayout(), useLayout(), useLanguage()]
+  const contentID = createUniqueId()
+  return (
+    <section id="review-panel" data-component="side-panel" aria-label={t("session.panel.reviewAndFiles")}>
+      <Show when={view().reviewPanel.opened()}>
+        <div data-slot="side-panel-tabs">
+          <TabStrip panel={props.panel} contentID={contentID} />
+          <TabContent panel={props.panel} id={contentID} />
+        </div>
+      </Show>
+      <Show when={fileTree.opened()}>
+        <FileTreeColumn panel={props.panel} sizing={props.sizing} />
+      </Show>
+    </section>
+  )
+}
+
+function TabContent(props: { panel: PanelController; id: string }) {
+  const { t } = useLanguage()
+  const active = () => props.panel.activeTab()
+  const showsBrowser = () => active() === SESSION_OPEN_FILE_TAB || props.panel.activeFileTab() !== undefined
+  const hasBrowser = createMemo((had) => had || showsBrowser(), false)
+  return (
+    <div id={props.id} role="tabpanel" data-slot="side-panel-content">
+      <Switch>
+        <Match when={active() === "review"}>
+          <PaneBoundary>
+            <Dynamic component={props.panel.review.Panel} />
+          </PaneBoundary>
+        </Match>
+        <Match when={active() === "context"}>
+          <PaneBoundary>
+            <SessionContextTab />
+          </PaneBoundary>
+        </Match>
+        <Match when={!showsBrowser()}>
+          <ChooseFileNotice>
+            <Button variant="outline" size="small" onClick={() => props.panel.openFileBrowser()}>
+              {t("command.file.open")}
+            </Button>
+          </ChooseFileNotice>
+        </Match>
+      </Switch>
+      {/* It stays, so that its filter and its place in the tree outlast a look at another tab. */}
+      <Show when={hasBrowser()}>
+        <div data-slot="side-panel-browser" inert={!showsBrowser()}>
+          <SessionFileBrowserTab panel={props.panel} />
+        </div>
+      </Show>
+    </div>
+  )
+}

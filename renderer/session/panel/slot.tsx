@@ -1,0 +1,43 @@
+// The side panel as the session page knows it. Its views are loaded when it is first opened.
+
+import { lazy } from "solid-js"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useLayout } from "#renderer/state/layout/layout.ts"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { type SidePanel, useSessionSlots } from "../slots.ts"
+import { createPanelController, type PanelController } from "./controller.ts"
+import { shareRoomWithWorkbench } from "./room.ts"
+
+const SessionSidePanel = lazy(() => import("./panel.tsx"))
+
+export function createSidePanel(): SidePanel {
+  const [panel, dialog, slots] = [createPanelController(), useDialog(), useSessionSlots()]
+  registerCommands(panel)
+  shareRoomWithWorkbench()
+
+  async function openFile() {
+    const Palette = await slots.loadPalette?.()
+    if (Palette) await dialog.show(() => <Palette />)
+    else panel.openFileBrowser()
+  }
+
+  return {
+    View: (props) => <SessionSidePanel panel={panel} sizing={props.sizing} />,
+    showFile: panel.openFile,
+    commands: { activeFileTab: panel.activeFileTab, closableTab: panel.closableTab, openFile }
+  }
+}
+
+function registerCommands(panel: PanelController) {
+  const [{ view }, { fileTree }, { t }] = [useSessionLayout(), useLayout(), useLanguage()]
+  const commands = [
+    { id: "review.toggle", keybind: "mod+shift+r", onSelect: () => view().reviewPanel.toggle() },
+    { id: "fileTree.toggle", keybind: "mod+\\", onSelect: fileTree.toggle },
+    { id: "context.open", slash: "context", onSelect: () => panel.open("context") }
+  ] as const
+  useCommand().register("session-panel", () =>
+    commands.map((command) => ({ ...command, title: t(`command.${command.id}`), category: t("command.category.view") }))
+  )
+}

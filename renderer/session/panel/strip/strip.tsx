@@ -1,0 +1,136 @@
+// The head of the side panel: its tabs, and the ways to another file and out of the panel.
+
+import { createSignal, For, lazy, onMount, type ParentProps, Show } from "solid-js"
+import { IconButton } from "#renderer/kit/control/button.tsx"
+import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
+import { FileVisual } from "#renderer/kit/icon/file/file-icon.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
+import { TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { SessionReviewV2SidebarToggle } from "#renderer/review/panel/sidebar.tsx"
+import { useFile } from "#renderer/state/file/file.ts"
+import { SESSION_OPEN_FILE_TAB } from "#renderer/state/panel/tab-list.ts"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { SessionContextUsage } from "../../context/usage.tsx"
+import { OpenInAppV2 } from "../../header/open-in.tsx"
+import type { PanelController } from "../controller.ts"
+import { createFileTabListSync } from "./sync.ts"
+import "./strip.css"
+
+const TabSorting = lazy(() => import("#renderer/kit/panel/tab-sorting.tsx"))
+
+interface StripProps {
+  panel: PanelController
+  /** Of the element that shows the active tab. */
+  contentID: string
+}
+
+export function TabStrip(props: StripProps) {
+  const [{ view }, command, { t }] = [useSessionLayout(), useCommand(), useLanguage()]
+  const sidebar = () => props.panel.review.panelState
+  return (
+    <header data-component="side-panel-strip">
+      <SessionReviewV2SidebarToggle
+        opened={sidebar().sidebarOpened()}
+        disabled={props.panel.activeTab() !== "review" && !props.panel.activeFileTab()}
+        onToggle={sidebar().toggleSidebar}
+      />
+      <TabList {...props} />
+      <TooltipKeybind placement="bottom" title={t("command.file.open")} keybind={command.keybind("file.open")}>
+        <IconButton
+          variant="ghost"
+          icon="plus-small"
+          aria-label={t("command.file.open")}
+          onClick={() => props.panel.openFileBrowser()}
+        />
+      </TooltipKeybind>
+      <div data-slot="side-panel-strip-end">
+        <OpenInAppV2 />
+        <ToolButton icon="close" label={t("common.close")} onClick={() => view().reviewPanel.close()} />
+      </div>
+    </header>
+  )
+}
+
+function TabList(props: StripProps) {
+  const [file, { t }] = [useFile(), useLanguage()]
+  const review = () => props.panel.review
+  // The drag library is large, and nothing can be dragged before a pointer has come.
+  const [pointed, setPointed] = createSignal(false)
+  let list!: HTMLDivElement
+  onMount(() => createFileTabListSync(list, props.panel.activeTab))
+  const slotOf = (tab: string) => [...list.children].find((slot) => slot.getAttribute("data-value") === tab)
+
+  return (
+    // Without `onChange`, which would also choose the first tab whenever none is active.
+    <TabsV2 value={props.panel.activeTab()} activationMode="manual" onPointerEnter={() => setPointed(true)}>
+      <TabsV2.List ref={list} aria-label={t("session.panel.tabs")}>
+        <Show when={review().canReview()}>
+          <Tab {...props} value="review">
+            <Icon name="review" />
+            {review().hasReview()
+              ? t("session.review.filesChanged", { count: review().reviewCount() })
+              : t("session.tab.review")}
+          </Tab>
+        </Show>
+        <Show when={props.panel.contextOpen()}>
+          <Tab {...props} value="context">
+            <SessionContextUsage />
+            {t("session.tab.context")}
+          </Tab>
+        </Show>
+        <For each={props.panel.panelTabs()}>
+          {(tab) => (
+            <Tab {...props} value={tab} title={file.pathFromTab(tab)}>
+              <Show when={tab === SESSION_OPEN_FILE_TAB}>
+                <Icon name="folder-open" />
+                {t("command.file.open")}
+              </Show>
+              <Show when={file.pathFromTab(tab)}>
+                {(path) => (
+                  <FileVisual
+                    path={path()}
+                    active={props.panel.activeTab() === tab}
+                    temporary={props.panel.isTemporary(tab)}
+                  />
+                )}
+              </Show>
+            </Tab>
+          )}
+        </For>
+      </TabsV2.List>
+      <Show when={pointed()}>
+        <TabSorting keys={props.panel.openedTabs()} list={list} slotOf={slotOf} onMove={props.panel.move} />
+      </Show>
+    </TabsV2>
+  )
+}
+
+function Tab(props: ParentProps<StripProps & { value: string; title?: string | undefined }>) {
+  const [command, { t }] = [useCommand(), useLanguage()]
+  const isActive = () => props.panel.activeTab() === props.value
+  const isClosable = () => props.value !== "review"
+  const close = () => isClosable() && props.panel.close(props.value)
+  return (
+    <TabsV2.Trigger
+      value={props.value}
+      title={props.title}
+      aria-controls={isActive() ? props.contentID : undefined}
+      onClick={() => props.panel.activate(props.value)}
+      onDblClick={() => props.panel.isTemporary(props.value) && props.panel.open(props.value)}
+      onMiddleClick={close}
+      hideCloseButton={!isActive()}
+      closeButton={
+        isClosable() && (
+          <TooltipKeybind placement="bottom" title={t("common.closeTab")} keybind={command.keybind("tab.close")}>
+            <TabsV2.CloseButton aria-label={t("common.closeTab")} onClick={close} />
+          </TooltipKeybind>
+        )
+      }
+    >
+      {props.children}
+    </TabsV2.Trigger>
+  )
+}

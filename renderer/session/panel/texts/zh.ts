@@ -1,0 +1,17 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "session.panel.reviewAndFiles": "改动与文件",
+  "session.panel.tabs": "打开的文件",
+  "session.panel.failed": "无法显示此内容。",
+  "session.tab.review": "改动",
+  "session.tab.context": "上下文",
+  "session.review.filesChanged": "{{count}} 个改动",
+  "session.files.all": "全部文件",
+  "session.files.empty": "项目里还没有文件",
+  "session.files.selectToOpen": "选择一个文件，在这里查看",
+  "session.files.listFailed": "无法列出文件。",
+  "session.files.loadFailed": "无法读取文件：{{reason}}",
+  "command.context.open": "查看对话的上下文"
+} satisfies Translation<typeof en>

@@ -1,5 +1,6 @@
 import type { Row } from "../side.ts"
 import { burstOfEvents } from "./events.ts"
+import { fileTreeRows } from "./files.ts"
 import { deltaAfter } from "./markdown.ts"
 import { sidebarRows } from "./sidebar.ts"
 import { cpuAtRest, emptyApp, firstScripts, serversAndPageLoads, startUntilKeys } from "./start.ts"
@@ -44,5 +45,6 @@ export const windowRows: ReadonlyArray<Row> = [
     name: "its first"
   },
   ...timelineRows,
+  ...fileTreeRows,
   ...sidebarRows
 ]

@@ -84,7 +84,11 @@ export function AppInterface(props: InterfaceProps) {
             <CommandProvider>
               {props.children}
               <SelectedServerProviders>
-                <SessionSlotsProvider header={SessionHeader} draftStatus={DraftStatus} createSidePanel={createSidePanel}>
+                <SessionSlotsProvider
+                  header={SessionHeader}
+                  draftStatus={DraftStatus}
+                  createSidePanel={createSidePanel}
+                >
                   <Frame>{route.children}</Frame>
                   <SessionSidebar />
                 </SessionSlotsProvider>

@@ -1,5 +1,5 @@
 import { createMemoryHistory, MemoryRouter, type RouterProps } from "@solidjs/router"
-import { Suspense } from "solid-js"
+import { type ParentProps, Suspense } from "solid-js"
 import { beforeEach, expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
@@ -81,9 +81,9 @@ test("a missing session says so, and neither the next one nor the page around it
     await createSession(server, { title: "结论" })
   ]
   let pages = 0
-  const createSidePanel = () => (pages++, sidePanel())
+  const workspaceProvider = (props: ParentProps) => (pages++, (<>{props.children}</>))
   const key = ServerConnection.key(server.connection)
-  const { go, tabs } = await openApp(server, sessionHref(key, "ses_gone"), { slots: { createSidePanel } })
+  const { go, tabs } = await openApp(server, sessionHref(key, "ses_gone"), { slots: { workspaceProvider } })
   await expect.element(page.getByText("找不到这个对话")).toBeVisible()
 
   for (const [id, title] of [
@@ -165,16 +165,17 @@ test("the keyboard moves a draft to another project, but not with an input metho
 
 test("the side panel and the terminal stand beside the conversation, and give way in a narrow window", async () => {
   const server = await startServer()
-  function createSidePanel() {
+  function OpenPanels(props: ParentProps) {
     const { view } = useSessionLayout()
     view().reviewPanel.open()
     view().terminal.open()
-    return sidePanel()
+    return <>{props.children}</>
   }
   const href = sessionHref(ServerConnection.key(server.connection), await createSession(server))
-  await openApp(server, href, { slots: { createSidePanel, terminal: () => <pre>终端</pre> } })
-  const [side, terminal] = [page.getByText("侧栏"), page.getByText("终端")]
+  await openApp(server, href, { slots: { workspaceProvider: OpenPanels, terminal: () => <pre>终端</pre> } })
+  const [side, terminal] = [page.getByRole("region", { name: "改动与文件" }), page.getByText("终端")]
   const box = (locator: typeof side) => locator.element().getBoundingClientRect()
+  await expect.element(side).toBeVisible()
   await expect.element(editor).toBeVisible()
   await expect.poll(() => box(side).left - box(editor).right).toBeGreaterThan(0)
   expect(box(terminal).top).toBeGreaterThan(box(side).bottom)
@@ -182,10 +183,4 @@ test("the side panel and the terminal stand beside the conversation, and give wa
   await page.viewport(600, 800)
   await expect.element(side).not.toBeInTheDocument()
   expect(box(terminal).top).toBeGreaterThan(box(editor).bottom)
-})
-
-const sidePanel = () => ({
-  View: () => <aside>侧栏</aside>,
-  showFile() {},
-  commands: { activeFileTab: () => undefined, closableTab: () => undefined, openFile() {} }
 })

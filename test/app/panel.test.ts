@@ -9,7 +9,10 @@ test("files open beside the conversation, and their tabs, comments and places ou
   const { app, page } = desk
   const panel = page.getByRole("region", { name: "改动与文件" })
   const [filter, source] = [panel.getByRole("combobox"), panel.locator(".file-source > [data-scrollable]")]
-  const [row, tab] = [(name: string) => panel.getByRole("treeitem", { name }), (name: string) => panel.getByRole("tab", { name })]
+  const [row, tab] = [
+    (name: string) => panel.getByRole("treeitem", { name }),
+    (name: string) => panel.getByRole("tab", { name })
+  ]
   const tabs = () =>
     page.evaluate<string[]>(`[...document.querySelectorAll("#review-panel [role=tab] [data-component=file-visual]")]
       .map((tab) => tab.textContent + ("temporary" in tab.dataset ? "?" : ""))`)

@@ -24,7 +24,8 @@ const sensors = [
         ? new PointerActivationConstraints.Delay({ value: 250, tolerance: 5 })
         : new PointerActivationConstraints.Distance({ value: 4 })
     ],
-    preventActivation: ({ target }) => target instanceof Element && target.closest('button:not([role="tab"]), input') !== null
+    preventActivation: ({ target }) =>
+      target instanceof Element && target.closest('button:not([role="tab"]), input') !== null
   })
 ]
 // Without the library's accessibility plugin, which would turn each link into a button and speak English.

@@ -6,7 +6,7 @@ import { buildFileTreeV2Model, flattenFileTreeV2, flattenLiveFileTreeV2 } from "
 import { FileTreeV2 } from "./tree.tsx"
 import "#renderer/style.css"
 
-const row = (name: string | RegExp) => page.getByRole("treeitem", { name })
+const row = (name: string | RegExp) => page.getByRole("treeitem", { name, exact: false })
 const cursor = () => document.getElementById(page.getByRole("tree").element().getAttribute("aria-activedescendant")!)
 
 test.for([
@@ -34,7 +34,8 @@ test("a listed folder is asked for as its source wrote it, and keeps the source'
 
 test("of thousands of files only those in view are drawn; the active one and the keyboard's come into view", async () => {
   const paths = [...Array.from({ length: 5000 }, (_, index) => `数据/${1000 + index}.csv`), "正文.tex"]
-  const [[active, setActive], onFileClick] = [createSignal<string>(), vi.fn()]
+  const [active, setActive] = createSignal<string>()
+  const onFileClick = vi.fn()
   await mount(() => (
     <div style={{ height: "300px" }}>
       <FileTreeV2 allowed={paths} kinds={new Map([["正文.tex", "del"]])} active={active()} onFileClick={onFileClick} />
@@ -63,6 +64,8 @@ test.for([
 ] as const)("with dragging %s a row carries %j", async ([draggable, text]) => {
   await mount(() => <FileTreeV2 allowed={["稿 #1.md"]} draggable={draggable} />)
   const dataTransfer = new DataTransfer()
-  row("稿").element().dispatchEvent(new DragEvent("dragstart", { dataTransfer, bubbles: true }))
+  row("稿")
+    .element()
+    .dispatchEvent(new DragEvent("dragstart", { dataTransfer, bubbles: true }))
   expect(dataTransfer.getData("text/plain")).toBe(text)
 })

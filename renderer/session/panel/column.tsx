@@ -8,9 +8,10 @@ import { FileTreeV2 } from "#renderer/review/tree/tree.tsx"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { DEFAULT_FILE_TREE_WIDTH } from "#renderer/state/layout/record.ts"
 import type { createSizing } from "#renderer/state/panel/sizing.ts"
+import { formatServerError } from "#renderer/sync/server/error.ts"
 import { DirectoryTree } from "./browser/tree.tsx"
 import type { PanelController } from "./controller.ts"
-import { Loading } from "./notices.tsx"
+import { Failure, Loading } from "./notices.tsx"
 
 const FILE_TREE_WIDTH_MIN = DEFAULT_FILE_TREE_WIDTH
 const FILE_TREE_WIDTH_MAX = 480
@@ -34,7 +35,7 @@ export function FileTreeColumn(props: { panel: PanelController; sizing: ReturnTy
           <Tabs.Trigger value="all">{t("session.files.all")}</Tabs.Trigger>
         </Tabs.List>
         <Tabs.Content value="changes">
-          <Show when={review().diffsReady()} fallback={<Loading />}>
+          <Show when={review().diffsReady()} fallback={<Unready review={review()} />}>
             <FileTreeV2
               allowed={review().paths()}
               kinds={review().kinds()}
@@ -58,5 +59,16 @@ export function FileTreeColumn(props: { panel: PanelController; sizing: ReturnTy
         onResize={resize}
       />
     </div>
+  )
+}
+
+function Unready(props: { review: PanelController["review"] }) {
+  const { t } = useLanguage()
+  return (
+    <Show when={props.review.failure()} fallback={<Loading />}>
+      <Failure onRetry={props.review.refresh}>
+        {t("session.review.loadFailed", { reason: formatServerError(props.review.failure(), t) })}
+      </Failure>
+    </Show>
   )
 }

@@ -43,7 +43,9 @@ export function createPanelController() {
     close: (tab: string) => tabs().close(tab),
     /** To the place of the file tab at `index`. */
     move(tab: string, index: number) {
-      const place = tabs().all().indexOf(model.openedTabs()[index] ?? tab)
+      const place = tabs()
+        .all()
+        .indexOf(model.openedTabs()[index] ?? tab)
       if (place >= 0) tabs().move(tab, place)
     },
     openFile: (path: string) => show(file.tab(path), "open"),

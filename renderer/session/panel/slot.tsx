@@ -1,8 +1,8 @@
 // The side panel as the session page knows it. Its views are loaded when it is first opened.
 
 import { lazy } from "solid-js"
-import { useCommand } from "#renderer/platform/command/command.ts"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"

@@ -77,7 +77,7 @@ function Sidebar(props: { panel: PanelController; active: string | undefined }) 
       filterActiveDescendant={activeOption()}
       filterExpanded={search.files().length > 0}
     >
-      <Switch fallback={<Note>{t("palette.empty")}</Note>}>
+      <Switch fallback={<Note>{t("ui.sessionReviewV2.noMatch")}</Note>}>
         <Match when={!search.query()}>
           <DirectoryTree
             kinds={props.panel.review.kinds()}

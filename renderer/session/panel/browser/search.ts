@@ -15,17 +15,16 @@ export function createFileSearch(onChoose: (path: string) => void) {
   const [marked, highlight] = createSignal<string>()
   const query = createMemo(() => filter().trim())
 
-  const search = useQuery(() => {
-    const text = query()
-    return {
-      queryKey: ["session-open-file", workspaceKey(), text],
-      queryFn: async ({ signal }) => [...new Set(await file.searchFiles(text, { limit: RESULT_LIMIT, signal }))],
-      enabled: text !== "",
-      // The agent makes files all the time: an earlier answer to the same words may lack the one she wants.
-      gcTime: 0,
-      placeholderData: keepPreviousData
-    }
-  })
+  const search = useQuery(() => ({
+    queryKey: ["session-open-file", workspaceKey(), query()] as const,
+    queryFn: async ({ queryKey: [, , text], signal }) => [
+      ...new Set(await file.searchFiles(text, { limit: RESULT_LIMIT, signal }))
+    ],
+    enabled: query() !== "",
+    // The agent makes files all the time: an earlier answer to the same words may lack the one she wants.
+    gcTime: 0,
+    placeholderData: keepPreviousData
+  }))
   const files = createMemo(() => (query() && !search.isPending ? [...(search.data ?? [])] : []))
   const highlighted = createMemo(() => files().find((path) => path === marked()) ?? files()[0])
 

@@ -2,7 +2,10 @@ import { onCleanup } from "solid-js"
 import type { ScrollPosition } from "#renderer/state/layout/session/scroll.ts"
 
 /** Keeps the reader's place in a file. Long lines wrap, so the viewport is all that scrolls. */
-export function createScrollSync(store: { read: () => ScrollPosition | undefined; write: (to: ScrollPosition) => void }) {
+export function createScrollSync(store: {
+  read: () => ScrollPosition | undefined
+  write: (to: ScrollPosition) => void
+}) {
   let viewport: HTMLElement | undefined
   let frame = 0
   // Until the lines are there, the viewport's position says nothing about hers.

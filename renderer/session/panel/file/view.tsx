@@ -80,7 +80,8 @@ function Source(props: { path: string; content: FileContent }) {
           path: props.path,
           current: props.content,
           onLoad: scroll.restore,
-          onError: ({ kind }) => kind === "svg" && showToast({ variant: "error", title: t("toast.file.loadFailed.title") })
+          onError: ({ kind }) =>
+            kind === "svg" && showToast({ variant: "error", title: t("toast.file.loadFailed.title") })
         }}
       />
     </ScrollView>

@@ -17,6 +17,7 @@ import { SessionContextUsage } from "../../context/usage.tsx"
 import { OpenInAppV2 } from "../../header/open-in.tsx"
 import type { PanelController } from "../controller.ts"
 import { createFileTabListSync } from "./sync.ts"
+import "#renderer/kit/scroll/fade.css"
 import "./strip.css"
 
 const TabSorting = lazy(() => import("#renderer/kit/panel/tab-sorting.tsx"))
@@ -66,7 +67,7 @@ function TabList(props: StripProps) {
   return (
     // Without `onChange`, which would also choose the first tab whenever none is active.
     <TabsV2 value={props.panel.activeTab()} activationMode="manual" onPointerEnter={() => setPointed(true)}>
-      <TabsV2.List ref={list} aria-label={t("session.panel.tabs")}>
+      <TabsV2.List ref={list} data-fade-ends="" aria-label={t("session.panel.tabs")}>
         <Show when={review().canReview()}>
           <Tab {...props} value="review">
             <Icon name="review" />

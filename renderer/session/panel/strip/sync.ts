@@ -8,11 +8,11 @@ export function createFileTabListSync(list: HTMLElement, activeTab: Accessor<str
 
   function revealActiveTab() {
     cancelAnimationFrame(frame)
-    frame = requestAnimationFrame(() => {
-      const tab = list.querySelector('[aria-selected="true"]')?.parentElement
-      const left = tab && nextTabListScrollLeft(list.scrollLeft, list.getBoundingClientRect(), tab.getBoundingClientRect())
-      if (left != null) list.scrollTo({ left, behavior: "smooth" })
-    })
+    frame = requestAnimationFrame(() =>
+      list
+        .querySelector('[aria-selected="true"]')
+        ?.parentElement?.scrollIntoView({ block: "nearest", inline: "nearest", behavior: "smooth" })
+    )
   }
 
   function scrollSideways(event: WheelEvent) {
@@ -30,10 +30,4 @@ export function createFileTabListSync(list: HTMLElement, activeTab: Accessor<str
     observer.disconnect()
     list.removeEventListener("wheel", scrollSideways)
   })
-}
-
-/** Nothing when the tab can be seen whole. */
-function nextTabListScrollLeft(scrollLeft: number, list: DOMRect, tab: DOMRect) {
-  if (tab.left < list.left) return scrollLeft + tab.left - list.left
-  return tab.right > list.right ? scrollLeft + tab.right - list.right : undefined
 }

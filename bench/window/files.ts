@@ -25,7 +25,7 @@ function browsing(folders: number) {
     await page.locator("main").getByText("好的").waitFor()
     await page.getByRole("button", { name: "显示或隐藏侧面板" }).click()
     const panel = page.locator("#review-panel")
-    await panel.locator("header").getByRole("button", { name: "打开文件" }).click()
+    await panel.locator("header").getByRole("button", { name: "打开文件" }).first().click()
     const [filter, row] = [
       panel.getByRole("combobox"),
       (path: string) => panel.locator(`[data-path^="${path}"]`).first()

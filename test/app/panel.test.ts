@@ -21,7 +21,7 @@ test("files open beside the conversation, and their tabs, comments and places ou
   await page.locator("main").getByText("好的").waitFor()
 
   await page.getByRole("button", { name: "显示或隐藏侧面板" }).click()
-  await panel.locator("header").getByRole("button", { name: "打开文件" }).click()
+  await panel.locator("header").getByRole("button", { name: "打开文件" }).first().click()
   await row("x.md").click()
   await row("y.md").click()
   await expect.poll(tabs, patiently).toEqual(["y.md?"])

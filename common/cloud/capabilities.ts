@@ -20,6 +20,7 @@ export type ParameterKind =
   | "text"
   | "prompt"
   | "count"
+  | "offset"
   | "engine"
   | "verdict"
   | "imageSize"
@@ -29,6 +30,7 @@ type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE"
 type ParameterKinds = Capability["parameters"]
 
 const paging = { page: "count?", page_size: "count?" } as const
+const slice = { offset: "offset?", limit: "count?" } as const
 
 const latex = "/latex/projects/{project_id}"
 const inLatex = { project_id: "uuid" } as const
@@ -43,7 +45,7 @@ const inReview = { project_id: "id" } as const
 export const operations = {
   "account.coin_history": read("/account/coins/history", { ...paging, source: "name?" }),
 
-  "latex.projects": read("/latex/projects"),
+  "latex.projects": read("/latex/projects", slice),
   "latex.project": read(latex, inLatex),
   "latex.create": write("POST", "/latex/projects", { title: "name", engine: "engine" }),
   "latex.project_rename": write("PATCH", latex, { ...inLatex, title: "name" }),
@@ -57,9 +59,14 @@ export const operations = {
     content: "text",
     expected_version: "count"
   }),
-  "latex.rename_file": write("POST", `${latex}/rename`, { ...inLatex, old_path: "path", new_path: "path" }),
+  "latex.rename_file": write("POST", `${latex}/rename`, {
+    ...inLatex,
+    old_path: "path",
+    new_path: "path",
+    expected_version: "count?"
+  }),
   "latex.delete_file": write("DELETE", `${latex}/files/{path}`, { ...inLatex, path: "path" }),
-  "latex.trash": read(`${latex}/trash`, inLatex),
+  "latex.trash": read(`${latex}/trash`, { ...inLatex, ...slice }),
   "latex.restore_file": write("POST", `${latex}/trash/{file_id}/restore`, { ...inLatex, file_id: "id" }),
   "latex.image_import": write("POST", `${latex}/images`, { ...inLatex, image_id: "id", path: "path" }),
   "latex.compile": write("POST", `${latex}/compile`, { ...inLatex, main_file: "path?" }),

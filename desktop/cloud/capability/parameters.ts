@@ -3,6 +3,7 @@
 import * as z from "zod/mini"
 import { type CapabilityName, operations, type ParameterKind } from "#common/cloud/capabilities.ts"
 import { isRecord } from "#common/json.ts"
+import { LATEX_ENGINES } from "#common/latex/records.ts"
 
 export const LATEX_IMAGE_IMPORT_CALL =
   "请先用 writing.images 查到已有图片的 image_id，再以 {project_id, image_id, path} 调用 latex.image_import；path 是项目内的相对路径，例如 figures/model.png。不要为了导入而重新生成图片"
@@ -27,7 +28,8 @@ const kinds: Record<ParameterKind, () => z.ZodMiniType> = {
   text: () => z.string(),
   prompt: () => z.string().check(z.regex(/\S/, "不能为空")),
   count: () => z.int().check(z.positive()),
-  engine: () => z.enum(["xelatex", "pdflatex", "latexmk"]),
+  offset: () => z.int().check(z.nonnegative()),
+  engine: () => z.enum(LATEX_ENGINES),
   imageSize: () => z.string().check(z.regex(/^(auto|\d{2,4}x\d{2,4})$/)),
   filters: () => z.looseObject({ kind: z.string().check(z.minLength(1)) })
 }

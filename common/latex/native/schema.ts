@@ -1,0 +1,158 @@
+// The arguments of each native operation, and which operations may travel together. Pages import only its types.
+
+import * as z from "zod/mini"
+import { LATEX_NATIVE_OPERATIONS, type NativeOperationName } from "./operations.ts"
+
+const MAX_OPERATIONS = 20
+const MAX_CONTEXT_LINES = 5
+const MATCH_ID = /^(lm_[0-9a-f]{32}|latex-match-v1\.[\w-]+)$/
+
+const { optional, strictObject: record } = z
+const between = (least: number, most: number) => z.int().check(z.gte(least), z.lte(most))
+const listOf = <Item extends z.ZodMiniType>(item: Item, least: number, most: number) =>
+  z.array(item).check(z.minLength(least), z.maxLength(most))
+
+const path = z.string().check(z.minLength(1), z.maxLength(500), z.refine(isProjectPath, "请使用项目内的相对路径"))
+const positive = z.int().check(z.gte(1))
+const offset = z.int().check(z.gte(0))
+const word = z.string().check(z.minLength(1))
+const text = z.string().check(z.maxLength(200_000))
+const someText = text.check(z.minLength(1))
+const flag = optional(z.boolean())
+const match_id = z
+  .string()
+  .check(z.maxLength(4096), z.regex(MATCH_ID, "请使用搜索结果返回的完整 match_id 短引用，不要自行构造"))
+
+const rationale = optional(z.string().check(z.maxLength(500)))
+const reasons = { rationale, feedback_id: optional(z.guid()) }
+const inFile = { path, expected_version: positive }
+const range = { start: offset, end: offset }
+
+export const NATIVE_ARGUMENTS = {
+  list_latex_files: record({}),
+  read_latex_file: record({
+    path: optional(path),
+    start: optional(offset),
+    end: optional(offset),
+    start_line: optional(positive),
+    end_line: optional(positive),
+    max_chars: optional(between(1000, 60_000))
+  }),
+  read_latex_range: record({ path, ...range }),
+  read_latex_selection: record({}),
+  find_latex_text: record({
+    pattern: word,
+    path: optional(path),
+    regex: flag,
+    ignore_case: flag,
+    context_lines: optional(offset.check(z.overwrite((lines) => Math.min(lines, MAX_CONTEXT_LINES)))),
+    context_mode: optional(z.enum(["line", "paragraph"])),
+    file_types: optional(z.array(z.string())),
+    glob: optional(z.string()),
+    max_results: optional(between(1, 100))
+  }),
+  view_latex_image: record({ path }),
+  list_latex_inputs: record({}),
+  goto_latex_input: record({ label: word }),
+  list_latex_edits: record({ path: optional(path), limit: optional(between(1, 50)) }),
+  read_latex_pending_edits: record({
+    path: optional(path),
+    include_resolved: flag,
+    edit_ids: optional(listOf(z.guid(), 0, 8))
+  }),
+  read_latex_compile_errors: record({}),
+  lint_latex: record({ path: optional(path) }),
+  list_bib_keys: record({}),
+  read_bib_entries: record({ keys: z.array(word).check(z.minLength(1)) }),
+  validate_latex_citations: record({}),
+  suggest_bib_key: record({ author: z.string(), year: z.union([z.int(), z.string()]), title: z.string() }),
+  locate_latex_pdf: record({ ...inFile, job_id: z.guid(), text: optional(someText), line: optional(positive) }),
+
+  replace_latex_range: record({ ...inFile, ...range, old_text: someText, new_text: text, ...reasons }),
+  replace_latex_selection: record({ new_text: text, ...reasons }),
+  replace_latex_match: record({ match_id, new_text: text, ...reasons }),
+  replace_latex_matches: record({ edits: listOf(record({ match_id, new_text: text }), 1, 20), ...reasons }),
+  insert_latex_text: record({ ...inFile, after_line: offset, text, ...reasons }),
+  delete_latex_range: record({ ...inFile, ...range, old_text: someText, ...reasons }),
+  create_latex_file: record({ path, content: text, ...reasons }),
+  create_bib_entry: record({ entry_text: someText, bib_path: optional(path), expected_version: positive, ...reasons }),
+  insert_latex_citation: record({
+    ...inFile,
+    after_line: offset,
+    keys: listOf(z.string().check(z.regex(/^[\w:.-]+$/)), 1, 20),
+    rationale
+  }),
+  insert_latex_figure: record({
+    ...inFile,
+    after_line: offset,
+    asset_path: path,
+    caption: optional(text),
+    label: optional(z.string().check(z.regex(/^[\w:.-]*$/))),
+    width: optional(z.number().check(z.gte(0.1), z.lte(1))),
+    rationale
+  }),
+
+  withdraw_latex_pending_edits: record({
+    batch_id: optional(z.string().check(z.startsWith("native-"))),
+    edit_ids: optional(listOf(z.guid(), 1, 64))
+  })
+} satisfies Record<NativeOperationName, z.ZodMiniObject>
+
+export type NativeArguments<Name extends NativeOperationName> = z.output<(typeof NATIVE_ARGUMENTS)[Name]>
+
+export type NativeOperation<Name extends NativeOperationName = NativeOperationName> = {
+  [Each in Name]: { operation: Each; arguments: NativeArguments<Each> }
+}[Name]
+
+const variants = Object.entries(NATIVE_ARGUMENTS).map(([name, schema]) =>
+  record({ operation: z.literal(name), arguments: schema })
+)
+type Variant = (typeof variants)[number]
+
+// Going through the entries loses which arguments belong to which name.
+export const latexOperationSchema = z.discriminatedUnion(
+  "operation",
+  variants as [Variant, ...Variant[]]
+) as z.ZodMiniType as z.ZodMiniType<NativeOperation>
+
+/** The operations of one request. They all have the same effect, so one permission covers them. */
+export const latexOperationsSchema = listOf(latexOperationSchema, 1, MAX_OPERATIONS).check(
+  z.superRefine((operations, context) => {
+    for (const [index, operation] of operations.entries())
+      for (const { message, member } of [...companyFaults(operation, operations), ...argumentFaults(operation)])
+        context.addIssue({ code: "custom", message, path: [index, "arguments", ...(member ? [member] : [])] })
+  })
+)
+
+interface Fault {
+  message: string
+  member?: string
+}
+
+function* companyFaults({ operation }: NativeOperation, all: readonly NativeOperation[]): Generator<Fault> {
+  const effect = LATEX_NATIVE_OPERATIONS[operation]
+  if (effect !== "read" && all.some((other) => LATEX_NATIVE_OPERATIONS[other.operation] === "read"))
+    yield { message: "读取与提交建议必须分开调用" }
+  if (effect === "withdrawal" && all.length > 1) yield { message: "撤回必须独立调用" }
+}
+
+function* argumentFaults({ operation, arguments: given }: NativeOperation): Generator<Fault> {
+  const { start, end } = "start" in given ? given : {}
+  if (start !== undefined && end !== undefined && end <= start)
+    yield { message: "结束位置必须大于开始位置", member: "end" }
+
+  if (operation === "read_latex_file") {
+    const { start_line: first, end_line: last } = given
+    if ((first ?? last) !== undefined && (given.start ?? given.end) !== undefined)
+      yield { message: "行号与字符区间不能混用" }
+    if (first && last && last < first) yield { message: "结束行号不能小于开始行号", member: "end_line" }
+  }
+  if (operation === "locate_latex_pdf" && !given.line && !given.text) yield { message: "定位需要唯一原文或行号" }
+  if (operation === "withdraw_latex_pending_edits" && !given.batch_id === !given.edit_ids)
+    yield { message: "batch_id 与 edit_ids 必须二选一" }
+}
+
+function isProjectPath(raw: string) {
+  const path = raw.trim().replaceAll("\\", "/")
+  return path !== "" && !/^\/|[:\p{Cc}]/u.test(path) && !path.split("/").includes("..")
+}

@@ -131,6 +131,8 @@ export function createDialogStack() {
     if (document.querySelector('[data-dialog-layer="controlled"]')) return
     // An open select, menu or popover takes this Escape, and what was typed in the dialog stays.
     if (document.querySelector('[data-dialog-layer] [aria-haspopup][aria-expanded="true"]')) return
+    // A form that Escape leaves, without closing the dialog around it.
+    if (event.target instanceof Element && event.target.closest("[data-takes-escape]")) return
     event.stopPropagation()
     if (isComposing(event)) return
     event.preventDefault()

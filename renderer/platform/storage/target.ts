@@ -57,6 +57,10 @@ export const Persist = {
 /** The unsent prompt of a draft tab. */
 export const draftPromptTarget = (draftID: string) => Persist.prompt(Persist.global(`draft:${draftID}:prompt`))
 
+/** The unsent prompt of a session, or without one of its directory. */
+export const sessionPromptTarget = (scope: ServerScope, directory: string, id?: string, legacy?: Legacy) =>
+  Persist.prompt(Persist.serverScoped(scope, directory, id, "prompt", legacy))
+
 export function resolveTarget(target: PersistTarget | string, platform: Platform): PersistTarget {
   if (typeof target === "string") return { key: target }
   if (target.scope !== "window") return target

@@ -4,7 +4,7 @@ import { createEffect, untrack } from "solid-js"
 import { type Platform, usePlatform } from "#renderer/platform/platform.ts"
 import { ServerScope } from "#renderer/platform/scope.ts"
 import { type Persisted, persisted, type Ready } from "#renderer/platform/storage/persisted.ts"
-import { Persist } from "#renderer/platform/storage/target.ts"
+import { sessionPromptTarget } from "#renderer/platform/storage/target.ts"
 import { legacyKey } from "#renderer/state/layout/session/prune.ts"
 import type { WindowTab } from "#renderer/state/tabs/tab.ts"
 import type { Tabs } from "#renderer/state/tabs/tabs.ts"
@@ -70,6 +70,6 @@ function openRecord(tabs: Tabs, server: ServerScope, scope: PromptScope, platfor
     return tabs.draftPrompt(scope.draftID, { initial: promptStore, text, migrate: mendPromptRecord })
   }
   const legacy = server === ServerScope.local ? [legacyKey(scope.dir, "prompt", scope.id, "v2")] : undefined
-  const target = Persist.prompt(Persist.serverScoped(server, scope.dir, scope.id, "prompt", legacy))
+  const target = sessionPromptTarget(server, scope.dir, scope.id, legacy)
   return persisted({ ...target, migrate: mendPromptRecord }, promptStore(), platform)
 }

@@ -39,6 +39,9 @@ export function createClosedTabs(fallbackServer: string, onLost: (tab: WindowTab
     for (const entry of lost) onLost(entry.tab)
   }
 
+  const moveServer = (from: string, to: string) =>
+    update((draft) => draft.forEach(({ tab }) => tab.server === from && (tab.server = to)))
+
   function keep(stays: (entry: ClosedTab) => boolean) {
     update((draft) => draft.splice(0, draft.length, ...draft.filter(stays)))
   }
@@ -49,5 +52,5 @@ export function createClosedTabs(fallbackServer: string, onLost: (tab: WindowTab
     return tab ? [{ tab, index: entry["index"], blank: entry["blank"] === true }] : []
   }
 
-  return { ready, push, take, drop }
+  return { ready, push, take, drop, moveServer }
 }

@@ -83,6 +83,24 @@ export function createTabList(fallbackServer: string) {
     for (const key of keys) forget(key)
   }
 
+  /** The shown tab stays shown, though the address of a session names its server. */
+  async function moveServer(from: string, to: string) {
+    const moving = tabs.filter((tab) => tab.server === from).map((tab) => ({ ...tab }))
+    const moved = (tab: WindowTab) => ({ ...tab, server: tab.server === from ? to : tab.server })
+    function rename() {
+      const shown = current()
+      for (const tab of moving) {
+        const known = info[tabKey(tab)]
+        if (known) describe(tabKey(moved(tab)), known)
+      }
+      update((draft) => draft.splice(0, draft.length, ...migrate(draft.map(moved))))
+      if (shown?.type === "session") select(moved(shown), { replace: true })
+    }
+
+    await startTransition(rename)
+    for (const tab of moving) forget(tabKey(tab))
+  }
+
   /** Only after the transition: until then the tab's page still runs, and would make its state again. */
   function forget(key: string) {
     if (find(key)) return
@@ -111,6 +129,7 @@ export function createTabList(fallbackServer: string) {
     insert,
     describe,
     remove,
+    moveServer,
     forget
   }
 }

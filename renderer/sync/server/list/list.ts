@@ -2,6 +2,7 @@
 
 import { batch, createMemo, createSignal, untrack } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { snapshot } from "#renderer/kit/state.ts"
 import { ServerScope } from "#renderer/platform/scope.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
@@ -46,20 +47,39 @@ function createServer(props: ServerProps) {
   })
   const scope = (of: ServerKey = key()) => ServerScope.fromServerKey(of, props.canonicalLocalServer)
 
-  /** Stores the server and makes it active. Nothing for an address that is none. */
-  function add({ authToken: _authToken, ...given }: HttpConnection): HttpConnection | undefined {
+  /** Nothing for an address that is none. */
+  function store({ authToken: _authToken, ...given }: HttpConnection): HttpConnection | undefined {
     const url = normalizeServerUrl(given.http.url)
     if (!url) return undefined
     const connection = () => ({ ...given, http: { ...given.http, url } })
-    batch(() => {
-      update((draft) => {
-        const known = draft.list.findIndex((entry) => keyOf(entry) === url)
-        const others = draft.list.filter((entry) => keyOf(entry) !== url)
-        draft.list = others.toSpliced(known < 0 ? others.length : known, 0, connection())
-      })
-      setActive(url)
+    update((draft) => {
+      const known = draft.list.findIndex((entry) => keyOf(entry) === url)
+      const others = draft.list.filter((entry) => keyOf(entry) !== url)
+      draft.list = others.toSpliced(known < 0 ? others.length : known, 0, connection())
     })
     return connection()
+  }
+
+  /** Stores the server and makes it active. */
+  const add = (given: HttpConnection) =>
+    batch(() => {
+      const stored = store(given)
+      if (stored) setActive(stored.http.url)
+      return stored
+    })
+
+  /** For a server with a new address, which is stored already: it takes over the projects of the former entry. */
+  function succeed(former: ServerKey, next: ServerKey) {
+    const [from, to] = [scope(former), scope(next)]
+    batch(() => {
+      update((draft) => {
+        draft.projects[to] ??= snapshot(draft.projects[from] ?? [])
+        draft.recentlyClosed[to] ??= snapshot(draft.recentlyClosed[from] ?? [])
+        draft.lastProject[to] ??= draft.lastProject[from] ?? ""
+      })
+      if (key() === former) setActive(next)
+      remove(former)
+    })
   }
 
   function remove(removed: ServerKey) {
@@ -90,7 +110,11 @@ function createServer(props: ServerProps) {
     isLocal: () => ServerConnection.local(current()),
     scope,
     setActive: (next: ServerKey) => void setActive(next),
+    /** A built-in server, or the page's own, is listed whether or not it is stored. */
+    isRemovable: (of: ServerKey) => !props.servers?.some((server) => ServerConnection.key(server) === of),
+    store,
     add,
+    succeed,
     remove,
     projects: { ...createServerProjects(scope, [record, update]), forServer }
   }

@@ -1,0 +1,19 @@
+import { createSignal } from "solid-js"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import type { ServerKey } from "#renderer/sync/server/connection.ts"
+import { useRequestFailure } from "../failure.ts"
+
+/** The server that the application starts with. */
+export function useDefaultServer() {
+  const [platform, report] = [usePlatform(), useRequestFailure()]
+  const [defaultKey, setDefaultKey] = createSignal<ServerKey | null>(null)
+  const read = platform.getDefaultServer().then(setDefaultKey, report)
+
+  /** Never rejects: a failure is shown, and the old key stays. */
+  async function setDefault(key: ServerKey | null) {
+    await read
+    await platform.setDefaultServer(key).then(() => setDefaultKey(key), report)
+  }
+
+  return { defaultKey, setDefault }
+}

@@ -1,0 +1,111 @@
+// The known servers, each with its menu.
+
+import { For, Show } from "solid-js"
+import { Button, IconButton } from "#renderer/kit/control/button.tsx"
+import { Tag } from "#renderer/kit/display/chip.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { ServerConnection, type ServerKey } from "#renderer/sync/server/connection.ts"
+import { useGlobal } from "#renderer/sync/server/global.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
+import type { ServerController } from "./controller.ts"
+import { ServerHealthIndicator, ServerRow } from "./row.tsx"
+import "./list.css"
+
+export function ServerConnectionList(props: { controller: ServerController }) {
+  const [server, { t }] = [useServer(), useLanguage()]
+  return (
+    <div data-component="server-list">
+      <ul>
+        <For each={server.list()}>
+          {(connection) => (
+            <li>
+              <ServerChoice
+                conn={connection}
+                defaultKey={props.controller.defaultKey()}
+                showCredentials
+                onSelect={() => void props.controller.select(connection)}
+              />
+              <ServerRowMenu server={connection} controller={props.controller} />
+            </li>
+          )}
+        </For>
+      </ul>
+      <Button size="small" icon="plus" onClick={() => props.controller.startAdd()}>
+        {t("dialog.server.add.button")}
+      </Button>
+    </div>
+  )
+}
+
+/** A row that switches to its server, unless that is known to be away. */
+export function ServerChoice(props: {
+  conn: ServerConnection
+  defaultKey: ServerKey | null
+  showCredentials?: boolean
+  onSelect: () => void
+}) {
+  const [server, { servers }, { t }] = [useServer(), useGlobal(), useLanguage()]
+  const key = () => ServerConnection.key(props.conn)
+  const health = () => servers.health[key()]
+  const isBlocked = () => health()?.healthy === false
+  return (
+    <button
+      type="button"
+      data-component="server-choice"
+      aria-current={key() === server.key()}
+      aria-disabled={isBlocked()}
+      onClick={() => isBlocked() || props.onSelect()}
+    >
+      <ServerHealthIndicator health={health()} />
+      <ServerRow
+        conn={props.conn}
+        status={health()}
+        dimmed={isBlocked()}
+        showCredentials={props.showCredentials ?? false}
+        badge={key() === props.defaultKey && <Tag>{t("common.default")}</Tag>}
+      >
+        <Show when={key() === server.key()}>
+          <Icon name="check" />
+        </Show>
+      </ServerRow>
+    </button>
+  )
+}
+
+function ServerRowMenu(props: { server: ServerConnection; controller: ServerController }) {
+  const [server, { t }] = [useServer(), useLanguage()]
+  const key = () => ServerConnection.key(props.server)
+  const isDefault = () => props.controller.defaultKey() === key()
+  return (
+    <MenuV2 modal={false} placement="bottom-end" gutter={6}>
+      <MenuV2.Trigger as={IconButton} variant="ghost-muted" icon="outline-dots" aria-label={t("common.moreOptions")} />
+      <MenuV2.Portal>
+        <MenuV2.Content>
+          <MenuV2.Group>
+            <MenuV2.GroupLabel>{t("settings.section.server")}</MenuV2.GroupLabel>
+            <MenuV2.Item
+              deferSelect
+              disabled={props.server.type !== "http"}
+              onSelect={() => props.server.type === "http" && props.controller.startEdit(props.server)}
+            >
+              {t("dialog.server.menu.edit")}
+            </MenuV2.Item>
+            <MenuV2.Item onSelect={() => void props.controller.setDefault(isDefault() ? null : key())}>
+              {t(isDefault() ? "dialog.server.menu.defaultRemove" : "dialog.server.menu.default")}
+            </MenuV2.Item>
+            <MenuV2.Separator />
+            <MenuV2.Item
+              variant="danger"
+              disabled={!server.isRemovable(key())}
+              onSelect={() => void props.controller.handleRemove(key())}
+            >
+              {t("dialog.server.menu.delete")}
+            </MenuV2.Item>
+          </MenuV2.Group>
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
+  )
+}

@@ -1,0 +1,15 @@
+import { useNavigate } from "@solidjs/router"
+import { startTransition } from "solid-js"
+import type { ServerKey } from "#renderer/sync/server/connection.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
+
+/** Makes a server the active one and goes to its start page. */
+export function useServerSwitch() {
+  const [server, navigate] = [useServer(), useNavigate()]
+  // In one transition, or the start page would open a draft on the former server.
+  return (key: ServerKey) =>
+    startTransition(() => {
+      server.setActive(key)
+      navigate("/")
+    })
+}

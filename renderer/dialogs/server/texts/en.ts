@@ -1,0 +1,32 @@
+const texts = {
+  "dialog.server.list.title": "Servers",
+  "dialog.server.add.title": "Add a server",
+  "dialog.server.edit.title": "Edit server",
+  "dialog.server.add.url": "Address",
+  "dialog.server.add.placeholder": "http://localhost:4096",
+  "dialog.server.add.name": "Name",
+  "dialog.server.add.namePlaceholder": "Optional, such as Lab workstation",
+  "dialog.server.add.username": "User name",
+  "dialog.server.add.usernamePlaceholder": "kestrune by default",
+  "dialog.server.add.password": "Password",
+  "dialog.server.add.passwordPlaceholder": "Empty if there is none",
+  "dialog.server.add.button": "Add server",
+  "dialog.server.add.checking": "Connecting…",
+  "dialog.server.add.error": "Couldn’t connect. Check the address, the user name and the password.",
+  "dialog.server.preview.found": "A server answers here",
+  "dialog.server.preview.missing": "No answer at this address",
+  "dialog.server.menu.edit": "Edit",
+  "dialog.server.menu.default": "Set as default",
+  "dialog.server.menu.defaultRemove": "Remove as default",
+  "dialog.server.menu.delete": "Delete",
+  "server.row.noUsername": "No user name",
+  "server.health.success": "Reachable",
+  "server.health.critical": "Unreachable",
+  "server.health.neutral": "Checking",
+  "settings.section.server": "Server"
+} as const
+export default texts
+
+declare module "#renderer/kit/language/texts.ts" {
+  interface Texts extends Readonly<typeof texts> {}
+}

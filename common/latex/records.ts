@@ -152,8 +152,8 @@ export interface ReviewOutcome {
   rejected?: string[]
   errors?: string[]
   stale?: { id: string; reason?: string }[]
-  /** The files that the review has changed. `collab` says that the change also travels through the shared text. */
-  files?: { path: string; content: string; version: number; collab?: boolean }[]
+  /** The files that the review has changed. `collab` "applied" says that editors get it by the shared text. */
+  files?: { path: string; content: string; version: number; collab?: string }[]
   compile_after_apply?: boolean
   compile_main_file?: string | null
 }

@@ -1,6 +1,7 @@
 // The program of the local services' utility process. What it prints reaches the app's log.
 
 import { listen } from "./http/server.ts"
+import { listenForEditors } from "./latex/shared-text/server.ts"
 import type { Command, Report, Settings } from "./process/message.ts"
 import { localRoutes } from "./routes.ts"
 import { openServices } from "./services.ts"
@@ -28,15 +29,15 @@ async function obey(command: Command) {
 
 async function start({ directory, ports }: Settings) {
   const services = openServices(directory)
-  const listener = await listen({
-    port: ports.http,
-    routes: localRoutes(services),
-    authenticate: services.tokens.userOf
-  })
+  const authenticate = services.tokens.userOf
+  const listeners = await Promise.all([
+    listen({ port: ports.http, routes: localRoutes(services), authenticate }),
+    listenForEditors({ port: ports.collaboration, texts: services.latex.texts, authenticate })
+  ])
   return {
     signIn: services.tokens.issue,
     async stop() {
-      await listener.close()
+      await Promise.all(listeners.map((listener) => listener.close()))
       services.close()
     }
   }

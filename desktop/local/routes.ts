@@ -3,9 +3,15 @@
 import { accountRoutes } from "./account/routes.ts"
 import { HttpError } from "./http/error.ts"
 import { type Route, route } from "./http/route.ts"
+import { latexRoutes } from "./latex/routes.ts"
 import type { Services } from "./services.ts"
 
-export const localRoutes = (services: Services): Route[] => [...accountRoutes(services), ...EMPTY, ...UNAVAILABLE]
+export const localRoutes = (services: Services): Route[] => [
+  ...accountRoutes(services),
+  ...latexRoutes(services),
+  ...EMPTY,
+  ...UNAVAILABLE
+]
 
 /** Truthfully nothing. A failure here would be shown again at every visit. */
 const EMPTY = [

@@ -2,6 +2,8 @@
 
 import { join } from "node:path"
 import { createTokens } from "./account/tokens.ts"
+import { openLatex } from "./latex/latex.ts"
+import { LATEX_MIGRATIONS } from "./latex/tables.ts"
 import { type Migration, openDatabase } from "./storage/database.ts"
 import { createFileAddresses } from "./storage/files.ts"
 import { openKey } from "./storage/key.ts"
@@ -9,10 +11,21 @@ import { openKey } from "./storage/key.ts"
 export type Services = ReturnType<typeof openServices>
 
 /** Each feature keeps its tables in a list beside its code, and is named here. */
-const MIGRATIONS: readonly Migration[] = []
+const MIGRATIONS: readonly Migration[] = [...LATEX_MIGRATIONS]
 
 export function openServices(directory: string) {
   const key = openKey(directory)
   const database = openDatabase(join(directory, "local.db"), MIGRATIONS)
-  return { directory, database, tokens: createTokens(key), files: createFileAddresses(key), close: database.close }
+  const latex = openLatex(database)
+  return {
+    directory,
+    database,
+    tokens: createTokens(key),
+    files: createFileAddresses(key),
+    latex,
+    close() {
+      latex.texts.close()
+      database.close()
+    }
+  }
 }

@@ -7,8 +7,11 @@ const STATUSES = {
   conflict: 409,
   too_large: 413,
   internal: 500,
-  unavailable: 501
+  unavailable: 501,
+  storage: 507
 } as const
+
+const SQLITE_FULL = 13
 
 /** A refusal that a route means to give. Anything else that it throws is logged and answered as "internal". */
 export class HttpError extends Error {
@@ -22,4 +25,10 @@ export class HttpError extends Error {
   response() {
     return Response.json({ error: this.code, message: this.message }, { status: STATUSES[this.code] })
   }
+}
+
+/** A full disk is the one unplanned failure that the user can mend, so it is named. */
+export function storageFailure(error: unknown) {
+  const isFull = error instanceof Error && "errcode" in error && error.errcode === SQLITE_FULL
+  return isFull ? new HttpError("storage", "磁盘空间不足，修改尚未保存") : undefined
 }

@@ -4,7 +4,7 @@ import { once } from "node:events"
 import { createServer, type RequestListener, type ServerResponse } from "node:http"
 import { pipeline } from "node:stream/promises"
 import { bodyOf, type Incoming } from "./body.ts"
-import { HttpError } from "./error.ts"
+import { HttpError, storageFailure } from "./error.ts"
 import { findRoute, paramsOf, type Route } from "./route.ts"
 
 export interface Site {
@@ -63,7 +63,7 @@ export async function serve(site: Site, request: Incoming, response: ServerRespo
   const result = await answer().catch((error: unknown) => {
     if (error instanceof HttpError) return error.response()
     report(error)
-    return new HttpError("internal", "The local services failed").response()
+    return (storageFailure(error) ?? new HttpError("internal", "The local services failed")).response()
   })
   request.resume()
   await send(result, response).catch((error: unknown) => {

@@ -5,6 +5,8 @@ import { HttpError } from "../http/error.ts"
 import { publicRoute } from "../http/route.ts"
 import type { Key } from "./key.ts"
 
+export type FileAddresses = ReturnType<typeof createFileAddresses>
+
 export type Bucket = "latex-assets"
 
 /** `name` may hold "/". */

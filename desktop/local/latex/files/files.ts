@@ -1,0 +1,129 @@
+// The files and folders of the projects, and each project's trash. Whether the project exists is the caller's to check.
+
+import { randomUUID } from "node:crypto"
+import { smallestChange } from "#common/latex/change.ts"
+import { HttpError } from "../../http/error.ts"
+import type { Database } from "../../storage/database.ts"
+import type { Texts } from "../shared-text/texts.ts"
+import { type FileKind, kindOf } from "./kind.ts"
+import { checkedPath, pathClaims } from "./paths.ts"
+
+export type Files = ReturnType<typeof createFiles>
+
+/** Its id and version identify its content. */
+export interface ProjectFile {
+  id: string
+  projectID: string
+  path: string
+  kind: FileKind
+  version: number
+  size: number
+  updatedAt: string
+  deletedAt: string | null
+}
+
+/** Without content it is a folder. */
+export interface NewFile {
+  path: string
+  content?: Uint8Array
+}
+
+const SELECT = `
+  SELECT id, project_id AS projectID, path, kind, version, length(content) AS size, updated_at AS updatedAt,
+    deleted_at AS deletedAt
+  FROM latex_file`
+
+export function createFiles(database: Database, texts: Texts) {
+  /** What has just been typed is stored first, so versions and contents are those that the editors show. */
+  function select(projectID: string, rest: string, ...values: (string | number)[]) {
+    texts.settle(projectID)
+    return database.all<ProjectFile>(`${SELECT} WHERE project_id = ? AND ${rest}`, projectID, ...values)
+  }
+
+  const list = (projectID: string) => select(projectID, "deleted_at IS NULL ORDER BY path")
+
+  const find = (projectID: string, path: string) =>
+    select(projectID, "deleted_at IS NULL AND path = ?", checkedPath(path))[0]
+
+  function get(projectID: string, path: string) {
+    const file = find(projectID, path)
+    if (!file) throw new HttpError("not_found", `文件不存在：${path}`)
+    return file
+  }
+
+  /** One transaction, which also marks the project as changed. */
+  function change(projectID: string, work: (now: string) => void) {
+    const now = new Date().toISOString()
+    // Before the transaction: its rollback must not take back a store that editors were told of.
+    texts.settle(projectID)
+    database.transaction(() => {
+      work(now)
+      database.run("UPDATE latex_project SET updated_at = ? WHERE id = ?", now, projectID)
+    })
+  }
+
+  function createAll(projectID: string, contents: readonly NewFile[]) {
+    const claim = pathClaims(list(projectID))
+    change(projectID, (now) => {
+      for (const { path: raw, content } of contents) {
+        const path = checkedPath(raw)
+        const kind = content ? kindOf(path, content) : "directory"
+        claim({ path, kind })
+        // An empty array may be bound as NULL.
+        const sql = "INSERT INTO latex_file VALUES (?, ?, ?, ?, 1, ?, NULL, coalesce(?, x''), NULL)"
+        database.run(sql, randomUUID(), projectID, path, kind, now, content ?? null)
+      }
+    })
+  }
+
+  return {
+    list,
+    find,
+    get,
+    createAll,
+    bytes: (file: ProjectFile) => texts.bytes(file.id),
+    text: (file: ProjectFile) => texts.read(file.id),
+
+    create(projectID: string, file: NewFile) {
+      createAll(projectID, [file])
+      return get(projectID, file.path)
+    },
+
+    write(file: ProjectFile, text: string) {
+      const difference = smallestChange(texts.read(file.id), text.toWellFormed())
+      if (difference) texts.transaction(file.projectID, (edit) => edit(file.id, [difference]))
+      return get(file.projectID, file.path)
+    },
+
+    /** The file keeps its id, and with it its open editors and its proposals. */
+    rename(file: ProjectFile, newPath: string) {
+      if (file.kind === "directory") throw new HttpError("invalid", "不能重命名文件夹，请逐个移动其中的文件")
+      const { id, projectID, kind } = file
+      const path = checkedPath(newPath)
+      pathClaims(list(projectID).filter((other) => other.id !== id))({ path, kind })
+      change(projectID, (now) => {
+        database.run("UPDATE latex_file SET path = ?, updated_at = ? WHERE id = ?", path, now, id)
+        const sql = "UPDATE latex_project SET main_file = ? WHERE id = ? AND main_file = ?"
+        database.run(sql, path, projectID, file.path)
+      })
+      return get(projectID, path)
+    },
+
+    trash({ id, projectID, path }: ProjectFile) {
+      if (list(projectID).some((other) => other.path.startsWith(`${path}/`)))
+        throw new HttpError("conflict", `文件夹不是空的：${path}`)
+      change(projectID, (now) => database.run("UPDATE latex_file SET deleted_at = ? WHERE id = ?", now, id))
+    },
+
+    trashed: (projectID: string, { offset, limit }: { offset: number; limit: number }) =>
+      select(projectID, "deleted_at IS NOT NULL ORDER BY deleted_at DESC, rowid LIMIT ? OFFSET ?", limit, offset),
+
+    restore(projectID: string, fileID: string) {
+      const [file] = select(projectID, "deleted_at IS NOT NULL AND id = ?", fileID)
+      if (!file) throw new HttpError("not_found", "回收站中没有这个文件")
+      pathClaims(list(projectID))(file)
+      change(projectID, () => database.run("UPDATE latex_file SET deleted_at = NULL WHERE id = ?", fileID))
+      return get(projectID, file.path)
+    }
+  }
+}

@@ -1,0 +1,38 @@
+// Whether a file is a text to edit or an asset to keep byte for byte.
+
+import { isUtf8 } from "node:buffer"
+import { posix } from "node:path"
+import { MEBIBYTE } from "../../http/body.ts"
+
+export type FileKind = "text" | "asset" | "directory"
+
+/** Anything larger is data that nobody types in. */
+export const MAX_TEXT_BYTES = 8 * MEBIBYTE
+
+/** Some of these can be plain text, and are assets all the same. */
+const ASSET_TYPES = new Map([
+  [".png", "image/png"],
+  [".jpg", "image/jpeg"],
+  [".jpeg", "image/jpeg"],
+  [".gif", "image/gif"],
+  [".webp", "image/webp"],
+  [".bmp", "image/bmp"],
+  [".tif", "image/tiff"],
+  [".tiff", "image/tiff"],
+  [".svg", "image/svg+xml"],
+  [".eps", "application/postscript"],
+  [".pdf", "application/pdf"]
+])
+
+export function kindOf(path: string, content: Uint8Array): FileKind {
+  const isText = !assetTypeOf(path) && content.length <= MAX_TEXT_BYTES && isUtf8(content) && !content.includes(0)
+  return isText ? "text" : "asset"
+}
+
+export const mimeTypeOf = ({ path, kind }: { path: string; kind: FileKind }) =>
+  kind === "text" ? "text/plain" : (assetTypeOf(path) ?? "application/octet-stream")
+
+/** Keeps a byte order mark, which a plain TextDecoder would drop from the file at its next save. */
+export const decodeText = (content: Uint8Array) => new TextDecoder("utf-8", { ignoreBOM: true }).decode(content)
+
+const assetTypeOf = (path: string) => ASSET_TYPES.get(posix.extname(path).toLowerCase())

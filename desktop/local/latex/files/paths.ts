@@ -1,0 +1,47 @@
+// Which paths a project can take, so that it can be written to any file system, also one that ignores case.
+
+import { latexTransferPath, parentPaths } from "#common/latex/path.ts"
+import { HttpError } from "../../http/error.ts"
+import type { FileKind } from "./kind.ts"
+
+interface Entry {
+  path: string
+  kind: FileKind
+}
+
+/** What the common file systems allow for one name: 85 Chinese characters. */
+const MAX_NAME_BYTES = 255
+
+export function checkedPath(raw: string) {
+  const path = latexTransferPath(raw)
+  if (!path) throw new HttpError("invalid", `路径不合法：${raw}`)
+  if (path.split("/").some((name) => Buffer.byteLength(name) > MAX_NAME_BYTES))
+    throw new HttpError("invalid", `文件名过长：${raw}`)
+  return path
+}
+
+/** Gives a function that takes one more path, or refuses it. A folder exists as soon as something lies in it. */
+export function pathClaims(existing: readonly Entry[]) {
+  const taken = new Map<string, Entry & { isImplied?: true }>()
+
+  function record(entry: Entry) {
+    for (const path of parentPaths(entry.path))
+      if (!taken.has(folded(path))) taken.set(folded(path), { path, kind: "directory", isImplied: true })
+    taken.set(folded(entry.path), entry)
+  }
+
+  existing.forEach(record)
+  return (entry: Entry) => {
+    for (const path of [...parentPaths(entry.path), entry.path]) {
+      const holder = taken.get(folded(path))
+      if (!holder) break
+      if (holder.path !== path) throw new HttpError("conflict", `${path} 与已有的 ${holder.path} 只有大小写不同`)
+      const canShare =
+        path === entry.path ? holder.isImplied && entry.kind === "directory" : holder.kind === "directory"
+      if (!canShare) throw new HttpError("conflict", `路径已被占用：${path}`)
+    }
+    record(entry)
+  }
+}
+
+const folded = (path: string) => path.toLowerCase()

@@ -1,0 +1,107 @@
+import * as z from "zod/mini"
+import { LATEX_TRASH_PAGE_SIZE } from "#common/latex/records.ts"
+import { MEBIBYTE } from "../../http/body.ts"
+import { HttpError } from "../../http/error.ts"
+import { route } from "../../http/route.ts"
+import type { FileAddresses } from "../../storage/files.ts"
+import type { Latex } from "../latex.ts"
+import { pageIn, PROJECT } from "../projects/routes.ts"
+import type { ProjectFile } from "./files.ts"
+import { MAX_TEXT_BYTES, mimeTypeOf } from "./kind.ts"
+
+const FILE = `${PROJECT}/files/{*path}` as const
+const MAX_UPLOAD_BYTES = 100 * MEBIBYTE
+/** JSON doubles every backslash and line end. */
+const MAX_JSON_BYTES = 2 * MAX_TEXT_BYTES
+
+const Version = z.optional(z.int())
+const Creation = z.object({ path: z.string(), content: z.optional(z.string()) })
+const Rename = z.object({ old_path: z.string(), new_path: z.string(), expected_version: Version })
+const Write = z.union([
+  z.object({ is_directory: z.literal(true) }),
+  z.object({ content: z.string(), expected_version: Version })
+])
+
+export function fileRoutes({ projects, files }: Latex, addresses: FileAddresses) {
+  const fileAt = ({ id, path }: { id: string; path: string }) => files.get(projects.get(id).id, path)
+
+  const create = (id: string, path: string, content?: Uint8Array) =>
+    fileRecord(files.create(projects.get(id).id, { path, ...(content && { content }) }))
+
+  const fileRecord = (file: ProjectFile) => ({
+    id: file.id,
+    path: file.path,
+    version: file.version,
+    updated_at: file.updatedAt,
+    is_directory: file.kind === "directory",
+    ...(file.kind !== "directory" && { size: file.size, mime_type: mimeTypeOf(file) }),
+    ...(file.kind === "asset" && {
+      storage_url: addresses.address("latex-assets", { id: file.projectID, name: file.path })
+    })
+  })
+
+  return [
+    route("GET", `${PROJECT}/files`, ({ params }) => ({
+      files: files.list(projects.get(params.id).id).map(fileRecord)
+    })),
+
+    route("POST", `${PROJECT}/files`, async ({ params, json }) => {
+      const { path, content = "" } = await json(Creation, MAX_JSON_BYTES)
+      return create(params.id, path, Buffer.from(content))
+    }),
+
+    route("POST", `${PROJECT}/files/upload`, async ({ params, form }) => {
+      const fields = await form(MAX_UPLOAD_BYTES)
+      const [file, path] = [fields.get("file"), fields.get("path")]
+      if (!(file instanceof File)) throw new HttpError("invalid", "Invalid file")
+      return create(params.id, typeof path === "string" ? path : file.name, await file.bytes())
+    }),
+
+    route("GET", FILE, ({ params }) => {
+      const file = fileAt(params)
+      return { ...fileRecord(file), ...(file.kind === "text" && { content: files.text(file) }) }
+    }),
+
+    route("PUT", FILE, async ({ params, json }) => {
+      const write = await json(Write, MAX_JSON_BYTES)
+      if ("is_directory" in write) return create(params.id, params.path)
+      // Without a version nothing is overwritten: a path that is taken is refused.
+      if (write.expected_version === undefined) return create(params.id, params.path, Buffer.from(write.content))
+      const file = ofVersion(fileAt(params), write.expected_version)
+      if (file.kind !== "text") throw new HttpError("conflict", `不是文本文件：${file.path}`)
+      return fileRecord(files.write(file, write.content))
+    }),
+
+    route("DELETE", FILE, ({ params }) => {
+      const file = fileAt(params)
+      files.trash(file)
+      return { id: file.id, path: file.path, deleted: true }
+    }),
+
+    route("POST", `${PROJECT}/rename`, async ({ params, json }) => {
+      const { old_path, new_path, expected_version } = await json(Rename)
+      const file = ofVersion(fileAt({ id: params.id, path: old_path }), expected_version)
+      return { ...fileRecord(files.rename(file, new_path)), old_path: file.path, renamed: true }
+    }),
+
+    route("GET", `${PROJECT}/trash`, ({ params, query }) => ({
+      files: files
+        .trashed(projects.get(params.id).id, pageIn(query, LATEX_TRASH_PAGE_SIZE))
+        .map(({ id, path, deletedAt }) => ({ id, path, deleted_at: deletedAt, purge_at: null }))
+    })),
+
+    route("POST", `${PROJECT}/trash/{file}/restore`, ({ params }) =>
+      fileRecord(files.restore(projects.get(params.id).id, params.file))
+    ),
+
+    addresses.route("latex-assets", ({ id, name }) => {
+      const file = fileAt({ id, path: name })
+      return new Blob([files.bytes(file)], { type: mimeTypeOf(file) })
+    })
+  ]
+}
+
+function ofVersion(file: ProjectFile, expected = file.version) {
+  if (file.version !== expected) throw new HttpError("conflict", `${file.path} 已被修改，当前版本为 ${file.version}`)
+  return file
+}

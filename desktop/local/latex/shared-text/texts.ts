@@ -1,0 +1,187 @@
+// The one writer of every text. A file's text, version and shared state are stored together, whether the change comes
+// from an editor or from a request, and editors are told only what is already on disk.
+
+import { createHash } from "node:crypto"
+import { applyUpdate, Doc, encodeStateAsUpdate, encodeStateVector } from "yjs"
+import { applyChanges, type TextChange } from "#common/latex/change.ts"
+import { type Acknowledgement, SHARED_TEXT } from "#common/latex/collaboration.ts"
+import { HttpError, storageFailure } from "../../http/error.ts"
+import type { Database } from "../../storage/database.ts"
+import { decodeText } from "../files/kind.ts"
+
+export type Texts = ReturnType<typeof createTexts>
+
+/** The changes are in order, and all count in the text as it is before them. A file is edited once a transaction. */
+export type Edit = (fileID: string, changes: readonly TextChange[]) => void
+
+interface OpenText {
+  projectID: string
+  document: Doc
+  acknowledge: (acknowledgement: Acknowledgement) => void
+  /** The document holds changes that the database lacks. It is kept until they are stored, editors or not. */
+  isDirty: boolean
+  /** Runs while storing fails. */
+  retry?: NodeJS.Timeout | undefined
+}
+
+const RETRY_MS = 2000
+const GONE = "文件已被删除，修改无法保存"
+const TRASHED = "文件已移入回收站，恢复后才能继续编辑"
+const NOT_STORED = "无法写入本地数据库，修改尚未保存"
+/** The origin of an update that comes from the database. */
+const STORED = Symbol("stored")
+
+export function createTexts(database: Database) {
+  const open = new Map<string, OpenText>()
+
+  const describe = (fileID: string) =>
+    database.get<{ projectID: string; kind: string; isTrashed: 0 | 1 }>(
+      `SELECT project_id AS projectID, kind, coalesce(file.deleted_at, project.deleted_at) IS NOT NULL AS isTrashed
+       FROM latex_file file JOIN latex_project project ON project.id = project_id WHERE file.id = ?`,
+      fileID
+    )
+
+  function requireEditable(fileID: string) {
+    const file = describe(fileID)
+    if (file?.kind !== "text") throw new HttpError("not_found", "文件不存在或不是文本文件")
+    if (file.isTrashed) throw new HttpError("not_found", TRASHED)
+    return file
+  }
+
+  /** Includes what could not be stored, so that on a full disk an export still rescues it. */
+  function bytes(fileID: string) {
+    const entry = open.get(fileID)
+    if (entry?.isDirty) return Buffer.from(textOf(entry.document))
+    const row = database.get<{ content: Uint8Array<ArrayBuffer> }>(
+      "SELECT content FROM latex_file WHERE id = ?",
+      fileID
+    )
+    if (!row) throw new HttpError("not_found", "文件不存在")
+    return row.content
+  }
+
+  const read = (fileID: string) => decodeText(bytes(fileID))
+
+  const storedState = (fileID: string) =>
+    database.get<{ state: Uint8Array | null }>("SELECT state FROM latex_file WHERE id = ?", fileID)?.state ?? null
+
+  function save(fileID: string, text: string, state: Uint8Array | null) {
+    const values = { fileID, now: new Date().toISOString() }
+    database.transaction(() => {
+      database.run("UPDATE latex_file SET state = ? WHERE id = ?", state, fileID)
+      const { changes } = database.run(
+        `UPDATE latex_file SET content = coalesce(:content, x''), version = version + 1, updated_at = :now
+         WHERE id = :fileID AND content <> coalesce(:content, x'')`,
+        { ...values, content: Buffer.from(text) }
+      )
+      if (changes === 0) return
+      database.run(
+        "UPDATE latex_project SET updated_at = :now WHERE id = (SELECT project_id FROM latex_file WHERE id = :fileID)",
+        values
+      )
+    })
+  }
+
+  /** Stores what an open text has gained, and tells its editors how it stands. Never throws: a failure is retried. */
+  function store(fileID: string) {
+    const entry = open.get(fileID)
+    if (!entry) return
+    const text = textOf(entry.document)
+    const isRetry = entry.retry !== undefined
+    clearTimeout(entry.retry)
+    try {
+      // Also into the trash: whoever restores the file finds the last letters in it.
+      if (entry.isDirty) save(fileID, text, encodeStateAsUpdate(entry.document))
+      entry.isDirty = false
+      entry.retry = undefined
+      const file = describe(fileID)
+      if (!file || file.isTrashed) entry.acknowledge({ ok: false, error: file ? TRASHED : GONE })
+      else entry.acknowledge({ ok: true, content_hash: createHash("sha256").update(text).digest("hex") })
+    } catch (error) {
+      if (!isRetry) console.error(`Failed to store the text of file ${fileID}`, error)
+      entry.retry = setTimeout(store, RETRY_MS, fileID).unref()
+      entry.acknowledge({ ok: false, error: storageFailure(error)?.message ?? NOT_STORED })
+    }
+    release(fileID)
+  }
+
+  function release(fileID: string) {
+    const entry = open.get(fileID)
+    if (entry?.document.isDestroyed && !entry.isDirty) open.delete(fileID)
+  }
+
+  /** A failing store is left to its retry: it could succeed inside a transaction that is then rolled back. */
+  function settle(projectID: string) {
+    for (const [fileID, entry] of open)
+      if (entry.projectID === projectID && entry.isDirty && !entry.retry) store(fileID)
+  }
+
+  /** Edits a copy, so that editors see nothing of a transaction that fails. Gives the update that they lack. */
+  function saveChanges(fileID: string, changes: readonly TextChange[]) {
+    if (open.get(fileID)?.isDirty) throw new HttpError("storage", NOT_STORED)
+    const state = storedState(fileID)
+    if (!state) return save(fileID, applyChanges(read(fileID), changes), null)
+    const copy = new Doc({ gc: false })
+    applyUpdate(copy, state)
+    const before = encodeStateVector(copy)
+    const shared = copy.getText(SHARED_TEXT)
+    for (const { from, to, insert } of changes.toReversed()) {
+      shared.delete(from, to - from)
+      shared.insert(from, insert)
+    }
+    save(fileID, textOf(copy), encodeStateAsUpdate(copy))
+    return encodeStateAsUpdate(copy, before)
+  }
+
+  return {
+    requireEditable,
+    bytes,
+    read,
+    store,
+    settle,
+
+    /** Fills an empty document with the file's text, and keeps the two in step until the document is destroyed. */
+    attach(fileID: string, document: Doc, acknowledge: OpenText["acknowledge"]) {
+      const { projectID } = requireEditable(fileID)
+      const earlier = open.get(fileID)
+      const state = earlier ? encodeStateAsUpdate(earlier.document) : storedState(fileID)
+      if (state) applyUpdate(document, state)
+      else {
+        const text = read(fileID)
+        document.getText(SHARED_TEXT).insert(0, text)
+        // Kept before anybody sees it: seeded a second time, the text would double for an editor that comes back.
+        save(fileID, text, encodeStateAsUpdate(document))
+      }
+      const entry = { isDirty: false, ...earlier, projectID, document, acknowledge }
+      open.set(fileID, entry)
+      document.on("update", (_, origin) => (entry.isDirty ||= origin !== STORED))
+      document.on("destroy", () => release(fileID))
+    },
+
+    /** One transaction of the database in which texts can be edited. Open editors get the edits after its commit. */
+    transaction<Result>(projectID: string, work: (edit: Edit) => Result) {
+      settle(projectID)
+      const updates = new Map<string, Uint8Array | void>()
+      const result = database.transaction(() =>
+        work((fileID, changes) => updates.set(fileID, saveChanges(fileID, changes)))
+      )
+      for (const [fileID, update] of updates) {
+        const document = open.get(fileID)?.document
+        if (document && update) applyUpdate(document, update, STORED)
+        store(fileID)
+      }
+      return result
+    },
+
+    /** The last chance for what has not been stored. */
+    close() {
+      for (const [fileID, entry] of open) {
+        if (entry.isDirty) store(fileID)
+        clearTimeout(entry.retry)
+      }
+      open.clear()
+    }
+  }
+}
+
+const textOf = (document: Doc) => document.getText(SHARED_TEXT).toString()

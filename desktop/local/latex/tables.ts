@@ -1,0 +1,54 @@
+import type { Migration } from "../storage/database.ts"
+
+export const LATEX_MIGRATIONS: readonly Migration[] = [
+  {
+    name: "latex-projects",
+    sql: `
+      CREATE TABLE latex_project (
+        id TEXT PRIMARY KEY,
+        title TEXT NOT NULL,
+        engine TEXT NOT NULL,
+        main_file TEXT NOT NULL,
+        created_at TEXT NOT NULL,
+        updated_at TEXT NOT NULL,
+        deleted_at TEXT
+      ) STRICT;
+
+      -- The large columns come last, so that a listing does not read them.
+      CREATE TABLE latex_file (
+        id TEXT PRIMARY KEY,
+        project_id TEXT NOT NULL REFERENCES latex_project ON DELETE CASCADE,
+        path TEXT NOT NULL,
+        kind TEXT NOT NULL CHECK (kind IN ('text', 'asset', 'directory')),
+        version INTEGER NOT NULL,
+        updated_at TEXT NOT NULL,
+        deleted_at TEXT,
+        content BLOB NOT NULL,
+        -- The encoded shared text, from the first time that an editor has opened the file.
+        state BLOB
+      ) STRICT;
+      CREATE INDEX latex_file_project ON latex_file (project_id);
+      CREATE UNIQUE INDEX latex_file_path ON latex_file (project_id, path) WHERE deleted_at IS NULL;
+
+      CREATE TABLE latex_proposal (
+        sequence INTEGER PRIMARY KEY,
+        id TEXT NOT NULL UNIQUE,
+        project_id TEXT NOT NULL REFERENCES latex_project ON DELETE CASCADE,
+        batch_id TEXT NOT NULL,
+        -- Tells a repeated request from another one with the same id.
+        request_hash TEXT NOT NULL,
+        status TEXT NOT NULL CHECK (status IN ('pending', 'accepted', 'rejected', 'stale', 'withdrawn')),
+        -- An edit follows its file through a rename; only a new file is named by a path.
+        file_id TEXT REFERENCES latex_file ON DELETE CASCADE,
+        new_path TEXT CHECK ((new_path IS NULL) <> (file_id IS NULL)),
+        expected_version INTEGER,
+        rationale TEXT NOT NULL,
+        -- JSON: the offsets, the old text and its anchors.
+        place TEXT NOT NULL,
+        new_text BLOB NOT NULL
+      ) STRICT;
+      CREATE INDEX latex_proposal_batch ON latex_proposal (project_id, batch_id);
+      CREATE INDEX latex_proposal_file ON latex_proposal (file_id);
+    `
+  }
+]

@@ -4,6 +4,7 @@ import { fileTreeRows } from "./files.ts"
 import { deltaAfter } from "./markdown.ts"
 import { sidebarRows } from "./sidebar.ts"
 import { cpuAtRest, emptyApp, firstScripts, serversAndPageLoads, startUntilKeys } from "./start.ts"
+import { terminalRows } from "./terminal.ts"
 import { timelineRows } from "./timeline.ts"
 import { keyInBareElement, keyWhileStreaming } from "./typing.ts"
 
@@ -44,6 +45,7 @@ export const windowRows: ReadonlyArray<Row> = [
     beside: deltaAfter(1),
     name: "its first"
   },
+  ...terminalRows,
   ...timelineRows,
   ...fileTreeRows,
   ...sidebarRows

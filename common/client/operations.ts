@@ -175,7 +175,7 @@ export const operations = {
     remove: inFolder("DELETE", "/pty/{ptyID}").answers<boolean>(),
     connectToken: inFolder("POST", "/pty/{ptyID}/connect-token").answers<{ ticket: string }>(),
     connect: inFolder("GET", "/pty/{ptyID}/connect")
-      .query<{ cursor?: string; ticket?: string }>("cursor", "ticket")
+      .query<{ cursor?: string; ticket?: string; receipts?: string }>("cursor", "ticket", "receipts")
       .answers<boolean>()
   },
 

@@ -5,6 +5,7 @@ import { usePlatform } from "#renderer/platform/platform.ts"
 import { ManagedWorkspacesProvider } from "#renderer/prompt/composer/placements.ts"
 import { SessionSlotsProvider } from "#renderer/session/slots.ts"
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
+import { TerminalProvider } from "#renderer/terminal/terminal.ts"
 import { ShellAccount } from "#renderer/workbench/account/menu.tsx"
 import { AccountProvider } from "#renderer/workbench/account/provider.tsx"
 import type { WorkbenchBodies } from "#renderer/workbench/bodies.ts"
@@ -13,6 +14,7 @@ import { ShellProvider } from "#renderer/workbench/shell/context.ts"
 import { QuorvelWorkspace } from "#renderer/workbench/workspace.tsx"
 
 const ShellLogin = lazy(() => import("#renderer/workbench/welcome/login.tsx"))
+const TerminalPanel = lazy(() => import("#renderer/terminal/panel/panel.tsx"))
 const bodies: WorkbenchBodies = {
   files: lazy(() => import("#renderer/workbench/files/body.tsx"))
 }
@@ -22,7 +24,9 @@ export const Workbench = (props: ParentProps) => (
     <AccountProvider>
       <QuorvelWorkspace bodies={bodies} account={ShellAccount} entry={ShellLogin}>
         <ManagedFolders>
-          <SessionSlotsProvider workspaceProvider={SessionFilesProvider}>{props.children}</SessionSlotsProvider>
+          <SessionSlotsProvider workspaceProvider={WorkspaceProviders} terminal={TerminalPanel}>
+            {props.children}
+          </SessionSlotsProvider>
         </ManagedFolders>
       </QuorvelWorkspace>
     </AccountProvider>
@@ -47,3 +51,9 @@ function ManagedFolders(props: ParentProps) {
     </Show>
   )
 }
+
+const WorkspaceProviders = (props: ParentProps) => (
+  <TerminalProvider>
+    <SessionFilesProvider>{props.children}</SessionFilesProvider>
+  </TerminalProvider>
+)

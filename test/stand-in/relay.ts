@@ -2,7 +2,8 @@
 
 import { once } from "node:events"
 import { createServer, type IncomingMessage, request as forward, type ServerResponse } from "node:http"
-import { type AddressInfo } from "node:net"
+import { type AddressInfo, connect } from "node:net"
+import { type Duplex } from "node:stream"
 import { setTimeout as sleep } from "node:timers/promises"
 import { Effect } from "effect"
 
@@ -51,9 +52,38 @@ export const startRelay = Effect.fn("startRelay")(function* (target: () => strin
     })
     request.pipe(upstream.on("error", breakOff))
   })
+
+  const sockets = new Set<Duplex>()
+  server.on("upgrade", ({ method = "GET", url = "/", headers }, socket) => {
+    if (isCut) return void socket.destroy()
+    const entry = { method, url, authorization: headers.authorization, isOpen: true }
+    const { hostname, port } = new URL(target())
+    const upstream = connect(Number(port), hostname)
+    const lines = Object.entries(headers).map(([name, value]) => `${name}: ${String(value)}\r\n`)
+    upstream.write(`${method} ${url} HTTP/1.1\r\n${lines.join("")}\r\n`)
+    requests.push(entry)
+    sockets.add(socket)
+    socket.once("close", () => {
+      entry.isOpen = false
+      sockets.delete(socket)
+      upstream.destroy()
+    })
+    for (const end of [socket, upstream]) end.on("error", () => socket.destroy())
+    socket.pipe(upstream).pipe(socket)
+  })
+
+  const breakAll = () => {
+    server.closeAllConnections()
+    for (const socket of sockets) socket.destroy()
+  }
+
   yield* Effect.acquireRelease(
     Effect.promise(() => once(server.listen(0, "127.0.0.1"), "listening")),
-    () => Effect.sync(() => server.close().closeAllConnections())
+    () =>
+      Effect.sync(() => {
+        server.close()
+        breakAll()
+      })
   )
 
   return {
@@ -62,7 +92,7 @@ export const startRelay = Effect.fn("startRelay")(function* (target: () => strin
     /** Breaks every connection, and every new one until `mend`. */
     cut() {
       isCut = true
-      server.closeAllConnections()
+      breakAll()
     },
     mend() {
       isCut = false

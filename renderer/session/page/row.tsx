@@ -35,6 +35,7 @@ export function PanelRow(props: PanelRowProps) {
   const hasTerminal = () => Boolean(props.terminal) && view().terminal.opened()
   const isSplit = () => isWide() && (hasPanel() || hasTerminal())
   const isStacked = () => hasPanel() && hasTerminal()
+  const isBelow = () => isStacked() || !isWide()
   const maxWidth = () => Math.max(SESSION_PANEL_WIDTH_MIN, room().row - SIDE_WIDTH_MIN)
   const isTreeAlone = () => !view().reviewPanel.opened() && !hasTerminal()
   const wantedWidth = () =>
@@ -76,8 +77,8 @@ export function PanelRow(props: PanelRowProps) {
             <Dynamic component={props.sidePanel} stacked={isStacked()} sizing={sizing} />
           </Show>
           <Show when={hasTerminal()}>
-            <div data-slot="terminal" style={isStacked() ? { flex: "none", height: `${height()}px` } : {}}>
-              <Show when={isStacked()}>
+            <div data-slot="terminal" style={isBelow() ? { flex: "none", height: `${height()}px` } : {}}>
+              <Show when={isBelow()}>
                 <ResizeHandle
                   direction="vertical"
                   size={height()}

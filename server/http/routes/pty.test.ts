@@ -44,16 +44,26 @@ const toolsOf = (listener: Listener) => {
       headers
     })
     const frames: Array<string | number> = []
-    socket.on("message", (bytes: Buffer, isBinary) =>
-      frames.push(isBinary ? JSON.parse(bytes.subarray(1).toString()).cursor : bytes.toString())
-    )
+    let receipts = 0
+    socket.on("message", (bytes: Buffer, isBinary) => {
+      if (isBinary && bytes[0] === 1) receipts++
+      else frames.push(isBinary ? JSON.parse(bytes.subarray(1).toString()).cursor : bytes.toString())
+    })
     const closed = new Promise<number>((resolve) => socket.on("close", resolve))
     const status = await Promise.race([
       once(socket, "open").then(() => 101),
       once(socket, "unexpected-response").then(([, response]) => response.resume().statusCode)
     ])
     const text = () => frames.filter((frame) => typeof frame === "string").join("")
-    return { socket, status, frames, closed, text, shows: (wanted: string) => until(() => text().includes(wanted)) }
+    return {
+      socket,
+      status,
+      frames,
+      closed,
+      text,
+      receipts: () => receipts,
+      shows: (wanted: string) => until(() => text().includes(wanted))
+    }
   }
   const attach = async (ptyID: string, cursor = 0) =>
     knock(ptyID, { cursor: `${cursor}`, ticket: await ticketFor(ptyID) })
@@ -209,5 +219,22 @@ it.live("tells its clients when the server stops, and waits for none that doesn'
     await Effect.runPromise(listener.stop())
     assert.strictEqual(await polite.closed, 1001)
     deaf.socket.terminate()
+  })
+)
+
+it.live("lets a program wait for a client that returns receipts, and types none of them", () =>
+  withTerminals(async ({ run, knock, ticketFor }) => {
+    const ptyID = await run('read; seq 200000; read line; echo "<$line>"')
+    const screen = await knock(ptyID, { ticket: await ticketFor(ptyID), receipts: "1" })
+    screen.socket.send("\r")
+    await until(() => screen.receipts() >= 4)
+    await new Promise((resolve) => setTimeout(resolve, 300))
+    assert.isBelow(screen.text().length, 300_000)
+
+    for (let open = screen.receipts(); open > 0; open--) screen.socket.send(Buffer.of(1))
+    screen.socket.on("message", (bytes: Buffer, isBinary) => isBinary && screen.socket.send(bytes))
+    await screen.shows("200000")
+    screen.socket.send("完\r")
+    await screen.shows("<完>")
   })
 )

@@ -34,7 +34,9 @@ const ConnectQuery = {
   ...query,
   /** How much output the client has, in UTF-16 units; "-1" asks for nothing old. */
   cursor: Schema.optionalKey(text.check(Schema.isPattern(/^(?:-1|\d+)$/))),
-  ticket: Schema.optionalKey(text)
+  ticket: Schema.optionalKey(text),
+  /** "1": the client returns receipts, and output waits for them. */
+  receipts: Schema.optionalKey(text)
 }
 
 export const PtyGroup = HttpApiGroup.make("pty")
@@ -165,7 +167,7 @@ export const PtyHandlers = HttpApiBuilder.group(api.add(PtyGroup), "pty", (handl
 export const PtyConnectHandlers = HttpApiBuilder.group(api.add(PtyConnectGroup), "pty-connect", (handlers) =>
   handlers.handle(
     "connect",
-    Effect.fn("PtyHttpApi.connect")(function* ({ params, query: { ticket, cursor = "0" }, request }) {
+    Effect.fn("PtyHttpApi.connect")(function* ({ params, query: { ticket, cursor = "0", receipts }, request }) {
       const isAdmitted = ticket
         ? yield* PtyTickets.use((tickets) => tickets.consume(ticket))
         : // Browsers let any page open a websocket and read it, with the credentials that they remember.
@@ -176,7 +178,8 @@ export const PtyConnectHandlers = HttpApiBuilder.group(api.add(PtyConnectGroup),
         Effect.mapError(() => new HttpApiError.NotFound({}))
       )
       const sockets = yield* WebSockets
-      const isAccepted = yield* sockets.accept(request, (socket) => serveTerminal(socket, terminal, Number(cursor)))
+      const client = { cursor: Number(cursor), returnsReceipts: receipts === "1" }
+      const isAccepted = yield* sockets.accept(request, (socket) => serveTerminal(socket, terminal, client))
       return isAccepted || HttpServerResponse.empty({ status: 426, headers: { upgrade: "websocket" } })
     })
   )

@@ -6,7 +6,6 @@ const texts = {
   "session.header.open.menu": "Choose how to open",
   "session.header.open.copyPath": "Copy path",
   "command.review.toggle": "Show or hide the side panel",
-  "command.terminal.toggle": "Show or hide the terminal",
   "command.fileTree.toggle": "Show or hide the file list",
   "status.popover.trigger": "Status",
   "status.popover.loadFailed": "Couldn’t load the status.",

@@ -9,7 +9,6 @@ export default {
   "session.header.open.menu": "选择打开方式",
   "session.header.open.copyPath": "复制路径",
   "command.review.toggle": "显示或隐藏侧面板",
-  "command.terminal.toggle": "显示或隐藏终端",
   "command.fileTree.toggle": "显示或隐藏文件列表",
   "status.popover.trigger": "运行状态",
   "status.popover.loadFailed": "无法加载运行状态。",

@@ -9,7 +9,6 @@ export default {
   "session.header.open.menu": "選擇開啟方式",
   "session.header.open.copyPath": "複製路徑",
   "command.review.toggle": "顯示或隱藏側面板",
-  "command.terminal.toggle": "顯示或隱藏終端機",
   "command.fileTree.toggle": "顯示或隱藏檔案清單",
   "status.popover.trigger": "執行狀態",
   "status.popover.loadFailed": "無法載入執行狀態。",

@@ -67,5 +67,11 @@ export const routes: Routes<ServerApi> = {
     disconnect: "POST /api/mcp/{server}/disconnect",
     resource: { catalog: "GET /api/mcp/resource" }
   },
-  pty: { create: "POST /api/pty", update: "PUT /api/pty/{ptyID}", remove: "DELETE /api/pty/{ptyID}" }
+  pty: {
+    list: "GET /api/pty",
+    get: "GET /api/pty/{ptyID}",
+    create: "POST /api/pty",
+    update: "PUT /api/pty/{ptyID}",
+    remove: "DELETE /api/pty/{ptyID}"
+  }
 }

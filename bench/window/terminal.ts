@@ -1,0 +1,76 @@
+// How fast the terminal answers: a key at the prompt, and Ctrl+C under a flood of output.
+
+import { setTimeout as sleep } from "node:timers/promises"
+import { Effect } from "effect"
+import type { Page } from "playwright"
+import { openDesk } from "#test/desk.ts"
+import type { Row, Side } from "../side.ts"
+
+const TYPED = "echo the cooling effect of urban parks on the streets around them"
+/** No multiple of a frame, so that the keys fall on all its phases. */
+const KEY_GAP_MS = 57
+
+/** `shown` gets the time from a key to the first drawing of the rows that `isShown` accepts. */
+const RECORD = `
+  const rows = document.querySelector(".xterm-rows")
+  let pressed
+  Object.assign(window, { shown: [], tasks: [0], isShown: () => true, screenText: () => rows.textContent.trim() })
+  addEventListener("keydown", ({ timeStamp }) => (pressed = timeStamp), true)
+  new MutationObserver(() => {
+    if (pressed === undefined || !isShown()) return
+    shown.push(performance.now() - pressed)
+    pressed = undefined
+  }).observe(rows, { childList: true, subtree: true })
+  new PerformanceObserver((list) => tasks.push(...list.getEntries().map((task) => task.duration)))
+    .observe({ type: "longtask" })`
+
+export const terminalRows: ReadonlyArray<Row> = [
+  { work: "terminal: key to echo, median", unit: "ms", ours: inTerminal(keyToEcho), runs: 1 },
+  { work: "terminal: Ctrl+C in seq 1 2000000", unit: "ms", ours: inTerminal(interruptFlood), runs: 1 },
+  { work: "terminal: seq 1 2000000, longest task", unit: "ms", ours: inTerminal(longestTaskOfFlood), runs: 1 }
+]
+
+function inTerminal(measure: (page: Page) => Promise<number>): Side {
+  return Effect.succeed(
+    Effect.promise(async () => {
+      await using desk = await openDesk({ config: { shell: "/bin/sh" }, env: { PS1: "ready>" } })
+      const { page } = desk
+      desk.model.say("好")
+      await desk.send("你好")
+      await page.getByText("好", { exact: true }).waitFor()
+      await page.keyboard.press("Control+`")
+      await page.locator(".xterm-rows").getByText("ready>").waitFor()
+      await page.evaluate(`{${RECORD}}; undefined`)
+      return await measure(page)
+    })
+  )
+}
+
+async function keyToEcho(page: Page) {
+  await page.evaluate(`{
+    let before
+    addEventListener("keydown", () => (before = screenText()), true)
+    isShown = () => screenText() !== before
+  }; undefined`)
+  for (const key of TYPED) await Promise.all([page.keyboard.press(key), sleep(KEY_GAP_MS)])
+  const shown: number[] = await page.evaluate("shown")
+  return shown.toSorted((one, other) => one - other)[shown.length >> 1]!
+}
+
+async function interruptFlood(page: Page) {
+  await flood(page, "/[2-9]\\d{5}/")
+  await page.evaluate(`shown.length = 0; isShown = () => screenText().endsWith("ready>"); undefined`)
+  await page.keyboard.press("Control+c")
+  await page.waitForFunction(`screenText().endsWith("ready>")`)
+  return page.evaluate<number>("shown.at(-1)")
+}
+
+async function longestTaskOfFlood(page: Page) {
+  await flood(page, "/2000000ready>$/")
+  return page.evaluate<number>("Math.max(...tasks)")
+}
+
+async function flood(page: Page, until: string) {
+  await page.keyboard.type("seq 1 2000000\n")
+  await page.waitForFunction(`!screenText().includes("seq") && ${until}.test(screenText())`, null, { timeout: 120_000 })
+}

@@ -1,0 +1,166 @@
+// The terminals of one workspace: its stored tabs, in step with the server's pseudo-terminals.
+
+import { batch, createSignal } from "solid-js"
+import { failed } from "#renderer/platform/failed.ts"
+import { persisted } from "#renderer/platform/storage/persisted.ts"
+import type { DirectorySDK } from "#renderer/sync/sdk.ts"
+import { serverErrorBody } from "#renderer/sync/server/error.ts"
+import { createFocusRequests } from "./focus.ts"
+import { nextNumber, type TerminalEntry, type TerminalState, terminalTarget, trimTerminal } from "./record.ts"
+import { createScreens } from "./screens.ts"
+import { defaultTitle } from "./title.ts"
+
+export type TerminalList = ReturnType<typeof createWorkspaceTerminalSession>
+
+export const isMissingTerminal = (error: unknown) => serverErrorBody(error)?._tag === "PtyNotFoundError"
+
+/** Lives as long as the reactive owner. No call rejects. */
+export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionID?: string) {
+  const target = terminalTarget(sdk.scope, sdk.directory, legacySessionID ? [legacySessionID] : [])
+  const [state, update, ready] = persisted<TerminalState>(target, { all: [] })
+  const [{ reserveFocus, ...focus }, screens] = [createFocusRequests(), createScreens()]
+  const [starting, setStarting] = createSignal(0)
+  const [startFailure, setStartFailure] = createSignal<unknown>()
+  /** Started here and never connected, so nobody has answered what their programs asked. */
+  const unseen = new Set<string>()
+  /** Started in place of a lost one and never connected. Replacing these too could go on for ever. */
+  const replacements = new Set<string>()
+  const location = { directory: sdk.directory }
+  const find = (id: string) => state.all.find((entry) => entry.id === id)
+
+  sdk.event.on("pty.exited", ({ properties }) => dropEnded(properties.id))
+  void ready.promise.then(sweep)
+
+  async function create(options: { focus?: boolean } = {}) {
+    const settleFocus = options.focus ? reserveFocus() : undefined
+    setStarting((count) => count + 1)
+    await ready.promise
+    const titleNumber = nextNumber(state.all)
+    const started = await start(defaultTitle(titleNumber), "Failed to create terminal")
+    batch(() => {
+      setStarting((count) => count - 1)
+      settleFocus?.(started?.id)
+      if (!started) return
+      update((draft) => {
+        draft.all.push({ ...started, titleNumber })
+        draft.active = started.id
+      })
+    })
+  }
+
+  /** Puts a new shell in the place of one that the server no longer knows, under the same title and number. */
+  async function clone(id: string) {
+    const entry = find(id)
+    const started = entry && (await start(entry.title, "Failed to clone terminal"))
+    if (!started) return
+    if (!find(id)) return removeOnServer(started.id)
+    replacements.add(started.id)
+    screens.forget(id)
+    update((draft) => {
+      draft.all = draft.all.map((each) => (each.id === id ? { ...started, titleNumber: each.titleNumber } : each))
+      if (draft.active === id) draft.active = started.id
+    })
+  }
+
+  async function start(title: string, failure: string) {
+    setStartFailure(undefined)
+    try {
+      const { data } = await sdk.api.pty.create({ location, title })
+      unseen.add(data.id)
+      return { id: data.id, title: data.title || title }
+    } catch (error) {
+      console.error(failure, error)
+      setStartFailure(() => error)
+      return undefined
+    }
+  }
+
+  async function rename(id: string, title: string) {
+    const before = find(id)?.title ?? ""
+    change(id, (entry) => (entry.title = title))
+    try {
+      await sdk.api.pty.update({ location, ptyID: id, title })
+    } catch (error) {
+      console.error("Failed to update terminal", error)
+      if (find(id)?.title === title) change(id, (entry) => (entry.title = before))
+    }
+  }
+
+  /** `heir` chooses the next active tab by the index that the removed one had. */
+  function remove(id: string, heir: (index: number) => number) {
+    screens.forget(id)
+    update((draft) => {
+      const index = draft.all.findIndex((entry) => entry.id === id)
+      if (index < 0) return
+      draft.all.splice(index, 1)
+      if (draft.active === id) draft.active = draft.all[heir(index)]?.id
+    })
+    return removeOnServer(id)
+  }
+
+  /** The server keeps an ended terminal until it is removed. */
+  function dropEnded(id: string) {
+    if (find(id)) void remove(id, () => 0)
+  }
+
+  /** Finds the terminals that ended while no event could tell. */
+  async function sweep() {
+    if (state.all.length === 0) return
+    const listed = await sdk.api.pty.list({ location }).catch(failed("list the terminals"))
+    for (const { id, status } of listed?.data ?? []) if (status === "exited") dropEnded(id)
+  }
+
+  const removeOnServer = (id: string) =>
+    sdk.api.pty.remove({ location, ptyID: id }).catch((error) => {
+      if (!isMissingTerminal(error)) console.error("Failed to close terminal", error)
+    })
+
+  const change = (id: string, apply: (entry: TerminalEntry) => void) =>
+    update((draft) => draft.all.filter((entry) => entry.id === id).forEach(apply))
+
+  function step(by: number) {
+    const index = state.all.findIndex((entry) => entry.id === state.active)
+    if (index >= 0) update((draft) => (draft.active = draft.all.at((index + by) % draft.all.length)?.id))
+  }
+
+  /** What one view of a terminal starts from and reports to. */
+  function attach(id: string) {
+    const { saved, save } = screens.claim(id)
+    return {
+      saved: saved ?? { ...find(id) },
+      isUnseen: unseen.has(id),
+      save,
+      connected() {
+        unseen.delete(id)
+        replacements.delete(id)
+        screens.trim(id)
+        change(id, trimTerminal)
+      },
+      recover: async () => (replacements.has(id) ? undefined : clone(id))
+    }
+  }
+
+  return {
+    ...focus,
+    ready,
+    all: () => state.all,
+    active: () => state.active,
+    isStarting: () => starting() > 0,
+    /** Why the latest terminal did not start. */
+    startFailure,
+    new: create,
+    clone,
+    rename,
+    sweep,
+    attach,
+    open: (id: string) => update((draft) => (draft.active = id)),
+    next: () => step(1),
+    previous: () => step(-1),
+    close: (id: string) => remove(id, (index) => Math.max(index - 1, 0)),
+    move: (id: string, to: number) =>
+      update((draft) => {
+        const from = draft.all.findIndex((entry) => entry.id === id)
+        if (from >= 0) draft.all.splice(to, 0, ...draft.all.splice(from, 1))
+      })
+  }
+}

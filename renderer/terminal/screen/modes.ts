@@ -1,0 +1,69 @@
+// What a program has switched in the terminal, beside its text: how keys, pastes and the mouse reach it.
+
+import type { Terminal } from "@xterm/xterm"
+
+export type Modes = ReturnType<typeof trackModes>
+
+/** The program wants to be told when light turns to dark. */
+export const COLOR_SCHEME_MODE = 2031
+const CURSOR_VISIBLE = 25
+/** The private modes that the widget doesn't report. 1006 and 1016 are encodings of the mouse. */
+const UNREPORTED = [CURSOR_VISIBLE, 1006, 1016, COLOR_SCHEME_MODE]
+const MOUSE_MODES = { none: undefined, x10: 9, vt200: 1000, drag: 1002, any: 1003 }
+
+/** Has to see all that is written to the terminal. */
+export function trackModes(terminal: Terminal) {
+  const switched = new Map<number, boolean>()
+  let margins: { top: number; bottom: number } | undefined
+
+  /** Leaves the sequence to the widget as well. */
+  const watch = (see: (parameters: number[]) => void) => (parameters?: (number | number[])[]) => {
+    see(parameters?.flat() ?? [])
+    return false
+  }
+  const setAll = (isSet: boolean) =>
+    watch((modes) => modes.filter((mode) => UNREPORTED.includes(mode)).forEach((mode) => switched.set(mode, isSet)))
+  const clearMargins = () => (margins = undefined)
+  const setMargins = watch(([first, last]) => {
+    const [top, bottom] = [first || 1, Math.min(last || terminal.rows, terminal.rows)]
+    if (bottom > top) margins = { top, bottom }
+  })
+  const reset = (modes: number[]) =>
+    watch(() => {
+      for (const mode of modes) switched.delete(mode)
+      clearMargins()
+    })
+
+  terminal.parser.registerCsiHandler({ prefix: "?", final: "h" }, setAll(true))
+  terminal.parser.registerCsiHandler({ prefix: "?", final: "l" }, setAll(false))
+  terminal.parser.registerCsiHandler({ final: "r" }, setMargins)
+  terminal.parser.registerCsiHandler({ intermediates: "!", final: "p" }, reset([CURSOR_VISIBLE]))
+  terminal.parser.registerEscHandler({ final: "c" }, reset(UNREPORTED))
+  terminal.buffer.onBufferChange(clearMargins)
+  terminal.onResize(clearMargins)
+
+  return {
+    isSet: (mode: number) => switched.get(mode) === true,
+    /** Sets the modes that have no effect on painting. */
+    prefix() {
+      const { modes } = terminal
+      const set = [
+        modes.applicationCursorKeysMode && 1,
+        modes.reverseWraparoundMode && 45,
+        modes.applicationKeypadMode && 66,
+        modes.sendFocusMode && 1004,
+        modes.bracketedPasteMode && 2004,
+        MOUSE_MODES[modes.mouseTrackingMode]
+      ].flatMap((mode) => (mode ? `\x1b[?${mode}h` : []))
+      return [...set, ...[...switched].map(([mode, isSet]) => `\x1b[?${mode}${isSet ? "h" : "l"}`)].join("")
+    },
+    /** Sets the scrolling region, which moves the cursor, and says from which row positions count afterwards. */
+    region() {
+      const { originMode } = terminal.modes
+      const text = (margins ? `\x1b[${margins.top};${margins.bottom}r` : "") + (originMode ? "\x1b[?6h" : "")
+      return { text, firstRow: originMode && margins ? margins.top - 1 : 0 }
+    },
+    /** Sets the modes under which text would be painted differently. */
+    suffix: () => (terminal.modes.insertMode ? "\x1b[4h" : "") + (terminal.modes.wraparoundMode ? "" : "\x1b[?7l")
+  }
+}

@@ -1,0 +1,101 @@
+// A terminal's screen as the control sequences that paint it again in a new widget of the same size.
+
+import type { IBuffer, IBufferCell, IBufferLine, Terminal } from "@xterm/xterm"
+import type { Modes } from "./modes.ts"
+import { changeStyle, isSameStyle, PLAIN, showsOnBlank, type Style, styleOf } from "./style.ts"
+
+export function serialize(terminal: Terminal, modes: Modes) {
+  const { normal, active } = terminal.buffer
+  const painter = createPainter(terminal)
+  let text = modes.prefix() + painter.lines(normal)
+  if (active.type === "alternate") {
+    text += `${painter.cursor(normal, 0)}${painter.use(PLAIN)}\x1b[?1049h\x1b[H${painter.lines(active)}`
+  }
+  const region = modes.region()
+  return text + region.text + painter.cursor(active, region.firstRow) + modes.suffix()
+}
+
+function createPainter({ cols, rows, buffer: buffers }: Terminal) {
+  // The whole walk reads into one cell: a new one for each is fifteen times slower.
+  const cell = buffers.normal.getNullCell()
+  let pen = PLAIN
+
+  function use(style: Style) {
+    const change = changeStyle(pen, style)
+    pen = style
+    return change
+  }
+
+  function lines(buffer: IBuffer) {
+    const painted: string[] = []
+    for (let y = 0; y < buffer.length; y++) {
+      const line = buffer.getLine(y)
+      // A full buffer is a ring, and would answer its first line here.
+      const next = y + 1 < buffer.length ? buffer.getLine(y + 1) : undefined
+      if (line) painted.push(row(line, y > 0 && line.isWrapped, next?.isWrapped ? next : undefined))
+      if (next && !next.isWrapped) painted.push(lineBreak())
+    }
+    // Below the last text of a screen that hasn't scrolled there is nothing to paint.
+    if (buffer.length <= rows) while (painted.at(-1) === "" || painted.at(-1) === "\r\n") painted.pop()
+    return painted.join("")
+  }
+
+  /** A continued row is filled to its end, so that the widget wraps it again by itself. */
+  function row(line: IBufferLine, isContinuation: boolean, continuation: IBufferLine | undefined) {
+    const end = continuation && leavesGap(line, continuation) ? cols - 1 : Math.min(cols, line.length)
+    let text = ""
+    let blanks = 0
+    let wrappedInColor = false
+    for (let x = 0; x < end; x++) {
+      line.getCell(x, cell)
+      const width = cell.getWidth()
+      if (width === 0 && x > 0) continue
+      const style = styleOf(cell)
+      const characters = x + width > cols ? "" : textOf(cell)
+      // It takes a character to wrap, also into a row that has been erased.
+      const wraps = isContinuation && x === 0
+      if (wraps) wrappedInColor = style.background !== -1
+      if (!characters && !wraps && !showsOnBlank(style)) {
+        blanks++
+        continue
+      }
+      text += spaces(blanks) + use(style) + (characters || " ")
+      blanks = 0
+    }
+    if (continuation) return text + spaces(blanks)
+    return wrappedInColor && blanks > 0 ? `${text}${use(PLAIN)}\x1b[K` : text
+  }
+
+  /** A wide character that didn't fit leaves an empty cell. A space there would end up inside a Chinese sentence. */
+  function leavesGap(line: IBufferLine, continuation: IBufferLine) {
+    if (continuation.getCell(0, cell)?.getWidth() !== 2) return false
+    const style = styleOf(cell)
+    line.getCell(cols - 1, cell)
+    return cell.getWidth() === 1 && cell.getCode() === 0 && isSameStyle(styleOf(cell), style)
+  }
+
+  const spaces = (count: number) => (count === 0 ? "" : (showsOnBlank(pen) ? use(PLAIN) : "") + " ".repeat(count))
+
+  /** A line that scrolls in takes the pen's background. */
+  const lineBreak = () => (pen.background === -1 ? "\r\n" : `${use(PLAIN)}\r\n`)
+
+  /** The widget doesn't tell its pen, so the style of the cursor's cell stands in for it. */
+  function cursor(buffer: IBuffer, firstRow: number) {
+    const line = buffer.getLine(buffer.baseY + buffer.cursorY)
+    const column = Math.min(buffer.cursorX, cols - 1)
+    const start = column > 0 && line?.getCell(column, cell)?.getWidth() === 0 ? column - 1 : column
+    const style = line?.getCell(start, cell) ? styleOf(cell) : PLAIN
+    const moveTo = (x: number) => `\x1b[${buffer.cursorY - firstRow + 1};${x + 1}H`
+    if (buffer.cursorX < cols) return moveTo(column) + use(style)
+    // Only writing the last cell puts the cursor behind it, where the next character wraps.
+    return moveTo(start) + use(style) + (textOf(cell) || " ")
+  }
+
+  return { use, lines, cursor }
+}
+
+function textOf(cell: IBufferCell) {
+  const code = cell.getCode()
+  const isValid = code > 0 && code <= 0x10ffff && (code < 0xd800 || code > 0xdfff || cell.getChars().isWellFormed())
+  return isValid && cell.getWidth() > 0 ? cell.getChars() : ""
+}

@@ -1,0 +1,72 @@
+// The terminals of the workspace in view, and the commands that open them. Their views are loaded on demand.
+
+import { type Accessor, createMemo, on } from "solid-js"
+import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { type CommandOption, useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSessionLayout } from "#renderer/state/route/session.ts"
+import { useSDK } from "#renderer/sync/sdk.ts"
+import { useServerSDK } from "#renderer/sync/server/context.ts"
+import { createWorkspaceTerminalSession, type TerminalList } from "./list/list.ts"
+
+/** These keys work inside a terminal too, and never reach its program. */
+export const TERMINAL_KEYBINDS = {
+  "terminal.toggle": "ctrl+`",
+  "terminal.new": "ctrl+shift+`",
+  "terminal.next": "ctrl+pagedown",
+  "terminal.previous": "ctrl+pageup"
+}
+
+export const { provider: TerminalProvider, use: useTerminal } = createSimpleContext({
+  name: "Terminal",
+  init(): Accessor<TerminalList> {
+    const [sdk, server, { params, view }] = [useSDK(), useServerSDK(), useSessionLayout()]
+    const list = createMemo(
+      on(sdk, (sdk) => {
+        const list = createWorkspaceTerminalSession(sdk, params.id)
+        // An end that came while the event stream was down is never told.
+        server().event.listen(({ details }) => details.type === "server.connected" && void list.sweep())
+        return list
+      })
+    )
+    // oxlint-disable-next-line solid/reactivity -- the accessor is handed on, not read
+    registerCommands(list, view().terminal)
+    return list
+  }
+})
+
+function registerCommands(list: Accessor<TerminalList>, panel: { opened(): boolean; open(): void; close(): void }) {
+  const { t } = useLanguage()
+
+  function show() {
+    list().requestFocus()
+    panel.open()
+  }
+
+  function create() {
+    void list().new({ focus: true })
+    panel.open()
+  }
+
+  function turnTo(neighbour: "next" | "previous") {
+    list()[neighbour]()
+    show()
+  }
+
+  const command = (id: keyof typeof TERMINAL_KEYBINDS, onSelect: () => void, disabled = false): CommandOption => ({
+    id,
+    title: t(`command.${id}`),
+    category: t("command.category.terminal"),
+    keybind: TERMINAL_KEYBINDS[id],
+    disabled,
+    onSelect
+  })
+  const hasNeighbours = () => panel.opened() && list().all().length > 1
+
+  useCommand().register("terminal", () => [
+    command("terminal.toggle", () => (panel.opened() ? panel.close() : show())),
+    command("terminal.new", create),
+    command("terminal.next", () => turnTo("next"), !hasNeighbours()),
+    command("terminal.previous", () => turnTo("previous"), !hasNeighbours())
+  ])
+}

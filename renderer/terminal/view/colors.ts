@@ -1,0 +1,44 @@
+// The widget paints with colours and knows no custom properties, so they are read off the page.
+
+import type { ITheme } from "@xterm/xterm"
+
+export const isDark = () => document.documentElement.dataset["colorScheme"] === "dark"
+
+export function getTerminalColors(): ITheme {
+  const page = getComputedStyle(document.documentElement)
+  const token = (name: string) => page.getPropertyValue(`--${name}`)
+  const [foreground, background] = [token("v2-text-text-base"), token("v2-background-bg-base")]
+  const [red, green] = [token("v2-state-fg-danger"), token("v2-state-fg-success")]
+  const [yellow, blue] = [token("v2-state-fg-warning"), token("v2-state-fg-info")]
+  const [magenta, cyan] = [token("qv-code-math"), token("qv-code-name")]
+  return {
+    foreground,
+    background,
+    cursor: foreground,
+    cursorAccent: background,
+    selectionBackground: `${foreground.slice(0, 7)}${isDark() ? "40" : "33"}`,
+    black: isDark() ? token("v2-background-bg-layer-02") : foreground,
+    white: token(isDark() ? "v2-text-text-muted" : "v2-background-bg-layer-04"),
+    brightBlack: token("v2-text-text-faint"),
+    brightWhite: isDark() ? foreground : background,
+    red,
+    green,
+    yellow,
+    blue,
+    magenta,
+    cyan,
+    brightRed: red,
+    brightGreen: green,
+    brightYellow: yellow,
+    brightBlue: blue,
+    brightMagenta: magenta,
+    brightCyan: cyan
+  }
+}
+
+/** Also hears a theme that is only previewed. */
+export function watchTheme(onChange: () => void, signal: AbortSignal) {
+  const observer = new MutationObserver(onChange)
+  observer.observe(document.documentElement, { attributeFilter: ["data-theme", "data-color-scheme"] })
+  signal.addEventListener("abort", () => observer.disconnect())
+}

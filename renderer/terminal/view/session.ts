@@ -1,0 +1,105 @@
+// One stay of a terminal on the page: paints its saved screen, connects, and saves the screen again at the end.
+
+import { type ConnectionStatus, connect } from "../connection/connection.ts"
+import type { createRemote } from "../connection/remote.ts"
+import { createSizeSender } from "../connection/size.ts"
+import type { SavedScreen } from "../list/record.ts"
+import { COLOR_SCHEME_MODE, trackModes } from "../screen/modes.ts"
+import { routeInput } from "../screen/queries.ts"
+import { serialize } from "../screen/serialize.ts"
+import { getTerminalColors, isDark, watchTheme } from "./colors.ts"
+import { createWidget, loadFont, type WidgetOptions } from "./widget.ts"
+
+export interface SessionOptions extends Omit<WidgetOptions, "size"> {
+  remote: ReturnType<typeof createRemote>
+  saved: SavedScreen
+  /** No view has had its output yet, so a shell may still wait for the answer to its first question. */
+  isUnseen: boolean
+  save: (screen: SavedScreen) => void
+  onStatus: (status: ConnectionStatus) => void
+}
+
+/** The start of a control sequence at the end of a text. */
+// oxlint-disable-next-line no-control-regex -- control characters are what it looks for
+const UNFINISHED = /\x1b(?:\[[0-?]*[ -/]*|[\]P][^\x07\x1b]*\x1b?|[ -/]*)$/
+
+/** Lasts until the signal fires. Answers nothing when that happens before there is a screen. */
+export async function startSession({ remote, saved, save, isUnseen, onStatus, ...options }: SessionOptions) {
+  const { signal } = options
+  await loadFont(options.fontFamily)
+  if (signal.aborted) return undefined
+
+  const size = savedSize(saved)
+  const widget = createWidget({ ...options, size })
+  const { terminal } = widget
+  const write = (text: string) => new Promise<void>((resolve) => terminal.write(text, resolve))
+  const modes = trackModes(terminal)
+
+  // Lines wrap as they did only at the width that they were saved with.
+  if (!size) widget.fit()
+  if (saved.buffer) await write(saved.buffer)
+  if (signal.aborted) return void terminal.dispose()
+  const wasScrolledUp = saved.scrollY !== undefined && saved.scrollY < terminal.buffer.active.baseY
+  widget.fit()
+  if (wasScrolledUp) terminal.scrollToLine(saved.scrollY ?? 0)
+  widget.keepFitted()
+
+  const sizes = createSizeSender(remote.resize)
+  sizes.scheduleSize(terminal)
+  terminal.onResize(sizes.scheduleSize)
+
+  let isReplaying = false
+  let answersReplay = isUnseen
+  let latestOutput = ""
+  const connection = connect({
+    remote,
+    cursor: isCount(saved.cursor) ? saved.cursor : saved.buffer ? -1 : 0,
+    write(text, done) {
+      latestOutput = text || latestOutput
+      terminal.write(text, done)
+    },
+    onReplay(hasBegun) {
+      isReplaying = hasBegun && !answersReplay
+      answersReplay = false
+    },
+    onStatus(status) {
+      if (status.kind === "open") {
+        sizes.scheduleSize(terminal)
+        tellColorScheme()
+      }
+      onStatus(status)
+    }
+  })
+
+  const input = routeInput(terminal, { isReplaying: () => isReplaying, isDark, send: connection.send })
+  // The oldest encoding of the mouse is bytes, and no text.
+  terminal.onBinary((bytes) => connection.send(Uint8Array.from(bytes, (byte) => byte.charCodeAt(0))))
+
+  const tellColorScheme = () => modes.isSet(COLOR_SCHEME_MODE) && input.reportColorScheme()
+  watchTheme(() => {
+    terminal.options.theme = getTerminalColors()
+    tellColorScheme()
+  }, signal)
+
+  signal.addEventListener("abort", async () => {
+    sizes.cancel()
+    connection.close()
+    await write("")
+    // The next widget has to read a sequence that was cut in two from its start.
+    const cursor = connection.cursor() - (UNFINISHED.exec(latestOutput)?.[0].length ?? 0)
+    const { rows, cols, buffer } = terminal
+    try {
+      save({ buffer: serialize(terminal, modes), cursor, rows, cols, scrollY: buffer.active.viewportY })
+    } catch (error) {
+      console.warn("Could not save the terminal's screen; the server will replay it", error)
+    }
+    terminal.dispose()
+  })
+
+  return widget
+}
+
+const savedSize = ({ buffer, cols, rows }: SavedScreen) =>
+  buffer && isCount(cols) && isCount(rows) && cols > 0 && rows > 0 ? { cols, rows } : undefined
+
+const isCount = (value: number | undefined): value is number => Number.isSafeInteger(value) && Number(value) >= 0

@@ -1,0 +1,50 @@
+import { Match, Switch, untrack } from "solid-js"
+import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { formatServerError, serverErrorStatus } from "#renderer/sync/server/error.ts"
+import type { TerminalList } from "../list/list.ts"
+import { createTerminalView } from "./controller.ts"
+import { TerminalFailure } from "./failure.tsx"
+import "./terminal.css"
+
+/** Shows one terminal for as long as it is mounted. */
+export function Terminal(props: { list: TerminalList; id: string }) {
+  const { t } = useLanguage()
+  let container!: HTMLDivElement
+  const view = untrack(() => createTerminalView(props.list, props.id, () => container))
+  const is = (...kinds: string[]) => kinds.includes(view.status().kind)
+  const staysAway = createDelayedPending(() => is("connecting", "waiting"), 600)
+
+  function cause() {
+    const status = view.status()
+    return "cause" in status ? status.cause : undefined
+  }
+
+  function waitingText() {
+    if (is("connecting")) return t("terminal.loading")
+    const status = serverErrorStatus(cause())
+    if (status === undefined) return t("terminal.reconnecting")
+    const refusal =
+      status === 403 ? t("terminal.connectTicket.csrfError") : t("terminal.connectTicket.statusError", { status })
+    return `${refusal} ${t("terminal.reconnecting")}`
+  }
+
+  function failureText() {
+    const failure = is("broken") ? cause() : props.list.startFailure()
+    return failure ? t("terminal.startFailed", { reason: formatServerError(failure, t) }) : t("terminal.gone")
+  }
+
+  return (
+    <div id={`terminal-wrapper-${props.id}`} data-component="terminal-view" data-status={view.status().kind}>
+      <div ref={container} data-component="terminal" onClick={view.focus} />
+      <Switch>
+        <Match when={staysAway()}>
+          <LoadingStatusV2>{waitingText()}</LoadingStatusV2>
+        </Match>
+        <Match when={is("broken", "missing", "exited")}>
+          <TerminalFailure onRetry={view.retry}>{failureText()}</TerminalFailure>
+        </Match>
+      </Switch>
+    </div>
+  )
+}

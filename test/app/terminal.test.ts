@@ -1,0 +1,48 @@
+// The terminal in the built application.
+
+import { existsSync } from "node:fs"
+import { join } from "node:path"
+import { expect, test } from "vitest"
+import { openDesk } from "#test/desk.ts"
+
+const slow = { timeout: 20_000 }
+
+test("a shell takes Chinese from an input method, holds a paste after a change of tab, and outlasts a restart", async () => {
+  await using desk = await openDesk({ config: { shell: "bash" } })
+  const screen = () => desk.page.locator(".xterm-rows").innerText()
+  const tabs = () => desk.page.locator("#terminal-panel").getByRole("tab")
+  const prompted = () => expect.poll(screen, slow).toMatch(/[$#]\s*$/)
+  const exists = (name: string) => existsSync(join(desk.project, name))
+  const { page } = desk
+  desk.model.say("好")
+  await desk.send("你好")
+  await page.getByText("好", { exact: true }).waitFor()
+  await page.locator('[data-component="shell-navigation"] button[data-icon="console"]').click()
+  await prompted()
+
+  await page.keyboard.type("touch ")
+  await desk.app.compose("lvdi", "绿地")
+  await expect.poll(screen, slow).toContain("touch 绿地")
+  await page.keyboard.press("Enter")
+  await expect.poll(() => exists("绿地"), slow).toBe(true)
+  await prompted()
+
+  await page.keyboard.press("Control+Shift+`")
+  await tabs().nth(1).waitFor()
+  await tabs().first().click()
+  await page.locator('[data-status="open"] textarea:focus').waitFor({ state: "attached" })
+  await page.evaluate(`{
+    const clipboardData = new DataTransfer()
+    clipboardData.setData("text/plain", "touch a\\ntouch b")
+    document.activeElement.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }))
+  }`)
+  await expect.poll(screen, slow).toContain("touch b")
+  expect(exists("a")).toBe(false)
+  await page.keyboard.press("Enter")
+  await expect.poll(() => exists("a") && exists("b"), slow).toBe(true)
+
+  const labels = await tabs().allInnerTexts()
+  await desk.restart()
+  await prompted()
+  expect(await tabs().allInnerTexts()).toEqual(labels)
+})

@@ -173,7 +173,7 @@ test("the side panel and the terminal stand beside the conversation, and give wa
   }
   const href = sessionHref(ServerConnection.key(server.connection), await createSession(server))
   await openApp(server, href, { slots: { workspaceProvider: OpenPanels, terminal: () => <pre>终端</pre> } })
-  const [side, terminal] = [page.getByRole("region", { name: "改动与文件" }), page.getByText("终端")]
+  const [side, terminal] = [page.getByRole("region", { name: "更改与文件" }), page.getByText("终端")]
   const box = (locator: typeof side) => locator.element().getBoundingClientRect()
   await expect.element(side).toBeVisible()
   await expect.element(editor).toBeVisible()

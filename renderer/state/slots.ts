@@ -9,8 +9,17 @@ export interface InterfaceSlots {
   showChannel?: boolean | undefined
   /** Ends when the first launch has decided what to open; the root route opens nothing before. */
   startup?: Promise<void> | undefined
-  /** Wraps the standard view of a file, which it gets as its children. `nameless` where the name is shown already. */
-  filePresentation?: ParentComponent<{ path: string; content: FileContent | undefined; nameless?: boolean }> | undefined
+  /** Wraps the standard view of a file, which it gets as its children. */
+  filePresentation?: ParentComponent<PresentedFile> | undefined
+}
+
+interface PresentedFile {
+  path: string
+  content: FileContent | undefined
+  /** The name is shown already. */
+  nameless?: boolean
+  /** There is something to point at in the standard view. */
+  wantsSource?: boolean
 }
 
 export const { provider: InterfaceSlotsProvider, use: useInterfaceSlots } = createSimpleContext({

@@ -2,12 +2,15 @@ import { expect, test } from "vitest"
 import { openDesk } from "#test/desk.ts"
 
 const patiently = { timeout: 20_000 }
-const lines = Array.from({ length: 500 }, (_, index) => `第 ${index + 1} 行`).join("\n")
+const lines = Array.from(
+  { length: 500 },
+  (_, index) => `第 ${index + 1} 行${"，绿地降温".repeat(index < 200 ? 20 : 0)}`
+).join("\n")
 
 test("files open beside the conversation, and their tabs, comments and places outlast a reload", async () => {
   await using desk = await openDesk({ files: { "x.md": "# 绿地", "y.md": "# 热岛", "章节/方法.tex": lines } })
   const { app, page } = desk
-  const panel = page.getByRole("region", { name: "改动与文件" })
+  const panel = page.getByRole("region", { name: "更改与文件" })
   const [filter, source] = [panel.getByRole("combobox"), panel.locator(".file-source > [data-scrollable]")]
   const [row, tab] = [
     (name: string) => panel.getByRole("treeitem", { name }),
@@ -41,9 +44,16 @@ test("files open beside the conversation, and their tabs, comments and places ou
   await filter.press("Escape")
   await row("章节").click()
   await row("方法.tex").dblclick()
-  await panel.getByText("第 1 行", { exact: true }).waitFor()
-  await source.evaluate((viewport) => (viewport.scrollTop = 24 * 295))
-  await panel.locator('[data-column-number="300"]').click()
+  await panel.getByText("第 1 行，").waitFor()
+  // Through the wrapped paragraphs, whose heights are known only once they were drawn.
+  const lineNumber = panel.locator('[data-column-number="300"]')
+  await expect
+    .poll(() => source.evaluate((viewport) => viewport.scrollBy(0, 1000)).then(() => lineNumber.count()), {
+      ...patiently,
+      interval: 20
+    })
+    .toBe(1)
+  await lineNumber.click()
   await panel.getByRole("textbox").fill("补上出处")
   await page.keyboard.press("Enter")
   await desk.send("请改")
@@ -56,12 +66,23 @@ test("files open beside the conversation, and their tabs, comments and places ou
   await row("方法.tex").dragTo(desk.editor)
   await desk.editor.getByText("方法.tex").waitFor()
 
+  // A comment's chip leads back to it, through the preview of its file.
+  await tab("y.md").click()
+  await panel.getByText("源码").click()
+  await panel.locator('[data-column-number="1"]').click()
+  await panel.getByRole("textbox").fill("换个标题")
+  await page.keyboard.press("Enter")
+  await tab("方法.tex").click()
+  await page.locator('[data-component="session-panel"]').getByText("换个标题").click()
+  await panel.getByText("换个标题").waitFor()
+
+  await tab("方法.tex").click()
   await tab("x.md").click({ button: "middle" })
   await app.press("Control+w")
   await expect.poll(tabs, patiently).toEqual(["y.md"])
 
   // The workbench's panel takes the same place, and gives it back.
-  await page.getByRole("navigation").getByRole("button", { name: "文件", exact: true }).click()
+  await page.getByRole("navigation").getByRole("button", { name: "对话中的文件" }).click()
   await panel.waitFor({ state: "detached" })
   await page.getByRole("button", { name: "显示或隐藏侧面板" }).click()
   await tab("y.md").waitFor()

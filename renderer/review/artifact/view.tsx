@@ -7,6 +7,8 @@ export interface ArtifactViewProps extends ParentProps {
   content: ArtifactContent | undefined
   /** The caller shows the name of the file, so the header has only the controls that do something. */
   nameless?: boolean
+  /** Turns to the source, where the caller has something to point at. */
+  wantsSource?: boolean
 }
 
 const ArtifactPane = lazy(() => import("./pane/pane.tsx"))

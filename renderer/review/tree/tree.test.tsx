@@ -53,7 +53,7 @@ test("of thousands of files only those in view are drawn; the active one and the
   await userEvent.keyboard("{ArrowLeft}")
   await expect.element(row("数据")).toBeInViewport()
   await userEvent.keyboard("{End}")
-  expect(cursor()).toHaveTextContent("正文.tex")
+  expect(cursor()?.title).toBe("正文.tex")
   await userEvent.keyboard("{Home}{ArrowLeft}")
   expect(row(/./).elements()).toHaveLength(2)
 })

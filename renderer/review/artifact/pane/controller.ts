@@ -62,6 +62,7 @@ export function createArtifactPane(props: ArtifactViewProps, prepare = preparePr
       update((draft) => Object.assign(draft, initial))
     })
   )
+  createComputed(() => props.wantsSource && update((draft) => (draft.source = true)))
   createComputed(on([path, content, page], load))
   onCleanup(() => show(undefined))
 

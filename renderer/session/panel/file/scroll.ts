@@ -1,31 +1,49 @@
-import { onCleanup } from "solid-js"
+// Keeps the reader's place in a file. Paragraphs wrap and rows that are not drawn have a guessed height, so the same
+// offset would be another line next time: the place in a text is the line in the middle of the view.
+
+import { createSignal, onCleanup } from "solid-js"
+import type { LinePlace } from "#renderer/review/file/props.ts"
 import type { ScrollPosition } from "#renderer/state/layout/session/scroll.ts"
 
-/** Keeps the reader's place in a file. Long lines wrap, so the viewport is all that scrolls. */
-export function createScrollSync(store: {
-  read: () => ScrollPosition | undefined
-  write: (to: ScrollPosition) => void
-}) {
+/** After a long jump the rows are drawn some frames later. */
+const SETTLE_MS = 150
+
+export function createScrollSync(saved: ScrollPosition | undefined, save: (position: ScrollPosition) => void) {
+  const [savedLine, setSavedLine] = createSignal<LinePlace | undefined>(
+    saved?.line && saved.y > 0 ? { lineNumber: saved.line } : undefined
+  )
   let viewport: HTMLElement | undefined
-  let frame = 0
-  // Until the lines are there, the viewport's position says nothing about hers.
-  let isRestored = false
-  onCleanup(() => cancelAnimationFrame(frame))
+  let [frame, timer] = [0, 0]
+  onCleanup(() => {
+    cancelAnimationFrame(frame)
+    clearTimeout(timer)
+  })
+
+  function record() {
+    frame = 0
+    if (!viewport) return
+    const line = middleLine(viewport)
+    save({ x: viewport.scrollLeft, y: viewport.scrollTop, ...(line && { line }) })
+  }
 
   return {
+    /** For the viewer to go to, until the view has moved. */
+    savedLine,
     setViewport: (element: HTMLElement) => void (viewport = element),
-    /** Once: when the file changes later, the viewport stays where it is. */
-    restore() {
-      const saved = store.read()
-      if (!isRestored && saved) viewport?.scrollTo(saved.x, saved.y)
-      isRestored = true
-    },
-    skipRestore: () => void (isRestored = true),
+    /** For a picture, which has no lines. */
+    restoreOffset: () => saved && !saved.line && viewport?.scrollTo(saved.x, saved.y),
     handleScroll() {
-      frame ||= requestAnimationFrame(() => {
-        frame = 0
-        if (viewport && isRestored) store.write({ x: viewport.scrollLeft, y: viewport.scrollTop })
-      })
+      setSavedLine(undefined)
+      frame ||= requestAnimationFrame(record)
+      clearTimeout(timer)
+      timer = window.setTimeout(record, SETTLE_MS)
     }
   }
+}
+
+function middleLine(viewport: HTMLElement) {
+  const { top, height } = viewport.getBoundingClientRect()
+  const rows = viewport.querySelector("diffs-container")?.shadowRoot?.querySelectorAll<HTMLElement>("[data-line]") ?? []
+  const row = [...rows].find((row) => row.getBoundingClientRect().bottom > top + height / 2)
+  return row && Number(row.dataset["line"])
 }

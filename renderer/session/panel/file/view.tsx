@@ -1,6 +1,6 @@
 // One file of the project: its preview where it has one, and its text, whose lines can be commented on.
 
-import { createEffect, createMemo, Match, Show, Switch } from "solid-js"
+import { createEffect, createMemo, Match, Show, Switch, untrack } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import type { FileContent } from "#common/file.ts"
 import { checksum } from "#renderer/kit/checksum.ts"
@@ -8,8 +8,10 @@ import { ScrollView } from "#renderer/kit/scroll/view.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useFileComponent } from "#renderer/platform/file-component.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { artifactKind } from "#renderer/review/artifact/kind.ts"
 import { quoteText } from "#renderer/review/comment/quote.ts"
 import { createLineCommentState } from "#renderer/review/comment/state.ts"
+import { useComments } from "#renderer/state/directory/comments.ts"
 import { useFile } from "#renderer/state/file/file.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
@@ -20,7 +22,10 @@ import { createScrollSync } from "./scroll.ts"
 /** Made for one path. While the file is read again, and when that fails, its last content stays. */
 export function SessionFileView(props: { path: string }) {
   const [file, slots, { t }] = [useFile(), useInterfaceSlots(), useLanguage()]
+  const comments = useComments()
   const content = createMemo(() => file.get(props.path)?.content)
+  // The preview of code would be these same lines, without their comments.
+  const isOwnPreview = () => content()?.type === "text" && ["code", "text"].includes(artifactKind(props.path) ?? "")
   // Also when the content was dropped to make room for other files.
   createEffect(() => content() || void file.load(props.path))
 
@@ -28,9 +33,13 @@ export function SessionFileView(props: { path: string }) {
     <Switch fallback={<Loading />}>
       <Match when={content()}>
         {(content) => (
-          <Show when={slots.filePresentation} keyed fallback={<Source path={props.path} content={content()} />}>
+          <Show
+            when={!isOwnPreview() && slots.filePresentation}
+            keyed
+            fallback={<Source path={props.path} content={content()} />}
+          >
             {(Presentation) => (
-              <Presentation path={props.path} content={content()}>
+              <Presentation path={props.path} content={content()} wantsSource={comments.focus()?.file === props.path}>
                 <Source path={props.path} content={content()} />
               </Presentation>
             )}
@@ -52,10 +61,8 @@ function Source(props: { path: string; content: FileContent }) {
   const [file, viewer, { view }, { t }] = [useFile(), useFileComponent(), useSessionLayout(), useLanguage()]
   const contents = createMemo(() => (props.content.type === "text" ? props.content.content : ""))
   const text = createMemo(() => ({ name: props.path, contents: contents(), cacheKey: checksum(contents()) }))
-  const scroll = createScrollSync({
-    read: () => view().scroll(file.tab(props.path)),
-    write: (position) => view().setScroll(file.tab(props.path), position)
-  })
+  const tab = untrack(() => file.tab(props.path))
+  const scroll = createScrollSync(view().scroll(tab), (position) => view().setScroll(tab, position))
   const comments = useLineComments({
     path: () => props.path,
     origin: "file",
@@ -74,12 +81,12 @@ function Source(props: { path: string; content: FileContent }) {
         mode="text"
         file={text()}
         {...comments}
-        onRendered={() => (comments.wantedLine ? scroll.skipRestore() : scroll.restore())}
+        wantedLine={comments.wantedLine ?? scroll.savedLine()}
         media={{
           mode: "auto",
           path: props.path,
           current: props.content,
-          onLoad: scroll.restore,
+          onLoad: scroll.restoreOffset,
           onError: ({ kind }) =>
             kind === "svg" && showToast({ variant: "error", title: t("toast.file.loadFailed.title") })
         }}

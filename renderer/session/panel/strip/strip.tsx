@@ -119,6 +119,8 @@ function Tab(props: ParentProps<StripProps & { value: string; title?: string | u
       value={props.value}
       title={props.title}
       aria-controls={isActive() ? props.contentID : undefined}
+      // Taking the focus may scroll the row, and then no click follows.
+      onPointerDown={(event: PointerEvent) => event.button === 0 && props.panel.activate(props.value)}
       onClick={() => props.panel.activate(props.value)}
       onDblClick={() => props.panel.isTemporary(props.value) && props.panel.open(props.value)}
       onMiddleClick={close}

@@ -2,12 +2,12 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 import type en from "./en.ts"
 
 export default {
-  "session.panel.reviewAndFiles": "改动与文件",
+  "session.panel.reviewAndFiles": "更改与文件",
   "session.panel.tabs": "打开的文件",
   "session.panel.failed": "无法显示此内容。",
-  "session.tab.review": "改动",
+  "session.tab.review": "更改",
   "session.tab.context": "上下文",
-  "session.review.filesChanged": "{{count}} 个改动",
+  "session.review.filesChanged": "{{count}} 项更改",
   "session.files.all": "全部文件",
   "session.files.empty": "项目里还没有文件",
   "session.files.selectToOpen": "选择一个文件，在这里查看",

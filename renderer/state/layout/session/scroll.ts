@@ -4,6 +4,8 @@ import { createState } from "#renderer/kit/state.ts"
 export interface ScrollPosition {
   x: number
   y: number
+  /** In a text, the line in the middle of the view. */
+  line?: number
 }
 
 export type ScrollPositions = Record<string, ScrollPosition>
@@ -19,10 +21,10 @@ export function createScrollPersistence(options: {
 
   const scroll = (key: string, tab: string) => unwritten[key]?.[tab] ?? options.getSnapshot(key)?.[tab]
 
-  function setScroll(key: string, tab: string, { x, y }: ScrollPosition) {
+  function setScroll(key: string, tab: string, position: ScrollPosition) {
     const known = scroll(key, tab)
-    if (known?.x === x && known.y === y) return
-    update((draft) => (draft[key] = { ...draft[key], [tab]: { x, y } }))
+    if (known?.x === position.x && known.y === position.y && known.line === position.line) return
+    update((draft) => (draft[key] = { ...draft[key], [tab]: { ...position } }))
     clearTimeout(timers.get(key))
     timers.set(
       key,
@@ -31,7 +33,7 @@ export function createScrollPersistence(options: {
   }
 
   function flush(key: string) {
-    const positions = Object.entries(unwritten[key] ?? {}).map(([tab, { x, y }]) => [tab, { x, y }] as const)
+    const positions = Object.entries(unwritten[key] ?? {}).map(([tab, position]) => [tab, { ...position }] as const)
     batch(() => {
       drop([key])
       if (positions.length > 0) options.onFlush(key, Object.fromEntries(positions))

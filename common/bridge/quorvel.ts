@@ -5,6 +5,7 @@ import type { BillingTurn, SessionBill } from "../cloud/billing.ts"
 import type { CoinHistory } from "../cloud/coins.ts"
 import type { PriceRow } from "../cloud/price.ts"
 import type { AccountScope, DesktopAccount, DesktopInfo, DesktopServices, EntryStage } from "./account.ts"
+import { LATEX_REQUESTS } from "./latex.ts"
 import type { DesktopFailure, DesktopResult } from "./result.ts"
 import { event, request, scoped } from "./row.ts"
 
@@ -51,7 +52,9 @@ export const QUORVEL_REQUESTS = {
       "managed-workspace-read"
     ),
   "quorvel.managedWorkspace.save": scoped<(directory: string, path: string) => boolean>("managed-workspace-save"),
-  "quorvel.managedWorkspace.reveal": scoped<(directory: string, path?: string) => boolean>("managed-workspace-reveal")
+  "quorvel.managedWorkspace.reveal": scoped<(directory: string, path?: string) => boolean>("managed-workspace-reveal"),
+
+  ...LATEX_REQUESTS
 }
 
 export const QUORVEL_EVENTS = {

@@ -75,6 +75,8 @@ export const operations = {
   "latex.pending": read(`${latex}/pending-edits`, inLatex),
   "latex.accept": write("POST", `${latex}/pending-edits/accept`, proposals),
   "latex.reject": write("POST", `${latex}/pending-edits/reject`, proposals),
+  /** The route lists the jobs; the file is the PDF of the newest one that succeeded. */
+  "latex.pdf": file(`${latex}/compile/status`, inLatex),
   "latex.download": file(`${latex}/download`, inLatex),
 
   "writing.projects": read("/writing/projects", { limit: "count?" }),

@@ -6,8 +6,24 @@ import { sessionBilling } from "./billing/session.ts"
 import { usage } from "./billing/usage.ts"
 import { readLatexAsset } from "./capability/asset.ts"
 import { ecosystem, ecosystemFile } from "./capability/call.ts"
+import { adoptSessionProject, createSessionDocument, sessionProject } from "./conversation/project.ts"
+import { latexSelection, wordSelection } from "./conversation/selection.ts"
 import { modelFetch } from "./gateway/fetch.ts"
 import { modelPrices, models } from "./gateway/models.ts"
+import {
+  cancelLatexCompile,
+  compileReviewedLatex,
+  latexPreview,
+  latexSynctex,
+  latexSynctexView,
+  updateLatexEngine
+} from "./latex/compile.ts"
+import { latexPdf } from "./latex/pdf.ts"
+import { latexFiles, latexProject, latexProjects, latexRead } from "./latex/project.ts"
+import { reviewLatexEdits } from "./latex/review.ts"
+import { createLatexFolder, uploadLatexFile } from "./latex/transfer.ts"
+import { deleteLatexProject, latexTrashedProjects, purgeLatexProject, restoreLatexProject } from "./latex/trash.ts"
+import { latexNativeCatalog, latexNativeExecute, wordNativeCatalog, wordNativeExecute } from "./native.ts"
 import { download, request } from "./request/request.ts"
 import { send } from "./request/send.ts"
 import { adopt, load, logout, status } from "./session/saved.ts"
@@ -18,6 +34,8 @@ export class QuorvelClient implements Cloud {
   readonly config: Cloud["config"]
   readonly backend: string
   lastActive = 0
+  readonly selectionTurns: Cloud["selectionTurns"] = new Map()
+  readonly latexListings: Cloud["latexListings"] = new Map()
 
   constructor(config: CloudSettings & { fetch?: typeof fetch }) {
     this.config = { ...config, fetch: config.fetch ?? fetch }
@@ -37,6 +55,37 @@ export class QuorvelClient implements Cloud {
   readonly ecosystem = bind(this, ecosystem)
   readonly ecosystemFile = bind(this, ecosystemFile)
   readonly readLatexAsset = bind(this, readLatexAsset)
+
+  readonly latexProjects = bind(this, latexProjects)
+  readonly latexProject = bind(this, latexProject)
+  readonly latexFiles = bind(this, latexFiles)
+  readonly latexRead = bind(this, latexRead)
+  readonly createLatexFolder = bind(this, createLatexFolder)
+  readonly uploadLatexFile = bind(this, uploadLatexFile)
+  readonly deleteLatexProject = bind(this, deleteLatexProject)
+  readonly latexTrashedProjects = bind(this, latexTrashedProjects)
+  readonly restoreLatexProject = bind(this, restoreLatexProject)
+  readonly purgeLatexProject = bind(this, purgeLatexProject)
+  readonly reviewLatexEdits = bind(this, reviewLatexEdits)
+
+  readonly compileReviewedLatex = bind(this, compileReviewedLatex)
+  readonly cancelLatexCompile = bind(this, cancelLatexCompile)
+  readonly updateLatexEngine = bind(this, updateLatexEngine)
+  readonly latexPreview = bind(this, latexPreview)
+  readonly latexSynctex = bind(this, latexSynctex)
+  readonly latexSynctexView = bind(this, latexSynctexView)
+  readonly latexPdf = bind(this, latexPdf)
+
+  readonly latexNativeCatalog = bind(this, latexNativeCatalog)
+  readonly latexNativeExecute = bind(this, latexNativeExecute)
+  readonly wordNativeCatalog = bind(this, wordNativeCatalog)
+  readonly wordNativeExecute = bind(this, wordNativeExecute)
+
+  readonly latexSelection = bind(this, latexSelection)
+  readonly wordSelection = bind(this, wordSelection)
+  readonly sessionProject = bind(this, sessionProject)
+  readonly createSessionDocument = bind(this, createSessionDocument)
+  readonly adoptSessionProject = bind(this, adoptSessionProject)
 
   readonly modelFetch = bind(this, modelFetch)
   readonly models = bind(this, models)

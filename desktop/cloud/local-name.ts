@@ -11,13 +11,17 @@ const RETRY_MS = 50
 /** Sends what is addressed to the local services to the port on which they listen this time. */
 export function withLocalServices(transport: typeof fetch, environment = process.env): typeof fetch {
   return async (input, init) => {
-    const url = URL.parse(input instanceof Request ? input.url : String(input))
-    const listener = environment["QUORVEL_LOCAL_URL"]
-    if (url?.origin !== LOCAL_BACKEND || !listener) return transport(input, init)
-    const target = new URL(listener).origin + url.pathname + url.search
+    const target = localAddress(input instanceof Request ? input.url : String(input), environment)
+    if (!target) return transport(input, init)
     const attempt = () => transport(input instanceof Request ? new Request(target, input.clone()) : target, init)
     return onceListening(attempt, init?.signal)
   }
+}
+
+/** Where an address of the local services is answered this time. Nothing for any other address. */
+export function localAddress(address: string, environment = process.env) {
+  const [url, listener] = [URL.parse(address), environment["QUORVEL_LOCAL_URL"]]
+  return url?.origin === LOCAL_BACKEND && listener ? new URL(listener).origin + url.pathname + url.search : undefined
 }
 
 /** Their process may be starting, or starting again. A refused connection has sent nothing, so a retry is safe. */

@@ -26,7 +26,13 @@ export interface Cloud {
   readonly backend: string
   /** When the model gateway's last call read the account's usage. */
   lastActive: number
+  /** For each selection of each conversation, the number of the latest write. */
+  readonly selectionTurns: Map<string, number>
+  /** What transfers have lately seen of a project. Any other change of files empties it. */
+  readonly latexListings: Map<string, Promise<LatexListing>>
 }
+
+export type LatexListing = Map<string, "file" | "folder">
 
 const LOOPBACK = ["127.0.0.1", "localhost", "[::1]"]
 

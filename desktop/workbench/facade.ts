@@ -2,6 +2,7 @@
 
 import { app } from "electron"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
+import { latexOperations } from "./latex/operations.ts"
 import { login, logout, signedInAccount } from "./operations/account.ts"
 import { billingHistory, sessionBilling, usage } from "./operations/billing.ts"
 import { checkConnection, modelPrices } from "./operations/connection.ts"
@@ -26,6 +27,8 @@ export function createQuorvelDesktop(runtime: Promise<DesktopRuntime>) {
 
     "quorvel.connection.check": serve(checkConnection),
     "quorvel.connection.modelPrices": serve(modelPrices),
+
+    ...latexOperations(runtime),
 
     // No window shows a product view, so there is none to hide.
     "quorvel.hide": () => undefined

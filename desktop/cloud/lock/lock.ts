@@ -11,6 +11,8 @@ import { isGone, isSameOwner, type Owner, OWNER_FILE, ownerOf } from "./owner.ts
 
 export interface LockOptions {
   waitMs: number
+  /** The age at which a lock that names no process counts as abandoned. */
+  unnamedLimitMs?: number
   /** The error for having waited that long. */
   busy: () => Error
   /** Ends the waiting, not the work. */
@@ -56,7 +58,8 @@ function joinQueue(lock: string) {
   return { ahead, leave: turn.resolve }
 }
 
-async function acquire(lock: string, ahead: Promise<unknown>, { waitMs, busy, signal }: LockOptions) {
+async function acquire(lock: string, ahead: Promise<unknown>, options: LockOptions) {
+  const { waitMs, busy, signal, unnamedLimitMs = UNNAMED_LOCK_LIMIT_MS } = options
   const limit = new AbortController()
   const timer = setTimeout(() => limit.abort(busy()), waitMs)
   const patience = signal ? AbortSignal.any([signal, limit.signal]) : limit.signal
@@ -64,7 +67,7 @@ async function acquire(lock: string, ahead: Promise<unknown>, { waitMs, busy, si
     await withinDeadline(ahead, patience)
     makePrivateDirectory(dirname(lock))
     while (true) {
-      const owner = take(lock) ?? (breakIfStale(lock) ? take(lock) : undefined)
+      const owner = take(lock) ?? (breakIfStale(lock, unnamedLimitMs) ? take(lock) : undefined)
       if (owner) return owner
       await withinDeadline(sleep(POLL_MS), patience)
     }
@@ -91,9 +94,9 @@ function take(lock: string): Owner | undefined {
 }
 
 /** Under a second lock: else, of two who see the same dead owner, the slower removes the faster one's new lock. */
-function breakIfStale(lock: string) {
+function breakIfStale(lock: string, unnamedLimitMs: number) {
   const owner = ownerOf(lock)
-  if (!owner || !isGone(owner, UNNAMED_LOCK_LIMIT_MS)) return false
+  if (!owner || !isGone(owner, unnamedLimitMs)) return false
   const breaking = `${lock}.break`
   const breaker = take(breaking)
   if (!breaker) {

@@ -42,7 +42,7 @@ export function isGone({ pid, startedAt }: Owner, unnamedLimitMs: number) {
   return bornAt <= Date.now() + CLOCK_SLACK_MS && startedAt < bornAt - CLOCK_SLACK_MS
 }
 
-function isRunning(pid: number) {
+export function isRunning(pid: number) {
   try {
     return process.kill(pid, 0)
   } catch {

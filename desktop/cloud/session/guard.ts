@@ -25,6 +25,14 @@ export function admit(cloud: Cloud, response: Response, snapshot: CloudSession) 
 export const guardResponse = (cloud: Cloud, response: Response, snapshot: CloudSession) =>
   relay(response, { check: () => assertSession(cloud, snapshot) })
 
+/** Who is signed in, who has to be the expected user if one is named. */
+export async function signedInUser(cloud: Cloud, expected?: string, message = "账号已切换") {
+  const { userID } = await status(cloud)
+  if (!userID) throw new QuorvelError("login", "请先登录")
+  if (expected !== undefined && expected !== userID) throw new QuorvelError("account-changed", message)
+  return userID
+}
+
 /** Runs work of several steps for whoever is signed in, and fails with the message if that is someone else by its end. */
 export async function asOneUser<Result>(cloud: Cloud, message: string, work: (userID: string) => Promise<Result>) {
   const { userID } = await status(cloud)

@@ -1,11 +1,12 @@
 // The file that each conversation looks at, which is the one that the agent's LaTeX tools work on.
 
 import { createComputed, createMemo, on } from "solid-js"
+import type { LatexSelection } from "#common/latex/records.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { createFreshness } from "../scope/freshness.ts"
 import { scopeIdentity } from "../scope/key.ts"
-import type { LatexSelection, ShellBridge } from "../shell/bridge.ts"
+import type { ShellBridge } from "../shell/bridge.ts"
 import { accountKey, type AccountState, conversationScope } from "../shell/state/account.ts"
 
 type Bridge = Pick<ShellBridge, "latex"> | undefined

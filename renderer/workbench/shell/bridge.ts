@@ -4,6 +4,7 @@ import type { QuorvelApi } from "#common/bridge.ts"
 import type { Occlude } from "#common/bridge/occlusion.ts"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { JsonRecord } from "#common/json.ts"
+import type { LatexSelection } from "#common/latex/records.ts"
 import type { WordInput } from "#renderer/platform/event/handoff.ts"
 import type { LambrekDocumentType } from "#renderer/session/documents/document.ts"
 import type { ProductViews, TabViews } from "../frame/native/bridge.ts"
@@ -64,11 +65,6 @@ type WordCommand =
 export interface LatexBridge {
   select(selection: LatexSelection | null, sessionID: string, accountID: string): Promise<DesktopResult<unknown>>
   deleteProject?(projectID: string, accountID: string): Promise<DesktopResult<unknown>>
-}
-
-export interface LatexSelection {
-  projectID: string
-  path: string
 }
 
 export interface InterjectionAnswer {

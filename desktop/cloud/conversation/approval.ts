@@ -1,0 +1,44 @@
+// The files by which smart approval tells the plugin that a proposal may be accepted without the user.
+
+import { rm } from "node:fs/promises"
+import { join, normalize } from "node:path"
+import { isPositiveInteger, isUUID, textOf } from "../answer.ts"
+import { isRunning } from "../lock/owner.ts"
+import { errorCode } from "../private-file.ts"
+import { type Conversation, keyedPath, readRecord } from "./record.ts"
+
+export interface ApprovalScope extends Conversation {
+  backend: string
+  /** The session's folder. */
+  directory: string
+}
+
+export function modePath(authDirectory: string, { backend, userID, sessionID, directory }: ApprovalScope) {
+  const folder = process.platform === "win32" ? normalize(directory).toLowerCase() : normalize(directory)
+  return `${keyedPath(authDirectory, "latex-approval-mode", [backend, userID, sessionID, folder])}.json`
+}
+
+/** The mode's nonce while it is on. A file that an ended process has left counts as off. */
+export async function readLatexApprovalMode(authDirectory: string, scope: ApprovalScope) {
+  const record = await readRecord(modePath(authDirectory, scope)).catch((error: unknown) =>
+    console.warn("The approval mode could not be read", error)
+  )
+  const { pid, nonce } = record ?? {}
+  return isPositiveInteger(pid) && isRunning(pid) ? textOf(nonce) : undefined
+}
+
+export function grantPath(authDirectory: string, token: string) {
+  if (!isUUID(token)) throw new Error("无效的 LaTeX 审批凭据")
+  return join(authDirectory, `latex-approval-grant-${token.toLowerCase()}`)
+}
+
+/** Whether the grant was there. It serves once. */
+export async function takeLatexGrant(authDirectory: string, token: string) {
+  try {
+    await rm(grantPath(authDirectory, token))
+    return true
+  } catch (error) {
+    if (errorCode(error) === "ENOENT") return false
+    throw error
+  }
+}

@@ -1,0 +1,112 @@
+// The writing project into which the documents of one conversation go.
+
+import { isRecord } from "#common/json.ts"
+import { isUUID, recordOf, textOf } from "../answer.ts"
+import { QuorvelError } from "../error.ts"
+import { withLock } from "../lock/lock.ts"
+import { request } from "../request/request.ts"
+import { signedInUser } from "../session/guard.ts"
+import { locked } from "../session/saved.ts"
+import type { Cloud } from "../settings.ts"
+import { type Conversation, conversationPath, conversationRecord, isConversationID } from "./record.ts"
+
+export interface DocumentInput {
+  userID: string
+  backend?: string | undefined
+  sessionID?: string | undefined
+  /** Goes before the conversation's own project, and does not become it. */
+  projectID?: string | undefined
+  title: string
+  language?: string | undefined
+  docType: string
+  signal?: AbortSignal | undefined
+}
+
+const LOCK = { waitMs: 60_000, unnamedLimitMs: 120_000 }
+const CHECK_TIMEOUT_MS = 15_000
+const CREATE_TIMEOUT_MS = 30_000
+const GONE = new Set([403, 404])
+
+/** Reads without `next`. It is never cleared. */
+export async function sessionProject(cloud: Cloud, sessionID: string, next?: string, expected?: string) {
+  if (!isConversationID(sessionID)) return undefined
+  if (next !== undefined && !isUUID(next)) throw new Error("Lambrek项目编号无效")
+  const userID = await signedInUser(cloud, expected, "账号已切换或未登录")
+  const record = conversationRecord(cloud, "session-project", { userID, sessionID })
+  return locked(cloud, async () => {
+    if (next === undefined) return textOf((await record.read())["projectID"])
+    await record.write({ projectID: next })
+    return next
+  })
+}
+
+/** Under the lock, so that of two documents made at once the second finds the project of the first. */
+export function createSessionDocument(cloud: Cloud, input: DocumentInput) {
+  const { sessionID, projectID } = input
+  if (projectID || !sessionID) return post(cloud, input, projectID)
+  return sessionLock(cloud, { ...input, sessionID }, () => createInSessionProject(cloud, input, sessionID))
+}
+
+/** A draft's project passes to the session made of it, unless that has one. */
+export function adoptSessionProject(cloud: Cloud, from: string, to: string, userID: string) {
+  return sessionLock(cloud, { userID, sessionID: from }, async () => {
+    const projectID = await sessionProject(cloud, from, undefined, userID)
+    if (projectID && !(await sessionProject(cloud, to, undefined, userID)))
+      await sessionProject(cloud, to, projectID, userID)
+  })
+}
+
+/** Always the outer lock: its work takes the session lock for each step. */
+function sessionLock<Result>(
+  cloud: Cloud,
+  holder: Conversation & Pick<DocumentInput, "signal">,
+  work: () => Promise<Result>
+) {
+  const busy = () => new Error("本对话的Lambrek项目正在新建文稿，请稍后再试")
+  const lock = `${conversationPath(cloud, "session-project", holder)}.lock`
+  return withLock(lock, { ...LOCK, busy, signal: holder.signal }, work)
+}
+
+async function createInSessionProject(cloud: Cloud, input: DocumentInput, sessionID: string) {
+  const remembered = await sessionProject(cloud, sessionID, undefined, input.userID)
+  const answer = await post(cloud, input, remembered && (await liveProject(cloud, remembered, input)))
+  const chosen = textOf(recordOf(recordOf(answer)["document"])["project_id"])
+  // The document exists, and the caller must hear of it.
+  if (chosen && chosen !== remembered)
+    await sessionProject(cloud, sessionID, chosen, input.userID).catch((error: unknown) =>
+      console.warn("The conversation's project could not be remembered", error)
+    )
+  return answer
+}
+
+async function liveProject(cloud: Cloud, projectID: string, { backend: base, userID, signal }: DocumentInput) {
+  const route = `/writing/projects/${encodeURIComponent(projectID)}`
+  try {
+    const answer = await request(cloud, "GET", route, { base, userID, signal, timeoutMs: CHECK_TIMEOUT_MS })
+    const { project } = recordOf(answer)
+    return isRecord(project) && !project["deleted_at"] && project["is_archived"] !== true ? projectID : undefined
+  } catch (error) {
+    if (error instanceof QuorvelError && GONE.has(error.status ?? 0)) return undefined
+    throw error
+  }
+}
+
+/** Without a project the backend chooses one. */
+function post(cloud: Cloud, input: DocumentInput, projectID: string | undefined) {
+  const { backend: base, userID, signal, title, language = "zh", docType } = input
+  const payload = {
+    title,
+    language,
+    doc_type: docType,
+    ...(docType === "spreadsheet" && { content_json: emptyWorkbook(title) }),
+    ...(projectID && { project_id: projectID })
+  }
+  return request(cloud, "POST", "/writing/documents", { payload, base, userID, signal, timeoutMs: CREATE_TIMEOUT_MS })
+}
+
+const emptyWorkbook = (name: string) => ({
+  id: "workbook",
+  name,
+  sheetOrder: ["sheet1"],
+  sheets: { sheet1: { id: "sheet1", name: "Sheet1", rowCount: 1000, columnCount: 26, cellData: {} } }
+})

@@ -1,0 +1,49 @@
+// What is remembered for a conversation lies in the auth directory, where the main process and the plugin both find it.
+
+import { createHash } from "node:crypto"
+import { readFile } from "node:fs/promises"
+import { join } from "node:path"
+import { type JsonRecord, parseJson } from "#common/json.ts"
+import { recordOf } from "../answer.ts"
+import { errorCode, writePrivateJson } from "../private-file.ts"
+import type { Cloud } from "../settings.ts"
+
+export interface Conversation {
+  userID: string
+  /** Of a session, or the key that the pages use for a draft. */
+  sessionID: string
+}
+
+export type RecordKind = "latex-selection" | "word-selection" | "session-project"
+
+/** The caller holds the session lock. A record of another account or conversation counts as absent. */
+export function conversationRecord(cloud: Cloud, kind: RecordKind, { userID, sessionID }: Conversation) {
+  const owner = { userID, backend: cloud.backend, sessionID }
+  const file = `${conversationPath(cloud, kind, owner)}.json`
+  return {
+    async read() {
+      const stored = await readRecord(file)
+      return Object.entries(owner).every(([name, value]) => stored[name] === value) ? stored : {}
+    },
+    write: (members: JsonRecord) => writePrivateJson(file, { ...owner, ...members })
+  }
+}
+
+/** Without an extension. */
+export const conversationPath = (cloud: Cloud, kind: RecordKind, { userID, sessionID }: Conversation) =>
+  keyedPath(cloud.config.directory, kind, [cloud.backend, userID, sessionID])
+
+export const keyedPath = (directory: string, prefix: string, key: readonly string[]) =>
+  join(directory, `${prefix}-${createHash("sha256").update(JSON.stringify(key)).digest("hex")}`)
+
+/** Empty when the file is missing or holds no record. */
+export async function readRecord(file: string) {
+  try {
+    return recordOf(parseJson(await readFile(file, "utf8")))
+  } catch (error) {
+    if (errorCode(error) === "ENOENT") return {}
+    throw error
+  }
+}
+
+export const isConversationID = (value: unknown) => typeof value === "string" && /^[\w-]{1,128}$/.test(value)

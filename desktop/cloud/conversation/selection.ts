@@ -1,0 +1,112 @@
+// The LaTeX file and the Word document that a conversation works on. The later choice wins, whichever is verified first.
+
+import { randomUUID } from "node:crypto"
+import type { LatexSelection } from "#common/latex/records.ts"
+import { isUUID, recordOf, textOf } from "../answer.ts"
+import { ecosystemRequest } from "../capability/build.ts"
+import { latexRead } from "../latex/project.ts"
+import { request } from "../request/request.ts"
+import { signedInUser } from "../session/guard.ts"
+import { locked } from "../session/saved.ts"
+import type { Cloud } from "../settings.ts"
+import { conversationRecord, isConversationID, type RecordKind } from "./record.ts"
+
+interface Kind<Value> {
+  name: RecordKind
+  member: string
+  /** Whether the former choice holds while the next is verified, and so after a failure. */
+  keepsFormer: boolean
+  /** For an account other than the expected one, and for one that has changed on the way. */
+  otherUser: string
+  changedUser: string
+  /** Throws for what must not be stored or used. */
+  parse: (value: unknown) => Value
+  verify: (cloud: Cloud, value: Value, userID: string) => Promise<unknown>
+}
+
+const WORD_CHECK_TIMEOUT_MS = 15_000
+
+const LATEX: Kind<LatexSelection> = {
+  name: "latex-selection",
+  member: "selection",
+  keepsFormer: true,
+  otherUser: "Account changed",
+  changedUser: "Account changed",
+  parse(value) {
+    const { projectID, path, ...rest } = recordOf(value)
+    ecosystemRequest("latex.read", { project_id: projectID, path })
+    return { projectID: String(projectID), path: String(path), ...rest }
+  },
+  verify: (cloud, { projectID, path }, userID) => latexRead(cloud, projectID, path, { userID })
+}
+
+const WORD: Kind<string> = {
+  name: "word-selection",
+  member: "documentID",
+  keepsFormer: false,
+  otherUser: "账号已切换或未登录",
+  changedUser: "账号已切换",
+  parse(value) {
+    if (!isUUID(value)) throw new Error("Lambrek文稿编号无效")
+    return value
+  },
+  verify: (cloud, id, userID) =>
+    request(cloud, "GET", `/writing/documents/${id}`, { userID, timeoutMs: WORD_CHECK_TIMEOUT_MS })
+}
+
+/** Reads without `next`, and clears with null. A write that a later one has overtaken answers nothing. */
+export async function latexSelection(cloud: Cloud, sessionID: string, next?: LatexSelection | null, userID?: string) {
+  if (textOf(sessionID)?.trim()) return select(cloud, LATEX, sessionID, next, userID)
+  if (next !== undefined) throw new Error("LaTeX 选择缺少会话编号")
+  return undefined
+}
+
+/** As `latexSelection`, for a document's id. */
+export async function wordSelection(cloud: Cloud, sessionID: string, next?: string | null, userID?: string) {
+  if (!isConversationID(sessionID)) throw new Error("Lambrek文稿选择缺少有效聊天编号")
+  if (next !== undefined && next !== null) WORD.parse(next)
+  return select(cloud, WORD, sessionID, next, userID)
+}
+
+async function select<Value>(
+  cloud: Cloud,
+  kind: Kind<Value>,
+  sessionID: string,
+  next: Value | null | undefined,
+  expected: string | undefined
+) {
+  // The turn orders the writes of this process, so it is taken before the first wait. The revision orders processes.
+  const isLatest = next === undefined ? undefined : takeTurn(cloud, `${kind.name} ${sessionID}`)
+  const userID = await signedInUser(cloud, expected, kind.otherUser)
+  const record = conversationRecord(cloud, kind.name, { userID, sessionID })
+  const asUser = <Result>(work: () => Promise<Result>) =>
+    locked(cloud, () => signedInUser(cloud, userID, kind.changedUser).then(work))
+
+  if (!isLatest) {
+    const stored = (await asUser(record.read))[kind.member]
+    return stored ? kind.parse(stored) : undefined
+  }
+
+  const value = next === null ? null : kind.parse(next)
+  const revision = randomUUID()
+  const isReserved = await asUser(async () => {
+    if (!isLatest()) return false
+    const former = kind.keepsFormer ? (await record.read())[kind.member] : null
+    await record.write({ revision, [kind.member]: former ?? null })
+    return true
+  })
+  if (!isReserved) return undefined
+  if (value !== null) await kind.verify(cloud, value, userID)
+
+  return asUser(async () => {
+    if ((await record.read())["revision"] !== revision || !isLatest()) return undefined
+    await record.write({ revision, [kind.member]: value })
+    return value ?? undefined
+  })
+}
+
+function takeTurn({ selectionTurns: turns }: Cloud, key: string) {
+  const turn = (turns.get(key) ?? 0) + 1
+  turns.set(key, turn)
+  return () => turns.get(key) === turn
+}

@@ -1,0 +1,89 @@
+// Starts and stops compile jobs, fetches what they made, and finds the way between source and PDF.
+
+import { LATEX_ENGINES, type LatexEngine, type PdfBox, type PdfPoint, type SourcePoint } from "#common/latex/records.ts"
+import { isPositiveInteger, isUUID, recordOf, textOf } from "../answer.ts"
+import { ecosystem } from "../capability/call.ts"
+import { request } from "../request/request.ts"
+import { signedInUser } from "../session/guard.ts"
+import type { Cloud } from "../settings.ts"
+import { latestLatexJob, latexPdf } from "./pdf.ts"
+import { projectRoute } from "./project.ts"
+
+const COMPILE_TIMEOUT_MS = 60_000
+const LOOKUP_TIMEOUT_MS = 30_000
+const MAX_SOURCE_PATH_LENGTH = 500
+const INVALID_LOOKUP = "定位请求无效"
+
+export async function compileReviewedLatex(cloud: Cloud, projectID: string, mainFile: string) {
+  if (!isUUID(projectID) || !isMainFile(mainFile)) throw new Error("编译入口无效")
+  const payload = { main_file: mainFile, source: "auto" }
+  const call = { payload, userID: await signedInUser(cloud), timeoutMs: COMPILE_TIMEOUT_MS }
+  return request(cloud, "POST", `${projectRoute(projectID)}/compile`, call)
+}
+
+/** The job's status after the request: one that is not final means that it is still being stopped. */
+export async function cancelLatexCompile(cloud: Cloud, projectID: string, jobID: string, userID: string) {
+  const status = textOf(recordOf(await request(cloud, "DELETE", jobRoute(projectID, jobID), { userID }))["status"])
+  if (status === undefined) throw new Error("Invalid compilation status")
+  return { status }
+}
+
+export async function updateLatexEngine(cloud: Cloud, projectID: string, engine: LatexEngine, userID: string) {
+  if (!isUUID(projectID) || !LATEX_ENGINES.includes(engine)) throw new Error("Invalid compiler")
+  return request(cloud, "PATCH", projectRoute(projectID), { payload: { engine }, userID })
+}
+
+/** The newest PDF, and the job that made it. */
+export async function latexPreview(cloud: Cloud, projectID: string) {
+  const job = await newestJob(cloud, projectID, await signedInUser(cloud))
+  return { response: await latexPdf(cloud, [job]), jobID: textOf(job["id"]) }
+}
+
+/** From a place in the PDF to its line. */
+export async function latexSynctex(cloud: Cloud, projectID: string, point: PdfPoint, jobID?: string) {
+  const payload = pdfPointOf(point)
+  if (!isUUID(projectID) || !payload) throw new Error(INVALID_LOOKUP)
+  const { file: found, line } = await lookUp(cloud, projectID, jobID, "synctex", payload)
+  const file = textOf(found)?.replace(/^(\.\/)?\/*/, "")
+  return file && isPositiveInteger(line) ? ({ file, line } satisfies SourcePoint) : null
+}
+
+/** From a line to its place in the PDF. */
+export async function latexSynctexView(cloud: Cloud, projectID: string, source: SourcePoint, jobID?: string) {
+  const { file, line } = recordOf(source)
+  const isSource = isRelativePath(file) && file.length <= MAX_SOURCE_PATH_LENGTH && isPositiveInteger(line)
+  if (!isUUID(projectID) || !isSource) throw new Error(INVALID_LOOKUP)
+  const answer = await lookUp(cloud, projectID, jobID, "synctex/view", { file, line, column: 0 })
+  const point = pdfPointOf(answer)
+  const [width = 0, height = 0] = [finiteOf(answer["width"]), finiteOf(answer["height"])]
+  return point ? ({ ...point, width, height } satisfies PdfBox) : null
+}
+
+async function lookUp(cloud: Cloud, projectID: string, jobID: string | undefined, action: string, payload: object) {
+  const userID = await signedInUser(cloud)
+  const route = jobRoute(projectID, jobID ?? (await newestJob(cloud, projectID, userID))["id"])
+  return recordOf(await request(cloud, "POST", `${route}/${action}`, { payload, userID, timeoutMs: LOOKUP_TIMEOUT_MS }))
+}
+
+const newestJob = async (cloud: Cloud, projectID: string, userID: string) =>
+  latestLatexJob(await ecosystem(cloud, "latex.status", { project_id: projectID }, { userID }))
+
+function jobRoute(projectID: string, jobID: unknown) {
+  if (!isUUID(projectID) || typeof jobID !== "string" || !/^[\w-]{1,80}$/.test(jobID)) throw new Error("编译任务无效")
+  return `${projectRoute(projectID)}/compile/${jobID}`
+}
+
+function pdfPointOf(value: unknown): PdfPoint | undefined {
+  const point = recordOf(value)
+  const [page, x, y] = [point["page"], finiteOf(point["x"]), finiteOf(point["y"])]
+  return isPositiveInteger(page) && x !== undefined && y !== undefined ? { page, x, y } : undefined
+}
+
+const finiteOf = (value: unknown) => (typeof value === "number" && Number.isFinite(value) ? value : undefined)
+
+const isMainFile = (path: unknown) => isRelativePath(path) && /\.tex$/i.test(path) && !path.split("/").includes(".")
+
+const isRelativePath = (path: unknown): path is string =>
+  typeof path === "string" &&
+  !["\\", ":", "\0"].some((character) => path.includes(character)) &&
+  path.split("/").every((segment) => segment !== "" && segment !== "..")

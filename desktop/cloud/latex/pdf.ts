@@ -1,0 +1,34 @@
+// From the list of a project's compile jobs to its newest PDF.
+
+import type { JsonRecord } from "#common/json.ts"
+import { recordsOf, textOf } from "../answer.ts"
+import { send } from "../request/send.ts"
+import { discard } from "../request/stream.ts"
+import type { Cloud } from "../settings.ts"
+
+const TIMEOUT_MS = 120_000
+
+/** The successful job that finished last; of two at one moment, the one listed first. */
+export function latestLatexJob(status: unknown) {
+  const jobs = recordsOf(status)
+  const successes = jobs.filter((job) => job["status"] === "success" && textOf(job["pdf_url"]))
+  if (successes.length > 0) return successes.reduce((best, job) => (finishOf(job) > finishOf(best) ? job : best))
+  const isRunning = jobs.some((job) => job["status"] === "compiling" || job["status"] === "queued")
+  throw new Error(isRunning ? "编译尚未完成，请稍后用编译状态确认后再导出" : "该项目还没有成功编译的 PDF，请先编译")
+}
+
+/** The download, with its body unread. No token goes with it. */
+export async function latexPdf(cloud: Cloud, status: unknown, signal?: AbortSignal) {
+  const job = latestLatexJob(status)
+  if (job["artifact_available"] === false || job["artifacts_deleted_at"])
+    throw new Error("编译产物已过期清理，请重新编译后再导出")
+  const [url, storage] = [URL.parse(String(job["pdf_url"])), URL.parse(cloud.config.authURL ?? "")]
+  if (!url || url.origin !== storage?.origin) throw new Error("编译产物地址不在受信任的Quorvel存储域内")
+
+  const response = await send(cloud, url.href, { signal }, TIMEOUT_MS)
+  if (response.ok) return response
+  discard(response)
+  throw new Error("编译产物下载失败，请重新编译后再试")
+}
+
+const finishOf = (job: JsonRecord) => textOf(job["finished_at"]) ?? ""

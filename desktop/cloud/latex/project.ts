@@ -1,0 +1,59 @@
+// A LaTeX project as the service describes it, and the list of its files.
+
+import { withoutAbsent } from "#common/json.ts"
+import { LATEX_ROLES, type LatexFile, type LatexProject } from "#common/latex/records.ts"
+import { isPositiveInteger, recordOf, resourceRows, textOf } from "../answer.ts"
+import { type CallOptions, ecosystem } from "../capability/call.ts"
+import type { Cloud } from "../settings.ts"
+
+/** Fewer than `limit` mean the end of the list. */
+export async function latexProjects(cloud: Cloud, slice: { offset: number; limit: number }, options?: CallOptions) {
+  const answer = await ecosystem(cloud, "latex.projects", slice, options)
+  return resourceRows(answer, "projects", "items").map(projectOf)
+}
+
+export const latexProject = async (cloud: Cloud, projectID: string, options?: CallOptions) =>
+  projectOf(await ecosystem(cloud, "latex.project", { project_id: projectID }, options))
+
+export async function latexFiles(cloud: Cloud, projectID: string, options?: CallOptions) {
+  const answer = await ecosystem(cloud, "latex.files", { project_id: projectID }, options)
+  return resourceRows(answer, "files").flatMap((row) => fileOf(row) ?? [])
+}
+
+export const latexRead = (cloud: Cloud, projectID: string, path: string, options?: CallOptions) =>
+  ecosystem(cloud, "latex.read", { project_id: projectID, path }, options)
+
+export function projectOf(answer: unknown): LatexProject {
+  const row = recordOf(answer)
+  const id = textOf(row["id"])
+  if (!id) throw new Error("LaTeX 项目格式异常")
+  return {
+    id,
+    title: String(row["title"] ?? row["name"] ?? "LaTeX"),
+    engine: textOf(row["engine"]) ?? "",
+    ...withoutAbsent({
+      mainFile: textOf(row["mainFile"] ?? row["main_file"]),
+      updatedAt: textOf(row["updatedAt"] ?? row["updated_at"]),
+      myRole: LATEX_ROLES.find((role) => role === (row["myRole"] ?? row["my_role"]))
+    })
+  }
+}
+
+export const mayWrite = ({ myRole }: LatexProject) => myRole === "owner" || myRole === "editor"
+
+/** The caller has checked that the id is a UUID. */
+export const projectRoute = (projectID: string) => `/latex/projects/${projectID}`
+
+function fileOf(answer: unknown): LatexFile | undefined {
+  const row = recordOf(answer)
+  const [id, path, version] = [textOf(row["id"]), textOf(row["path"] ?? row["file_path"]), row["version"]]
+  if (!id || !path) return undefined
+  return {
+    id,
+    path,
+    name: path.slice(path.lastIndexOf("/") + 1) || path,
+    ...withoutAbsent({ mimeType: textOf(row["mime_type"]) }),
+    ...(isPositiveInteger(version) && { version }),
+    ...(row["is_directory"] === true && { directory: true })
+  }
+}

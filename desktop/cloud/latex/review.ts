@@ -1,0 +1,45 @@
+// The verdict on edits that the agent has proposed.
+
+import type { EditSelection, ReviewAction } from "#common/latex/records.ts"
+import { isUUID, recordOf } from "../answer.ts"
+import { request } from "../request/request.ts"
+import { signedInUser } from "../session/guard.ts"
+import type { Cloud } from "../settings.ts"
+import { latexProject, mayWrite, projectRoute } from "./project.ts"
+
+export interface Review {
+  selection: EditSelection
+  action: ReviewAction
+  accountID?: string | undefined
+  /** For a verdict on smart approval's behalf. `allowed` tells whether that is still on. */
+  automatic?: { signal: AbortSignal; allowed: () => Promise<boolean> }
+}
+
+const MAX_BATCH_ID_LENGTH = 200
+const TIMEOUT_MS = 60_000
+
+export async function reviewLatexEdits(cloud: Cloud, projectID: string, review: Review) {
+  const { selection, action, accountID, automatic } = review
+  if (!isUUID(projectID) || !isReviewAction(action)) throw new Error("修改审阅请求无效")
+  const payload = payloadOf(selection)
+  const call = { userID: await signedInUser(cloud, accountID), signal: automatic?.signal }
+  if (!mayWrite(await latexProject(cloud, projectID, call))) throw new Error("项目没有审阅权限")
+  if (automatic && !(await automatic.allowed())) throw new Error("智能审批已关闭，修改仍待接受")
+
+  const route = `${projectRoute(projectID)}/pending-edits/${action}`
+  return request(cloud, "POST", route, { ...call, payload, timeoutMs: TIMEOUT_MS }).finally(() =>
+    cloud.latexListings.clear()
+  )
+}
+
+export const isReviewAction = (value: unknown): value is ReviewAction => value === "accept" || value === "reject"
+
+function payloadOf(selection: EditSelection) {
+  const { batchID, editIDs } = recordOf(selection)
+  if (editIDs === undefined && isFilled(batchID) && batchID.length <= MAX_BATCH_ID_LENGTH) return { batch_id: batchID }
+  if (batchID === undefined && Array.isArray(editIDs) && editIDs.length > 0 && editIDs.every(isFilled))
+    return { edit_ids: [...new Set(editIDs)] }
+  throw new Error("必须指定一个批次或明确的修改编号")
+}
+
+const isFilled = (value: unknown): value is string => typeof value === "string" && value.trim() !== ""

@@ -1,0 +1,91 @@
+// Puts folders and files into a project, never over anything that is there.
+
+import { latexTransferPath, parentPaths } from "#common/latex/path.ts"
+import type { LatexUpload, TransferReceipt } from "#common/latex/records.ts"
+import { isUUID, recordOf } from "../answer.ts"
+import { QuorvelError } from "../error.ts"
+import { request } from "../request/request.ts"
+import { signedInUser } from "../session/guard.ts"
+import type { Cloud, LatexListing } from "../settings.ts"
+import { latexFiles, latexProject, mayWrite, projectRoute } from "./project.ts"
+
+interface Transfer {
+  projectID: string
+  path: string
+  accountID: string | undefined
+  kind: "file" | "folder"
+}
+
+/** The files of one dropped folder share a listing; reading it for each would triple the requests. */
+const LISTING_LIFE_MS = 5_000
+const UPLOAD_TIMEOUT_MS = 300_000
+const CONFLICT = 409
+
+export function createLatexFolder(cloud: Cloud, projectID: string, rawPath: string, accountID?: string) {
+  return transfer(cloud, { projectID, path: rawPath, accountID, kind: "folder" }, async (path, userID) => {
+    const route = `${projectRoute(projectID)}/files/${path.split("/").map(encodeURIComponent).join("/")}`
+    const answer = recordOf(await request(cloud, "PUT", route, { payload: { is_directory: true }, userID }))
+    if (answer["path"] !== path || answer["is_directory"] !== true) throw new Error("目录创建结果未确认")
+  })
+}
+
+export async function uploadLatexFile(cloud: Cloud, projectID: string, file: LatexUpload, accountID?: string) {
+  const { bytes, name, mimeType } = recordOf(file)
+  if (!(bytes instanceof Uint8Array) || typeof name !== "string" || typeof mimeType !== "string")
+    throw new Error("上传文件格式不合法")
+
+  return transfer(cloud, { projectID, path: file.path, accountID, kind: "file" }, async (path, userID) => {
+    const payload = new FormData()
+    payload.set("file", new Blob([file.bytes], { type: mimeType || "application/octet-stream" }), path)
+    payload.set("path", path)
+    const route = `${projectRoute(projectID)}/files/upload`
+    const answer = await request(cloud, "POST", route, { payload, userID, timeoutMs: UPLOAD_TIMEOUT_MS })
+    if (recordOf(answer)["path"] !== path) throw new Error("上传返回的文件路径不匹配")
+  })
+}
+
+async function transfer(
+  cloud: Cloud,
+  { projectID, path: rawPath, accountID, kind }: Transfer,
+  create: (path: string, userID: string) => Promise<void>
+): Promise<TransferReceipt> {
+  const path = latexTransferPath(rawPath)
+  if (!path || !isUUID(projectID)) throw new Error("项目或文件路径不合法")
+  const userID = await signedInUser(cloud, accountID)
+  const listing = await sharedListing(cloud, projectID, userID)
+  if (parentPaths(path).some((parent) => listing.get(parent) === "file")) throw new Error("父路径已被文件占用")
+  if (listing.has(path)) return { path, outcome: "exists" }
+
+  try {
+    await create(path, userID)
+  } catch (error) {
+    // Whatever went wrong, the listing may be out of date: somebody else may have taken the path.
+    cloud.latexListings.clear()
+    const isConflict = error instanceof QuorvelError && error.status === CONFLICT
+    if (isConflict && (await sharedListing(cloud, projectID, userID)).has(path)) return { path, outcome: "exists" }
+    throw error
+  }
+  for (const parent of parentPaths(path)) listing.set(parent, "folder")
+  listing.set(path, kind)
+  await signedInUser(cloud, userID)
+  return { path, outcome: "created" }
+}
+
+function sharedListing(cloud: Cloud, projectID: string, userID: string) {
+  const { latexListings: listings } = cloud
+  const key = `${userID} ${projectID}`
+  const shared = listings.get(key)
+  if (shared) return shared
+
+  const listing = writableListing(cloud, projectID, userID)
+  const forget = () => listings.get(key) === listing && listings.delete(key)
+  listings.set(key, listing)
+  listing.then(() => setTimeout(forget, LISTING_LIFE_MS).unref(), forget)
+  return listing
+}
+
+async function writableListing(cloud: Cloud, projectID: string, userID: string): Promise<LatexListing> {
+  if (!mayWrite(await latexProject(cloud, projectID, { userID }))) throw new Error("项目没有写入权限")
+  const files = await latexFiles(cloud, projectID, { userID })
+  return new Map(files.map(({ path, directory }) => [path, directory ? "folder" : "file"]))
+}

@@ -1,0 +1,106 @@
+// The backend's own editing tools, for LaTeX projects and for Word documents. Nothing stands in for them.
+
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import { isUUID, recordOf, textOf } from "./answer.ts"
+import type { CallOptions } from "./capability/call.ts"
+import { QuorvelError } from "./error.ts"
+import { request } from "./request/request.ts"
+import { signedInUser } from "./session/guard.ts"
+import type { Cloud } from "./settings.ts"
+
+export type NativeCatalog = JsonRecord & { operations: (JsonRecord & { name: string })[] }
+
+/** Sent as it stands. */
+export type NativeRequest = JsonRecord & {
+  request_id: string
+  operations: readonly { operation: string; arguments: unknown }[]
+}
+
+interface Side {
+  catalogRoute: string
+  approval: string
+  route: (id: string) => string
+  isReceipt: (answer: JsonRecord, id: string) => boolean
+  messages: Record<"invalidID" | "oldCatalog" | "unavailable" | "unlisted" | "notSent" | "ignored", string>
+  unconfirmed: (requestID: string) => string
+}
+
+const EXECUTE_TIMEOUT_MS = 60_000
+
+const LATEX: Side = {
+  catalogRoute: "/latex/native-tools",
+  approval: "project_review",
+  route: (id) => `/latex/projects/${id}/native-tools`,
+  isReceipt: ({ ok, code, message }) =>
+    ok === true || (ok === false && typeof code === "string" && typeof message === "string"),
+  messages: {
+    invalidID: "LaTeX 项目编号无效",
+    oldCatalog: "原生 LaTeX 工具目录版本不受支持",
+    unavailable: "原生 LaTeX 工具暂不可用，请确认后端已升级；不会转交Lambrek写作 Agent。",
+    unlisted: "后端尚不支持请求中的原生 LaTeX 操作，请确认后端已升级；不会转交Lambrek写作 Agent。",
+    notSent: "账号已切换，未提交 LaTeX 操作",
+    ignored: "账号已切换，忽略旧 LaTeX 回执"
+  },
+  unconfirmed: () => "LaTeX 工具没有返回确认回执，未确认正文写入"
+}
+
+const WORD: Side = {
+  catalogRoute: "/writing/native-tools",
+  approval: "apply_then_revert",
+  route: (id) => `/writing/documents/${id}/native-tools`,
+  isReceipt: ({ ok, document_id, updated_at, pending, landed, batch_id }, id) =>
+    ok === false ||
+    (ok === true &&
+      document_id === id &&
+      Boolean(textOf(updated_at)) &&
+      typeof pending === "boolean" &&
+      (landed === false || (landed === true && Boolean(textOf(batch_id))))),
+  messages: {
+    invalidID: "Word 文稿编号无效",
+    oldCatalog: "Word 原生工具目录版本不受支持",
+    unavailable: "Word 原生工具暂不可用，请确认后端已升级并完成迁移；不会转交写作 Agent。",
+    unlisted: "后端尚不支持请求中的 Word 操作，请升级后端；不会转交写作 Agent。",
+    notSent: "账号已切换，未提交 Word 修改",
+    ignored: "账号已切换，忽略旧 Word 回执"
+  },
+  unconfirmed: (requestID) => `Word 操作没有确认回执；请保留请求编号 ${requestID}，不要重复创建修改。`
+}
+
+export const latexNativeCatalog = catalog.bind(undefined, LATEX)
+export const latexNativeExecute = execute.bind(undefined, LATEX)
+export const wordNativeCatalog = catalog.bind(undefined, WORD)
+export const wordNativeExecute = execute.bind(undefined, WORD)
+
+async function catalog(side: Side, cloud: Cloud, signal?: AbortSignal) {
+  try {
+    const answer = await request(cloud, "GET", side.catalogRoute, { signal })
+    if (isCatalog(answer, side)) return answer
+    throw new Error(side.messages.oldCatalog)
+  } catch (cause) {
+    if (signal?.aborted || (cause instanceof QuorvelError && cause.code !== "service")) throw cause
+    throw new Error(side.messages.unavailable, { cause })
+  }
+}
+
+/** The receipt, also one that refuses. */
+async function execute(side: Side, cloud: Cloud, id: string, payload: NativeRequest, options: CallOptions = {}) {
+  const { messages } = side
+  if (!isUUID(id)) throw new Error(messages.invalidID)
+  const userID = await signedInUser(cloud, options.userID, messages.notSent)
+  // Read for every batch, so that an operation which the backend has dropped is noticed at once.
+  const listed = new Set((await catalog(side, cloud, options.signal)).operations.map(({ name }) => name))
+  if (!payload.operations.every(({ operation }) => listed.has(operation))) throw new Error(messages.unlisted)
+  await signedInUser(cloud, userID, messages.notSent)
+
+  const call = { payload, userID, signal: options.signal, timeoutMs: EXECUTE_TIMEOUT_MS }
+  const sent = request(cloud, "POST", side.route(id), call)
+  const answer = recordOf(await sent.finally(() => signedInUser(cloud, userID, messages.ignored)))
+  if (!side.isReceipt(answer, id)) throw new Error(side.unconfirmed(payload.request_id))
+  return answer
+}
+
+function isCatalog(answer: unknown, side: Side): answer is NativeCatalog {
+  const { version, approval, operations } = recordOf(answer)
+  const isNamed = (entry: unknown) => isRecord(entry) && typeof entry["name"] === "string"
+  return version === 1 && approval === side.approval && Array.isArray(operations) && operations.every(isNamed)
+}

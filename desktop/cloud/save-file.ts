@@ -1,0 +1,34 @@
+// A download on its way into a file of the user's.
+
+import { randomUUID } from "node:crypto"
+import { createWriteStream } from "node:fs"
+import { rename, rm } from "node:fs/promises"
+import { pipeline } from "node:stream/promises"
+import { discard } from "./request/stream.ts"
+
+/** The target is replaced whole or not at all. `check` ends the saving by throwing. Answers the size. */
+export async function saveResponse(response: Response, target: string, check: () => void) {
+  const draft = `${target}.${randomUUID()}.part`
+  try {
+    if (!response.ok || !response.body) throw new Error("Invalid export response")
+    check()
+    const file = createWriteStream(draft, { flags: "wx", flush: true })
+    const closed = new Promise<void>((resolve) => file.once("close", resolve))
+    // A failed pipeline does not wait for its file, which may only then come into being.
+    await pipeline(checked(response.body, check), file).finally(() => closed)
+    check()
+    await rename(draft, target)
+    return file.bytesWritten
+  } catch (error) {
+    discard(response)
+    await rm(draft, { force: true }).catch((cause: unknown) => console.warn("A partial download stays", draft, cause))
+    throw error
+  }
+}
+
+async function* checked(chunks: AsyncIterable<Uint8Array>, check: () => void) {
+  for await (const chunk of chunks) {
+    check()
+    yield chunk
+  }
+}

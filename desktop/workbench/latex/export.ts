@@ -1,0 +1,46 @@
+// A project as a PDF or a ZIP file, at a place that the user picks.
+
+import { type BrowserWindow, dialog } from "electron"
+import type { LatexExportFormat } from "#common/latex/records.ts"
+import type { QuorvelClient } from "#desktop/cloud/client.ts"
+import { saveResponse } from "#desktop/cloud/save-file.ts"
+import { nativeT } from "#desktop/shell/native-text.ts"
+import type { SignedIn } from "../as-account.ts"
+
+interface Scope extends Pick<SignedIn, "adoption"> {
+  client: QuorvelClient
+  userID: string
+  window: BrowserWindow
+}
+
+const CAPABILITIES = { pdf: "latex.pdf", zip: "latex.download" } as const
+const MAX_NAME_LENGTH = 100
+
+export async function exportProject(scope: Scope, projectID: string, format: LatexExportFormat) {
+  const { client, adoption, userID, window } = scope
+  if (!Object.hasOwn(CAPABILITIES, format)) throw new Error("Invalid export format")
+  // The account can change while the dialog is open or the download runs.
+  const generation = adoption.generation()
+  const check = () => {
+    if (adoption.generation() !== generation) throw new Error("Account changed")
+  }
+
+  const { title } = await client.latexProject(projectID, { userID })
+  check()
+  const { canceled, filePath } = await dialog.showSaveDialog(window, {
+    title: nativeT("desktop.dialog.saveFile"),
+    defaultPath: `${fileNameOf(title)}.${format}`,
+    filters: [{ name: format.toUpperCase(), extensions: [format] }]
+  })
+  check()
+  if (canceled || !filePath) return { cancelled: true }
+
+  const response = await client.ecosystemFile(CAPABILITIES[format], { project_id: projectID }, { userID })
+  await saveResponse(response, filePath, check)
+  return { cancelled: false }
+}
+
+function fileNameOf(title: string) {
+  const safe = title.replace(/[<>:"/\\|?*\p{Cc}]/gu, "_").replace(/[. ]+$/, "")
+  return Array.from(safe).slice(0, MAX_NAME_LENGTH).join("") || "LaTeX"
+}

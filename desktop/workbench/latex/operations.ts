@@ -1,0 +1,157 @@
+// What answers each of the pages' LaTeX operations.
+
+import type { Arguments } from "#common/bridge.ts"
+import type { LATEX_REQUESTS } from "#common/bridge/latex.ts"
+import type { CapabilityName } from "#common/cloud/capabilities.ts"
+import { isRecord } from "#common/json.ts"
+import { latexTransferPath } from "#common/latex/path.ts"
+import { LATEX_TRASH_PAGE_SIZE } from "#common/latex/records.ts"
+import { textOf } from "#desktop/cloud/answer.ts"
+import type { QuorvelClient } from "#desktop/cloud/client.ts"
+import { isReviewAction } from "#desktop/cloud/latex/review.ts"
+import { localAddress } from "#desktop/cloud/local-name.ts"
+import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
+import { type AccountRules, asAccount, clientErrorCode, failure, type SignedIn } from "../as-account.ts"
+import type { SignInSync } from "../sign-in/sync.ts"
+import { collaborationTicket } from "./collaboration.ts"
+import { exportProject } from "./export.ts"
+import { compiledPdf } from "./pdf.ts"
+import { projectCommand } from "./project-command.ts"
+
+export interface LatexRuntime extends SignedIn {
+  client: QuorvelClient
+  sync: Pick<SignInSync, "ensure" | "sharedSession">
+}
+
+type Name = keyof typeof LATEX_REQUESTS
+
+interface Scope extends LatexRuntime, Pick<Caller, "window"> {
+  userID: string
+  call: (name: CapabilityName, parameters: unknown) => Promise<unknown>
+}
+
+type Rules = (runtime: LatexRuntime) => AccountRules
+
+/** A sign-in service that can't be reached is told as what it is, not as "login". */
+const explained: Rules = () => ({ unconfirmed: clientErrorCode })
+const unexplained: Rules = () => ({ failed: () => "unavailable" })
+/** For the account that was signed in at the click, not for one that the sign-in check finds. */
+const pinned: Rules = ({ adoption }) => ({ expected: adoption.current() ?? { userID: "" } })
+
+export function latexOperations(started: Promise<LatexRuntime>) {
+  const serve =
+    <Values extends unknown[], Value>(work: (scope: Scope, ...values: Values) => Promise<Value>, rules?: Rules) =>
+    async ({ window }: Pick<Caller, "window">, ...values: Values) => {
+      const runtime = await started
+      const scopeOf = (userID: string): Scope => ({
+        ...runtime,
+        window,
+        userID,
+        call: (name, parameters) => runtime.client.ecosystem(name, parameters, { userID })
+      })
+      return asAccount(runtime, ({ userID }) => work(scopeOf(userID), ...values), rules?.(runtime))
+    }
+
+  /** An operation that is one capability of a project, with its further parameters. */
+  const named = <Values extends unknown[] = []>(name: CapabilityName, more?: (...values: Values) => object) =>
+    serve(
+      ({ call }, project_id: string, ...values: Values) => call(name, { project_id, ...more?.(...values) }),
+      explained
+    )
+
+  const pdf = serve(({ client }, id: string) => compiledPdf(client, id), unexplained)
+  const ticket = serve(collaborationTicket, unexplained)
+
+  return {
+    "quorvel.manageProject": serve(async ({ call }, command) => {
+      const { name, parameters } = projectCommand(command)
+      return call(name, parameters)
+    }, explained),
+
+    "quorvel.latex.projects": serve(({ client, userID }, slice) => client.latexProjects(slice, { userID })),
+    "quorvel.latex.project": serve(({ client, userID }, id) => client.latexProject(id, { userID })),
+    "quorvel.latex.setMain": named("latex.set_main", (main_file) => ({ main_file })),
+    "quorvel.latex.updateEngine": serve(
+      ({ client, userID }, id, engine) => client.updateLatexEngine(id, engine, userID),
+      pinned
+    ),
+    "quorvel.latex.exportProject": serve(exportProject, pinned),
+    "quorvel.latex.deleteProject": serve(({ client }, id, account) => client.deleteLatexProject(id, account)),
+    "quorvel.latex.trashedProjects": serve(({ client }, account) => client.latexTrashedProjects(account)),
+    "quorvel.latex.restoreProject": serve(({ client }, id, account) => client.restoreLatexProject(id, account)),
+    "quorvel.latex.purgeProject": serve(({ client }, id, account) => client.purgeLatexProject(id, account)),
+
+    "quorvel.latex.files": serve(({ client, userID }, id) => client.latexFiles(id, { userID })),
+    "quorvel.latex.read": serve(
+      ({ client, userID }, id, path) => client.latexRead(id, path, { userID }).then(reachable),
+      explained
+    ),
+    "quorvel.latex.save": named("latex.write", (path, content, expected_version) => ({
+      path,
+      content,
+      expected_version
+    })),
+    "quorvel.latex.createFile": named("latex.create_file", (path) => ({ path: newPath(path), content: "" })),
+    "quorvel.latex.createFolder": serve(({ client }, id, path, account) => client.createLatexFolder(id, path, account)),
+    "quorvel.latex.uploadFile": serve(({ client }, id, file, account) => client.uploadLatexFile(id, file, account)),
+    "quorvel.latex.renameFile": named("latex.rename_file", (old_path, path, version?) => ({
+      old_path,
+      new_path: newPath(path),
+      expected_version: version ?? undefined
+    })),
+    "quorvel.latex.deleteFile": named("latex.delete_file", (path) => ({ path })),
+    "quorvel.latex.trash": named("latex.trash", (offset) => ({ offset, limit: LATEX_TRASH_PAGE_SIZE })),
+    "quorvel.latex.restoreFile": named("latex.restore_file", (file_id) => ({ file_id })),
+    "quorvel.latex.collaboration": (caller, fileID) =>
+      /^[0-9a-f-]{20,}$/i.test(fileID) ? ticket(caller, fileID) : failure("unavailable"),
+
+    "quorvel.latex.compile": serve(({ client, call }, project_id, mainFile?) =>
+      mainFile ? client.compileReviewedLatex(project_id, mainFile) : call("latex.compile", { project_id })
+    ),
+    "quorvel.latex.status": named("latex.status"),
+    "quorvel.latex.log": named("latex.log", (job_id) => ({ job_id })),
+    "quorvel.latex.cancelCompile": serve(
+      ({ client, userID }, id, job) => client.cancelLatexCompile(id, job, userID),
+      pinned
+    ),
+    "quorvel.latex.pdf": async (caller, id) => {
+      const answer = await pdf(caller, id)
+      if (!answer.ok) return answer
+      const { bytes, jobID } = answer.value
+      return { ok: true, value: bytes, ...(jobID && { job: jobID }) }
+    },
+    "quorvel.latex.synctex": serve(({ client }, id, point, job?) => client.latexSynctex(id, point, textOf(job))),
+    "quorvel.latex.synctexView": serve(({ client }, id, source, job?) =>
+      client.latexSynctexView(id, source, textOf(job))
+    ),
+
+    "quorvel.latex.pending": named("latex.pending"),
+    "quorvel.latex.reviewEdits": serve(({ client }, id, selection, action, accountID) =>
+      client.reviewLatexEdits(id, { selection, action, accountID })
+    ),
+    "quorvel.latex.review": serve(async ({ call }, project_id, batch_id, action) => {
+      if (!isReviewAction(action)) throw new Error("Invalid review action")
+      return call(`latex.${action}`, { project_id, batch_id })
+    }, explained),
+
+    "quorvel.latex.select": serve(select, unexplained)
+  } satisfies Pick<Handlers, Name>
+}
+
+async function select({ client }: Scope, ...[selection, sessionID, accountID]: Arguments<"quorvel.latex.select">) {
+  if (!sessionID || !accountID) throw new Error("A selection needs its session and its account")
+  return (await client.latexSelection(sessionID, selection, accountID)) ?? null
+}
+
+/** An <img> can't resolve the local services' name. */
+function reachable(file: unknown) {
+  if (!isRecord(file)) return file
+  const address = localAddress(textOf(file["storage_url"]) ?? "")
+  return address ? { ...file, storage_url: address } : file
+}
+
+function newPath(typed: string) {
+  const path = latexTransferPath(typed)
+  if (!path) throw new Error("项目或文件路径不合法")
+  return path
+}

@@ -1,5 +1,6 @@
 // The desktop's plugin in the real server, against a cloud with a model gateway.
 
+import { setTimeout as sleep } from "node:timers/promises"
 import { it } from "@effect/vitest"
 import { Effect } from "effect"
 import { expect } from "vitest"
@@ -8,6 +9,8 @@ import { signedInClient } from "./cloud/client.ts"
 import { openCloud } from "./cloud/cloud.ts"
 import { startServer, textOf } from "./server.ts"
 import { startModel } from "./stand-in/model.ts"
+
+const soon = { timeout: 40_000 }
 
 const start = Effect.gen(function* () {
   const model = yield* startModel
@@ -98,6 +101,31 @@ it.live("starts with last time's models when the gateway is away, but not for an
       await client.adopt({ account: "周", userID: "user-2", access: "other", refresh: "" })
       await server.request("POST", "/instance/dispose")
       expect(await provider()).toBeUndefined()
+    })
+  )
+)
+
+it.live("a project that opened while the gateway was away gets its models later, but not by ending a turn", () =>
+  Effect.flatMap(start, ({ cloud, model, server, provider }) =>
+    Effect.promise(async () => {
+      const comeBack = cloud.answer("GET", "/gateway/models", () => new Response(null, { status: 502 }))
+      expect(await provider()).toBeUndefined()
+
+      const turn = Promise.withResolvers<void>()
+      model.say([{ wait: turn.promise }, "写好了"])
+      const session = await server.session({ title: "引言" })
+      const answer = server.request("POST", `/session/${session.id}/message`, {
+        model: { providerID: "scripted", modelID: "m1" },
+        parts: [{ type: "text", text: "写引言" }]
+      })
+      await Effect.runPromise(model.request(0))
+      const asked = cloud.seen("GET", "/gateway/models").length
+      comeBack()
+      await expect.poll(() => cloud.seen("GET", "/gateway/models").length, soon).toBeGreaterThan(asked)
+      await sleep(300)
+      turn.resolve()
+      expect(JSON.stringify(await answer)).toContain("写好了")
+      await expect.poll(provider, soon).toBeDefined()
     })
   )
 )

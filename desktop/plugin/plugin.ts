@@ -4,6 +4,7 @@ import { QuorvelClient } from "#desktop/cloud/client.ts"
 import { withLocalServices } from "#desktop/cloud/local-name.ts"
 import { settings } from "#desktop/cloud/settings.ts"
 import { gatewayProvider, type ProviderEntry } from "./provider/provider.ts"
+import type { Project } from "./provider/reopen.ts"
 
 interface Config {
   mcp?: Record<string, unknown>
@@ -15,11 +16,14 @@ const client = new QuorvelClient({ ...settings(), managed: true, fetch: withLoca
 const { gateway } = client.config
 const provider = gateway ? gatewayProvider(client, gateway) : undefined
 
-export default { id: "quorvel", server: () => ({ config: configure }) }
+export default {
+  id: "quorvel",
+  server: (project: Project) => ({ config: (config: Config) => configure(config, project) })
+}
 
-async function configure(config: Config) {
+async function configure(config: Config, project: Project) {
   addComputerUse(config)
-  const quorvel = await provider?.()
+  const quorvel = await provider?.(project)
   if (quorvel) config.provider = { ...config.provider, quorvel }
 }
 

@@ -12,8 +12,8 @@ import { locked } from "#desktop/cloud/session/saved.ts"
 
 /** Projects tend to be opened together. */
 const FRESH_MS = 60_000
-/** How long the gateway is waited for while last time's catalogue is at hand. */
-const PATIENCE_MS = 1_000
+/** How long the gateway is waited for, with and without last time's catalogue at hand. */
+const PATIENCE_MS = { withEarlier: 1_000, without: 5_000 }
 
 /** Last time's catalogue is kept on disk: a start without a network would otherwise have no models until the next. */
 export function createCatalog(client: QuorvelClient, gateway: string) {
@@ -38,18 +38,19 @@ export function createCatalog(client: QuorvelClient, gateway: string) {
 
   async function kept(owner: string) {
     const saved = recordOf(parseJson(await readFile(file, "utf8").catch(() => "")))
-    return saved["owner"] === owner ? modelsOf(recordsOf(saved["rows"])) : []
+    const models = saved["owner"] === owner ? modelsOf(recordsOf(saved["rows"])) : []
+    return models.length > 0 ? models : undefined
   }
 
+  /** Answers nothing when the gateway is away and there is no earlier catalogue. */
   return async () => {
     const identity = await client.status().catch(() => undefined)
     // Signing in starts the server again.
     if (!identity) return []
     const owner = JSON.stringify([gateway, identity.backend, identity.userID])
     const earlier = await kept(owner)
-    const models =
-      earlier.length > 0 ? withinDeadline(current(owner), AbortSignal.timeout(PATIENCE_MS)) : current(owner)
-    return models.catch((error: unknown) => {
+    const patienceMs = earlier ? PATIENCE_MS.withEarlier : PATIENCE_MS.without
+    return withinDeadline(current(owner), AbortSignal.timeout(patienceMs)).catch((error: unknown) => {
       console.warn(`Could not read the model catalogue: ${error}`)
       return earlier
     })

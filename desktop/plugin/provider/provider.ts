@@ -8,6 +8,7 @@ import type { GatewayModel } from "#desktop/cloud/gateway/models.ts"
 import { finalAnswer } from "#desktop/cloud/gateway/refusal.ts"
 import { endpoint } from "#desktop/cloud/settings.ts"
 import { createCatalog } from "./catalog.ts"
+import { createReopener, type Project } from "./reopen.ts"
 import { createTurnLabels } from "./turns.ts"
 
 export type ProviderEntry = NonNullable<ConfigInfo["provider"]>[string]
@@ -16,13 +17,15 @@ type ModelEntry = NonNullable<ProviderEntry["models"]>[string]
 /** One for all the projects of a server. Its function answers nothing while there is no model to offer. */
 export function gatewayProvider(client: QuorvelClient, gateway: string) {
   const catalog = createCatalog(client, gateway)
+  const opened = createReopener(async () => (await catalog()) !== undefined)
   const label = createTurnLabels()
   const fetch: typeof globalThis.fetch = (input, init) =>
     client.modelFetch(gateway, input, { ...init, headers: label(new Headers(init?.headers)) }).catch(asAnswer)
 
-  return async (): Promise<ProviderEntry | undefined> => {
+  return async (project: Project): Promise<ProviderEntry | undefined> => {
     const models = await catalog()
-    if (models.length === 0) return undefined
+    opened(project, models !== undefined)
+    if (!models?.length) return undefined
     return {
       name: "Quorvel",
       npm: "@ai-sdk/openai-compatible",

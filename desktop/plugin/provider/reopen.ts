@@ -1,0 +1,47 @@
+// A project reads its providers once, as it opens. One that opened while the gateway was away is opened again.
+
+import { setTimeout as sleep } from "node:timers/promises"
+import type { KestruneClient } from "#common/client/client.ts"
+
+export interface Project {
+  directory: string
+  client: KestruneClient
+}
+
+const FIRST_PAUSE_MS = 1000
+const LONGEST_PAUSE_MS = 30_000
+
+export function createReopener(hasModels: () => Promise<boolean>) {
+  /** By directory, the projects that are open without the gateway's models. */
+  const lacking = new Map<string, Project>()
+  let isWatching = false
+
+  async function watch() {
+    isWatching = true
+    for (let pauseMs = FIRST_PAUSE_MS; lacking.size > 0; pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS)) {
+      await sleep(pauseMs, undefined, { ref: false })
+      if (!(await hasModels())) continue
+      for (const project of lacking.values())
+        await reopenIfIdle(project).catch((error: unknown) => {
+          lacking.delete(project.directory)
+          console.warn(`Could not open ${project.directory} again: ${error}`)
+        })
+    }
+    isWatching = false
+  }
+
+  /** Closing a project ends its turns and its terminals. */
+  async function reopenIfIdle({ directory, client }: Project) {
+    const [{ data: turns }, { data: terminals }] = await Promise.all([client.session.status(), client.pty.list()])
+    if (!turns || !terminals) throw new Error("The server did not say what is running")
+    if (terminals.length > 0 || Object.values(turns).some(({ type }) => type !== "idle")) return
+    // Asking has opened it if it was closed, and then it has the models.
+    if (lacking.delete(directory)) await client.instance.dispose()
+  }
+
+  return (project: Project, hasGotModels: boolean) => {
+    if (hasGotModels) return void lacking.delete(project.directory)
+    lacking.set(project.directory, project)
+    if (!isWatching) void watch()
+  }
+}

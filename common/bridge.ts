@@ -52,6 +52,8 @@ export const REQUESTS = {
   "bridge.storageContext": request<() => string>("storage-context"),
   "bridge.updaterSubscribe": request<() => void>("updater-subscribe"),
   "bridge.updaterUnsubscribe": request<() => void>("updater-unsubscribe"),
+  /** Scoped, so that a page which is about to be loaded again leaves them to the next. */
+  "bridge.takeLinks": scoped<() => string[]>("take-deep-links"),
 
   awaitInitialization: request<() => SidecarConnection>("await-initialization"),
   killSidecar: request<() => void>("kill-sidecar"),
@@ -122,8 +124,8 @@ export const REQUESTS = {
 
 export const EVENTS = {
   "bridge.onUpdaterState": event<UpdaterState>("updater-state"),
+  "bridge.onLinksWaiting": event<null>("deep-link"),
   onMenuCommand: event<string>("menu-command"),
-  onDeepLink: event<string[]>("deep-link"),
   onStoreChanged: event<StoreChanged>("store-changed"),
   onZoomFactorChanged: event<number>("zoom-factor-changed"),
   onPinchZoomEnabledChanged: event<boolean>("pinch-zoom-enabled-changed"),
@@ -143,6 +145,8 @@ export type EventValue<Name extends EventName> = Required<(typeof EVENTS)[Name]>
 export type DesktopApi = Omit<Grouped<Members>, "bridge"> & {
   /** The path on disk of a file that was dropped or pasted; empty when it has none. */
   getPathForFile: (file: File) => string
+  /** Links wait for a subscriber, also through a sign-in. */
+  onDeepLink: (callback: (links: string[]) => void) => () => void
   updater: { subscribe: (callback: (state: UpdaterState) => void) => Promise<() => void> }
 }
 

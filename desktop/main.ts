@@ -2,6 +2,7 @@
 
 import { mkdirSync } from "node:fs"
 import { join, resolve } from "node:path"
+import { format } from "node:util"
 import { app, crashReporter, dialog, session } from "electron"
 import { usesLocalServices } from "#common/product.ts"
 import { initializeOldLayoutEligibility } from "./shell/application/first-launch.ts"
@@ -64,6 +65,8 @@ function chooseUserData() {
 function start(userDataPath: string) {
   const run = initLogging(join(userDataPath, "logs"), { console: !app.isPackaged })
   write("main", "starting", { version: app.getVersion(), userDataPath })
+  // The cloud client is also compiled into the agent's plugin, so it knows no log but the console.
+  console.warn = (...values: unknown[]) => write("main", format(...values), undefined, "warn")
   process.on("unhandledRejection", logFailure("main", "unhandled rejection"))
   process.on("uncaughtExceptionMonitor", logFailure("main", "uncaught exception"))
   crashReporter.start({ uploadToServer: false })
@@ -143,6 +146,7 @@ function start(userDataPath: string) {
       ...storageHandlers(storage, windows.all),
       ...windowHandlers(windows, settings),
       ...fileHandlers(),
+      ...wireLaunches(windows, started, shutdown.isFinishing),
       ...createQuorvelDesktop(runtime)
     },
     { owner: windows.owner, requireContext: storage.requireContext }
@@ -154,7 +158,6 @@ function start(userDataPath: string) {
   })
   app.on("will-quit", (event) => void shutdown.willQuit(event))
   app.on("window-all-closed", () => process.platform === "darwin" || app.quit())
-  wireLaunches(windows, started, shutdown.isFinishing)
 
   function openWindows() {
     registerRendererProtocol(join(build, "renderer"))

@@ -1,22 +1,24 @@
 // What reaches a running app from outside: a second start, a click on its icon in the dock, a link.
 
-import { app } from "electron"
+import { app, type BrowserWindow } from "electron"
 import { push } from "#desktop/shell/bridge/push.ts"
+import type { Handlers } from "#desktop/shell/bridge/register.ts"
 import { bringForward, type MainWindows } from "#desktop/shell/window/windows.ts"
 
 const LINK_SCHEME = "kestrune"
 
 /** Must run before the app is ready; `started` settles once the first windows exist. */
 export function wireLaunches(windows: MainWindows, started: Promise<unknown>, isQuitting: () => boolean) {
+  // Kept here until the page fetches them: it may be loading, or be loaded again by a sign-in before it wants them.
+  const waitingLinks = new WeakMap<BrowserWindow, string[]>()
+
   async function present(values: readonly string[]) {
     await started
     if (isQuitting()) return
     const window = windows.lastFocused() ?? windows.open()
-    const links = values.filter(isLink)
-    const send = () => links.length > 0 && push(window, "onDeepLink", links)
-    if (window.webContents.isLoadingMainFrame()) return void window.webContents.once("did-finish-load", send)
-    bringForward(window)
-    send()
+    waitingLinks.set(window, [...(waitingLinks.get(window) ?? []), ...values.filter(isLink)])
+    if (values.some(isLink)) push(window, "bridge.onLinksWaiting", null)
+    if (!window.webContents.isLoadingMainFrame()) bringForward(window)
   }
 
   if (app.isPackaged) app.setAsDefaultProtocolClient(LINK_SCHEME)
@@ -27,6 +29,14 @@ export function wireLaunches(windows: MainWindows, started: Promise<unknown>, is
     event.preventDefault()
     void present([url])
   })
+
+  return {
+    "bridge.takeLinks"({ window }) {
+      const links = waitingLinks.get(window) ?? []
+      waitingLinks.delete(window)
+      return links
+    }
+  } satisfies Partial<Handlers>
 }
 
 const isLink = (value: string) => value.startsWith(`${LINK_SCHEME}://`)

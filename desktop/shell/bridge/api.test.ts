@@ -1,4 +1,5 @@
 import { EventEmitter } from "node:events"
+import { setImmediate } from "node:timers/promises"
 import { expect, test } from "vitest"
 import type { DesktopApi } from "#common/bridge.ts"
 import { createApi } from "./api.ts"
@@ -36,13 +37,25 @@ test("subscribers to updates share one subscription and its last state", async (
   expect(calls).toEqual([["updater-subscribe"], ["updater-unsubscribe"]])
 })
 
-test("links wait for a subscriber, and are handed over once", () => {
-  const { api, channels } = page()
+test("links are fetched only for a subscriber, and are handed over once", async () => {
+  const waiting: string[] = []
+  const invoke = async (channel: string) => (channel === "take-deep-links" ? waiting.splice(0) : "token")
+  const channels = Object.assign(new EventEmitter(), { invoke })
+  const api = createApi(channels, () => "") as DesktopApi
   const seen: string[][] = []
-  channels.emit("deep-link", {}, ["甲"])
-  api.onDeepLink((links) => seen.push(links))()
-  channels.emit("deep-link", {}, ["乙"])
-  api.onDeepLink((links) => seen.push(links))
-  channels.emit("deep-link", {}, ["丙"])
-  expect(seen).toEqual([["甲"], ["乙"], ["丙"]])
+  const subscribe = () => api.onDeepLink((links) => seen.push(links))
+  async function arrive(link: string) {
+    waiting.push(link)
+    channels.emit("deep-link", {}, null)
+    await setImmediate()
+  }
+
+  await arrive("甲")
+  expect(waiting).toEqual(["甲"])
+  subscribe()()
+  await arrive("乙")
+  subscribe()
+  await setImmediate()
+  await arrive("丙")
+  expect(seen).toEqual([["甲", "乙"], ["丙"]])
 })

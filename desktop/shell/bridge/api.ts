@@ -19,8 +19,10 @@ export function createApi(channels: Channels, getPathForFile: (file: File) => st
       throw error
     }))
 
+  const takeLinks = async () => channels.invoke(REQUESTS["bridge.takeLinks"].channel, await token())
   const members = new Map<string, unknown>([
     ["getPathForFile", getPathForFile],
+    ["onDeepLink", createLinkRelay(channels, takeLinks)],
     ["updater.subscribe", createUpdaterRelay(channels)]
   ])
   for (const [name, { channel, scoped }] of Object.entries(REQUESTS)) {
@@ -30,7 +32,6 @@ export function createApi(channels: Channels, getPathForFile: (file: File) => st
   }
   for (const [name, { channel }] of Object.entries(EVENTS))
     members.set(name, (callback: (value: unknown) => void) => listen(channels, channel, callback))
-  members.set("onDeepLink", createLinkRelay(channels))
 
   const { bridge: _hidden, ...api } = group([...members])
   return api
@@ -54,20 +55,24 @@ function listen<Value>(channels: Channels, channel: string, callback: (value: Va
   return () => void channels.removeListener(channel, listener)
 }
 
-/** A link that starts the app arrives before the page listens, so links wait here for the first subscriber. */
-function createLinkRelay(channels: Channels) {
+/** Links are fetched from the main process, and only while somebody listens. */
+function createLinkRelay(channels: Channels, take: () => Promise<unknown>) {
   const callbacks = new Set<(links: string[]) => void>()
-  const waiting: string[] = []
+  /** Fetched for a subscriber who has left meanwhile. */
+  const fetched: string[] = []
 
-  function deliver(links: string[]) {
-    if (callbacks.size === 0) waiting.push(...links)
+  function deliver(answer: unknown) {
+    if (Array.isArray(answer)) fetched.push(...answer)
+    if (callbacks.size === 0 || fetched.length === 0) return
+    const links = fetched.splice(0)
     for (const callback of callbacks) callback(links)
   }
-  listen(channels, EVENTS.onDeepLink.channel, deliver)
+  const fetchLinks = () => void (callbacks.size > 0 && take().then(deliver, console.warn))
+  listen(channels, EVENTS["bridge.onLinksWaiting"].channel, fetchLinks)
 
   return (callback: (links: string[]) => void) => {
     callbacks.add(callback)
-    if (waiting.length > 0) deliver(waiting.splice(0))
+    fetchLinks()
     return () => void callbacks.delete(callback)
   }
 }

@@ -10,7 +10,7 @@ import { savedAccount } from "#desktop/shell/storage/account/saved.ts"
 import { ask } from "./app/shell/bridge.ts"
 import type { Cloud } from "./cloud/cloud.ts"
 import { scriptedConfig } from "./server.ts"
-import { signIn } from "./sign-in.ts"
+import { signIn, signInBeforehand } from "./sign-in.ts"
 import { openModel } from "./stand-in/model.ts"
 import { type AppWindow, openWindow } from "./window.ts"
 
@@ -39,7 +39,8 @@ export async function openDesk({ config = {}, files = {}, env, signedOut = false
   const { model, close: closeModel } = await openModel()
   const settings = config && { KESTRUNE_CONFIG_CONTENT: JSON.stringify({ ...scriptedConfig(model.url), ...config }) }
 
-  const start = () => openWindow({ home, env: { ...settings, ...cloud?.env, ...env } })
+  const userData = join(home, "user-data")
+  const start = () => openWindow({ home, userData, env: { ...settings, ...cloud?.env, ...env } })
 
   async function connect(app: AppWindow) {
     const { url, ...credentials } = await ask(app.page, "awaitInitialization")
@@ -53,8 +54,10 @@ export async function openDesk({ config = {}, files = {}, env, signedOut = false
     }
   }
 
+  if (!signedOut && !cloud) await signInBeforehand(userData)
   const first = await start()
-  if (!signedOut) await signIn(first, cloud).catch((error: unknown) => first.close().then(() => Promise.reject(error)))
+  if (!signedOut && cloud)
+    await signIn(first, cloud).catch((error: unknown) => first.close().then(() => Promise.reject(error)))
 
   const desk = {
     ...(await connect(first)),
@@ -62,7 +65,7 @@ export async function openDesk({ config = {}, files = {}, env, signedOut = false
     project,
     model,
     /** Where the signed-in account's stores and drafts lie. */
-    storage: () => accountStorage(first.userData, savedAccount(first.userData)),
+    storage: () => accountStorage(userData, savedAccount(userData)),
     async send(text: string) {
       await desk.editor.click()
       await desk.page.keyboard.insertText(text)

@@ -1,5 +1,14 @@
-// Signs a running app in, by the call that its start button makes.
+// Signs the app in: a running one by the call that its start button makes, or its folder before the first start.
 
+import { mkdirSync } from "node:fs"
+import { join } from "node:path"
+import { LOCAL_BACKEND } from "#common/product.ts"
+import { QuorvelClient } from "#desktop/cloud/client.ts"
+import { createTokens } from "#desktop/local/account/tokens.ts"
+import { openKey } from "#desktop/local/storage/key.ts"
+import { initializeOldLayoutEligibility } from "#desktop/shell/application/first-launch.ts"
+import { accountStorage, AUTH_FOLDER } from "#desktop/shell/storage/account/layout.ts"
+import { closeStores, getStore, SETTINGS_STORE } from "#desktop/shell/storage/store/store.ts"
 import { ask } from "./app/shell/bridge.ts"
 import type { Cloud } from "./cloud/cloud.ts"
 import type { AppWindow } from "./window.ts"
@@ -11,6 +20,18 @@ export async function signIn(app: AppWindow, cloud?: Cloud, userID = "user-1") {
     const [answer] = await Promise.all([ask(app.page, "quorvel.login"), cloud && fillIn(app, cloud, userID)])
     if (!answer.ok) throw new Error(`The sign-in has failed with "${answer.code}":\n${app.output().slice(-2000)}`)
   })
+}
+
+/** Leaves what an earlier sign-in to the local services would have, which spares a server start and a page load. */
+export async function signInBeforehand(userData: string) {
+  mkdirSync(userData, { recursive: true })
+  // Else the folder would pass for that of an earlier version.
+  initializeOldLayoutEligibility(getStore(SETTINGS_STORE, userData), userData)
+  closeStores(userData)
+  const { user, access_token, refresh_token } = createTokens(openKey(join(userData, "local"))).issue()
+  const client = new QuorvelClient({ backend: LOCAL_BACKEND, managed: true, directory: join(userData, AUTH_FOLDER) })
+  await client.adopt({ account: user.id, userID: user.id, access: access_token, refresh: refresh_token })
+  mkdirSync(accountStorage(userData, { backend: LOCAL_BACKEND, userID: user.id }).root, { recursive: true })
 }
 
 /** For whatever changes the account. */

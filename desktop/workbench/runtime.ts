@@ -6,12 +6,12 @@ import { type Environment, productSettings } from "#common/product.ts"
 import { QuorvelClient } from "#desktop/cloud/client.ts"
 import { withLocalServices } from "#desktop/cloud/local-name.ts"
 import { settings } from "#desktop/cloud/settings.ts"
-import { write } from "#desktop/shell/log/log.ts"
+import { logFailure, write } from "#desktop/shell/log/log.ts"
 import { within } from "#desktop/shell/within.ts"
 import { registerDesktopActivity } from "./activity/foreground.ts"
 import { createAccountPages } from "./pages.ts"
 import { type AccountSwitch, createAccountAdoption } from "./sign-in/adoption.ts"
-import { createSharedCookies } from "./sign-in/cookies.ts"
+import { createSharedCookies, type SharedCookies } from "./sign-in/cookies.ts"
 import { createSignInService } from "./sign-in/service.ts"
 import type { SharedSession } from "./sign-in/session.ts"
 import { createSignInSync } from "./sign-in/sync.ts"
@@ -52,7 +52,8 @@ export function createDesktopRuntime({ accounts, windows, local }: RuntimeInput)
     profileName: service.profileName,
     broadcast
   })
-  const sync = createSignInSync({ cookies, adoption, refresh: service.refresh })
+  const prepared = local && restoreCookies(cookies, client).catch(logFailure("auth", "failed to restore the cookies"))
+  const sync = createSignInSync({ cookies, adoption, refresh: service.refresh, prepared })
   const recordForeground = registerDesktopActivity({
     userID: () => adoption.current()?.userID,
     post: (path, payload, userID) => client.request("POST", path, { payload, userID }),
@@ -127,6 +128,13 @@ function createClient() {
     log: (event) => write("network", "quorvel request", event, "debug")
   })
   return new QuorvelClient({ ...settings(), fetch: withLocalServices(transport) })
+}
+
+/** Locally no product can sign her out, so cookies that are missing were lost, as with a new browser profile. */
+async function restoreCookies(cookies: SharedCookies, client: QuorvelClient) {
+  const saved = await client.load().catch(() => undefined)
+  if (saved && !(await cookies.read()))
+    await cookies.write({ access_token: saved.access, refresh_token: saved.refresh })
 }
 
 function openPartition(name: string) {

@@ -1,5 +1,5 @@
 import { hash } from "node:crypto"
-import { existsSync, readdirSync, readFileSync, statSync } from "node:fs"
+import { existsSync, readdirSync, readFileSync, readlinkSync, statSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
 import { GLOBAL_STORAGE } from "#common/store-name.ts"
@@ -8,6 +8,7 @@ import { openCloud } from "#test/cloud/cloud.ts"
 import { COOKIE_NAME, sessionCookies } from "#test/cloud/sign-in.ts"
 import { type Desk, openDesk } from "#test/desk.ts"
 import { signIn, untilReloaded } from "#test/sign-in.ts"
+import { startApp } from "#test/window.ts"
 import { ask, callServer, debugExport, logOf } from "./shell/bridge.ts"
 
 const account = async (desk: Desk) => (await ask(desk.page, "quorvel.info")).account
@@ -19,12 +20,25 @@ async function titles(desk: Desk) {
   return (await desk.client.session.list()).data.map(({ title }) => title)
 }
 
-test("what she made signed out becomes hers, and is there after a restart and after signing out and in", async () => {
+/** The browser too: left alone, it would end in good order. Its profile's lock names it as "host-pid". */
+async function crash(desk: Desk) {
+  const lock = readlinkSync(join(desk.app.userData, "Browser", "SingletonLock"))
+  process.kill(-Number(lock.split("-").at(-1)), "SIGKILL")
+  desk.app.signal("SIGKILL")
+  await desk.restart()
+}
+
+test("what she made signed out becomes hers, and outlasts a restart and a sign-out; a link waits for her", async () => {
   await using desk = await openDesk({ signedOut: true, files: { "论文.md": "" } })
   await desk.client.session.create({ title: "开题报告" })
   await ask(desk.page, "storeSet", GLOBAL_STORAGE, "note", "甲")
   expect(await ask(desk.page, "quorvel.connection.check")).toEqual({ ok: false, code: "login" })
-  await signIn(desk.app)
+  const root = join(import.meta.dirname, "../..")
+  const link = `kestrune://open-project?${new URLSearchParams({ directory: desk.home })}`
+  const command = [process.execPath, join(root, "scripts/desktop/open.ts"), root, link]
+  await (await startApp({ home: desk.home, command })).end(60_000)
+  await untilReloaded(desk.app, () => desk.page.getByRole("button", { name: "开始使用" }).click())
+  await desk.page.getByRole("dialog").getByText(desk.home).waitFor()
   expect(await titles(desk)).toEqual(["开题报告"])
 
   const earlier = serverStarts(desk)
@@ -42,10 +56,10 @@ test("what she made signed out becomes hers, and is there after a restart and af
   expect(await ask(desk.page, "storeGet", GLOBAL_STORAGE, "note")).toBe("甲")
 })
 
-test("with a cloud the desktop follows the products' cookies: a refresh, another user, a lost session", async () => {
+test("with a cloud the desktop follows the products' cookies: a refresh, a crash, another user, a lost session", async () => {
   await using cloud = await openCloud()
   await using desk = await openDesk({ cloud, files: { "论文.md": "" } })
-  const jar = await productCookies(desk, cloud.url)
+  let jar = await productCookies(desk, cloud.url)
   const tokens = [savedSession(desk).access]
   await desk.client.session.create({ title: "林的对话" })
   await expect.poll(() => account(desk)).toMatchObject({ userID: "user-1", backend: cloud.url, name: "林晓雯" })
@@ -60,6 +74,17 @@ test("with a cloud the desktop follows the products' cookies: a refresh, another
   expect(cloud.seen("POST", "/auth/v1/token").map(({ body }) => body)).toEqual([{ refresh_token: "to-be-spent" }])
   tokens.push(expiring.access_token, "to-be-spent", savedSession(desk).access)
   expect(new Set(tokens).size).toBe(4)
+
+  // The browser would write its cookies only half a minute later, and the spent token would sign her out.
+  await crash(desk)
+  jar = await productCookies(desk, cloud.url)
+  expect(await jar.names()).toContain("N.meta")
+  expect([(await account(desk))?.userID, cloud.seen("POST", "/auth/v1/token").length]).toEqual(["user-1", 1])
+
+  const revoked = savedSession(desk).access
+  cloud.revoke(revoked)
+  expect(await ask(desk.page, "quorvel.connection.check")).toEqual({ ok: true })
+  expect(savedSession(desk).access).not.toBe(revoked)
 
   const earlier = await ask(desk.page, "awaitInitialization")
   await untilReloaded(desk.app, () => jar.put(cloud.session({ userID: "user-2", secondsLeft: 7200 })))

@@ -62,7 +62,13 @@ export function createAccounts() {
     )
   ]
 
-  return { session, userOf, names, routes }
+  return {
+    session,
+    userOf,
+    names,
+    routes,
+    revoke: (access: string) => void accessTokens.set(access, { userID: "", expiresAt: 0 })
+  }
 }
 
 export const refusedRefresh = (code: string) => Response.json({ error_code: code }, { status: 400 })

@@ -60,6 +60,8 @@ export async function openCloud({ port = 0 } = {}) {
     gatewayEnv: { QUORVEL_MODEL_GATEWAY_URL: url + GATEWAY_PATH },
     gateway,
     session: accounts.session,
+    /** Refuses this access token before its time. */
+    revoke: accounts.revoke,
     /** The profile names, by user id. */
     names: accounts.names,
     requests,

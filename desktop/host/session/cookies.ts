@@ -8,6 +8,8 @@ import { createEvent, type Like } from "../like.ts"
 /** Cookies are reached through a page of their partition. */
 type Partition = { throughPage<Value>(work: (channel: Channel) => Promise<Value>): Promise<Value> }
 
+const FLUSH_MARK = { url: "https://flush.invalid/", name: "flush", value: "1" }
+
 const sameSites = { no_restriction: "None", lax: "Lax", strict: "Strict" } as const
 const sameSiteNames = { None: "no_restriction", Lax: "lax", Strict: "strict" } as const
 
@@ -61,8 +63,11 @@ export class Cookies extends EventEmitter implements Like<Electron.Cookies> {
     )
   }
 
-  /** The browser writes its cookies every half minute and when it ends; it can't be asked to. */
-  async flushStore() {}
+  /** The browser can't be asked to write its cookies, but does so before it confirms that one was deleted. */
+  async flushStore() {
+    await this.set(FLUSH_MARK)
+    await this.remove(FLUSH_MARK.url, FLUSH_MARK.name)
+  }
 
   /** The browser tells nothing of changed cookies, so the jar is compared twice a second while somebody listens. */
   async #watch() {
@@ -75,7 +80,9 @@ export class Cookies extends EventEmitter implements Like<Electron.Cookies> {
 
   async #compare() {
     const now = new Map(
-      (await this.get({})).map((cookie) => [`${cookie.domain} ${cookie.path} ${cookie.name}`, cookie])
+      (await this.get({}))
+        .filter(({ domain }) => domain !== new URL(FLUSH_MARK.url).hostname)
+        .map((cookie) => [`${cookie.domain} ${cookie.path} ${cookie.name}`, cookie])
     )
     const before = this.#seen ?? now
     this.#seen = now

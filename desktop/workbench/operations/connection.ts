@@ -8,20 +8,30 @@ import { confirmAccount, failure } from "../as-account.ts"
 import type { DesktopRuntime } from "../runtime.ts"
 
 const CHECK_LIMIT_MS = 10_000
+const UNAUTHORIZED = 401
 
-export const checkConnection = ({ sync, client }: DesktopRuntime) =>
-  checkDesktopConnection(sync.ensure, async (signal) => {
-    const { gateway } = client.config
-    await Promise.all([
+export function checkConnection({ sync, client }: DesktopRuntime) {
+  const { gateway } = client.config
+  const probe = (signal: AbortSignal) =>
+    Promise.all([
       client.request("GET", "/writing/me/usage/tokens", { signal }),
       gateway && client.request("GET", "/models", { signal, base: endpoint(gateway) })
     ])
-  })
+
+  return checkDesktopConnection(sync.ensure, (signal) =>
+    probe(signal).catch(async (error: unknown) => {
+      // Else a refused token would stay until it expires: for days, with the local services.
+      const isRefused = error instanceof QuorvelError && error.status === UNAUTHORIZED
+      if (!isRefused || !(await sync.forceRefresh())) throw error
+      return probe(signal)
+    })
+  )
+}
 
 /** One limit covers the sign-in and the probe. Never rejects. */
 export async function checkDesktopConnection(
   restore: () => Promise<unknown>,
-  probe: (signal: AbortSignal) => Promise<void>
+  probe: (signal: AbortSignal) => Promise<unknown>
 ): Promise<{ ok: true } | DesktopFailure> {
   const limit = new AbortController()
   const timer = setTimeout(() => limit.abort(new QuorvelError("timeout", "连接超时")), CHECK_LIMIT_MS)

@@ -50,6 +50,8 @@ export function createSharedCookies(store: CookieStore, settings: CookieSettings
     },
 
     clear: () => removeAll(isShared),
+    /** Left to itself, the browser writes them to disk every half minute. */
+    flush: () => store.flushStore(),
 
     lease: {
       async read() {

@@ -1,7 +1,8 @@
 // A refresh token can be spent once. Whoever wants to spend it, desktop or web product, first takes a lease in a cookie.
 
 import { randomInt } from "node:crypto"
-import { isRecord, parseJson } from "#common/json.ts"
+import { parseJson } from "#common/json.ts"
+import { recordOf } from "#desktop/cloud/answer.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { randomSuffix, type SharedCookies } from "./cookies.ts"
 
@@ -50,8 +51,7 @@ async function release(cookie: LeaseCookie, owner: string) {
 }
 
 async function readLease(cookie: LeaseCookie) {
-  const value = parseJson((await cookie.read()) ?? "")
-  const { owner, expiresAt } = isRecord(value) ? value : {}
+  const { owner, expiresAt } = recordOf(parseJson((await cookie.read()) ?? ""))
   return { owner, expiresAt: Number(expiresAt) || 0 }
 }
 

@@ -1,6 +1,7 @@
 // The sign-in service's session, as the desktop and the web products share it.
 
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
+import { recordOf } from "#desktop/cloud/answer.ts"
 
 export interface SharedSession extends JsonRecord {
   access_token: string
@@ -57,5 +58,4 @@ function slimUser(user: JsonRecord) {
 /** The signature is not checked: the services do that, and the claims only say whose folder to open. */
 const claimsOf = (token: string) => recordOf(parseJson(Buffer.from(token.split(".")[1] ?? "", "base64url").toString()))
 
-const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
 const isFilled = (value: unknown): value is string => typeof value === "string" && value !== ""

@@ -15,11 +15,15 @@ export interface SyncInput {
   cookies: SharedCookies
   adoption: Pick<AccountAdoption, "adopt" | "signedOut">
   refresh: SignInService["refresh"]
+  /** What has to be in the cookies before they are first read. Never rejects. */
+  prepared?: Promise<unknown> | undefined
 }
+
+type Rule = (session: SharedSession) => boolean
 
 const REFRESH_MARGIN_SECONDS = 600
 
-export function createSignInSync({ cookies, adoption, refresh }: SyncInput) {
+export function createSignInSync({ cookies, adoption, refresh, prepared }: SyncInput) {
   const withinRun = new AsyncLocalStorage<{ isOver: boolean }>()
   let pending: Promise<DesktopAccount | null> | undefined
   /** From its request to its end. A sync that it has overtaken drops its result. */
@@ -29,25 +33,27 @@ export function createSignInSync({ cookies, adoption, refresh }: SyncInput) {
   let lastAdopted: SharedSession | undefined
 
   /** Answers who is signed in, and rejects when that can't be confirmed. All callers share one run. */
-  async function ensure(): Promise<DesktopAccount | null> {
+  const ensure = () => run(isExpiring)
+
+  async function run(needsRefresh: Rule): Promise<DesktopAccount | null> {
     if (withinRun.getStore()?.isOver === false) throw new Error("The sign-in sync would wait for itself")
     if (signingOut) return signingOut.then(ensure)
-    return (pending ??= marked(synchronize).finally(() => (pending = undefined)))
+    return (pending ??= marked(() => synchronize(needsRefresh)).finally(() => (pending = undefined)))
   }
 
-  async function synchronize() {
+  async function synchronize(needsRefresh: Rule) {
     const session = await sharedSession()
-    if (session && isExpiring(session)) return withRefreshLock(cookies.lease, renew)
+    if (session && needsRefresh(session)) return withRefreshLock(cookies.lease, () => renew(needsRefresh))
     const account = await follow(session)
     if (unwritten) await withRefreshLock(cookies.lease, writeBack).catch(failedToWrite)
     return account
   }
 
   /** Runs under the lease. */
-  async function renew() {
+  async function renew(needsRefresh: Rule) {
     // Whoever held the lease before may have refreshed the session.
     const session = await sharedSession()
-    if (!session || !isExpiring(session) || signingOut) return follow(session)
+    if (!session || !needsRefresh(session) || signingOut) return follow(session)
 
     const spent = session.refresh_token
     const fresh = await refresh(spent)
@@ -86,6 +92,7 @@ export function createSignInSync({ cookies, adoption, refresh }: SyncInput) {
   }
 
   async function sharedSession() {
+    await prepared
     const stored = await cookies.read()
     if (stored && unwritten?.replaces.includes(stored.refresh_token)) return unwritten.session
     // Somebody else has signed out or in, or has refreshed the session.
@@ -95,8 +102,8 @@ export function createSignInSync({ cookies, adoption, refresh }: SyncInput) {
 
   /** What a run starts, such as a timer, keeps its mark; once the run is over, it may call `ensure` like anybody. */
   function marked<Value>(work: () => Promise<Value>) {
-    const run = { isOver: false }
-    return withinRun.run(run, work).finally(() => (run.isOver = true))
+    const mark = { isOver: false }
+    return withinRun.run(mark, work).finally(() => (mark.isOver = true))
   }
 
   const settled = () => Promise.allSettled([pending])
@@ -109,9 +116,13 @@ export function createSignInSync({ cookies, adoption, refresh }: SyncInput) {
     /** For whoever has just written the cookies: a sync that is under way has read the earlier ones. */
     ensureAnew: () => settled().then(ensure),
 
+    /** For a token that a service has refused before its time: it was revoked, or this computer's clock is behind. */
+    forceRefresh: () => settled().then(() => run(() => true)),
+
     /** The desktop hears of its own writes too, and a sync for each could refresh a short-lived session without end. */
     async followCookies() {
-      await settled()
+      // After a crash, a token that a product has spent must not come back from disk.
+      await Promise.all([settled(), cookies.flush().catch(logFailure("auth", "failed to flush the cookies"))])
       const session = await sharedSession()
       if (!session || !lastAdopted || fingerprint(session) !== fingerprint(lastAdopted)) await ensure()
     },

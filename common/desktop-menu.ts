@@ -57,6 +57,7 @@ export const DESKTOP_MENU: readonly DesktopMenu[] = [
     only: "macos",
     items: [
       { labelKey: "desktop.menu.about", role: "about" },
+      { labelKey: "desktop.menu.settings", command: "settings.open", accelerator: { macos: "Cmd+," } },
       { labelKey: "desktop.menu.restart", action: "app.relaunch" },
       separator,
       { labelKey: "desktop.menu.hide", role: "hide" },
@@ -73,6 +74,8 @@ export const DESKTOP_MENU: readonly DesktopMenu[] = [
       { labelKey: "desktop.menu.newWindow", action: "window.new", accelerator: { macos: "Cmd+Shift+N" } },
       { labelKey: "desktop.menu.reopenTab", command: "tab.reopenClosed", accelerator: { macos: "Cmd+Shift+T" } },
       separator,
+      { labelKey: "desktop.menu.settings", command: "settings.open", only: "windows" },
+      { ...separator, only: "windows" },
       { labelKey: "desktop.menu.closeTab", command: "tab.close", accelerator: { macos: "Cmd+W" } },
       { labelKey: "desktop.menu.closeWindow", action: "window.close", accelerator: { macos: "Cmd+Shift+W" } }
     ]

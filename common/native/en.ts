@@ -8,6 +8,7 @@ export default {
   "desktop.menu.showAll": "Show All",
   "desktop.menu.quit": "Quit Quorvel",
   "desktop.menu.file": "File",
+  "desktop.menu.settings": "Settings…",
   "desktop.menu.newSession": "New Conversation",
   "desktop.menu.newWindow": "New Window",
   "desktop.menu.reopenTab": "Reopen Closed Tab",

@@ -10,6 +10,7 @@ export default {
   "desktop.menu.showAll": "全部显示",
   "desktop.menu.quit": "退出 Quorvel",
   "desktop.menu.file": "文件",
+  "desktop.menu.settings": "设置…",
   "desktop.menu.newSession": "新建对话",
   "desktop.menu.newWindow": "新建窗口",
   "desktop.menu.reopenTab": "重新打开关闭的标签页",

@@ -10,6 +10,7 @@ export default {
   "desktop.menu.showAll": "顯示全部",
   "desktop.menu.quit": "結束 Quorvel",
   "desktop.menu.file": "檔案",
+  "desktop.menu.settings": "設定…",
   "desktop.menu.newSession": "新增對話",
   "desktop.menu.newWindow": "新增視窗",
   "desktop.menu.reopenTab": "重新開啟關閉的分頁",

@@ -16,6 +16,7 @@ import { CommandProvider } from "#renderer/platform/command/command.ts"
 import { ErrorPage } from "#renderer/platform/error/page.tsx"
 import { FileComponentProvider } from "#renderer/platform/file-component.ts"
 import { LanguageProvider } from "#renderer/platform/language/language.tsx"
+import { SettingsDialogProvider } from "#renderer/platform/settings/dialog.tsx"
 import { SettingsProvider } from "#renderer/platform/settings/settings.ts"
 import { ArtifactView } from "#renderer/review/artifact/view.tsx"
 import { File } from "#renderer/review/file/file.tsx"
@@ -108,11 +109,13 @@ export function AppInterface(props: InterfaceProps) {
     >
       <GlobalProvider>
         <SettingsProvider>
-          <ConnectionGate startup={props.startup}>
-            <Dynamic component={props.router} root={Window}>
-              <Routes />
-            </Dynamic>
-          </ConnectionGate>
+          <SettingsDialogProvider load={() => import("./settings.tsx")}>
+            <ConnectionGate startup={props.startup}>
+              <Dynamic component={props.router} root={Window}>
+                <Routes />
+              </Dynamic>
+            </ConnectionGate>
+          </SettingsDialogProvider>
         </SettingsProvider>
       </GlobalProvider>
     </ServerProvider>

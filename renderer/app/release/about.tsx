@@ -3,7 +3,7 @@
 import { createSignal, For, Show, untrack } from "solid-js"
 import type { UpdaterState } from "#common/bridge.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { SettingsRow, SettingsSection } from "#renderer/kit/control/settings-form.tsx"
+import { SettingsList, SettingsRow } from "#renderer/kit/control/settings-form.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
@@ -53,7 +53,7 @@ export default function QuorvelAboutSettings(props: { updates: UpdateSource }) {
   }
 
   return (
-    <SettingsSection title={t("quorvel.update.about")}>
+    <SettingsList>
       <SettingsRow
         label={t("quorvel.update.version", { version })}
         description={<span role={installFailed() || is("error") ? "alert" : "status"}>{status()}</span>}
@@ -93,6 +93,6 @@ export default function QuorvelAboutSettings(props: { updates: UpdateSource }) {
           {t("settings.general.row.releaseNotes.title")}
         </Switch>
       </SettingsRow>
-    </SettingsSection>
+    </SettingsList>
   )
 }

@@ -2,16 +2,15 @@
 
 import { type Accessor, batch, createMemo, createSignal, For } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"
 import { DialogBody, DialogFrame, DialogHeader, DialogTitleGroup } from "#renderer/kit/dialog/frame.tsx"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
-import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { keyOfModel } from "#renderer/state/model/key.ts"
 import { type ListedModel, type Models, useModels } from "#renderer/state/model/models.ts"
 import { DialogConnectProvider } from "../provider/connect.tsx"
+import { SearchField } from "../search-field.tsx"
 import { ProviderIcon } from "./provider-icon.tsx"
 import { groupModels, matchesModelSearch, useSelectableModels } from "./selectable.ts"
 import "./manage.css"
@@ -44,19 +43,7 @@ export function DialogManageModelsV2(props: ManageModelsProps) {
         </Button>
       </DialogHeader>
       <DialogBody>
-        <TextInputV2
-          autofocus
-          appearance="large"
-          spellcheck={false}
-          leadingIcon={<Icon name="magnifying-glass" />}
-          aria-label={t("dialog.model.search.placeholder")}
-          placeholder={t("dialog.model.search.placeholder")}
-          value={search()}
-          onInput={(event) => event.isComposing || setSearch(event.currentTarget.value)}
-          onCompositionEnd={(event) => setSearch(event.currentTarget.value)}
-          showClearButton={search() !== ""}
-          onClearClick={() => setSearch("")}
-        />
+        <SearchField autofocus label={t("dialog.model.search.placeholder")} value={search()} onChange={setSearch} />
         <div data-slot="model-sections">
           <For
             each={sections()}

@@ -4,13 +4,14 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 
 /** Awaits the step that connects a provider. Then its dialog closes, unless another has taken its place meanwhile. */
-export function useConnecting() {
+export function useConnecting(isEdit = false) {
   const [dialog, sync, { t }] = [useDialog(), useServerSync(), useLanguage()]
   return async (provider: string, connected?: Promise<unknown>) => {
     const [own, server] = [dialog.active?.id, sync()]
     await connected
     await server.refreshProviders().catch((error) => console.warn("Could not reload the providers", error))
     if (dialog.active?.id === own) dialog.close()
+    if (isEdit) return void showToast({ variant: "success", title: t("provider.custom.edit.saved", { provider }) })
     showToast({
       variant: "success",
       icon: "circle-check",

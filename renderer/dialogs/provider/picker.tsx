@@ -29,6 +29,8 @@ const notes = [
   [/^github-copilot/, "dialog.provider.copilot.note"]
 ] as const
 
+export const noteOf = (id: string) => notes.find(([pattern]) => pattern.test(id))?.[1]
+
 /** The presets, the custom entry, and whatever else the catalogue has. */
 export function ProviderPicker(props: { providers: ReturnType<typeof useProviders>; onSelect: (id: string) => void }) {
   const { t } = useLanguage()
@@ -39,7 +41,6 @@ export function ProviderPicker(props: { providers: ReturnType<typeof useProvider
       .filter(({ id }) => !presetOf(id))
       .sort((a, b) => a.name.localeCompare(b.name))
   ]
-  const noteOf = (id: string) => notes.find(([pattern]) => pattern.test(id))?.[1]
   // After going back, the dialog is open already and moves the focus nowhere.
   onMount(() => document.querySelector<HTMLElement>(".qv-connect-dialog [autofocus]")?.focus())
 

@@ -10,6 +10,9 @@ export const SettingsSection = (props: ParentProps<{ title: string }>) => (
   </section>
 )
 
+/** A frame around rows that belong together. */
+export const SettingsList = (props: ComponentProps<"div">) => <div data-slot="settings-list" {...props} />
+
 /** The control needs a name of its own: give it the label again, hidden. */
 export const SettingsRow = (props: ParentProps<{ label: JSX.Element; description?: JSX.Element }>) => (
   <div data-slot="settings-field">

@@ -70,7 +70,9 @@ export function useDialog() {
     /** Replaces all dialogs, without calling their `onClose`. */
     show: opening(dialogs.show),
     push: opening(dialogs.push),
-    close: () => dialogs.close()
+    close: () => dialogs.close(),
+    /** Takes all dialogs away at once, without calling their `onClose`. */
+    clear: dialogs.clear
   }
 }
 
@@ -131,7 +133,7 @@ export function createDialogStack() {
     if (document.querySelector('[data-dialog-layer="controlled"]')) return
     // An open select, menu or popover takes this Escape, and what was typed in the dialog stays.
     if (document.querySelector('[data-dialog-layer] [aria-haspopup][aria-expanded="true"]')) return
-    // A form that Escape leaves, without closing the dialog around it.
+    // A form that Escape leaves or a key capture that it ends, without closing the dialog around it.
     if (event.target instanceof Element && event.target.closest("[data-takes-escape]")) return
     event.stopPropagation()
     if (isComposing(event)) return
@@ -146,7 +148,7 @@ export function createDialogStack() {
   })
   onCleanup(clear)
 
-  return { stack, show, push, close }
+  return { stack, show, push, close, clear }
 }
 
 function Layer(props: { layer: number; open: boolean; top: boolean; onClose: () => void; render: Render }) {

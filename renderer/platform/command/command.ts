@@ -7,6 +7,7 @@ import { createRegistry } from "#renderer/kit/registry.ts"
 import { useLanguage } from "../language/language.tsx"
 import { useSettings } from "../settings/settings.ts"
 import { formatKeybind, formatKeybindParts, matchKeybind, parseKeybind } from "./keybind.ts"
+import { rememberCommands } from "./remembered.ts"
 
 export type CommandSource = "slash" | "palette" | "keybind"
 
@@ -60,6 +61,7 @@ function createCommands() {
     (known) => new Map([...known, ...options().map((option) => [option.id, describe(option)] as const)]),
     new Map()
   )
+  const remembered = rememberCommands(options)
 
   const effectiveKeybind = (id: string, option = byID().get(id)) =>
     settings.keybinds.get(id) ?? (option ?? known().get(id))?.keybind ?? defaultKeybind(option)
@@ -86,9 +88,11 @@ function createCommands() {
     get options() {
       return options()
     },
-    /** Every command that has been registered in this page so far. */
+    /** Every command that has been registered so far, in this page or an earlier one. */
     get catalog() {
-      return [...known().values()]
+      const all = new Map(remembered().map((command) => [command.id, command]))
+      for (const [id, command] of known()) if (!command.hidden || !all.has(id)) all.set(id, command)
+      return [...all.values()]
     },
     trigger: (id: string, source?: CommandSource) => untrack(() => void run(byID().get(id), source)),
     keybind: (id: string) => formatKeybind(effectiveKeybind(id), t),

@@ -38,6 +38,14 @@ export function matchKeybind(keybinds: readonly Keybind[], event: KeyPress) {
   )
 }
 
+/** The keybind text that this key press will match. Nothing for a modifier alone, or a key without a name. */
+export function recordKeybind(event: KeyPress) {
+  const key = keyNames(event).at(-1)
+  if (!key || UNBINDABLE_KEY.test(key)) return undefined
+  const [mod, other] = isMac() ? [event.metaKey, event.ctrlKey && "ctrl"] : [event.ctrlKey, event.metaKey && "meta"]
+  return [mod && "mod", other, event.altKey && "alt", event.shiftKey && "shift", key].filter(Boolean).join("+")
+}
+
 export function displayKeybindParts(keybind: Keybind, t: Translator["t"]) {
   const modifiers = MODIFIERS.filter(({ name }) => keybind[name])
   const parts: string[] = modifiers.map(({ name, symbol }) => (isMac() ? symbol : t(`common.key.${name}`)))
@@ -52,6 +60,8 @@ export function formatKeybindParts(text: string | undefined, t: Translator["t"])
 
 export const formatKeybind = (text: string | undefined, t: Translator["t"]) =>
   formatKeybindParts(text, t).join(isMac() ? "" : "+")
+
+const UNBINDABLE_KEY = /^(shift|control|alt|altgraph|meta|os|super|hyper|fn|\w+lock|dead|unidentified)$/
 
 /** The keys that can't stand in a keybind text as themselves. */
 const KEY_NAMES: Record<string, string> = { ",": "comma", "+": "plus", " ": "space" }

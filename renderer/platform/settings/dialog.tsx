@@ -1,25 +1,32 @@
 // Opens the settings dialog from anywhere. The dialog stands far above this folder, so it is handed in.
 
 import { useParams } from "@solidjs/router"
-import { type Component, onCleanup } from "solid-js"
+import { type Component, onCleanup, onMount } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { useCommand } from "../command/command.ts"
 import { useLanguage } from "../language/language.tsx"
+import { useSettings } from "./settings.ts"
+
+export type SettingsTab = "general" | "shortcuts" | "about" | "providers" | "models" | "servers"
 
 export interface SettingsDialogProps {
   sessionID: string | undefined
-  defaultTab: string | undefined
+  defaultTab: SettingsTab | undefined
 }
 
 const Slot = createSimpleContext({
   name: "SettingsDialog",
-  init: (props: { load: () => Promise<{ DialogSettings: Component<SettingsDialogProps> }> }) => props
+  init: (props: { load: () => Promise<{ DialogSettings: Component<SettingsDialogProps> }> }) => ({
+    load: () => props.load(),
+    /** The design has been switched, and the next layout owes the user her dialog. */
+    reopens: false
+  })
 })
 export const SettingsDialogProvider = Slot.provider
 
 /** The opener; nothing while no dialog has been handed in, so that no control is drawn for it. */
-export function useSettingsDialog(defaultTab?: string) {
+export function useSettingsDialog(defaultTab?: SettingsTab) {
   const slot = Slot.useOptional()
   if (!slot) return undefined
   const [dialog, params] = [useDialog(), useParams()]
@@ -38,8 +45,13 @@ export function useSettingsDialog(defaultTab?: string) {
 }
 
 export function useSettingsCommand() {
-  const open = useSettingsDialog()
-  if (!open) return undefined
+  const [slot, open] = [Slot.useOptional(), useSettingsDialog()]
+  if (!slot || !open) return undefined
+  onMount(() => {
+    if (!slot.reopens) return
+    slot.reopens = false
+    void open()
+  })
   const { t } = useLanguage()
   useCommand().register("settings", () => [
     {
@@ -51,4 +63,14 @@ export function useSettingsCommand() {
     }
   ])
   return open
+}
+
+/** The other design builds every page anew. A dialog that stayed open would work on the contexts of the old ones. */
+export function useDesignSwitch() {
+  const [slot, dialog, { general }] = [Slot.useOptional(), useDialog(), useSettings()]
+  return (newLayoutDesigns: boolean) => {
+    dialog.clear()
+    if (slot) slot.reopens = true
+    general.setNewLayoutDesigns(newLayoutDesigns)
+  }
 }

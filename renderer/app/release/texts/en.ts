@@ -2,7 +2,6 @@ const texts = {
   "quorvel.update.install": "Restart to update",
   "quorvel.update.nextLaunch": "Otherwise the update is installed when you quit",
   "quorvel.update.check": "Check for updates",
-  "quorvel.update.about": "About",
   "quorvel.update.version": "Quorvel {{version}}",
   "quorvel.update.notes": "What’s new",
   "quorvel.update.disabled": "This build doesn’t update itself",

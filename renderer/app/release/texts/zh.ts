@@ -5,7 +5,6 @@ export default {
   "quorvel.update.install": "重启并更新",
   "quorvel.update.nextLaunch": "也可以稍后再说，退出时会自动安装",
   "quorvel.update.check": "检查更新",
-  "quorvel.update.about": "关于",
   "quorvel.update.version": "Quorvel {{version}}",
   "quorvel.update.notes": "更新内容",
   "quorvel.update.disabled": "这个版本不会自动更新",

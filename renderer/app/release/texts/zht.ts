@@ -5,7 +5,6 @@ export default {
   "quorvel.update.install": "重新啟動並更新",
   "quorvel.update.nextLaunch": "也可以稍後再說，結束時會自動安裝",
   "quorvel.update.check": "檢查更新",
-  "quorvel.update.about": "關於",
   "quorvel.update.version": "Quorvel {{version}}",
   "quorvel.update.notes": "更新內容",
   "quorvel.update.disabled": "這個版本不會自動更新",

@@ -11,7 +11,8 @@ import { formatServerError } from "#renderer/sync/server/error.ts"
 import { useConnecting } from "../connected.ts"
 import { needsKey, type Preset, presetAt } from "../presets.ts"
 import { createCustomProviderModelDiscovery } from "./discovery.ts"
-import { useSaveCustomProvider } from "./save.ts"
+import { type EditedProvider, keepsCredentials } from "./edit.ts"
+import { useSaveCustomProvider, useSaveEditedProvider } from "./save.ts"
 import {
   type Field,
   type Form,
@@ -25,18 +26,25 @@ import {
 export type RowList = "models" | "headers"
 export type CustomProviderController = ReturnType<typeof createCustomProvider>
 
-export function createCustomProvider(first: Preset | undefined) {
+export function createCustomProvider(first: Preset | undefined, edited?: EditedProvider) {
   const [platform, sync, { t }] = [usePlatform(), useServerSync(), useLanguage()]
-  const [connecting, store] = [useConnecting(), useSaveCustomProvider()]
+  const [connecting, store] = [
+    useConnecting(edited !== undefined),
+    edited ? useSaveEditedProvider(edited) : useSaveCustomProvider()
+  ]
   const discovery = createCustomProviderModelDiscovery()
   const disabled = () => sync().data.config.disabled_providers ?? []
   const isTaken = (id: string) =>
-    id === platform.modelPickerProvider || (sync().data.provider.all.has(id) && !disabled().includes(id))
-  const [form, update] = createState(formFor(first, isTaken))
+    id !== edited?.providerID &&
+    (id === platform.modelPickerProvider || (sync().data.provider.all.has(id) && !disabled().includes(id)))
+  const [form, update] = createState(edited ? filledForm(edited) : formFor(first, isTaken))
   const [saving, setSaving] = createSignal(false)
   const preset = () => presetAt(form.baseURL)
   /** With no model yet, submitting asks the service for its models: a key and Enter are enough. */
   const mustDiscover = () => !discovery.store.models && form.models.every(isBlank)
+  /** The stored key never reaches the page: an empty field leaves it as it is. */
+  const keepsKey = () => edited !== undefined && !form.apiKey.trim() && keepsCredentials(edited, form.baseURL)
+  const keyRejected = () => discovery.store.authRejected && !keepsKey()
 
   function setField(field: Field, value: string) {
     const [before, after] = [parseBaseURL(form.baseURL), parseBaseURL(field === "baseURL" ? value : form.baseURL)]
@@ -95,16 +103,17 @@ export function createCustomProvider(first: Preset | undefined) {
   }
 
   function submit() {
-    if (saving() || discovery.store.pending || discovery.store.authRejected) return
+    if (saving() || discovery.store.pending || keyRejected()) return
     const hasCredentials =
       form.apiKey.trim() || form.headers.some(({ key, value }) => isAuthorizationHeader(key) && value.trim())
-    if (needsKey(preset()) && !hasCredentials)
+    if (needsKey(preset()) && !hasCredentials && !keepsKey())
       return update((draft) => (draft.err.apiKey = t("provider.connect.apiKey.required")))
 
     const { err, models, headers, result } = validateCustomProvider({
       form,
       t,
       isTaken,
+      fixedID: edited !== undefined,
       disabledProviders: disabled(),
       discoveredModels: discovery.selected()
     })
@@ -133,6 +142,8 @@ export function createCustomProvider(first: Preset | undefined) {
     preset,
     saving,
     mustDiscover,
+    keepsKey,
+    keyRejected,
     setField,
     setCell,
     addRow: (list: RowList) => update((draft) => draft[list].push(blankRow())),
@@ -152,6 +163,15 @@ function formFor(preset: Preset | undefined, isTaken: (id: string) => boolean): 
   for (let number = 2; preset && isTaken(providerID); number++) providerID = `${preset.id}-${number}`
   const [name, baseURL] = [preset?.name ?? "", preset?.baseURL ?? ""]
   return { providerID, name, baseURL, apiKey: "", models: [blankRow()], headers: [blankRow()], err: {} }
+}
+
+function filledForm({ providerID, name, baseURL, env, models, headers }: EditedProvider): Form {
+  function rows(pairs: Record<string, string>) {
+    const filled = Object.entries(pairs).map(([key, value]) => ({ ...blankRow(), key, value }))
+    return filled.length > 0 ? filled : [blankRow()]
+  }
+  const apiKey = env ? `{env:${env}}` : ""
+  return { providerID, name, baseURL, apiKey, models: rows(models), headers: rows(headers), err: {} }
 }
 
 let lastRow = 0

@@ -2,6 +2,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useModels } from "#renderer/state/model/models.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
+import { type EditedProvider, editPatch, keepsCredentials, withoutCredentials } from "./edit.ts"
 import type { SaveInput } from "./validate.ts"
 
 /** Stores a custom provider on the server. What an earlier provider of that id had never reaches the new address. */
@@ -28,5 +29,24 @@ export function useSaveCustomProvider() {
       ...(enabled && { enabled_providers: [...new Set([...enabled, providerID])] })
     })
     for (const modelID of Object.keys(config.models)) models.setVisibility({ providerID, modelID }, true)
+  }
+}
+
+/** Changes a custom provider in place. At no moment do the old credentials and a new origin stand together. */
+export function useSaveEditedProvider(before: EditedProvider) {
+  const [serverSDK, serverSync, models] = [useServerSDK(), useServerSync(), useModels()]
+
+  return async (input: SaveInput) => {
+    const [{ client }, sync, { providerID, key, config }] = [serverSDK(), serverSync(), input]
+    const moves = !keepsCredentials(before, config.options.baseURL)
+    // A stored key would hold over the environment variable.
+    if (moves || (config.env && config.env[0] !== before.env)) await client.auth.remove({ providerID })
+    if (moves) await client.global.config.update({ config: { provider: { [providerID]: withoutCredentials(before) } } })
+    await sync.updateConfig({ provider: { [providerID]: editPatch(before, input) } })
+    if (key) await client.auth.set({ providerID, auth: { type: "api", key } })
+    // An open folder reads its keys once.
+    if (key || config.env?.[0] !== before.env) await client.global.dispose()
+    const added = Object.keys(config.models).filter((id) => !Object.hasOwn(before.models, id))
+    for (const modelID of added) models.setVisibility({ providerID, modelID }, true)
   }
 }

@@ -33,6 +33,8 @@ export function validateCustomProvider(input: {
   t: Translate
   disabledProviders: readonly string[]
   isTaken: (id: string) => boolean
+  /** The id of an existing entry can't be changed, however it is spelt. */
+  fixedID?: boolean
   /** Those that are switched on; nothing before a discovery. */
   discoveredModels: readonly DiscoveredModel[] | undefined
 }) {
@@ -48,7 +50,8 @@ export function validateCustomProvider(input: {
 
   const err: Form["err"] = {}
   if (!providerID) err.providerID = t("provider.custom.error.providerID.required")
-  else if (!PROVIDER_ID.test(providerID)) err.providerID = t("provider.custom.error.providerID.format")
+  else if (!input.fixedID && !PROVIDER_ID.test(providerID))
+    err.providerID = t("provider.custom.error.providerID.format")
   else if (input.isTaken(providerID)) err.providerID = t("provider.custom.error.providerID.exists")
   if (!name) err.name = t("provider.custom.error.name.required")
   if (!baseURL) err.baseURL = t("provider.custom.error.baseURL.required")

@@ -8,28 +8,35 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { exactField, KeyNote, ProviderForm } from "../form.tsx"
 import { needsKey, type Preset, presets } from "../presets.ts"
 import { createCustomProvider } from "./controller.ts"
+import { type EditedProvider, keepsCredentials } from "./edit.ts"
 import { DiscoveredModelList, PairRows } from "./rows.tsx"
 import type { Field } from "./validate.ts"
 import "./view.css"
 
-export function DialogCustomProvider() {
+export function DialogEditProvider(props: { provider: EditedProvider }) {
   const { t } = useLanguage()
   return (
     <DialogFrame size="large" bodyLayout="edge-to-edge">
       <DialogHeader closeLabel={t("common.close")}>
-        <DialogTitle>{t("provider.custom.title")}</DialogTitle>
+        <DialogTitle>{t("provider.custom.edit.title", { provider: props.provider.name })}</DialogTitle>
       </DialogHeader>
       <DialogBody>
-        <CustomProviderForm />
+        <CustomProviderForm edited={props.provider} />
       </DialogBody>
     </DialogFrame>
   )
 }
 
-export function CustomProviderForm(props: { preset?: Preset | undefined; onTitle?: (title: string) => void }) {
+interface CustomProviderFormProps {
+  preset?: Preset | undefined
+  edited?: EditedProvider
+  onTitle?: (title: string) => void
+}
+
+export function CustomProviderForm(props: CustomProviderFormProps) {
   const { t } = useLanguage()
-  const first = untrack(() => props.preset)
-  const custom = createCustomProvider(first)
+  const [first, edited] = untrack(() => [props.preset, props.edited] as const)
+  const custom = createCustomProvider(first, edited)
   const { form, discovery } = custom
   createComputed(() =>
     props.onTitle?.(first ? t("provider.connect.title", { provider: form.name }) : t("provider.custom.title"))
@@ -66,13 +73,13 @@ export function CustomProviderForm(props: { preset?: Preset | undefined; onTitle
         <Button
           type="submit"
           variant="contrast"
-          disabled={custom.saving() || discovery.store.pending || discovery.store.authRejected}
+          disabled={custom.saving() || discovery.store.pending || custom.keyRejected()}
         >
           {action()}
         </Button>
       }
     >
-      <Show when={!first}>
+      <Show when={!first && !edited}>
         <div data-slot="custom-presets" role="group" aria-label={t("dialog.provider.group.popular")}>
           <For each={presets}>
             {(preset) => (
@@ -90,13 +97,21 @@ export function CustomProviderForm(props: { preset?: Preset | undefined; onTitle
       </Show>
       <div data-slot="custom-fields">
         <TextField {...field("name")} autofocus={!first} />
-        <TextField {...field("providerID")} />
+        <TextField {...field("providerID")} disabled={edited !== undefined} />
         <TextField {...field("baseURL")} />
         <TextField
           {...field("apiKey")}
+          {...(custom.keepsKey() && { placeholder: t("provider.custom.edit.keyKept") })}
           type="password"
           autofocus={first !== undefined}
-          description={<KeyNote preset={custom.preset()} fallback={t("provider.custom.field.apiKey.description")} />}
+          description={
+            <Show
+              when={!edited || keepsCredentials(edited, form.baseURL)}
+              fallback={t("provider.custom.edit.keyDropped")}
+            >
+              <KeyNote preset={custom.preset()} fallback={t("provider.custom.field.apiKey.description")} />
+            </Show>
+          }
         />
       </div>
       <section data-slot="custom-section">

@@ -1,0 +1,16 @@
+// The settings dialog, told which features this application has. Loaded when the settings are first opened.
+
+import { DialogSettings as Dialog } from "#renderer/dialogs/settings/dialog.tsx"
+import type { SettingsDialogProps } from "#renderer/platform/settings/dialog.tsx"
+import { useSessionSlots } from "#renderer/session/slots.ts"
+
+export function DialogSettings(props: SettingsDialogProps) {
+  const slots = useSessionSlots()
+  const features = {
+    terminal: Boolean(slots.terminal),
+    fileTree: Boolean(slots.createSidePanel),
+    search: Boolean(slots.loadPalette),
+    status: Boolean(slots.loadStatusCards)
+  }
+  return <Dialog {...props} features={features} />
+}

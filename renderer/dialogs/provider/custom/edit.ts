@@ -1,0 +1,66 @@
+// A custom provider that exists already. Its entry may hold more than the form shows, and all of that stays.
+
+import type { ConfigInfo } from "#common/config/config.ts"
+import { isRecord } from "#common/json.ts"
+import { parseBaseURL } from "#common/model-discovery.ts"
+import { presetAt } from "../presets.ts"
+import { OPENAI_COMPATIBLE, type SaveInput } from "./validate.ts"
+
+export type EditedProvider = NonNullable<ReturnType<typeof editableProvider>>
+type Pairs = Readonly<Record<string, string>>
+
+/** An entry with an address and models of its own. The server hands out no secret, so its key and secret headers lack. */
+export function editableProvider(providerID: string, config: ConfigInfo) {
+  const entry = config.provider?.[providerID]
+  const [baseURL, headers] = [entry?.options?.baseURL, entry?.options?.["headers"]]
+  const models = Object.entries(entry?.models ?? {}).map(([id, { name }]) => [id, name ?? id] as const)
+  if (!entry || !baseURL || !parseBaseURL(baseURL) || models.length === 0) return undefined
+  return {
+    providerID,
+    baseURL,
+    name: entry.name ?? providerID,
+    npm: entry.npm,
+    env: entry.env?.[0],
+    whitelist: entry.whitelist && [...entry.whitelist],
+    models: Object.fromEntries(models),
+    headers: Object.fromEntries(
+      Object.entries(isRecord(headers) ? headers : {}).map(([name, value]) => [name, `${value}`])
+    )
+  }
+}
+
+/** Credentials belong to one origin. */
+export const keepsCredentials = (before: EditedProvider, baseURL: string) =>
+  parseBaseURL(before.baseURL)?.origin === parseBaseURL(baseURL)?.origin
+
+/** Takes out whatever could hold a secret, seen or not. */
+export const withoutCredentials = ({ models }: EditedProvider) => ({
+  env: [],
+  options: { apiKey: null, headers: null },
+  models: Object.fromEntries(Object.keys(models).map((id) => [id, { headers: null }]))
+})
+
+/** The change of the entry. The server merges it deeply, and null removes a member. */
+export function editPatch(before: EditedProvider, { key, config }: SaveInput) {
+  const { npm, name, env, options, models, whitelist } = config
+  const headers = { ...removed(before.headers, options.headers ?? {}), ...options.headers }
+  const keptEnv = env?.[0] === before.env && keepsCredentials(before, options.baseURL)
+  // Those that a catalogue has under the same id are listed without an entry.
+  const listedOnly = before.whitelist?.filter((id) => !Object.hasOwn(before.models, id))
+  return {
+    name,
+    ...(before.npm === (presetAt(before.baseURL)?.npm ?? OPENAI_COMPATIBLE) && { npm }),
+    ...(!keptEnv && { env: env ?? [] }),
+    options: {
+      baseURL: options.baseURL,
+      ...(Object.keys(headers).length > 0 && { headers }),
+      // A key in the entry would hold over the new one.
+      ...((key || (env && !keptEnv)) && { apiKey: null })
+    },
+    models: { ...removed(before.models, models), ...models },
+    ...((whitelist || listedOnly) && { whitelist: [...new Set([...(listedOnly ?? []), ...Object.keys(models)])] })
+  }
+}
+
+const removed = (before: Pairs, after: object) =>
+  Object.fromEntries(Object.keys(before).flatMap((name) => (Object.hasOwn(after, name) ? [] : [[name, null]])))

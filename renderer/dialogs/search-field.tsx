@@ -1,0 +1,29 @@
+import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+
+interface SearchFieldProps {
+  label: string
+  value: string
+  autofocus?: boolean
+  /** Not called with the letters that an input method is still turning into a word. */
+  onChange: (text: string) => void
+}
+
+export const SearchField = (props: SearchFieldProps) => (
+  <TextInputV2
+    autofocus={props.autofocus}
+    appearance="large"
+    spellcheck={false}
+    autocomplete="off"
+    autocorrect="off"
+    autocapitalize="off"
+    leadingIcon={<Icon name="magnifying-glass" />}
+    aria-label={props.label}
+    placeholder={props.label}
+    value={props.value}
+    onInput={(event) => event.isComposing || props.onChange(event.currentTarget.value)}
+    onCompositionEnd={(event) => props.onChange(event.currentTarget.value)}
+    showClearButton={props.value !== ""}
+    onClearClick={() => props.onChange("")}
+  />
+)

@@ -1,0 +1,80 @@
+import { createMemo, Show } from "solid-js"
+import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { SettingsRow } from "#renderer/kit/control/settings-form.tsx"
+import * as fonts from "#renderer/kit/style/fonts.ts"
+import { useTheme } from "#renderer/kit/theme/context.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { Section, SelectRow } from "../page.tsx"
+
+const SCHEMES = ["system", "light", "dark"] as const
+
+/** By the name of the setting. */
+const FONTS = {
+  uiFont: { set: "setUIFont", family: fonts.sansFontFamily, shipped: fonts.sansDefault },
+  font: { set: "setFont", family: fonts.monoFontFamily, shipped: fonts.monoDefault },
+  terminalFont: { set: "setTerminalFont", family: fonts.terminalFontFamily, shipped: fonts.terminalDefault }
+} as const
+
+export function AppearanceSection(props: { terminal: boolean }) {
+  const [theme, { managedSettings }, { t }] = [useTheme(), usePlatform(), useLanguage()]
+  // The first preview loads the themes, and the open list must not be drawn anew under the pointer.
+  const themeIDs = createMemo(theme.ids, [], { equals: (one, other) => one.join() === other.join() })
+
+  function preview(id: string) {
+    theme.previewTheme(id)
+    return theme.cancelPreview
+  }
+
+  return (
+    <Section title={t("settings.general.section.appearance")}>
+      <SelectRow
+        title={t("settings.general.row.colorScheme.title")}
+        description={t("settings.general.row.colorScheme.description")}
+        options={SCHEMES}
+        current={theme.colorScheme()}
+        label={(scheme) => t(`theme.scheme.${scheme}`)}
+        onSelect={theme.setColorScheme}
+      />
+      <Show when={!managedSettings}>
+        <SelectRow
+          title={t("settings.general.row.theme.title")}
+          description={t("settings.general.row.theme.description")}
+          options={themeIDs()}
+          current={theme.themeId()}
+          label={theme.name}
+          onHighlight={preview}
+          onSelect={theme.setTheme}
+        />
+      </Show>
+      <FontSetting kind="uiFont" />
+      <FontSetting kind="font" />
+      <Show when={props.terminal}>
+        <FontSetting kind="terminalFont" />
+      </Show>
+    </Section>
+  )
+}
+
+function FontSetting(props: { kind: keyof typeof FONTS }) {
+  const [{ appearance }, { t }] = [useSettings(), useLanguage()]
+  const font = () => FONTS[props.kind]
+  const name = () => appearance[props.kind]()
+  const title = () => t(`settings.general.row.${props.kind}.title`)
+  return (
+    <SettingsRow label={title()} description={t(`settings.general.row.${props.kind}.description`)}>
+      <TextInputV2
+        aria-label={title()}
+        spellcheck={false}
+        autocomplete="off"
+        autocorrect="off"
+        autocapitalize="off"
+        placeholder={font().shipped}
+        style={{ "font-family": font().family(name()) }}
+        value={name()}
+        onInput={(event) => appearance[font().set](event.currentTarget.value)}
+      />
+    </SettingsRow>
+  )
+}

@@ -1,0 +1,64 @@
+// The settings that the main process keeps.
+
+import { createSignal, onMount, Show } from "solid-js"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { Section, SwitchRow } from "../page.tsx"
+
+export function DisplaySection() {
+  const [platform, { t }] = [usePlatform(), useLanguage()]
+  const pinchZoom = {
+    read: async () => platform.getPinchZoomEnabled?.(),
+    write: async (on: boolean) => platform.setPinchZoomEnabled?.(on)
+  }
+  const wayland = {
+    read: async () => (await platform.getDisplayBackend?.()) === "wayland",
+    write: async (on: boolean) => platform.setDisplayBackend?.(on ? "wayland" : null)
+  }
+  return (
+    <Section title={t("settings.general.section.display")}>
+      <DesktopSwitch row="pinchZoom" {...pinchZoom} />
+      <Show when={platform.os === "linux"}>
+        <DesktopSwitch row="wayland" {...wayland} />
+      </Show>
+    </Section>
+  )
+}
+
+interface DesktopSwitchProps {
+  row: "pinchZoom" | "wayland"
+  read: () => Promise<boolean | undefined>
+  write: (on: boolean) => Promise<void>
+}
+
+/** Moves at once, and back when the write fails. */
+function DesktopSwitch(props: DesktopSwitchProps) {
+  const { t } = useLanguage()
+  const [shown, setShown] = createSignal<boolean>()
+  onMount(async () => {
+    const stored = await props.read().catch(failed(`read the setting ${props.row}`))
+    setShown((chosen) => chosen ?? stored ?? false)
+  })
+
+  async function change(on: boolean) {
+    setShown(on)
+    try {
+      await props.write(on)
+    } catch (error) {
+      console.error(`Could not store the setting ${props.row}`, error)
+      setShown(!on)
+      showToast({ variant: "error", title: t("settings.saveFailed") })
+    }
+  }
+
+  return (
+    <SwitchRow
+      title={t(`settings.general.row.${props.row}.title`)}
+      description={t(`settings.general.row.${props.row}.description`)}
+      checked={shown() ?? false}
+      onChange={change}
+    />
+  )
+}

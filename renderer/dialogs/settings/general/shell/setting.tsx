@@ -1,0 +1,78 @@
+import { createMemo, createResource, createSignal } from "solid-js"
+import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useServerSync } from "#renderer/sync/mirror/context.tsx"
+import { useServerSDK } from "#renderer/sync/server/context.ts"
+import { formatServerError } from "#renderer/sync/server/error.ts"
+import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
+import { SelectRow } from "../../page.tsx"
+import { SettingsServerPicker } from "../../server/picker.tsx"
+import { useServerIsWorking } from "../../server/scope.tsx"
+import { createShellOptions, type ShellOption } from "./options.ts"
+
+export function ShellSetting() {
+  const { t } = useLanguage()
+  const shell = createShellSettingsController()
+
+  function label({ value, terminalOnly }: ShellOption) {
+    if (!value) return t("settings.general.row.shell.autoDefault")
+    return terminalOnly ? t("settings.general.row.shell.terminalOnly", { name: value }) : value
+  }
+
+  return (
+    <>
+      <SelectRow
+        title={t("settings.general.row.shell.title")}
+        description={t("settings.general.row.shell.description")}
+        before={<SettingsServerPicker />}
+        options={shell.options()}
+        current={shell.options().find(({ value }) => value === shell.current())}
+        value={({ id }) => id}
+        label={label}
+        onSelect={({ value }) => shell.select(value)}
+      />
+      <ConfirmationDialogV2
+        open={shell.asking()}
+        title={t("settings.general.row.shell.confirm.title")}
+        description={t("settings.server.working")}
+        confirmLabel={t("settings.general.row.shell.confirm.action")}
+        cancelLabel={t("common.cancel")}
+        onConfirm={shell.confirm}
+        onCancel={shell.cancel}
+      />
+    </>
+  )
+}
+
+function createShellSettingsController() {
+  const [sdk, sync, isWorking, { t }] = [useServerSDK(), useServerSync(), useServerIsWorking(), useLanguage()]
+  const [shells] = createResource(sdk, (server) => listShells(server).catch(failed("list the shells")))
+  const current = () => sync().data.config.shell ?? ""
+  const options = createMemo(() => createShellOptions({ shells: shells() ?? [], current: current() }))
+  /** The choice that waits for the user's word, because storing it stops the agent. */
+  const [waiting, setWaiting] = createSignal<string>()
+
+  async function store(shell: string | undefined) {
+    setWaiting()
+    if (shell === undefined) return
+    try {
+      await sync().updateConfig({ shell })
+    } catch (error) {
+      console.warn("Could not store the shell", error)
+      showToast({ variant: "error", title: t("settings.saveFailed"), description: formatServerError(error, t) })
+    }
+  }
+
+  return {
+    options,
+    current,
+    select: (shell: string) => void (isWorking() ? setWaiting(shell) : store(shell)),
+    asking: () => waiting() !== undefined,
+    confirm: () => void store(waiting()),
+    cancel: () => void setWaiting()
+  }
+}
+
+const listShells = async (sdk: ServerSDK) => ((await sdk.protocol) === "v1" ? (await sdk.client.pty.shells()).data : [])

@@ -1,0 +1,56 @@
+import type { UpdaterState } from "#common/bridge.ts"
+import { showToast } from "#renderer/kit/toast/toast.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+
+/** What the update button says and does. Without `run` it is disabled. */
+export function updaterAction(state: Pick<UpdaterState, "status"> | undefined, installOnQuit: boolean) {
+  switch (state?.status) {
+    case undefined:
+    case "disabled":
+      return { label: "settings.updates.action.checkNow", run: undefined } as const
+    case "checking":
+    case "downloading":
+      return { label: `settings.updates.action.${state.status}`, run: undefined } as const
+    case "ready":
+      return {
+        label: `settings.updates.action.${installOnQuit ? "update" : "installRestart"}`,
+        run: "install"
+      } as const
+    default:
+      return { label: "settings.updates.action.checkNow", run: "check" } as const
+  }
+}
+
+export function useUpdaterAction() {
+  const [{ updater, version }, { t }] = [usePlatform(), useLanguage()]
+  const action = () => updaterAction(updater?.state(), updater?.installOnQuit ?? false)
+  const fail = (description: string) => showToast({ variant: "error", title: t("common.requestFailed"), description })
+
+  async function check() {
+    const state = await updater?.check().catch(failed("check for updates"))
+    if (!state || state.status === "error") fail(t(state?.messageKey ?? "desktop.updater.dialog.checkFailed.message", { version }))
+    if (state?.status !== "up-to-date") return
+    showToast({
+      variant: "success",
+      icon: "circle-check",
+      title: t("settings.updates.toast.latest.title"),
+      description: t("settings.updates.toast.latest.description", { version })
+    })
+  }
+
+  async function install() {
+    await updater?.install().catch((error: unknown) => {
+      console.error("Could not install the update", error)
+      fail(t("desktop.updater.error.install-failed"))
+    })
+  }
+
+  async function run() {
+    const step = action().run
+    if (step) await { check, install }[step]()
+  }
+
+  return { action, run }
+}

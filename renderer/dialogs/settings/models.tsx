@@ -1,0 +1,66 @@
+import { createMemo, createSignal, For } from "solid-js"
+import { SettingsList } from "#renderer/kit/control/settings-form.tsx"
+import { Switch } from "#renderer/kit/control/switch.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useManagedModels } from "../model/manage.tsx"
+import { ProviderIcon } from "../model/provider-icon.tsx"
+import { groupModels, matchesModelSearch } from "../model/selectable.ts"
+import { SearchField } from "../search-field.tsx"
+import { EmptyList, SettingsPage, SwitchRow } from "./page.tsx"
+import { SettingsServerPicker } from "./server/picker.tsx"
+
+/** Which models the model selector offers. */
+export function SettingsModels() {
+  const { t } = useLanguage()
+  const managed = useManagedModels({})
+  const [search, setSearch] = createSignal("")
+  const found = () => managed.list().filter((model) => matchesModelSearch(search(), model))
+  const groups = createMemo(() => groupModels(found(), undefined))
+
+  return (
+    <SettingsPage
+      title={t("settings.tab.models")}
+      actions={<SettingsServerPicker />}
+      search={<SearchField label={t("dialog.model.search.placeholder")} value={search()} onChange={setSearch} />}
+    >
+      <For
+        each={groups()}
+        fallback={
+          <EmptyList
+            message={t(search().trim() ? "dialog.model.empty" : "dialog.model.manage.none")}
+            search={search().trim()}
+          />
+        }
+      >
+        {({ category: id, items }) => (
+          <section data-slot="provider-models">
+            <header>
+              <h3>
+                <ProviderIcon id={id} />
+                {items[0]?.provider.name}
+              </h3>
+              <Switch
+                hideLabel
+                checked={managed.providerVisible(id)}
+                onChange={(on) => managed.setProviderVisibility(id, on)}
+              >
+                {items[0]?.provider.name}
+              </Switch>
+            </header>
+            <SettingsList data-dense="">
+              <For each={items}>
+                {(model) => (
+                  <SwitchRow
+                    title={model.name}
+                    checked={managed.visible(model)}
+                    onChange={(on) => managed.setVisibility(model, on)}
+                  />
+                )}
+              </For>
+            </SettingsList>
+          </section>
+        )}
+      </For>
+    </SettingsPage>
+  )
+}

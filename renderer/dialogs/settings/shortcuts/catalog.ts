@@ -1,0 +1,66 @@
+// The commands that can have a shortcut: how they are listed and found, and which of them a combination would clash with.
+
+import fuzzysort from "fuzzysort"
+import { type Commands, DEFAULT_PALETTE_KEYBIND, PALETTE_ID } from "#renderer/platform/command/command.ts"
+import { parseKeybind } from "#renderer/platform/command/keybind.ts"
+
+export interface Shortcut {
+  id: string
+  title: string
+  /** The user's, or else the command's own. */
+  keybind: string | undefined
+}
+
+/** In the order in which they are shown. */
+export const GROUPS = ["general", "session", "navigation", "modelAndAgent", "prompt", "terminal"] as const
+type Group = (typeof GROUPS)[number]
+
+const PREFIXES: readonly (readonly [RegExp, Group])[] = [
+  [/^terminal\./, "terminal"],
+  [/^(model|agent|mcp)\./, "modelAndAgent"],
+  [/^(file|fileTree)\./, "navigation"],
+  [/^prompt\./, "prompt"],
+  [/^(session|message|permissions|steps|review)\./, "session"]
+]
+
+export const groupFor = (id: string) => PREFIXES.find(([prefix]) => prefix.test(id))?.[1] ?? "general"
+
+/** An override whose command is unknown is listed under its id, so that it can be seen and changed. */
+export function listFor(
+  commands: Pick<Commands, "catalog" | "options">,
+  overrides: Readonly<Record<string, string>>,
+  paletteTitle: string
+) {
+  const list = new Map<string, Shortcut>()
+  const add = (id: string, title: string, keybind?: string) =>
+    list.set(id, { id, title, keybind: overrides[id] ?? keybind ?? list.get(id)?.keybind })
+
+  for (const { id, title, keybind, hidden } of [...commands.catalog, ...commands.options]) {
+    if (!hidden && !id.startsWith("suggested.")) add(id, title, keybind)
+  }
+  add(PALETTE_ID, paletteTitle, DEFAULT_PALETTE_KEYBIND)
+  for (const id of Object.keys(overrides)) if (!list.has(id)) add(id, id)
+  return list
+}
+
+/** The ids of each group: by title, or the best match first. A search looks at titles and at the keys as they are shown. */
+export function filteredFor(search: string, list: readonly Shortcut[], shown: (id: string) => string, locale: string) {
+  const query = search.trim()
+  const keys = [({ title }: Shortcut) => title, ({ id }: Shortcut) => shown(id)]
+  const found = query
+    ? fuzzysort.go(query, list, { keys, threshold: 0 }).map(({ obj }) => obj)
+    : list.toSorted((one, other) => one.title.localeCompare(other.title, locale))
+  return Map.groupBy(
+    found.map(({ id }) => id),
+    groupFor
+  )
+}
+
+export function conflictsOf(keybind: string, id: string, list: readonly Shortcut[]) {
+  const wanted = signatures(keybind)
+  return list.filter((other) => other.id !== id && signatures(other.keybind).some((used) => wanted.includes(used)))
+}
+
+/** One spelling for each combination, with "mod" resolved. */
+const signatures = (keybind: string | undefined) =>
+  parseKeybind(keybind).map(({ ctrl, alt, shift, meta, key }) => [ctrl, alt, shift, meta, key].join())

@@ -1,0 +1,19 @@
+const texts = {
+  "settings.title": "Settings",
+  "settings.saveFailed": "The setting could not be saved",
+  "settings.group.desktop": "App",
+  "settings.group.server": "Services",
+  "settings.tab.general": "General",
+  "settings.tab.shortcuts": "Shortcuts",
+  "settings.tab.about": "About and updates",
+  "settings.tab.providers": "Providers",
+  "settings.tab.models": "Models",
+  "settings.tab.servers": "Servers",
+  "settings.server.pick": "Server that these settings apply to",
+  "settings.server.working": "The assistant is working. A change here stops the answers that are under way."
+} as const
+export default texts
+
+declare module "#renderer/kit/language/texts.ts" {
+  interface Texts extends Readonly<typeof texts> {}
+}

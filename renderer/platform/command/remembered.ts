@@ -1,0 +1,37 @@
+import { type Accessor, createEffect, untrack } from "solid-js"
+import { usePlatform } from "../platform.ts"
+import { persisted } from "../storage/persisted.ts"
+import { Persist } from "../storage/target.ts"
+import type { CommandDescription } from "./command.ts"
+
+interface Remembered {
+  version: string
+  commands: Record<string, { title: string; keybind: string }>
+}
+
+/**
+ * The listed commands of earlier runs of this version. A conversation's commands are registered only once one has been
+ * shown, and until then the shortcut settings would give their keys away.
+ */
+export function rememberCommands(registered: Accessor<readonly CommandDescription[]>) {
+  const { version } = usePlatform()
+  const [stored, update, ready] = persisted<Remembered>(Persist.global("command.catalog.v1"), { version, commands: {} })
+  const commands = () => (stored.version === version ? stored.commands : {})
+
+  function isNews({ id, title, keybind = "", hidden }: CommandDescription) {
+    const known = commands()[id]
+    return !hidden && (known?.title !== title || known.keybind !== keybind)
+  }
+
+  createEffect(() => {
+    const listed = ready() ? registered() : []
+    const news = untrack(() => listed.filter(isNews))
+    if (news.length === 0) return
+    update((draft) => {
+      if (draft.version !== version) Object.assign(draft, { version, commands: {} })
+      for (const { id, title, keybind = "" } of news) draft.commands[id] = { title, keybind }
+    })
+  })
+
+  return (): CommandDescription[] => Object.entries(commands()).map(([id, command]) => ({ id, ...command }))
+}

@@ -13,6 +13,7 @@ import { type SettingsFeatures, SettingsGeneralV2 } from "./general/page.tsx"
 import { SettingsModels } from "./models.tsx"
 import { SettingsPage } from "./page.tsx"
 import { SettingsProviders } from "./providers/page.tsx"
+import { SettingsServers } from "./server/page.tsx"
 import { SettingsServerScope } from "./server/scope.tsx"
 import { SettingsKeybindsV2 } from "./shortcuts/page.tsx"
 import "./dialog.css"
@@ -36,7 +37,8 @@ export function DialogSettings(props: SettingsDialogProps & { features: Settings
     { tab: "shortcuts", section: "desktop", icon: "keyboard", View: SettingsKeybindsV2 },
     { tab: "about", section: "desktop", icon: "info", View: About && aboutPage(About) },
     { tab: "providers", section: "server", icon: "cloud", View: scoped(SettingsProviders) },
-    { tab: "models", section: "server", icon: "models", View: scoped(SettingsModels) }
+    { tab: "models", section: "server", icon: "models", View: scoped(SettingsModels) },
+    { tab: "servers", section: "server", icon: "server", View: platform.managedSettings ? undefined : SettingsServers }
   ]
   const pages = all.flatMap(({ View, ...page }) => (View ? [{ ...page, View }] : []))
   const first = untrack(() => pages.find(({ tab }) => tab === props.defaultTab)?.tab ?? "general")

@@ -7,7 +7,7 @@ import { createRegistry } from "#renderer/kit/registry.ts"
 import { useLanguage } from "../language/language.tsx"
 import { useSettings } from "../settings/settings.ts"
 import { formatKeybind, formatKeybindParts, matchKeybind, parseKeybind } from "./keybind.ts"
-import { rememberCommands } from "./remembered.ts"
+import { useRememberedCommands } from "./remembered.ts"
 
 export type CommandSource = "slash" | "palette" | "keybind"
 
@@ -61,7 +61,7 @@ function createCommands() {
     (known) => new Map([...known, ...options().map((option) => [option.id, describe(option)] as const)]),
     new Map()
   )
-  const remembered = rememberCommands(options)
+  const remembered = useRememberedCommands(() => options())
 
   const effectiveKeybind = (id: string, option = byID().get(id)) =>
     settings.keybinds.get(id) ?? (option ?? known().get(id))?.keybind ?? defaultKeybind(option)
@@ -90,7 +90,7 @@ function createCommands() {
     },
     /** Every command that has been registered so far, in this page or an earlier one. */
     get catalog() {
-      const all = new Map(remembered().map((command) => [command.id, command]))
+      const all = new Map<string, CommandDescription>(remembered().map((command) => [command.id, command]))
       for (const [id, command] of known()) if (!command.hidden || !all.has(id)) all.set(id, command)
       return [...all.values()]
     },

@@ -2,7 +2,13 @@ import { type Accessor, createEffect, untrack } from "solid-js"
 import { usePlatform } from "../platform.ts"
 import { persisted } from "../storage/persisted.ts"
 import { Persist } from "../storage/target.ts"
-import type { CommandDescription } from "./command.ts"
+
+interface Command {
+  id: string
+  title: string
+  keybind?: string | undefined
+  hidden?: boolean | undefined
+}
 
 interface Remembered {
   version: string
@@ -13,12 +19,12 @@ interface Remembered {
  * The listed commands of earlier runs of this version. A conversation's commands are registered only once one has been
  * shown, and until then the shortcut settings would give their keys away.
  */
-export function rememberCommands(registered: Accessor<readonly CommandDescription[]>) {
+export function useRememberedCommands(registered: Accessor<readonly Command[]>) {
   const { version } = usePlatform()
   const [stored, update, ready] = persisted<Remembered>(Persist.global("command.catalog.v1"), { version, commands: {} })
   const commands = () => (stored.version === version ? stored.commands : {})
 
-  function isNews({ id, title, keybind = "", hidden }: CommandDescription) {
+  function isNews({ id, title, keybind = "", hidden }: Command) {
     const known = commands()[id]
     return !hidden && (known?.title !== title || known.keybind !== keybind)
   }
@@ -33,5 +39,5 @@ export function rememberCommands(registered: Accessor<readonly CommandDescriptio
     })
   })
 
-  return (): CommandDescription[] => Object.entries(commands()).map(([id, command]) => ({ id, ...command }))
+  return (): Command[] => Object.entries(commands()).map(([id, command]) => ({ id, ...command }))
 }

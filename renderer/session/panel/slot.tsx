@@ -4,6 +4,7 @@ import { lazy } from "solid-js"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { type SidePanel, useSessionSlots } from "../slots.ts"
@@ -31,13 +32,18 @@ export function createSidePanel(): SidePanel {
 }
 
 function registerCommands(panel: PanelController) {
-  const [{ view }, { fileTree }, { t }] = [useSessionLayout(), useLayout(), useLanguage()]
+  const [{ view }, { fileTree }, { general }, { t }] = [useSessionLayout(), useLayout(), useSettings(), useLanguage()]
   const commands = [
     { id: "review.toggle", keybind: "mod+shift+r", onSelect: () => view().reviewPanel.toggle() },
     { id: "fileTree.toggle", keybind: "mod+\\", onSelect: fileTree.toggle },
     { id: "context.open", slash: "context", onSelect: () => panel.open("context") }
   ] as const
   useCommand().register("session-panel", () =>
-    commands.map((command) => ({ ...command, title: t(`command.${command.id}`), category: t("command.category.view") }))
+    commands.map((command) => ({
+      ...command,
+      disabled: command.id === "fileTree.toggle" && !general.showFileTree(),
+      title: t(`command.${command.id}`),
+      category: t("command.category.view")
+    }))
   )
 }

@@ -1,5 +1,6 @@
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { SessionStateKey } from "#renderer/platform/scope.ts"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServerBundle, useServerSDK } from "#renderer/sync/server/context.ts"
 import { rootFor } from "../project/workspace.ts"
@@ -13,7 +14,7 @@ export type Layout = ReturnType<typeof createLayout>
 export const { provider: LayoutProvider, use: useLayout } = createSimpleContext({ name: "Layout", init: createLayout })
 
 function createLayout() {
-  const [sdk, tabs] = [useServerSDK(), useTabs()]
+  const [sdk, tabs, { general }] = [useServerSDK(), useTabs(), useSettings()]
   const storage = createLayoutStorage(sdk().scope, ServerConnection.key(sdk().server))
   const [layout, update, ready] = storage
 
@@ -45,6 +46,7 @@ function createLayout() {
     },
     fileTree: {
       ...switchOf("fileTree"),
+      opened: () => general.showFileTree() && layout.fileTree.opened,
       ...widthOf("fileTree"),
       tab: () => layout.fileTree.tab,
       setTab: (tab: LayoutRecord["fileTree"]["tab"]) => update((draft) => (draft.fileTree.tab = tab))

@@ -1,1 +1,52 @@
-export const SettingsServerPicker = () => null
+import { For, Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { ServerConnection, serverName } from "#renderer/sync/server/connection.ts"
+import { useGlobal } from "#renderer/sync/server/global.ts"
+import { ServerHealthIndicator, ServerRow } from "../../server/row.tsx"
+import "./picker.css"
+
+/** Chooses the server that the settings apply to; the window stays with its own. With one server there is no choice. */
+export function SettingsServerPicker() {
+  const [{ servers, settings }, { t }] = [useGlobal(), useLanguage()]
+  const health = (server: ServerConnection) => servers.health[ServerConnection.key(server)]
+  const isAway = (server: ServerConnection) => health(server)?.healthy === false
+
+  return (
+    <Show when={servers.list().length > 1 && settings.server.selected()}>
+      {(selected) => (
+        <MenuV2 placement="bottom-end">
+          <MenuV2.Trigger
+            as={Button}
+            size="small"
+            variant="outline"
+            class="qv-server-picker"
+            aria-label={t("settings.server.pick", { server: serverName(selected()) })}
+          >
+            <ServerHealthIndicator health={health(selected())} />
+            <ServerRow conn={selected()} />
+            <Icon name="chevron-down" size="small" />
+          </MenuV2.Trigger>
+          <MenuV2.Portal>
+            <MenuV2.Content class="qv-server-picker-menu">
+              <MenuV2.RadioGroup value={ServerConnection.key(selected())} onChange={settings.server.set}>
+                <For each={servers.list()}>
+                  {(server) => (
+                    <MenuV2.RadioItem value={ServerConnection.key(server)} disabled={isAway(server)} closeOnSelect>
+                      <span data-slot="server-option">
+                        <ServerHealthIndicator health={health(server)} />
+                        <ServerRow conn={server} status={health(server)} />
+                      </span>
+                    </MenuV2.RadioItem>
+                  )}
+                </For>
+              </MenuV2.RadioGroup>
+            </MenuV2.Content>
+          </MenuV2.Portal>
+        </MenuV2>
+      )}
+    </Show>
+  )
+}

@@ -9,7 +9,7 @@ const texts = {
   "settings.tab.providers": "Providers",
   "settings.tab.models": "Models",
   "settings.tab.servers": "Servers",
-  "settings.server.pick": "Server that these settings apply to",
+  "settings.server.pick": "Server that the settings apply to: {{server}}",
   "settings.server.working": "The assistant is working. A change here stops the answers that are under way."
 } as const
 export default texts

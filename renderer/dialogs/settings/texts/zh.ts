@@ -12,6 +12,6 @@ export default {
   "settings.tab.providers": "服务商",
   "settings.tab.models": "模型",
   "settings.tab.servers": "服务器",
-  "settings.server.pick": "这些设置所属的服务器",
+  "settings.server.pick": "设置所属的服务器：{{server}}",
   "settings.server.working": "助手正在工作，现在更改会中断进行中的回答。"
 } satisfies Translation<typeof en>

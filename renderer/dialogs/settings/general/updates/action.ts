@@ -4,6 +4,8 @@ import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 
+const FAILURES = ["desktop.updater.error.download-failed", "desktop.updater.error.install-failed"] as const
+
 /** What the update button says and does. Without `run` it is disabled. */
 export function updaterAction(state: Pick<UpdaterState, "status"> | undefined, installOnQuit: boolean) {
   switch (state?.status) {
@@ -30,7 +32,8 @@ export function useUpdaterAction() {
 
   async function check() {
     const state = await updater?.check().catch(failed("check for updates"))
-    if (!state || state.status === "error") fail(t(state?.messageKey ?? "desktop.updater.dialog.checkFailed.message", { version }))
+    const reason = FAILURES.find((key) => key === state?.messageKey) ?? "desktop.updater.dialog.checkFailed.message"
+    if (!state || state.status === "error") fail(t(reason))
     if (state?.status !== "up-to-date") return
     showToast({
       variant: "success",

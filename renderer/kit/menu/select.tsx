@@ -135,6 +135,8 @@ export function SelectV2<Option>(props: SelectProps<Option>) {
         <Base.Content
           data-component="menu-v2-content"
           data-slot="select-v2-content"
+          // Or a modal dialog around the trigger would hide the options from screen readers.
+          data-kb-top-layer
           onCloseAutoFocus={(event) => props.onCloseAutoFocus?.(event)}
         >
           <Base.Listbox data-slot="select-v2-listbox" />

@@ -89,11 +89,21 @@ export function createConnection(props: { provider: ConnectableProvider; directo
     while (!signal.aborted) {
       const { data } = await api().oauth.status({ ...target(), attemptID }, { signal })
       if (signal.aborted) return
-      if (data.status === "complete") return connecting(props.provider.name)
+      if (data.status === "complete") return complete()
       if (data.status === "failed") throw new Error(data.message)
       if (data.status === "expired") throw new Error(t("provider.connect.status.expired"))
       await new Promise((resolve) => setTimeout(resolve, POLL_MS))
     }
+  }
+
+  function complete(stored?: Promise<unknown>) {
+    const [{ client, protocol }, { directory }] = [sdk(), props]
+    // An open folder reads its keys once, and a connection that names no folder is meant for all of them.
+    async function reachFolders() {
+      await stored
+      if (!directory && (await protocol) === "v1") await client.global.dispose()
+    }
+    return connecting(props.provider.name, reachFolders())
   }
 
   createComputed(on(() => props.directory, loadMethods))
@@ -103,9 +113,9 @@ export function createConnection(props: { provider: ConnectableProvider; directo
     methods,
     choose,
     signIn,
-    connectKey: (key: string) => connecting(props.provider.name, api().connect.key({ ...target(), key })),
+    connectKey: (key: string) => complete(api().connect.key({ ...target(), key })),
     completeWithCode: (attemptID: string, code: string) =>
-      connecting(props.provider.name, api().oauth.complete({ ...target(), attemptID, code })),
+      complete(api().oauth.complete({ ...target(), attemptID, code })),
     /** Answers whether there was a list of methods to go back to. */
     back() {
       const possible = methods().length > 1 && step().name !== "methods"

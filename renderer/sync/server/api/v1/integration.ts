@@ -20,11 +20,10 @@ interface Attempt {
 export function integrationOperations(at: ClientAt): SharedApi["integration"] {
   const attempts = new Map<string, Attempt>()
 
-  /** An open folder reads its providers once. A sign-in that names no folder is meant for all of them. */
+  /** An open folder reads its providers once. */
   async function reload(input: Target) {
-    if (!input.location?.directory) return void (await at().global.dispose())
     await at(input).instance.dispose()
-    await at().instance.dispose()
+    if (input.location?.directory) await at().instance.dispose()
   }
 
   async function isConnected(input: Target, options?: RequestOptions) {

@@ -38,8 +38,6 @@ export function SessionFileListV2(props: FileListProps) {
       {(path) => (
         <FileTreeNodeV2
           id={props.optionID?.(path())}
-          role="option"
-          aria-selected={path() === highlighted()}
           path={path()}
           name={getFilename(path())}
           note={getDirectory(path()).slice(0, -1)}
@@ -47,7 +45,7 @@ export function SessionFileListV2(props: FileListProps) {
           selected={path() === props.active}
           highlighted={path() === highlighted()}
           onClick={() => props.onFileClick(path())}
-          onDblClick={() => props.onFileDoubleClick?.(path())}
+          onDoubleClick={() => props.onFileDoubleClick?.(path())}
         >
           <FileIcon node={{ path: path(), type: "file" }} />
         </FileTreeNodeV2>

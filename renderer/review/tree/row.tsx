@@ -1,48 +1,57 @@
-import { Index, type JSX, Show, splitProps } from "solid-js"
+import { Index, type ParentProps, Show } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import type { ChangeKind } from "../panel/kinds.ts"
 
 const KIND_CHANGES = { add: "added", del: "deleted", mix: "modified" } as const
 
-interface FileTreeNodeProps extends JSX.HTMLAttributes<HTMLDivElement> {
+interface FileTreeNodeProps extends ParentProps {
+  id: string | undefined
   path: string
   name: string
+  /** A row with a level is a tree's, one without it a list's. */
   level?: number
+  /** For a folder. */
+  expanded?: boolean | undefined
   /** Stands after the name, and is cut off first. */
   note?: string
-  kind?: ChangeKind | undefined
+  kind: ChangeKind | undefined
   selected: boolean
   /** The keyboard stands on it. */
   highlighted: boolean
   ignored?: boolean
+  onClick: () => void
+  onDoubleClick: () => void
+  /** Without it the row can't be dragged. */
+  onDragStart?: ((event: DragEvent & { currentTarget: Element }) => void) | undefined
 }
 
-/** A row of a tree or of a list of files. The children are its icons. */
-export function FileTreeNodeV2(props: FileTreeNodeProps) {
-  const [own, marks, rest] = splitProps(
-    props,
-    ["path", "name", "level", "note", "kind", "children"],
-    ["selected", "highlighted", "ignored"]
-  )
-  return (
-    <div
-      data-component="file-row"
-      data-path={own.path}
-      data-selected={flag(marks.selected)}
-      data-highlighted={flag(marks.highlighted)}
-      data-ignored={flag(marks.ignored)}
-      title={own.path}
-      {...rest}
-    >
-      <GuideLines level={own.level ?? 0} />
-      {own.children}
-      <span data-slot="file-row-name">{own.name}</span>
-      <span data-slot="file-row-note">{own.note}</span>
-      <Show when={own.kind}>{(kind) => <ChangeBadge change={KIND_CHANGES[kind()]} />}</Show>
-    </div>
-  )
-}
+/** The children are its icon. No props are spread, which is slow for the forty rows of a jump. */
+export const FileTreeNodeV2 = (props: FileTreeNodeProps) => (
+  <div
+    id={props.id}
+    role={props.level === undefined ? "option" : "treeitem"}
+    aria-level={props.level === undefined ? undefined : props.level + 1}
+    aria-selected={props.level === undefined ? props.highlighted : props.selected}
+    aria-expanded={props.expanded}
+    data-component="file-row"
+    data-path={props.path}
+    data-selected={flag(props.selected)}
+    data-highlighted={flag(props.highlighted)}
+    data-ignored={flag(props.ignored)}
+    title={props.path}
+    draggable={props.onDragStart !== undefined}
+    onDragStart={(event) => props.onDragStart?.(event)}
+    onClick={() => props.onClick()}
+    onDblClick={() => props.onDoubleClick()}
+  >
+    <GuideLines level={props.level ?? 0} />
+    {props.children}
+    <span data-slot="file-row-name">{props.name}</span>
+    <span data-slot="file-row-note">{props.note}</span>
+    <Show when={props.kind}>{(kind) => <ChangeBadge change={KIND_CHANGES[kind()]} />}</Show>
+  </div>
+)
 
 /** They also indent the row. */
 const GuideLines = (props: { level: number }) => (

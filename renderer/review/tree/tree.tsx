@@ -46,10 +46,7 @@ export function FileTreeV2(props: FileTreeProps) {
         return (
           <FileTreeNodeV2
             id={rowID(node().path)}
-            role="treeitem"
-            aria-level={row().level + 1}
-            aria-selected={tree.isActive(node().path)}
-            aria-expanded={isFile() ? undefined : tree.expanded(node().path)}
+            expanded={isFile() ? undefined : tree.expanded(node().path)}
             path={node().path}
             name={node().name}
             level={row().level}
@@ -57,10 +54,9 @@ export function FileTreeV2(props: FileTreeProps) {
             selected={tree.isActive(node().path)}
             highlighted={tree.isCursor(node().path)}
             ignored={node().ignored}
-            draggable={isDraggable(node())}
-            onDragStart={(event) => isDraggable(node()) && startFileDrag(event, node())}
+            onDragStart={isDraggable(node()) ? (event) => startFileDrag(event, node()) : undefined}
             onClick={() => tree.activate(node())}
-            onDblClick={() => isFile() && props.onFileDoubleClick?.(node())}
+            onDoubleClick={() => isFile() && props.onFileDoubleClick?.(node())}
           >
             <Show when={!isFile()} fallback={<FileIcon node={node()} mono={node().ignored} />}>
               <Icon name={tree.expanded(node().path) ? "chevron-down" : "chevron-right"} />

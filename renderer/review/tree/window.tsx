@@ -7,7 +7,7 @@ import "./tree.css"
 
 const ROW_HEIGHT = 28
 const PADDING = 8
-const SPARE_ROWS = 8
+const SPARE_ROWS = 5
 
 interface RowWindowProps<Item> extends Omit<JSX.HTMLAttributes<HTMLDivElement>, "children"> {
   items: readonly Item[]

@@ -8,7 +8,8 @@ import type { Services } from "./services.ts"
 
 export const localRoutes = (services: Services): Route[] => [
   ...accountRoutes(services),
-  ...latexRoutes(services),
+  // Without a compiler there is no job to tell of.
+  ...latexRoutes(services, { newest: () => undefined, position: () => null }),
   ...EMPTY,
   ...UNAVAILABLE
 ]

@@ -3,6 +3,7 @@
 import type { Database } from "../storage/database.ts"
 import { createFiles } from "./files/files.ts"
 import { createProjects } from "./projects/projects.ts"
+import { createProposals } from "./proposals/proposals.ts"
 import { createTexts } from "./shared-text/texts.ts"
 
 export type Latex = ReturnType<typeof openLatex>
@@ -10,5 +11,5 @@ export type Latex = ReturnType<typeof openLatex>
 export function openLatex(database: Database) {
   const texts = createTexts(database)
   const files = createFiles(database, texts)
-  return { texts, files, projects: createProjects(database, files) }
+  return { texts, files, projects: createProjects(database, files), proposals: createProposals(database) }
 }

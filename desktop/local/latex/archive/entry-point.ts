@@ -1,0 +1,56 @@
+// Which file of an imported project is compiled, and by which engine. Both are guesses that the user can change.
+
+import type { LatexEngine } from "#common/latex/records.ts"
+import type { NewFile } from "../files/files.ts"
+import { decodeText, MAX_TEXT_BYTES } from "../files/kind.ts"
+
+interface Source {
+  path: string
+  text: string
+  /** Without comments. */
+  code: string
+}
+
+const DOCUMENT_CLASS = /\\documentclass\s*(?:\[[^\]]{0,2000}\])?\s*\{([^}]{0,200})\}/
+/** Figures and chapters that can also be compiled alone. */
+const PART_CLASSES = ["standalone", "subfiles"]
+const NAMED_PROGRAM = /^% ?! ?TeX +(?:TS-)?program *= *(xelatex|pdflatex)/im
+const CHINESE_PACKAGES = /\{(?:ctex(?:art|book|rep|beamer)?|xeCJK)\}/
+
+/** Nothing when there is no .tex file. */
+export function entryPoint(files: readonly NewFile[]) {
+  const sources = files.flatMap(sourceOf)
+  const documents = sources.filter(({ path }) => /\.tex$/i.test(path))
+  const [main] = documents.toSorted((left, right) => rank(right) - rank(left) || (left.path < right.path ? -1 : 1))
+  return main && { mainFile: main.path, engine: engineOf(main, documents, sources) }
+}
+
+function sourceOf({ path, content }: NewFile): Source[] {
+  if (!content || !/\.(tex|cls|sty)$/i.test(path)) return []
+  const text = decodeText(content.subarray(0, MAX_TEXT_BYTES))
+  return [{ path, text, code: text.replace(/(?<!\\)%.*/g, "") }]
+}
+
+/** Each sign outweighs all that follow it. */
+function rank({ path, code }: Source) {
+  const documentClass = DOCUMENT_CLASS.exec(code)?.[1]
+  const signs = [
+    documentClass !== undefined,
+    !PART_CLASSES.includes(documentClass ?? ""),
+    !path.includes("/"),
+    /(^|\/)main\.tex$/i.test(path),
+    code.includes("\\begin{document}"),
+    /\\(input|include|bibliography|addbibresource)\b/.test(code)
+  ]
+  return signs.reduce((sum, holds) => sum * 2 + Number(holds), 0)
+}
+
+function engineOf(main: Source, documents: readonly Source[], sources: readonly Source[]): LatexEngine {
+  const named = NAMED_PROGRAM.exec(main.text)?.[1]?.toLowerCase()
+  if (named === "xelatex" || named === "pdflatex") return named
+  const mentions = (among: readonly Source[], pattern: RegExp) => among.some(({ code }) => pattern.test(code))
+  // Journals' classes load fontspec only under XeTeX, so it counts only in her own files.
+  if (mentions(sources, CHINESE_PACKAGES) || mentions(documents, /\{(fontspec|unicode-math|polyglossia)\}/))
+    return "xelatex"
+  return mentions(documents, /\p{Script=Han}/u) && !mentions(sources, /\{CJK(utf8)?\}/) ? "xelatex" : "pdflatex"
+}

@@ -1,0 +1,38 @@
+import { MEBIBYTE } from "../../http/body.ts"
+import { HttpError } from "../../http/error.ts"
+import { route } from "../../http/route.ts"
+import type { Latex } from "../latex.ts"
+import { MAX_TITLE_LENGTH, PROJECT, projectRecord } from "../projects/routes.ts"
+import { entryPoint } from "./entry-point.ts"
+
+/** An archive of 50 MB, and the form around it. */
+const MAX_FORM_BYTES = 51 * MEBIBYTE
+
+/** Most starts need no ZIP. */
+const loadZip = () => import("./zip.ts")
+
+export const archiveRoutes = ({ projects, files }: Latex) => [
+  route("POST", "/latex/projects/import", async ({ form, signal }) => {
+    const fields = await form(MAX_FORM_BYTES)
+    const [archive, title] = [fields.get("file"), fields.get("title")]
+    if (!(archive instanceof File)) throw new HttpError("invalid", "Invalid file")
+    const contents = await (await loadZip()).unpack(await archive.bytes())
+    const entry = entryPoint(contents.files)
+    if (!entry) throw new HttpError("invalid", "ZIP 内没有 .tex 源文件，不能作为 LaTeX 项目导入")
+    signal.throwIfAborted()
+    const name = (typeof title === "string" && title.trim()) || archive.name.replace(/\.zip$/i, "").trim() || "LaTeX"
+    const project = projects.create({ ...entry, title: name.slice(0, MAX_TITLE_LENGTH) }, contents.files)
+    // Null says that nobody has checked which packages are installed.
+    return { ...projectRecord(project), missing_dependencies: null, skipped_links: contents.links }
+  }),
+
+  route("GET", `${PROJECT}/download`, async ({ params }) => {
+    // Read in one step, so that the archive is the project at one moment.
+    const contents = files.list(projects.get(params.id).id).map((file) => ({
+      path: file.path,
+      modified: new Date(file.updatedAt),
+      ...(file.kind !== "directory" && { content: files.bytes(file) })
+    }))
+    return new Response(await (await loadZip()).pack(contents), { headers: { "content-type": "application/zip" } })
+  })
+]

@@ -1,0 +1,100 @@
+// A project's files out of a stranger's ZIP file, and into one. zlib works in its own threads, so editors go on saving.
+
+import {
+  type Entry,
+  type FileEntry,
+  Uint8ArrayReader,
+  Uint8ArrayWriter,
+  ZipReader,
+  ZipWriter
+} from "@zip.js/zip.js/lib/zip-core-native.js"
+import { latexUploadJunk } from "#common/latex/path.ts"
+import { zipNames } from "#common/latex/zip-names.ts"
+import { MEBIBYTE } from "../../http/body.ts"
+import { HttpError } from "../../http/error.ts"
+import type { NewFile } from "../files/files.ts"
+import { checkedPath } from "../files/paths.ts"
+
+const MAX_FILES = 2000
+/** Folders and junk count here too. */
+const MAX_ENTRIES = 20_000
+const MAX_INFLATED_BYTES = 200 * MEBIBYTE
+
+/** Without junk, and without the folder in which everything lies. Links are left out and named. */
+export async function unpack(archive: Uint8Array) {
+  try {
+    const entries = await namedEntries(archive)
+    const kept = entries.filter(({ entry }) => !entry.symlink)
+    const fileEntries = kept.flatMap(({ entry, path }) => (entry.directory ? [] : [{ entry, path }]))
+    if (fileEntries.length > MAX_FILES) throw tooManyFiles()
+    if (fileEntries.reduce((sum, { entry }) => sum + entry.uncompressedSize, 0) > MAX_INFLATED_BYTES)
+      throw new HttpError("too_large", `ZIP 解压后超过 ${MAX_INFLATED_BYTES / MEBIBYTE} MB`)
+
+    const top = sharedFolder(fileEntries.map(({ path }) => path))
+    const files: NewFile[] = []
+    for (const { entry, path } of kept) {
+      if (!path.startsWith(top)) continue
+      files.push({ path: path.slice(top.length), ...(!entry.directory && { content: await inflate(entry) }) })
+    }
+    return { files, links: entries.filter(({ entry }) => entry.symlink).map(({ path }) => path) }
+  } catch (error) {
+    if (error instanceof HttpError) throw error
+    throw new HttpError(
+      "invalid",
+      `ZIP 文件已损坏或无法读取（${error instanceof Error ? error.message : String(error)}）`
+    )
+  }
+}
+
+export async function pack(files: readonly (NewFile & { modified: Date })[]) {
+  const writer = new ZipWriter(new Uint8ArrayWriter(), { useWebWorkers: false })
+  for (const { path, content, modified } of files)
+    await writer.add(path, content && new Uint8ArrayReader(content), { directory: !content, lastModDate: modified })
+  return writer.close()
+}
+
+async function namedEntries(archive: Uint8Array) {
+  const reader = new ZipReader(new Uint8ArrayReader(archive), { useWebWorkers: false })
+  const entries: Entry[] = []
+  for await (const entry of reader.getEntriesGenerator({ filenameValidation: "tolerant" }))
+    if (entries.push(entry) > MAX_ENTRIES) throw tooManyFiles()
+  const names = zipNames(
+    entries.map(({ filename, rawFilename, versionMadeBy, bitFlag, extraFieldUnicodePath }) => {
+      const isMarked = bitFlag?.languageEncodingFlag || extraFieldUnicodePath?.valid
+      return { rawFilename, versionMadeBy, unicode: isMarked ? filename : undefined }
+    })
+  )
+  return entries.flatMap((entry, index) => {
+    const name = names[index] ?? ""
+    // Some packers begin every name with "./", and list "./" itself.
+    if (name === "./" || latexUploadJunk(name)) return []
+    // Old packers of Windows end a folder with a backslash, and do not mark it otherwise.
+    if (name.endsWith("\\")) return []
+    return [{ entry, path: checkedPath(name.replace(/^\.\/|\/$/g, "")) }]
+  })
+}
+
+/** Never more than the entry has declared, so the sum of the declared sizes bounds a bomb. */
+async function inflate(entry: FileEntry) {
+  if (entry.encrypted) throw new HttpError("invalid", "ZIP 已加密，请解压后再导入")
+  const content = new Uint8Array(entry.uncompressedSize)
+  let size = 0
+  const sink = new WritableStream<Uint8Array>({
+    write(chunk) {
+      if (size + chunk.length > content.length) throw new Error("Larger than declared")
+      content.set(chunk, size)
+      size += chunk.length
+    }
+  })
+  await entry.getData(sink, { checkCrc32: true })
+  return content.subarray(0, size)
+}
+
+/** With its "/", or empty. */
+function sharedFolder(paths: readonly string[]) {
+  const [first = ""] = paths
+  const folder = first.slice(0, first.indexOf("/") + 1)
+  return paths.every((path) => path.startsWith(folder)) ? folder : ""
+}
+
+const tooManyFiles = () => new HttpError("too_large", `ZIP 内超过 ${MAX_FILES} 个文件`)

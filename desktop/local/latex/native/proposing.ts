@@ -1,0 +1,101 @@
+// The operations by which the agent proposes edits. Each becomes ranges of a file, or one new file; none changes a text.
+
+import type { TextRange } from "#common/latex/change.ts"
+import { locateLatexReview } from "#common/latex/locate.ts"
+import type { NativeArguments } from "#common/latex/native/schema.ts"
+import { HttpError } from "../../http/error.ts"
+import { kindOf } from "../files/kind.ts"
+import { checkedPath, pathClaims } from "../files/paths.ts"
+import { placeOf } from "../proposals/placement.ts"
+import type { Draft } from "../proposals/proposals.ts"
+import { linesOf, withLineEndsOf } from "./lines.ts"
+import { currentTextFile, type Operations, plainPath, type TextFile, textFile, type Workspace } from "./workspace.ts"
+
+export type ProposingName =
+  | "replace_latex_range"
+  | "replace_latex_match"
+  | "replace_latex_matches"
+  | "insert_latex_text"
+  | "delete_latex_range"
+  | "create_latex_file"
+
+export const PROPOSING: Operations<ProposingName, Draft[]> = {
+  replace_latex_range: {
+    description:
+      "Propose to replace `old_text`, which must be copied exactly. " +
+      "The offsets count code points, and matter only when that text occurs more than once.",
+    run: replaceRange
+  },
+
+  replace_latex_match: {
+    description: "Propose to replace one match of find_latex_text.",
+    run: (workspace, given) => [replaceMatch(workspace, given)]
+  },
+
+  replace_latex_matches: {
+    description: "Propose to replace several matches of find_latex_text.",
+    run: (workspace, { edits, rationale }) => edits.map((edit) => replaceMatch(workspace, { ...edit, rationale }))
+  },
+
+  insert_latex_text: {
+    description: "Propose to insert whole lines after `after_line`; 0 is the beginning of the file.",
+    run(workspace, given) {
+      const file = currentTextFile(workspace, given)
+      const lines = linesOf(file.text)
+      if (given.after_line > lines.count) throw new HttpError("invalid", `${file.path} 只有 ${lines.count} 行`)
+      if (given.text === "") throw new HttpError("invalid", "插入的内容为空")
+      const point = lines.startOf(given.after_line + 1)
+      const isAfterOpenLine = point > 0 && file.text[point - 1] !== "\n"
+      const inserted = isAfterOpenLine ? `\n${given.text}` : given.text + (given.text.endsWith("\n") ? "" : "\n")
+      return [draftOf(file, { from: point, to: point }, inserted, given.rationale)]
+    }
+  },
+
+  delete_latex_range: {
+    description: "Propose to delete `old_text`. It is found as for replace_latex_range.",
+    run: (workspace, given) => replaceRange(workspace, { ...given, new_text: "" })
+  },
+
+  create_latex_file: {
+    description: "Propose a new text file at a path that is free.",
+    run({ files, project }, { content, rationale = "", ...given }) {
+      const path = checkedPath(plainPath(given.path))
+      if (kindOf(path, Buffer.from(content)) !== "text") throw new HttpError("invalid", `只能新建文本文件：${path}`)
+      pathClaims(files.list(project.id))({ path, kind: "text" })
+      const place = placeOf("", { from: 0, to: 0 })
+      return [{ fileID: null, path, expectedVersion: null, rationale, place, newText: content }]
+    }
+  }
+}
+
+function replaceRange(workspace: Workspace, given: NativeArguments<"replace_latex_range">) {
+  const file = textFile(workspace, given.path)
+  // In another version the offsets could hit a twin of the old text by chance.
+  const { start, end } = file.version === given.expected_version ? given : { start: -1, end: -1 }
+  const oldText = file.text.includes(given.old_text) ? given.old_text : withLineEndsOf(file.text, given.old_text)
+  const range = locateLatexReview(file.text, { start, end, oldText, anchorBefore: "", anchorAfter: "" })
+  if (range && oldText.isWellFormed()) return [draftOf(file, range, given.new_text, given.rationale)]
+  const fault = file.text.includes(oldText)
+    ? "出现多次，且 start、end 或版本不准确；请多带一些上下文，或用 find_latex_text 取得 match_id"
+    : "不存在，请重新读取后逐字复制"
+  throw new HttpError("conflict", `old_text 在 ${file.path}（当前版本 ${file.version}）中${fault}`)
+}
+
+function replaceMatch({ matches, files, project }: Workspace, given: NativeArguments<"replace_latex_match">) {
+  const match = matches.recall(given.match_id)
+  const file = files.list(project.id).find(({ id }) => id === match?.fileID)
+  if (!match || !file) throw new HttpError("not_found", `${given.match_id} 已失效，请重新搜索`)
+  const text = files.text(file)
+  const range = locateLatexReview(text, match.place)
+  if (!range) throw new HttpError("conflict", `${given.match_id} 处的原文已变化，请重新搜索`)
+  return draftOf({ ...file, text }, range, given.new_text, given.rationale)
+}
+
+function draftOf({ id, path, version, text }: TextFile, range: TextRange, written: string, rationale = ""): Draft {
+  const place = placeOf(text, range)
+  const newText = withLineEndsOf(text, written)
+  if (newText === place.oldText) throw new HttpError("invalid", "新内容与原文相同")
+  if (locateLatexReview(text, place)?.from !== range.from)
+    throw new HttpError("conflict", `${path} 中此处前后的内容大量重复，无法确定位置；请改用 replace_latex_range`)
+  return { fileID: id, path, expectedVersion: version, rationale, place, newText }
+}

@@ -1,0 +1,137 @@
+// The operations by which the agent reads a project. Its offsets count code points.
+
+import type { TextRange } from "#common/latex/change.ts"
+import { onlyOccurrence, unitOffsets } from "#common/latex/locate.ts"
+import type { NativeArguments } from "#common/latex/native/schema.ts"
+import { HttpError } from "../../http/error.ts"
+import { codePointCount, stepped } from "../proposals/placement.ts"
+import { linesOf, withLineEndsOf } from "./lines.ts"
+import { search } from "./search.ts"
+import {
+  currentTextFile,
+  fitting,
+  jsonBytes,
+  type Operations,
+  plainPath,
+  textFile,
+  type Workspace
+} from "./workspace.ts"
+
+export type ReadingName =
+  | "list_latex_files"
+  | "read_latex_file"
+  | "read_latex_range"
+  | "find_latex_text"
+  | "read_latex_pending_edits"
+  | "read_latex_compile_errors"
+  | "locate_latex_pdf"
+
+const DEFAULT_CHARACTERS = 20_000
+/** In code points: enough to recognise a proposal by. */
+const PREVIEW = 300
+
+export const READING: Operations<ReadingName, object | Promise<object>> = {
+  list_latex_files: {
+    description: "List the project's files with their kinds and versions, and name its main file and engine.",
+    run({ files, project, budgetBytes }) {
+      const listed = files.list(project.id).map(({ path, kind, version, size }) => ({ path, kind, version, size }))
+      // Among hundreds of figures it is the sources that must not be cut off.
+      listed.sort((left, right) => Number(right.kind === "text") - Number(left.kind === "text"))
+      const { rows, truncated } = fitting(listed, budgetBytes)
+      return { main_file: project.mainFile, engine: project.engine, files: rows, total: listed.length, truncated }
+    }
+  },
+
+  read_latex_file: {
+    description:
+      "Read a text file (by default the open one, else the main file), whole or by lines or offsets. " +
+      "When `truncated`, read on with `start` set to the answer's `end`.",
+    run: read
+  },
+
+  read_latex_range: { description: "Read the code points from `start` up to `end` of a text file.", run: read },
+
+  find_latex_text: {
+    description:
+      "Search the text files for a literal text or a JavaScript regular expression. " +
+      "Each match has a `match_id`, which is the safest way to replace it.",
+    run: search
+  },
+
+  read_latex_pending_edits: {
+    description: "List the proposals that wait for the user, newest first; with `include_resolved` also her decisions.",
+    run({ proposals, project, budgetBytes }, { path, include_resolved, edit_ids = [] }) {
+      const among = include_resolved ? proposals.all : proposals.pending
+      const edits = (edit_ids.length > 0 ? proposals.selected(project.id, { edit_ids }) : among(project.id))
+        .filter((proposal) => path === undefined || proposal.path === plainPath(path))
+        .map(({ id, batchID, path, status, rationale, place, newText }) => {
+          const texts = { old_text: preview(place.oldText), new_text: preview(newText) }
+          return { id, batch_id: batchID, path, status, rationale, ...texts }
+        })
+      const { rows, truncated } = fitting(edits.reverse(), budgetBytes)
+      return { edits: rows, truncated }
+    }
+  },
+
+  read_latex_compile_errors: {
+    description: "The status and the errors of the newest compilation. It does not compile.",
+    async run({ compiles, project, budgetBytes }) {
+      const report = await compiles.newest(project.id)
+      if (!report) throw new HttpError("not_found", "该项目还没有编译过，请先编译")
+      const { rows, truncated } = fitting(report.errors, budgetBytes)
+      return { ...report, errors: rows, truncated }
+    }
+  },
+
+  locate_latex_pdf: {
+    description: "Show the user the PDF page of a line, or of a text that occurs once, in a successful compilation.",
+    async run(workspace, { job_id, ...given }) {
+      const { path, text } = currentTextFile(workspace, given)
+      const offset = onlyOccurrence(text, withLineEndsOf(text, given.text ?? ""))
+      const line = offset === undefined ? given.line : linesOf(text).lineAt(offset)
+      if (line === undefined) throw new HttpError("not_found", `这段原文在 ${path} 中不存在或不唯一，请改用行号`)
+      const box = await workspace.compiles.position(workspace.project.id, job_id, { file: path, line })
+      if (!box) throw new HttpError("not_found", `PDF 中没有与 ${path} 第 ${line} 行对应的位置`)
+      return { path, line, job_id, pdf_page: box.page }
+    }
+  }
+}
+
+function read(workspace: Workspace, given: NativeArguments<"read_latex_file">) {
+  const { path, version, text } = textFile(workspace, given.path ?? workspace.activePath ?? workspace.project.mainFile)
+  const lines = linesOf(text)
+  const { from, to } = askedRange(text, lines, given)
+  let end = Math.min(to, stepped(text, from, given.max_chars ?? DEFAULT_CHARACTERS))
+  while (jsonBytes(text.slice(from, end)) > workspace.budgetBytes)
+    end = stepped(text, from, Math.floor(codePointCount(text.slice(from, end)) * 0.9))
+  return {
+    path,
+    version,
+    start: codePointCount(text.slice(0, from)),
+    end: codePointCount(text.slice(0, end)),
+    start_line: lines.lineAt(from),
+    end_line: lines.lineAt(Math.max(from, end - 1)),
+    total_chars: codePointCount(text),
+    total_lines: lines.count,
+    truncated: end < to,
+    content: text.slice(from, end)
+  }
+}
+
+/** An end beyond the text is its end; a start beyond it is a mistake. */
+function askedRange(
+  text: string,
+  lines: ReturnType<typeof linesOf>,
+  { start = 0, end = Infinity, start_line, end_line }: NativeArguments<"read_latex_file">
+): TextRange {
+  const offsets = unitOffsets(text, [start, end])
+  const from = start_line === undefined ? offsets.get(start) : lines.startOf(start_line)
+  if (from === undefined || (from > 0 && from === text.length))
+    throw new HttpError("invalid", `起点超出文件末尾（共 ${lines.count} 行，${codePointCount(text)} 个字符）`)
+  return { from, to: end_line === undefined ? (offsets.get(end) ?? text.length) : lines.startOf(end_line + 1) }
+}
+
+function preview(text: string) {
+  const end = stepped(text, 0, PREVIEW)
+  return end < text.length ? `${text.slice(0, end)}…` : text
+}

@@ -1,0 +1,104 @@
+// One request of the agent: reads, or one batch of proposals, or a withdrawal.
+
+import { createHash } from "node:crypto"
+import type { NativeOperationName } from "#common/latex/native/operations.ts"
+import type { NativeArguments, NativeOperation } from "#common/latex/native/schema.ts"
+import { HttpError, storageFailure } from "../../http/error.ts"
+import { pathClaims } from "../files/paths.ts"
+import { overlaps } from "../proposals/placement.ts"
+import type { Draft, Proposal } from "../proposals/proposals.ts"
+import { PROPOSING, type ProposingName } from "./proposing.ts"
+import { READING, type ReadingName } from "./reading.ts"
+import type { Operations, Workspace } from "./workspace.ts"
+
+const WITHDRAWAL = "withdraw_latex_pending_edits"
+
+export const CATALOGUE = Object.entries({
+  ...READING,
+  ...PROPOSING,
+  [WITHDRAWAL]: { description: "Take back proposals that the user has not decided yet." }
+}).map(([name, { description }]) => ({ name, description }))
+
+/** The schema has seen to it that the operations are all of one kind. */
+export async function execute(workspace: Workspace, requestID: string, operations: readonly NativeOperation[]) {
+  const [first] = operations
+  if (first?.operation === WITHDRAWAL) return withdraw(workspace, first.arguments)
+  if (operations.every((operation) => isIn(READING, operation))) return readAll(workspace, operations)
+  if (operations.every((operation) => isIn(PROPOSING, operation))) return propose(workspace, requestID, operations)
+  throw new HttpError("unavailable", "本机服务不支持请求中的操作，请先查看工具目录")
+}
+
+/** A refusal is an answer, so that the model reads its reason. Anything else is thrown on. */
+export function refusalOf(error: unknown) {
+  const refusal = error instanceof HttpError ? error : storageFailure(error)
+  if (!refusal) throw error
+  return { ok: false, code: refusal.code, message: refusal.message }
+}
+
+const isIn = <Name extends NativeOperationName>(
+  table: Operations<Name, unknown>,
+  given: NativeOperation
+): given is NativeOperation & NativeOperation<Name> => given.operation in table
+
+const run = <Name extends NativeOperationName, Result>(
+  table: Operations<Name, Result>,
+  workspace: Workspace,
+  given: NativeOperation<Name>
+) => table[given.operation].run(workspace, given.arguments)
+
+/** One that fails does not take the others with it. */
+async function readAll(workspace: Workspace, operations: readonly NativeOperation<ReadingName>[]) {
+  const results: { operation: ReadingName; result: object }[] = []
+  for (const given of operations) {
+    const attempt = async () => run(READING, workspace, given)
+    results.push({ operation: given.operation, result: await attempt().catch(refusalOf) })
+  }
+  const [first] = results
+  if (results.every(({ result }) => "ok" in result)) return first?.result
+  // The workbench takes the place to show from the top of the receipt.
+  const shown = results.findLast(({ result }) => "pdf_page" in result)?.result
+  return { ok: true, results, ...shown }
+}
+
+/** All of them or none. */
+function propose(workspace: Workspace, requestID: string, operations: readonly NativeOperation<ProposingName>[]) {
+  const { proposals, project } = workspace
+  const batchID = `native-${requestID}`
+  const requestHash = createHash("sha256").update(JSON.stringify(operations)).digest("hex")
+  const earlier = proposals.selected(project.id, { batch_id: batchID })
+  if (earlier.some((proposal) => proposal.requestHash !== requestHash))
+    throw new HttpError("conflict", "这个请求编号已用于另一批修改")
+  if (earlier.length > 0) return { ...receiptOf(batchID, earlier), replayed: true }
+
+  const drafts = operations.flatMap((given) => run(PROPOSING, workspace, given))
+  requireDisjoint(drafts)
+  return { ...receiptOf(batchID, proposals.add(project.id, { batchID, requestHash }, drafts)), replayed: false }
+}
+
+function requireDisjoint(drafts: readonly Draft[]) {
+  const claim = pathClaims([])
+  const rangeOf = ({ place }: Draft) => ({ from: place.start, to: place.end })
+  for (const [index, draft] of drafts.entries()) {
+    const { fileID, path } = draft
+    if (fileID === null) claim({ path, kind: "text" })
+    if (drafts.slice(0, index).some((other) => other.fileID === fileID && overlaps(rangeOf(other), rangeOf(draft))))
+      throw new HttpError("invalid", `${path} 中有两处修改互相重叠，请合并为一处`)
+  }
+}
+
+const receiptOf = (batchID: string, batch: readonly Proposal[]) => ({
+  ok: true,
+  batch_id: batchID,
+  pending: batch.some(({ status }) => status === "pending"),
+  // The file to open. A new one does not exist yet.
+  path: batch.find(({ fileID }) => fileID !== null)?.path,
+  edits: batch.map(({ id, path, status }) => ({ id, path, status }))
+})
+
+function withdraw({ proposals, project }: Workspace, { batch_id, edit_ids = [] }: NativeArguments<typeof WITHDRAWAL>) {
+  const named = proposals.selected(project.id, batch_id === undefined ? { edit_ids } : { batch_id })
+  if (named.length === 0) throw new HttpError("not_found", "没有这批建议")
+  const pending = named.filter(({ status }) => status === "pending")
+  proposals.resolve(pending, "withdrawn")
+  return { ok: true, withdrawn_count: pending.length }
+}

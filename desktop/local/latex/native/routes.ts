@@ -1,0 +1,44 @@
+import { randomUUID } from "node:crypto"
+import * as z from "zod/mini"
+import { latexOperationsSchema } from "#common/latex/native/schema.ts"
+import { MEBIBYTE } from "../../http/body.ts"
+import { route } from "../../http/route.ts"
+import type { Latex } from "../latex.ts"
+import { PROJECT } from "../projects/routes.ts"
+import type { Compiles } from "./compiles.ts"
+import { createMatches } from "./matches.ts"
+import { CATALOGUE, execute, refusalOf } from "./request.ts"
+
+const MAX_REQUEST_BYTES = 32 * MEBIBYTE
+/** With what stands around the results, this stays below the 40,000 bytes that a tool may answer. */
+const RESULTS_BYTES = 30_000
+
+const Request = z.object({
+  request_id: z.optional(z.string().check(z.regex(/^[\w-]{1,128}$/))),
+  active_path: z.nullish(z.string()),
+  operations: latexOperationsSchema
+})
+
+export function nativeRoutes(latex: Latex, compiles: Compiles) {
+  const matches = createMatches()
+  return [
+    route("GET", "/latex/native-tools", () => ({ version: 1, approval: "project_review", operations: CATALOGUE })),
+
+    route("POST", `${PROJECT}/native-tools`, async ({ params, json }) => {
+      const request = z.safeParse(Request, await json(z.unknown(), MAX_REQUEST_BYTES))
+      if (!request.success) {
+        const issues = request.error.issues.map(({ path, message }) => ({ path: path.join("."), message }))
+        return { ok: false, code: "invalid", message: "操作参数不符合要求", details: { issues } }
+      }
+      const { request_id = randomUUID(), active_path, operations } = request.data
+      try {
+        const project = latex.projects.get(params.id)
+        const budgetBytes = RESULTS_BYTES / operations.length
+        const workspace = { ...latex, project, compiles, matches, activePath: active_path || undefined, budgetBytes }
+        return await execute(workspace, request_id, operations)
+      } catch (error) {
+        return refusalOf(error)
+      }
+    })
+  ]
+}

@@ -1,0 +1,106 @@
+// The agent's search through the texts of a project.
+
+import { posix } from "node:path"
+import { runInNewContext } from "node:vm"
+import { isRecord } from "#common/json.ts"
+import { splitsPair, type TextRange } from "#common/latex/change.ts"
+import type { NativeArguments } from "#common/latex/native/schema.ts"
+import { HttpError } from "../../http/error.ts"
+import { placeOf, stepped } from "../proposals/placement.ts"
+import { linesOf } from "./lines.ts"
+import { fitting, type TextFile, textFile, type Workspace } from "./workspace.ts"
+
+type Search = NativeArguments<"find_latex_text">
+
+const DEFAULT_RESULTS = 30
+/** Nothing else is answered or stored while a search runs. */
+const TIME_LIMIT_MS = 1000
+/** In code points. A paragraph is often one long line. */
+const MAX_CONTEXT = 400
+
+export function search(workspace: Workspace, given: Search) {
+  const { max_results: wanted = DEFAULT_RESULTS } = given
+  const pattern = patternOf(given)
+  const candidates = filesOf(workspace, given)
+  const found = withinTimeLimit(() => {
+    const hits: (TextRange & { file: TextFile })[] = []
+    for (const file of candidates.filter(({ path }) => isWanted(path, given)))
+      for (const range of rangesIn(file.text, pattern)) if (hits.push({ file, ...range }) > wanted) return hits
+    return hits
+  })
+
+  const described = found.slice(0, wanted).map(({ file, from, to }) => {
+    const { text, path, version } = file
+    const place = placeOf(text, { from, to })
+    const shownEnd = Math.min(to, stepped(text, from, MAX_CONTEXT))
+    const lines = linesOf(text)
+    const context = contextOf(text, lines, { from, to: shownEnd }, given)
+    return {
+      match_id: workspace.matches.remember({ fileID: file.id, place }),
+      path,
+      version,
+      line: lines.lineAt(from),
+      start: place.start,
+      end: place.end,
+      text: text.slice(from, shownEnd),
+      ...(shownEnd < to && { text_truncated: true }),
+      context
+    }
+  })
+  const { rows, truncated } = fitting(described, workspace.budgetBytes)
+  return { matches: rows, truncated: truncated || found.length > wanted }
+}
+
+function patternOf({ pattern, regex, ignore_case }: Search) {
+  const flags = ignore_case ? "gmi" : "gm"
+  if (!regex) return new RegExp(pattern.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&").replace(/\r?\n/g, "\\r?\\n"), flags)
+  // The Unicode mode knows \p{…}, but refuses the bare braces that a search for LaTeX is full of.
+  const needsUnicode = /\\[pP]\{\w+(=\w+)?\}|[\u{10000}-\u{10ffff}]/u.test(pattern)
+  try {
+    return new RegExp(pattern, needsUnicode ? `${flags}u` : flags)
+  } catch (error) {
+    throw new HttpError("invalid", `正则表达式无效：${String(error)}`)
+  }
+}
+
+function filesOf(workspace: Workspace, { path }: Search): TextFile[] {
+  if (path !== undefined) return [textFile(workspace, path)]
+  const { files, project } = workspace
+  return files.list(project.id).flatMap((file) => (file.kind === "text" ? [{ ...file, text: files.text(file) }] : []))
+}
+
+/** A regular expression or a glob can take years. Only a script's time limit can interrupt it. */
+function withinTimeLimit<Result>(work: () => Result): Result {
+  try {
+    return runInNewContext("work()", { work }, { timeout: TIME_LIMIT_MS })
+  } catch (error) {
+    if (!isRecord(error) || error["code"] !== "ERR_SCRIPT_EXECUTION_TIMEOUT") throw error
+    throw new HttpError("invalid", "搜索超时，请简化正则表达式或缩小范围")
+  }
+}
+
+function isWanted(path: string, { file_types: types = [], glob }: Search) {
+  const hasType = (type: string) => path.toLowerCase().endsWith(`.${type.toLowerCase().replace(/^\*?\./, "")}`)
+  if (types.length > 0 && !types.some(hasType)) return false
+  return !glob || posix.matchesGlob(glob.includes("/") ? path : posix.basename(path), glob)
+}
+
+function* rangesIn(text: string, pattern: RegExp): Generator<TextRange> {
+  let reached = 0
+  for (const { index, 0: matched } of text.matchAll(pattern)) {
+    const end = index + matched.length
+    if (matched === "" || end <= reached) continue
+    reached = end + Number(splitsPair(text, end))
+    yield { from: index - Number(splitsPair(text, index)), to: reached }
+  }
+}
+
+function contextOf(text: string, lines: ReturnType<typeof linesOf>, { from, to }: TextRange, given: Search) {
+  const { context_lines: around = 0, context_mode: mode } = given
+  const isFilled = (line: number) => text.slice(lines.startOf(line), lines.startOf(line + 1)).trim() !== ""
+  let [first, last] = [lines.lineAt(from), lines.lineAt(to - 1)]
+  while (mode === "paragraph" && first > 1 && isFilled(first - 1)) first--
+  while (mode === "paragraph" && isFilled(last + 1)) last++
+  const start = Math.max(lines.startOf(first - around), stepped(text, from, -MAX_CONTEXT))
+  return text.slice(start, Math.min(lines.startOf(last + around + 1), stepped(text, to, MAX_CONTEXT))).trimEnd()
+}

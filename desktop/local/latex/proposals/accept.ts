@@ -1,0 +1,64 @@
+// Accepting proposals: all their files and all their new states in one transaction.
+
+import { HttpError } from "../../http/error.ts"
+import type { Latex } from "../latex.ts"
+import { planAcceptance } from "./placement.ts"
+import type { Proposal } from "./proposals.ts"
+
+const LOST = "原文已变化，找不到这处修改的位置"
+const DISPLACED = "与已接受的另一处修改重叠"
+const TRASHED = "文件已被删除"
+
+/** What can no longer be placed becomes stale, and the rest is applied. */
+export function accept({ texts, files, proposals }: Latex, projectID: string, chosen: readonly Proposal[]) {
+  const accepted: Proposal[] = []
+  const stale: { proposal: Proposal; reason: string }[] = []
+  const giveUp = (given: readonly Proposal[], reason: string) =>
+    stale.push(...given.map((proposal) => ({ proposal, reason })))
+
+  function createFile(proposal: Proposal) {
+    try {
+      files.create(projectID, { path: proposal.path, content: Buffer.from(proposal.newText) })
+      accepted.push(proposal)
+    } catch (error) {
+      if (!(error instanceof HttpError && error.code === "conflict")) throw error
+      giveUp([proposal], error.message)
+    }
+  }
+
+  texts.transaction(projectID, (edit) => {
+    const pending = Map.groupBy(proposals.pending(projectID), ({ fileID }) => fileID)
+    const chosenIDs = new Set(chosen.map(({ id }) => id))
+    for (const [fileID, ofFile] of pending) {
+      const wanted = ofFile.filter(({ id }) => chosenIDs.has(id))
+      if (wanted.length === 0) continue
+      if (fileID === null) wanted.forEach(createFile)
+      else if (wanted.some(({ isFileTrashed }) => isFileTrashed)) giveUp(wanted, TRASHED)
+      else {
+        const { applied, lost, displaced, moved } = planAcceptance(texts.read(fileID), ofFile, new Set(wanted))
+        if (applied.length > 0) edit(fileID, applied)
+        accepted.push(...applied.map(({ item }) => item))
+        giveUp(lost, LOST)
+        giveUp(displaced, DISPLACED)
+        for (const { item, place } of moved) proposals.move(item, place)
+      }
+    }
+    proposals.resolve(accepted, "accepted")
+    proposals.resolve(
+      stale.map(({ proposal }) => proposal),
+      "stale"
+    )
+  })
+
+  const changed = [...new Set(accepted.map(({ path }) => path))].map((path) => files.get(projectID, path))
+  return {
+    accepted: accepted.map(({ id }) => id),
+    stale: stale.map(({ proposal, reason }) => ({ id: proposal.id, reason })),
+    files: changed.map((file) => ({
+      path: file.path,
+      content: files.text(file),
+      version: file.version,
+      collab: "applied"
+    }))
+  }
+}

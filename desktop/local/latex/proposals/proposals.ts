@@ -1,0 +1,96 @@
+// The edits that the agent has proposed, and what became of them. A batch is what one request proposed.
+
+import { randomUUID } from "node:crypto"
+import type { ReviewPlace } from "#common/latex/locate.ts"
+import type { Database } from "../../storage/database.ts"
+import { decodeText } from "../files/kind.ts"
+
+export type Proposals = ReturnType<typeof createProposals>
+
+export type ProposalStatus = "pending" | "accepted" | "rejected" | "stale" | "withdrawn"
+
+export interface Draft {
+  /** Null for a new file, whose content is `newText`. */
+  fileID: string | null
+  path: string
+  expectedVersion: number | null
+  rationale: string
+  place: ReviewPlace
+  newText: string
+}
+
+export interface Proposal extends Draft {
+  id: string
+  batchID: string
+  requestHash: string
+  status: ProposalStatus
+  isFileTrashed: boolean
+}
+
+export type Selection = { batch_id: string } | { edit_ids: readonly string[] }
+
+type Row = Omit<Proposal, "place" | "newText" | "isFileTrashed"> & {
+  place: string
+  newText: Uint8Array
+  fileDeletedAt: string | null
+}
+
+const SELECT = `
+  SELECT proposal.id, batch_id AS batchID, request_hash AS requestHash, status, file_id AS fileID,
+    coalesce(file.path, new_path) AS path, file.deleted_at AS fileDeletedAt, expected_version AS expectedVersion,
+    rationale, place, new_text AS newText
+  FROM latex_proposal proposal LEFT JOIN latex_file file ON file.id = file_id
+  WHERE proposal.project_id = ?`
+
+export function createProposals(database: Database) {
+  /** In the order of proposing. */
+  const select = (projectID: string, condition: string, ...values: (string | number)[]) =>
+    database.all<Row>(`${SELECT} AND ${condition} ORDER BY sequence`, projectID, ...values).map(proposalOf)
+
+  const selected = (projectID: string, selection: Selection) =>
+    "batch_id" in selection
+      ? select(projectID, "batch_id = ?", selection.batch_id)
+      : select(projectID, "proposal.id IN (SELECT value FROM json_each(?))", JSON.stringify(selection.edit_ids))
+
+  return {
+    selected,
+    all: (projectID: string) => select(projectID, "TRUE"),
+    pending: (projectID: string) => select(projectID, "status = 'pending'"),
+
+    add(projectID: string, batch: { batchID: string; requestHash: string }, drafts: readonly Draft[]) {
+      database.transaction(() => {
+        for (const { path, place, newText, ...draft } of drafts)
+          database.run(
+            `INSERT INTO latex_proposal VALUES (NULL, :id, :projectID, :batchID, :requestHash, 'pending', :fileID,
+               :newPath, :expectedVersion, :rationale, :place, coalesce(:newText, x''))`,
+            {
+              ...batch,
+              ...draft,
+              id: randomUUID(),
+              projectID,
+              newPath: draft.fileID === null ? path : null,
+              place: JSON.stringify(place),
+              newText: Buffer.from(newText)
+            }
+          )
+      })
+      return selected(projectID, { batch_id: batch.batchID })
+    },
+
+    resolve(proposals: readonly Proposal[], status: Exclude<ProposalStatus, "pending">) {
+      const ids = JSON.stringify(proposals.map(({ id }) => id))
+      database.run("UPDATE latex_proposal SET status = ? WHERE id IN (SELECT value FROM json_each(?))", status, ids)
+    },
+
+    move({ id }: Proposal, place: ReviewPlace) {
+      database.run("UPDATE latex_proposal SET place = ? WHERE id = ?", JSON.stringify(place), id)
+    }
+  }
+}
+
+const proposalOf = ({ place, newText, fileDeletedAt, ...row }: Row): Proposal => ({
+  ...row,
+  place: JSON.parse(place),
+  newText: decodeText(newText),
+  isFileTrashed: fileDeletedAt !== null
+})

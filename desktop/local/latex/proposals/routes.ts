@@ -1,0 +1,82 @@
+import * as z from "zod/mini"
+import type { PendingAction, PendingBatch, ReviewOutcome } from "#common/latex/records.ts"
+import { route } from "../../http/route.ts"
+import type { Latex } from "../latex.ts"
+import { PROJECT } from "../projects/routes.ts"
+import { accept } from "./accept.ts"
+import type { Proposal, Selection } from "./proposals.ts"
+
+const PENDING = `${PROJECT}/pending-edits` as const
+const GONE = "所选修改不存在或已处理"
+
+const Decision = z.union([
+  z.strictObject({ batch_id: z.string() }),
+  z.strictObject({ edit_ids: z.array(z.string()).check(z.minLength(1)) })
+])
+
+export function proposalRoutes(latex: Latex) {
+  const { projects, proposals } = latex
+
+  /** Another window may have been quicker, or the agent may have withdrawn them. */
+  function undecided(projectID: string, selection: Selection) {
+    const chosen = proposals.selected(projectID, selection).filter(({ status }) => status === "pending")
+    const asked = "edit_ids" in selection ? new Set(selection.edit_ids).size : 1
+    return { chosen, errors: chosen.length < asked ? [GONE] : [] }
+  }
+
+  return [
+    route("GET", PENDING, ({ params }) => {
+      // Those of a deleted file come back with it.
+      const pending = proposals.pending(projects.get(params.id).id).filter(({ isFileTrashed }) => !isFileTrashed)
+      return { batches: [...Map.groupBy(pending, ({ batchID }) => batchID)].map(batchRecord) }
+    }),
+
+    route("POST", `${PENDING}/accept`, async ({ params, json }): Promise<ReviewOutcome> => {
+      const selection = await json(Decision)
+      const project = projects.get(params.id)
+      const { chosen, errors } = undecided(project.id, selection)
+      const outcome = accept(latex, project.id, chosen)
+      const compile = { compile_after_apply: outcome.accepted.length > 0, compile_main_file: project.mainFile }
+      return { ...outcome, rejected: [], errors, ...compile }
+    }),
+
+    route("POST", `${PENDING}/reject`, async ({ params, json }): Promise<ReviewOutcome> => {
+      const selection = await json(Decision)
+      const { chosen, errors } = undecided(projects.get(params.id).id, selection)
+      proposals.resolve(chosen, "rejected")
+      const rejected = chosen.map(({ id }) => id)
+      return { accepted: [], rejected, errors, stale: [], files: [], compile_after_apply: false }
+    })
+  ]
+}
+
+const batchRecord = ([batchID, proposals]: [string, Proposal[]]): PendingBatch => ({
+  batch_id: batchID,
+  rationale: proposals.find(({ rationale }) => rationale)?.rationale ?? "",
+  actions: proposals.map(actionRecord)
+})
+
+function actionRecord({
+  id,
+  path,
+  fileID,
+  status,
+  rationale,
+  place,
+  newText,
+  expectedVersion
+}: Proposal): PendingAction {
+  const action = { id, latex_file_path: path, status, applied: false, rationale }
+  if (fileID === null) return { ...action, kind: "create_latex_file", content: newText }
+  return {
+    ...action,
+    kind: "replace_latex_range",
+    start: place.start,
+    end: place.end,
+    old_text: place.oldText,
+    new_text: newText,
+    anchor_before: place.anchorBefore,
+    anchor_after: place.anchorAfter,
+    expected_version: expectedVersion
+  }
+}

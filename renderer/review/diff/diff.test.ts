@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { changeBars } from "./counts.ts"
-import { completePatchContents, fileDiffFromPatch } from "./patch.ts"
+import { completePatchContents, fileDiffFromPatch, fileDiffWithin } from "./patch.ts"
 import { diff } from "./record.ts"
 
 test.for([
@@ -49,4 +49,17 @@ test("a patch is the whole file unless it is bare or was asked for with a contex
   const unreadable = fileDiffFromPatch("a.md", "不是补丁")
   expect(unreadable).toMatchObject({ name: "a.md", hunks: [] })
   expect(fileDiffFromPatch("a.md", "不是补丁")).toBe(unreadable)
+})
+
+const changeOfLine2 = `${header}@@ -1,3 +1,3 @@\n 一\n-二\n+贰\n 三\n`
+
+test.for([
+  [changeOfLine2, "一\n贰\n三\n四\n五", "一\n二\n三\n四\n五"],
+  [changeOfLine2, "一\r\n贰\r\n三\r\n四\r\n", "一\r\n二\n三\r\n四\r\n"],
+  [`${header}@@ -2,2 +2 @@\n 二\n-三\n\\ No newline at end of file\n`, "一\n二\n", "一\n二\n三"],
+  [`${header}@@ -1,2 +0,0 @@\n-一\n-二\n`, "", "一\n二\n"],
+  [changeOfLine2, "零\n一\n贰\n三\n", undefined],
+  [changeOfLine2, "一\n贰\n", undefined]
+] as const)("the patch %j is made whole with the text %j", ([patch, after, before]) => {
+  expect(fileDiffWithin("a.md", patch, after)?.deletionLines.join("")).toBe(before)
 })

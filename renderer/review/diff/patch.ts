@@ -1,6 +1,6 @@
 // From the text of a patch to what the diff view draws. It brings that view's library along: load it on demand.
 
-import { type FileDiffMetadata, parseDiffFromFile, parsePatchFiles } from "@pierre/diffs"
+import { type FileDiffMetadata, parseDiffFromFile, parsePatchFiles, processFile } from "@pierre/diffs"
 import { parsePatch, type StructuredPatch } from "diff"
 import { languageOfFile } from "#renderer/review/highlight/languages.ts"
 import { createRecent } from "#renderer/review/recent.ts"
@@ -17,6 +17,20 @@ export function fileDiffFromPatch(path: string, patch: string, { partial = false
   const input = patchInput(path, patch)
   const parsed = input && parsePatchFiles(input)[0]?.files[0]
   return cache.set(key, parsed ? { ...parsed, lang: languageOfFile(path) } : fileDiffFromTexts(path, "", ""))
+}
+
+/**
+ * A patch with a few lines of context, made whole with the file's present text; nothing when that no longer fits it.
+ * The texts are not compared again, which takes seconds for a long file with many changes.
+ */
+export function fileDiffWithin(path: string, patch: string, after: string) {
+  const [input, before] = [patchInput(path, patch), textBefore(patch, after)]
+  if (input === undefined || before === undefined) return undefined
+  const parsed = processFile(input, {
+    oldFile: { name: path, contents: before },
+    newFile: { name: path, contents: after }
+  })
+  return parsed && { ...parsed, lang: languageOfFile(path) }
 }
 
 export const fileDiffFromTexts = (name: string, before: string, after: string) =>
@@ -45,6 +59,24 @@ export function patchInput(path: string, patch: string) {
   if (file && hasHeader(file)) return patch
   if (!file?.hunks.length) return undefined
   return `Index: ${path}\n${"=".repeat(67)}\n--- ${path}\t\n+++ ${path}\t\n${patch}${patch.endsWith("\n") ? "" : "\n"}`
+}
+
+/** Undoes the patch. Version control may have seen other line endings, and a mark at the start of the file. */
+function textBefore(patch: string, after: string) {
+  const bare = (line: string | undefined) => line?.replace(/^\uFEFF|\r?\n?$/g, "")
+  const [lines, before] = [after.match(/[^\n]*\n|[^\n]+/g) ?? [], [] as string[]]
+  let at = 0
+  for (const hunk of firstFile(patch)?.hunks ?? []) {
+    before.push(lines.slice(at, hunk.newStart - 1).join(""))
+    at = hunk.newStart - 1
+    for (const [index, line] of hunk.lines.entries()) {
+      if (line.startsWith("\\")) continue
+      if (line.startsWith("-")) before.push(line.slice(1) + (hunk.lines[index + 1]?.startsWith("\\") ? "" : "\n"))
+      else if (bare(lines[at++]) !== bare(line.slice(1))) return undefined
+      else if (!line.startsWith("+")) before.push(lines[at - 1]!)
+    }
+  }
+  return before.join("") + lines.slice(at).join("")
 }
 
 function firstFile(patch: string) {

@@ -3,11 +3,10 @@
 import type { VcsFileDiff } from "#common/vcs.ts"
 import { normalizePath } from "#renderer/review/panel/kinds.ts"
 
+/** Its patch has a few lines of context. */
 export interface Change extends Required<VcsFileDiff> {
   /** As version control names it: from the repository's root. `file` leads there from the session's directory. */
   readonly repositoryPath: string
-  /** The patch leaves out lines that did not change. */
-  readonly partial: boolean
 }
 
 export interface Place {
@@ -16,10 +15,7 @@ export interface Place {
 }
 
 /** A file that is the same as `known` has it keeps its record, so that its diff is not drawn again. */
-export function listChanges(
-  diffs: readonly VcsFileDiff[],
-  { place, partial, known }: { place: Place; partial: boolean; known: readonly Change[] }
-) {
+export function listChanges(diffs: readonly VcsFileDiff[], place: Place, known: readonly Change[]) {
   const before = new Map(known.map((change) => [change.file, change]))
   const changes = diffs.map(({ file, additions, deletions, patch = "", status = "modified" }): Change => {
     const change = {
@@ -28,11 +24,10 @@ export function listChanges(
       additions,
       deletions,
       patch,
-      status,
-      partial: partial && status === "modified"
+      status
     }
     const old = before.get(change.file)
-    return old && old.patch === patch && old.partial === change.partial && sameCounts(old, change) ? old : change
+    return old && old.patch === patch && sameCounts(old, change) ? old : change
   })
   return [...new Map(changes.map((change) => [change.file, change])).values()]
 }
@@ -44,7 +39,7 @@ export const lacksLines = ({ patch, additions, deletions }: VcsFileDiff) =>
 /** The patch of a turn is empty for such a file. */
 export const isBinary = ({ patch }: Change) => patch === "" || /^Binary files /m.test(patch)
 
-export const sameCounts = (a: VcsFileDiff, b: VcsFileDiff) => a.additions === b.additions && a.deletions === b.deletions
+const sameCounts = (a: VcsFileDiff, b: VcsFileDiff) => a.additions === b.additions && a.deletions === b.deletions
 
 /** The prompt, the file views and the trees all name files from the session's directory, which may lie deeper. */
 function fromDirectory({ directory, worktree }: Place, file: string) {

@@ -13,7 +13,7 @@ import { useSDK } from "#renderer/sync/sdk.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { beforeRevert } from "#renderer/timeline/model/turns.ts"
-import { type Change, lacksLines, listChanges } from "./change.ts"
+import { type Change, listChanges } from "./change.ts"
 import { loadReviewDiff, watchWorkingTree } from "./working-tree.ts"
 
 const VCS_MODES = { git: "working", branch: "branch", turn: undefined } as const
@@ -28,20 +28,14 @@ export function createSessionReviewData(wanted: Accessor<boolean>) {
   const watched = createMemo(() => (wanted() ? VCS_MODES[mode()] : undefined))
   const workingTree = createMemo(on([sdk, watched], ([sdk, mode]) => mode && watchWorkingTree(sdk, mode)))
   const listed = () => (mode() === "turn" ? turnDiffs() : workingTree()?.diffs())
-  const diffs = createMemo<readonly Change[]>(
-    (known) => listChanges(listed() ?? [], { place: sync().data.path, partial: mode() !== "turn", known }),
-    [],
-    { equals: sameList }
-  )
-  const completed = new WeakMap<Change, Change>()
+  const diffs = createMemo<readonly Change[]>((known) => listChanges(listed() ?? [], sync().data.path, known), [], {
+    equals: sameList
+  })
 
-  /** With as much of its file as can be had. Rejects when the server can't be asked. */
-  async function complete(change: Change) {
+  /** Nothing for a turn: its patches are stored as they were made. */
+  async function loadPatch({ repositoryPath }: Change) {
     const vcsMode = VCS_MODES[mode()]
-    const whole = vcsMode && (await loadReviewDiff(sdk(), vcsMode, change))
-    // Without lines, an equal record doesn't prove an equal file.
-    if (whole && !lacksLines(change)) completed.set(change, whole)
-    return whole ?? change
+    return vcsMode && loadReviewDiff(sdk(), vcsMode, repositoryPath)
   }
 
   return {
@@ -53,8 +47,7 @@ export function createSessionReviewData(wanted: Accessor<boolean>) {
     diffsReady: () => sync().ready && listed() !== undefined,
     failure: () => workingTree()?.failure(),
     refresh: () => void workingTree()?.refresh(),
-    complete,
-    completed: (change: Change) => completed.get(change),
+    loadPatch,
     gitInit: createGitInit()
   }
 }

@@ -1,6 +1,6 @@
 // The changes of one file, open to comments.
 
-import { createEffect, createMemo, createSignal, Match, on, onCleanup, Show, Switch, untrack } from "solid-js"
+import { createMemo, Match, Show, Switch, untrack } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
@@ -11,29 +11,31 @@ import { ScrollView } from "#renderer/kit/scroll/view.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { quoteDiff } from "#renderer/review/comment/quote.ts"
 import { DiffChangesCounts } from "#renderer/review/diff/changes.tsx"
-import { fileDiffFromPatch } from "#renderer/review/diff/patch.ts"
 import { mediaKindFromPath } from "#renderer/review/file/media/source.ts"
 import Viewer from "#renderer/review/file/viewer.tsx"
 import { ReviewNotice } from "#renderer/review/panel/empty.tsx"
 import { SessionFilePanelV2Empty } from "#renderer/review/panel/shell.tsx"
 import type { DiffStyle } from "#renderer/review/panel/view.tsx"
+import type { SelectedLineRange } from "#renderer/state/file/selection.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 import { FailureLine } from "../page/failure.tsx"
-import { type Change, isBinary, lacksLines } from "./change.ts"
+import { isBinary, lacksLines } from "./change.ts"
 import { useLineComments } from "./comments.ts"
 import type { Review } from "./review.tsx"
+import { createShownDiff } from "./shown-diff.ts"
 import "./preview.css"
 
 /** Is made anew for each file. */
 export function ChangePreview(props: { review: Review; path: string; diffStyle: DiffStyle }) {
   const { review, path } = untrack(() => ({ ...props }))
   const [sdk, { t }] = [useSDK(), useLanguage()]
-  const { change, loading, failure, retry } = createCompleteChange(review, path)
+  const { change, fileDiff, loading, failure, retry } = createShownDiff(review, path)
   const isSlow = createDelayedPending(loading)
-  const fileDiff = createMemo(() => fileDiffFromPatch(path, change().patch, { partial: change().partial }))
-  const quote = (range: Parameters<typeof quoteDiff>[1]) => quoteDiff(fileDiff(), range)
+  const quote = (range: SelectedLineRange) => quoteDiff(fileDiff(), range)
   const comments = useLineComments({ path: () => path, origin: "review", quote, note: review.noteOf(path) })
+  const isExpanded = () => review.panelState.expandMode() === "expand"
+  const staysPartial = () => change().status === "modified" && fileDiff().isPartial && !loading() && !failure()
   const exists = () => change().status !== "deleted"
   const isMedia = /image|audio/.test(mediaKindFromPath(path) ?? "")
   const media = createMemo(() => ({
@@ -65,12 +67,15 @@ export function ChangePreview(props: { review: Review; path: string; diffStyle: 
       </Show>
       <Switch>
         <Match when={isMedia || fileDiff().hunks.length > 0}>
+          <Show when={isExpanded() && !isMedia && staysPartial()}>
+            <p data-slot="review-preview-note">{t("session.review.partial")}</p>
+          </Show>
           <ScrollView>
             <Viewer
               mode="diff"
               fileDiff={fileDiff()}
               diffStyle={props.diffStyle}
-              expandUnchanged={review.panelState.expandMode() === "expand"}
+              expandUnchanged={isExpanded()}
               media={isMedia ? media() : undefined}
               {...comments}
             />
@@ -101,36 +106,4 @@ export function ChangePreview(props: { review: Review; path: string; diffStyle: 
       </Switch>
     </section>
   )
-}
-
-/** The listed lines show at once, and the rest of the file follows. After a later change the old lines stay till then. */
-function createCompleteChange(review: Review, path: string) {
-  const find = () => review.diffs().find(({ file }) => file === path)
-  const listed = createMemo<Change>((known) => find() ?? known, untrack(find)!)
-  const [change, setChange] = createSignal(untrack(() => review.completed(listed()) ?? listed()))
-  const [loading, setLoading] = createSignal(false)
-  const [failure, setFailure] = createSignal<unknown>()
-  const [attempt, retry] = createSignal(undefined, { equals: false })
-
-  async function load(next: Change) {
-    let isCurrent = true
-    onCleanup(() => (isCurrent = false))
-    setFailure(undefined)
-    const hasMore = lacksLines(next) || (next.partial && next.additions + next.deletions > 0)
-    const known = hasMore ? review.completed(next) : next
-    setLoading(!known)
-    const whole =
-      known ??
-      (await review.complete(next).catch((error: unknown) => {
-        console.warn("[session-review] failed to load the diff of a file", { path, error })
-        if (isCurrent) setFailure(() => error)
-        return next
-      }))
-    if (!isCurrent) return
-    setChange(whole)
-    setLoading(false)
-  }
-
-  createEffect(on([listed, attempt], ([next]) => void load(next)))
-  return { change, loading, failure, retry: () => retry() }
 }

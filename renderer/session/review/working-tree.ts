@@ -4,12 +4,11 @@ import { createSignal, onCleanup } from "solid-js"
 import type { VcsFileDiff } from "#common/vcs.ts"
 import type { DirectorySDK } from "#renderer/sync/sdk.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
-import { type Change, lacksLines, sameCounts } from "./change.ts"
 
 export type VcsMode = "working" | "branch"
 
 /** The list comes with a few lines around each change. Only a file that is opened is read whole. */
-const LIST_CONTEXT_LINES = 3
+const CONTEXT_LINES = 3
 const REFRESH_PAUSE_MS = 300
 
 /** Reads now, and again after whatever may have changed a file, until its owner ends. */
@@ -36,7 +35,7 @@ export function watchWorkingTree(sdk: DirectorySDK, mode: VcsMode) {
 
   async function read() {
     try {
-      setDiffs((await sdk.api.vcs.diff({ mode, context: LIST_CONTEXT_LINES }, { signal })).data)
+      setDiffs((await sdk.api.vcs.diff({ mode, context: CONTEXT_LINES }, { signal })).data)
       setFailure(undefined)
     } catch (error) {
       if (signal.aborted) return
@@ -67,16 +66,8 @@ const CHANGING_EVENTS: ReadonlySet<string> = new Set([
   "session.idle"
 ])
 
-/**
- * The change with its whole file or, where that is too large, with a few lines of context. Nothing when the file has
- * changed again since it was listed. It is asked for by its path: another directory would start another instance.
- */
-export async function loadReviewDiff(sdk: DirectorySDK, mode: VcsMode, change: Change): Promise<Change | undefined> {
-  for (const context of lacksLines(change) ? [undefined, LIST_CONTEXT_LINES] : [undefined]) {
-    const { data } = await sdk.api.vcs.diff({ mode, context, path: change.repositoryPath })
-    const found = data.find(({ file }) => file === change.repositoryPath)
-    if (found && sameCounts(found, change) && !lacksLines(found))
-      return { ...change, patch: found.patch, partial: context !== undefined }
-  }
-  return undefined
+/** The patch that the list had no room for. It is asked for by its path: another directory would start another instance. */
+export async function loadReviewDiff(sdk: DirectorySDK, mode: VcsMode, path: string) {
+  const { data } = await sdk.api.vcs.diff({ mode, context: CONTEXT_LINES, path })
+  return data.find(({ file }) => file === path)?.patch
 }

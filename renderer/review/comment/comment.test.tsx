@@ -1,0 +1,88 @@
+import { createSignal } from "solid-js"
+import { expect, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import type { LinePlace } from "#renderer/review/file/props.ts"
+import Viewer from "#renderer/review/file/viewer.tsx"
+import { mount } from "#renderer/test/platform.tsx"
+import type { LineComment } from "./annotations.ts"
+import { createLineCommentControllerV2 } from "./controller.tsx"
+import { createLineCommentState } from "./state.ts"
+import "#renderer/style.css"
+
+const before = Array.from({ length: 2000 }, (_, index) => `第 ${index + 1} 段\n`).join("")
+const after = before.replace("第 3 段", "改过的段落").replace("第 1990 段", "改过的结尾")
+const editor = () => page.getByRole("textbox", { name: "添加批注" })
+
+async function show(saved: LineComment[] = []) {
+  const [comments, setComments] = createSignal(saved)
+  const [wanted, want] = createSignal<LinePlace>()
+  const onRendered = vi.fn()
+  const { container } = await mount(() => {
+    const viewer = createLineCommentControllerV2({
+      note: createLineCommentState(),
+      comments,
+      mention: async (query) => [`章节/${query}一.tex`, `章节/${query}二.tex`],
+      onSubmit: (comment) => setComments((all) => [...all, { ...comment, id: `c${all.length}` }]),
+      onUpdate: (next) => setComments((all) => all.map((one) => (one.id === next.id ? next : one))),
+      onDelete: ({ id }) => setComments((all) => all.filter((one) => one.id !== id))
+    })
+    const texts = { before: { name: "a.md", contents: before }, after: { name: "a.md", contents: after } }
+    return (
+      <div style={{ height: "400px", overflow: "auto" }}>
+        <Viewer mode="diff" {...texts} {...viewer} wantedLine={wanted()} onRendered={onRendered} />
+      </div>
+    )
+  })
+  await expect.poll(() => onRendered, { timeout: 20_000 }).toHaveBeenCalled()
+  const shadow = container.querySelector("diffs-container")!.shadowRoot!
+  const number = (line: number) => page.elementLocator(shadow.querySelector(`[data-column-number="${line}"]`)!)
+  return { comments, want, number }
+}
+
+test("a comment is written, moved, given a file, edited and deleted", async () => {
+  const { comments, number } = await show()
+  await page.getByText("第 2 段", { exact: true }).hover()
+  await page.getByRole("button", { name: "添加批注" }).click()
+  await expect.element(editor()).toHaveFocus()
+  await userEvent.keyboard("{Enter} 参照@方法")
+  await expect.element(page.getByRole("option").first()).toHaveTextContent("方法一.tex")
+  await userEvent.keyboard("{ArrowDown}{Enter}")
+  await expect.element(editor()).toHaveValue(" 参照@章节/方法二.tex ")
+
+  await number(5).click()
+  await expect.element(page.getByText("第 5 行")).toBeVisible()
+  await expect.element(editor()).toHaveFocus()
+  for (const key of ["Enter", "Escape"])
+    editor()
+      .element()
+      .dispatchEvent(new KeyboardEvent("keydown", { key, isComposing: true, bubbles: true }))
+  await userEvent.keyboard("{Shift>}{Enter}{/Shift}重写{Enter}")
+  expect(comments()).toMatchObject([{ comment: "参照@章节/方法二.tex \n重写", selection: { start: 5, end: 5 } }])
+
+  async function choose(name: string) {
+    await page.getByRole("button", { name: "更多" }).click()
+    await page.getByRole("menuitem", { name }).click()
+  }
+  await choose("编辑")
+  await expect.element(editor()).toHaveFocus()
+  await userEvent.keyboard("不要了{Escape}")
+  expect(comments()[0]?.comment).not.toContain("不要了")
+  await choose("编辑")
+  await editor().fill("删去这句")
+  await userEvent.keyboard("{Enter}")
+  await expect.element(page.getByText("删去这句")).toBeVisible()
+  await choose("删除")
+  await expect.poll(comments).toEqual([])
+})
+
+test("comments come out of their folds, and one that is asked for is scrolled to", async () => {
+  const on = (line: number): LineComment => ({
+    id: `c${line}`,
+    comment: `批注 ${line}`,
+    selection: { start: line, end: line }
+  })
+  const { want } = await show([on(10), on(900)])
+  await expect.element(page.getByText("批注 10")).toBeInViewport()
+  want({ lineNumber: 900 })
+  await expect.element(page.getByText("批注 900")).toBeInViewport()
+})

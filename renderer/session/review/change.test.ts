@@ -1,0 +1,22 @@
+import { expect, test } from "vitest"
+import { listChanges } from "./change.ts"
+
+const changed = (file: string, patch = "@@ 甲") => ({ file, patch, additions: 1, deletions: 0 })
+
+test.for([
+  ["/论文", "/论文", "章/a.md", "章/a.md"],
+  ["/论文/章", "/论文", "章/a.md", "a.md"],
+  ["C:\\论文\\章\\一", "C:\\论文\\", "章/二/a.md", "../二/a.md"],
+  ["/论文二", "/论文", "a.md", "a.md"]
+] as const)("from %s in the repository %s, %s is %s", ([directory, worktree, file, named]) => {
+  expect(listChanges([changed(file)], { directory, worktree }, [])).toMatchObject([
+    { file: named, repositoryPath: file }
+  ])
+})
+
+test("only a file that changed again gets a new record", () => {
+  const place = { directory: "/论文", worktree: "/论文" }
+  const known = listChanges([changed("a"), changed("b")], place, [])
+  const next = listChanges([changed("a"), changed("b", "@@ 乙")], place, known)
+  expect(next.map((change) => known.includes(change))).toEqual([true, false])
+})

@@ -2,6 +2,7 @@ import type { Row } from "../side.ts"
 import { burstOfEvents } from "./events.ts"
 import { fileTreeRows } from "./files.ts"
 import { deltaAfter } from "./markdown.ts"
+import { reviewRows } from "./review.ts"
 import { sidebarRows } from "./sidebar.ts"
 import { cpuAtRest, emptyApp, firstScripts, serversAndPageLoads, startUntilKeys } from "./start.ts"
 import { terminalRows } from "./terminal.ts"
@@ -47,6 +48,7 @@ export const windowRows: ReadonlyArray<Row> = [
   },
   ...terminalRows,
   ...timelineRows,
+  ...reviewRows,
   ...fileTreeRows,
   ...sidebarRows
 ]

@@ -161,7 +161,7 @@ function prompt(desk: Desk, { id }: Conversation) {
 const timeline = `document.querySelector('[data-component="message-timeline"]')`
 
 /** A script for the page, which answers `figure` after the first frame in which `condition` holds. */
-function painted(condition: string, figure: string) {
+export function painted(condition: string, figure: string) {
   return `new Promise(function look(done) {
     requestAnimationFrame(() => (${condition} ? setTimeout(() => done(${figure})) : look(done)))
   })`

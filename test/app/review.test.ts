@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
 import { openDesk } from "#test/desk.ts"
+import type { Reply } from "#test/stand-in/model.ts"
 
 const paragraphs = (count: number, word = "段") =>
   Array.from({ length: count }, (_, at) => `第 ${at + 1} ${word}\n`).join("")
@@ -17,7 +18,7 @@ test("she reviews the changes line by line, and her comments go with the next pr
   const review = page.locator('[data-component="session-review"]')
   const number = (line: number, type = "") => review.locator(`[data-column-number="${line}"]${type}`).last()
   const lastRequest = () => JSON.stringify(model.requests.at(-1))
-  async function send(text: string, ...replies: Parameters<typeof model.say>) {
+  async function send(text: string, ...replies: Reply[]) {
     model.say(...replies, `${text}：好了`)
     await desk.send(text)
     await page.locator("main").getByText(`${text}：好了`).waitFor()
@@ -50,9 +51,10 @@ test("she reviews the changes line by line, and her comments go with the next pr
     `import { appendFileSync } from "node:fs"
     export default async () => (appendFileSync(${JSON.stringify(loads)}, "loaded\\n"), {})`
   )
-  await page.getByRole("button", { name: "TOGGLE" }).first().click()
+  await page.getByRole("button", { name: "显示或隐藏侧面板" }).first().click()
+  await page.getByRole("tab", { name: "改动" }).click()
   await review.getByRole("button", { name: "创建 Git 仓库" }).click()
-  await review.getByText("未提交的更改").waitFor()
+  await review.getByText("未提交的改动").waitFor()
   git("add", ".")
   git("commit", "-m", "初稿")
 
@@ -65,10 +67,10 @@ test("she reviews the changes line by line, and her comments go with the next pr
   await review.getByRole("button", { name: "显示全部行" }).click()
   await seeLine500()
   await review.getByRole("button", { name: "查看范围" }).click()
-  await page.getByRole("option", { name: "上一轮的更改" }).click()
+  await page.getByRole("option", { name: "上一轮的改动" }).click()
   await seeLine500()
   await review.getByRole("button", { name: "查看范围" }).click()
-  await page.getByRole("option", { name: "未提交的更改" }).click()
+  await page.getByRole("option", { name: "未提交的改动" }).click()
 
   await number(12).dragTo(number(8))
   await comment("fix")

@@ -45,7 +45,7 @@ test("a comment is written, moved, given a file, edited and deleted", async () =
   await page.getByRole("button", { name: "添加批注" }).click()
   await expect.element(editor()).toHaveFocus()
   await userEvent.keyboard("{Enter} 参照@方法")
-  await expect.element(page.getByRole("option").first()).toHaveTextContent("方法一.tex")
+  await expect.element(page.getByRole("option").first()).toHaveTextContent("方法一.tex章节/")
   await userEvent.keyboard("{ArrowDown}{Enter}")
   await expect.element(editor()).toHaveValue(" 参照@章节/方法二.tex ")
 
@@ -60,7 +60,7 @@ test("a comment is written, moved, given a file, edited and deleted", async () =
   expect(comments()).toMatchObject([{ comment: "参照@章节/方法二.tex \n重写", selection: { start: 5, end: 5 } }])
 
   async function choose(name: string) {
-    await page.getByRole("button", { name: "更多" }).click()
+    await page.getByRole("button", { name: "更多选项" }).click()
     await page.getByRole("menuitem", { name }).click()
   }
   await choose("编辑")

@@ -11,7 +11,7 @@ interface LineCommentProps {
   selection: string
   opened: boolean
   actions: JSX.Element
-  onMouseEnter: () => void
+  onHover: (isOver: boolean) => void
   onClick: () => void
 }
 
@@ -20,7 +20,8 @@ export const LineCommentV2 = (props: LineCommentProps) => (
     data-component="line-comment-v2"
     data-variant="display"
     data-open={flag(props.opened)}
-    onMouseEnter={() => props.onMouseEnter()}
+    onMouseEnter={() => props.onHover(true)}
+ onMouseLeave={() => props.onHover(false)}
     onClick={() => props.onClick()}
   >
     <p data-slot="line-comment-text">{props.comment}</p>

@@ -94,15 +94,23 @@ function Draft(props: LineCommentOwner) {
 function Saved(props: LineCommentOwner & { id: string }) {
   const { t } = useI18n()
 
+  const isWriting = () => props.note.commenting() ?? props.note.editing()
+
+  /** An opened comment keeps its lines selected when the pointer leaves. */
+  function hover(range: SelectedLineRange | null) {
+    const opened = props.comments().find(({ id }) => id === props.note.opened())
+    if (!isWriting()) props.note.select(range ?? opened?.selection ?? null)
+  }
+
   const update = ({ id, selection }: LineComment, comment: string) =>
     batch(() => {
       props.onUpdate({ id, comment, selection: { ...selection } })
-      props.note.cancelDraft()
+      props.note.reset()
     })
 
   const remove = (comment: LineComment) =>
     batch(() => {
-      if (!props.note.commenting() && !props.note.editing()) props.note.reset()
+      if (!isWriting()) props.note.reset()
       props.onDelete(comment)
     })
 
@@ -117,7 +125,7 @@ function Saved(props: LineCommentOwner & { id: string }) {
                 comment={saved().comment}
                 selection={formatSelectedLineLabel(saved().selection, t)}
                 opened={props.note.opened() === props.id}
-                onMouseEnter={() => props.note.commenting() || props.note.select(saved().selection)}
+                onHover={(isOver) => hover(isOver ? saved().selection : null)}
                 onClick={() => props.note.toggleComment(props.id, saved().selection)}
                 actions={
                   <ReviewCommentMenu
@@ -134,7 +142,7 @@ function Saved(props: LineCommentOwner & { id: string }) {
               mention={props.mention}
               submitLabel={t("common.save")}
               onInput={props.note.setDraft}
-              onCancel={props.note.cancelDraft}
+              onCancel={props.note.reset}
               onSubmit={(comment) => update(saved(), comment)}
             />
           </Show>

@@ -11,24 +11,18 @@ export function createHoverCommentUtility(input: {
   button.dataset["component"] = "line-comment-add"
   button.ariaLabel = button.title = input.label
 
-  // On the button itself the viewer may no longer know a line.
-  let line: LinePlace | undefined
-  const remember = () => (line = input.getHoveredLine() ?? line)
-
-  /** Neither a selection begins nor does the focus move. */
-  function take(event: Event) {
-    event.preventDefault()
-    event.stopPropagation()
-    remember()
-  }
-
-  button.addEventListener("pointerenter", remember)
-  button.addEventListener("pointermove", remember)
-  button.addEventListener("pointerdown", take)
-  button.addEventListener("mousedown", take)
+  button.addEventListener("pointerdown", cancel)
+  button.addEventListener("mousedown", cancel)
   button.addEventListener("click", (event) => {
-    take(event)
+    cancel(event)
+    const line = input.getHoveredLine()
     if (line) input.onSelect(line)
   })
   return button
+}
+
+/** Neither does a selection begin, nor does the focus move. */
+function cancel(event: Event) {
+  event.preventDefault()
+  event.stopPropagation()
 }

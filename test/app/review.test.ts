@@ -43,7 +43,17 @@ test("she reviews the changes line by line, and her comments go with the next pr
     await review.locator("section .scroll-view__viewport").evaluate((view) => (view.scrollTop = 0))
   }
 
-  await send("你好")
+  const edit = (oldString: string, newString: string) => ({
+    call: "edit",
+    with: { filePath: "a.md", oldString, newString }
+  })
+  await send("改第二段", edit("第 2 段\n", "第二段\n"))
+  await page.getByRole("button", { name: "显示或隐藏侧面板" }).click()
+  await page.getByRole("tab", { name: "改动" }).click()
+  await review.getByRole("button", { name: "显示全部行" }).click()
+  await seeLine500()
+
+  await send("谢谢")
   const loads = join(desk.home, "loads.txt")
   mkdirSync(join(project, ".kestrune/plugin"), { recursive: true })
   writeFileSync(
@@ -51,26 +61,14 @@ test("she reviews the changes line by line, and her comments go with the next pr
     `import { appendFileSync } from "node:fs"
     export default async () => (appendFileSync(${JSON.stringify(loads)}, "loaded\\n"), {})`
   )
-  await page.getByRole("button", { name: "显示或隐藏侧面板" }).first().click()
-  await page.getByRole("tab", { name: "改动" }).click()
   await review.getByRole("button", { name: "创建 Git 仓库" }).click()
   await review.getByText("未提交的改动").waitFor()
   git("add", ".")
   git("commit", "-m", "初稿")
 
-  const edit = (oldString: string, newString: string) => ({
-    call: "edit",
-    with: { filePath: "a.md", oldString, newString }
-  })
-  await send("改第二段", edit("第 2 段\n", "第二段\n"))
-  await review.getByText("第二段", { exact: true }).waitFor()
-  await review.getByRole("button", { name: "显示全部行" }).click()
+  await send("改中间", edit("第 250 段\n", "中间一段\n"))
+  await review.getByText("已修改").waitFor()
   await seeLine500()
-  await review.getByRole("button", { name: "查看范围" }).click()
-  await page.getByRole("option", { name: "上一轮的改动" }).click()
-  await seeLine500()
-  await review.getByRole("button", { name: "查看范围" }).click()
-  await page.getByRole("option", { name: "未提交的改动" }).click()
 
   await number(12).dragTo(number(8))
   await comment("fix")
@@ -78,7 +76,7 @@ test("she reviews the changes line by line, and her comments go with the next pr
   await review.getByText("第 8–12 行").waitFor()
   const [line12, note] = [await number(12).boundingBox(), await review.locator("[data-comment-id]").boundingBox()]
   expect(note!.y - line12!.y - line12!.height).toBeLessThan(line12!.height)
-  await send("go", edit("第 1 段\n第二段\n第 3 段\n", `${paragraphs(20, "条")}第 1 段\n第 2 段\n`))
+  await send("go", edit("第 1 段\n第二段\n第 3 段\n", `${paragraphs(20, "条")}第 1 段\n第二段\n`))
   expect(lastRequest()).toContain("regarding lines 8 through 12 of a.md: fix")
 
   await review.getByText("第 20 条").waitFor()

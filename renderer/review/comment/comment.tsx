@@ -21,7 +21,7 @@ export const LineCommentV2 = (props: LineCommentProps) => (
     data-variant="display"
     data-open={flag(props.opened)}
     onMouseEnter={() => props.onHover(true)}
- onMouseLeave={() => props.onHover(false)}
+    onMouseLeave={() => props.onHover(false)}
     onClick={() => props.onClick()}
   >
     <p data-slot="line-comment-text">{props.comment}</p>

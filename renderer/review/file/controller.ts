@@ -23,7 +23,8 @@ export function createViewer(props: FileProps, elements: ViewerElements) {
       mode: props.mode,
       diffStyle: props.diffStyle ?? "unified",
       hunkSeparators: props.hunkSeparators ?? "line-info-basic",
-      expandUnchanged: props.expandUnchanged ?? false,
+      // The library throws when it is to unfold lines that it doesn't have.
+      expandUnchanged: Boolean(props.expandUnchanged && !props.fileDiff?.isPartial),
       virtualize: props.virtualize ?? true,
       enableLineSelection: props.enableLineSelection ?? false,
       enableGutterUtility: props.enableGutterUtility ?? false

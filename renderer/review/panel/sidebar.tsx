@@ -36,7 +36,7 @@ export function SessionReviewV2Sidebar(props: SidebarProps) {
       <aside
         data-component="file-panel-sidebar"
         data-animated={flag(props.transition)}
-        style={{ width: `${props.width}px` }}
+        style={{ "--width": `${props.width}px` }}
       >
         <header>
           <div data-slot="file-panel-sidebar-title">{props.title}</div>

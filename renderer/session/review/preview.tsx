@@ -36,8 +36,13 @@ export function ChangePreview(props: { review: Review; path: string; diffStyle: 
   const comments = useLineComments({ path: () => path, origin: "review", quote, note: review.noteOf(path) })
   const isExpanded = () => review.panelState.expandMode() === "expand"
   const staysPartial = () => change().status === "modified" && fileDiff().isPartial && !loading() && !failure()
+  // With all lines shown, the changes alone would jump away a moment later.
+  const hasLines = createMemo(
+    (had) => fileDiff().hunks.length > 0 && (had || !isExpanded() || !fileDiff().isPartial || !loading())
+  )
   const exists = () => change().status !== "deleted"
   const isMedia = /image|audio/.test(mediaKindFromPath(path) ?? "")
+  // Made anew with each change of the file, which reads the picture again.
   const media = createMemo(() => ({
     path,
     deleted: change().status === "deleted",
@@ -66,7 +71,7 @@ export function ChangePreview(props: { review: Review; path: string; diffStyle: 
         </FailureLine>
       </Show>
       <Switch>
-        <Match when={isMedia || fileDiff().hunks.length > 0}>
+        <Match when={isMedia || hasLines()}>
           <Show when={isExpanded() && !isMedia && staysPartial()}>
             <p data-slot="review-preview-note">{t("session.review.partial")}</p>
           </Show>

@@ -62,6 +62,10 @@ export function createCodeView(container: HTMLElement, { mode, virtualize, onRow
     return view.getLineIndex(line.lineNumber, line.side)?.[split ? 1 : 0]
   }
 
+  function unfold({ lineNumber, side }: LinePlace) {
+    if (view.type !== "file" && content && "hunks" in content && !content.isPartial) view.revealLine(lineNumber, side)
+  }
+
   /** Scrolls until the line is drawn. `then` is not called when the user scrolls elsewhere meanwhile. */
   function reach({ lineNumber, side }: LinePlace, then: () => void) {
     if (!lease || !(view instanceof VirtualizedFile || view instanceof VirtualizedFileDiff)) return then()
@@ -84,7 +88,7 @@ export function createCodeView(container: HTMLElement, { mode, virtualize, onRow
     lines: () => (content ? linesOf(content, split) : []),
     isFolded: ({ lineNumber, side }: LinePlace) =>
       view.type !== "file" && view.isLineInCollapsedContext(lineNumber, side),
-    unfold: ({ lineNumber, side }: LinePlace) => void (view.type !== "file" && view.revealLine(lineNumber, side)),
+    unfold,
     draw,
     rowIndex,
     reach,

@@ -49,7 +49,7 @@ test("she reviews the changes line by line, and her comments go with the next pr
   })
   await send("改第二段", edit("第 2 段\n", "第二段\n"))
   await page.getByRole("button", { name: "显示或隐藏侧面板" }).click()
-  await page.getByRole("tab", { name: "改动" }).click()
+  await page.getByRole("tab", { name: "更改" }).click()
   await review.getByRole("button", { name: "显示全部行" }).click()
   await seeLine500()
 
@@ -62,7 +62,7 @@ test("she reviews the changes line by line, and her comments go with the next pr
     export default async () => (appendFileSync(${JSON.stringify(loads)}, "loaded\\n"), {})`
   )
   await review.getByRole("button", { name: "创建 Git 仓库" }).click()
-  await review.getByText("未提交的改动").waitFor()
+  await review.getByText("未提交的更改").waitFor()
   git("add", ".")
   git("commit", "-m", "初稿")
 

@@ -3,20 +3,20 @@ import type en from "./en.ts"
 
 export default {
   "session.review.mode": "查看范围",
-  "session.review.mode.git": "未提交的改动",
-  "session.review.mode.branch": "本分支的改动",
-  "session.review.mode.turn": "上一轮的改动",
-  "session.review.loadingChanges": "正在加载改动…",
-  "session.review.loadFailed": "无法加载改动：{{reason}}",
+  "session.review.mode.git": "未提交的更改",
+  "session.review.mode.branch": "本分支的更改",
+  "session.review.mode.turn": "上一轮的更改",
+  "session.review.loadingChanges": "正在加载更改…",
+  "session.review.loadFailed": "无法加载更改：{{reason}}",
   "session.review.fileFailed": "无法加载完整文件：{{reason}}",
   "session.review.initGitFailed": "无法创建 Git 仓库",
-  "session.review.partial": "文件后来又有改动，或无法完整读取，只显示改动附近的行。",
+  "session.review.partial": "文件后来又有更改，或无法完整读取，只显示更改附近的行。",
   "session.review.openFile": "打开文件",
   "session.review.status.added": "新增",
   "session.review.status.deleted": "已删除",
   "session.review.status.modified": "已修改",
   "session.review.noLines": "无法逐行对比",
   "session.review.noLines.binary": "这不是纯文本文件。",
-  "session.review.noLines.large": "这个文件的改动太多，无法显示。",
+  "session.review.noLines.large": "这个文件的更改太多，无法显示。",
   "session.review.noLines.same": "文件是空的，或只有权限变了。"
 } satisfies Translation<typeof en>

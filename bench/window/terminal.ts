@@ -14,7 +14,8 @@ const KEY_GAP_MS = 57
 const RECORD = `
   const rows = document.querySelector(".xterm-rows")
   let pressed
-  Object.assign(window, { shown: [], tasks: [0], isShown: () => true, screenText: () => rows.textContent.trim() })
+  const screenText = () => Array.from(rows.children, (row) => row.textContent).join(" ").trim()
+  Object.assign(window, { shown: [], tasks: [0], isShown: () => true, screenText })
   addEventListener("keydown", ({ timeStamp }) => (pressed = timeStamp), true)
   new MutationObserver(() => {
     if (pressed === undefined || !isShown()) return
@@ -33,12 +34,14 @@ export const terminalRows: ReadonlyArray<Row> = [
 function inTerminal(measure: (page: Page) => Promise<number>): Side {
   return Effect.succeed(
     Effect.promise(async () => {
-      await using desk = await openDesk({ config: { shell: "/bin/sh" }, env: { PS1: "ready>" } })
+      await using desk = await openDesk({ config: { shell: "/bin/sh" } })
       const { page } = desk
       desk.model.say("好")
       await desk.send("你好")
       await page.getByText("好", { exact: true }).waitFor()
       await page.keyboard.press("Control+`")
+      await page.locator('[data-component="terminal-view"][data-status="open"]').waitFor()
+      await page.keyboard.type("PS1=ready'>'\n")
       await page.locator(".xterm-rows").getByText("ready>").waitFor()
       await page.evaluate(`{${RECORD}}; undefined`)
       return await measure(page)
@@ -58,19 +61,23 @@ async function keyToEcho(page: Page) {
 }
 
 async function interruptFlood(page: Page) {
-  await flood(page, "/[2-9]\\d{5}/")
+  await flood(page, "/\\d{6} \\d{6}/")
   await page.evaluate(`shown.length = 0; isShown = () => screenText().endsWith("ready>"); undefined`)
   await page.keyboard.press("Control+c")
-  await page.waitForFunction(`screenText().endsWith("ready>")`)
+  await waitFor(page, "/ready>$/")
   return page.evaluate<number>("shown.at(-1)")
 }
 
 async function longestTaskOfFlood(page: Page) {
-  await flood(page, "/2000000ready>$/")
+  await flood(page, "/2000000 ready>$/")
   return page.evaluate<number>("Math.max(...tasks)")
 }
 
 async function flood(page: Page, until: string) {
   await page.keyboard.type("seq 1 2000000\n")
-  await page.waitForFunction(`!screenText().includes("seq") && ${until}.test(screenText())`, null, { timeout: 120_000 })
+  await waitFor(page, until)
+}
+
+async function waitFor(page: Page, pattern: string) {
+  while (!(await page.evaluate(`${pattern}.test(screenText())`))) await sleep(100)
 }

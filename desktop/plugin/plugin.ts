@@ -5,6 +5,8 @@ import { withLocalServices } from "#desktop/cloud/local-name.ts"
 import { settings } from "#desktop/cloud/settings.ts"
 import { gatewayProvider, type ProviderEntry } from "./provider/provider.ts"
 import type { Project } from "./provider/reopen.ts"
+import { serverTools } from "./tool/run.ts"
+import { TOOLS } from "./tool/table.ts"
 
 interface Config {
   mcp?: Record<string, unknown>
@@ -15,10 +17,11 @@ interface Config {
 const client = new QuorvelClient({ ...settings(), managed: true, fetch: withLocalServices(fetch) })
 const { gateway } = client.config
 const provider = gateway ? gatewayProvider(client, gateway) : undefined
+const tool = serverTools(client, TOOLS)
 
 export default {
   id: "quorvel",
-  server: (project: Project) => ({ config: (config: Config) => configure(config, project) })
+  server: (project: Project) => ({ config: (config: Config) => configure(config, project), tool })
 }
 
 async function configure(config: Config, project: Project) {

@@ -1,12 +1,12 @@
 import { expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { LATEX_ENGINE_HEADER } from "#common/latex/engine.ts"
 import type { QuestionInfo } from "#common/question.ts"
 import { button, intercepting, openDocks, toastTitles } from "#renderer/test/docks.tsx"
 import { createTestPlatform } from "#renderer/test/platform.tsx"
 import { permission } from "#renderer/test/records.ts"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession } from "#renderer/test/state.tsx"
-import { LATEX_ENGINE_HEADER } from "./latex/engine.ts"
 import { changeLines } from "./permission/change.ts"
 import { permissionSubjects } from "./permission/subject.ts"
 

@@ -3,7 +3,6 @@
 import { relative } from "node:path"
 import { Context, Effect, Layer, type PlatformError, Record, Result } from "effect"
 import { Event } from "#common/event.ts"
-import { isSettingsFile } from "#server/config/paths.ts"
 import { type PermissionError } from "#server/config/permission/error.ts"
 import { type Diagnostics, report } from "#server/lsp/diagnostic.ts"
 import { Formatters } from "#server/lsp/formatter/formatter.ts"
@@ -13,16 +12,10 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import {
-  assertExternalDirectoryEffect,
-  landing,
-  projectPath,
-  projectRoot,
-  ruleNames
-} from "#server/tool/external-directory.ts"
+import { assertExternalDirectoryEffect, landing } from "#server/tool/external-directory.ts"
 import { diffOf, type FileChange, type FileContent, type Files, isText } from "#server/tool/file/change.ts"
 import { trimDiff } from "#server/tool/file/diff.ts"
-import { disclosureIn, refuseDenied } from "#server/tool/file/rules.ts"
+import { askToEdit, disclosureIn, refuseDenied } from "#server/tool/file/rules.ts"
 import { decode, encode, TextFileError } from "#server/tool/file/text.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
@@ -84,7 +77,7 @@ function* make() {
     }
     const shown = yield* readAll(paths)
     const proposed = yield* Effect.fromResult(plan(yield* decodeAll(shown), false))
-    yield* askToEdit(context, proposed)
+    yield* askToChange(context, proposed)
 
     const { directory } = yield* currentInstance
     const changes = yield* Effect.gen(function* () {
@@ -217,20 +210,11 @@ const naming = (path: string) =>
 const sameBytes = (one: Uint8Array | undefined, other: Uint8Array | undefined) =>
   one === undefined || other === undefined ? one === other : Buffer.compare(one, other) === 0
 
-const askToEdit = Effect.fnUntraced(function* (context: ToolContext, changes: ReadonlyArray<FileChange>) {
-  const instance = yield* currentInstance
+const askToChange = (context: ToolContext, changes: ReadonlyArray<FileChange>) => {
   const paths = changes.flatMap(({ path, movedFrom }) => (movedFrom === undefined ? [path] : [movedFrom, path]))
-  const patterns = (yield* Effect.forEach(paths, (path) => ruleNames(instance, path))).flat()
   const diff = trimDiff(changes.map((change) => diffOf(change).patch).join(""))
-  const metadata = { filepath: paths.join(", "), diff }
-  const root = projectRoot(instance)
-  yield* context.ask({ permission: "edit", patterns, always: ["*"], metadata, root })
-
-  const settings = patterns.filter((name) => isSettingsFile(name, projectPath(instance, instance.directory)))
-  if (settings.length > 0) {
-    yield* context.ask({ permission: "settings", patterns: settings, always: settings, metadata, root })
-  }
-})
+  return askToEdit(context, paths, { filepath: paths.join(", "), diff })
+}
 
 const MAX_PROJECT_DIAGNOSTICS_FILES = 5
 

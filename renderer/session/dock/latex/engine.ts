@@ -1,14 +1,13 @@
+import { ENGINE_LABELS, LATEX_ENGINE_HEADER } from "#common/latex/engine.ts"
 import type { QuestionRequest } from "#common/question.ts"
-
-export const LATEX_ENGINE_HEADER = "LaTeX 编译引擎"
 
 export const latexEngines = ["xelatex", "pdflatex"] as const
 export type LatexEngine = (typeof latexEngines)[number]
 
 /** The label is also the option of the agent's question, and the answer to it. */
 export const ENGINES = {
-  xelatex: { label: "XeLaTeX", use: "quorvel.latex.engineXetex" },
-  pdflatex: { label: "pdfLaTeX", use: "quorvel.latex.enginePdftex" }
+  xelatex: { label: ENGINE_LABELS.xelatex, use: "quorvel.latex.engineXetex" },
+  pdflatex: { label: ENGINE_LABELS.pdflatex, use: "quorvel.latex.enginePdftex" }
 } as const
 
 export function isLatexEngineQuestion({ questions: [question, ...more] }: QuestionRequest) {

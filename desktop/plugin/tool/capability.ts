@@ -1,0 +1,75 @@
+// The tools that list, call and export the capabilities of the cloud by name.
+
+import { mkdir, stat } from "node:fs/promises"
+import { homedir } from "node:os"
+import { dirname, resolve } from "node:path"
+import * as z from "zod/mini"
+import { type CapabilityName, groupOf, isCapabilityName, operations } from "#common/cloud/capabilities.ts"
+import { LOCAL_BACKEND } from "#common/product.ts"
+import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
+import type { QuorvelClient } from "#desktop/cloud/client.ts"
+import { saveResponse } from "#desktop/cloud/save-file.ts"
+import { tool, toRead, toWrite } from "./tool.ts"
+
+const named = { name: z.string(), parameters: z.optional(z.looseObject({})) }
+
+const ecosystem = tool({
+  description: `Lists the Quorvel capabilities that quorvel_action and quorvel_export can call, with their parameters ("?" marks an optional one). group narrows the list, for example "latex".`,
+  args: { group: z.optional(z.string()) },
+  async call({ group }, { client }) {
+    const offered = offeredBy(client)
+    const items = offered
+      .filter((name) => !group || groupOf(name) === group)
+      .map((name) => {
+        const { effect, parameters, response } = operations[name]
+        return { name, effect, parameters, tool: response === "file" ? "quorvel_export" : "quorvel_action" }
+      })
+    return { groups: [...new Set(offered.map(groupOf))], items, total: items.length }
+  }
+})
+
+const action = tool({
+  description: `Calls one Quorvel capability by its name, with its parameters; quorvel_ecosystem lists them.
+For LaTeX: latex.projects lists the user's projects. latex.compile {project_id} only queues a job: latex.status {project_id} tells how it ended, and latex.log {project_id, job_id} why it failed. Change a paper's text with quorvel_latex_edit, so that the user can review it; latex.write replaces a whole file without review, and latex.accept is only for when the user asks you to accept.
+A write whose outcome is unconfirmed may have happened: look before you repeat it.`,
+  args: named,
+  ask({ name, parameters = {} }) {
+    const { effect, response } = ecosystemRequest(name, parameters)
+    if (response === "file") throw new Error("该能力返回文件，请使用 quorvel_export")
+    return (effect === "read" ? toRead : toWrite)(`${effect}:${name}`, { name, parameters })
+  },
+  call: ({ name, parameters = {} }, { client, options }) => client.ecosystem(name, parameters, options)
+})
+
+const exportFile = tool({
+  description: `Saves a file of Quorvel on the user's computer. name is "latex.pdf" (the newest compiled PDF) or "latex.download" (the sources as a ZIP), both with parameters {project_id}, or another file capability of quorvel_ecosystem.
+destination is the file's path, absolute or relative to the working directory. An existing file is replaced only with overwrite true.`,
+  args: { ...named, destination: z.string().check(z.minLength(1)), overwrite: z.optional(z.boolean()) },
+  ask({ name, parameters = {}, destination }) {
+    if (ecosystemRequest(name, parameters).response !== "file")
+      throw new Error("该能力不返回文件，请使用 quorvel_action")
+    return toWrite(`export:${name}`, { name, parameters, destination })
+  },
+  async call({ name, parameters = {}, destination, overwrite }, { client, context, options }) {
+    const path = resolve(context.directory, destination.replace(/^~(?=[/\\])/, homedir))
+    await context.askFile("edit", path)
+    const existing = await stat(path, { throwIfNoEntry: false })
+    if (existing?.isDirectory()) throw new Error(`${path} 是文件夹，请给出包含文件名的路径`)
+    if (existing && !overwrite) throw new Error(`${path} 已存在，未覆盖；请换一个文件名，或在确需替换时传入 overwrite`)
+
+    await mkdir(dirname(path), { recursive: true })
+    const response = await client.ecosystemFile(name, parameters, options)
+    const size = await saveResponse(response, path, () => options.signal.throwIfAborted())
+    // The card reads the first two, the list of the conversation's files the others.
+    return { destination: path, size, path, bytes: size }
+  }
+})
+
+export const capabilityTools = { ecosystem, action, export: exportFile }
+
+function offeredBy({ backend }: QuorvelClient) {
+  const isLocal = (name: CapabilityName) => groupOf(name) === "latex" && name !== "latex.image_import"
+  return Object.keys(operations)
+    .filter(isCapabilityName)
+    .filter((name) => backend !== LOCAL_BACKEND || isLocal(name))
+}

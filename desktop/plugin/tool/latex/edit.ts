@@ -1,0 +1,121 @@
+// The tool that reads a LaTeX project and proposes edits, which wait for the user unless smart approval has granted them.
+
+import * as z from "zod/mini"
+import type { JsonRecord } from "#common/json.ts"
+import { LATEX_NATIVE_OPERATIONS } from "#common/latex/native/operations.ts"
+import { latexOperationsSchema, type NativeOperation } from "#common/latex/native/schema.ts"
+import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
+import { readLatexApprovalMode, takeLatexGrant } from "#desktop/cloud/conversation/approval.ts"
+import { tool, toRead, type ToolScope, toWrite } from "../tool.ts"
+
+/** All that the model is shown: the whole schema would go with every request. */
+const outline: z.ZodMiniType<unknown[]> = z.array(
+  z.strictObject({ operation: z.string(), arguments: z.looseObject({}) })
+)
+
+export const latexEdit = tool({
+  description: `Reads a LaTeX project, or proposes edits to it. operations is a list of {operation, arguments}: all reads, or all proposals, or one withdrawal. The usual ones (quorvel_latex_tools lists all):
+- list_latex_files {}
+- read_latex_file {path, start_line?, end_line?}: the text and its version
+- find_latex_text {pattern, path?, regex?}: matches, each with a match_id
+- read_latex_compile_errors {}
+- read_latex_pending_edits {}
+- replace_latex_match {match_id, new_text, rationale?}: the surest way to change text
+- replace_latex_range {path, expected_version, start, end, old_text, new_text, rationale?}: offsets count code points, and old_text is copied exactly
+- insert_latex_text {path, expected_version, after_line, text, rationale?}
+- create_latex_file {path, content, rationale?}
+Keep each edit small, and write its rationale in the user's language. A proposal stands in the user's editor until it is accepted or rejected: unless the answer has applied true, the file has not changed, so don't say that it has, and don't propose the same again. After an unconfirmed call, read the pending edits first.
+active_path is the file meant where an operation names none; by default the one that the user has open.`,
+  args: {
+    project_id: z.guid(),
+    operations: z.pipe(outline, latexOperationsSchema),
+    active_path: z.optional(z.string())
+  },
+
+  ask({ project_id, operations }, { requestID }) {
+    const metadata = { project_id, operations }
+    if (isAll(operations, "read")) return toRead("latex:native-read", metadata)
+    if (isAll(operations, "withdrawal")) return toWrite("latex:native-withdraw", metadata)
+    return toWrite("latex:native-propose", { ...metadata, latex_approval_token: requestID })
+  },
+
+  async call({ project_id: projectID, operations, active_path: given }, scope) {
+    const { client, requestID, options } = scope
+    const allowed = isAll(operations, "proposal") ? await takeApproval(scope) : undefined
+    const request = { request_id: requestID, operations, active_path: given ?? (await openPath(scope, projectID)) }
+    const receipt = await client.latexNativeExecute(projectID, request, options)
+
+    const batchID = textOf(receipt["batch_id"])
+    if (receipt["pending"] !== true) return receipt
+    return {
+      ...receipt,
+      applied: false,
+      ...(allowed && batchID && (await apply(scope, projectID, receipt, batchID, allowed)))
+    }
+  }
+})
+
+const isAll = (operations: NativeOperation[], effect: string) =>
+  operations.every(({ operation }) => LATEX_NATIVE_OPERATIONS[operation] === effect)
+
+/** Nothing unless smart approval has granted this call; else the test of whether it is still on. */
+async function takeApproval({ client, context, requestID, options }: ToolScope) {
+  const authDirectory = client.config.directory
+  if (!(await takeLatexGrant(authDirectory, requestID))) return undefined
+  const { sessionID, directory } = context
+  const mode = () =>
+    readLatexApprovalMode(authDirectory, { backend: client.backend, userID: options.userID, sessionID, directory })
+  const nonce = await mode()
+  return nonce === undefined ? undefined : async () => (await mode()) === nonce
+}
+
+async function openPath({ client, context, options }: ToolScope, projectID: string) {
+  const selection = await client.latexSelection(context.sessionID, undefined, options.userID)
+  return selection?.projectID === projectID ? selection.path : undefined
+}
+
+/** Never throws: the batch exists by now, and a failed call would make the model propose it again. */
+async function apply(
+  scope: ToolScope,
+  projectID: string,
+  receipt: JsonRecord,
+  batchID: string,
+  allowed: () => Promise<boolean>
+) {
+  const { userID: accountID, signal } = scope.options
+  const review = { selection: { batchID }, action: "accept", accountID, automatic: { signal, allowed } } as const
+  try {
+    const outcome = recordOf(await scope.client.reviewLatexEdits(projectID, review))
+    const edits = recordsOf(receipt["edits"]).map((edit) => ({ ...edit, status: statusOf(edit, outcome) }))
+    const { errors, stale } = outcome
+    const applied = edits.length > 0 && edits.every(({ status }) => status === "accepted")
+    return {
+      applied,
+      edits,
+      pending: edits.some(({ status }) => status !== "accepted" && status !== "stale"),
+      ...(!applied && { message: "部分修改未能应用，请重新读取文件后核对。", errors, stale }),
+      ...(applied && outcome["compile_after_apply"] === true && (await compile(scope, projectID, outcome)))
+    }
+  } catch (error) {
+    return { message: `建议已提交，但自动接受未获确认：${reasonOf(error)}。请先查看待审修改，不要重复提交。` }
+  }
+}
+
+function statusOf({ id, status }: JsonRecord, { accepted, stale }: JsonRecord) {
+  if (Array.isArray(accepted) && accepted.includes(id)) return "accepted"
+  return recordsOf(stale).some((row) => row["id"] === id) ? "stale" : status
+}
+
+async function compile({ client, options }: ToolScope, projectID: string, outcome: JsonRecord) {
+  const mainFile = textOf(outcome["compile_main_file"])
+  try {
+    const job = await (mainFile
+      ? client.compileReviewedLatex(projectID, mainFile)
+      : client.ecosystem("latex.compile", { project_id: projectID }, options))
+    return { job_id: recordOf(job)["job_id"] }
+  } catch (error) {
+    return { message: `修改已应用，但未能开始编译：${reasonOf(error)}` }
+  }
+}
+
+const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -1,0 +1,72 @@
+// The tools with which work on a paper begins: which one is open, what can be done to it, and a new one.
+
+import * as z from "zod/mini"
+import { ENGINE_LABELS, LATEX_ENGINE_HEADER } from "#common/latex/engine.ts"
+import { isNativeOperation, LATEX_NATIVE_OPERATIONS } from "#common/latex/native/operations.ts"
+import { NATIVE_ARGUMENTS } from "#common/latex/native/schema.ts"
+import { recordOf } from "#desktop/cloud/answer.ts"
+import { projectOf } from "#desktop/cloud/latex/project.ts"
+import { tool, toRead, toWrite } from "../tool.ts"
+
+const ENGINE_QUESTION = {
+  header: LATEX_ENGINE_HEADER,
+  question: "新项目使用哪个编译引擎？",
+  options: [
+    { label: ENGINE_LABELS.xelatex, description: "适合中文论文，可使用系统字体" },
+    { label: ENGINE_LABELS.pdflatex, description: "适合英文论文和多数期刊模板" }
+  ],
+  custom: false
+}
+
+export const latexCurrent = tool({
+  description: `Reads the LaTeX file that the user has open beside this conversation: project_id, path, version and content. Call it first when the user speaks of "this paper" or "this file".
+LaTeX projects are not in the working directory: file and shell tools can't reach them. Use quorvel_latex_edit to read more and to propose changes.`,
+  args: {},
+  ask: () => toRead("latex:current"),
+  async call(_, { client, context, options }) {
+    const selection = await client.latexSelection(context.sessionID, undefined, options.userID)
+    if (!selection)
+      return {
+        selected: false,
+        message: "当前对话没有打开 LaTeX 文件；可用 quorvel_action 的 latex.projects 查看项目。"
+      }
+    const { projectID, path } = selection
+    const { version, content, mime_type } = recordOf(await client.latexRead(projectID, path, options))
+    return { selected: true, project_id: projectID, path, version, mime_type, content }
+  }
+})
+
+export const latexTools = tool({
+  description: "Lists the operations that quorvel_latex_edit can run, each with the JSON schema of its arguments.",
+  args: {},
+  ask: () => toRead("latex:tools"),
+  async call(_, { client, options }) {
+    const { operations } = await client.latexNativeCatalog(options.signal)
+    return {
+      operations: operations.flatMap(({ name, description }) => {
+        if (!isNativeOperation(name)) return []
+        const { properties, required } = z.toJSONSchema(NATIVE_ARGUMENTS[name], { io: "input", override: dropNoise })
+        return { name, effect: LATEX_NATIVE_OPERATIONS[name], description, arguments: properties, required }
+      })
+    }
+  }
+})
+
+export const latexCreate = tool({
+  description: `Creates a LaTeX project with this title and a main file that compiles, and opens it for the user. The tool itself asks the user for the compiler. Then read the main file and write into it with quorvel_latex_edit.`,
+  args: { title: z.string().check(z.trim(), z.minLength(1), z.maxLength(200)) },
+  ask: ({ title }) => toWrite("write:latex.create", { title }),
+  async call({ title }, { client, context, options }) {
+    const [[answer] = []] = await context.question({ questions: [ENGINE_QUESTION] })
+    const engine = Object.entries(ENGINE_LABELS).find(([, label]) => label === answer)?.[0]
+    if (!engine) throw new Error("未选择编译引擎，没有创建项目")
+    const { id, mainFile } = projectOf(await client.ecosystem("latex.create", { title, engine }, options))
+    return { project_id: id, title, engine, path: mainFile }
+  }
+})
+
+/** Bounds that every integer has, and patterns that a format already names, only cost tokens. */
+function dropNoise({ jsonSchema }: { jsonSchema: z.core.JSONSchema.BaseSchema }) {
+  if (jsonSchema.maximum === Number.MAX_SAFE_INTEGER) delete jsonSchema.maximum
+  if (jsonSchema.format === "uuid") delete jsonSchema.pattern
+}

@@ -1,0 +1,37 @@
+// Makes the rows of the table tools of the agent server. Every call goes this one way.
+
+import { randomUUID } from "node:crypto"
+import * as z from "zod/mini"
+import chinese from "zod/v4/locales/zh-CN.js"
+import type { QuorvelClient } from "#desktop/cloud/client.ts"
+import { boundedJson } from "./output.ts"
+import type { Tool, ToolContext } from "./tool.ts"
+
+export function serverTools(client: QuorvelClient, table: Record<string, Tool>) {
+  const definitionOf = (tool: Tool) => ({
+    description: tool.description,
+    args: tool.args,
+    execute: (given: unknown, context: ToolContext) => run(client, tool, given, context)
+  })
+  return Object.fromEntries(Object.entries(table).map(([name, tool]) => [`quorvel_${name}`, definitionOf(tool)]))
+}
+
+async function run(client: QuorvelClient, tool: Tool, given: unknown, context: ToolContext) {
+  const args = parse(tool, given)
+  const { userID } = await client.status()
+  const scope = { client, context, requestID: randomUUID(), options: { userID, signal: context.abort } }
+
+  if (tool.ask) {
+    const { permission, pattern, metadata = {} } = tool.ask(args, scope)
+    await context.ask({ permission, patterns: [pattern], always: [pattern], metadata })
+  }
+  context.abort.throwIfAborted()
+  return boundedJson(await tool.call(args, scope))
+}
+
+function parse({ args }: Tool, given: unknown) {
+  const result = z.strictObject(args).safeParse(given, { error: chinese().localeError })
+  if (result.success) return result.data
+  const issues = result.error.issues.map(({ path, message }) => `${path.join(".")}: ${message}`)
+  throw new Error(`工具参数不符合要求，未执行任何操作：${issues.join("; ")}`)
+}

@@ -1,0 +1,60 @@
+// What a row of the table of tools is, and what it works with.
+
+import type * as z from "zod/mini"
+import type { JsonRecord } from "#common/json.ts"
+import type { QuestionInfo } from "#common/question.ts"
+import type { QuorvelClient } from "#desktop/cloud/client.ts"
+
+export interface Tool<Shape extends z.core.$ZodShape = z.core.$ZodShape> {
+  /** Also explains the arguments: their schema carries no descriptions. */
+  description: string
+  args: Shape
+  /** Throws for a call that would be refused anyway. A tool without it is harmless, or asks by itself. */
+  ask?(args: Arguments<Shape>, scope: ToolScope): Ask
+  /** The answer goes to the model as JSON. */
+  call(args: Arguments<Shape>, scope: ToolScope): Promise<unknown>
+}
+
+type Arguments<Shape extends z.core.$ZodShape> = z.output<z.ZodMiniObject<Shape>>
+
+/** One pattern, by which smart approval knows the call. */
+export interface Ask {
+  permission: "quorvel" | "quorvel_write"
+  pattern: string
+  metadata?: JsonRecord
+}
+
+export interface ToolScope {
+  client: QuorvelClient
+  context: ToolContext
+  /** A UUID, new for each call. */
+  requestID: string
+  /** For every request: who was signed in when the call began, and the call's end. */
+  options: { userID: string; signal: AbortSignal }
+}
+
+/** What is used of the agent server's context of a call. */
+export interface ToolContext {
+  sessionID: string
+  directory: string
+  abort: AbortSignal
+  ask(request: { permission: string; patterns: string[]; always: string[]; metadata: JsonRecord }): Promise<unknown>
+  /** Asks all that a built-in tool would ask before it touches this absolute path. */
+  askFile(permission: "read" | "edit", path: string): Promise<unknown>
+  /** The chosen labels for each question. */
+  question(request: { questions: QuestionInfo[] }): Promise<ReadonlyArray<ReadonlyArray<string>>>
+}
+
+export const tool = <Shape extends z.core.$ZodShape>(row: Tool<Shape>) => row
+
+export const toRead = (pattern: string, metadata: JsonRecord = {}): Ask => ({
+  permission: "quorvel",
+  pattern,
+  metadata
+})
+
+export const toWrite = (pattern: string, metadata: JsonRecord): Ask => ({
+  permission: "quorvel_write",
+  pattern,
+  metadata
+})

@@ -1,0 +1,125 @@
+import { buffer } from "node:stream/consumers"
+import { crc32, deflateRawSync } from "node:zlib"
+import { expect, test } from "vitest"
+import { fromBufferPromise } from "yauzl"
+import * as z from "zod/mini"
+import { formOf, type Local, openLocal } from "#test/local/services.ts"
+import { entryPoint } from "./entry-point.ts"
+
+interface Packed {
+  name: string | Buffer
+  content?: string | Buffer
+  /** What the headers claim, whatever is true. */
+  size?: number
+  checksum?: number
+  unixMode?: number
+}
+
+const DOCUMENT = "\\documentclass{article}\\begin{document}\\end{document}"
+const main = { name: "main.tex", content: DOCUMENT }
+
+/** Written by hand, since no library writes a faulty one. No name is marked as UTF-8. */
+function zipOf(entries: Packed[]) {
+  const short = (value: number) => Buffer.from(Uint16Array.of(value).buffer)
+  const long = (value: number) => Buffer.from(Uint32Array.of(value).buffer)
+  const [bodies, records]: [Buffer[], Buffer[]] = [[], []]
+  let offset = 0
+  for (const { content = "", size = Buffer.byteLength(content), checksum = crc32(content), ...entry } of entries) {
+    const [name, data] = [Buffer.from(entry.name), deflateRawSync(content)]
+    const sizes = [checksum, data.length, size].map(long)
+    const header = [...[20, 0, 8, 0, 33].map(short), ...sizes, short(name.length), short(0)]
+    const body = Buffer.concat([long(0x04034b50), ...header, name, data])
+    const system = short(entry.unixMode ? 0x0314 : 0x0014)
+    const tail = [Buffer.alloc(6), long((entry.unixMode ?? 0) * 0x10000), long(offset), name]
+    records.push(Buffer.concat([long(0x02014b50), system, ...header, ...tail]))
+    bodies.push(body)
+    offset += body.length
+  }
+  const directory = Buffer.concat(records)
+  const end = [long(0x06054b50), long(0), short(entries.length), short(entries.length), long(directory.length)]
+  return Buffer.concat([...bodies, directory, ...end, long(offset), short(0)])
+}
+
+const post = ({ call }: Local, archive: Buffer<ArrayBuffer>) =>
+  call("POST", "/latex/projects/import", formOf({ file: new File([archive], "学位论文.zip") }))
+
+async function imported(local: Local, entries: Packed[]) {
+  const { body } = await post(local, zipOf(entries))
+  return { body, project: local.projectAt(z.object({ id: z.string() }).parse(body).id) }
+}
+
+test("an archive loses its top folder, its junk and its links, and is exported with the same bytes", async () => {
+  const local = await openLocal()
+  const files = {
+    "论文.tex": Buffer.from("\uFEFF\\documentclass{ctexart}\r\n"),
+    "图/a.png": Buffer.from([137, 0, 255]),
+    "空.bib": Buffer.alloc(0)
+  }
+  const { body, project } = await imported(local, [
+    { name: "毕业/" },
+    { name: "毕业/附录/" },
+    ...Object.entries(files).map(([name, content]) => ({ name: `毕业/${name}`, content })),
+    { name: "毕业/hosts.tex", content: "/etc/hosts", unixMode: 0o120777 },
+    { name: "毕业/.DS_Store" },
+    { name: "__MACOSX/毕业/._论文.tex" }
+  ])
+  expect(body).toMatchObject({
+    title: "学位论文",
+    main_file: "论文.tex",
+    engine: "xelatex",
+    missing_dependencies: null,
+    skipped_links: ["毕业/hosts.tex"]
+  })
+
+  const download = await local.send("GET", `/latex/projects/${project.id}/download`)
+  const archive = await fromBufferPromise(Buffer.from(await download.arrayBuffer()))
+  const exported: Record<string, Buffer> = {}
+  for await (const entry of archive.eachEntry())
+    exported[entry.fileName] = await buffer(await archive.openReadStreamPromise(entry))
+  expect(exported).toEqual({ ...files, "附录/": Buffer.alloc(0) })
+})
+
+test.for<[path: string, entry: Packed]>([
+  ["正文.tex", { name: Buffer.from("d5fdcec42e746578", "hex") }],
+  // These bytes are valid UTF-8 too.
+  ["图片.png", { name: Buffer.from("cdbcc6ac2e706e67", "hex") }],
+  // The second byte of 淺 is a backslash.
+  ["淺.tex", { name: Buffer.from("9c5c2e746578", "hex") }],
+  ["résumé.tex", { name: "résumé.tex", unixMode: 0o100644 }],
+  ["ch/one.tex", { name: "ch\\one.tex" }],
+  ["one.tex", { name: "./one.tex" }]
+])("the name %s is understood", async ([path, entry]) => {
+  const { project } = await imported(await openLocal(), [main, entry])
+  expect((await project.paths()).toSorted()).toEqual(["main.tex", path].toSorted())
+})
+
+test("a bad archive is refused with its reason, and leaves no project", async () => {
+  const local = await openLocal()
+  const many = Array.from({ length: 2000 }, (_, index) => ({ name: `${index}.tex` }))
+  const cases: [archive: Buffer<ArrayBuffer>, status: number, reason: string][] = [
+    [zipOf([main, { name: "../evil.tex" }]), 400, "../evil.tex"],
+    [zipOf([main, { name: "/etc/evil.tex" }]), 400, "/etc/evil.tex"],
+    [zipOf([main, { name: "MAIN.tex" }]), 409, "大小写"],
+    [zipOf([main, { name: "bomb", size: 2 ** 31 }]), 413, "200 MB"],
+    [zipOf([main, { name: "lying-bomb", content: Buffer.alloc(1 << 22), size: 10 }]), 400, "损坏"],
+    [zipOf([{ ...main, checksum: 1 }]), 400, "损坏"],
+    [zipOf([main, ...many]), 413, "2000"],
+    [zipOf([{ name: "a.md" }]), 400, "没有 .tex"],
+    [zipOf([main]).subarray(0, 60), 400, "损坏"]
+  ]
+  for (const [archive, status, reason] of cases)
+    expect(await post(local, archive)).toMatchObject({ status, body: { message: expect.stringContaining(reason) } })
+  expect((await local.call("GET", "/latex/projects")).body).toEqual([])
+})
+
+test.for<[files: Record<string, string>, mainFile: string, engine: string]>([
+  [{ "a.tex": "% \\documentclass{ctexart} 注释", "paper.tex": DOCUMENT }, "paper.tex", "pdflatex"],
+  [{ "a.tex": "\\documentclass[tikz]{standalone}", "src/b.tex": DOCUMENT }, "src/b.tex", "pdflatex"],
+  [{ "letter.tex": DOCUMENT, "main.tex": DOCUMENT, "x.cls": "\\LoadClass{ctexbook}" }, "main.tex", "xelatex"],
+  [{ "a.tex": DOCUMENT, "b.tex": `${DOCUMENT}\\input{c}`, "c.tex": "正文" }, "b.tex", "xelatex"],
+  [{ "a.tex": `${DOCUMENT}\\usepackage{CJKutf8}正文` }, "a.tex", "pdflatex"],
+  [{ "a.tex": `% !TEX program = XeLaTeX\n${DOCUMENT}` }, "a.tex", "xelatex"]
+])("the main file and engine of %j", ([files, mainFile, engine]) => {
+  const contents = Object.entries(files).map(([path, text]) => ({ path, content: Buffer.from(text) }))
+  expect(entryPoint(contents)).toEqual({ mainFile, engine })
+})

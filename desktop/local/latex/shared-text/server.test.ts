@@ -1,0 +1,112 @@
+import { afterEach, expect, test, vi } from "vitest"
+import { openEditor } from "#test/local/editor.ts"
+import { type Local, openLocal, spawnLocal } from "#test/local/services.ts"
+
+afterEach(() => vi.restoreAllMocks())
+
+async function editing(local: Local, text: string) {
+  const project = await local.createProject({ "a.tex": text })
+  const { id } = await project.read("a.tex")
+  const editor = openEditor(local, id)
+  await editor.saved()
+  return { project, id, editor, stored: async () => (await project.read("a.tex")).content }
+}
+
+const replacing = (old_text: string, new_text: string, path = "a.tex"): [string, object] => [
+  "replace_latex_range",
+  { path, expected_version: 1, start: 0, end: 1, old_text, new_text }
+]
+
+test("two editors and a request change one file, and all end with the same stored text", async () => {
+  const local = await openLocal()
+  const { project, id, editor } = await editing(local, "\uFEFFa𝑥b\r\n")
+  const peer = openEditor(local, id)
+  await peer.saved()
+  expect(await project.read("a.tex")).toMatchObject({ content: peer.text(), version: 1 })
+
+  editor.shared.insert(1, "方法")
+  await editor.delivered()
+  // What was typed a moment ago has not been stored yet, and is not overwritten all the same.
+  expect((await project.call("PUT", "/files/a.tex", { content: "", expected_version: 1 })).status).toBe(409)
+  await project.call("PUT", "/files/a.tex", { content: "\uFEFF方法a𝑦b\r\n", expected_version: 2 })
+  peer.shared.insert(peer.shared.length, "结论")
+  const expected = "\uFEFF方法a𝑦b\r\n结论"
+  await expect.poll(() => [editor.text(), peer.text()], { timeout: 20_000 }).toEqual([expected, expected])
+  await Promise.all([editor.saved(), peer.saved()])
+  expect((await project.read("a.tex")).content).toBe(expected)
+})
+
+test("an editor is told why it is refused, and one whose file is deleted is not told that all is well", async () => {
+  vi.spyOn(console, "warn").mockImplementation(() => undefined)
+  const local = await openLocal()
+  const { project, id, editor, stored } = await editing(local, "正文")
+  const access = async () => (await local.call("GET", `/latex/hocuspocus/auth?file_id=${id}`)).status
+  const stranger = openEditor({ ...local, token: "forged" }, id)
+  expect([await stranger.refusal, stranger.text(), await access()]).toEqual(["登录已失效，请重新登录", "", 200])
+  expect(await openEditor(local, "unknown").refusal).toContain("不存在")
+
+  await project.call("DELETE", "/files/a.tex")
+  editor.shared.insert(2, "。")
+  expect(await editor.failure()).toContain("回收站")
+  expect([await openEditor(local, id).refusal, await access()]).toEqual([expect.stringContaining("回收站"), 404])
+  await project.call("POST", `/trash/${id}/restore`)
+  expect(await stored()).toBe("正文。")
+})
+
+test("on a full disk nothing is half done or called saved, and what was typed is stored once there is room", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => undefined)
+  const local = await openLocal()
+  const { database } = local.services
+  const { project, id, editor, stored } = await editing(local, "甲")
+  const long = "长".repeat(50_000)
+  await project.upload("b.tex", "乙")
+  await project.operate([replacing("甲", "丙"), replacing("乙", long, "b.tex")], { request_id: "1" })
+  database.get("PRAGMA max_page_count = 1")
+
+  const accept = () => project.call("POST", "/pending-edits/accept", { batch_id: "native-1" })
+  expect(await accept()).toMatchObject({ status: 507, body: { message: expect.stringContaining("磁盘空间不足") } })
+  expect([await stored(), editor.text()]).toEqual(["甲", "甲"])
+
+  editor.shared.insert(1, long)
+  expect(await editor.failure()).toContain("磁盘空间不足")
+  expect((await project.call("PUT", "/files/a.tex", { content: "", expected_version: 1 })).status).toBe(507)
+  editor.close()
+  const later = openEditor(local, id)
+  await later.failure()
+  database.get("PRAGMA max_page_count = 100000")
+  await later.saved()
+  expect((await accept()).body).toMatchObject({ accepted: { length: 2 } })
+  expect(await stored()).toBe(`丙${long}`)
+})
+
+test("what was acknowledged survives a kill, and an editor that comes back doubles nothing", async () => {
+  const local = await spawnLocal()
+  const { project, editor, stored } = await editing(local, "引言。")
+  // Before any edit: only the first load has been stored.
+  await local.first.kill()
+  editor.shared.insert(3, "离线。")
+  const second = await local.start()
+  await editor.saved()
+  await project.operate([replacing("引言", "绪论")], { request_id: "1" })
+  await project.call("POST", "/pending-edits/accept", { batch_id: "native-1" })
+  editor.shared.insert(6, "已存。")
+  await expect.poll(editor.text, { timeout: 20_000 }).toBe("绪论。离线。已存。")
+  await editor.saved()
+  await second.kill()
+  // With the editor gone, only the database can know.
+  editor.close()
+
+  const third = await local.start()
+  expect(await stored()).toBe("绪论。离线。已存。")
+  expect((await project.call("GET", "/pending-edits")).body).toEqual({ batches: [] })
+
+  // A quit does not wait for the pause after which typing is stored.
+  const last = openEditor(local, (await project.read("a.tex")).id)
+  await last.saved()
+  last.shared.insert(0, "末")
+  await last.delivered()
+  expect(await third.stop()).toEqual([0, null])
+  last.close()
+  await local.start()
+  expect(await stored()).toBe("末绪论。离线。已存。")
+})

@@ -1,0 +1,107 @@
+// The local services for a test, in its own process or in one that it can kill, and a caller of their routes.
+
+import { fork } from "node:child_process"
+import { once } from "node:events"
+import { join } from "node:path"
+import { onTestFinished } from "vitest"
+import * as z from "zod/mini"
+import { createTokens } from "#desktop/local/account/tokens.ts"
+import type { Method } from "#desktop/local/http/route.ts"
+import { listen } from "#desktop/local/http/server.ts"
+import { listenForEditors } from "#desktop/local/latex/shared-text/server.ts"
+import type { Command } from "#desktop/local/process/message.ts"
+import { choosePorts } from "#desktop/local/process/ports.ts"
+import { localRoutes } from "#desktop/local/routes.ts"
+import { openServices } from "#desktop/local/services.ts"
+import { openKey } from "#desktop/local/storage/key.ts"
+import { scratchFolder } from "#test/scratch.ts"
+
+export type Local = ReturnType<typeof callerOf>
+
+const Identified = z.object({ id: z.string() })
+const TextFile = z.object({ id: z.string(), content: z.string(), version: z.number() })
+
+export async function openLocal() {
+  const directory = scratchFolder()
+  const services = openServices(directory)
+  const authenticate = services.tokens.userOf
+  const http = await listen({ port: 0, routes: localRoutes(services), authenticate })
+  const editors = await listenForEditors({ port: 0, texts: services.latex.texts, authenticate })
+  onTestFinished(async () => {
+    await Promise.all([http.close(), editors.close()])
+    await services.close()
+  })
+  return { ...callerOf(directory, http.url, editors.url), services }
+}
+
+/** The real program. After `kill` or `stop`, `start` brings it back on the same ports. */
+export async function spawnLocal() {
+  const settings = { directory: scratchFolder(), ports: await choosePorts() }
+  async function start() {
+    const child = fork(join(import.meta.dirname, "process.ts"), { execArgv: [] })
+    const exited = once(child, "exit")
+    const kill = () => (child.kill("SIGKILL"), exited)
+    onTestFinished(async () => void (await kill()))
+    child.send({ type: "start", ...settings } satisfies Command)
+    await once(child, "message")
+    return { kill, stop: () => (child.send({ type: "stop" } satisfies Command), exited) }
+  }
+  const first = await start()
+  const { http, collaboration } = settings.ports
+  return {
+    ...callerOf(settings.directory, `http://127.0.0.1:${http}`, `ws://127.0.0.1:${collaboration}`),
+    first,
+    start
+  }
+}
+
+function callerOf(directory: string, url: string, socketURL: string) {
+  const token = createTokens(openKey(directory)).issue().access_token
+
+  function send(method: Method, path: string, payload?: unknown) {
+    const body = payload instanceof FormData ? payload : (JSON.stringify(payload) ?? null)
+    return fetch(url + encodeURI(path), { method, body, headers: { authorization: `Bearer ${token}` } })
+  }
+
+  async function call(method: Method, path: string, payload?: unknown) {
+    const answer = await send(method, path, payload)
+    return { status: answer.status, body: await answer.json() }
+  }
+
+  function projectAt(id: string) {
+    const inProject = (method: Method, path = "", payload?: unknown) =>
+      call(method, `/latex/projects/${id}${path}`, payload)
+    return {
+      id,
+      call: inProject,
+      read: async (path: string) => TextFile.parse((await inProject("GET", `/files/${path}`)).body),
+      upload: (path: string, content: string | Uint8Array<ArrayBuffer>) =>
+        inProject("POST", "/files/upload", formOf({ file: new File([content], "any"), path })),
+      async paths() {
+        const Listing = z.object({ files: z.array(z.object({ path: z.string() })) })
+        return Listing.parse((await inProject("GET", "/files")).body).files.map(({ path }) => path)
+      },
+      /** One request of the agent. */
+      async operate(operations: [name: string, given: object][], more: object = {}) {
+        const listed = operations.map(([operation, given]) => ({ operation, arguments: given }))
+        return (await inProject("POST", "/native-tools", { operations: listed, ...more })).body
+      }
+    }
+  }
+
+  /** With these files beside its "main.tex". */
+  async function createProject(files: Record<string, string> = {}, title = "论文") {
+    const { body } = await call("POST", "/latex/projects", { title, engine: "xelatex" })
+    const project = projectAt(Identified.parse(body).id)
+    for (const [path, content] of Object.entries(files)) await project.upload(path, content)
+    return project
+  }
+
+  return { url, socketURL, token, send, call, projectAt, createProject }
+}
+
+export function formOf(fields: Record<string, string | File>) {
+  const form = new FormData()
+  for (const [name, value] of Object.entries(fields)) form.set(name, value)
+  return form
+}

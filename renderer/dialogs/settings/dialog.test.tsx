@@ -104,25 +104,21 @@ test("a shortcut is recorded, refused when it is taken, and cleared; leaving giv
   await expect.element(tab("通用")).toBeVisible()
 })
 
-test("a failed write moves its switch back, a new shell asks before it stops a turn, and a design reopens the dialog", async () => {
+test("a failed write moves its switch back, a new shell asks first, and a design reopens the dialog", async () => {
   const server = await startServer()
   vi.spyOn(console, "error").mockImplementation(() => {})
   const setPinchZoomEnabled = () => Promise.reject(new Error("disk full"))
-  const { settings, sync } = await open(server, { managedSettings: true, setPinchZoomEnabled })
+  const { settings } = await open(server, { managedSettings: true, setPinchZoomEnabled })
   for (const absent of [tab("服务器"), toggle("显示终端"), toggle("新版界面")]) expect(absent.query()).toBeNull()
   await flip("双指缩放")
   await expect.element(page.getByText("无法保存这项设置")).toBeVisible()
   await expect.element(toggle("双指缩放")).not.toBeChecked()
 
-  await server.model.say([{ gate: "never" }])
-  const sessionID = await createSession(server)
-  await server.client.session.promptAsync({ sessionID, parts: [{ type: "text", text: "请继续" }] })
-  await expect.poll(() => sync().session.data.session_working(sessionID), patient).toBe(true)
   await button(/^Shell/).click()
   await page.getByRole("option", { name: /bash$/ }).first().click()
   await expect.element(page.getByRole("dialog", { name: "现在更换 Shell？" })).toBeVisible()
   expect((await configOf(server)).shell).toBeUndefined()
-  await button("中断并更换").click()
+  await button("更换 Shell").click()
   await expect.poll(async () => (await configOf(server)).shell, patient).toMatch(/bash$/)
 
   settings.general.setOldLayoutEligible(true)

@@ -1,6 +1,6 @@
 import { For, Index, type JSX, type ParentProps, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { SettingsRow } from "#renderer/kit/control/settings-form.tsx"
+import { SettingsDescription, SettingsRow } from "#renderer/kit/control/settings-form.tsx"
 import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -52,6 +52,7 @@ export function SettingsProviders() {
           {(provider) => <ConnectedRow provider={provider()} controller={providers} />}
         </Index>
       </Section>
+      <SettingsDescription>{t("settings.server.restarts")}</SettingsDescription>
       <Section title={t("dialog.provider.group.popular")}>
         <For each={offers()}>
           {({ id, name }) => (
@@ -61,7 +62,7 @@ export function SettingsProviders() {
           )}
         </For>
       </Section>
-      <RemovalDialog removal={providers.removal} isWorking={isWorking()} />
+      <RemovalDialog removal={providers.removal} />
     </SettingsPage>
   )
 }
@@ -117,7 +118,7 @@ const RowAction = (props: { text: string; name: string; onClick: () => void }) =
   </Button>
 )
 
-function RemovalDialog(props: { removal: Controller["removal"]; isWorking: boolean }) {
+function RemovalDialog(props: { removal: Controller["removal"] }) {
   const { t } = useLanguage()
   const kind = () => (props.removal.provider()?.custom ? "remove" : "disconnect")
   return (
@@ -126,7 +127,7 @@ function RemovalDialog(props: { removal: Controller["removal"]; isWorking: boole
       title={t(`settings.providers.${kind()}.title`)}
       description={
         <>
-          {t(`settings.providers.${kind()}.description`)} {props.isWorking && t("settings.server.working")}
+          {t(`settings.providers.${kind()}.description`)} {t("settings.server.restarts")}
         </>
       }
       target={props.removal.provider()?.name}

@@ -10,6 +10,7 @@ const texts = {
   "settings.tab.models": "Models",
   "settings.tab.servers": "Servers",
   "settings.server.pick": "Server that the settings apply to: {{server}}",
+  "settings.server.restarts": "A change stops answers that are under way and closes open terminals.",
   "settings.server.working": "The assistant is working. A change here stops the answers that are under way."
 } as const
 export default texts

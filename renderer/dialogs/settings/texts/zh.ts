@@ -13,5 +13,6 @@ export default {
   "settings.tab.models": "模型",
   "settings.tab.servers": "服务器",
   "settings.server.pick": "设置所属的服务器：{{server}}",
+  "settings.server.restarts": "更改会中断进行中的回答，并关闭已打开的终端。",
   "settings.server.working": "助手正在工作，现在更改会中断进行中的回答。"
 } satisfies Translation<typeof en>

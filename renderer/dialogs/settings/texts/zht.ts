@@ -13,5 +13,6 @@ export default {
   "settings.tab.models": "模型",
   "settings.tab.servers": "伺服器",
   "settings.server.pick": "設定所屬的伺服器：{{server}}",
+  "settings.server.restarts": "變更會中斷進行中的回答，並關閉已開啟的終端機。",
   "settings.server.working": "助手正在工作，現在變更會中斷進行中的回答。"
 } satisfies Translation<typeof en>

@@ -9,7 +9,6 @@ import { formatServerError } from "#renderer/sync/server/error.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 import { SelectRow } from "../../page.tsx"
 import { SettingsServerPicker } from "../../server/picker.tsx"
-import { useServerIsWorking } from "../../server/scope.tsx"
 import { createShellOptions, type ShellOption } from "./options.ts"
 
 export function ShellSetting() {
@@ -36,7 +35,7 @@ export function ShellSetting() {
       <ConfirmationDialogV2
         open={shell.asking()}
         title={t("settings.general.row.shell.confirm.title")}
-        description={t("settings.server.working")}
+        description={t("settings.server.restarts")}
         confirmLabel={t("settings.general.row.shell.confirm.action")}
         cancelLabel={t("common.cancel")}
         onConfirm={shell.confirm}
@@ -47,14 +46,15 @@ export function ShellSetting() {
 }
 
 function createShellSettingsController() {
-  const [sdk, sync, isWorking, { t }] = [useServerSDK(), useServerSync(), useServerIsWorking(), useLanguage()]
+  const [sdk, sync, { t }] = [useServerSDK(), useServerSync(), useLanguage()]
   const [shells] = createResource(sdk, (server) => listShells(server).catch(failed("list the shells")))
   const current = () => sync().data.config.shell ?? ""
   const options = createMemo(() => createShellOptions({ shells: shells() ?? [], current: current() }))
-  /** The choice that waits for the user's word, because storing it stops the agent. */
+  /** The choice that waits for the user's word, because storing it ends running turns and terminals. */
   const [waiting, setWaiting] = createSignal<string>()
 
-  async function store(shell: string | undefined) {
+  async function confirm() {
+    const shell = waiting()
     setWaiting()
     if (shell === undefined) return
     try {
@@ -68,9 +68,9 @@ function createShellSettingsController() {
   return {
     options,
     current,
-    select: (shell: string) => void (isWorking() ? setWaiting(shell) : store(shell)),
+    select: (shell: string) => void setWaiting(shell),
     asking: () => waiting() !== undefined,
-    confirm: () => void store(waiting()),
+    confirm,
     cancel: () => void setWaiting()
   }
 }

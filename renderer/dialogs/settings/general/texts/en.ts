@@ -15,7 +15,7 @@ const texts = {
   "settings.general.row.shell.autoDefault": "Automatic",
   "settings.general.row.shell.terminalOnly": "{{name}} (terminal only)",
   "settings.general.row.shell.confirm.title": "Change the shell now?",
-  "settings.general.row.shell.confirm.action": "Stop and change",
+  "settings.general.row.shell.confirm.action": "Change shell",
   "settings.general.row.showTerminal.title": "Show the terminal",
   "settings.general.row.showTerminal.description": "Show the terminal button in a conversation’s toolbar",
   "settings.general.row.reasoningSummaries.title": "Show reasoning",

@@ -17,7 +17,7 @@ export default {
   "settings.general.row.shell.autoDefault": "自动",
   "settings.general.row.shell.terminalOnly": "{{name}}（仅用于终端）",
   "settings.general.row.shell.confirm.title": "现在更换 Shell？",
-  "settings.general.row.shell.confirm.action": "中断并更换",
+  "settings.general.row.shell.confirm.action": "更换 Shell",
   "settings.general.row.showTerminal.title": "显示终端",
   "settings.general.row.showTerminal.description": "在对话的工具栏中显示终端按钮",
   "settings.general.row.reasoningSummaries.title": "显示思考过程",

@@ -17,7 +17,7 @@ export default {
   "settings.general.row.shell.autoDefault": "自動",
   "settings.general.row.shell.terminalOnly": "{{name}}（僅用於終端機）",
   "settings.general.row.shell.confirm.title": "現在更換 Shell？",
-  "settings.general.row.shell.confirm.action": "中斷並更換",
+  "settings.general.row.shell.confirm.action": "更換 Shell",
   "settings.general.row.showTerminal.title": "顯示終端機",
   "settings.general.row.showTerminal.description": "在對話的工具列中顯示終端機按鈕",
   "settings.general.row.reasoningSummaries.title": "顯示思考過程",

@@ -4,10 +4,6 @@ export const sansDefault = "Inter"
 export const monoDefault = "JetBrains Mono"
 export const terminalDefault = monoDefault
 
-export const sansInput = (stored: string | undefined) => stored ?? ""
-export const monoInput = sansInput
-export const terminalInput = sansInput
-
 export const sansFontFamily = (stored: string | undefined) => family(stored, "var(--font-default-sans)")
 export const monoFontFamily = (stored: string | undefined) => family(stored, "var(--font-default-mono)")
 

@@ -127,7 +127,9 @@ function RemovalDialog(props: { removal: Controller["removal"] }) {
       title={t(`settings.providers.${kind()}.title`)}
       description={
         <>
-          {t(`settings.providers.${kind()}.description`)} {t("settings.server.restarts")}
+          {t(`settings.providers.${kind()}.description`)}
+          <br />
+          {t("settings.server.restarts")}
         </>
       }
       target={props.removal.provider()?.name}

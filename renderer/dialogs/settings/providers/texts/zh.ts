@@ -15,10 +15,10 @@ export default {
   "settings.providers.reconnect": "重新连接",
   "settings.providers.disconnect": "断开连接",
   "settings.providers.disconnect.title": "断开这个服务商？",
-  "settings.providers.disconnect.description": "已保存的密钥或登录信息会被删除，对话不受影响。",
+  "settings.providers.disconnect.description": "已保存的密钥或登录信息会被删除，对话记录会保留。",
   "settings.providers.remove": "移除",
   "settings.providers.remove.title": "移除这个服务商？",
-  "settings.providers.remove.description": "它的接口地址、密钥和模型列表会被删除，对话不受影响。",
+  "settings.providers.remove.description": "它的接口地址、密钥和模型列表会被删除，对话记录会保留。",
   "settings.providers.toast.disconnected": "已断开 {{provider}}",
   "settings.providers.toast.remains": "已删除保存的信息，但 {{provider}} 仍通过环境变量或配置文件保持连接。"
 } satisfies Translation<typeof en>

@@ -15,10 +15,10 @@ export default {
   "settings.providers.reconnect": "重新連接",
   "settings.providers.disconnect": "中斷連接",
   "settings.providers.disconnect.title": "中斷與這個供應商的連接？",
-  "settings.providers.disconnect.description": "已儲存的金鑰或登入資訊會被刪除，對話不受影響。",
+  "settings.providers.disconnect.description": "已儲存的金鑰或登入資訊會被刪除，對話紀錄會保留。",
   "settings.providers.remove": "移除",
   "settings.providers.remove.title": "移除這個供應商？",
-  "settings.providers.remove.description": "它的 API 位址、金鑰和模型清單會被刪除，對話不受影響。",
+  "settings.providers.remove.description": "它的 API 位址、金鑰和模型清單會被刪除，對話紀錄會保留。",
   "settings.providers.toast.disconnected": "已中斷與 {{provider}} 的連接",
   "settings.providers.toast.remains": "已刪除儲存的資訊，但 {{provider}} 仍透過環境變數或設定檔保持連接。"
 } satisfies Translation<typeof en>

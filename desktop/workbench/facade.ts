@@ -1,6 +1,6 @@
 // Which operation answers which member of `api.quorvel`.
 
-import { app } from "electron"
+import { app, dialog } from "electron"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
 import { latexOperations } from "./latex/operations.ts"
 import { login, logout, signedInAccount } from "./operations/account.ts"
@@ -28,7 +28,7 @@ export function createQuorvelDesktop(runtime: Promise<DesktopRuntime>) {
     "quorvel.connection.check": serve(checkConnection),
     "quorvel.connection.modelPrices": serve(modelPrices),
 
-    ...latexOperations(runtime),
+    ...latexOperations(runtime, dialog),
 
     // No window shows a product view, so there is none to hide.
     "quorvel.hide": () => undefined

@@ -19,7 +19,7 @@ export function boundedJson(value: unknown) {
 
   const record = isRecord(value) ? value : { [Array.isArray(value) ? "items" : "text"]: value }
   let best = JSON.stringify(CUT)
-  for (let [low, high] = [SHORTEST_TEXT, whole.length]; low <= high;) {
+  for (let [low, high] = [SHORTEST_TEXT, MAX_OUTPUT_BYTES * ROW_LENGTH]; low <= high;) {
     const length = Math.floor((low + high) / 2)
     const text = JSON.stringify({ ...record, ...CUT }, (_, member: unknown) => shortened(member, length))
     if (fits(text)) [best, low] = [text, length + 1]

@@ -1,23 +1,28 @@
 // A project as a PDF or a ZIP file, at a place that the user picks.
 
-import { type BrowserWindow, dialog } from "electron"
+import type { BrowserWindow, SaveDialogOptions, SaveDialogReturnValue } from "electron"
 import type { LatexExportFormat } from "#common/latex/records.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
 import { nativeT } from "#desktop/shell/native-text.ts"
 import type { SignedIn } from "../as-account.ts"
 
+export interface SaveDialog {
+  showSaveDialog(window: BrowserWindow, options: SaveDialogOptions): Promise<SaveDialogReturnValue>
+}
+
 interface Scope extends Pick<SignedIn, "adoption"> {
   client: QuorvelClient
   userID: string
   window: BrowserWindow
+  dialog: SaveDialog
 }
 
 const CAPABILITIES = { pdf: "latex.pdf", zip: "latex.download" } as const
 const MAX_NAME_LENGTH = 100
 
 export async function exportProject(scope: Scope, projectID: string, format: LatexExportFormat) {
-  const { client, adoption, userID, window } = scope
+  const { client, adoption, userID, window, dialog } = scope
   if (!Object.hasOwn(CAPABILITIES, format)) throw new Error("Invalid export format")
   // The account can change while the dialog is open or the download runs.
   const generation = adoption.generation()

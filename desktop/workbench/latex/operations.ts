@@ -14,7 +14,7 @@ import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
 import { type AccountRules, asAccount, clientErrorCode, failure, type SignedIn } from "../as-account.ts"
 import type { SignInSync } from "../sign-in/sync.ts"
 import { collaborationTicket } from "./collaboration.ts"
-import { exportProject } from "./export.ts"
+import { exportProject, type SaveDialog } from "./export.ts"
 import { compiledPdf } from "./pdf.ts"
 import { projectCommand } from "./project-command.ts"
 
@@ -26,6 +26,7 @@ export interface LatexRuntime extends SignedIn {
 type Name = keyof typeof LATEX_REQUESTS
 
 interface Scope extends LatexRuntime, Pick<Caller, "window"> {
+  dialog: SaveDialog
   userID: string
   call: (name: CapabilityName, parameters: unknown) => Promise<unknown>
 }
@@ -38,7 +39,7 @@ const unexplained: Rules = () => ({ failed: () => "unavailable" })
 /** For the account that was signed in at the click, not for one that the sign-in check finds. */
 const pinned: Rules = ({ adoption }) => ({ expected: adoption.current() ?? { userID: "" } })
 
-export function latexOperations(started: Promise<LatexRuntime>) {
+export function latexOperations(started: Promise<LatexRuntime>, dialog: SaveDialog) {
   const serve =
     <Values extends unknown[], Value>(work: (scope: Scope, ...values: Values) => Promise<Value>, rules?: Rules) =>
     async ({ window }: Pick<Caller, "window">, ...values: Values) => {
@@ -46,6 +47,7 @@ export function latexOperations(started: Promise<LatexRuntime>) {
       const scopeOf = (userID: string): Scope => ({
         ...runtime,
         window,
+        dialog,
         userID,
         call: (name, parameters) => runtime.client.ecosystem(name, parameters, { userID })
       })

@@ -2,7 +2,7 @@
 
 import * as z from "zod/mini"
 import type { JsonRecord } from "#common/json.ts"
-import { LATEX_NATIVE_OPERATIONS } from "#common/latex/native/operations.ts"
+import { LATEX_NATIVE_OPERATIONS, type NativeEffect } from "#common/latex/native/operations.ts"
 import { latexOperationsSchema, type NativeOperation } from "#common/latex/native/schema.ts"
 import { recordOf, recordsOf, textOf } from "#desktop/cloud/answer.ts"
 import { readLatexApprovalMode, takeLatexGrant } from "#desktop/cloud/conversation/approval.ts"
@@ -55,7 +55,7 @@ active_path is the file meant where an operation names none; by default the one 
   }
 })
 
-const isAll = (operations: NativeOperation[], effect: string) =>
+const isAll = (operations: NativeOperation[], effect: NativeEffect) =>
   operations.every(({ operation }) => LATEX_NATIVE_OPERATIONS[operation] === effect)
 
 /** Nothing unless smart approval has granted this call; else the test of whether it is still on. */

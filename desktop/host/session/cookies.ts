@@ -57,10 +57,10 @@ export class Cookies extends EventEmitter implements Like<Electron.Cookies> {
     if (!success) throw new Error("Failed to set cookie")
   }
 
-  remove(url: string, name: string) {
-    return this.#partition.throughPage((channel) =>
-      channel.send("Network.deleteCookies", { name, url: toBrowser(url) })
-    )
+  /** Given the address alone, the browser would leave a cookie of a parent domain or path in place. */
+  async remove(url: string, name: string) {
+    for (const { domain = "", path = "/" } of await this.get({ url, name }))
+      await this.#partition.throughPage((channel) => channel.send("Network.deleteCookies", { name, domain, path }))
   }
 
   /** The browser can't be asked to write its cookies, but does so before it confirms that one was deleted. */

@@ -1,5 +1,5 @@
 import { hash } from "node:crypto"
-import { existsSync, readdirSync, readFileSync, readlinkSync, statSync } from "node:fs"
+import { existsSync, readdirSync, readFileSync, readlinkSync, statSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
 import { GLOBAL_STORAGE } from "#common/store-name.ts"
@@ -54,6 +54,15 @@ test("what she made signed out becomes hers, and outlasts a restart and a sign-o
   await signIn(desk.app)
   expect(await titles(desk)).toEqual(["开题报告"])
   expect(await ask(desk.page, "storeGet", GLOBAL_STORAGE, "note")).toBe("甲")
+
+  // With a new key the local services refuse her tokens. These cookies belong to a parent domain, and must go too.
+  writeFileSync(join(desk.app.userData, "local/key"), "damaged")
+  const [, pid] = [...logOf(desk.app.userData, "local").matchAll(/ready \{ pid: (\d+)/g)].at(-1) ?? []
+  process.kill(Number(pid), "SIGKILL")
+  await expect.poll(() => logOf(desk.app.userData, "local"), { timeout: 20_000 }).toContain("is replaced")
+  await ask(desk.page, "quorvel.connection.check").catch(() => "the sign-out has loaded the page again")
+  await desk.page.getByRole("button", { name: "开始使用" }).waitFor()
+  expect(await ask(desk.page, "quorvel.connection.check")).toEqual({ ok: false, code: "login" })
 })
 
 test("with a cloud the desktop follows the products' cookies: a refresh, a crash, another user, a lost session", async () => {

@@ -16,6 +16,8 @@ const REFRESH_WAIT_MS = 1000
 
 /** Her files and conversations are on this computer, so a sign-in service that is slow or away does not lock her out. */
 export async function signedInAccount(runtime: DesktopRuntime) {
+  const local = await localAccount(runtime)
+  if (local) return local
   const confirmed = confirmAccount(runtime)
   const isConfirmed = await within(REFRESH_WAIT_MS, confirmed).catch(() => false)
   if (isConfirmed) return confirmed
@@ -25,15 +27,22 @@ export async function signedInAccount(runtime: DesktopRuntime) {
 
 /** Settles when the data that is open is known to be that of the user in the cookies, if need be by a switch. */
 export async function confirmOpenAccount(runtime: DesktopRuntime) {
-  if (!(await vouchedAccount(runtime))) await runtime.sync.ensure()
+  if (!(await localAccount(runtime)) && !(await vouchedAccount(runtime))) await runtime.sync.ensure()
 }
 
+/** The local services have one user, so a start need not wait for the cookies to learn who she is. */
+const localAccount = async (runtime: DesktopRuntime) => runtime.local && openAccount(runtime)
+
 /** The saved account, if the cookies name the same user and her data is open. */
-async function vouchedAccount(runtime: DesktopRuntime): Promise<DesktopAccount | undefined> {
-  const { sync, client, accounts, adoption } = runtime
-  const [shared, saved] = await Promise.all([sync.sharedSession(), client.status().catch(() => undefined)])
-  if (!shared || !saved || sessionAccount(shared).userID !== saved.userID || !accounts.isOpen(saved)) return undefined
-  return { ...saved, name: adoption.current()?.name ?? "" }
+async function vouchedAccount(runtime: DesktopRuntime) {
+  const shared = await runtime.sync.sharedSession()
+  const open = await openAccount(runtime)
+  return shared && sessionAccount(shared).userID === open?.userID ? open : undefined
+}
+
+async function openAccount({ client, accounts, adoption }: DesktopRuntime): Promise<DesktopAccount | undefined> {
+  const saved = await client.status().catch(() => undefined)
+  return saved && accounts.isOpen(saved) ? { ...saved, name: adoption.current()?.name ?? "" } : undefined
 }
 
 export async function login(runtime: DesktopRuntime, parent: BrowserWindow): Promise<DesktopResult<DesktopAccount>> {

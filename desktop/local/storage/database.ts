@@ -49,6 +49,8 @@ function connect(path: string, migrations: readonly Migration[]) {
   try {
     // FULL: what was answered as saved must outlast a power cut.
     connection.exec("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON")
+    // Else the log keeps the size of the largest import for as long as the app runs.
+    connection.exec("PRAGMA journal_size_limit = 16777216")
     migrate(connection, migrations)
     return connection
   } catch (error) {

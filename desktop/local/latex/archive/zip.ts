@@ -19,6 +19,8 @@ const MAX_FILES = 2000
 /** Folders and junk count here too. */
 const MAX_ENTRIES = 20_000
 const MAX_INFLATED_BYTES = 200 * MEBIBYTE
+/** Most of a thesis by size, and deflating it again would gain nothing. */
+const COMPRESSED = /\.(png|jpe?g|gif|webp|pdf|zip)$/i
 
 /** Without junk, and without the folder in which everything lies. Links are left out and named. */
 export async function unpack(archive: Uint8Array) {
@@ -48,8 +50,10 @@ export async function unpack(archive: Uint8Array) {
 
 export async function pack(files: readonly (NewFile & { modified: Date })[]) {
   const writer = new ZipWriter(new Uint8ArrayWriter(), { useWebWorkers: false })
-  for (const { path, content, modified } of files)
-    await writer.add(path, content && new Uint8ArrayReader(content), { directory: !content, lastModDate: modified })
+  for (const { path, content, modified } of files) {
+    const options = { directory: !content, lastModDate: modified, ...(COMPRESSED.test(path) && { level: 0 }) }
+    await writer.add(path, content && new Uint8ArrayReader(content), options)
+  }
   return writer.close()
 }
 

@@ -30,8 +30,9 @@ export interface DeskOptions {
 /** `app`, `page`, `editor` and `client` are those of the present run: read them again after `restart` or `reconnect`. */
 export async function openDesk({ config = {}, files = {}, env, signedOut = false, cloud }: DeskOptions = {}) {
   const home = realpathSync(mkdtempSync(join(tmpdir(), "论文-")))
-  // The one that the first launch opens.
+  // The one that the first launch opens. Made here, as a test may use it before the page has got that far.
   const project = join(home, "Documents", "Quorvel")
+  mkdirSync(project, { recursive: true })
   for (const [name, content] of Object.entries(files)) {
     mkdirSync(dirname(join(project, name)), { recursive: true })
     writeFileSync(join(project, name), content)

@@ -43,7 +43,7 @@ export async function coinHistory(cloud: Cloud, page = 1, pageSize = 30): Promis
   }
 }
 
-export function coinHistoryItems(answer: unknown, ledger: CoinLedger): CoinBooking[] {
+function coinHistoryItems(answer: unknown, ledger: CoinLedger): CoinBooking[] {
   const { data, items } = recordOf(answer)
   return recordsOf(isRecord(data) ? data["items"] : items).flatMap((row) => {
     const { created_at: createdAt, coins_change: change } = row
@@ -62,7 +62,7 @@ export function coinHistoryItems(answer: unknown, ledger: CoinLedger): CoinBooki
 }
 
 /** Each booking once, as the account's ledger has it, newest first. */
-export const mergeCoinHistory = (account: readonly CoinBooking[], review: readonly CoinBooking[]) =>
+const mergeCoinHistory = (account: readonly CoinBooking[], review: readonly CoinBooking[]) =>
   uniqueBy([...review, ...account], identity).sort((one, other) => timeOf(other) - timeOf(one))
 
 /** The ledgers write one time and one amount in different ways. */

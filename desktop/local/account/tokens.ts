@@ -8,7 +8,7 @@ export type Tokens = ReturnType<typeof createTokens>
 export type LocalSession = ReturnType<Tokens["issue"]>
 
 /** Never to be changed: with the backend's name it keys the folder of her conversations. */
-export const LOCAL_USER_ID = "00000000-0000-4000-8000-000000000001"
+const LOCAL_USER_ID = "00000000-0000-4000-8000-000000000001"
 
 const LIFETIME_SECONDS = 7 * 24 * 60 * 60
 

@@ -15,8 +15,8 @@ export interface Cookie {
 }
 
 /** In UTF-16 units. */
-export const COOKIE_CHUNK_SIZE = 3000
-export const COOKIE_MAX_CHUNKS = 8
+const COOKIE_CHUNK_SIZE = 3000
+const COOKIE_MAX_CHUNKS = 8
 /** Browsers refuse a cookie of more than 4,096 bytes with its name, and one Chinese character is encoded in nine. */
 const MAX_ENCODED_BYTES = 3900
 

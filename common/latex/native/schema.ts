@@ -7,7 +7,6 @@ const MAX_OPERATIONS = 20
 const MAX_CONTEXT_LINES = 5
 const MATCH_ID = /^(lm_[0-9a-f]{32}|latex-match-v1\.[\w-]+)$/
 
-const { optional, strictObject: record } = z
 const between = (least: number, most: number) => z.int().check(z.gte(least), z.lte(most))
 const listOf = <Item extends z.ZodMiniType>(item: Item, least: number, most: number) =>
   z.array(item).check(z.minLength(least), z.maxLength(most))
@@ -18,83 +17,96 @@ const offset = z.int().check(z.gte(0))
 const word = z.string().check(z.minLength(1))
 const text = z.string().check(z.maxLength(200_000))
 const someText = text.check(z.minLength(1))
-const flag = optional(z.boolean())
+const flag = z.optional(z.boolean())
 const match_id = z
   .string()
   .check(z.maxLength(4096), z.regex(MATCH_ID, "请使用搜索结果返回的完整 match_id 短引用，不要自行构造"))
 
-const rationale = optional(z.string().check(z.maxLength(500)))
-const reasons = { rationale, feedback_id: optional(z.guid()) }
+const rationale = z.optional(z.string().check(z.maxLength(500)))
+const reasons = { rationale, feedback_id: z.optional(z.guid()) }
 const inFile = { path, expected_version: positive }
 const range = { start: offset, end: offset }
 
 export const NATIVE_ARGUMENTS = {
-  list_latex_files: record({}),
-  read_latex_file: record({
-    path: optional(path),
-    start: optional(offset),
-    end: optional(offset),
-    start_line: optional(positive),
-    end_line: optional(positive),
-    max_chars: optional(between(1000, 60_000))
+  list_latex_files: z.strictObject({}),
+  read_latex_file: z.strictObject({
+    path: z.optional(path),
+    start: z.optional(offset),
+    end: z.optional(offset),
+    start_line: z.optional(positive),
+    end_line: z.optional(positive),
+    max_chars: z.optional(between(1000, 60_000))
   }),
-  read_latex_range: record({ path, ...range }),
-  read_latex_selection: record({}),
-  find_latex_text: record({
+  read_latex_range: z.strictObject({ path, ...range }),
+  read_latex_selection: z.strictObject({}),
+  find_latex_text: z.strictObject({
     pattern: word,
-    path: optional(path),
+    path: z.optional(path),
     regex: flag,
     ignore_case: flag,
-    context_lines: optional(offset.check(z.overwrite((lines) => Math.min(lines, MAX_CONTEXT_LINES)))),
-    context_mode: optional(z.enum(["line", "paragraph"])),
-    file_types: optional(z.array(z.string())),
-    glob: optional(z.string()),
-    max_results: optional(between(1, 100))
+    context_lines: z.optional(offset.check(z.overwrite((lines) => Math.min(lines, MAX_CONTEXT_LINES)))),
+    context_mode: z.optional(z.enum(["line", "paragraph"])),
+    file_types: z.optional(z.array(z.string())),
+    glob: z.optional(z.string()),
+    max_results: z.optional(between(1, 100))
   }),
-  view_latex_image: record({ path }),
-  list_latex_inputs: record({}),
-  goto_latex_input: record({ label: word }),
-  list_latex_edits: record({ path: optional(path), limit: optional(between(1, 50)) }),
-  read_latex_pending_edits: record({
-    path: optional(path),
+  view_latex_image: z.strictObject({ path }),
+  list_latex_inputs: z.strictObject({}),
+  goto_latex_input: z.strictObject({ label: word }),
+  list_latex_edits: z.strictObject({ path: z.optional(path), limit: z.optional(between(1, 50)) }),
+  read_latex_pending_edits: z.strictObject({
+    path: z.optional(path),
     include_resolved: flag,
-    edit_ids: optional(listOf(z.guid(), 0, 8))
+    edit_ids: z.optional(listOf(z.guid(), 0, 8))
   }),
-  read_latex_compile_errors: record({}),
-  lint_latex: record({ path: optional(path) }),
-  list_bib_keys: record({}),
-  read_bib_entries: record({ keys: z.array(word).check(z.minLength(1)) }),
-  validate_latex_citations: record({}),
-  suggest_bib_key: record({ author: z.string(), year: z.union([z.int(), z.string()]), title: z.string() }),
-  locate_latex_pdf: record({ ...inFile, job_id: z.guid(), text: optional(someText), line: optional(positive) }),
+  read_latex_compile_errors: z.strictObject({}),
+  lint_latex: z.strictObject({ path: z.optional(path) }),
+  list_bib_keys: z.strictObject({}),
+  read_bib_entries: z.strictObject({ keys: z.array(word).check(z.minLength(1)) }),
+  validate_latex_citations: z.strictObject({}),
+  suggest_bib_key: z.strictObject({ author: z.string(), year: z.union([z.int(), z.string()]), title: z.string() }),
+  locate_latex_pdf: z.strictObject({
+    ...inFile,
+    job_id: z.guid(),
+    text: z.optional(someText),
+    line: z.optional(positive)
+  }),
 
-  replace_latex_range: record({ ...inFile, ...range, old_text: someText, new_text: text, ...reasons }),
-  replace_latex_selection: record({ new_text: text, ...reasons }),
-  replace_latex_match: record({ match_id, new_text: text, ...reasons }),
-  replace_latex_matches: record({ edits: listOf(record({ match_id, new_text: text }), 1, 20), ...reasons }),
-  insert_latex_text: record({ ...inFile, after_line: offset, text, ...reasons }),
-  delete_latex_range: record({ ...inFile, ...range, old_text: someText, ...reasons }),
-  create_latex_file: record({ path, content: text, ...reasons }),
-  create_bib_entry: record({ entry_text: someText, bib_path: optional(path), expected_version: positive, ...reasons }),
-  insert_latex_citation: record({
+  replace_latex_range: z.strictObject({ ...inFile, ...range, old_text: someText, new_text: text, ...reasons }),
+  replace_latex_selection: z.strictObject({ new_text: text, ...reasons }),
+  replace_latex_match: z.strictObject({ match_id, new_text: text, ...reasons }),
+  replace_latex_matches: z.strictObject({
+    edits: listOf(z.strictObject({ match_id, new_text: text }), 1, 20),
+    ...reasons
+  }),
+  insert_latex_text: z.strictObject({ ...inFile, after_line: offset, text, ...reasons }),
+  delete_latex_range: z.strictObject({ ...inFile, ...range, old_text: someText, ...reasons }),
+  create_latex_file: z.strictObject({ path, content: text, ...reasons }),
+  create_bib_entry: z.strictObject({
+    entry_text: someText,
+    bib_path: z.optional(path),
+    expected_version: positive,
+    ...reasons
+  }),
+  insert_latex_citation: z.strictObject({
     ...inFile,
     after_line: offset,
     keys: listOf(z.string().check(z.regex(/^[\w:.-]+$/)), 1, 20),
     rationale
   }),
-  insert_latex_figure: record({
+  insert_latex_figure: z.strictObject({
     ...inFile,
     after_line: offset,
     asset_path: path,
-    caption: optional(text),
-    label: optional(z.string().check(z.regex(/^[\w:.-]*$/))),
-    width: optional(z.number().check(z.gte(0.1), z.lte(1))),
+    caption: z.optional(text),
+    label: z.optional(z.string().check(z.regex(/^[\w:.-]*$/))),
+    width: z.optional(z.number().check(z.gte(0.1), z.lte(1))),
     rationale
   }),
 
-  withdraw_latex_pending_edits: record({
-    batch_id: optional(z.string().check(z.startsWith("native-"))),
-    edit_ids: optional(listOf(z.guid(), 1, 64))
+  withdraw_latex_pending_edits: z.strictObject({
+    batch_id: z.optional(z.string().check(z.startsWith("native-"))),
+    edit_ids: z.optional(listOf(z.guid(), 1, 64))
   })
 } satisfies Record<NativeOperationName, z.ZodMiniObject>
 
@@ -105,7 +117,7 @@ export type NativeOperation<Name extends NativeOperationName = NativeOperationNa
 }[Name]
 
 const variants = Object.entries(NATIVE_ARGUMENTS).map(([name, schema]) =>
-  record({ operation: z.literal(name), arguments: schema })
+  z.strictObject({ operation: z.literal(name), arguments: schema })
 )
 type Variant = (typeof variants)[number]
 

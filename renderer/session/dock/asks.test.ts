@@ -92,6 +92,13 @@ test("the engine's question has its own dock, which keeps the choice when a repl
 test.for([
   ["bash", ["cat a", "sh"], { command: "cat a | sh > b" }, ["cat a | sh > b"]],
   ["external_directory", ["/etc/*"], { command: "rm /etc/hosts" }, ["/etc/*", "rm /etc/hosts"]],
+  ["quorvel_write", ["write:latex.create"], { title: "综述" }, ["综述"]],
+  [
+    "quorvel_write",
+    ["write:latex.delete_file"],
+    { parameters: { path: "a.tex" } },
+    ["write:latex.delete_file", "a.tex"]
+  ],
   ["todowrite", ["*"], {}, []]
 ] as const)("a request for %s shows what would happen", ([name, patterns, metadata, shown]) => {
   expect(permissionSubjects({ ...permission("p"), permission: name, patterns, metadata })).toEqual(shown)

@@ -1,6 +1,7 @@
 // What a permission request is about, in the form in which a person can judge it.
 
 import type { PermissionRequest } from "#common/permission.ts"
+import { productAsk } from "./product.ts"
 
 const DESCRIBED = [
   "bash",
@@ -20,13 +21,16 @@ const DESCRIBED = [
   "workflow_tool_approval"
 ] as const
 
-export function permissionHintKey({ permission }: PermissionRequest) {
-  const known = DESCRIBED.find((name) => name === permission)
+export function permissionHintKey(request: PermissionRequest) {
+  const known = DESCRIBED.find((name) => name === request.permission) ?? productAsk(request)?.purpose
   return known && (`session.permission.wants.${known}` as const)
 }
 
 /** The patterns of a command are its pieces: what runs is the whole line, with its pipes and redirections. */
-export function permissionSubjects({ permission, patterns, metadata }: PermissionRequest) {
+export function permissionSubjects(request: PermissionRequest) {
+  const product = productAsk(request)
+  if (product) return product.subjects
+  const { permission, patterns, metadata } = request
   const named = patterns.filter((pattern) => pattern !== "*")
   const { command, description, filepath } = metadata
   if (permission === "bash" && typeof command === "string") return [command]

@@ -6,13 +6,13 @@ import { join } from "node:path"
 import { onTestFinished } from "vitest"
 import * as z from "zod/mini"
 import { createTokens } from "#desktop/local/account/tokens.ts"
-import type { Method } from "#desktop/local/http/route.ts"
+import type { Method, Route } from "#desktop/local/http/route.ts"
 import { listen } from "#desktop/local/http/server.ts"
 import { listenForEditors } from "#desktop/local/latex/shared-text/server.ts"
 import type { Command } from "#desktop/local/process/message.ts"
 import { choosePorts } from "#desktop/local/process/ports.ts"
 import { localRoutes } from "#desktop/local/routes.ts"
-import { openServices } from "#desktop/local/services.ts"
+import { openServices, type Services } from "#desktop/local/services.ts"
 import { openKey } from "#desktop/local/storage/key.ts"
 import { scratchFolder } from "#test/scratch.ts"
 
@@ -21,11 +21,12 @@ export type Local = ReturnType<typeof callerOf>
 const Identified = z.object({ id: z.string() })
 const TextFile = z.object({ id: z.string(), content: z.string(), version: z.number() })
 
-export async function openLocal() {
+/** The routes of `first` stand before the real ones. */
+export async function openLocal(first = (_: Services): Route[] => []) {
   const directory = scratchFolder()
   const services = openServices(directory)
   const authenticate = services.tokens.userOf
-  const http = await listen({ port: 0, routes: localRoutes(services), authenticate })
+  const http = await listen({ port: 0, routes: [...first(services), ...localRoutes(services)], authenticate })
   const editors = await listenForEditors({ port: 0, texts: services.latex.texts, authenticate })
   onTestFinished(async () => {
     await Promise.all([http.close(), editors.close()])

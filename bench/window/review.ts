@@ -21,7 +21,7 @@ const toggle = `document.querySelector('[aria-controls="review-panel"]')`
 
 const CASES: Record<string, Changes> = {
   "300 files": { files: 300, lines: 100, list: "aside [data-scrollable]" },
-  "20,000 lines": { files: 1, lines: 20_000, list: "section [data-scrollable]" }
+  "20,000 lines": { files: 1, lines: 20_000, list: ":scope section [data-scrollable]" }
 }
 
 export const reviewRows = Object.entries(CASES).flatMap(([name, changes]): Row[] => [

@@ -24,8 +24,10 @@ export function fileDiffFromPatch(path: string, patch: string, { partial = false
  * The texts are not compared again, which takes seconds for a long file with many changes.
  */
 export function fileDiffWithin(path: string, patch: string, after: string) {
-  const [input, before] = [patchInput(path, patch), textBefore(patch, after)]
-  if (input === undefined || before === undefined) return undefined
+  const hunks = firstFile(patch)?.hunks ?? []
+  const before = hunks.length > 0 ? textBefore(hunks, after) : undefined
+  if (before === undefined) return undefined
+  const input = `--- ${path}\t\n+++ ${path}\t\n${patch.slice(patch.search(/^@@ /m))}`
   const parsed = processFile(input, {
     oldFile: { name: path, contents: before },
     newFile: { name: path, contents: after }
@@ -62,11 +64,11 @@ export function patchInput(path: string, patch: string) {
 }
 
 /** Undoes the patch. Version control may have seen other line endings, and a mark at the start of the file. */
-function textBefore(patch: string, after: string) {
+function textBefore(hunks: StructuredPatch["hunks"], after: string) {
   const bare = (line: string | undefined) => line?.replace(/^\uFEFF|\r?\n?$/g, "")
   const [lines, before] = [after.match(/[^\n]*\n|[^\n]+/g) ?? [], [] as string[]]
   let at = 0
-  for (const hunk of firstFile(patch)?.hunks ?? []) {
+  for (const hunk of hunks) {
     before.push(lines.slice(at, hunk.newStart - 1).join(""))
     at = hunk.newStart - 1
     for (const [index, line] of hunk.lines.entries()) {

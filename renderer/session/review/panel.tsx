@@ -21,6 +21,9 @@ import "./panel.css"
 /** Below this, two columns of wrapped text hold only a few words a line. */
 const SPLIT_WIDTH_MIN = 560
 
+// The first rows wait for the highlighter, so it starts with this module.
+getWorkerPool()
+
 export default function ReviewPanel(props: { review: Review }) {
   // oxlint-disable-next-line solid/reactivity -- it outlives this panel
   const { review } = props
@@ -36,8 +39,6 @@ export default function ReviewPanel(props: { review: Review }) {
   const previewKey = () =>
     isMeasured() && review.activeDiff() && [sessionKey(), review.mode(), review.activeDiff()].join("\n")
 
-  // The highlighter starts while the changes are being read.
-  getWorkerPool()
   createEffect(on(comments.focus, (focus) => focus && review.selectFile(focus.file)))
 
   return (

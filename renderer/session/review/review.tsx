@@ -1,6 +1,7 @@
 // The review of the routed session. Its view is loaded when it is first shown.
 
-import { batch, createMemo, lazy } from "solid-js"
+import { batch, createEffect, createMemo, lazy, on } from "solid-js"
+import { failed } from "#renderer/platform/failed.ts"
 import { createLineCommentState, type LineCommentState } from "#renderer/review/comment/state.ts"
 import { filterFiles, inTreeOrder } from "#renderer/review/panel/files.ts"
 import { reviewDiffKinds } from "#renderer/review/panel/kinds.ts"
@@ -17,12 +18,15 @@ const ReviewPanel = lazy(() => import("./panel.tsx"))
 
 export function createSessionPageReview() {
   const review = createReview()
+  // While the changes are being read, and not only after the side panel has chosen its tab.
+  createEffect(on(review.wanted, (wanted) => wanted && ReviewPanel.preload().catch(failed("load the review"))))
   return { ...review, Panel: () => <ReviewPanel review={review} /> }
 }
 
 function createReview() {
   const [layout, file, { params, sessionKey, tabs, view }] = [useLayout(), useFile(), useSessionLayout()]
-  const data = createSessionReviewData(() => view().reviewPanel.opened() || layout.fileTree.opened())
+  const wanted = createMemo(() => view().reviewPanel.opened() || layout.fileTree.opened())
+  const data = createSessionReviewData(wanted)
   const panelState = createReviewPanelV2State()
   const paths = createMemo(() => inTreeOrder(data.diffs().map(({ file }) => file)), [], { equals: sameList })
   const kinds = createMemo(() => reviewDiffKinds(data.diffs()))
@@ -57,6 +61,7 @@ function createReview() {
 
   return {
     ...data,
+    wanted,
     canReview: () => params.id !== undefined,
     hasReview: () => paths().length > 0,
     reviewCount: () => paths().length,

@@ -7,6 +7,9 @@ import { useSDK } from "#renderer/sync/sdk.ts"
 import { type Change, lacksLines } from "./change.ts"
 import type { Review } from "./review.tsx"
 
+/** A longer patch takes more time to parse than its file to arrive, so it is parsed only once, with the file. */
+const QUICK_PATCH_LENGTH = 100_000
+
 /** A record lives for as long as its file doesn't change. */
 const wholeDiffs = new WeakMap<Change, FileDiffMetadata>()
 
@@ -15,10 +18,11 @@ export function createShownDiff(review: Review, path: string) {
   const sdk = useSDK()
   const find = () => review.diffs().find(({ file }) => file === path)
   const listed = createMemo<Change>((known) => find() ?? known, untrack(find)!)
-  const partialDiff = ({ patch }: Change) => fileDiffFromPatch(path, patch, { partial: true })
+  const partialDiff = (patch: string) => fileDiffFromPatch(path, patch, { partial: true })
   const first = untrack(listed)
   const [change, setChange] = createSignal(first)
-  const [fileDiff, setFileDiff] = createSignal(wholeDiffs.get(first) ?? partialDiff(first))
+  const isQuick = first.patch.length <= QUICK_PATCH_LENGTH
+  const [fileDiff, setFileDiff] = createSignal(wholeDiffs.get(first) ?? partialDiff(isQuick ? first.patch : ""))
   const [loading, setLoading] = createSignal(true)
   const [failure, setFailure] = createSignal<unknown>()
   const [attempt, retry] = createSignal(undefined, { equals: false })
@@ -46,7 +50,7 @@ export function createShownDiff(review: Review, path: string) {
     if (!isCurrent) return
     batch(() => {
       setChange(next)
-      setFileDiff(whole ?? partialDiff(next))
+      setFileDiff(whole ?? partialDiff(next.patch))
       setFailure(() => failed)
       setLoading(false)
     })

@@ -2,6 +2,7 @@ import type { Row } from "../side.ts"
 import { burstOfEvents } from "./events.ts"
 import { fileTreeRows } from "./files.ts"
 import { deltaAfter } from "./markdown.ts"
+import { paletteRows } from "./palette.ts"
 import { reviewRows } from "./review.ts"
 import { sidebarRows } from "./sidebar.ts"
 import { cpuAtRest, emptyApp, firstScripts, serversAndPageLoads, startUntilKeys } from "./start.ts"
@@ -50,5 +51,6 @@ export const windowRows: ReadonlyArray<Row> = [
   ...timelineRows,
   ...reviewRows,
   ...fileTreeRows,
+  ...paletteRows,
   ...sidebarRows
 ]

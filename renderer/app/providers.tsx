@@ -6,6 +6,7 @@ import { type Component, ErrorBoundary, type ParentProps, Show, Suspense } from 
 import { Dynamic } from "solid-js/web"
 import type { TitlebarTheme } from "#common/bridge.ts"
 import type { DesktopNativeBundle } from "#common/native/bundle.ts"
+import { ServerCommand } from "#renderer/dialogs/server/command.tsx"
 import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
 import type { Locale } from "#renderer/kit/language/texts.ts"
 import { Font } from "#renderer/kit/style/font.tsx"
@@ -84,10 +85,13 @@ export function AppInterface(props: InterfaceProps) {
           <InterfaceSlotsProvider startup={props.startup} filePresentation={ArtifactView}>
             <CommandProvider>
               {props.children}
+              <ServerCommand />
               <SelectedServerProviders>
                 <SessionSlotsProvider
                   header={SessionHeader}
                   draftStatus={DraftStatus}
+                  loadPalette={loadPalette}
+                  loadStatusCards={loadStatusCards}
                   createSidePanel={createSidePanel}
                 >
                   <Frame>{route.children}</Frame>
@@ -121,6 +125,9 @@ export function AppInterface(props: InterfaceProps) {
     </ServerProvider>
   )
 }
+
+const loadPalette = async () => (await import("#renderer/dialogs/palette/dialog.tsx")).DialogCommandPaletteV2
+const loadStatusCards = () => import("#renderer/dialogs/status/cards.tsx")
 
 /** Built anew when another server becomes the active one. */
 function SelectedServerProviders(props: ParentProps) {

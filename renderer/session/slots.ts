@@ -1,6 +1,7 @@
 // What the application puts into the two conversation pages. A page draws nothing for a slot that is empty.
 
-import { type Accessor, type Component, mergeProps, type ParentComponent } from "solid-js"
+import { type Component, mergeProps, type ParentComponent } from "solid-js"
+import type { PaletteProps } from "#renderer/dialogs/palette/dialog.tsx"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import type { createSizing } from "#renderer/state/panel/sizing.ts"
 import type { CommandPanel } from "./actions/commands.ts"
@@ -17,7 +18,7 @@ export interface SessionSlots {
   createSidePanel?: (() => SidePanel) | undefined
   terminal?: Component<{ stacked: boolean }> | undefined
   /** Loads the dialog that searches files and commands. */
-  loadPalette?: (() => Promise<Component>) | undefined
+  loadPalette?: (() => Promise<Component<PaletteProps>>) | undefined
   /** Loads what the status button opens. */
   loadStatusCards?: (() => Promise<StatusCards>) | undefined
   /** Asks whether the account reaches its cloud services. */
@@ -32,7 +33,7 @@ export interface SidePanel {
 }
 
 export interface StatusCards {
-  StatusPopoverBody: Component<{ shown: Accessor<boolean> }>
+  StatusPopoverBody: Component
   StatusPopoverServerBody: Component
 }
 

@@ -78,8 +78,9 @@ function ServerRowMenu(props: { server: ServerConnection; controller: ServerCont
   const [server, { t }] = [useServer(), useLanguage()]
   const key = () => ServerConnection.key(props.server)
   const isDefault = () => props.controller.defaultKey() === key()
+  // Modal, or the dialog around the list would hide the menu from screen readers.
   return (
-    <MenuV2 modal={false} placement="bottom-end" gutter={6}>
+    <MenuV2 placement="bottom-end" gutter={6}>
       <MenuV2.Trigger as={IconButton} variant="ghost-muted" icon="outline-dots" aria-label={t("common.moreOptions")} />
       <MenuV2.Portal>
         <MenuV2.Content>

@@ -102,7 +102,8 @@ export function useFilteredList<Item>(props: FilteredListProps<Item>) {
   }
 }
 
-function stepOf(event: KeyboardEvent) {
+/** How far a key moves the highlight of a list. */
+export function stepOf(event: KeyboardEvent) {
   if (event.altKey || event.metaKey) return
   if (event.ctrlKey && !event.shiftKey) return { n: 1, p: -1 }[latinKey(event)]
   return { ArrowDown: 1, ArrowUp: -1 }[event.key]

@@ -50,6 +50,11 @@ const texts = {
   "common.dismiss": "Dismiss",
   "common.requestFailed": "Request failed",
   "common.moreOptions": "More options",
+  "common.search.placeholder": "Search",
+  "common.time.justNow": "Just now",
+  "common.time.minutesAgo.short": "{{count}} min ago",
+  "common.time.hoursAgo.short": "{{count}} h ago",
+  "common.time.daysAgo.short": "{{count}} d ago",
   "common.closeTab": "Close tab",
   "common.goForward": "Go forward",
   "common.goBack": "Go back"

@@ -53,6 +53,11 @@ export default {
   "common.dismiss": "忽略",
   "common.requestFailed": "请求失败",
   "common.moreOptions": "更多选项",
+  "common.search.placeholder": "搜索",
+  "common.time.justNow": "刚刚",
+  "common.time.minutesAgo.short": "{{count}} 分钟前",
+  "common.time.hoursAgo.short": "{{count}} 小时前",
+  "common.time.daysAgo.short": "{{count}} 天前",
   "common.closeTab": "关闭标签页",
   "common.goForward": "前进",
   "common.goBack": "返回"

@@ -53,6 +53,11 @@ export default {
   "common.dismiss": "略過",
   "common.requestFailed": "請求失敗",
   "common.moreOptions": "更多選項",
+  "common.search.placeholder": "搜尋",
+  "common.time.justNow": "剛剛",
+  "common.time.minutesAgo.short": "{{count}} 分鐘前",
+  "common.time.hoursAgo.short": "{{count}} 小時前",
+  "common.time.daysAgo.short": "{{count}} 天前",
   "common.closeTab": "關閉分頁",
   "common.goForward": "前進",
   "common.goBack": "返回"

@@ -3,8 +3,10 @@
 import { useNavigate } from "@solidjs/router"
 import { batch, createEffect, createMemo, createSignal, on, startTransition, untrack } from "solid-js"
 import type { Session } from "#common/session.ts"
+import { useProjectDialog } from "#renderer/dialogs/project/open.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useNotification } from "#renderer/state/notification/notification.ts"
+import { isManagedFolder } from "#renderer/state/project/workspace.ts"
 import { sessionHref } from "#renderer/state/route/address.ts"
 import type { ShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import type { DraftTab } from "#renderer/state/tabs/tab.ts"
@@ -16,7 +18,7 @@ import { createSidebarActions } from "./actions.ts"
 import { createSidebarSessionActivity } from "./activity.ts"
 import { createSidebarDraftSession } from "./draft.ts"
 import { createSidebarProjectState } from "./list/project-state.ts"
-import { isManagedFolder, projectOf } from "./list/projects.ts"
+import { projectOf } from "./list/projects.ts"
 import { sessionAfter, sidebarRows } from "./list/rows.ts"
 import { createSidebarOrganization } from "./organization.ts"
 import { createSessionStart } from "./start.ts"
@@ -31,6 +33,7 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
   const index = () => bundle().sync.homeSessions
   const organization = createSidebarOrganization(scope)
   const projectState = createSidebarProjectState(scope)
+  const showProjectDialog = useProjectDialog()
   const [showsArchive, setShowsArchive] = createSignal(false)
 
   const shown = createMemo(() => (tabs.current()?.server === server.key() ? tabs.current() : undefined))
@@ -140,6 +143,14 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
     projects.touch(listed?.worktree ?? directory)
   }
 
+  /** Opens it first: the list of opened projects is what carries a folder's name and icon. */
+  function editProject(directory: string) {
+    const { projects, sdk } = bundle()
+    const find = () => projects.list().find(({ worktree }) => projectOf(worktree) === directory)
+    if (!find()) projects.open(directory)
+    return showProjectDialog(sdk.server, find)
+  }
+
   function remember(session: Session) {
     batch(() => {
       index().remember(session)
@@ -181,6 +192,7 @@ export function createSessionSidebarController(sidebar: ShellSidebar) {
     shownDirectory,
     href,
     open,
-    openDraft
+    openDraft,
+    editProject
   }
 }

@@ -1,5 +1,6 @@
 // The session's own operations in the palette, under shortcut keys and as slash words.
 
+import { useMcpCommand } from "#renderer/dialogs/mcp/command.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { type CommandOption, useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -16,6 +17,7 @@ import { useSessionSharing } from "#renderer/state/session/share.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
 import type { SessionPageActions } from "./actions.ts"
+import { useForkDialog } from "./fork.tsx"
 
 /** What the file commands need of the side panel. */
 export interface CommandPanel extends Pick<ReturnType<typeof createSessionTabs>, "activeFileTab" | "closableTab"> {
@@ -29,6 +31,7 @@ export function useSessionCommands({ actions, panel }: { actions: SessionPageAct
   const under = (category: string, options: CommandOption[]) => options.map((option) => ({ ...option, category }))
 
   command.register("session", () => under(t("command.category.session"), [...sessionCmds(), ...shareCmds()]))
+  useMcpCommand()
   if (!panel) return
   const fileCmds = useFileCommands(panel)
   command.register("session-files", () => under(t("command.category.file"), fileCmds()))
@@ -36,7 +39,7 @@ export function useSessionCommands({ actions, panel }: { actions: SessionPageAct
 
 function useTurnCommands(actions: SessionPageActions) {
   const [{ params }, sdk, local, permission] = [useSessionLayout(), useSDK(), useLocal(), usePermission()]
-  const [{ archive }, server, { t }] = [useSessionArchive(), useServerSDK(), useLanguage()]
+  const [{ archive }, fork, server, { t }] = [useSessionArchive(), useForkDialog(), useServerSDK(), useLanguage()]
 
   async function compact(sessionID: string) {
     const model = local.model.current()
@@ -60,7 +63,7 @@ function useTurnCommands(actions: SessionPageActions) {
     showToast({ title: t(`${key}.title`), description: t(`${key}.description`) })
   }
 
-  const described = (name: "undo" | "redo" | "compact" | "archive") => ({
+  const described = (name: "undo" | "redo" | "compact" | "fork" | "archive") => ({
     id: `session.${name}`,
     title: t(`command.session.${name}`),
     description: t(`command.session.${name}.description`)
@@ -73,6 +76,7 @@ function useTurnCommands(actions: SessionPageActions) {
       { ...described("undo"), slash: "undo", disabled: isEmpty, onSelect: actions.undo },
       { ...described("redo"), slash: "redo", disabled: !actions.canRedo(), onSelect: actions.redo },
       { ...described("compact"), slash: "compact", disabled: isEmpty, onSelect: () => id && compact(id) },
+      { ...described("fork"), slash: "fork", disabled: isEmpty, onSelect: () => id && fork(id) },
       { ...described("archive"), disabled: !id || server().protocolKind() !== "v1", onSelect: () => id && archive(id) },
       {
         id: "permissions.autoaccept",

@@ -1,6 +1,6 @@
 // The status button with its dot, and the frame around the card that it opens.
 
-import { type Accessor, createSignal, type JSX, Show } from "solid-js"
+import { createSignal, type JSX, Show } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { Popover } from "#renderer/kit/popup/popover.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
@@ -35,7 +35,7 @@ function DirectoryStatusPopover() {
       lsp: lsp.map(({ status }) => status)
     })
   }
-  return <StatusPopoverView tone={tone()} body={(cards, shown) => <cards.StatusPopoverBody shown={shown} />} />
+  return <StatusPopoverView tone={tone()} body={(cards) => <cards.StatusPopoverBody />} />
 }
 
 function ServerStatusPopover() {
@@ -45,10 +45,7 @@ function ServerStatusPopover() {
   return <StatusPopoverView tone={tone()} body={(cards) => <cards.StatusPopoverServerBody />} />
 }
 
-function StatusPopoverView(props: {
-  tone: StatusTone
-  body: (cards: StatusCards, shown: Accessor<boolean>) => JSX.Element
-}) {
+function StatusPopoverView(props: { tone: StatusTone; body: (cards: StatusCards) => JSX.Element }) {
   const [slots, { t }] = [useSessionSlots(), useLanguage()]
   const [shown, setShown] = createSignal(false)
   const [cards, setCards] = createSignal<StatusCards>()
@@ -84,7 +81,7 @@ function StatusPopoverView(props: {
         trigger={<span data-slot="status-dot" data-tone={props.tone} />}
       >
         <Show when={cards()} keyed fallback={<div data-slot="status-placeholder" aria-busy="true" />}>
-          {(loaded) => props.body(loaded, shown)}
+          {(loaded) => props.body(loaded)}
         </Show>
       </Popover>
     </Tooltip>

@@ -1,28 +1,23 @@
 // The side panel as the session page knows it. Its views are loaded when it is first opened.
 
 import { lazy } from "solid-js"
-import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
-import { type SidePanel, useSessionSlots } from "../slots.ts"
+import { usePaletteCommand } from "../palette.tsx"
+import type { SidePanel } from "../slots.ts"
 import { createPanelController, type PanelController } from "./controller.ts"
 import { shareRoomWithWorkbench } from "./room.ts"
 
 const SessionSidePanel = lazy(() => import("./panel.tsx"))
 
 export function createSidePanel(): SidePanel {
-  const [panel, dialog, slots] = [createPanelController(), useDialog(), useSessionSlots()]
+  const panel = createPanelController()
+  const openFile = usePaletteCommand(panel.openFile) ?? panel.openFileBrowser
   registerCommands(panel)
   shareRoomWithWorkbench()
-
-  async function openFile() {
-    const Palette = await slots.loadPalette?.()
-    if (Palette) await dialog.show(() => <Palette />)
-    else panel.openFileBrowser()
-  }
 
   return {
     View: (props) => <SessionSidePanel panel={panel} sizing={props.sizing} />,

@@ -43,3 +43,7 @@ export function effectiveWorkspaceOrder(root: string, directories: readonly stri
   const keys = new Set([root, ...order, ...directories].map(pathKey))
   return [...keys].flatMap((key) => live.get(key)?.[0] ?? [])
 }
+
+/** A folder that the app has made for a draft, and named after it. Asking the main process would take a call each. */
+export const isManagedFolder = (directory: string) =>
+  /[/\\]workspaces[/\\][\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/.test(directory)

@@ -50,5 +50,8 @@ function enrich(sync: ServerSync, entry: Readonly<ListedProject>): LocalProject 
   const metadata = sync.data.project.find(({ id, worktree }) =>
     store.project ? id === store.project : worktree === entry.worktree
   )
-  return { ...metadata, ...entry, ...(store.icon && { icon: { ...metadata?.icon, override: store.icon } }) }
+  // The server has one record for all folders outside a repository, so theirs is kept on this computer.
+  const own = metadata && metadata.id !== "global" ? undefined : store.projectMeta
+  const project = { ...metadata, ...own, ...entry }
+  return { ...project, ...(store.icon && { icon: { ...project.icon, override: store.icon } }) }
 }

@@ -1,4 +1,5 @@
 const texts = {
+  "command.server.switch": "Switch server",
   "dialog.server.list.title": "Servers",
   "dialog.server.add.title": "Add a server",
   "dialog.server.edit.title": "Edit server",

@@ -2,6 +2,7 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 import type en from "./en.ts"
 
 export default {
+  "command.server.switch": "切换服务器",
   "dialog.server.list.title": "服务器",
   "dialog.server.add.title": "添加服务器",
   "dialog.server.edit.title": "编辑服务器",

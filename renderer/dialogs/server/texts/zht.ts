@@ -2,6 +2,7 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 import type en from "./en.ts"
 
 export default {
+  "command.server.switch": "切換伺服器",
   "dialog.server.list.title": "伺服器",
   "dialog.server.add.title": "新增伺服器",
   "dialog.server.edit.title": "編輯伺服器",

@@ -2,6 +2,7 @@
 
 import { pathKey } from "#common/path-key.ts"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
+import { isManagedFolder } from "#renderer/state/project/workspace.ts"
 import type { ListedSession } from "#renderer/sync/mirror/home.ts"
 
 export interface SidebarProject {
@@ -14,10 +15,6 @@ export interface SidebarProject {
 
 /** The group of all conversations that work in a folder which the app has made for them. */
 export const NO_PROJECT = ""
-
-/** The app names such a folder after its draft. Asking the main process would take one call for each conversation. */
-export const isManagedFolder = (directory: string) =>
-  /[/\\]workspaces[/\\][\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/.test(directory)
 
 export const projectOf = (directory: string) => (isManagedFolder(directory) ? NO_PROJECT : pathKey(directory))
 

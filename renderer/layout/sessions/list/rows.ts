@@ -13,7 +13,8 @@ export type SidebarGroup =
 /** A session's key is its id. */
 export type SidebarRow = { key: string; group: SidebarGroup } & (
   | { kind: "heading" }
-  | { kind: "project" | "empty" | "more"; project: SidebarProject }
+  | { kind: "project"; project: SidebarProject }
+  | { kind: "empty" | "more"; project: SidebarProject }
   | { kind: "session"; session: ListedSession }
   | { kind: "draft"; draft: DraftTab }
 )

@@ -15,6 +15,7 @@ const texts = {
   "quorvel.sessions.projectNew": "New conversation in {{name}}",
   "quorvel.sessions.projectEmpty": "No conversations",
   "quorvel.sessions.projectMore": "Show more",
+  "quorvel.projectMenu.actions": "Project actions",
   "quorvel.sessionMenu.actions": "Conversation actions",
   "quorvel.sessionMenu.openIn": "Open in",
   "quorvel.sessionMenu.currentWindow": "This window",

@@ -18,6 +18,7 @@ export default {
   "quorvel.sessions.projectNew": "在“{{name}}”中新建对话",
   "quorvel.sessions.projectEmpty": "还没有对话",
   "quorvel.sessions.projectMore": "显示更多",
+  "quorvel.projectMenu.actions": "项目操作",
   "quorvel.sessionMenu.actions": "对话操作",
   "quorvel.sessionMenu.openIn": "打开方式",
   "quorvel.sessionMenu.currentWindow": "当前窗口",

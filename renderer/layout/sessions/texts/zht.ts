@@ -18,6 +18,7 @@ export default {
   "quorvel.sessions.projectNew": "在「{{name}}」中新增對話",
   "quorvel.sessions.projectEmpty": "還沒有對話",
   "quorvel.sessions.projectMore": "顯示更多",
+  "quorvel.projectMenu.actions": "專案操作",
   "quorvel.sessionMenu.actions": "對話操作",
   "quorvel.sessionMenu.openIn": "開啟方式",
   "quorvel.sessionMenu.currentWindow": "目前視窗",

@@ -6,7 +6,7 @@ import { ScrollView } from "#renderer/kit/scroll/view.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { SessionSidebarController } from "../controller.ts"
 import type { SidebarRow } from "../list/rows.ts"
-import { type MenuRequest, SidebarSessionMenu } from "./menu.tsx"
+import { type MenuRequest, SidebarMenu } from "./menu.tsx"
 import { groupLabel, Row } from "./row.tsx"
 
 /** With the space above a row. They are fixed, so that no row has to be measured. */
@@ -88,7 +88,7 @@ export function SessionList(props: { controller: SessionSidebarController }) {
         </div>
       </ScrollView>
       <Show when={menu()} keyed>
-        {(request) => <SidebarSessionMenu {...request} controller={props.controller} onClose={() => setMenu()} />}
+        {(request) => <SidebarMenu {...request} controller={props.controller} onClose={() => setMenu()} />}
       </Show>
     </nav>
   )

@@ -8,8 +8,10 @@ import type { SessionSidebarController } from "../controller.ts"
 import type { SidebarRow } from "../list/rows.ts"
 import { DEFAULT_SECTION } from "../organization.ts"
 
+export type MenuKind = "session" | "draft" | "project"
+
 export interface MenuRequest {
-  row: SidebarRow & { kind: "session" | "draft" }
+  row: SidebarRow & { kind: MenuKind }
   anchor: { x: number; y: number; width?: number; height?: number }
   placement: "right-start" | "bottom-end"
   /** Gets the focus back. */
@@ -18,16 +20,57 @@ export interface MenuRequest {
 
 type Action = (session: ListedSession) => unknown
 
-export function SidebarSessionMenu(props: MenuRequest & { controller: SessionSidebarController; onClose: () => void }) {
+export function SidebarMenu(props: MenuRequest & { controller: SessionSidebarController; onClose: () => void }) {
   const { t } = useLanguage()
   // Read once: the items act after the menu has gone.
   const { row, opener, controller } = untrack(() => ({ ...props }))
-  const { organization, activity, menu } = controller
 
   function close() {
     props.onClose()
     opener?.focus({ preventScroll: true })
   }
+
+  return (
+    <MenuV2 open onOpenChange={close} placement={props.placement} getAnchorRect={() => props.anchor}>
+      <MenuV2.Portal>
+        <MenuV2.Content
+          actionKeys
+          class="qv-session-menu"
+          aria-label={t(row.kind === "project" ? "quorvel.projectMenu.actions" : "quorvel.sessionMenu.actions")}
+          onCloseAutoFocus={(event) => event.preventDefault()}
+        >
+          {row.kind === "project" ? (
+            <ProjectItems directory={row.project.directory} controller={controller} />
+          ) : (
+            <SessionItems row={row} controller={controller} />
+          )}
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
+  )
+}
+
+function ProjectItems(props: { directory: string; controller: SessionSidebarController }) {
+  const { t } = useLanguage()
+  return (
+    <>
+      <MenuV2.Item deferSelect shortcut="N" onSelect={() => void props.controller.start(props.directory)}>
+        {t("quorvel.sessions.start")}
+      </MenuV2.Item>
+      <MenuV2.Item deferSelect shortcut="E" onSelect={() => void props.controller.editProject(props.directory)}>
+        {t("dialog.project.edit.title")}
+      </MenuV2.Item>
+    </>
+  )
+}
+
+function SessionItems(props: {
+  row: SidebarRow & { kind: "session" | "draft" }
+  controller: SessionSidebarController
+}) {
+  const { t } = useLanguage()
+  const { row, controller } = untrack(() => ({ ...props }))
+  const { organization, activity, menu } = controller
 
   async function perform(action: Action) {
     if (controller.menuDisabled()) return
@@ -66,59 +109,50 @@ export function SidebarSessionMenu(props: MenuRequest & { controller: SessionSid
   )
 
   return (
-    <MenuV2 open onOpenChange={close} placement={props.placement} getAnchorRect={() => props.anchor}>
-      <MenuV2.Portal>
-        <MenuV2.Content
-          actionKeys
-          class="qv-session-menu"
-          aria-label={t("quorvel.sessionMenu.actions")}
-          onCloseAutoFocus={(event) => event.preventDefault()}
+    <>
+      <Submenu label={t("quorvel.sessionMenu.openIn")}>
+        <MenuV2.Item
+          onSelect={() => (row.kind === "session" ? controller.open(row.session) : controller.openDraft(row.draft))}
         >
-          <Submenu label={t("quorvel.sessionMenu.openIn")}>
-            <MenuV2.Item
-              onSelect={() => (row.kind === "session" ? controller.open(row.session) : controller.openDraft(row.draft))}
-            >
-              {t("quorvel.sessionMenu.currentWindow")}
-            </MenuV2.Item>
-            <Item action={menu.openWindow}>{t("quorvel.sessionMenu.newWindow")}</Item>
-          </Submenu>
-          <MenuV2.Separator />
-          <Item shortcut="P" action={({ id }) => organization.togglePin(id)}>
-            {t(organization.pinned(row.key) ? "quorvel.sessionMenu.unpin" : "quorvel.sessionMenu.pin")}
-          </Item>
-          <Item shortcut="U" action={toggleUnread}>
-            {t(activity.unread(row.key) ? "quorvel.sessionMenu.read" : "quorvel.sessionMenu.unread")}
-          </Item>
-          <Item shortcut="R" action={(session) => menu.request("rename", session)}>
-            {t("common.rename")}
-          </Item>
-          <Item shortcut="F" action={menu.fork}>
-            {t("quorvel.sessionMenu.fork")}
-          </Item>
-          <MenuV2.Separator />
-          <Submenu label={t("quorvel.sessionMenu.move")}>
-            <Item action={({ id }) => organization.move(id, DEFAULT_SECTION)}>
-              {t("quorvel.sessionMenu.defaultSection")}
+          {t("quorvel.sessionMenu.currentWindow")}
+        </MenuV2.Item>
+        <Item action={menu.openWindow}>{t("quorvel.sessionMenu.newWindow")}</Item>
+      </Submenu>
+      <MenuV2.Separator />
+      <Item shortcut="P" action={({ id }) => organization.togglePin(id)}>
+        {t(organization.pinned(row.key) ? "quorvel.sessionMenu.unpin" : "quorvel.sessionMenu.pin")}
+      </Item>
+      <Item shortcut="U" action={toggleUnread}>
+        {t(activity.unread(row.key) ? "quorvel.sessionMenu.read" : "quorvel.sessionMenu.unread")}
+      </Item>
+      <Item shortcut="R" action={(session) => menu.request("rename", session)}>
+        {t("common.rename")}
+      </Item>
+      <Item shortcut="F" action={menu.fork}>
+        {t("quorvel.sessionMenu.fork")}
+      </Item>
+      <MenuV2.Separator />
+      <Submenu label={t("quorvel.sessionMenu.move")}>
+        <Item action={({ id }) => organization.move(id, DEFAULT_SECTION)}>
+          {t("quorvel.sessionMenu.defaultSection")}
+        </Item>
+        <For each={organization.sections()}>
+          {(section) => (
+            <Item title={section.name} action={({ id }) => organization.move(id, section.id)}>
+              {section.name}
             </Item>
-            <For each={organization.sections()}>
-              {(section) => (
-                <Item title={section.name} action={({ id }) => organization.move(id, section.id)}>
-                  {section.name}
-                </Item>
-              )}
-            </For>
-            <MenuV2.Separator />
-            <Item action={(session) => menu.request("section", session)}>{t("quorvel.sessionMenu.newSection")}</Item>
-          </Submenu>
-          <MenuV2.Separator />
-          <Item shortcut="A" action={toggleArchived}>
-            {t(organization.isArchived(row.key) ? "quorvel.sessionMenu.restore" : "common.archive")}
-          </Item>
-          <Item shortcut="D" danger action={(session) => menu.request("delete", session)}>
-            {t("common.delete")}
-          </Item>
-        </MenuV2.Content>
-      </MenuV2.Portal>
-    </MenuV2>
+          )}
+        </For>
+        <MenuV2.Separator />
+        <Item action={(session) => menu.request("section", session)}>{t("quorvel.sessionMenu.newSection")}</Item>
+      </Submenu>
+      <MenuV2.Separator />
+      <Item shortcut="A" action={toggleArchived}>
+        {t(organization.isArchived(row.key) ? "quorvel.sessionMenu.restore" : "common.archive")}
+      </Item>
+      <Item shortcut="D" danger action={(session) => menu.request("delete", session)}>
+        {t("common.delete")}
+      </Item>
+    </>
   )
 }

@@ -12,7 +12,7 @@ import { sessionTitle } from "#renderer/sync/session/title.ts"
 import type { SessionSidebarController } from "../controller.ts"
 import { NO_PROJECT, projectOf, type SidebarProject } from "../list/projects.ts"
 import type { SidebarGroup, SidebarRow } from "../list/rows.ts"
-import type { MenuRequest } from "./menu.tsx"
+import type { MenuKind, MenuRequest } from "./menu.tsx"
 
 interface RowProps<Kind = SidebarRow["kind"]> {
   row: SidebarRow & { kind: Kind }
@@ -32,7 +32,7 @@ export function Row(props: RowProps) {
         {(row) => <SidebarDraftLink {...props} row={row()} />}
       </Match>
       <Match when={props.row.kind === "project" && props.row}>
-        {(row) => <ProjectHeader project={row().project} controller={props.controller} />}
+        {(row) => <ProjectHeader {...props} row={row()} />}
       </Match>
       <Match when={props.row.kind === "more" && props.row}>
         {(row) => (
@@ -140,50 +140,51 @@ function SidebarDraftLink(props: RowProps<"draft">) {
 
 function RowWithMenu(props: ParentProps<RowProps<"session" | "draft">>) {
   const { t } = useLanguage()
-
-  function openAtPointer(event: MouseEvent & { currentTarget: HTMLElement }) {
-    event.preventDefault()
-    const [anchor, opener] = [{ x: event.clientX, y: event.clientY }, event.currentTarget.querySelector("a")]
-    props.onMenu({ row: props.row, anchor, opener, placement: "right-start" })
-  }
-
-  function openBelow({ currentTarget: opener }: { currentTarget: HTMLElement }) {
-    props.onMenu({ row: props.row, anchor: opener.getBoundingClientRect(), opener, placement: "bottom-end" })
-  }
-
   return (
     <div
       data-slot="row"
       data-session-row={props.row.key}
       data-nested={props.row.group.kind === "project" ? "" : undefined}
       data-context-menu-open={props.hasMenu ? "" : undefined}
-      onContextMenu={openAtPointer}
+      onContextMenu={(event) => openAtPointer(event, props)}
     >
       {props.children}
-      <IconButton
-        data-slot="action"
-        variant="ghost-muted"
-        size="small"
-        icon="outline-dots"
-        aria-label={t("quorvel.sessionMenu.actions")}
-        title={t("quorvel.sessionMenu.actions")}
-        aria-haspopup="menu"
-        aria-expanded={props.hasMenu}
-        disabled={props.controller.menuDisabled()}
-        onClick={openBelow}
-      />
+      <MenuButton {...props} slot="action" label={t("quorvel.sessionMenu.actions")} />
     </div>
   )
 }
 
-function ProjectHeader(props: { project: SidebarProject; controller: SessionSidebarController }) {
+function openAtPointer(event: MouseEvent & { currentTarget: HTMLElement }, { row, onMenu }: RowProps<MenuKind>) {
+  event.preventDefault()
+  const opener = event.currentTarget.querySelector<HTMLElement>('[data-slot="item"]')
+  onMenu({ row, anchor: { x: event.clientX, y: event.clientY }, opener, placement: "right-start" })
+}
+
+const MenuButton = (props: RowProps<MenuKind> & { slot: string; label: string }) => (
+  <IconButton
+    data-slot={props.slot}
+    variant="ghost-muted"
+    size="small"
+    icon="outline-dots"
+    aria-label={props.label}
+    title={props.label}
+    aria-haspopup="menu"
+    aria-expanded={props.hasMenu}
+    disabled={props.controller.menuDisabled()}
+    onClick={({ currentTarget: opener }) =>
+      props.onMenu({ row: props.row, anchor: opener.getBoundingClientRect(), opener, placement: "bottom-end" })
+    }
+  />
+)
+
+function ProjectHeader(props: RowProps<"project">) {
   const { t } = useLanguage()
-  const directory = () => props.project.directory
+  const directory = () => props.row.project.directory
   const expanded = () => props.controller.projectState.expanded(directory())
   const startLabel = () =>
     directory() === NO_PROJECT
       ? t("quorvel.sessions.noProjectNew")
-      : t("quorvel.sessions.projectNew", { name: props.project.label })
+      : t("quorvel.sessions.projectNew", { name: props.row.project.label })
 
   function isActive() {
     const shown = props.controller.shownDirectory()
@@ -191,7 +192,12 @@ function ProjectHeader(props: { project: SidebarProject; controller: SessionSide
   }
 
   return (
-    <div data-slot="row" data-active={isActive() ? "" : undefined}>
+    <div
+      data-slot="row"
+      data-active={isActive() ? "" : undefined}
+      data-context-menu-open={props.hasMenu ? "" : undefined}
+      onContextMenu={(event) => directory() === NO_PROJECT || openAtPointer(event, props)}
+    >
       <button
         type="button"
         data-slot="item"
@@ -201,9 +207,12 @@ function ProjectHeader(props: { project: SidebarProject; controller: SessionSide
         onClick={() => props.controller.projectState.toggle(directory())}
       >
         <Icon name={directory() === NO_PROJECT ? "comment" : "folder"} />
-        <span data-slot="title">{projectLabel(props.project, t)}</span>
+        <span data-slot="title">{projectLabel(props.row.project, t)}</span>
         <Chevron expanded={expanded()} />
       </button>
+      <Show when={directory() !== NO_PROJECT}>
+        <MenuButton {...props} slot="project-menu" label={t("quorvel.projectMenu.actions")} />
+      </Show>
       <IconButton
         data-slot="action"
         variant="ghost-muted"

@@ -1,22 +1,20 @@
-import { useDialog } from "#renderer/kit/dialog/stack.tsx"
-import { PALETTE_ID, useCommand } from "#renderer/platform/command/command.ts"
+import { useMcpCommand } from "#renderer/dialogs/mcp/command.tsx"
+import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettingsCommand } from "#renderer/platform/settings/dialog.tsx"
+import { usePrompt } from "#renderer/prompt/state/prompt.ts"
 import { focusInputCommand } from "../composer/focus-command.ts"
-import { useSessionSlots } from "../slots.ts"
+import { usePaletteCommand } from "../palette.tsx"
 import type { PromptProjectController } from "./project/controller.ts"
 
 export function useNewSessionCommands(input: { restoreFocus: () => void; project: PromptProjectController }) {
-  const [dialog, { loadPalette }, { t }] = [useDialog(), useSessionSlots(), useLanguage()]
+  const [prompt, { t }] = [usePrompt(), useLanguage()]
   useSettingsCommand()
-
-  async function showPalette() {
-    const Palette = await loadPalette?.()
-    if (Palette) await dialog.show(() => <Palette />)
-  }
+  useMcpCommand()
+  // A new conversation has no panel to show a file in: the file joins its first message.
+  usePaletteCommand((path) => prompt.context.add({ type: "file", path }))
 
   useCommand().register("new-session", () => [
-    ...(loadPalette ? [{ id: PALETTE_ID, title: t("command.palette"), hidden: true, onSelect: showPalette }] : []),
     focusInputCommand(t, input.restoreFocus),
     {
       id: "project.select",

@@ -1,0 +1,19 @@
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useLazyDialog } from "../lazy.ts"
+
+/** For a page that has a directory in scope. */
+export function useMcpCommand() {
+  const [show, { t }] = [useLazyDialog(), useLanguage()]
+  useCommand().register("mcp", () => [
+    {
+      id: "mcp.toggle",
+      title: t("dialog.mcp.title"),
+      description: t("command.mcp.toggle.description"),
+      category: t("command.category.agent"),
+      keybind: "mod+;",
+      slash: "mcp",
+      onSelect: () => show(import("./dialog.tsx"), ({ DialogSelectMcp }) => <DialogSelectMcp />)
+    }
+  ])
+}

@@ -1,0 +1,68 @@
+import { createEffect, For } from "solid-js"
+import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { DialogBody, DialogFrame, DialogHeader, DialogTitleGroup } from "#renderer/kit/dialog/frame.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useFilteredList } from "#renderer/kit/list/filtered.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { McpRow } from "./row.tsx"
+import { useMcpServers } from "./servers.ts"
+import { useMcpToggle } from "./toggle.ts"
+import "./dialog.css"
+
+export function DialogSelectMcp() {
+  const [servers, switching, { t }] = [useMcpServers(), useMcpToggle(), useLanguage()]
+  const isFiltered = () => list.filter().trim() !== ""
+  const list = useFilteredList({
+    // Only a search reads the status, so that a toggle leaves the highlight where it is.
+    items: (filter) => servers.names().map((name) => ({ name, status: filter && servers.describe(name).label })),
+    key: ({ name }) => name,
+    filterKeys: ["name", "status"],
+    onSelect: ({ name }) => void (servers.describe(name).isSettled && switching.toggle(name))
+  })
+
+  function Row(props: { name: string }) {
+    let row!: HTMLLIElement
+    createEffect(() => list.active() === props.name && row.scrollIntoView({ block: "nearest" }))
+    return (
+      <li
+        ref={row}
+        data-active={list.active() === props.name}
+        onMouseMove={({ movementX, movementY }) => (movementX || movementY) && list.setActive(props.name)}
+      >
+        <McpRow name={props.name} servers={servers} switching={switching} />
+      </li>
+    )
+  }
+
+  return (
+    <DialogFrame bodyLayout="edge-to-edge" containerClass="qv-mcp-dialog">
+      <DialogHeader>
+        <DialogTitleGroup
+          title={t("dialog.mcp.title")}
+          description={t("dialog.mcp.description", { enabled: servers.connected(), total: servers.names().length })}
+        />
+      </DialogHeader>
+      <DialogBody>
+        <TextInputV2
+          autofocus
+          appearance="large"
+          spellcheck={false}
+          leadingIcon={<Icon name="magnifying-glass" />}
+          aria-label={t("common.search.placeholder")}
+          placeholder={t("common.search.placeholder")}
+          onInput={(event) => event.isComposing || list.onInput(event.currentTarget.value)}
+          onCompositionEnd={(event) => list.onInput(event.currentTarget.value)}
+          onKeyDown={list.onKeyDown}
+        />
+        <ul>
+          <For
+            each={list.flat().map(({ name }) => name)}
+            fallback={<li data-slot="mcp-empty">{t(isFiltered() ? "dialog.mcp.noMatch" : "dialog.mcp.empty")}</li>}
+          >
+            {(name) => <Row name={name} />}
+          </For>
+        </ul>
+      </DialogBody>
+    </DialogFrame>
+  )
+}

@@ -1,0 +1,35 @@
+import { Show } from "solid-js"
+import { Switch } from "#renderer/kit/control/switch.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { StatusDot } from "../status/dot.tsx"
+import type { useMcpServers } from "./servers.ts"
+import type { useMcpToggle } from "./toggle.ts"
+import "./row.css"
+
+/** The whole row is the switch's label, so that one press anywhere toggles once. */
+export function McpRow(props: {
+  name: string
+  servers: ReturnType<typeof useMcpServers>
+  switching: ReturnType<typeof useMcpToggle>
+}) {
+  const { t } = useLanguage()
+  const server = () => props.servers.describe(props.name)
+  const note = () => (server().status === "needs_auth" ? t("mcp.auth.clickToAuthenticate") : server().error)
+  return (
+    <Switch
+      class="qv-mcp-row"
+      checked={server().status === "connected"}
+      disabled={!server().isSettled || props.switching.running() === props.name}
+      onChange={() => void props.switching.toggle(props.name)}
+    >
+      <StatusDot tone={server().tone} />
+      <span data-slot="mcp-name">{props.name}</span>
+      <span data-slot="mcp-status">{server().label}</span>
+      <Show when={note()}>
+        <span data-slot="mcp-note" title={note()}>
+          {note()}
+        </span>
+      </Show>
+    </Switch>
+  )
+}

@@ -1,0 +1,33 @@
+import { createMemo } from "solid-js"
+import type { McpStatus } from "#common/mcp.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { sameList } from "#renderer/state/panel/tab-list.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import type { DotTone } from "../status/dot.tsx"
+
+const TONES: Record<McpStatus["status"], DotTone> = {
+  connected: "success",
+  failed: "critical",
+  disabled: "muted",
+  needs_auth: "warning",
+  needs_client_registration: "warning"
+}
+
+/** The directory's MCP servers, as their rows show them. */
+export function useMcpServers() {
+  const [sync, { t }] = [useSync(), useLanguage()]
+  const names = createMemo(() => Object.keys(sync().data.mcp).sort((a, b) => a.localeCompare(b)), [], {
+    equals: sameList
+  })
+
+  function describe(name: string) {
+    const known = sync().data.mcp[name]
+    // A second-generation server has further states, such as "pending", in which nothing can be switched.
+    if (!known || !(known.status in TONES)) return { tone: "neutral" as const, label: "", isSettled: false }
+    const { status } = known
+    const error = "error" in known ? known.error : undefined
+    return { status, error, tone: TONES[status], label: t(`mcp.status.${status}`), isSettled: true }
+  }
+
+  return { names, describe, connected: () => names().filter((name) => describe(name).status === "connected").length }
+}

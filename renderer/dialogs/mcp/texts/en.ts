@@ -1,0 +1,18 @@
+const texts = {
+  "command.mcp.toggle.description": "Switch the assistant’s outside tools on or off",
+  "dialog.mcp.title": "MCP servers",
+  "dialog.mcp.description": "{{enabled}} of {{total}} connected",
+  "dialog.mcp.empty": "No MCP servers are configured",
+  "dialog.mcp.noMatch": "No MCP server matches",
+  "mcp.status.connected": "Connected",
+  "mcp.status.failed": "Failed",
+  "mcp.status.needs_auth": "Needs sign-in",
+  "mcp.status.needs_client_registration": "Needs client registration",
+  "mcp.status.disabled": "Off",
+  "mcp.auth.clickToAuthenticate": "Click to sign in"
+} as const
+export default texts
+
+declare module "#renderer/kit/language/texts.ts" {
+  interface Texts extends Readonly<typeof texts> {}
+}

@@ -1,0 +1,16 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "command.mcp.toggle.description": "开启或关闭助手可用的外部工具",
+  "dialog.mcp.title": "MCP 服务",
+  "dialog.mcp.description": "已连接 {{enabled}} 个，共 {{total}} 个",
+  "dialog.mcp.empty": "还没有配置 MCP 服务",
+  "dialog.mcp.noMatch": "没有匹配的 MCP 服务",
+  "mcp.status.connected": "已连接",
+  "mcp.status.failed": "连接失败",
+  "mcp.status.needs_auth": "需要登录",
+  "mcp.status.needs_client_registration": "需要注册客户端",
+  "mcp.status.disabled": "已关闭",
+  "mcp.auth.clickToAuthenticate": "点击登录"
+} satisfies Translation<typeof en>

@@ -1,0 +1,16 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "command.mcp.toggle.description": "開啟或關閉助手可用的外部工具",
+  "dialog.mcp.title": "MCP 服務",
+  "dialog.mcp.description": "已連線 {{enabled}} 個，共 {{total}} 個",
+  "dialog.mcp.empty": "還沒有設定 MCP 服務",
+  "dialog.mcp.noMatch": "沒有相符的 MCP 服務",
+  "mcp.status.connected": "已連線",
+  "mcp.status.failed": "連線失敗",
+  "mcp.status.needs_auth": "需要登入",
+  "mcp.status.needs_client_registration": "需要註冊用戶端",
+  "mcp.status.disabled": "已關閉",
+  "mcp.auth.clickToAuthenticate": "按一下以登入"
+} satisfies Translation<typeof en>

@@ -1,0 +1,68 @@
+// The palette's text, its highlighted entry and the choice.
+
+import { batch, createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
+import { useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { isComposing } from "#renderer/kit/keyboard.ts"
+import { stepOf } from "#renderer/kit/list/filtered.ts"
+import type { PaletteEntry } from "./entries.ts"
+import { createCommandPaletteModel } from "./model.ts"
+
+export type Palette = ReturnType<typeof createPalette>
+
+export function createPalette(openFile: (path: string) => void) {
+  const dialog = useDialog()
+  const [text, setText] = createSignal("")
+  /** Where the user has moved. Until then the first entry is highlighted, whichever that becomes. */
+  const [movedTo, moveTo] = createSignal<string>()
+  const [awaitsAnswer, setAwaitsAnswer] = createSignal(false)
+  const model = createCommandPaletteModel(text, openFile)
+  const entries = createMemo<PaletteEntry[]>(() => [...model.commands(), ...model.sessions(), ...model.files()])
+  const active = createMemo(() => entries().find(({ id }) => id === movedTo()) ?? entries()[0])
+  const activeID = createMemo(() => active()?.id)
+  let chosen: PaletteEntry | undefined
+
+  function type(typed: string) {
+    batch(() => {
+      setText(typed.trim())
+      moveTo(undefined)
+      setAwaitsAnswer(false)
+    })
+  }
+
+  function select(entry: PaletteEntry | undefined) {
+    if (!entry || chosen || dialog.active?.closing()) return
+    chosen = entry
+    dialog.close()
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (isComposing(event)) return
+    const step = stepOf(event)
+    if (!step && event.key !== "Enter") return
+    event.preventDefault()
+    if (!step) return void setAwaitsAnswer(true)
+    const index = entries().findIndex(({ id }) => id === activeID())
+    moveTo(entries().at((index + step) % entries().length)?.id)
+  }
+
+  // Enter right after the last letter means what that text finds, not what the text before it found.
+  createEffect(() => {
+    const entry = active()
+    if (!awaitsAnswer() || (entry ? model.isStale(entry) : model.pending())) return
+    setAwaitsAnswer(false)
+    select(entry)
+  })
+
+  createEffect(
+    on(activeID, () => {
+      const entry = active()
+      const undoPreview = entry?.type === "command" ? entry.option.onHighlight?.() : undefined
+      onCleanup(() => chosen?.id === entry?.id || undoPreview?.())
+    })
+  )
+
+  // Once the dialog has gone and has given the focus back, so that what the entry opens can take it.
+  onCleanup(() => setTimeout(() => chosen && model.run(chosen)))
+
+  return { ...model, text, activeID, isEmpty: () => entries().length === 0, type, moveTo, select, onKeyDown }
+}

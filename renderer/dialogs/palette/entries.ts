@@ -1,0 +1,94 @@
+// What the palette lists.
+
+import type { Session } from "#common/session.ts"
+import type { Translator } from "#renderer/kit/language/texts.ts"
+import type { CommandOption } from "#renderer/platform/command/command.ts"
+import { displayName } from "#renderer/state/project/avatar.ts"
+import { isManagedFolder, projectForDirectory, projectForSession } from "#renderer/state/project/workspace.ts"
+import type { LocalProject } from "#renderer/sync/server/bundle.ts"
+import { sessionTitle } from "#renderer/sync/session/title.ts"
+
+export type PaletteEntry = CommandEntry | SessionEntry | FileEntry
+
+export interface CommandEntry {
+  type: "command"
+  id: string
+  option: CommandOption
+}
+
+export interface SessionEntry {
+  type: "session"
+  id: string
+  sessionID: string
+  title: string | undefined
+  /** Nothing for a folder that the app has made for this conversation. */
+  project: { worktree: string; name: string } | undefined
+  updated: number
+}
+
+export interface FileEntry {
+  type: "file"
+  id: string
+  path: string
+}
+
+type KnownProject = Omit<LocalProject, "expanded">
+
+/** Of each kind, while nothing is typed. */
+export const ENTRY_LIMIT = 6
+
+const COMMON_COMMANDS = ["review.toggle", "terminal.toggle", "model.choose", "project.select", "settings.open"]
+
+/** Without a text the common ones; else those that hold all its words, first those that do so in their title. */
+export function commandEntries(options: readonly CommandOption[], text: string): CommandEntry[] {
+  const chosen = text ? matchingCommands(options, text) : preferredCommands(options)
+  return chosen.map((option) => ({ type: "command", id: `command:${option.id}`, option }))
+}
+
+/** `projects` come in the order in which they count: the opened ones before those that the server knows. */
+export const sessionEntries = (sessions: readonly Session[], projects: readonly KnownProject[]) =>
+  sessions.filter(({ time }) => !time.archived).map((session) => sessionEntry(session, projects))
+
+export const fileEntry = (path: string): FileEntry => ({ type: "file", id: `file:${path}`, path })
+
+export function getRelativeTime(time: number, t: Translator["t"], now = Date.now()) {
+  const minutes = Math.floor((now - time) / 60_000)
+  const hours = Math.floor(minutes / 60)
+  if (minutes < 1) return t("common.time.justNow")
+  if (hours < 1) return t("common.time.minutesAgo.short", { count: minutes })
+  if (hours < 24) return t("common.time.hoursAgo.short", { count: hours })
+  return t("common.time.daysAgo.short", { count: Math.floor(hours / 24) })
+}
+
+function preferredCommands(options: readonly CommandOption[]) {
+  const common = COMMON_COMMANDS.flatMap((id) => options.find((option) => option.id === id) ?? [])
+  return common.length > 0 ? common : options.slice(0, ENTRY_LIMIT)
+}
+
+function matchingCommands(options: readonly CommandOption[], text: string) {
+  const words = text.toLowerCase().split(/\s+/)
+  function holdsAll(...texts: (string | undefined)[]) {
+    const searched = texts.join(" ").toLowerCase()
+    return words.every((word) => searched.includes(word))
+  }
+  // The slash word finds a Chinese command without a change of the input method.
+  return options
+    .filter(({ title, description, category, slash }) => holdsAll(title, description, category, slash))
+    .sort((a, b) => Number(holdsAll(b.title)) - Number(holdsAll(a.title)))
+}
+
+function sessionEntry(session: Session, projects: readonly KnownProject[]): SessionEntry {
+  const { id, directory, projectID, title, time } = session
+  // All folders outside a repository share the id "global", which therefore says nothing.
+  const known = projectID === "global" ? projectForDirectory(directory, projects) : projectForSession(session, projects)
+  const worktree = known?.worktree ?? directory
+  const project = isManagedFolder(worktree) ? undefined : { worktree, name: displayName(known ?? { worktree }) }
+  return {
+    type: "session",
+    id: `session:${id}`,
+    sessionID: id,
+    title: sessionTitle(title),
+    project,
+    updated: time.updated
+  }
+}

@@ -1,0 +1,12 @@
+const texts = {
+  "palette.group.commands": "Commands",
+  "palette.group.files": "Files",
+  "palette.searching": "Searching…",
+  "palette.empty": "No command, conversation or file matches",
+  "palette.failed": "The search is incomplete. Check the connection to the server."
+} as const
+export default texts
+
+declare module "#renderer/kit/language/texts.ts" {
+  interface Texts extends Readonly<typeof texts> {}
+}

@@ -1,0 +1,98 @@
+// The form in which a project gets its name, its icon and its start-up command.
+
+import { onCleanup } from "solid-js"
+import type { ProjectUpdate } from "#common/project.ts"
+import { useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { createState } from "#renderer/kit/state.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { displayName } from "#renderer/state/project/avatar.ts"
+import { upsert } from "#renderer/sync/read/sorted.ts"
+import type { LocalProject } from "#renderer/sync/server/bundle.ts"
+import type { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { useServerBundle } from "#renderer/sync/server/context.ts"
+import { formatServerError } from "#renderer/sync/server/error.ts"
+import { drawProjectIcon } from "./icon.ts"
+
+export type EditProjectModel = ReturnType<typeof createEditProjectModel>
+
+export interface EditedProject {
+  server: ServerConnection
+  project: LocalProject
+}
+
+export const PROJECT_COLORS = ["pink", "blue", "orange", "purple", "cyan", "lime"] as const
+
+export function createEditProjectModel({ server, project }: EditedProject) {
+  const [bundle, dialog, { t }] = [useServerBundle({ server: () => server }), useDialog(), useLanguage()]
+  const { id, worktree, icon } = project
+  // All folders outside a repository share the record "global", so theirs is kept on this computer.
+  const projectID = id === "global" ? undefined : id
+  const folderName = displayName({ worktree })
+  const [form, update] = createState({
+    name: displayName(project),
+    color: icon?.color ?? "",
+    iconOverride: icon?.override ?? "",
+    startup: project.commands?.start ?? "",
+    saving: false,
+    error: ""
+  })
+  const set = (change: Partial<typeof form>) => update((draft) => Object.assign(draft, { error: "" }, change))
+  let drawing = Promise.resolve()
+  let isOpen = true
+  onCleanup(() => (isOpen = false))
+
+  async function draw(file: File) {
+    try {
+      set({ iconOverride: await drawProjectIcon(file) })
+    } catch (error) {
+      console.warn("Could not read the picture", error)
+      set({ error: t("dialog.project.edit.icon.unreadable") })
+    }
+  }
+
+  function takeIcon(file: File | undefined) {
+    if (file?.type.startsWith("image/")) drawing = drawing.then(() => draw(file))
+  }
+
+  /** No colour is a choice only where the project's own picture shows in its place. */
+  const chooseColor = (color: string) => set({ color: form.color === color && icon?.url ? "" : color })
+
+  async function submit() {
+    if (form.saving) return
+    set({ saving: true })
+    try {
+      await drawing
+      const name = form.name.trim()
+      // Empty texts are sent too: what is left out would keep its old value.
+      await save({
+        name: name === folderName ? "" : name,
+        icon: { color: form.color, override: form.iconOverride },
+        commands: { start: form.startup.trim() }
+      })
+      if (isOpen) dialog.close()
+    } catch (error) {
+      console.warn("Could not save the project", error)
+      set({ saving: false, error: formatServerError(error, t) })
+    }
+  }
+
+  async function save(change: ProjectUpdate) {
+    const { sdk, sync } = bundle()
+    if (!projectID) return sync.project.meta(worktree, change)
+    if (sdk.protocolKind() === "v2") throw new Error(t("dialog.project.edit.unsupported"))
+    const { data } = await sdk.client.project.update({ projectID, directory: worktree, ...change })
+    sync.update((draft) => upsert(draft.project, data))
+    sync.project.icon(worktree, change.icon?.override)
+  }
+
+  return {
+    form,
+    set,
+    folderName,
+    hasWorkspaces: Boolean(projectID),
+    takeIcon,
+    chooseColor,
+    submit,
+    close: dialog.close
+  }
+}

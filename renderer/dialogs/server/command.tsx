@@ -1,0 +1,22 @@
+import { useCommand } from "#renderer/platform/command/command.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { useLazyDialog } from "../lazy.ts"
+
+/** Stands outside the active server's contexts, which the dialog may replace. */
+export function ServerCommand() {
+  const [platform, { t }, open] = [usePlatform(), useLanguage(), useServerDialog()]
+  const command = () => ({
+    id: "server.switch",
+    title: t("command.server.switch"),
+    category: t("command.category.settings"),
+    onSelect: open
+  })
+  useCommand().register("server", () => (platform.managedSettings ? [] : [command()]))
+  return null
+}
+
+export function useServerDialog() {
+  const show = useLazyDialog()
+  return () => show(import("./dialog.tsx"), ({ DialogSelectServer }) => <DialogSelectServer />)
+}

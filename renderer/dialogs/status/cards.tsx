@@ -1,0 +1,157 @@
+// What the status button opens: the servers, and what the agent server of a directory is connected to.
+
+import { createMemo, For, type JSX, type ParentProps, Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Tabs } from "#renderer/kit/panel/tabs.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { useServerProtocol } from "#renderer/sync/server/context.ts"
+import { useGlobal } from "#renderer/sync/server/global.ts"
+import { useServer } from "#renderer/sync/server/list/list.ts"
+import { useSync } from "#renderer/sync/sync.ts"
+import { McpRow } from "../mcp/row.tsx"
+import { useMcpServers } from "../mcp/servers.ts"
+import { useMcpToggle } from "../mcp/toggle.ts"
+import { useServerDialog } from "../server/command.tsx"
+import { useDefaultServer } from "../server/default.ts"
+import { ServerChoice } from "../server/list.tsx"
+import { useServerSwitch } from "../server/switch.ts"
+import { StatusDot } from "./dot.tsx"
+import { listServersByHealth } from "./order.ts"
+import "./cards.css"
+
+interface StatusTab {
+  id: "servers" | "mcp" | "lsp" | "plugins"
+  count: () => number
+  Content: () => JSX.Element
+}
+
+const CONFIG_FILE = "kestrune.json"
+
+export function StatusPopoverBody() {
+  const [{ general }, protocol, global] = [useSettings(), useServerProtocol(), useGlobal()]
+  const isFirstGeneration = (server: ServerConnection) => global.ensureServerCtx(server).sdk.protocolKind() !== "v2"
+  const [servers, mcp, lsp, plugins] = [useServersTab(isFirstGeneration), useMcpTab(), useLspTab(), usePluginsTab()]
+  return (
+    <StatusCard
+      tabs={[...(general.newLayoutDesigns() ? [] : [servers]), mcp, lsp, ...(protocol() === "v1" ? [plugins] : [])]}
+    />
+  )
+}
+
+export function StatusPopoverServerBody() {
+  const servers = useServersTab(() => true)
+  return <StatusCard tabs={[servers]} />
+}
+
+function StatusCard(props: { tabs: readonly StatusTab[] }) {
+  const { t } = useLanguage()
+  return (
+    <Tabs variant="alt" class="qv-status-card">
+      <Tabs.List aria-label={t("status.popover.ariaLabel")}>
+        <For each={props.tabs}>
+          {({ id, count }) => (
+            <Tabs.Trigger value={id}>{`${count() || ""} ${t(`status.popover.tab.${id}`)}`.trim()}</Tabs.Trigger>
+          )}
+        </For>
+      </Tabs.List>
+      <For each={props.tabs}>
+        {({ id, Content }) => (
+          <Tabs.Content value={id}>
+            <Content />
+          </Tabs.Content>
+        )}
+      </For>
+    </Tabs>
+  )
+}
+
+function useServersTab(isListed: (server: ServerConnection) => boolean): StatusTab {
+  const [server, { servers }, { t }] = [useServer(), useGlobal(), useLanguage()]
+  const listed = createMemo(() => listServersByHealth(servers.list().filter(isListed), server.key(), servers.health))
+
+  function Content() {
+    const [{ defaultKey }, switchTo, manage] = [useDefaultServer(), useServerSwitch(), useServerDialog()]
+    return (
+      <>
+        <For each={listed()}>
+          {(conn) => (
+            <ServerChoice
+              conn={conn}
+              defaultKey={defaultKey()}
+              onSelect={() => void switchTo(ServerConnection.key(conn))}
+            />
+          )}
+        </For>
+        <Button size="small" onClick={manage}>
+          {t("status.popover.action.manageServers")}
+        </Button>
+      </>
+    )
+  }
+  return { id: "servers", count: () => listed().length, Content }
+}
+
+function useMcpTab(): StatusTab {
+  const [servers, switching, { t }] = [useMcpServers(), useMcpToggle(), useLanguage()]
+  const Content = () => (
+    <For each={servers.names()} fallback={<Empty>{t("dialog.mcp.empty")}</Empty>}>
+      {(name) => <McpRow name={name} servers={servers} switching={switching} />}
+    </For>
+  )
+  return { id: "mcp", count: servers.connected, Content }
+}
+
+function useLspTab(): StatusTab {
+  const [sync, { t }] = [useSync(), useLanguage()]
+  const Content = () => (
+    <For each={sync().data.lsp} fallback={<Empty>{t("dialog.lsp.empty")}</Empty>}>
+      {(server) => (
+        <Line name={server.name || server.id}>
+          <StatusDot
+            tone={server.status === "connected" ? "success" : "critical"}
+            label={t(server.status === "connected" ? "mcp.status.connected" : "mcp.status.failed")}
+          />
+        </Line>
+      )}
+    </For>
+  )
+  return { id: "lsp", count: () => sync().data.lsp.length, Content }
+}
+
+function usePluginsTab(): StatusTab {
+  const [sync, { t }] = [useSync(), useLanguage()]
+  const names = () => (sync().data.config.plugin ?? []).map((entry) => (typeof entry === "string" ? entry : entry[0]))
+  const around = () => t("dialog.plugins.empty", { file: "\0" }).split("\0")
+  const Content = () => (
+    <Show
+      when={names().length > 0}
+      fallback={
+        <Empty>
+          {around()[0]}
+          <code>{CONFIG_FILE}</code>
+          {around()[1]}
+        </Empty>
+      }
+    >
+      <For each={names()}>
+        {(name) => (
+          <Line name={name}>
+            <StatusDot tone="success" />
+          </Line>
+        )}
+      </For>
+    </Show>
+  )
+  return { id: "plugins", count: () => names().length, Content }
+}
+
+const Line = (props: ParentProps<{ name: string }>) => (
+  <div data-slot="status-line">
+    {props.children}
+    <span title={props.name}>{props.name}</span>
+  </div>
+)
+
+const Empty = (props: ParentProps) => <p data-slot="status-empty">{props.children}</p>

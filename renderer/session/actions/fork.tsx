@@ -1,0 +1,29 @@
+import { startTransition } from "solid-js"
+import type { Part } from "#common/message.ts"
+import type { Session } from "#common/session.ts"
+import { useLazyDialog } from "#renderer/dialogs/lazy.ts"
+import { base64Encode } from "#renderer/platform/base64.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { promptLength } from "#renderer/prompt/state/parts.ts"
+import { usePrompt } from "#renderer/prompt/state/prompt.ts"
+import { extractPromptFromParts } from "#renderer/prompt/state/restore.ts"
+import { useTabs } from "#renderer/state/tabs/tabs.ts"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { useServerSDK } from "#renderer/sync/server/context.ts"
+
+/** Asks for a message, and shows the new session with that message in its editor. */
+export function useForkDialog() {
+  const [show, prompt, tabs, sdk, { t }] = [useLazyDialog(), usePrompt(), useTabs(), useServerSDK(), useLanguage()]
+
+  function continueIn({ id, directory }: Session, parts: readonly Part[]) {
+    const restored = extractPromptFromParts(parts, { directory, attachmentName: t("common.attachment") })
+    prompt.set(restored, promptLength(restored), { dir: base64Encode(directory), id })
+    const place = { server: ServerConnection.key(sdk().server), sessionId: id }
+    void startTransition(() => tabs.select(tabs.addSessionTab(place)))
+  }
+
+  return (sessionID: string) =>
+    show(import("#renderer/dialogs/fork/dialog.tsx"), ({ DialogFork }) => (
+      <DialogFork sessionID={sessionID} onForked={continueIn} />
+    ))
+}

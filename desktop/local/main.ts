@@ -38,7 +38,7 @@ async function start({ directory, ports }: Settings) {
     signIn: services.tokens.issue,
     async stop() {
       await Promise.all(listeners.map((listener) => listener.close()))
-      services.close()
+      await services.close()
     }
   }
 }

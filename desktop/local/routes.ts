@@ -5,11 +5,12 @@ import { HttpError } from "./http/error.ts"
 import { type Route, route } from "./http/route.ts"
 import { latexRoutes } from "./latex/routes.ts"
 import type { Services } from "./services.ts"
+import { compileRoutes } from "./tex/routes.ts"
 
 export const localRoutes = (services: Services): Route[] => [
   ...accountRoutes(services),
-  // Without a compiler there is no job to tell of.
-  ...latexRoutes(services, { newest: () => undefined, position: () => null }),
+  ...latexRoutes(services, services.compiler),
+  ...compileRoutes(services),
   ...EMPTY,
   ...UNAVAILABLE
 ]

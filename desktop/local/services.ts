@@ -7,24 +7,29 @@ import { LATEX_MIGRATIONS } from "./latex/tables.ts"
 import { type Migration, openDatabase } from "./storage/database.ts"
 import { createFileAddresses } from "./storage/files.ts"
 import { openKey } from "./storage/key.ts"
+import { type CompilerOptions, openCompiler } from "./tex/compiler.ts"
+import { JOB_MIGRATIONS } from "./tex/jobs.ts"
 
 export type Services = ReturnType<typeof openServices>
 
 /** Each feature keeps its tables in a list beside its code, and is named here. */
-const MIGRATIONS: readonly Migration[] = [...LATEX_MIGRATIONS]
+const MIGRATIONS: readonly Migration[] = [...LATEX_MIGRATIONS, ...JOB_MIGRATIONS]
 
-export function openServices(directory: string) {
+export function openServices(directory: string, compiling?: CompilerOptions) {
   const key = openKey(directory)
   const database = openDatabase(join(directory, "local.db"), MIGRATIONS)
   const latex = openLatex(database)
+  const compiler = openCompiler({ directory, database, latex }, compiling)
   return {
     directory,
     database,
     tokens: createTokens(key),
     files: createFileAddresses(key),
     latex,
-    close() {
+    compiler,
+    async close() {
       latex.texts.close()
+      await compiler.close()
       database.close()
     }
   }

@@ -79,7 +79,7 @@ export async function openCloud({ port = 0 } = {}) {
     },
     async [Symbol.asyncDispose]() {
       await close()
-      services.close()
+      await services.close()
       rmSync(directory, { recursive: true, force: true })
     }
   }

@@ -1,0 +1,102 @@
+// One job, from the project's files to its PDF, its log and its errors.
+
+import { mkdir, rename, writeFile } from "node:fs/promises"
+import { join, posix } from "node:path"
+import type { LatexLogError } from "#common/latex/records.ts"
+import { CompileFailure, FAILURES, failureMessage } from "../failure.ts"
+import { ARTIFACTS, type Ending } from "../jobs.ts"
+import type { LoggedError } from "../log.ts"
+import { type Origin, projectPath } from "../paths.ts"
+import type { Installation } from "../system/installation.ts"
+import { programsIn } from "../system/programs.ts"
+import { prepareFolder, type Source } from "./folder.ts"
+import { type Build, DocumentFailure, engineLog, runPasses, stemOf } from "./passes.ts"
+import { type Limits, watch } from "./watch.ts"
+
+export interface Order {
+  engine: string
+  mainFile: string
+  sources: readonly Source[]
+  installation: Installation
+  buildFolder: string
+  jobFolder: string
+  limits: Limits
+  signal: AbortSignal
+}
+
+const NO_WALL =
+  "注意：本次编译没有沙箱（仅 Linux 上的 bubblewrap 提供）。来历不明的文档可以把这台电脑上的文件写进它的 PDF。"
+/** XeTeX hands the PDF's name to a shell, and TeX reads the main file's name as input, in which ^^60 is a backtick. */
+const UNSAFE_IN_NAME = /[$`%~^]/
+/** What an imported project brings along from its last compilation, perhaps by another TeX. */
+const LEFTOVER = /^\.(aux|bcf|idx|lof|log|lot|nav|out|pdf|run\.xml|snm|synctex\.gz|toc|xdv)$/
+const GENERATED = /\.(aux|bbl|ind|lof|lot|nav|out|toc)$/
+
+export async function compile(order: Order): Promise<Ending> {
+  const { mainFile, sources } = order
+  if (!sources.some(({ path, read }) => path === mainFile && read))
+    throw new CompileFailure(FAILURES.noMainFile(mainFile))
+  if (UNSAFE_IN_NAME.test(posix.basename(mainFile))) throw new CompileFailure(FAILURES.mainFileName(mainFile))
+
+  using watchdog = watch(order.limits, order.signal)
+  let last = await attempt(order, watchdog)
+  // Kept auxiliary files can hold commands of a package that the document no longer loads.
+  if (last.build.folder.isReused && GENERATED.test(last.errors[0]?.file ?? "")) last = await attempt(order, watchdog)
+
+  const { build, failure, errors, notes } = last
+  const log = [order.installation.wall ? "" : NO_WALL, await engineLog(build), ...notes].filter(Boolean).join("\n")
+  await mkdir(order.jobFolder, { recursive: true })
+  await writeFile(join(order.jobFolder, ARTIFACTS.log), log)
+  const origin = { root: build.programs.root, directory: posix.dirname(mainFile) }
+  if (failure !== undefined)
+    return { status: "failed", message: failure, errors: errors.map((error) => inProject(error, origin, build)) }
+
+  await takeResults(build, order.jobFolder)
+  await build.folder.keep()
+  return { status: "success", root: origin.root }
+}
+
+async function attempt(order: Order, watchdog: ReturnType<typeof watch>) {
+  const { engine, mainFile } = order
+  const sources = order.sources.filter(({ path }) => !isLeftover(path, stemOf(mainFile)))
+  const folder = await prepareFolder(order.buildFolder, `${engine} ${mainFile}`, sources, watchdog.signal)
+  const place = { root: folder.root, home: folder.home, directory: posix.dirname(mainFile) }
+  const programs = programsIn(order.installation, place, watchdog.signal)
+  const notes = new Set<string>()
+  const build: Build = { engine, mainFile, folder, programs, note: (text) => notes.add(text) }
+
+  // The sources lie in the folder, and their pictures once more in the PDF.
+  const expectedBytes = 2 * sources.reduce((sum, { size }) => sum + size, 0)
+  watchdog.measure(async () => (await folder.size()) - expectedBytes)
+  try {
+    await runPasses(build)
+    return { build, notes, errors: [], failure: undefined }
+  } catch (error) {
+    return {
+      build,
+      notes,
+      errors: error instanceof DocumentFailure ? error.errors : [],
+      failure: failureMessage(error)
+    }
+  }
+}
+
+const isLeftover = (path: string, stem: string) =>
+  path.endsWith(".aux") || (path.startsWith(stem) && LEFTOVER.test(path.slice(stem.length)))
+
+/** An error in a package or a generated file has no place that the user could open, so its message names the file. */
+function inProject({ file, line, message }: LoggedError, origin: Origin, { folder }: Build): LatexLogError {
+  if (file === undefined || line === undefined) return { file: null, line: null, message }
+  const path = projectPath(file, origin)
+  if (path !== undefined && folder.isSource(path)) return { file: path, line, message }
+  return { file: null, line: null, message: `${posix.basename(file)}:${line}: ${message}` }
+}
+
+async function takeResults({ folder, mainFile }: Build, jobFolder: string) {
+  const [pdf, synctex] = [`${stemOf(mainFile)}.pdf`, `${stemOf(mainFile)}.synctex.gz`]
+  const files = await folder.list()
+  if (!files.includes(pdf)) throw new CompileFailure(FAILURES.noPages)
+  await rename(join(folder.root, pdf), join(jobFolder, ARTIFACTS.pdf))
+  // A document can switch SyncTeX off.
+  if (files.includes(synctex)) await rename(join(folder.root, synctex), join(jobFolder, ARTIFACTS.synctex))
+}

@@ -1,0 +1,105 @@
+// The folder in which a project is compiled: a copy of its files, and what the last successful job has left there.
+
+import { createHash } from "node:crypto"
+import { createReadStream, existsSync, statSync } from "node:fs"
+import { mkdir, readdir, readFile, realpath, rm, writeFile } from "node:fs/promises"
+import { dirname, join, relative, sep } from "node:path"
+import * as z from "zod/mini"
+import { parseJson } from "#common/json.ts"
+
+export type BuildFolder = Awaited<ReturnType<typeof prepareFolder>>
+
+export interface Source {
+  path: string
+  /** Changes whenever the content does. */
+  revision: string
+  size: number
+  /** A folder has none. */
+  read?: () => Uint8Array
+}
+
+const State = z.object({
+  /** The engine and the main file. */
+  setup: z.string(),
+  /** By path: the revision that was written, and the time that the file then had. */
+  copies: z.array(z.tuple([z.string(), z.object({ revision: z.string(), modifiedAt: z.optional(z.number()) })])),
+  /** By the file that a tool has made: the digest of what it was made of. */
+  made: z.array(z.tuple([z.string(), z.string()]))
+})
+
+export const REMOVAL = { recursive: true, force: true, maxRetries: 5 }
+
+/** Only `keep` marks the folder as usable again, so a job that fails or is killed leaves nothing to the next. */
+export async function prepareFolder(base: string, setup: string, sources: readonly Source[], signal: AbortSignal) {
+  await mkdir(join(base, "home"), { recursive: true })
+  const real = await realpath(base)
+  const [root, home, statePath] = [join(real, "files"), join(real, "home"), join(real, "state.json")]
+  const paths = new Set(sources.map(({ path }) => path))
+
+  const earlier = await takeState(statePath)
+  // What was made of a file that is gone would go on being read.
+  const isReused = earlier?.setup === setup && earlier.copies.every(([path]) => paths.has(path))
+  if (!isReused) await rm(root, REMOVAL)
+  const copies = new Map(isReused ? earlier.copies : [])
+  const made = new Map(isReused ? earlier.made : [])
+  const modifiedAt = (path: string) => statSync(join(root, path), { throwIfNoEntry: false })?.mtimeMs
+
+  for (const { path, revision, read } of sources) {
+    signal.throwIfAborted()
+    const copy = copies.get(path)
+    // A document can overwrite its own files. Only what a tool has made in the place of an imported file stays.
+    const isIntact = made.has(path) || copy?.modifiedAt === modifiedAt(path)
+    if (copy?.revision === revision && isIntact) continue
+    await mkdir(join(root, read ? dirname(path) : path), { recursive: true })
+    if (read) await writeFile(join(root, path), read())
+    copies.set(path, { revision, modifiedAt: modifiedAt(path) })
+    made.delete(path)
+  }
+
+  return {
+    root,
+    home,
+    isReused,
+    made,
+    isSource: (path: string) => paths.has(path),
+    list: () => filesIn(root),
+    text: (path: string) => readFile(join(root, path), "utf8"),
+    remove: (path: string) => rm(join(root, path), { force: true }),
+
+    async digest(files: readonly string[], more = "") {
+      const hash = createHash("sha256").update(more)
+      for (const path of files) {
+        hash.update(`\0${path}\0`)
+        for await (const chunk of createReadStream(join(root, path))) hash.update(chunk)
+      }
+      return hash.digest("hex")
+    },
+
+    async size() {
+      const sizeOf = (path: string) => statSync(join(root, path), { throwIfNoEntry: false })?.size ?? 0
+      return (await filesIn(root)).reduce((sum, path) => sum + sizeOf(path), 0)
+    },
+
+    keep: () =>
+      writeFile(
+        statePath,
+        JSON.stringify({ setup, copies: [...copies], made: [...made] } satisfies z.infer<typeof State>)
+      )
+  }
+}
+
+async function takeState(path: string) {
+  if (!existsSync(path)) return undefined
+  const text = await readFile(path, "utf8")
+  await rm(path)
+  return z.safeParse(State, parseJson(text)).data
+}
+
+/** Plain files only, so that no link is ever followed out of the folder. */
+async function filesIn(root: string) {
+  const entries = await readdir(root, { recursive: true, withFileTypes: true })
+  return entries
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => relative(root, join(parentPath, name)).replaceAll(sep, "/").normalize("NFC"))
+    .sort()
+}

@@ -1,0 +1,93 @@
+// Runs the engine and its tools until the document is settled. Not latexmk: it hands file names to a shell.
+
+import { join, posix } from "node:path"
+import { CompileFailure, FAILURES } from "../failure.ts"
+import { bibtexErrors, type LoggedError, readLog, texErrors } from "../log.ts"
+import type { Programs } from "../system/programs.ts"
+import type { Exit } from "../system/run.ts"
+import type { BuildFolder } from "./folder.ts"
+import { type ToolRun, toolRuns } from "./tools.ts"
+
+export interface Build {
+  engine: string
+  mainFile: string
+  folder: BuildFolder
+  programs: Programs
+  /** What goes into the job's log after the engine's own. */
+  note: (text: string) => void
+}
+
+/** A program has refused the document. */
+export class DocumentFailure extends CompileFailure {
+  readonly errors: readonly LoggedError[]
+
+  constructor(program: string, errors: readonly LoggedError[]) {
+    super(errors[0]?.message ?? FAILURES.stopped(program))
+    this.errors = errors
+  }
+}
+
+const MAX_PASSES = 5
+const SWITCHES = ["-no-shell-escape", "-interaction=nonstopmode", "-file-line-error", "-synctex=1"]
+/** Written by a pass, but not read by the next. */
+const RESULT = /\.(pdf|xdv|log|blg|ilg|synctex\.gz)$/
+const COMPLAINT = /^(?:ERROR - |xdvipdfmx:fatal: )(.+)$/gm
+
+/** The main file without its ending, which is how the engine names what it writes. */
+export const stemOf = (mainFile: string) => mainFile.replace(/\.tex$/i, "")
+
+export async function runPasses(build: Build) {
+  let before = await auxiliaryDigest(build)
+  for (let pass = 1; pass <= MAX_PASSES; pass++) {
+    const log = await runEngine(build)
+    const runs = await toolRuns({ folder: build.folder, directory: posix.dirname(build.mainFile), log })
+    for (const run of runs) await runTool(build, run)
+    const after = await auxiliaryDigest(build)
+    if (after === before) return
+    before = after
+  }
+  build.note(`编译 ${MAX_PASSES} 遍后辅助文件仍在变化，页码或交叉引用可能不准确。`)
+}
+
+export async function engineLog({ folder, mainFile }: Pick<Build, "folder" | "mainFile">) {
+  const path = `${stemOf(mainFile)}.log`
+  return (await folder.list()).includes(path) ? readLog(join(folder.root, path)) : ""
+}
+
+async function auxiliaryDigest({ folder }: Build) {
+  const isAuxiliary = (path: string) => folder.made.has(path) || !(folder.isSource(path) || RESULT.test(path))
+  return folder.digest((await folder.list()).filter(isAuxiliary))
+}
+
+async function runEngine(build: Build) {
+  const { engine, mainFile, folder, programs } = build
+  // A pass that writes no page leaves the old PDF, and succeeds.
+  for (const ending of ["pdf", "log", "synctex.gz"]) await folder.remove(`${stemOf(mainFile)}.${ending}`)
+  const name = posix.basename(mainFile)
+  const exit = await programs.run(engine, [...SWITCHES, `-jobname=${stemOf(name)}`, `./${name}`])
+  const log = await engineLog(build)
+  if (exit.code === 0) return log
+  build.note(log ? exit.stderr : exit.stdout + exit.stderr)
+  throw failureOf(engine, exit, texErrors(log))
+}
+
+async function runTool({ folder, programs, note }: Build, { program, argument, output, inputDigest }: ToolRun) {
+  if (inputDigest === folder.made.get(output)) return
+  // BibTeX takes a document that cites nothing yet for an error.
+  if (inputDigest === undefined) {
+    folder.made.delete(output)
+    return folder.remove(output)
+  }
+  if (!programs.has(program) && folder.isSource(output)) return note(`没有找到 ${program}，沿用项目中的 ${output}。`)
+
+  const exit = await programs.run(program, [argument])
+  note(`$ ${program} ${argument}\n${exit.stdout}${exit.stderr}`)
+  if (exit.code !== 0) throw failureOf(program, exit, bibtexErrors(exit.stdout))
+  folder.made.set(output, inputDigest)
+}
+
+function failureOf(program: string, { stdout, stderr }: Exit, errors: readonly LoggedError[]) {
+  if (stderr.includes("No space left on device")) return new CompileFailure(FAILURES.diskFull)
+  const complaints = [...`${stdout}\n${stderr}`.matchAll(COMPLAINT)].map(([, message = ""]) => ({ message }))
+  return new DocumentFailure(program, [...errors, ...complaints])
+}

@@ -1,0 +1,36 @@
+// Stops a job that runs too long, or that would fill the disk before its time is up.
+
+import { MEBIBYTE } from "../../http/body.ts"
+import { CompileFailure, FAILURES } from "../failure.ts"
+
+export type Limits = typeof LIMITS
+
+export const LIMITS = { timeoutMs: 240_000, outputBytes: 512 * MEBIBYTE }
+
+const MEASURE_EVERY_MS = 1000
+
+export function watch({ timeoutMs, outputBytes }: Limits, cancellation: AbortSignal) {
+  const exceeded = new AbortController()
+  const stop = (message: string) => exceeded.abort(new CompileFailure(message))
+  const deadline = setTimeout(() => stop(FAILURES.tooLong(timeoutMs)), timeoutMs)
+  let measuring: NodeJS.Timeout | undefined
+
+  return {
+    signal: AbortSignal.any([cancellation, exceeded.signal]),
+
+    measure(writtenBytes: () => Promise<number>) {
+      clearInterval(measuring)
+      measuring = setInterval(() => {
+        writtenBytes().then(
+          (bytes) => bytes > outputBytes && stop(FAILURES.tooLarge),
+          (error: unknown) => console.warn("Could not measure a build folder", error)
+        )
+      }, MEASURE_EVERY_MS)
+    },
+
+    [Symbol.dispose]() {
+      clearTimeout(deadline)
+      clearInterval(measuring)
+    }
+  }
+}

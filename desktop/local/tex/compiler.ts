@@ -1,0 +1,165 @@
+// Compiles projects with the user's own TeX, one job at a time for each, and answers for what the jobs have made.
+
+import { existsSync } from "node:fs"
+import { mkdir, readdir, readFile, rm } from "node:fs/promises"
+import { join, posix } from "node:path"
+import type { PdfPoint, SourcePoint } from "#common/latex/records.ts"
+import { HttpError } from "../http/error.ts"
+import type { Files } from "../latex/files/files.ts"
+import type { Latex } from "../latex/latex.ts"
+import type { Database } from "../storage/database.ts"
+import { compile } from "./build/compile.ts"
+import { REMOVAL, type Source } from "./build/folder.ts"
+import { LIMITS, type Limits } from "./build/watch.ts"
+import { CompileFailure, FAILURES, failureMessage } from "./failure.ts"
+import { ARTIFACTS, createJobs, type Ending, type Job } from "./jobs.ts"
+import { createQueue } from "./queue.ts"
+import { lineOfPlace, type Lookup, placeOfLine } from "./synctex.ts"
+import { installationFinder } from "./system/installation.ts"
+import { programsIn } from "./system/programs.ts"
+
+export type Compiler = ReturnType<typeof openCompiler>
+
+export interface CompilerOptions {
+  /** Where TeX is looked for. */
+  environment?: NodeJS.ProcessEnv
+  limits?: Partial<Limits>
+}
+
+const CANCELLED = new CompileFailure("Cancelled")
+const LOOKUP_TIMEOUT_MS = 20_000
+
+export function openCompiler(
+  { directory, database, latex }: { directory: string; database: Database; latex: Latex },
+  { environment = process.env, limits }: CompilerOptions = {}
+) {
+  const [buildFolders, jobFolders] = [join(directory, "build"), join(directory, "jobs")]
+  const jobs = createJobs(database)
+  const queue = createQueue()
+  const findInstallation = installationFinder(environment)
+  let sweeping = Promise.resolve()
+
+  latex.projects.onPurged((projectID) => sweep(queue.stopKey(projectID, CANCELLED)))
+
+  async function work(job: Job, signal: AbortSignal) {
+    const failed = (error: unknown): Ending => ({ status: "failed", message: failureMessage(error) })
+    const ending = await build(job, signal).catch(failed)
+    try {
+      jobs.end(job.id, signal.reason === CANCELLED ? { status: "cancelled" } : ending)
+      jobs.prune(job.projectID)
+    } catch (error) {
+      console.error("Could not store the end of a compile job", error)
+    }
+    sweep()
+  }
+
+  async function build({ id, projectID, engine, mainFile }: Job, signal: AbortSignal) {
+    signal.throwIfAborted()
+    jobs.begin(id)
+    const installation = await requireInstallation(engine, signal)
+    const folders = { buildFolder: join(buildFolders, projectID), jobFolder: join(jobFolders, id) }
+    const sources = sourcesOf(latex.files, projectID)
+    return compile({ engine, mainFile, sources, installation, ...folders, limits: { ...LIMITS, ...limits }, signal })
+  }
+
+  async function requireInstallation(engine: string, signal: AbortSignal) {
+    const installation = await findInstallation(engine, signal)
+    if (!installation) throw new CompileFailure(FAILURES.noEngine(engine))
+    return installation
+  }
+
+  /** Removes the folders that no job in the database owns, also those that a killed process has left. */
+  function sweep(after?: Promise<void>) {
+    async function removeUnowned() {
+      for (const parent of [jobFolders, buildFolders].filter(existsSync)) {
+        const names = await readdir(parent)
+        const owned = jobs.ids()
+        for (const name of names) if (!owned.has(name)) await rm(join(parent, name), REMOVAL)
+      }
+    }
+    sweeping = Promise.all([sweeping, after])
+      .then(removeUnowned)
+      .catch((error: unknown) => console.error("Could not remove old compile folders", error))
+  }
+
+  const list = (projectID: string) => jobs.list(latex.projects.get(projectID).id)
+
+  function get(projectID: string, jobID: string) {
+    const job = list(projectID).find(({ id }) => id === jobID)
+    if (!job) throw new HttpError("not_found", "编译任务不存在或已被清理，请重新编译")
+    return job
+  }
+
+  function artifact(jobID: string, kind: keyof typeof ARTIFACTS) {
+    const path = join(jobFolders, jobID, ARTIFACTS[kind])
+    return existsSync(path) ? path : undefined
+  }
+
+  async function lookupIn(projectID: string, jobID: string): Promise<Lookup> {
+    const { id, root, engine, mainFile } = get(projectID, jobID)
+    if (root === null || !artifact(id, "pdf")) throw new HttpError("conflict", "这次编译没有生成 PDF")
+    const signal = AbortSignal.timeout(LOOKUP_TIMEOUT_MS)
+    const place = { root: join(jobFolders, id), home: join(buildFolders, projectID, "home"), directory: "." }
+    await mkdir(place.home, { recursive: true })
+    const programs = programsIn(await requireInstallation(engine, signal), place, signal)
+    return { jobFolder: place.root, origin: { root, directory: posix.dirname(mainFile) }, programs }
+  }
+
+  return {
+    list,
+    get,
+    artifact,
+    errors: jobs.errors,
+
+    start(projectID: string, otherMainFile?: string) {
+      const project = latex.projects.get(projectID)
+      const mainFile = otherMainFile ?? project.mainFile
+      const engine = project.engine === "pdflatex" ? "pdflatex" : "xelatex"
+      // A job reads the files when its turn comes, so one that still waits does the work of this one too.
+      const waiting = list(projectID).find(
+        (job) => job.status === "queued" && job.mainFile === mainFile && job.engine === engine
+      )
+      if (waiting) return waiting
+      const job = jobs.add({ projectID, mainFile, engine })
+      queue.add(projectID, job.id, (signal) => work(job, signal))
+      return job
+    },
+
+    /** Answers once the job's programs are gone. A job that has ended stays as it is. */
+    async cancel(projectID: string, jobID: string) {
+      await queue.stop(get(projectID, jobID).id, CANCELLED)
+      return get(projectID, jobID)
+    },
+
+    async log({ id }: Job) {
+      const path = artifact(id, "log")
+      return path ? readFile(path, "utf8") : ""
+    },
+
+    newest(projectID: string) {
+      const [job] = list(projectID)
+      return job && { job_id: job.id, status: job.status, error_message: job.message, errors: jobs.errors(job.id) }
+    },
+
+    position: async (projectID: string, jobID: string, point: SourcePoint) =>
+      placeOfLine(await lookupIn(projectID, jobID), point),
+
+    source: async (projectID: string, jobID: string, point: PdfPoint) =>
+      lineOfPlace(await lookupIn(projectID, jobID), point),
+
+    async close() {
+      await queue.stopAll(new CompileFailure(FAILURES.interrupted))
+      await sweeping
+    }
+  }
+}
+
+/** Texts are taken at one moment, since she types on. An asset never changes, and is read only if it is needed. */
+function sourcesOf(files: Files, projectID: string) {
+  return files.list(projectID).map((file): Source => {
+    const source = { path: file.path, revision: `${file.id} ${file.version}`, size: file.size }
+    if (file.kind === "directory") return source
+    const text = file.kind === "text" ? files.bytes(file) : undefined
+    return { ...source, read: () => text ?? files.bytes(file) }
+  })
+}

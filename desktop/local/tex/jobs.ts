@@ -1,0 +1,124 @@
+// The record of the compile jobs. What a job has made lies in a folder that bears its id.
+
+import { randomUUID } from "node:crypto"
+import type { LatexJobStatus, LatexLogError } from "#common/latex/records.ts"
+import type { Database, Migration } from "../storage/database.ts"
+import { FAILURES } from "./failure.ts"
+
+export interface Job {
+  id: string
+  projectID: string
+  mainFile: string
+  engine: string
+  status: LatexJobStatus
+  createdAt: string
+  finishedAt: string | null
+  message: string | null
+  /** The project's root as TeX saw it. Only a job that has succeeded has one. */
+  root: string | null
+}
+
+export type Ending =
+  | { status: "success"; root: string }
+  | { status: "failed"; message: string; errors?: readonly LatexLogError[] }
+  | { status: "cancelled" }
+
+export const ARTIFACTS = { pdf: "output.pdf", synctex: "output.synctex.gz", log: "output.log" }
+
+export const JOB_MIGRATIONS: readonly Migration[] = [
+  {
+    name: "latex-jobs",
+    sql: `
+      CREATE TABLE latex_job (
+        sequence INTEGER PRIMARY KEY,
+        id TEXT NOT NULL UNIQUE,
+        project_id TEXT NOT NULL REFERENCES latex_project ON DELETE CASCADE,
+        main_file TEXT NOT NULL,
+        engine TEXT NOT NULL,
+        created_at TEXT NOT NULL,
+        -- These stay empty until the job has ended.
+        status TEXT CHECK (status IN ('success', 'failed', 'cancelled')),
+        finished_at TEXT,
+        message TEXT,
+        root TEXT,
+        -- JSON
+        errors TEXT
+      ) STRICT;
+      CREATE INDEX latex_job_project ON latex_job (project_id);
+    `
+  }
+]
+
+const KEPT_JOBS = 5
+
+const SELECT = `
+  SELECT id, project_id AS projectID, main_file AS mainFile, engine, created_at AS createdAt, status,
+    finished_at AS finishedAt, message, root
+  FROM latex_job`
+
+type Row = Omit<Job, "status"> & { status: Ending["status"] | null }
+
+export function createJobs(database: Database) {
+  /** Only this process knows which jobs are alive, so one that died with an earlier process can't seem to run. */
+  const alive = new Map<string, Partial<Job>>()
+
+  const jobOf = (row: Row): Job =>
+    row.status
+      ? { ...row, status: row.status }
+      : { ...row, status: "failed", ...(alive.get(row.id) ?? { message: FAILURES.interrupted }) }
+
+  return {
+    /** Newest first. */
+    list: (projectID: string) =>
+      database.all<Row>(`${SELECT} WHERE project_id = ? ORDER BY sequence DESC`, projectID).map(jobOf),
+
+    errors(id: string): LatexLogError[] {
+      const row = database.get<{ errors: string | null }>("SELECT errors FROM latex_job WHERE id = ?", id)
+      return JSON.parse(row?.errors ?? "[]")
+    },
+
+    add(order: Pick<Job, "projectID" | "mainFile" | "engine">) {
+      const row = { ...order, id: randomUUID(), createdAt: new Date().toISOString() }
+      database.run(
+        `INSERT INTO latex_job (id, project_id, main_file, engine, created_at)
+         VALUES (:id, :projectID, :mainFile, :engine, :createdAt)`,
+        row
+      )
+      alive.set(row.id, { status: "queued" })
+      return jobOf({ ...row, status: null, finishedAt: null, message: null, root: null })
+    },
+
+    begin: (id: string) => void alive.set(id, { status: "compiling" }),
+
+    end(id: string, ending: Ending) {
+      const { errors, ...end } = {
+        message: null,
+        root: null,
+        errors: [],
+        ...ending,
+        finishedAt: new Date().toISOString()
+      }
+      // On a full disk the ending can't be stored, and must be told all the same.
+      alive.set(id, end)
+      database.run(
+        `UPDATE latex_job SET status = :status, finished_at = :finishedAt, message = :message, root = :root,
+           errors = :errors
+         WHERE id = :id`,
+        { ...end, id, errors: JSON.stringify(errors) }
+      )
+      alive.delete(id)
+    },
+
+    /** Keeps a project's newest jobs, and always its newest PDF. */
+    prune(projectID: string) {
+      const jobs = this.list(projectID).filter(({ status }) => status !== "queued" && status !== "compiling")
+      const newestSuccess = jobs.find(({ status }) => status === "success")
+      for (const job of jobs.slice(KEPT_JOBS))
+        if (job !== newestSuccess) database.run("DELETE FROM latex_job WHERE id = ?", job.id)
+    },
+
+    /** The ids of all jobs, and of the projects that have any. */
+    ids: () =>
+      new Set(database.all<Pick<Job, "id" | "projectID">>(SELECT).flatMap(({ id, projectID }) => [id, projectID]))
+  }
+}

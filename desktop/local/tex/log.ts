@@ -1,0 +1,80 @@
+// The errors that the logs of TeX and BibTeX tell of. Files are named as the programs name them.
+
+import { open } from "node:fs/promises"
+
+export interface LoggedError {
+  file?: string
+  line?: number
+  message: string
+}
+
+const MAX_ERRORS = 100
+const MAX_MESSAGE_LENGTH = 500
+const KEPT_BYTES_AT_EACH_END = 1024 * 1024
+
+const LOCATED = /^((?:\.{1,2}\/|\/|[a-z]:[/\\])[^:]{1,1000}):(\d+): +(.*)$/i
+const UNLOCATED = /^(?:! |!(?=\w+TeX error))(.+)$/
+/** Packages go on with "(name)" at the start of each line. */
+const CONTINUED = /^\([\w-]+\)(?: +(.*))?$/
+const STOP = "Emergency stop."
+
+/** The beginning and the end of a log that a looping document has made too long. */
+export async function readLog(path: string) {
+  await using file = await open(path)
+  const { size } = await file.stat()
+  if (size <= 2 * KEPT_BYTES_AT_EACH_END) return await file.readFile("utf8")
+  const partAt = async (position: number) =>
+    (await file.read({ buffer: Buffer.alloc(KEPT_BYTES_AT_EACH_END), position })).buffer.toString()
+  return `${await partAt(0)}\n\n[日志过长，中间部分已省略]\n\n${await partAt(size - KEPT_BYTES_AT_EACH_END)}`
+}
+
+export function texErrors(log: string) {
+  const lines = log.split(/\r?\n/)
+  const errors: LoggedError[] = []
+  for (const [index, text] of lines.entries()) {
+    const error = errorOn(text)
+    if (!error || error.message.startsWith("==> Fatal error")) continue
+    const previous = errors.at(-1)
+    if (error.message === STOP && previous) {
+      // A missing file is reported without a place, and the stop that follows has nothing but the place.
+      if (previous.file === undefined) Object.assign(previous, { ...error, message: previous.message })
+      continue
+    }
+    const message = completed(error.message, lines.slice(index + 1, index + 10)).slice(0, MAX_MESSAGE_LENGTH)
+    const isRepeated = errors.some(
+      (other) => other.file === error.file && other.line === error.line && other.message === message
+    )
+    if (!isRepeated && errors.push({ ...error, message }) === MAX_ERRORS) break
+  }
+  // The reason of a stop that no error came before, such as a missing \end{document}.
+  const reason = /^\*\*\* \((.+)\)\r?$/m.exec(log)?.[1]
+  return errors.map((error) => (error.message === STOP && reason ? { ...error, message: `${STOP} ${reason}` } : error))
+}
+
+/** The place follows the message, on the same line or on the next. */
+export const bibtexErrors = (output: string): LoggedError[] =>
+  [...output.matchAll(/^(.+?)(?:\r?\n)?---line (\d+) of file (.+?)\r?$/gm)]
+    .slice(0, MAX_ERRORS)
+    .map(([, message = "", line, file = ""]) => ({ file, line: Number(line), message }))
+
+function errorOn(text: string): LoggedError | undefined {
+  const [, file, line, message = ""] = LOCATED.exec(text) ?? []
+  if (file !== undefined) return { file, line: Number(line), message: message.trim() }
+  const unlocated = UNLOCATED.exec(text)?.[1]
+  return unlocated === undefined ? undefined : { message: unlocated.trim() }
+}
+
+function completed(message: string, following: readonly string[]) {
+  // The next line shows what TeX has read, and ends with the command that it does not know.
+  if (message === "Undefined control sequence.") {
+    const command = /\\[^\\\s]+(?=\s*$)/.exec(following[0] ?? "")?.[0]
+    return command ? `Undefined control sequence ${command}` : message
+  }
+  const parts = [message]
+  for (const text of following) {
+    const continued = CONTINUED.exec(text.trimEnd())
+    if (!continued) break
+    if (continued[1]) parts.push(continued[1])
+  }
+  return parts.join(" ")
+}

@@ -1,0 +1,58 @@
+import { openAsBlob } from "node:fs"
+import * as z from "zod/mini"
+import type { LatexJob, LatexLog } from "#common/latex/records.ts"
+import { HttpError } from "../http/error.ts"
+import { route } from "../http/route.ts"
+import { checkedPath } from "../latex/files/paths.ts"
+import { PROJECT } from "../latex/projects/routes.ts"
+import type { FileAddresses } from "../storage/files.ts"
+import type { Compiler } from "./compiler.ts"
+import { ARTIFACTS, type Job } from "./jobs.ts"
+
+const JOB = `${PROJECT}/compile/{job}` as const
+
+const Ordinal = z.int32().check(z.minimum(1))
+const Request = z.optional(z.object({ main_file: z.optional(z.string()) }))
+const PdfPoint = z.object({ page: Ordinal, x: z.number(), y: z.number() })
+const SourcePoint = z.object({ file: z.string(), line: Ordinal })
+
+export function compileRoutes({ compiler, files }: { compiler: Compiler; files: FileAddresses }) {
+  function recordOf({ id, status, message, createdAt, finishedAt }: Job): LatexJob {
+    const record = { id, status, error_message: message, created_at: createdAt, finished_at: finishedAt }
+    if (status !== "success") return record
+    const pdf_url = files.address("latex-output", { id, name: ARTIFACTS.pdf })
+    return { ...record, pdf_url, artifact_available: compiler.artifact(id, "pdf") !== undefined }
+  }
+
+  return [
+    route("POST", `${PROJECT}/compile`, async ({ params, json }) => {
+      const given = (await json(Request))?.main_file
+      const mainFile = given === undefined ? undefined : checkedPath(given)
+      if (mainFile && !/\.tex$/i.test(mainFile)) throw new HttpError("invalid", "主文件必须是 .tex 文件")
+      const { id, status } = compiler.start(params.id, mainFile)
+      return { job_id: id, status }
+    }),
+
+    route("GET", `${PROJECT}/compile/status`, ({ params }) => compiler.list(params.id).map(recordOf)),
+
+    route("GET", `${JOB}/log`, async ({ params }): Promise<LatexLog> => {
+      const job = compiler.get(params.id, params.job)
+      return { error_message: job.message, errors: compiler.errors(job.id), log_text: await compiler.log(job) }
+    }),
+
+    route("DELETE", JOB, async ({ params }) => recordOf(await compiler.cancel(params.id, params.job))),
+
+    route("POST", `${JOB}/synctex`, async ({ params, json }) =>
+      compiler.source(params.id, params.job, await json(PdfPoint))
+    ),
+
+    route("POST", `${JOB}/synctex/view`, async ({ params, json }) =>
+      compiler.position(params.id, params.job, await json(SourcePoint))
+    ),
+
+    files.route("latex-output", ({ id }) => {
+      const path = compiler.artifact(id, "pdf")
+      return path ? openAsBlob(path, { type: "application/pdf" }) : undefined
+    })
+  ]
+}

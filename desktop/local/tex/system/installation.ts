@@ -1,0 +1,93 @@
+// The user's own TeX: where its programs are, and whether they can be run inside the sandbox.
+
+import { existsSync, realpathSync } from "node:fs"
+import { mkdtemp, rm } from "node:fs/promises"
+import { homedir, tmpdir } from "node:os"
+import { delimiter, dirname, isAbsolute, join, relative } from "node:path"
+import { run } from "./run.ts"
+import { type Wall, wallArguments } from "./wall.ts"
+
+export interface Installation {
+  /** Where programs are looked for: the engine's own folder, then the user's PATH. */
+  folders: readonly string[]
+  /** What its programs keep of the user's environment. */
+  environment: NodeJS.ProcessEnv
+  wall: Wall | undefined
+}
+
+const PERSONAL_TREE = "$TEXMFHOME"
+const TREES = [
+  PERSONAL_TREE,
+  "$TEXMFDIST",
+  "$TEXMFLOCAL",
+  "$TEXMFSYSVAR",
+  "$TEXMFSYSCONFIG",
+  "$TEXMFROOT/texmf.cnf",
+  "$TEXMFROOT/tlpkg"
+]
+const INHERITED = ["TZ", ...(process.platform === "win32" ? ["SystemRoot", "ComSpec", "APPDATA", "LOCALAPPDATA"] : [])]
+
+/** Gives a function that finds the installation that has a program. Each one is examined once. */
+export function installationFinder(environment: NodeJS.ProcessEnv) {
+  const examined = new Map<string, Installation>()
+  return async (program: string, signal: AbortSignal) => {
+    const file = findProgram(program, searchPath(environment))
+    if (!file) return undefined
+    // A link on the PATH may lie in a folder that the sandbox does not show.
+    const folder = dirname(realpathSync(file))
+    const installation = examined.get(folder) ?? (await examine(folder, environment, signal))
+    examined.set(folder, installation)
+    return installation
+  }
+}
+
+export const findProgram = (name: string, folders: readonly string[] = searchPath(process.env)) =>
+  folders.map((folder) => join(folder, process.platform === "win32" ? `${name}.exe` : name)).find(existsSync)
+
+/** A relative entry would find a project's own files. */
+const searchPath = (environment: NodeJS.ProcessEnv) => (environment["PATH"] ?? "").split(delimiter).filter(isAbsolute)
+
+async function examine(folder: string, user: NodeJS.ProcessEnv, signal: AbortSignal): Promise<Installation> {
+  const folders = [...new Set([folder, ...searchPath(user)])]
+  const home = user["HOME"] ?? homedir()
+  const dataHome = user["XDG_DATA_HOME"] || join(home, ".local/share")
+  const kpsewhich = findProgram("kpsewhich", folders)
+  const trees = kpsewhich ? await treesOf(kpsewhich, user, signal) : []
+  const environment = {
+    ...Object.fromEntries(INHERITED.map((name) => [name, user[name]])),
+    PATH: folders.join(delimiter),
+    // The home folder is a scratch one, so her own packages and fonts have to be named.
+    TEXMFHOME: trees[TREES.indexOf(PERSONAL_TREE)],
+    XDG_DATA_HOME: dataHome
+  }
+
+  const bwrap = process.platform === "linux" ? findProgram("bwrap", searchPath(user)) : undefined
+  if (!bwrap || !kpsewhich) return { folders, environment, wall: undefined }
+  const holdsHome = (path: string) => !relative(path, home).startsWith("..")
+  const readable = [folder, join(dataHome, "fonts"), ...trees.flatMap((tree) => tree.split(/[{},:]/))]
+    .filter(isAbsolute)
+    .filter((path) => !holdsHome(path))
+  const wall = { bwrap, readable, homeFonts: join(home, ".fonts") }
+  return { folders, environment, wall: (await works(wall, kpsewhich, signal)) ? wall : undefined }
+}
+
+async function treesOf(kpsewhich: string, env: NodeJS.ProcessEnv, signal: AbortSignal) {
+  const args = [`-expand-var=${TREES.join("|")}`]
+  const { code, stdout, stderr } = await run({ file: kpsewhich, args, cwd: dirname(kpsewhich), env }, signal)
+  if (code === 0) return stdout.trim().split("|")
+  console.warn("kpsewhich did not name TeX's folders", stderr)
+  return []
+}
+
+/** Many containers, and some distributions, forbid the namespaces that bubblewrap needs. */
+async function works(wall: Wall, kpsewhich: string, signal: AbortSignal) {
+  const empty = await mkdtemp(join(tmpdir(), "quorvel-tex-"))
+  try {
+    const args = [...wallArguments(wall, { root: empty, home: empty, directory: "." }), kpsewhich, "--version"]
+    const { code, stderr } = await run({ file: wall.bwrap, args, cwd: empty, env: {} }, signal)
+    if (code !== 0) console.warn("TeX runs without a sandbox, because bubblewrap failed:", stderr)
+    return code === 0
+  } finally {
+    await rm(empty, { recursive: true, force: true })
+  }
+}

@@ -16,6 +16,6 @@ test("owners share one object until the last has gone, and one whose creation fa
   first.release()
   expect(remove).not.toHaveBeenCalled()
   second.release()
-  expect(remove.mock.calls).toEqual([["a"]])
+  expect(remove.mock.calls).toEqual([["a", first.item]])
   expect(hold(() => acquire("a")).item).not.toBe(first.item)
 })

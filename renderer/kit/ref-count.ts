@@ -3,7 +3,7 @@ import { onCleanup } from "solid-js"
 /** Shares one object for each key among the reactive owners that ask for it, and drops it with the last of them. */
 export function createRefCountMap<Key, Item, Identity = Key>(
   create: (key: Key) => Item,
-  remove?: (identity: Identity) => void,
+  remove?: (identity: Identity, item: Item) => void,
   identify: (key: Key) => Identity = (key) => key as Key & Identity
 ) {
   const entries = new Map<Identity, { item: Item; holders: number }>()
@@ -16,7 +16,7 @@ export function createRefCountMap<Key, Item, Identity = Key>(
     onCleanup(() => {
       if (--entry.holders > 0) return
       entries.delete(identity)
-      remove?.(identity)
+      remove?.(identity, entry.item)
     })
     return entry.item
   }

@@ -31,6 +31,8 @@ export interface LatexCanvasProps extends Pick<WorkspaceTab, "revision" | "jobID
   deleting: boolean
   selectionScope: string | undefined
   selectionActive: boolean
+  /** Without a path, the conversation no longer looks at this project. */
+  onSelectFile: (scope: string, path: string | undefined) => void
   onOpenProject: (projectID: string, path?: string) => void
   onBackHome: () => void
   onWorkspaceState: (patch: TabChange) => void

@@ -1,9 +1,9 @@
 import { createComputed, createEffect, createMemo, on, onCleanup, untrack } from "solid-js"
+import { createFreshness } from "#renderer/kit/freshness.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { createState } from "#renderer/kit/state.ts"
 import type { SessionFileActivity } from "#renderer/platform/event/session.ts"
 import { type SessionDocument, sessionDocumentTitle } from "#renderer/session/documents/document.ts"
-import { createFreshness } from "../scope/freshness.ts"
 import { generatedPaths } from "./activity/generated.ts"
 import { createFolder, type FilesBridge } from "./folder.ts"
 

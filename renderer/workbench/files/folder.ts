@@ -3,8 +3,8 @@
 import { type Accessor, createComputed, createSignal, on } from "solid-js"
 import type { QuorvelApi } from "#common/bridge.ts"
 import type { WorkspaceFile } from "#common/bridge/quorvel.ts"
+import { createFreshness } from "#renderer/kit/freshness.ts"
 import type { ArtifactContent } from "#renderer/review/artifact/content.ts"
-import { createFreshness } from "../scope/freshness.ts"
 import { reconcileFiles } from "./list/arrange.ts"
 
 type Workspaces = QuorvelApi["managedWorkspace"]

@@ -2,9 +2,9 @@
 
 import { createComputed, createMemo, on } from "solid-js"
 import type { DesktopResult } from "#common/bridge/result.ts"
+import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState, snapshot } from "#renderer/kit/state.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import { createFreshness } from "../scope/freshness.ts"
 
 export type KnowledgeScope = ReturnType<typeof createKnowledgeScope>
 

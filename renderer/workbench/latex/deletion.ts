@@ -2,8 +2,8 @@
 
 import { createComputed, createMemo, createSignal, on } from "solid-js"
 import type { DesktopFailureCode, DesktopResult } from "#common/bridge/result.ts"
+import { createFreshness } from "#renderer/kit/freshness.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import { createFreshness } from "../scope/freshness.ts"
 import type { ShellBridge } from "../shell/bridge.ts"
 import type { WorkspaceTabStore } from "../tabs/store.ts"
 import type { WorkspaceTab } from "../tabs/tab.ts"

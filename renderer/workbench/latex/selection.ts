@@ -2,9 +2,9 @@
 
 import { createComputed, createMemo, on } from "solid-js"
 import type { LatexSelection } from "#common/latex/records.ts"
+import { createFreshness } from "#renderer/kit/freshness.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import { createFreshness } from "../scope/freshness.ts"
 import { scopeIdentity } from "../scope/key.ts"
 import type { ShellBridge } from "../shell/bridge.ts"
 import { accountKey, type AccountState, conversationScope } from "../shell/state/account.ts"

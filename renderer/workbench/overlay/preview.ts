@@ -1,8 +1,8 @@
 // Puts pictures in the place of the native views while something of the page lies over them.
 
 import type { Occlude, OcclusionFrame } from "#common/bridge/occlusion.ts"
+import { createFreshness } from "#renderer/kit/freshness.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import { createFreshness } from "../scope/freshness.ts"
 import { hasArea, nativeViewports } from "./watch.ts"
 
 /** Bounds are rounded on their way through the main process. */

@@ -2,8 +2,8 @@
 
 import { onCleanup } from "solid-js"
 import type { DesktopAccount, EntryStage } from "#common/bridge/account.ts"
+import { createFreshness } from "#renderer/kit/freshness.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import { createFreshness } from "../scope/freshness.ts"
 import type { ShellBridge } from "./bridge.ts"
 import type { ShellState, ShellStore } from "./state/state.ts"
 

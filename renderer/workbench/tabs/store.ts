@@ -1,10 +1,10 @@
 // The tabs of every conversation. Only those of the current scope are visible.
 
 import { batch } from "solid-js"
+import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState, snapshot } from "#renderer/kit/state.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { clearLatexSelection } from "../latex/selection.ts"
-import { createFreshness } from "../scope/freshness.ts"
 import type { ShellBridge } from "../shell/bridge.ts"
 import type { DocumentFilter, WorkspaceModule } from "../shell/modules.ts"
 import { createTabScopes } from "./scopes.ts"

@@ -1,10 +1,10 @@
 import { createEffect, createMemo, createSignal, on } from "solid-js"
 import type { CoinHistory } from "#common/cloud/coins.ts"
+import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useSessionBilling } from "#renderer/session/derived/billing/billing.ts"
-import { createFreshness } from "../../scope/freshness.ts"
 import { useShell } from "../../shell/context.ts"
 import { accountKey } from "../../shell/state/account.ts"
 

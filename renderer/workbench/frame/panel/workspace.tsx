@@ -3,6 +3,7 @@
 import { createEffect, createMemo, For, Match, onCleanup, type ParentProps, Show, Switch } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { useBodies, type WorkbenchBodies } from "../../bodies.ts"
+import { clearLatexSelection, selectLatex } from "../../latex/selection.ts"
 import { useShell } from "../../shell/context.ts"
 import type { WorkspaceEditor, WorkspaceTab } from "../../tabs/tab.ts"
 import { useWritingSelection } from "../native/selection.ts"
@@ -92,7 +93,7 @@ function TabBody(props: { tab: WorkspaceTab; active: boolean }) {
 }
 
 function LatexTab(props: { bodies: NonNullable<WorkbenchBodies["latex"]>; tab: WorkspaceTab; active: boolean }) {
-  const { state, workspace, deletion } = useShell()
+  const { state, native, workspace, deletion } = useShell()
   const openProject = (targetID: string, targetPath?: string) =>
     workspace.open({ module: "latex", targetID, targetPath })
 
@@ -126,6 +127,9 @@ function LatexTab(props: { bodies: NonNullable<WorkbenchBodies["latex"]>; tab: W
           deleting={deletion.locked(projectID)}
           selectionScope={workspace.scopeOf(props.tab.id)}
           selectionActive={state.panel !== "documents" && workspace.isLatexSelected(props.tab.id)}
+          onSelectFile={(scope, path) =>
+            path ? void selectLatex(native, scope, { projectID, path }) : clearLatexSelection(native, scope, projectID)
+          }
           onOpenProject={openProject}
           onBackHome={() => workspace.selectModule("latex")}
           onWorkspaceState={(patch) => workspace.patch(props.tab.id, patch)}

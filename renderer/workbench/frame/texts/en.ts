@@ -49,7 +49,7 @@ const texts = {
   "quorvel.tabs.discard": "Discard changes",
   "quorvel.latex.dirty": "Unsaved",
   "quorvel.workspace.loading": "Loading…",
-  "quorvel.workspace.failed": "This page could not be loaded.",
+  "quorvel.workspace.failed": "That did not work. Try again.",
   "quorvel.workspace.refresh": "Refresh",
   "quorvel.workspace.selectionFailed": "The open document could not be handed to the assistant. Please try again.",
   "quorvel.writing.directory": "Documents",

@@ -52,7 +52,7 @@ export default {
   "quorvel.tabs.discard": "放弃更改",
   "quorvel.latex.dirty": "未保存",
   "quorvel.workspace.loading": "正在加载…",
-  "quorvel.workspace.failed": "无法加载这个页面。",
+  "quorvel.workspace.failed": "操作未能完成，请重试。",
   "quorvel.workspace.refresh": "刷新",
   "quorvel.workspace.selectionFailed": "无法把当前文档交给助手，请重试。",
   "quorvel.writing.directory": "文档目录",

@@ -52,7 +52,7 @@ export default {
   "quorvel.tabs.discard": "捨棄變更",
   "quorvel.latex.dirty": "未儲存",
   "quorvel.workspace.loading": "正在載入…",
-  "quorvel.workspace.failed": "無法載入這個頁面。",
+  "quorvel.workspace.failed": "操作未能完成，請再試一次。",
   "quorvel.workspace.refresh": "重新整理",
   "quorvel.workspace.selectionFailed": "無法把目前的文件交給助手，請再試一次。",
   "quorvel.writing.directory": "文件目錄",

@@ -1,8 +1,8 @@
 // Requests that pass between the main process and the conversation on screen.
 
+import { createFreshness } from "#renderer/kit/freshness.ts"
 import { listenTo, sendRequest } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import { createFreshness } from "../../scope/freshness.ts"
 import type { ShellBridge } from "../bridge.ts"
 import { accountKey } from "../state/account.ts"
 import { isForShown } from "../state/conversation.ts"

@@ -2,8 +2,8 @@
 
 import { createEffect, createMemo, on, onCleanup } from "solid-js"
 import { isRecord, type JsonRecord } from "#common/json.ts"
+import { createFreshness } from "#renderer/kit/freshness.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import { createFreshness } from "../../scope/freshness.ts"
 import type { ShellBridge } from "../bridge.ts"
 import { accountKey } from "../state/account.ts"
 import type { ShellStore } from "../state/state.ts"

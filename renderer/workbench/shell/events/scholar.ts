@@ -1,13 +1,13 @@
 // Opens the scholars' pages, and takes what the user says to a running roundtable.
 
 import { validProductPath } from "#common/product.ts"
+import { createFreshness } from "#renderer/kit/freshness.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { snapshot } from "#renderer/kit/state.ts"
 import type { ConversationRecord, ConversationRecorder } from "#renderer/platform/event/session.ts"
 import type { ScholarOpenEvent } from "#renderer/platform/event/tool.ts"
 import { answerRequests, listenTo } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import { createFreshness } from "../../scope/freshness.ts"
 import type { ShellBridge } from "../bridge.ts"
 import { accountKey } from "../state/account.ts"
 import { isForShown } from "../state/conversation.ts"

@@ -1,0 +1,35 @@
+// How an action on the project's files tells the user that it did not happen.
+
+import type { DesktopResult } from "#common/bridge/result.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import type { TabContext } from "../context.ts"
+import type texts from "../texts/en.ts"
+
+type Name<Key> = Key extends `quorvel.latex.${infer Rest}` ? Rest : never
+
+export function refusals({ setState, isCurrent, t }: TabContext) {
+  function refuse(reason: Name<keyof typeof texts>) {
+    if (isCurrent()) setState({ error: t(`quorvel.latex.${reason}`) })
+    return false
+  }
+
+  /** The action, with whatever it throws logged and shown. */
+  const reported =
+    <Values extends unknown[]>(attempt: string, action: (...values: Values) => Promise<unknown>) =>
+    async (...values: Values) => {
+      try {
+        await action(...values)
+      } catch (error) {
+        failed(attempt)(error)
+        if (isCurrent()) setState({ error: t("quorvel.workspace.failed") })
+      }
+    }
+
+  return { refuse, reported }
+}
+
+/** The value of a good answer. Throws for any other. */
+export function accepted<Value>(answer: DesktopResult<Value>) {
+  if (!answer.ok) throw new Error(answer.code)
+  return answer.value
+}

@@ -1,0 +1,148 @@
+// The create form, new folders, and uploads with an outcome for each file.
+
+import { latexTransferPath, latexUploadJunk } from "#common/latex/path.ts"
+import { createState } from "#renderer/kit/state.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import type { TabContext } from "../context.ts"
+import type { Project } from "../project/project.ts"
+import type { LatexSaver } from "../save/saver.ts"
+import { accepted, refusals } from "./refusal.ts"
+
+export interface UploadEntry {
+  /** In the project, with the target folder. */
+  path: string
+  /** The files of a dropped folder are fetched only when their turn comes. */
+  file: File | (() => Promise<File>)
+}
+
+export interface UploadFailure extends UploadEntry {
+  reason: "invalid" | "exists" | "failed"
+}
+
+export interface TransferState {
+  /** Filters the file tree. */
+  query: string
+  /** What the create form makes. */
+  kind: "file" | "folder"
+  /** A new folder, which the tree is to show expanded. */
+  expanded: string
+  preparing: boolean
+  uploading: boolean
+  total: number
+  completed: number
+  succeeded: number
+  /** Of the entry whose turn it is. */
+  path: string
+  notice: string
+  failed: UploadFailure[]
+}
+
+export function createLatexTransfers(
+  tab: TabContext,
+  { project, saver, createFile }: { project: Project; saver: LatexSaver; createFile: () => Promise<void> }
+) {
+  const { state, setState, props, t } = tab
+  const { refuse, reported } = refusals(tab)
+  const [transfer, update] = createState<TransferState>({
+    query: "",
+    kind: "file",
+    expanded: "",
+    preparing: false,
+    uploading: false,
+    total: 0,
+    completed: 0,
+    succeeded: 0,
+    path: "",
+    notice: "",
+    failed: []
+  })
+  const set = (change: Partial<TransferState>) => update((draft) => Object.assign(draft, change))
+  const busy = () => transfer.preparing || transfer.uploading
+  const isValid = () => tab.isCurrent() && tab.writable()
+
+  function startCreate(kind: TransferState["kind"], folder = "") {
+    if (!isValid() || busy() || state.loading || state.saving || state.job) return
+    set({ query: "", kind })
+    setState({ createOpen: true, newPath: folder && `${folder}/`, renameOpen: false, error: "" })
+  }
+
+  async function create() {
+    if (busy() || !state.newPath.trim()) return
+    if (transfer.kind === "file") return createFile()
+    const path = latexTransferPath(state.newPath.trim())
+    if (!path) return refuse("invalidPath")
+    if (tab.isTaken(path)) return refuse("fileExists")
+    await prepared(() => tab.whileSaving(() => createFolder(path)))
+  }
+
+  async function createFolder(path: string) {
+    const receipt = accepted(await props.bridge.latex.createFolder(state.projectID, path, props.accountID ?? ""))
+    if (receipt.outcome === "exists") return refuse("fileExists")
+    if (receipt.path !== path) throw new Error("Another folder was made")
+    if (!(await project.refreshFiles())) return
+    set({ expanded: path })
+    setState({ createOpen: false, newPath: "" })
+  }
+
+  /** A retry keeps the earlier successes in its counts. */
+  async function upload(entries: readonly UploadEntry[], isRetry = false) {
+    const wanted = entries.filter(({ path }) => !latexUploadJunk(path))
+    if (busy() || wanted.length === 0) return
+    await prepared(() => sendAll(wanted, isRetry ? transfer.succeeded : 0))
+  }
+
+  async function sendAll(entries: readonly UploadEntry[], earlier: number) {
+    const counts = { total: earlier + entries.length, completed: earlier, succeeded: earlier }
+    set({ ...counts, failed: [], notice: "", uploading: true, preparing: false })
+    setState({ createOpen: false, renameOpen: false, error: "" })
+    const occupied = new Set(state.files.map(({ path }) => path))
+
+    for (const { path, file } of entries) {
+      set({ path })
+      const outcome = await send({ path, file }, occupied).catch(failed("upload a file"))
+      if (!isValid()) return
+      update((draft) => {
+        draft.completed++
+        if (outcome === "created") draft.succeeded++
+        else draft.failed.push({ path, file, reason: outcome ?? "failed" })
+      })
+    }
+    const files = await project.refreshFiles().catch(failed("list the files after an upload"))
+    if (files === null) set({ notice: t("quorvel.latex.refreshFilesFailed") })
+  }
+
+  async function send(entry: UploadEntry, occupied: Set<string>) {
+    const path = latexTransferPath(entry.path)
+    if (!path) return "invalid"
+    if (occupied.has(path)) return "exists"
+    const file = typeof entry.file === "function" ? await entry.file() : entry.file
+    const content = { path, name: file.name, mimeType: file.type, bytes: new Uint8Array(await file.arrayBuffer()) }
+    if (!isValid()) return "failed"
+    const receipt = accepted(await props.bridge.latex.uploadFile(state.projectID, content, props.accountID ?? ""))
+    if (receipt.path !== path) throw new Error("Another file was stored")
+    occupied.add(path)
+    return receipt.outcome
+  }
+
+  /** Runs a transfer once the open file is saved. */
+  async function prepared(work: () => Promise<unknown>) {
+    if (!isValid() || state.loading || state.job) return
+    if (state.composing || state.conflict) return refuse("saveBeforeFiles")
+    set({ preparing: true })
+    try {
+      if ((await saver.settle()) && isValid()) await work()
+    } finally {
+      set({ preparing: false, uploading: false, path: "" })
+    }
+  }
+
+  return {
+    state: transfer,
+    busy,
+    startCreate,
+    create: reported("create a folder", create),
+    upload,
+    retry: () => upload(transfer.failed, true),
+    search: (query: string) => set({ query })
+  }
+}

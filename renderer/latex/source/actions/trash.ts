@@ -1,0 +1,20 @@
+import { isRecord } from "#common/json.ts"
+
+export interface TrashRow {
+  id: string
+  path: string
+  /** When it is removed for good. Empty when it is kept. */
+  expires: string
+}
+
+/** Nothing when the answer is no page of deleted files. */
+export function latexTrash(page: unknown): TrashRow[] | undefined {
+  if (!isRecord(page) || !Array.isArray(page["files"])) return undefined
+  return page["files"]
+    .filter(isRecord)
+    .flatMap(({ id, path, purge_at }) =>
+      typeof id === "string" && typeof path === "string"
+        ? [{ id, path, expires: typeof purge_at === "string" ? purge_at : "" }]
+        : []
+    )
+}

@@ -1,0 +1,15 @@
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { LatexTabProps } from "./props.ts"
+import { createLatexStore } from "./state.ts"
+
+/** What all parts of one tab's controller work on. */
+export type TabContext = ReturnType<typeof createTabContext>
+
+export function createTabContext(props: LatexTabProps) {
+  const { t } = useLanguage()
+  const account = () => JSON.stringify([props.accountID, props.backend])
+  /** False once the tab has ended or the account is another: no answer counts any more. */
+  const isCurrent = createFreshness({ account }).hold()
+  return { ...createLatexStore(), t, props, isCurrent }
+}

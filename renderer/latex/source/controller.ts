@@ -1,0 +1,67 @@
+// The controller of a LaTeX tab: one project, its open file, and everything that is done to them.
+
+import { createComputed } from "solid-js"
+import { createLatexFileActions } from "./actions/files.ts"
+import { createLatexTransfers } from "./actions/transfers.ts"
+import { createTabContext } from "./context.ts"
+import { createOpenFile } from "./file/open.ts"
+import { createSwitching } from "./file/switching.ts"
+import { followTab } from "./project/follow.ts"
+import { createProject } from "./project/project.ts"
+import type { LatexTabProps } from "./props.ts"
+import { useLatexRecovery } from "./recovery.tsx"
+import { reportToWorkbench } from "./reports.ts"
+import { applyLatexReview } from "./save/review.ts"
+import { createLatexSaver } from "./save/saver.ts"
+
+export type LatexController = ReturnType<typeof createLatexState>
+
+export function createLatexState(props: LatexTabProps) {
+  const tab = createTabContext(props)
+  const { state, setState, writable } = tab
+  const project = createProject(tab)
+  const file = createOpenFile(tab, project)
+  const saver = createLatexSaver(tab, file)
+  const switching = createSwitching(tab, file, saver)
+  const actions = createLatexFileActions(tab, { project, file, saver, switching })
+  const transfers = createLatexTransfers(tab, { project, saver, createFile: actions.createFile })
+  const applyReview = applyLatexReview(tab, project, file)
+  const [{ dirty }, { save }, { refreshFiles, refreshPDF }] = [file, saver, project]
+
+  async function prepareDelete() {
+    const isOtherWorkRunning = transfers.busy() || (state.saving && !saver.saving())
+    return !state.loading && !isOtherWorkRunning && saver.settle()
+  }
+  const prepareReview = async () => !state.job && prepareDelete()
+
+  createComputed(() => setState({ pdfPage: props.pdfPage }))
+  followTab(tab, project, file, switching)
+  reportToWorkbench(tab, { dirty, save, discard: file.close, prepareDelete, prepareReview, applyReview })
+
+  return {
+    state,
+    setState,
+    writable,
+    dirty,
+    refreshFiles,
+    refreshPDF,
+
+    /** Saves or asks first where text would be lost. */
+    openFile: useLatexRecovery()("file", switching.openFile, tab.isCurrent),
+    discardQuestion: switching.discardQuestion,
+    collaboration: file.session,
+    /** The editor binds itself to this. While there is none, it shows `state.content` and calls `edit`. */
+    sharedText: () => file.joined()?.text,
+    editable: file.editable,
+    edit: file.edit,
+
+    save,
+    loadRemote: saver.loadRemote,
+    keepLocal: saver.keepLocal,
+    prepareReview,
+    applyReview,
+
+    ...actions,
+    transfers
+  }
+}

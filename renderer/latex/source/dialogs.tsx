@@ -1,0 +1,89 @@
+// The two questions that stand between the user and the loss of a text.
+
+import { Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { ConfirmationDialogV2, ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { DialogDescription } from "#renderer/kit/dialog/frame.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { LatexController } from "./controller.ts"
+import { differingLines } from "./save/difference.ts"
+import "./dialogs.css"
+
+export function LatexSourceDialogs(props: { controller: LatexController }) {
+  const { t } = useLanguage()
+  return (
+    <>
+      <ConflictDialog controller={props.controller} />
+      <ConfirmationDialogV2
+        open={props.controller.discardQuestion.isOpen()}
+        title={t("quorvel.tabs.unsaved")}
+        description={t("quorvel.latex.discard")}
+        target={props.controller.state.path}
+        confirmLabel={t("quorvel.tabs.discard")}
+        cancelLabel={t("common.cancel")}
+        onConfirm={() => props.controller.discardQuestion.answer(true)}
+        onCancel={() => props.controller.discardQuestion.answer(false)}
+      />
+    </>
+  )
+}
+
+function ConflictDialog(props: { controller: LatexController }) {
+  const { t } = useLanguage()
+  const postpone = () => props.controller.setState({ conflictOpen: false })
+  return (
+    <ControlledDialogV2
+      open={props.controller.state.conflictOpen}
+      onOpenChange={(open) => open || postpone()}
+      size="large"
+      title={t("quorvel.latex.conflictTitle")}
+      footer={
+        <>
+          <Button size="small" variant="ghost" onClick={postpone}>
+            {t("quorvel.latex.conflictLater")}
+          </Button>
+          <Button size="small" variant="outline" onClick={() => void props.controller.loadRemote()}>
+            {t("quorvel.latex.conflictTakeStored")}
+          </Button>
+          <Button size="small" variant="outline" onClick={() => void props.controller.keepLocal()}>
+            {t("quorvel.latex.conflictKeepLocal")}
+          </Button>
+        </>
+      }
+    >
+      <div data-component="latex-conflict">
+        <DialogDescription data-slot="description">{t("quorvel.latex.conflictDescription")}</DialogDescription>
+        <Show when={props.controller.state.conflict}>
+          {(conflict) => (
+            <Comparison
+              path={props.controller.state.path}
+              // Colleagues go on typing while she decides.
+              stored={props.controller.collaboration()?.content() ?? conflict().content}
+              local={props.controller.state.content}
+            />
+          )}
+        </Show>
+      </div>
+    </ControlledDialogV2>
+  )
+}
+
+function Comparison(props: { path: string; stored: string; local: string }) {
+  const { t } = useLanguage()
+  const lines = () => differingLines(props.stored, props.local)
+  return (
+    <>
+      <p data-slot="place">
+        {props.path}:{lines().first}
+      </p>
+      <figure>
+        <figcaption>{t("quorvel.latex.conflictStored")}</figcaption>
+        <pre tabIndex={0}>{lines().stored}</pre>
+      </figure>
+      <figure>
+        <figcaption>{t("quorvel.latex.conflictLocal")}</figcaption>
+        <pre tabIndex={0}>{lines().local}</pre>
+      </figure>
+    </>
+  )
+}

@@ -1,0 +1,119 @@
+// The file that a tab has open: reading it, typing into it, and letting go of it.
+
+import { batch, createComputed, createEffect, on, onCleanup } from "solid-js"
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import type { TabContext } from "../context.ts"
+import type { Project } from "../project/project.ts"
+import { NO_FILE } from "../state.ts"
+import { draftsOf } from "./drafts.ts"
+import { latexFile } from "./record.ts"
+import { createSharing } from "./sharing.ts"
+
+export type OpenFile = ReturnType<typeof createOpenFile>
+
+const READ_VERSION_AFTER_MS = 500
+
+export function createOpenFile(tab: TabContext, project: Project) {
+  const { state, setState, props } = tab
+  const { latex } = props.bridge
+  const drafts = draftsOf(props.accountID, props.projectID)
+  const sharing = createSharing(tab)
+  const opening = createFreshness()
+  /** Of a text. Empty for an asset, whose address names its path. */
+  let fileID = ""
+
+  /** Says no once this file has been closed or opened anew. */
+  function hold() {
+    const isSameFile = opening.hold()
+    return () => isSameFile() && tab.isCurrent()
+  }
+
+  /** Drops unsaved text without asking. */
+  function close() {
+    opening.invalidate()
+    fileID = ""
+    batch(() => {
+      sharing.leave()
+      setState({ ...NO_FILE, loading: false })
+    })
+  }
+
+  /** Drops unsaved text without asking. Rejects when the file can't be read. */
+  async function open(path: string) {
+    batch(() => {
+      close()
+      setState({ path, loading: true, error: "", deletePath: "" })
+    })
+    const isOpen = hold()
+    try {
+      await load(path, isOpen)
+    } finally {
+      if (isOpen()) setState({ loading: false })
+    }
+  }
+
+  async function load(path: string, isOpen: () => boolean) {
+    const answer = await latex.read(state.projectID, path).catch(failed("read a LaTeX file"))
+    if (!isOpen()) return
+    if (!answer?.ok) throw new Error("LaTeX file unavailable")
+    const file = latexFile(answer.value)
+    if (!file) throw new Error("Invalid LaTeX file")
+    if (file.kind === "asset") return setState({ version: file.version, asset: { url: file.url, image: file.image } })
+
+    const { id, content, version } = file
+    const draft = tab.writable() ? drafts.take(path) : undefined
+    fileID = id
+    setState(draft && draft.content !== content ? draft : { content, saved: content, version })
+    const renew = () => ticketFor(id)
+    const ticket = await renew()
+    if (ticket && isOpen()) sharing.join({ ticket, renew })
+  }
+
+  async function ticketFor(id: string) {
+    const answer = await latex.collaboration(id).catch(failed("get a ticket for the shared text"))
+    return answer?.ok && answer.value.url && answer.value.fileID ? answer.value : undefined
+  }
+
+  /** The open file as it is stored now. Nothing when it can't be read. */
+  async function readStored() {
+    const answer = await latex.read(state.projectID, state.path).catch(failed("read a LaTeX file again"))
+    const file = answer?.ok ? latexFile(answer.value) : undefined
+    return file?.kind === "text" ? { content: file.content, version: file.version } : undefined
+  }
+
+  function dirty() {
+    const live = sharing.joined()
+    return live ? !live.isSaved() : state.content !== state.saved
+  }
+
+  /** Not before the first synchronisation, unless the editor shows a draft that stays out of the shared text. */
+  const editable = () =>
+    tab.writable() && !state.loading && !state.asset && state.version > 0 && sharing.session()?.hasSynced() !== false
+
+  /** For an editor that is not bound to the shared text. */
+  function edit(content: string) {
+    if (editable() && !sharing.joined()) setState({ content })
+  }
+
+  /** Only the list knows the versions that the collaboration server's stores produce. */
+  const readVersion = () => project.refreshFiles().catch(failed("read the version of a LaTeX file"))
+  createEffect(() => {
+    if (!sharing.session()?.storedHash()) return
+    const timer = setTimeout(readVersion, READ_VERSION_AFTER_MS)
+    onCleanup(() => clearTimeout(timer))
+  })
+
+  // A text that was moved is still the same text: it keeps its session, its cursor and what is unsaved.
+  createComputed(
+    on(project.listings, () => {
+      const row = fileID ? state.files.find(({ id }) => id === fileID) : undefined
+      if (!row) return
+      setState({ path: row.path, ...(sharing.joined() && { version: Math.max(state.version, row.version ?? 0) }) })
+    })
+  )
+
+  onCleanup(() => drafts.keep(state.path, state))
+
+  return { ...sharing, hold, open, close, readStored, readVersion, dirty, editable, edit, forgetDraft: drafts.take }
+}

@@ -1,0 +1,36 @@
+// Checks what the service answers when a file is read.
+
+import { isRecord } from "#common/json.ts"
+
+export interface StoredText {
+  content: string
+  version: number
+}
+
+export type FileRecord =
+  | ({ kind: "text"; id: string } & StoredText)
+  | { kind: "asset"; id: string; url: string; image: boolean; version: number }
+
+const IMAGE = /^image\/(png|jpeg|webp|gif)$/i
+const LOOPBACK = /^(127\.0\.0\.1|\[::1\]|localhost)$/
+
+/** Nothing for a folder, and for whatever is neither a text nor an asset. */
+export function latexFile(entry: unknown): FileRecord | undefined {
+  if (!isRecord(entry) || entry["is_directory"]) return undefined
+  const { content, storage_url: address, mime_type: type } = entry
+  const id = typeof entry["id"] === "string" ? entry["id"] : ""
+  const version = versionIn(entry)
+  if (!address) return typeof content === "string" && version ? { kind: "text", id, content, version } : undefined
+  const url = typeof address === "string" ? URL.parse(address) : null
+  if (!url || !isSafe(url)) return undefined
+  return { kind: "asset", id, url: url.href, image: typeof type === "string" && IMAGE.test(type), version }
+}
+
+/** 0 unless the answer holds a usable version. */
+export function versionIn(answer: unknown) {
+  const version = isRecord(answer) ? answer["version"] : undefined
+  return typeof version === "number" && Number.isSafeInteger(version) && version > 0 ? version : 0
+}
+
+const isSafe = ({ protocol, hostname, username, password }: URL) =>
+  !username && !password && (protocol === "https:" || (protocol === "http:" && LOOPBACK.test(hostname)))

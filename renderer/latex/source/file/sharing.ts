@@ -1,0 +1,60 @@
+// Keeps the tab's record in step with the shared text of its open file.
+
+import { batch, createComputed, createMemo, createSignal, on, onCleanup } from "solid-js"
+import type { TabContext } from "../context.ts"
+import type { Admission } from "../shared/connection.ts"
+import { holdSession, type LatexCollaborationSession, PATIENCE_MS } from "../shared/session.ts"
+
+const PROBLEM_TEXTS = { refused: "quorvel.latex.sharingRefused", notStored: "quorvel.latex.sharingNotStored" } as const
+
+export function createSharing({ state, setState, t }: TabContext) {
+  const [admission, setAdmission] = createSignal<Admission>()
+  const session = createMemo(on(admission, (given) => given && holdSession(given)))
+  const [met, setMet] = createSignal<LatexCollaborationSession>()
+  /** The session, once the editor shows its text. While a conflict stands, edits stay out of it. */
+  const joined = createMemo(() => (met() === session() && !state.conflict ? session() : undefined))
+  const problem = createMemo(() => {
+    const problem = session()?.problem()
+    return problem ? problem.reason || t(PROBLEM_TEXTS[problem.kind]) : ""
+  })
+
+  createComputed(() => setState({ syncStatus: session()?.status() ?? "idle" }))
+
+  createComputed(
+    on([session, () => session()?.hasSynced()], ([live, hasSynced]) => {
+      if (!live) return
+      if (hasSynced) return meet(live)
+      const timer = setTimeout(giveUp, PATIENCE_MS)
+      onCleanup(() => clearTimeout(timer))
+    })
+  )
+
+  createComputed(() => {
+    const live = joined()
+    if (live) setState({ content: live.content(), ...(live.isSaved() && { saved: live.content() }) })
+  })
+
+  createComputed(
+    on(problem, (now, before) => {
+      if (now || (before && state.error === before)) setState({ error: now })
+    })
+  )
+
+  /** An old draft must not replace what others have written since, unless the user says so. */
+  function meet(live: LatexCollaborationSession) {
+    const content = live.content()
+    batch(() => {
+      if (state.content !== state.saved && state.content !== content)
+        setState({ conflict: { content, version: state.version }, conflictOpen: true })
+      setMet(live)
+    })
+  }
+
+  /** The file would stay read-only for good. Without a session it is saved with version checks. */
+  function giveUp() {
+    console.warn("[latex] the collaboration server did not answer; editing without it")
+    setAdmission(undefined)
+  }
+
+  return { session, joined, problem, join: (given: Admission) => setAdmission(given), leave: () => setAdmission() }
+}

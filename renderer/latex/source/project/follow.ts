@@ -1,0 +1,87 @@
+// Opens the project when its tab is first shown, and catches up whenever the tab returns or a tool has touched it.
+
+import { createEffect, createMemo, on } from "solid-js"
+import type { LatexFile } from "#common/latex/records.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import type { TabContext } from "../context.ts"
+import type { OpenFile } from "../file/open.ts"
+import type { Switching } from "../file/switching.ts"
+import { useLatexRecovery } from "../recovery.tsx"
+import type { Project } from "./project.ts"
+
+export function followTab(tab: TabContext, project: Project, file: OpenFile, switching: Switching) {
+  const { state, setState, props, isCurrent, t } = tab
+  const recover = useLatexRecovery()
+  let isRunning = false
+  /** The tab has changed since the last read began. */
+  let isBehind = false
+
+  const follow = recover("project", run, isCurrent)
+  const occasion = createMemo(() => JSON.stringify([props.active, props.revision, props.renamedFile]))
+  const preferredPath = createMemo(() => props.preferredPath)
+  createEffect(
+    on([occasion, preferredPath], ([now, path], before) => {
+      const isOnlyWishWithdrawn = now === before?.[0] && !path
+      if (!props.active || isOnlyWishWithdrawn) return
+      isBehind = true
+      if (!isRunning) void follow()
+    })
+  )
+
+  async function run() {
+    isRunning = true
+    try {
+      while (isBehind && isCurrent()) await (state.project ? catchUp() : openProject())
+    } catch (error) {
+      // The failure view would take the unsaved text off the screen.
+      if (!file.dirty()) throw error
+      failed("refresh a LaTeX project")(error)
+      setState({ error: t("quorvel.workspace.failed") })
+    } finally {
+      isRunning = false
+    }
+  }
+
+  async function openProject() {
+    setState({ projectID: props.projectID, loading: true })
+    while (isBehind && isCurrent()) {
+      isBehind = false
+      await Promise.all([project.refreshProject(), project.refreshFiles()])
+    }
+    if (!isCurrent()) return
+    void project.lookForPDF()
+    const path = firstFile(state.files, [takeWish(), state.project?.mainFile])
+    if (path) await file.open(path)
+    else setState({ loading: false })
+  }
+
+  async function catchUp() {
+    isBehind = false
+    project.refreshProject().catch(failed("refresh the record of a LaTeX project"))
+    void project.lookForPDF()
+    if (!(await project.refreshFiles())) return
+
+    const [wish, moved] = [takeWish(), props.renamedFile]
+    const isClean = !file.dirty() && !state.composing
+    if (wish && wish !== state.path && props.active && isClean) return switching.openFile(wish)
+    if (!state.path || tab.hasFile(state.path)) return switching.catchUp()
+    if (!isClean) return setState({ error: t("quorvel.latex.deletedDraft") })
+    if (moved?.from === state.path && tab.hasFile(moved.to)) return file.open(moved.to)
+    file.close()
+  }
+
+  /** Left standing, the wish would pull the user back to that file at every later revision. */
+  function takeWish() {
+    const path = props.preferredPath
+    // A tool names its file before it has made it.
+    if (!path || !tab.hasFile(path)) return undefined
+    props.onWorkspaceState({ targetPath: undefined })
+    return path
+  }
+}
+
+export function firstFile(files: readonly LatexFile[], preferred: readonly (string | undefined)[]) {
+  const paths = files.filter((file) => !file.directory).map((file) => file.path)
+  const named = [...preferred, "main.tex"].find((path) => path !== undefined && paths.includes(path))
+  return named ?? paths.find((path) => path.endsWith(".tex"))
+}

@@ -1,0 +1,97 @@
+// When a project, a file or the editor can't be opened, the tab shows a way to try again instead of half a view.
+
+import { createContext, createSignal, ErrorBoundary, onMount, type ParentProps, Show, useContext } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { failed } from "#renderer/platform/failed.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { LatexTabProps } from "./props.ts"
+import "./recovery.css"
+
+type RecoveryProps = Pick<LatexTabProps, "active" | "bridge" | "onWorkspaceState" | "onBackHome">
+
+const MAX_STACK_LINES = 12
+
+const ShowFailure = createContext<() => void>()
+
+/** A retry builds the children anew. */
+export function LatexRecovery(props: ParentProps<RecoveryProps>) {
+  const [hasFailed, setFailed] = createSignal(false)
+  return (
+    <ErrorBoundary
+      fallback={(error, reset) => {
+        logFailure("render", error)
+        setFailed(false)
+        return <LatexFailure {...props} retry={reset} />
+      }}
+    >
+      <Show when={!hasFailed()} fallback={<LatexFailure {...props} retry={() => setFailed(false)} />}>
+        <ShowFailure.Provider value={() => setFailed(true)}>{props.children}</ShowFailure.Provider>
+      </Show>
+    </ErrorBoundary>
+  )
+}
+
+/** Makes operations whose failure goes to the enclosing `LatexRecovery`, unless nobody waits for them any more. */
+export function useLatexRecovery() {
+  const showFailure = useContext(ShowFailure)
+  const isAlive = createFreshness().hold()
+  return <Values extends unknown[], Result>(
+    stage: string,
+    operation: (...values: Values) => Promise<Result>,
+    isCurrent: (...values: NoInfer<Values>) => boolean = () => true
+  ) =>
+    async (...values: Values) => {
+      console.debug("[latex] opening", { stage })
+      try {
+        return await operation(...values)
+      } catch (error) {
+        if (!isAlive() || !isCurrent(...values)) return undefined
+        logFailure(stage, error)
+        showFailure?.()
+        return undefined
+      }
+    }
+}
+
+/** Without the message and the queries of addresses, which can hold the user's text or a token. */
+export function latexErrorDetails(stage: string, error: unknown) {
+  const { name = "", stack = "" } = error instanceof Error ? error : {}
+  const frames = stack.split("\n").filter((line) => /^\s*at /.test(line))
+  return {
+    stage,
+    name: /^[\w.]+$/.test(name) ? name : "Error",
+    stack: frames
+      .slice(0, MAX_STACK_LINES)
+      .join("\n")
+      .replace(/[?#][^\s)]*/g, "")
+  }
+}
+
+const logFailure = (stage: string, error: unknown) =>
+  console.error("[latex] open failed", latexErrorDetails(stage, error))
+
+function LatexFailure(props: RecoveryProps & { retry: () => void }) {
+  const { t } = useLanguage()
+  onMount(() => {
+    if (props.active) props.bridge.projectManager?.hide().catch(failed("hide the project manager"))
+    props.onWorkspaceState({ loading: false, failed: true })
+  })
+  return (
+    <div data-component="latex-open-failure" role="alert">
+      <Icon name="circle-alert" size="large" />
+      {t("quorvel.workspace.failed")}
+      <div data-slot="actions">
+        <Button size="small" variant="outline" onClick={() => props.retry()}>
+          {t("quorvel.workspace.refresh")}
+        </Button>
+        <Show when={props.onBackHome}>
+          <Button size="small" variant="ghost" onClick={() => props.onBackHome?.()}>
+            {t("quorvel.latex.backHome")}
+          </Button>
+        </Show>
+      </div>
+    </div>
+  )
+}

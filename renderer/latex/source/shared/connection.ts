@@ -1,0 +1,92 @@
+// Keeps a document connected to the collaboration server. All documents of a page share one websocket.
+
+import { HocuspocusProvider, HocuspocusProviderWebsocket } from "@hocuspocus/provider"
+import { onCleanup } from "solid-js"
+import type { Doc } from "yjs"
+import { DOCUMENT_PREFIX } from "#common/latex/collaboration.ts"
+import type { CollaborationTicket } from "#common/latex/records.ts"
+import { createRefCountMap } from "#renderer/kit/ref-count.ts"
+
+export interface Admission {
+  ticket: CollaborationTicket
+  /** Nothing when no new ticket can be had at the moment. */
+  renew: () => Promise<CollaborationTicket | undefined>
+}
+
+interface Listener {
+  onStatus: (status: "connecting" | "connected" | "disconnected") => void
+  onSynced: () => void
+  onRefused: (reason: string) => void
+  onMessage: (payload: string) => void
+}
+
+const RECONNECT = { delay: 250, minDelay: 250, maxDelay: 3000 }
+const REJOIN_MS = { first: 1000, longest: 30_000 }
+
+/** Until the reactive owner ends. */
+export function connectDocument(document: Doc, { ticket, renew }: Admission, listener: Listener) {
+  const socket = useSocket(ticket.url)
+  let { token } = ticket
+  let isTokenUsed = false
+  let rejoin: number | undefined
+  let rejoinMs = REJOIN_MS.first
+
+  const provider = new Provider({
+    websocketProvider: socket,
+    name: DOCUMENT_PREFIX + ticket.fileID,
+    document,
+    // Tokens expire, so each later connection asks for a new one.
+    async token() {
+      const renewed = isTokenUsed ? await renew() : undefined
+      isTokenUsed = true
+      if (renewed?.userID === ticket.userID) token = renewed.token
+      return token
+    },
+    onStatus({ status }) {
+      // The socket says "connected" a second time, at its first message.
+      if (status !== "connected" || !provider.isSynced) listener.onStatus(status)
+    },
+    onSynced() {
+      rejoinMs = REJOIN_MS.first
+      listener.onSynced()
+    },
+    onAuthenticationFailed({ reason }) {
+      listener.onRefused(reason)
+      rejoinLater()
+    },
+    onClose() {
+      listener.onStatus("disconnected")
+      rejoinLater()
+    },
+    onStateless: ({ payload }) => listener.onMessage(payload)
+  })
+
+  /** The provider only reconnects a socket. A document that was refused or closed on a living one would stay out. */
+  function rejoinLater() {
+    clearTimeout(rejoin)
+    rejoin = setTimeout(async () => {
+      if (provider.isSynced || socket.status !== "connected") return
+      rejoinMs = Math.min(2 * rejoinMs, REJOIN_MS.longest)
+      await provider.sendToken()
+      provider.startSync()
+    }, rejoinMs)
+  }
+
+  provider.attach()
+  onCleanup(() => {
+    clearTimeout(rejoin)
+    provider.destroy()
+  })
+}
+
+const useSocket = createRefCountMap(
+  (url: string) => new HocuspocusProviderWebsocket({ url, ...RECONNECT }),
+  (_url, socket) => socket.destroy()
+)
+
+class Provider extends HocuspocusProvider {
+  /** The next synchronisation carries what is typed offline. Queued as well, it would arrive after being discarded. */
+  override documentUpdateHandler(update: Uint8Array, origin: unknown) {
+    if (this.isAuthenticated) super.documentUpdateHandler(update, origin)
+  }
+}

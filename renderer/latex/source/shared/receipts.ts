@@ -1,0 +1,73 @@
+// Tells from the server's acknowledgements whether everything typed on this page is stored.
+
+import { createSignal } from "solid-js"
+import { isRecord, parseJson } from "#common/json.ts"
+import { type Acknowledgement, ACKNOWLEDGEMENT_TYPE } from "#common/latex/collaboration.ts"
+
+interface HeldText {
+  text: string
+  hash?: Promise<string>
+}
+
+/** An acknowledgement lags only a few changes behind. */
+const MAX_HELD_TEXTS = 50
+
+export function createReceipts() {
+  const [isSaved, setSaved] = createSignal(true)
+  const [storedHash, setStoredHash] = createSignal<string>()
+  /** Every text since the user's last edit. Each contains that edit, so any of them being stored is proof enough. */
+  let held: HeldText[] = []
+
+  function doubt(text: string) {
+    held = [{ text }]
+    setSaved(false)
+  }
+
+  async function compare() {
+    const [texts, hash] = [held, storedHash()]
+    if (isSaved() || hash === undefined) return
+    const hashes = await Promise.all(texts.map((entry) => (entry.hash ??= contentHash(entry.text))))
+    if (texts !== held || storedHash() === undefined || !hashes.includes(hash)) return
+    held = []
+    setSaved(true)
+  }
+
+  return {
+    isSaved,
+    storedHash,
+    compare,
+    /** Hashes nothing, because it runs at every key. */
+    edited: doubt,
+
+    /** Compares as well, because an acknowledgement can overtake its change. */
+    received(text: string) {
+      if (isSaved()) return
+      if (held.push({ text }) > MAX_HELD_TEXTS) held.shift()
+      void compare()
+    },
+
+    stored(hash: string) {
+      setStoredHash(hash)
+      void compare()
+    },
+
+    /** Whoever typed it, the text on the screen is not on the disk. */
+    notStored(text: string) {
+      setStoredHash(undefined)
+      doubt(text)
+    }
+  }
+}
+
+/** Nothing for other messages. */
+export function readAcknowledgement(payload: string): Acknowledgement | undefined {
+  const message = parseJson(payload)
+  if (!isRecord(message) || message["type"] !== ACKNOWLEDGEMENT_TYPE) return undefined
+  const text = (name: string) => (typeof message[name] === "string" ? message[name] : "")
+  return message["ok"] === true ? { ok: true, content_hash: text("content_hash") } : { ok: false, error: text("error") }
+}
+
+export async function contentHash(text: string) {
+  const digest = await crypto.subtle.digest("SHA-256", new TextEncoder().encode(text))
+  return Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, "0")).join("")
+}

@@ -1,0 +1,131 @@
+// The shared text of one file, and how it stands with the server.
+
+import { batch, createComputed, createRoot, createSignal, onCleanup, untrack } from "solid-js"
+import { Doc, type Text } from "yjs"
+import { smallestChange } from "#common/latex/change.ts"
+import { SHARED_TEXT } from "#common/latex/collaboration.ts"
+import { createRefCountMap } from "#renderer/kit/ref-count.ts"
+import { type Admission, connectDocument } from "./connection.ts"
+import { EDIT_ORIGIN } from "./origin.ts"
+import { createReceipts, readAcknowledgement } from "./receipts.ts"
+
+export type SessionStatus = "connecting" | "connected" | "synced" | "disconnected" | "error"
+export type LatexCollaborationSession = ReturnType<typeof createLatexCollaborationSession>
+
+interface Problem {
+  kind: "refused" | "notStored"
+  /** In the server's words. May be empty. */
+  reason: string
+}
+
+export const PATIENCE_MS = 10_000
+
+/** Holds the file's session for the reactive owner. Tabs on one file share it, since a socket takes a document once. */
+export const holdSession = (admission: Admission) => holdRoot(admission).session
+
+const holdRoot = createRefCountMap(
+  (admission: Admission) => createRoot((end) => ({ session: createLatexCollaborationSession(admission), end })),
+  (_key: string, { end }) => end(),
+  ({ ticket }) => JSON.stringify([ticket.url, ticket.userID, ticket.fileID])
+)
+
+/** Ends with the reactive owner. */
+export function createLatexCollaborationSession(admission: Admission) {
+  if (!URL.canParse(admission.ticket.url)) throw new Error("Invalid LaTeX collaboration URL")
+  const document = new Doc({ gc: false })
+  const text = document.getText(SHARED_TEXT)
+  const receipts = createReceipts()
+  const [content, setContent] = createSignal("")
+  const [status, setStatus] = createSignal<SessionStatus>("connecting")
+  const [hasSynced, setHasSynced] = createSignal(false)
+  const [problem, setProblem] = createSignal<Problem>()
+  const [hasEnded, setHasEnded] = createSignal(false)
+  const isInStep = () => status() === "synced" && !hasEnded()
+
+  text.observe((_event, transaction) =>
+    batch(() => {
+      const present = setContent(text.toJSON())
+      untrack(() => (transaction.local ? receipts.edited(present) : receipts.received(present)))
+    })
+  )
+
+  onCleanup(() => {
+    setHasEnded(true)
+    document.destroy()
+  })
+
+  connectDocument(document, admission, {
+    onStatus: setStatus,
+    onSynced: () =>
+      batch(() => {
+        setStatus("synced")
+        setHasSynced(true)
+        if (problem()?.kind === "refused") setProblem(undefined)
+      }),
+    onRefused: (reason) =>
+      batch(() => {
+        setStatus("error")
+        setProblem({ kind: "refused", reason })
+      }),
+    onMessage(payload) {
+      const acknowledgement = readAcknowledgement(payload)
+      if (!acknowledgement) return
+      batch(() => {
+        setProblem(acknowledgement.ok ? undefined : { kind: "notStored", reason: acknowledgement.error })
+        if (acknowledgement.ok) receipts.stored(acknowledgement.content_hash)
+        else receipts.notStored(content())
+      })
+    }
+  })
+
+  /** Every wait has its own time limit, which starts anew whenever `progress` changes. */
+  function until(isDone: () => boolean, limitMs: number, progress?: () => unknown) {
+    const { promise, resolve } = Promise.withResolvers<boolean>()
+    createRoot((end) => {
+      void promise.then(end)
+      createComputed(() => {
+        if (isDone()) resolve(true)
+        else if (hasEnded() || status() === "error") resolve(false)
+      })
+      createComputed(() => {
+        progress?.()
+        const timer = setTimeout(resolve, limitMs, false)
+        onCleanup(() => clearTimeout(timer))
+      })
+    }, null)
+    return promise
+  }
+
+  return {
+    text,
+    content,
+    status,
+    problem,
+    /** Before that the text is empty, and whatever were written into it would be added to the file's text. */
+    hasSynced,
+    /** Everything typed on this page is stored, whether or not anybody asked for it. */
+    isSaved: receipts.isSaved,
+    /** Changes with each new text that the server stores. */
+    storedHash: receipts.storedHash,
+
+    /** Works offline too: the next synchronisation merges it. */
+    replace(next: string) {
+      if (hasSynced() && !hasEnded()) document.transact(() => editText(text, next), EDIT_ORIGIN)
+    },
+
+    waitForSync: (limitMs = PATIENCE_MS) => until(isInStep, limitMs),
+
+    /** Does not run out while the server keeps storing new texts: then the user is still typing. */
+    waitForPersistence(limitMs = PATIENCE_MS) {
+      void receipts.compare()
+      return until(receipts.isSaved, limitMs, receipts.storedHash)
+    }
+  }
+}
+
+function editText(text: Text, next: string) {
+  const change = smallestChange(text.toJSON(), next)
+  if (!change) return
+  text.delete(change.from, change.to - change.from)
+  text.insert(change.from, change.insert)
+}

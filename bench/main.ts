@@ -7,6 +7,7 @@ import { fileURLToPath } from "node:url"
 import { parseArgs } from "node:util"
 import { Effect } from "effect"
 import { buildChanged } from "../scripts/build/build.ts"
+import { compileRows } from "./compile.ts"
 import { listSessions, newestMessages, promptAfter } from "./conversation.ts"
 import { eventToLast } from "./event.ts"
 import { throughClient, throughSplitter, throughToolkit } from "./model-client.ts"
@@ -99,6 +100,7 @@ const rows: ReadonlyArray<Row> = [
     beside: ripgrep(100_000, "--line-number", "苍鹭,50000", "."),
     name: "ripgrep"
   },
+  ...compileRows,
   ...windowRows
 ]
 

@@ -3,15 +3,20 @@
 import { spawnSync } from "node:child_process"
 import { existsSync } from "node:fs"
 import { findBrowser } from "#desktop/host/machine.ts"
+import { DEBIAN_TEX_PACKAGES } from "#desktop/local/tex/failure.ts"
+
+type Need = keyof typeof needs
 
 const needs = {
-  browser: { what: "Chromium, Chrome or Edge", isThere: () => findBrowser() !== undefined, packages: ["chromium"] }
+  browser: { what: "Chromium, Chrome or Edge", isThere: () => findBrowser() !== undefined, packages: ["chromium"] },
+  tex: { what: "TeX Live with Chinese to compile LaTeX", isThere: hasTex, packages: DEBIAN_TEX_PACKAGES }
 }
 
-/** Answers whether it is there afterwards. */
-export function provide(need: keyof typeof needs) {
-  const { what, isThere, packages } = needs[need]
-  if (isThere()) return true
+/** Installs them all at once, and answers whether they are there afterwards. */
+export function provide(...wanted: Need[]) {
+  const missing = () => wanted.map((need) => needs[need]).filter(({ isThere }) => !isThere())
+  const packages = missing().flatMap((need) => need.packages)
+  if (packages.length === 0) return true
   const isDebian = existsSync("/etc/debian_version")
   const install = ["install", "--yes", "--no-install-recommends", ...packages]
 
@@ -20,11 +25,18 @@ export function provide(need: keyof typeof needs) {
     const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" }
     for (const args of [["update"], install])
       spawnSync("apt-get", args, { env, stdio: ["ignore", "ignore", "inherit"] })
-    if (isThere()) return true
   }
-  console.error(`Quorvel needs ${what}. ${isDebian ? `Run: sudo apt-get ${install.join(" ")}` : "Please install it."}`)
+  const what = missing().map((need) => need.what)
+  if (what.length === 0) return true
+  const advice = isDebian ? `Run: sudo apt-get ${install.join(" ")}` : "Please install it."
+  console.error(`Quorvel needs ${what.join(", and ")}. ${advice}`)
   return false
 }
 
-// As a command it provides what the tests need.
-if (import.meta.main && !provide("browser")) process.exit(1)
+export function hasTex() {
+  const succeeds = (program: string, ...args: string[]) => spawnSync(program, args).status === 0
+  return succeeds("xelatex", "--version") && succeeds("kpsewhich", "ctexart.cls", "pzdr.tfm", "lmodern.sty")
+}
+
+// As a command it provides what the tests need. Those that compile are skipped without TeX.
+if (import.meta.main && !provide("browser", "tex") && !needs.browser.isThere()) process.exit(1)

@@ -14,6 +14,7 @@ import { choosePorts } from "#desktop/local/process/ports.ts"
 import { localRoutes } from "#desktop/local/routes.ts"
 import { openServices, type Services } from "#desktop/local/services.ts"
 import { openKey } from "#desktop/local/storage/key.ts"
+import type { CompilerOptions } from "#desktop/local/tex/compiler.ts"
 import { scratchFolder } from "#test/scratch.ts"
 
 export type Local = ReturnType<typeof callerOf>
@@ -22,9 +23,9 @@ const Identified = z.object({ id: z.string() })
 const TextFile = z.object({ id: z.string(), content: z.string(), version: z.number() })
 
 /** The routes of `first` stand before the real ones. */
-export async function openLocal(first = (_: Services): Route[] => []) {
+export async function openLocal(first = (_: Services): Route[] => [], compiling?: CompilerOptions) {
   const directory = scratchFolder()
-  const services = openServices(directory)
+  const services = openServices(directory, compiling)
   const authenticate = services.tokens.userOf
   const http = await listen({ port: 0, routes: [...first(services), ...localRoutes(services)], authenticate })
   const editors = await listenForEditors({ port: 0, texts: services.latex.texts, authenticate })
@@ -98,7 +99,7 @@ function callerOf(directory: string, url: string, socketURL: string) {
     return project
   }
 
-  return { url, socketURL, token, send, call, projectAt, createProject }
+  return { directory, url, socketURL, token, send, call, projectAt, createProject }
 }
 
 export function formOf(fields: Record<string, string | File>) {

@@ -5,13 +5,20 @@ import { storageFailure } from "../http/error.ts"
 /** Its message is shown as it is. */
 export class CompileFailure extends Error {}
 
+/** Without the recommended fonts, hyperref fails under XeLaTeX. */
+export const DEBIAN_TEX_PACKAGES = [
+  "texlive-xetex",
+  "texlive-lang-chinese",
+  "texlive-fonts-recommended",
+  "lmodern",
+  "bubblewrap"
+]
+
 const INSTALL_TEX: Partial<Record<NodeJS.Platform, string>> = {
   darwin: "请安装 MacTeX",
   win32: "请安装 TeX Live"
 }
-const INSTALL_ON_LINUX =
-  "请安装 TeX Live（Debian、Ubuntu：sudo apt-get install --no-install-recommends " +
-  "texlive-xetex texlive-lang-chinese texlive-fonts-recommended lmodern bubblewrap）"
+const INSTALL_ON_LINUX = `请安装 TeX Live（Debian、Ubuntu：sudo apt-get install --no-install-recommends ${DEBIAN_TEX_PACKAGES.join(" ")}）`
 
 export const FAILURES = {
   noEngine: (engine: string) =>
@@ -19,6 +26,7 @@ export const FAILURES = {
   noTool: (tool: string) => `这份文档需要 ${tool}，但这台电脑上没有找到。请安装 ${tool} 后重新编译。`,
   noMainFile: (path: string) => `主文件 ${path} 不存在。请从回收站恢复它，或把另一个 .tex 文件设为主文件。`,
   mainFileName: (path: string) => `主文件的名称不能包含 $ \` % ~ ^，请重命名：${path}`,
+  noConverter: "无法转换 EPS 图片。请安装 Ghostscript，或把图片转为 PDF 后再插入。",
   noPages: "文档没有任何内容，因此没有生成 PDF。",
   stopped: (program: string) => `${program} 异常退出，详情见编译日志。`,
   tooLong: (limitMs: number) => `编译超时：${limitMs / 1000} 秒后仍未结束，已停止。请检查文档中是否有死循环。`,

@@ -3,9 +3,10 @@
 import { mkdir, rename, writeFile } from "node:fs/promises"
 import { join, posix } from "node:path"
 import type { LatexLogError } from "#common/latex/records.ts"
+import { decodeText } from "../../latex/files/kind.ts"
 import { CompileFailure, FAILURES, failureMessage } from "../failure.ts"
 import { ARTIFACTS, type Ending } from "../jobs.ts"
-import type { LoggedError } from "../log.ts"
+import { lineOfRequest, type LoggedError } from "../log.ts"
 import { type Origin, projectPath } from "../paths.ts"
 import type { Installation } from "../system/installation.ts"
 import { programsIn } from "../system/programs.ts"
@@ -49,7 +50,7 @@ export async function compile(order: Order): Promise<Ending> {
   await writeFile(join(order.jobFolder, ARTIFACTS.log), log)
   const origin = { root: build.programs.root, directory: posix.dirname(mainFile) }
   if (failure !== undefined)
-    return { status: "failed", message: failure, errors: errors.map((error) => inProject(error, origin, build)) }
+    return { status: "failed", message: failure, errors: errors.map((error) => inProject(error, origin, sources)) }
 
   await takeResults(build, order.jobFolder)
   await build.folder.keep()
@@ -85,11 +86,12 @@ const isLeftover = (path: string, stem: string) =>
   path.endsWith(".aux") || (path.startsWith(stem) && LEFTOVER.test(path.slice(stem.length)))
 
 /** An error in a package or a generated file has no place that the user could open, so its message names the file. */
-function inProject({ file, line, message }: LoggedError, origin: Origin, { folder }: Build): LatexLogError {
+function inProject({ file, line, message }: LoggedError, origin: Origin, sources: readonly Source[]): LatexLogError {
   if (file === undefined || line === undefined) return { file: null, line: null, message }
   const path = projectPath(file, origin)
-  if (path !== undefined && folder.isSource(path)) return { file: path, line, message }
-  return { file: null, line: null, message: `${posix.basename(file)}:${line}: ${message}` }
+  const read = sources.find((source) => source.path === path)?.read
+  if (!path || !read) return { file: null, line: null, message: `${posix.basename(file)}:${line}: ${message}` }
+  return { file: path, line: lineOfRequest({ line, message }, () => decodeText(read())), message }
 }
 
 async function takeResults({ folder, mainFile }: Build, jobFolder: string) {

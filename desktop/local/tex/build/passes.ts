@@ -32,6 +32,8 @@ const SWITCHES = ["-no-shell-escape", "-interaction=nonstopmode", "-file-line-er
 /** Written by a pass, but not read by the next. */
 const RESULT = /\.(pdf|xdv|log|blg|ilg|synctex\.gz)$/
 const COMPLAINT = /^(?:ERROR - |xdvipdfmx:fatal: )(.+)$/gm
+/** All that XeTeX's driver says of a PostScript picture that it could not convert. */
+const UNCONVERTED = "pdf_link_obj(): passed invalid object"
 
 /** The main file without its ending, which is how the engine names what it writes. */
 export const stemOf = (mainFile: string) => mainFile.replace(/\.tex$/i, "")
@@ -66,8 +68,11 @@ async function runEngine(build: Build) {
   const name = posix.basename(mainFile)
   const exit = await programs.run(engine, [...SWITCHES, `-jobname=${stemOf(name)}`, `./${name}`])
   const log = await engineLog(build)
-  if (exit.code === 0) return log
   build.note(log ? exit.stderr : exit.stdout + exit.stderr)
+  if (exit.code === 0) return log
+  const lacksConverter = exit.stderr.includes(UNCONVERTED) && !programs.has("gs")
+  if (lacksConverter && (await folder.list()).some((path) => /\.e?ps$/i.test(path)))
+    throw new CompileFailure(FAILURES.noConverter)
   throw failureOf(engine, exit, texErrors(log))
 }
 

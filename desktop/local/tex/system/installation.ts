@@ -41,7 +41,7 @@ export function installationFinder(environment: NodeJS.ProcessEnv) {
   }
 }
 
-export const findProgram = (name: string, folders: readonly string[] = searchPath(process.env)) =>
+export const findProgram = (name: string, folders: readonly string[]) =>
   folders.map((folder) => join(folder, process.platform === "win32" ? `${name}.exe` : name)).find(existsSync)
 
 /** A relative entry would find a project's own files. */

@@ -1,0 +1,60 @@
+// A Chinese paper compiled after an edit: by the local services, and by the engine run by hand.
+
+import { execFile } from "node:child_process"
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { setTimeout } from "node:timers/promises"
+import { promisify } from "node:util"
+import { Effect } from "effect"
+import { openServices } from "#desktop/local/services.ts"
+import { hasTex } from "../scripts/system-packages.ts"
+import type { Row, Side } from "./side.ts"
+
+const MAIN = "main.tex"
+const SECTION = `\\section{方法}\n${"图神经网络通过消息传递聚合邻居的特征。".repeat(60)}\n`
+
+const paper = (edit: number) =>
+  `\\documentclass{ctexart}\\begin{document}\n${SECTION.repeat(10)}第 ${edit} 稿\n\\end{document}\n`
+
+const folder = Effect.acquireRelease(
+  Effect.sync(() => mkdtempSync(join(tmpdir(), "quorvel-bench-"))),
+  (path) => Effect.sync(() => rmSync(path, { recursive: true, force: true }))
+)
+
+const throughServices: Side = Effect.gen(function* () {
+  const directory = yield* folder
+  const { latex, compiler } = yield* Effect.acquireRelease(
+    Effect.sync(() => openServices(directory)),
+    (services) => Effect.promise(() => services.close())
+  )
+  const { id } = latex.projects.create({ title: "论文", engine: "xelatex", mainFile: MAIN }, [
+    { path: MAIN, content: Buffer.from(paper(0)) }
+  ])
+  return afterEachEdit(async (text) => {
+    latex.files.write(latex.files.get(id, MAIN), text)
+    let job = compiler.start(id)
+    for (; job.finishedAt === null; job = compiler.get(id, job.id)) await setTimeout(2)
+    if (job.status !== "success") throw new Error(`The paper did not compile: ${job.message}`)
+  })
+})
+
+const byHand: Side = Effect.map(folder, (cwd) =>
+  afterEachEdit(async (text) => {
+    writeFileSync(join(cwd, MAIN), text)
+    await promisify(execFile)("xelatex", ["-interaction=nonstopmode", "-synctex=1", MAIN], { cwd })
+  })
+)
+
+export const compileRows: ReadonlyArray<Row> = hasTex()
+  ? [{ work: "LaTeX: compile after an edit", unit: "ms", ours: throughServices, beside: byHand, name: "by hand" }]
+  : []
+
+function afterEachEdit(compile: (text: string) => Promise<void>) {
+  let edits = 0
+  return Effect.promise(async () => {
+    const start = performance.now()
+    await compile(paper(++edits))
+    return performance.now() - start
+  })
+}

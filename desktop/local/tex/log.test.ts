@@ -1,0 +1,47 @@
+import { join } from "node:path"
+import { expect, test } from "vitest"
+import { scratchFolder } from "#test/scratch.ts"
+import { readLog, texErrors } from "./log.ts"
+import { projectPath } from "./paths.ts"
+
+test.each([
+  [
+    "a package's message over several lines",
+    './我的 论文.tex:3: Package fontspec Error: The font "宋体" cannot be\n(fontspec)                found.\n\nFor help',
+    [{ file: "./我的 论文.tex", line: 3, message: 'Package fontspec Error: The font "宋体" cannot be found.' }]
+  ],
+  [
+    "an unknown command inside a macro, once",
+    "./a.tex:7: Undefined control sequence.\n\\mine ->\\foo \n  x\nl.7 \\mine\n".repeat(2),
+    [{ file: "./a.tex", line: 7, message: "Undefined control sequence \\foo" }]
+  ],
+  [
+    "a document without its end",
+    "! Emergency stop.\r\n<*> ./a.tex\r\n\r\n*** (job aborted, no legal \\end found)\r\n!  ==> Fatal error occurred",
+    [{ message: "Emergency stop. job aborted, no legal \\end found" }]
+  ],
+  [
+    "an open brace, whose stop says nothing new",
+    "Runaway argument?\n! File ended while scanning use of \\textbf .\n<*> ./a.tex\n! Emergency stop.",
+    [{ message: "File ended while scanning use of \\textbf ." }]
+  ],
+  ["the text of an overfull box", "Overfull \\hbox in paragraph\n[]\\OT1/cmr/m/n/10 at 10:30: see a.tex:3: so", []]
+])("reads %s", (_, log, errors) => {
+  expect(texErrors(log)).toEqual(errors)
+})
+
+test("keeps both ends of an endless log", async () => {
+  const folder = scratchFolder({ "main.log": `开头${"x".repeat(5_000_000)}结尾` })
+  const log = await readLog(join(folder, "main.log"))
+  expect([log.slice(0, 2), log.slice(-2), log.length < 2_200_000]).toEqual(["开头", "结尾", true])
+})
+
+test.each([
+  ["/job/./章节/方法.tex", "/job", ".", "章节/方法.tex"],
+  ["../common.tex", "/job", "paper", "common.tex"],
+  ["../other.tex", "/job", ".", undefined],
+  ["/jobs/a.tex", "/job", ".", undefined],
+  ["c:/Users/李/files/./a.tex", "C:\\Users\\李\\files", ".", "a.tex"]
+])("%s, compiled at %s in %s, is the project's %s", (name, root, directory, path) => {
+  expect(projectPath(name, { root, directory })).toBe(path)
+})

@@ -1,0 +1,180 @@
+import { existsSync, readdirSync } from "node:fs"
+import { join } from "node:path"
+import { expect, test, vi } from "vitest"
+import * as z from "zod/mini"
+import { openLocal, spawnLocal } from "#test/local/services.ts"
+import { article, texProject, texTest } from "#test/local/tex.ts"
+import { scratchFolder } from "#test/scratch.ts"
+
+const LOOP = article("\\def\\again{\\again}\\again")
+const BOOK = "@book{knuth, author={Donald Knuth}, title={Digital Typography}, publisher={CSLI}, year=1999}\n"
+const CITING = "\\cite{knuth}\\bibliographystyle{plain}\\bibliography{refs}"
+const Box = z.object({ page: z.number(), x: z.number(), y: z.number(), width: z.number(), height: z.number() })
+
+/** Puts what a label or a citation stands for into the log. */
+const shown = (name: string) => `\\typeout{shown: \\expandafter\\meaning\\csname ${name}\\endcsname}`
+
+texTest("compiles a Chinese paper, and finds the way from a line to the PDF and back", async () => {
+  const body = `摘要\\label{a}见第\\ref{a}节。\\input{方法}\\include{章节/方法}${CITING}`
+  const files = {
+    "main.tex": `\\documentclass{ctexart}\n\\begin{document}\n${body}\n\\end{document}\n`,
+    "方法.tex": "同名的文件。\n\n也有第三行。\n\n",
+    "章节/方法.tex": "\\section{方法}\n\n图神经网络的训练。\n\n第二段。\n",
+    "refs.bib": BOOK
+  }
+  const project = await texProject(await openLocal(), files, "latexmk")
+  const job = await project.compile()
+  expect(job).toMatchObject({ status: "success", artifact_available: true, errors: [] })
+  expect(job.log_text).not.toMatch(/undefined|Missing character/)
+  expect(await (await project.download(job)).text()).toMatch(/^%PDF-/)
+
+  const ask = async (action: string, point: object) =>
+    (await project.call("POST", `/compile/${job.id}/${action}`, point)).body
+  for (const [file, page] of [
+    ["方法.tex", 1],
+    ["章节/方法.tex", 2]
+  ] as const) {
+    const box = Box.parse(await ask("synctex/view", { file: `./${file}`, line: 3, column: 0 }))
+    expect(box.page).toBe(page)
+    expect(await ask("synctex", { page, x: box.x + 40, y: box.y - box.height / 2 })).toEqual({ file, line: 3 })
+  }
+  expect(await ask("synctex/view", { file: "refs.bib", line: 1 })).toBeNull()
+  const locate = { job_id: job.id, path: "章节/方法.tex", expected_version: 1, line: 3 }
+  expect(await project.operate([["locate_latex_pdf", locate]])).toMatchObject({ ok: true, pdf_page: 2 })
+})
+
+texTest("tells each error at its line, and keeps the last PDF through any number of failures", async () => {
+  const local = await openLocal()
+  const project = await texProject(local, { "main.tex": article("\\input{章/一}"), "章/一.tex": "Fine." })
+  const good = await project.compile()
+  const cases: [main: string, errors: object[] | RegExp][] = [
+    [
+      article("x", "\n\\usepackage{nowhere}\n% nowhere\n"),
+      [{ file: "main.tex", line: 2, message: "LaTeX Error: File `nowhere.sty' not found." }]
+    ],
+    [article(""), /没有生成 PDF/],
+    [article(CITING), /couldn't open database file refs\.bib/],
+    ["\\documentclass{article}\\begin{document}x", /no legal \\end found/],
+    [article("\\input{章/一}"), [{ file: "章/一.tex", line: 2, message: "Undefined control sequence \\foo" }]]
+  ]
+  await project.write("章/一.tex", "Fine.\nNot \\foo fine.")
+  for (const [main, told] of cases) {
+    await project.write("main.tex", main)
+    const job = await project.compile()
+    expect(job).toMatchObject({ status: "failed", ...(Array.isArray(told) && { errors: told }) })
+    if (told instanceof RegExp) expect(job.error_message).toMatch(told)
+    expect((await project.call("POST", `/compile/${job.id}/synctex`, { page: 1, x: 0, y: 0 })).status).toBe(409)
+  }
+  expect(await project.operate([["read_latex_compile_errors", {}]])).toMatchObject({
+    results: [{ result: { status: "failed", errors: [{ file: "章/一.tex", line: 2 }] } }]
+  })
+
+  await project.call("DELETE", "/files/main.tex")
+  expect((await project.compile()).error_message).toContain("主文件 main.tex 不存在")
+  expect((await project.jobs()).map(({ status }) => status)).toEqual([...Array(5).fill("failed"), "success"])
+  expect((await project.download(good)).status).toBe(200)
+  await expect.poll(() => readdirSync(join(local.directory, "jobs")).length, { timeout: 20_000 }).toBe(5)
+})
+
+texTest("runs a tool only when its input has changed, and is misled by nothing that was left over", async () => {
+  const main = article(`\\input{part}\\index{word}${CITING}\\printindex`, "\\usepackage{makeidx}\\makeindex")
+  const files = { "main.tex": main, "part.tex": "One", "refs.bib": BOOK, "main.aux": "\\stale", "main.bbl": "" }
+  const project = await texProject(await openLocal(), files)
+  const toolsRun = async () => {
+    const { status, log_text } = await project.compile()
+    expect([status, /undefined/.test(log_text)]).toEqual(["success", false])
+    return log_text.match(/(?<=^\$ )\w+/gm) ?? []
+  }
+  expect(await toolsRun()).toEqual(["bibtex", "makeindex"])
+  await project.write("part.tex", "Two")
+  expect(await toolsRun()).toEqual([])
+  await project.write("refs.bib", BOOK.replace("1999", "2000"))
+  expect(await toolsRun()).toEqual(["bibtex"])
+
+  // What is written here fails the next job's first pass, as the commands of a package that was removed do.
+  await project.write("main.tex", article("x\\makeatletter\\write\\@auxout{\\string\\old}", "\\def\\old{}"))
+  await toolsRun()
+  await project.write("main.tex", article("\\input{part}"))
+  await toolsRun()
+  await project.call("DELETE", "/files/part.tex")
+  expect((await project.compile()).error_message).toContain("part.tex' not found")
+})
+
+texTest("takes a finished bibliography, a broken one, and one that nothing cites for what they are", async () => {
+  const finished = "\\begin{thebibliography}{1}\\bibitem[K99]{knuth}Knuth\\end{thebibliography}"
+  const files = { "main.tex": article(shown("b@knuth") + CITING), "main.bbl": finished }
+  const project = await texProject(await openLocal(), files)
+  expect((await project.compile()).log_text).toContain("shown: macro:->K99")
+
+  await project.upload("refs.bib", BOOK.replace("Knuth},", "Knuth}\n"))
+  expect(await project.compile()).toMatchObject({ status: "failed", errors: [{ file: "refs.bib", line: 2 }] })
+
+  await project.write("main.tex", article(CITING.replace("\\cite{knuth}", "Nothing yet.")))
+  expect((await project.compile()).status).toBe("success")
+})
+
+texTest("compiles a main file in a folder, which names files from there or from the root", async () => {
+  const main = article(`\\input{beside}\n\n\\input{共用/宏}\n\n${CITING}`)
+  const files = {
+    "稿件/我的 论文.tex": main,
+    "稿件/beside.tex": "Beside",
+    "共用/宏.tex": "Shared\n\n",
+    "refs.bib": BOOK
+  }
+  const project = await texProject(await openLocal(), files)
+  const job = await project.compile("稿件/我的 论文.tex")
+  expect([job.error_message, /undefined/.test(job.log_text)]).toEqual([null, false])
+  const view = await project.call("POST", `/compile/${job.id}/synctex/view`, { file: "共用/宏.tex", line: 1 })
+  expect(view.body).toMatchObject({ page: 1 })
+
+  await project.write("共用/宏.tex", "\\foo")
+  expect((await project.compile("稿件/我的 论文.tex")).errors).toMatchObject([{ file: "共用/宏.tex", line: 1 }])
+})
+
+texTest("runs one job at a time, stops one that is cancelled, and leaves nothing of a purged project", async () => {
+  const local = await openLocal()
+  const project = await texProject(local, { "main.tex": LOOP })
+  const first = await project.start()
+  await running(local.directory, project.id)
+  const second = await project.start()
+  expect(await project.start()).toBe(second)
+  expect(await project.jobs()).toMatchObject([{ status: "queued" }, { status: "compiling" }])
+  expect((await project.call("DELETE", `/compile/${second}`)).body).toMatchObject({ status: "cancelled" })
+
+  const third = await project.start()
+  await project.write("main.tex", article("Mended"))
+  expect((await project.call("DELETE", `/compile/${first}`)).body).toMatchObject({ status: "cancelled" })
+  expect((await project.ended(third)).status).toBe("success")
+  expect((await project.call("DELETE", `/compile/${third}`)).body).toMatchObject({ status: "success" })
+  expect((await (await local.createProject()).call("GET", `/compile/${third}/log`)).status).toBe(404)
+
+  await project.write("main.tex", LOOP)
+  await project.start()
+  await project.call("DELETE")
+  await project.call("DELETE", "/permanent")
+  const left = () => ["build", "jobs"].flatMap((name) => readdirSync(join(local.directory, name)))
+  await expect.poll(left, { timeout: 20_000 }).toEqual([])
+})
+
+texTest("a job that died with its process has failed, and the next one works", async () => {
+  const local = await spawnLocal()
+  const project = await texProject(local, { "main.tex": LOOP })
+  const job = await project.start()
+  await running(local.directory, project.id)
+  await local.first.kill()
+  await local.start()
+  expect(await project.ended(job)).toMatchObject({ status: "failed", error_message: expect.stringContaining("中断") })
+  await project.write("main.tex", article("Mended"))
+  expect((await project.compile()).status).toBe("success")
+})
+
+test("without TeX a job says what to install", async () => {
+  const project = await texProject(await openLocal(undefined, { environment: { PATH: scratchFolder() } }), {})
+  expect(await project.compile()).toMatchObject({
+    status: "failed",
+    error_message: expect.stringMatching(/没有找到 pdflatex。请安装/)
+  })
+})
+
+const running = (directory: string, projectID: string) =>
+  vi.waitUntil(() => existsSync(join(directory, "build", projectID, "files/main.aux")), { timeout: 60_000 })

@@ -27,6 +27,7 @@ export const FAILURES = {
   noMainFile: (path: string) => `主文件 ${path} 不存在。请从回收站恢复它，或把另一个 .tex 文件设为主文件。`,
   mainFileName: (path: string) => `主文件的名称不能包含 $ \` % ~ ^，请重命名：${path}`,
   noConverter: "无法转换 EPS 图片。请安装 Ghostscript，或把图片转为 PDF 后再插入。",
+  postScript: (path: string) => `pdfLaTeX 在这里不能插入 EPS 图片：${path}。请把它转为 PDF，或改用 XeLaTeX。`,
   noPages: "文档没有任何内容，因此没有生成 PDF。",
   stopped: (program: string) => `${program} 异常退出，详情见编译日志。`,
   tooLong: (limitMs: number) => `编译超时：${limitMs / 1000} 秒后仍未结束，已停止。请检查文档中是否有死循环。`,

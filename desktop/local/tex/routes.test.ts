@@ -45,7 +45,11 @@ texTest("compiles a Chinese paper, and finds the way from a line to the PDF and 
 
 texTest("tells each error at its line, and keeps the last PDF through any number of failures", async () => {
   const local = await openLocal()
-  const project = await texProject(local, { "main.tex": article("\\input{章/一}"), "章/一.tex": "Fine." })
+  const project = await texProject(local, {
+    "main.tex": article("\\input{章/一}"),
+    "章/一.tex": "Fine.",
+    "a.eps": "%!PS\n%%BoundingBox: 0 0 9 9\n"
+  })
   const good = await project.compile()
   const cases: [main: string, errors: object[] | RegExp][] = [
     [
@@ -53,6 +57,7 @@ texTest("tells each error at its line, and keeps the last PDF through any number
       [{ file: "main.tex", line: 2, message: "LaTeX Error: File `nowhere.sty' not found." }]
     ],
     [article(""), /没有生成 PDF/],
+    [article("\\includegraphics{a.eps}", "\\usepackage{graphicx}"), /不能插入 EPS 图片：a\.eps/],
     [article(CITING), /couldn't open database file refs\.bib/],
     ["\\documentclass{article}\\begin{document}x", /no legal \\end found/],
     [article("\\input{章/一}"), [{ file: "章/一.tex", line: 2, message: "Undefined control sequence \\foo" }]]

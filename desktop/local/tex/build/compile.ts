@@ -30,7 +30,7 @@ const NO_WALL =
 /** XeTeX hands the PDF's name to a shell, and TeX reads the main file's name as input, in which ^^60 is a backtick. */
 const UNSAFE_IN_NAME = /[$`%~^]/
 /** What an imported project brings along from its last compilation, perhaps by another TeX. */
-const LEFTOVER = /^\.(aux|bcf|idx|lof|log|lot|nav|out|pdf|run\.xml|snm|synctex\.gz|toc|xdv)$/
+const LEFTOVER = /^\.(aux|bcf|fls|idx|lof|log|lot|nav|out|pdf|run\.xml|snm|synctex\.gz|toc|xdv)$/
 const GENERATED = /\.(aux|bbl|ind|lof|lot|nav|out|toc)$/
 
 export async function compile(order: Order): Promise<Ending> {

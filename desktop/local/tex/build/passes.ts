@@ -28,9 +28,9 @@ export class DocumentFailure extends CompileFailure {
 }
 
 const MAX_PASSES = 5
-const SWITCHES = ["-no-shell-escape", "-interaction=nonstopmode", "-file-line-error", "-synctex=1"]
+const SWITCHES = ["-no-shell-escape", "-interaction=nonstopmode", "-file-line-error", "-synctex=1", "-recorder"]
 /** Written by a pass, but not read by the next. */
-const RESULT = /\.(pdf|xdv|log|blg|ilg|synctex\.gz)$/
+const RESULT = /\.(pdf|xdv|fls|log|blg|ilg|synctex\.gz)$/
 const COMPLAINT = /^(?:ERROR - |xdvipdfmx:fatal: )(.+)$/gm
 /** All that XeTeX's driver says of a PostScript picture that it could not convert. */
 const UNCONVERTED = "pdf_link_obj(): passed invalid object"
@@ -42,6 +42,7 @@ export async function runPasses(build: Build) {
   let before = await auxiliaryDigest(build)
   for (let pass = 1; pass <= MAX_PASSES; pass++) {
     const log = await runEngine(build)
+    if (build.engine === "pdflatex") await refusePostScript(build, log)
     const runs = await toolRuns({ folder: build.folder, directory: posix.dirname(build.mainFile), log })
     for (const run of runs) await runTool(build, run)
     const after = await auxiliaryDigest(build)
@@ -76,6 +77,13 @@ async function runEngine(build: Build) {
   throw failureOf(engine, exit, texErrors(log))
 }
 
+/** Unable to run its converter, pdfLaTeX draws an empty frame for an EPS picture, and does not even warn. */
+async function refusePostScript({ folder, mainFile }: Build, log: string) {
+  if (log.includes("-eps-converted-to.pdf")) return
+  const picture = /^INPUT (?:\.\/)?(.+\.eps)\r?$/im.exec(await folder.text(`${stemOf(mainFile)}.fls`))?.[1]
+  if (picture) throw new CompileFailure(FAILURES.postScript(picture))
+}
+
 async function runTool({ folder, programs, note }: Build, { program, argument, output, inputDigest }: ToolRun) {
   if (inputDigest === folder.made.get(output)) return
   // BibTeX takes a document that cites nothing yet for an error.
@@ -92,7 +100,8 @@ async function runTool({ folder, programs, note }: Build, { program, argument, o
 }
 
 function failureOf(program: string, { stdout, stderr }: Exit, errors: readonly LoggedError[]) {
-  if (stderr.includes("No space left on device")) return new CompileFailure(FAILURES.diskFull)
+  const isFull = [stderr, ...errors.map(({ message }) => message)].some((text) => text.includes("No space left"))
+  if (isFull) return new CompileFailure(FAILURES.diskFull)
   const complaints = [...`${stdout}\n${stderr}`.matchAll(COMPLAINT)].map(([, message = ""]) => ({ message }))
   return new DocumentFailure(program, [...errors, ...complaints])
 }

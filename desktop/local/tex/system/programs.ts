@@ -21,9 +21,7 @@ const SETTINGS = {
   openout_any: "p",
   // TeX would break its messages at 79 bytes, also inside a file's name.
   max_print_line: "10000",
-  // By default the working directory is searched first, and a dvipdfmx.cfg there can name any command to run.
-  DVIPDFMXINPUTS: "$TEXMF/dvipdfmx//",
-  // Windows would look there for programs.
+  // Windows would look for programs among the project's files.
   NoDefaultCurrentDirectoryInExePath: "1"
 }
 

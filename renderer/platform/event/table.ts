@@ -32,6 +32,10 @@ export interface WindowEvents {
   /** A command of the agent's browser tool waits for a window to claim it. */
   "quorvel:browser-request": { id: string; sessionID?: string | undefined }
   "quorvel:open-project": { module: ToolModule; id: string }
+  /** Work on a module has ended, such as a compilation. */
+  "quorvel:tool-end": { module: ToolModule }
+  /** Proposed edits have been accepted or rejected. */
+  "quorvel:latex-review-resolved": { projectID: string; accountID: string }
   /** The list of visited documents has changed. */
   "quorvel:documents-recents": void
 

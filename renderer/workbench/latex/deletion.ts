@@ -6,7 +6,7 @@ import { createFreshness } from "#renderer/kit/freshness.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import type { ShellBridge } from "../shell/bridge.ts"
 import type { WorkspaceTabStore } from "../tabs/store.ts"
-import type { WorkspaceTab } from "../tabs/tab.ts"
+import { editsLatexProject, type WorkspaceTab } from "../tabs/tab.ts"
 
 export type LatexProjectDeletion = ReturnType<typeof createLatexProjectDeletion>
 
@@ -48,8 +48,7 @@ export function createLatexProjectDeletion(options: {
   /** Looks again after each tab, because another may have opened while that one was saved. */
   async function readyTabs(projectID: string, isFresh: () => boolean) {
     const readied = new Set<string>()
-    const next = () =>
-      tabs.state.tabs.find((tab) => tab.module === "latex" && tab.targetID === projectID && !readied.has(tab.id))
+    const next = () => tabs.state.tabs.find((tab) => editsLatexProject(tab, projectID) && !readied.has(tab.id))
     for (let tab = next(); tab; tab = next()) {
       if (!isFresh() || !(await ready(tab))) return false
       readied.add(tab.id)

@@ -54,3 +54,7 @@ export const inLambrek = (target: GivenTarget): WorkspaceTarget => ({
 /** A document and its review are two tabs; two files of one project are one. */
 export const workspaceTargetKey = ({ module, targetID, manuscriptReview }: WorkspaceTarget) =>
   JSON.stringify([module, targetID || null, Boolean(manuscriptReview)])
+
+/** The tab of a manuscript review names its project too, but holds none of its text. */
+export const editsLatexProject = (tab: WorkspaceTarget, projectID: string) =>
+  tab.module === "latex" && tab.targetID === projectID && !tab.manuscriptReview

@@ -1,0 +1,54 @@
+// What makes CodeMirror an editor: history, cursor, line numbers and keys.
+
+import { defaultKeymap, history, historyKeymap, indentWithTab } from "@codemirror/commands"
+import { bracketMatching } from "@codemirror/language"
+import { EditorSelection, EditorState, type Extension, type StateCommand } from "@codemirror/state"
+import {
+  drawSelection,
+  dropCursor,
+  highlightActiveLine,
+  highlightActiveLineGutter,
+  keymap,
+  lineNumbers
+} from "@codemirror/view"
+import { lineEndings } from "./text/line-endings.ts"
+import { editorTheme } from "./theme.ts"
+
+export const editingBasics = (save: () => void): Extension => [
+  lineEndings,
+  history(),
+  EditorState.allowMultipleSelections.of(true),
+  drawSelection(),
+  dropCursor(),
+  lineNumbers(),
+  highlightActiveLine(),
+  highlightActiveLineGutter(),
+  bracketMatching(),
+  editorTheme,
+  keymap.of([
+    {
+      key: "Mod-s",
+      scope: "editor search-panel",
+      run() {
+        save()
+        return true
+      }
+    },
+    { key: "Enter", run: breakLine, shift: breakLine },
+    ...defaultKeymap,
+    ...historyKeymap,
+    indentWithTab
+  ])
+]
+
+/** Keeps the indentation. CodeMirror's own commands take the CR of an empty line for some. */
+const breakLine: StateCommand = ({ state, dispatch }) => {
+  if (state.readOnly) return false
+  const change = state.changeByRange(({ from, to }) => {
+    const before = state.sliceDoc(state.doc.lineAt(from).from, from)
+    const insert = `\n${/^[ \t]*/.exec(before)?.[0]}`
+    return { changes: { from, to, insert }, range: EditorSelection.cursor(from + insert.length) }
+  })
+  dispatch(state.update(change, { scrollIntoView: true, userEvent: "input" }))
+  return true
+}

@@ -1,0 +1,163 @@
+// The CodeMirror view of one file, kept in step with the editor's props for as long as its reactive owner lives.
+
+import { Compartment, EditorState, type Extension, type StateEffect } from "@codemirror/state"
+import { EditorView } from "@codemirror/view"
+import { createComputed, createEffect, createMemo, getOwner, on, onCleanup, untrack } from "solid-js"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { createLatexEditorPreference } from "../preference.ts"
+import { editingBasics } from "./basics.ts"
+import { controlOwner } from "./overlay/controls.ts"
+import { latexErrors, setLatexErrors } from "./overlay/errors.ts"
+import { latexProposals, latexReviewField, setLatexReview } from "./overlay/proposals.ts"
+import { latexSelectionChat } from "./overlay/quote.tsx"
+import { latexSearch, openSearch } from "./overlay/search.tsx"
+import type { LatexEditorCommands, LatexEditorProps, LatexJump } from "./props.ts"
+import { adoptText, bindSharedText, isUserEdit, type SharedBinding } from "./text/binding.ts"
+import { highlightingFor } from "./text/language.ts"
+
+/** Where she was in a file. */
+export interface Place {
+  cursor: number
+  scroll: StateEffect<unknown>
+}
+
+/** The `at` of each jump that was made. It outlives the editors, so that a new one does not make an old jump again. */
+const madeJumps = new WeakMap<LatexJump, number>()
+
+export function createFileEditor(props: LatexEditorProps, parent: HTMLElement, lastPlace: Place | undefined) {
+  let binding: SharedBinding | undefined
+  const settings = new Compartment()
+  const currentSettings = createSettings(props)
+  const view = new EditorView({
+    parent,
+    extensions: [
+      editingBasics(() => props.onSave?.()),
+      highlightingFor(props.label),
+      settings.of(currentSettings()),
+      controlOwner.of(getOwner()),
+      reportComposition(props),
+      latexSearch,
+      latexProposals,
+      latexErrors,
+      latexSelectionChat(props)
+    ],
+    dispatchTransactions(transactions) {
+      view.update(transactions)
+      const edits = transactions.filter(isUserEdit)
+      for (const edit of edits) binding?.push(edit)
+      if (edits.length > 0) props.onInput?.(view.state.doc.toString())
+    }
+  })
+  onCleanup(() => view.destroy())
+
+  // Computed, so that the text is there before any effect looks for a line in it.
+  const shared = createMemo(() => props.shared)
+  createComputed(() => {
+    const text = shared()
+    binding = text && bindSharedText(view, text)
+    if (binding) onCleanup(binding.release)
+    else createComputed(() => adoptText(view, props.value))
+  })
+  createComputed(on(currentSettings, (next) => view.dispatch({ effects: settings.reconfigure(next) }), { defer: true }))
+
+  // A file is empty and locked while it is being read.
+  const hasArrived = createMemo((before) => before || props.value !== "" || !props.disabled, false)
+  createEffect(
+    on(hasArrived, (arrived) => {
+      if (!arrived) return
+      if (lastPlace) returnTo(view, lastPlace)
+      followErrors(view, props)
+      followReview(view, props)
+      followJumps(view, props)
+    })
+  )
+
+  const commands: LatexEditorCommands = {
+    find: () => void openSearch(view),
+    line: () => view.state.doc.lineAt(view.state.selection.main.head).number
+  }
+  const place = (): Place | undefined =>
+    view.state.doc.length > 0 ? { cursor: view.state.selection.main.head, scroll: view.scrollSnapshot() } : undefined
+  return { commands, place }
+}
+
+function createSettings(props: LatexEditorProps) {
+  const preference = createLatexEditorPreference()
+  const disabled = createMemo(() => Boolean(props.disabled))
+  const label = createMemo(() => props.label)
+  return createMemo((): Extension => [
+    // It stays focusable, so that a short lock does not take the cursor away.
+    EditorState.readOnly.of(disabled()),
+    EditorView.contentAttributes.of({ "aria-label": label() }),
+    EditorView.editorAttributes.of({ style: `font-size: ${preference.fontSize()}px` }),
+    preference.wordWrap() ? EditorView.lineWrapping : []
+  ])
+}
+
+/** Also ends a composition that the editor does not outlive, or nothing could be saved any more. */
+function reportComposition(props: LatexEditorProps) {
+  let isActive = false
+  function report(active: boolean) {
+    if (active === isActive) return
+    isActive = active
+    props.onComposition?.(active)
+  }
+  onCleanup(() => report(false))
+  return EditorView.domEventObservers({
+    compositionstart: () => report(true),
+    compositionend: () => report(false),
+    blur: () => report(false)
+  })
+}
+
+function returnTo(view: EditorView, { cursor, scroll }: Place) {
+  view.dispatch({ selection: { anchor: Math.min(cursor, view.state.doc.length) }, effects: scroll })
+}
+
+function followErrors(view: EditorView, props: LatexEditorProps) {
+  const { t } = useLanguage()
+  // An equal list must not bring back the markers that typing has removed.
+  const errors = createMemo(() => props.compileErrors?.map(({ line, message }) => ({ line, message })) ?? [], [], {
+    equals: (before, after) => JSON.stringify(before) === JSON.stringify(after)
+  })
+  createEffect(
+    on(errors, (errors) =>
+      view.dispatch({ effects: setLatexErrors.of({ errors, label: t("quorvel.latex.lineError") }) })
+    )
+  )
+}
+
+function followReview(view: EditorView, props: LatexEditorProps) {
+  const focusID = createMemo(() => props.reviewFocusID ?? "")
+  const options = createMemo(() => ({
+    actions: props.reviewActions ?? [],
+    readonly: Boolean(props.reviewReadonly),
+    busy: Boolean(props.reviewBusy),
+    focusID: focusID(),
+    onReview: props.onReview
+  }))
+  let revealedID = ""
+  createEffect(
+    on(options, (options) => {
+      view.dispatch({ effects: setLatexReview.of(options) })
+      const focused = view.state.field(latexReviewField).entries.find(({ action }) => action.id === options.focusID)
+      if (focused && focused.action.id !== revealedID)
+        view.dispatch({ effects: EditorView.scrollIntoView(focused.to, { y: "center" }) })
+      revealedID = focused?.action.id ?? ""
+    })
+  )
+}
+
+function followJumps(view: EditorView, props: LatexEditorProps) {
+  createEffect(() => {
+    const { jump, path } = props
+    if (jump?.path !== path || madeJumps.get(jump) === jump.at) return
+    madeJumps.set(jump, jump.at)
+    const { doc } = view.state
+    const { from } = doc.line(Math.min(Math.max(1, Math.trunc(jump.line) || 1), doc.lines))
+    untrack(() => {
+      view.dispatch({ selection: { anchor: from }, effects: EditorView.scrollIntoView(from, { y: "center" }) })
+      view.focus()
+    })
+  })
+}

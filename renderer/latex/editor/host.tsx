@@ -1,0 +1,48 @@
+import { type Component, createSignal, onMount, Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useLatexRecovery } from "../source/recovery.tsx"
+import { loadLatexEditor } from "./loader.ts"
+import type { LatexEditorProps } from "./props.ts"
+import "./editor.css"
+
+/** Fills its parent with the source editor, which it loads on first use. */
+export function LatexEditor(props: LatexEditorProps) {
+  const { t } = useLanguage()
+  const [editor, setEditor] = createSignal<Component<LatexEditorProps>>()
+  const [failed, setFailed] = createSignal(false)
+  const isSlow = createDelayedPending(() => !editor() && !failed())
+
+  const load = useLatexRecovery()("editor-import", async () => {
+    setFailed(false)
+    try {
+      const { LatexSourceEditor } = await loadLatexEditor()
+      setEditor(() => LatexSourceEditor)
+    } catch (error) {
+      setFailed(true)
+      throw error
+    }
+  })
+  onMount(() => void load())
+
+  const Absent = () => (
+    <div data-component="latex-editor-notice">
+      <Show when={isSlow()}>
+        <LoadingStatusV2>{t("quorvel.latex.editorLoading")}</LoadingStatusV2>
+      </Show>
+      <Show when={failed()}>
+        <p role="alert">{t("quorvel.latex.editorFailed")}</p>
+        <Button size="small" onClick={() => void load()}>
+          {t("quorvel.workspace.refresh")}
+        </Button>
+      </Show>
+    </div>
+  )
+
+  return (
+    <Show when={editor()} keyed fallback={<Absent />}>
+      {(Editor) => <Editor {...props} />}
+    </Show>
+  )
+}

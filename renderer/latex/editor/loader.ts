@@ -1,0 +1,35 @@
+// Loads the editor's chunk once. A browser remembers a failed import, so a retry needs an address of its own.
+
+import type * as EditorModule from "./source-editor.tsx"
+
+const FAILED_IMPORT = /^Failed to fetch dynamically imported module:\s*(\S+)/
+const EDITOR_CHUNK = /\/source-editor(-[\w-]+)?\.(js|mjs|tsx)$/
+
+export const loadLatexEditor = createEditorLoader<typeof EditorModule>((address) =>
+  address ? import(/* @vite-ignore */ address) : import("./source-editor.tsx")
+)
+
+export function createEditorLoader<Module>(load: (retryAddress?: string) => Promise<Module>) {
+  let loading: Promise<Module> | undefined
+  let retryAddress: URL | undefined
+  let retries = 0
+
+  function attempt() {
+    retryAddress?.searchParams.set("qv_retry", String(++retries))
+    return load(retryAddress?.href).catch((error: unknown) => {
+      loading = undefined
+      retryAddress = failedChunk(error) ?? retryAddress
+      throw error
+    })
+  }
+
+  return () => (loading ??= attempt())
+}
+
+/** Only our own chunk is ever imported by an address that comes from a message. */
+function failedChunk(error: unknown) {
+  const named = error instanceof Error ? FAILED_IMPORT.exec(error.message)?.[1] : undefined
+  const [address, own] = [URL.parse(named ?? ""), new URL(import.meta.url)]
+  const isOurs = address?.protocol === own.protocol && address.host === own.host && EDITOR_CHUNK.test(address.pathname)
+  return isOurs ? address : undefined
+}

@@ -1,0 +1,70 @@
+// Marks the lines at which the last compilation failed, until the text changes.
+
+import { type Extension, type Range, RangeSet, StateEffect, StateField, type Text } from "@codemirror/state"
+import { Decoration, type DecorationSet, EditorView, gutter, GutterMarker } from "@codemirror/view"
+import type { LineError } from "../props.ts"
+
+interface Errors {
+  errors: readonly LineError[]
+  /** Stands for an empty message. */
+  label: string
+}
+
+interface Markers {
+  marks: DecorationSet
+  gutters: RangeSet<GutterMarker>
+}
+
+const NONE: Markers = { marks: Decoration.none, gutters: RangeSet.empty }
+
+export const setLatexErrors = StateEffect.define<Errors>()
+
+const latexErrorsField = StateField.define<Markers>({
+  create: () => NONE,
+  update(markers, { docChanged, effects, newDoc }) {
+    const given = effects.findLast((effect) => effect.is(setLatexErrors))
+    return given ? markErrors(newDoc, given.value) : docChanged ? NONE : markers
+  },
+  provide: (field) => EditorView.decorations.from(field, ({ marks }) => marks)
+})
+
+export const latexErrors: Extension = [
+  latexErrorsField,
+  gutter({ class: "qv-tex-error-gutter", markers: (view) => view.state.field(latexErrorsField).gutters })
+]
+
+function markErrors(text: Text, { errors, label }: Errors): Markers {
+  const inside = errors.filter(({ line }) => Number.isSafeInteger(line) && line >= 1 && line <= text.lines)
+  const [marks, gutters]: [Range<Decoration>[], Range<GutterMarker>[]] = [[], []]
+  for (const [number, ofLine] of Map.groupBy(inside, ({ line }) => line)) {
+    const title = [...new Set(ofLine.map(({ message }) => message || label))].join("\n")
+    const { from, to } = text.line(number)
+    marks.push(Decoration.line({ attributes: { "data-compile-error-line": String(number) } }).range(from))
+    if (to > from) marks.push(Decoration.mark({ class: "qv-tex-error", attributes: { title } }).range(from, to))
+    gutters.push(new ErrorMarker(title).range(from))
+  }
+  return { marks: Decoration.set(marks, true), gutters: RangeSet.of(gutters, true) }
+}
+
+class ErrorMarker extends GutterMarker {
+  readonly message: string
+
+  constructor(message: string) {
+    super()
+    this.message = message
+  }
+
+  override eq(other: ErrorMarker) {
+    return other.message === this.message
+  }
+
+  override toDOM() {
+    const { message } = this
+    return Object.assign(document.createElement("span"), {
+      textContent: "!",
+      role: "img",
+      title: message,
+      ariaLabel: message
+    })
+  }
+}

@@ -1,0 +1,110 @@
+// What stands after the text that a proposal would replace: its new text, and the buttons that decide it.
+
+import { type EditorView, WidgetType } from "@codemirror/view"
+import { Show } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { LatexPendingEdit } from "../../review/records.ts"
+import type { LatexEditorProps } from "../props.ts"
+import { drawControls } from "./controls.ts"
+
+export interface LatexReviewOptions {
+  actions: readonly LatexPendingEdit[]
+  readonly: boolean
+  busy: boolean
+  focusID: string
+  onReview: LatexEditorProps["onReview"]
+}
+
+interface Shown extends Pick<LatexReviewOptions, "onReview"> {
+  action: LatexPendingEdit
+  conflict: boolean
+  focused: boolean
+  locked: boolean
+}
+
+/** By element, because CodeMirror hands an element on from one widget to an equal one. */
+const disposers = new WeakMap<HTMLElement, () => void>()
+
+export class LatexReviewWidget extends WidgetType {
+  readonly shown: Shown
+
+  constructor(action: LatexPendingEdit, { focusID, readonly, busy, onReview }: LatexReviewOptions, conflict: boolean) {
+    super()
+    this.shown = { action, conflict, focused: action.id === focusID, locked: readonly || busy, onReview }
+  }
+
+  override get lineBreaks() {
+    return this.shown.action.newText.split("\n").length - 1
+  }
+
+  override eq({ shown: other }: LatexReviewWidget) {
+    const { action, conflict, focused, locked } = this.shown
+    return (
+      action === other.action && conflict === other.conflict && focused === other.focused && locked === other.locked
+    )
+  }
+
+  override toDOM(view: EditorView) {
+    const { dom, destroy } = drawControls(view, "span", () => <Proposal {...this.shown} />)
+    dom.className = "qv-tex-proposal"
+    dom.dataset["reviewId"] = this.shown.action.id
+    dom.ariaCurrent = this.shown.focused ? "true" : null
+    dom.toggleAttribute("data-conflict", this.shown.conflict)
+    disposers.set(dom, destroy)
+    return dom
+  }
+
+  override destroy(dom: HTMLElement) {
+    disposers.get(dom)?.()
+  }
+}
+
+function Proposal(props: Shown) {
+  const { t } = useLanguage()
+  const label = () =>
+    t(
+      props.conflict
+        ? "quorvel.review.conflict"
+        : props.focused
+          ? "quorvel.review.current"
+          : "quorvel.review.suggestion"
+    )
+  const hint = () =>
+    props.conflict ? t("quorvel.review.conflictHint") : props.action.rationale || t("quorvel.review.suggestion")
+  return (
+    <>
+      <Show when={props.action.newText}>
+        <ins>{props.action.newText}</ins>
+      </Show>
+      <span data-component="latex-proposal-controls" role="group" onMouseDown={(event) => event.preventDefault()}>
+        <ControlHint value={hint()}>
+          <Show when={props.conflict}>
+            <Icon name="info" size="small" />
+          </Show>
+          {label()}
+        </ControlHint>
+        <Button
+          variant="ghost-accent"
+          size="compact"
+          icon="check"
+          disabled={props.locked || props.conflict}
+          onClick={() => props.onReview?.(props.action.id, "accept")}
+        >
+          {t("quorvel.workspace.accept")}
+        </Button>
+        <Button
+          variant="ghost"
+          size="compact"
+          icon="close"
+          disabled={props.locked}
+          onClick={() => props.onReview?.(props.action.id, "reject")}
+        >
+          {t("quorvel.workspace.reject")}
+        </Button>
+      </span>
+    </>
+  )
+}

@@ -1,0 +1,94 @@
+// The agent's proposed edits in the text. A key only moves their ranges; they are located anew once typing rests.
+
+import { type ChangeDesc, type Extension, StateEffect, StateField, type Text } from "@codemirror/state"
+import { Decoration, type DecorationSet, EditorView, ViewPlugin } from "@codemirror/view"
+import type { TextRange } from "#common/latex/change.ts"
+import { locateLatexReviews } from "#common/latex/locate.ts"
+import { type LatexPendingEdit, RELOCATE_AFTER_MS } from "../../review/records.ts"
+import { linesBetween } from "../text/line-endings.ts"
+import { type LatexReviewOptions, LatexReviewWidget } from "./proposal-widget.tsx"
+
+interface Entry extends TextRange {
+  action: LatexPendingEdit
+  /** It cannot be shown at a verified place. */
+  conflict: boolean
+  /** It had one once. Otherwise it stands at the start of the file. */
+  wasPlaced: boolean
+}
+
+interface Review {
+  entries: readonly Entry[]
+  options?: LatexReviewOptions
+  decorations: DecorationSet
+}
+
+const focusedLine = Decoration.line({ class: "qv-tex-focused-line" })
+const replacedText = Decoration.mark({ tagName: "del", class: "qv-tex-replaced" })
+
+export const setLatexReview = StateEffect.define<LatexReviewOptions>()
+
+export const latexReviewField = StateField.define<Review>({
+  create: () => ({ entries: [], decorations: Decoration.none }),
+  update(review, { docChanged, changes, effects, newDoc }) {
+    const given = effects.findLast((effect) => effect.is(setLatexReview))?.value
+    const options = given ?? review.options
+    if (!options || !(given || (docChanged && review.entries.length > 0))) return review
+    const moved = docChanged
+      ? review.entries.map((entry) => move(entry, changes, newDoc, options.busy))
+      : review.entries
+    const entries = given ? locate(given, moved, newDoc) : moved
+    return { entries, options, decorations: decorate(entries, options, newDoc) }
+  },
+  provide: (field) => EditorView.decorations.from(field, ({ decorations }) => decorations)
+})
+
+const relocateAtRest = ViewPlugin.define((view) => {
+  let timer: number | undefined
+  function wait() {
+    clearTimeout(timer)
+    timer = setTimeout(relocate, RELOCATE_AFTER_MS)
+  }
+  function relocate() {
+    const { options, entries } = view.state.field(latexReviewField)
+    // Half-typed pinyin is not the text yet.
+    if (view.composing) wait()
+    else if (options && entries.length > 0) view.dispatch({ effects: setLatexReview.of(options) })
+  }
+  return { update: ({ docChanged }) => docChanged && wait(), destroy: () => clearTimeout(timer) }
+})
+
+export const latexProposals: Extension = [latexReviewField, relocateAtRest]
+
+/** During a decision the text changes before the list does, which is no conflict. */
+function move(entry: Entry, changes: ChangeDesc, text: Text, isDeciding: boolean): Entry {
+  if (!entry.wasPlaced) return entry
+  const from = changes.mapPos(entry.from, 1)
+  const to = Math.max(from, changes.mapPos(entry.to, -1))
+  const { oldText } = entry.action
+  const isDamaged = !isDeciding && oldText !== "" && text.sliceString(from, to) !== oldText
+  return { ...entry, from, to, conflict: entry.conflict || isDamaged }
+}
+
+/** A proposal that loses its place stays where it was, in sight of her who is typing in it. */
+function locate({ actions, busy }: LatexReviewOptions, before: readonly Entry[], text: Text): Entry[] {
+  if (actions.length === 0) return []
+  const ranges = locateLatexReviews(text.toString(), actions)
+  const known = new Map(before.map((entry) => [entry.action.id, entry]))
+  return actions.map((action, index) => {
+    const [range, last] = [ranges[index], known.get(action.id)]
+    if (busy && last?.action === action) return last
+    if (range) return { ...range, action, conflict: false, wasPlaced: true }
+    return { from: 0, to: 0, wasPlaced: false, ...last, action, conflict: true }
+  })
+}
+
+function decorate(entries: readonly Entry[], options: LatexReviewOptions, text: Text) {
+  const ranges = entries.flatMap(({ action, from, to, conflict }) => [
+    ...(action.id === options.focusID
+      ? Array.from(linesBetween(text, from, to), (line) => focusedLine.range(line.from))
+      : []),
+    ...(!conflict && to > from ? [replacedText.range(from, to)] : []),
+    Decoration.widget({ widget: new LatexReviewWidget(action, options, conflict), side: 1 }).range(to)
+  ])
+  return Decoration.set(ranges, true)
+}

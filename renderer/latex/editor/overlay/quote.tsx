@@ -1,0 +1,56 @@
+// The button above a selection that quotes it in the composer.
+
+import type { EditorState } from "@codemirror/state"
+import { type EditorView, showTooltip } from "@codemirror/view"
+import { IconButton } from "#renderer/kit/control/button.tsx"
+import { latexSelectionLimit } from "#renderer/platform/event/handoff.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { LatexEditorProps, LatexSourceSelection } from "../props.ts"
+import { drawControls } from "./controls.ts"
+
+const CONTEXT_UNITS = 300
+
+export function latexSelectionChat(props: Pick<LatexEditorProps, "onQuote">) {
+  function quote(view: EditorView) {
+    const selection = latexSourceSelection(view.state)
+    if (selection && props.onQuote?.(selection))
+      view.dispatch({ selection: { anchor: view.state.selection.main.head } })
+  }
+
+  // One function for all selections, so that the button is moved and not drawn anew while she drags.
+  const create = (view: EditorView) => ({
+    ...drawControls(view, "div", () => <QuoteButton onClick={() => quote(view)} />),
+    offset: { x: 0, y: 4 }
+  })
+
+  // oxlint-disable-next-line solid/reactivity -- read anew with each selection
+  return showTooltip.compute(["selection", "doc"], (state) => {
+    const selection = latexSourceSelection(state)
+    return selection && props.onQuote ? { pos: selection.from, end: selection.to, above: true, create } : null
+  })
+}
+
+export function latexSourceSelection({ selection, doc }: EditorState): LatexSourceSelection | undefined {
+  const { from, to } = selection.main
+  if (selection.ranges.length > 1 || to - from > latexSelectionLimit) return undefined
+  const text = doc.sliceString(from, to)
+  if (!text.trim()) return undefined
+  const around = doc.sliceString(Math.max(0, from - CONTEXT_UNITS), to + CONTEXT_UNITS)
+  // Half a surrogate pair at either end would make the whole prompt invalid for some providers.
+  const context = around.replace(/^\p{Surrogate}|\p{Surrogate}$/gu, "")
+  return { from, to, startLine: doc.lineAt(from).number, endLine: doc.lineAt(to - 1).number, text, context }
+}
+
+function QuoteButton(props: { onClick: () => void }) {
+  const { t } = useLanguage()
+  return (
+    <IconButton
+      class="qv-tex-quote"
+      icon="comment"
+      aria-label={t("quorvel.latex.quoteSelection")}
+      title={t("quorvel.latex.quoteSelection")}
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={() => props.onClick()}
+    />
+  )
+}

@@ -1,0 +1,116 @@
+// The panel for finding and replacing.
+
+import {
+  closeSearchPanel,
+  findNext,
+  findPrevious,
+  getSearchQuery,
+  openSearchPanel,
+  replaceAll,
+  replaceNext,
+  search,
+  searchPanelOpen,
+  SearchQuery,
+  selectNextOccurrence,
+  setSearchQuery
+} from "@codemirror/search"
+import { type EditorState, type Extension, Prec } from "@codemirror/state"
+import { EditorView, keymap, type Panel, runScopeHandlers } from "@codemirror/view"
+import { createSignal } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
+import { isComposing } from "#renderer/kit/keyboard.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { drawControls } from "./controls.ts"
+
+const scope = "editor search-panel"
+
+export const latexSearch: Extension = [
+  search({
+    literal: true,
+    createPanel: latexSearchPanel,
+    scrollToMatch: (range) => EditorView.scrollIntoView(range, { yMargin: 64 })
+  }),
+  Prec.high(
+    keymap.of([
+      { key: "Mod-f", run: openSearch, scope },
+      { key: "F3", run: findNext, shift: findPrevious, scope },
+      { key: "Mod-g", run: findNext, shift: findPrevious, scope },
+      { key: "Escape", run: closeSearchPanel, scope },
+      { key: "Mod-d", run: selectNextOccurrence }
+    ])
+  )
+]
+
+export function openSearch(view: EditorView) {
+  const wasOpen = searchPanelOpen(view.state)
+  openSearchPanel(view)
+  if (!wasOpen) ask(view, "", "")
+  return true
+}
+
+/** Literal, or the \t of \textbf and the \n of \newcommand would be a tab and a line break. */
+const ask = (view: EditorView, search: string, replace: string) =>
+  view.dispatch({ effects: setSearchQuery.of(new SearchQuery({ search, replace, literal: true })) })
+
+/** The fields show the editor's query and hold none of their own: nothing is replaced that she does not see there. */
+function latexSearchPanel(view: EditorView): Panel {
+  const [state, setState] = createSignal(view.state)
+  const { dom, destroy } = drawControls(view, "div", () => <SearchControls view={view} state={state()} />)
+  return {
+    dom,
+    destroy,
+    top: true,
+    mount: () => dom.querySelector("input")?.focus(),
+    update: (update) => void setState(update.state)
+  }
+}
+
+function SearchControls(props: { view: EditorView; state: EditorState }) {
+  const { t } = useLanguage()
+  const query = () => getSearchQuery(props.state)
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (!isComposing(event) && runScopeHandlers(props.view, event, "search-panel")) event.preventDefault()
+  }
+
+  function findOnEnter(event: KeyboardEvent) {
+    if (event.key !== "Enter" || isComposing(event)) return
+    event.preventDefault()
+    const find = event.shiftKey ? findPrevious : findNext
+    find(props.view)
+  }
+
+  return (
+    <div data-component="latex-search" role="search" data-takes-escape on:keydown={onKeyDown}>
+      <div data-slot="latex-search-fields">
+        <TextInputV2
+          main-field="true"
+          placeholder={t("quorvel.latex.search")}
+          aria-label={t("quorvel.latex.search")}
+          value={query().search}
+          onInput={(event) => ask(props.view, event.currentTarget.value, query().replace)}
+          onKeyDown={findOnEnter}
+        />
+        <TextInputV2
+          placeholder={t("quorvel.latex.replace")}
+          aria-label={t("quorvel.latex.replace")}
+          value={query().replace}
+          onInput={(event) => ask(props.view, query().search, event.currentTarget.value)}
+        />
+      </div>
+      <div data-slot="latex-search-actions">
+        <ToolButton icon="chevron-up" label={t("quorvel.latex.previous")} onClick={() => findPrevious(props.view)} />
+        <ToolButton icon="chevron-down" label={t("quorvel.latex.next")} onClick={() => findNext(props.view)} />
+        <Button variant="ghost" size="compact" disabled={props.state.readOnly} onClick={() => replaceNext(props.view)}>
+          {t("quorvel.latex.replace")}
+        </Button>
+        <Button variant="ghost" size="compact" disabled={props.state.readOnly} onClick={() => replaceAll(props.view)}>
+          {t("quorvel.latex.all")}
+        </Button>
+        <ToolButton icon="close" label={t("quorvel.close")} onClick={() => closeSearchPanel(props.view)} />
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,97 @@
+// Colours for LaTeX source: commands, the names that they refer to, headings, mathematics and comments.
+
+import { HighlightStyle, StreamLanguage, type StringStream, syntaxHighlighting } from "@codemirror/language"
+import type { Extension } from "@codemirror/state"
+import { Tag } from "@lezer/highlight"
+
+const TAGS = {
+  command: Tag.define(),
+  reference: Tag.define(),
+  title: Tag.define(),
+  math: Tag.define(),
+  remark: Tag.define()
+}
+type Token = keyof typeof TAGS | null
+
+const PLAIN_FILE = /\.(txt|md|csv|tsv|dat|json|ya?ml)$/i
+const HEADING = /^(title|part|chapter|(sub){0,2}section|(sub)?paragraph)$/
+const NAMING =
+  /^(label|\w*ref|\w*cite\w*|input|include\w*|usepackage|RequirePackage|documentclass|bibliography\w*|addbibresource)$/
+const MATH_ENVIRONMENT = /^(equation|align|alignat|flalign|gather|multline|eqnarray|displaymath|math)\*?$/
+const VERBATIM_ENVIRONMENT = /^([vV]erbatim\*?|lstlisting|minted)$/
+const MATH_ENDS: Record<string, string> = { $: "$", $$: "$$", "\\(": "\\)", "\\[": "\\]" }
+
+interface Scanner {
+  /** The command whose argument may follow. */
+  command: string
+  /** The command whose argument has begun. */
+  argumentOf: string
+  /** What ends the formula that we are in: a delimiter, or the name of its environment. */
+  mathEnd: string
+  verbatimEnd: string
+}
+
+export const latexLanguage = StreamLanguage.define<Scanner>({
+  name: "latex",
+  startState: () => ({ command: "", argumentOf: "", mathEnd: "", verbatimEnd: "" }),
+  token,
+  blankLine: endParagraph,
+  tokenTable: TAGS,
+  languageData: { commentTokens: { line: "%" } }
+})
+
+const colors = syntaxHighlighting(
+  HighlightStyle.define(Object.entries(TAGS).map(([name, tag]) => ({ tag, class: `qv-tex-${name}` })))
+)
+
+export const highlightingFor = (fileName: string): Extension =>
+  PLAIN_FILE.test(fileName) ? [] : [latexLanguage, colors]
+
+function token(stream: StringStream, scanner: Scanner): Token {
+  if (scanner.verbatimEnd) return verbatim(stream, scanner)
+  if (stream.sol() && stream.match(/^\s+$/)) return endParagraph(scanner)
+  const { command, argumentOf } = scanner
+  scanner.command = scanner.argumentOf = ""
+
+  if (argumentOf && take(stream, /^[^{}%\\$]+/)) return argument(stream.current(), argumentOf, scanner)
+  if (command && stream.match(/^\*?(\[[^\]]*\])*\{/)) {
+    scanner.argumentOf = command
+    return null
+  }
+  if (stream.match(/^%.*/s)) return "remark"
+  if (stream.match(/^\\verb\*?([^a-z]).*?\1/i)) return null
+
+  const delimiter = take(stream, scanner.mathEnd === "$" ? /^\$/ : /^(\$\$?|\\[()[\]])/)
+  if (delimiter) {
+    scanner.mathEnd = delimiter === scanner.mathEnd ? "" : scanner.mathEnd || (MATH_ENDS[delimiter] ?? "")
+    return "math"
+  }
+  const name = take(stream, /^\\([a-z@]+|.?)/i)?.slice(1)
+  if (name === "begin" || name === "end" || HEADING.test(name ?? "") || NAMING.test(name ?? "")) {
+    scanner.command = name ?? ""
+    return "command"
+  }
+  if (name === undefined && !stream.match(/^[^\\%$]+/)) stream.next()
+  return scanner.mathEnd ? "math" : name === undefined ? null : "command"
+}
+
+function argument(text: string, command: string, scanner: Scanner): Token {
+  if (command === "begin" && VERBATIM_ENVIRONMENT.test(text)) scanner.verbatimEnd = `\\end{${text}}`
+  else if (command === "begin" && MATH_ENVIRONMENT.test(text)) scanner.mathEnd ||= text
+  else if (command === "end" && text === scanner.mathEnd) scanner.mathEnd = ""
+  return HEADING.test(command) ? "title" : "reference"
+}
+
+function verbatim(stream: StringStream, scanner: Scanner): Token {
+  if (stream.skipTo(scanner.verbatimEnd)) scanner.verbatimEnd = ""
+  else stream.skipToEnd()
+  return null
+}
+
+/** As in TeX no formula outlasts its paragraph, so a lone $ does not colour the rest of the file. */
+function endParagraph(scanner: Scanner) {
+  scanner.mathEnd = ""
+  return null
+}
+
+const take = (stream: StringStream, pattern: RegExp) => (stream.match(pattern) ? stream.current() : undefined)

@@ -1,0 +1,16 @@
+const texts = {
+  "quorvel.latex.editorLoading": "Loading the editor…",
+  "quorvel.latex.editorFailed": "The editor could not be loaded.",
+  "quorvel.latex.search": "Find",
+  "quorvel.latex.replace": "Replace",
+  "quorvel.latex.all": "Replace all",
+  "quorvel.latex.previous": "Previous match",
+  "quorvel.latex.next": "Next match",
+  "quorvel.latex.quoteSelection": "Add to conversation",
+  "quorvel.latex.lineError": "Compile error"
+} as const
+export default texts
+
+declare module "#renderer/kit/language/texts.ts" {
+  interface Texts extends Readonly<typeof texts> {}
+}

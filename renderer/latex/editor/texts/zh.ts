@@ -1,0 +1,14 @@
+import type { Translation } from "#renderer/kit/language/texts.ts"
+import type en from "./en.ts"
+
+export default {
+  "quorvel.latex.editorLoading": "正在加载编辑器…",
+  "quorvel.latex.editorFailed": "无法加载编辑器。",
+  "quorvel.latex.search": "查找",
+  "quorvel.latex.replace": "替换",
+  "quorvel.latex.all": "全部替换",
+  "quorvel.latex.previous": "上一个",
+  "quorvel.latex.next": "下一个",
+  "quorvel.latex.quoteSelection": "添加到对话",
+  "quorvel.latex.lineError": "编译错误"
+} satisfies Translation<typeof en>

@@ -1,0 +1,33 @@
+// How the user likes the LaTeX editor. One value for all tabs, which other windows follow.
+
+import { createSignal } from "solid-js"
+import { parseJson } from "#common/json.ts"
+import { readPreference, writePreference } from "#renderer/kit/panel/sidebar/preference.ts"
+
+const FONT_SIZES = { smallest: 8, largest: 48 }
+
+const [wordWrap, setWordWrap] = createStored("quorvel.latex.word-wrap", (value) => value !== false)
+const [autoCompile, setAutoCompile] = createStored("quorvel.latex.auto-compile", (value) => value !== false)
+const [fontSize, setFontSize] = createStored("quorvel.latex.font-size", (value) =>
+  typeof value === "number" && value >= FONT_SIZES.smallest && value <= FONT_SIZES.largest ? value : 14
+)
+
+export type LatexEditorPreference = ReturnType<typeof createLatexEditorPreference>
+
+export function createLatexEditorPreference() {
+  return { wordWrap, setWordWrap, fontSize, setFontSize, autoCompile, setAutoCompile }
+}
+
+/** `check` gives the default for what is missing or malformed. A value that the storage refuses lasts for this page. */
+function createStored<Value>(key: string, check: (value: unknown) => Value) {
+  const read = () => check(parseJson(readPreference(key) ?? ""))
+  const [value, setValue] = createSignal(read())
+  // A cleared storage names no key.
+  addEventListener("storage", (event) => (event.key ?? key) === key && setValue(read))
+
+  function store(next: Value) {
+    setValue(() => check(next))
+    writePreference(key, JSON.stringify(next))
+  }
+  return [value, store] as const
+}

@@ -1,0 +1,28 @@
+// When a decision is followed by a compile. The edits of a native batch belong together, and half of them may not
+// compile, so it waits for the last of them, even when that one is rejected.
+
+import type { LatexPendingEdit, LatexReviewOutcome } from "./records.ts"
+
+type Edits = readonly Pick<LatexPendingEdit, "batchID">[]
+type Outcome = Pick<LatexReviewOutcome, "accepted" | "compileAfterApply" | "compileMainFile">
+
+/** Its function hears every decision, with what is `pending` afterwards if that is known. */
+export function createCompilePlan() {
+  const owed = new Map<string, string | undefined>()
+  const compiled = new Set<string>()
+
+  function once(key: string, mainFile: string | undefined) {
+    if (compiled.has(key)) return undefined
+    compiled.add(key)
+    return { mainFile }
+  }
+
+  return (chosen: Edits, { accepted, compileAfterApply, compileMainFile }: Outcome, pending: Edits | undefined) => {
+    const isAsked = compileAfterApply && accepted.length > 0
+    const native = chosen.map(({ batchID }) => batchID).filter((id) => id.startsWith("native-"))
+    if (native.length === 0) return isAsked ? once(accepted.toSorted().join("/"), compileMainFile) : undefined
+    if (isAsked) for (const id of native) owed.set(id, compileMainFile)
+    const complete = native.find((id) => owed.has(id) && pending?.every(({ batchID }) => batchID !== id))
+    return complete === undefined ? undefined : once(`batch:${complete}`, owed.get(complete))
+  }
+}

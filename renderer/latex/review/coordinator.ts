@@ -1,0 +1,102 @@
+// One decision at a time for each project, across all its tabs: they save first, wait, and take the outcome.
+
+import { createComputed, createMemo, createSignal, on } from "solid-js"
+import type { DesktopFailureCode, DesktopResult } from "#common/bridge/result.ts"
+import type { ReviewAction } from "#common/latex/records.ts"
+import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { type LatexReviewOutcome, latexReviewResult } from "./records.ts"
+
+/** A tab that edits a project. One whose content is not mounted has no editor. */
+export interface ProjectTab {
+  id: string
+  loading: boolean
+  dirty: boolean
+  failed: boolean
+  editor: ReviewedEditor | undefined
+}
+
+interface ReviewedEditor {
+  dirty(): boolean
+  save(): Promise<boolean>
+  prepareReview?(): Promise<boolean>
+  applyReview?(outcome: LatexReviewOutcome): boolean | Promise<boolean>
+}
+
+interface CoordinatorProps {
+  /** Changes when the data on screen become somebody else's. */
+  account: string
+  tabsOf: (projectID: string) => readonly ProjectTab[]
+}
+
+export const { provider: LatexReviewCoordinatorProvider, use: useLatexReviewCoordinator } = createSimpleContext({
+  name: "LatexReviewCoordinator",
+  init: createLatexReviewCoordinator
+})
+
+export function createLatexReviewCoordinator(props: CoordinatorProps) {
+  const [projects, setProjects] = createSignal<readonly string[]>([])
+  const locked = (projectID: string) => projects().includes(projectID)
+  const account = createMemo(() => props.account)
+  const freshness = createFreshness()
+  createComputed(
+    on(account, () => {
+      freshness.invalidate()
+      setProjects([])
+    })
+  )
+
+  async function run(
+    projectID: string,
+    decision: ReviewAction,
+    work: () => Promise<DesktopResult<unknown>>
+  ): Promise<DesktopResult<LatexReviewOutcome>> {
+    if (locked(projectID)) return refusal("locked")
+    const isFresh = freshness.hold()
+    setProjects((ids) => [...ids, projectID])
+    try {
+      const isReady = decision === "reject" || (await readyTabs(projectID, isFresh))
+      if (!isFresh()) return refusal("account-changed")
+      if (!isReady) return refusal("locked")
+      const answer = await work()
+      if (!answer.ok) return isFresh() ? answer : refusal("account-changed")
+      const outcome = latexReviewResult(answer.value)
+      if (!(await handOver(projectID, outcome, isFresh))) outcome.errors.push("sync")
+      return isFresh() ? { ok: true, value: outcome } : refusal("account-changed")
+    } finally {
+      if (isFresh()) setProjects((ids) => ids.filter((id) => id !== projectID))
+    }
+  }
+
+  /** Looks again after each tab, because others may have opened or closed while that one was saved. */
+  async function readyTabs(projectID: string, isFresh: () => boolean) {
+    const readied = new Set<string>()
+    const next = () => props.tabsOf(projectID).find(({ id }) => !readied.has(id))
+    for (let tab = next(); tab; tab = next()) {
+      if (!isFresh() || !(await ready(tab))) return false
+      readied.add(tab.id)
+    }
+    return true
+  }
+
+  /** Tells whether every editor took the outcome. */
+  async function handOver(projectID: string, outcome: LatexReviewOutcome, isFresh: () => boolean) {
+    let isTakenByAll = true
+    for (const { editor } of props.tabsOf(projectID)) {
+      const take = async () => isFresh() && (editor?.applyReview?.(outcome) ?? true)
+      if (!(await take().catch(failed("bring a review into an open LaTeX tab")))) isTakenByAll = false
+    }
+    return isTakenByAll
+  }
+
+  return { locked, run }
+}
+
+async function ready({ editor, ...tab }: ProjectTab) {
+  if (tab.loading) return false
+  if (!editor) return !tab.dirty && !tab.failed
+  return (await (editor.prepareReview?.() ?? editor.save())) && !editor.dirty()
+}
+
+const refusal = (code: DesktopFailureCode) => ({ ok: false, code }) as const

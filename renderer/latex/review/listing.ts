@@ -1,0 +1,106 @@
+// Keeps the list of a project's pending proposals up to date while its tab is shown.
+
+import { batch, createComputed, createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import { listenTo } from "#renderer/platform/event/window.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import type { ReviewContext } from "./context.ts"
+import { type LatexPendingBatch, latexPendingBatches } from "./records.ts"
+
+export type Listing = ReturnType<typeof createListing>
+
+interface Notice {
+  accountID?: string | undefined
+  projectID?: string | undefined
+  module?: string | undefined
+  latexApplied?: boolean | undefined
+}
+
+const AFTER_NOTICE_MS = 100
+const POLL_MS = 4000
+const NOTICES = ["quorvel:tool-result", "quorvel:tool-end", "quorvel:latex-review-resolved"] as const
+
+export function createListing({ props, tab, state, set, scope, t }: ReviewContext) {
+  // An equal list stays the same object, or every poll would draw all proposals anew.
+  const [batches, setBatches] = createSignal<readonly LatexPendingBatch[]>([], {
+    equals: (before, after) => JSON.stringify(before) === JSON.stringify(after)
+  })
+  const actions = createMemo(() => batches().flatMap((listed) => listed.actions))
+  const isActive = createMemo(() => props.active && tab.state.project !== undefined)
+  const [requests, lifetime] = [createFreshness({ scope }), createFreshness({ scope })]
+  let timer: number | undefined
+
+  /** A decision forces it, also when she has left the tab meanwhile. Tells whether the list is now the service's. */
+  async function refresh(force = false) {
+    if (!force && (!isActive() || state.busy)) return false
+    const isLatest = requests.supersede()
+    set({ loading: true })
+    const answer = await props.bridge.latex.pending(tab.state.projectID).catch(failed("list the proposed edits"))
+    if (!isLatest()) return false
+    const failure = t("quorvel.pending.loadFailed")
+    batch(() => {
+      set({ loading: false, error: !answer?.ok ? failure : state.error === failure ? "" : state.error })
+      if (answer?.ok) show(latexPendingBatches(answer.value))
+    })
+    return Boolean(answer?.ok)
+  }
+
+  function show(listed: readonly LatexPendingBatch[]) {
+    const ifListed = (id: string) => (actions().some((action) => action.id === id) ? id : "")
+    batch(() => {
+      setBatches(listed)
+      set({ focusID: ifListed(state.focusID), previewID: ifListed(state.previewID) })
+    })
+  }
+
+  /** An answer that is on its way would bring back what is about to be decided. */
+  function abandon() {
+    requests.invalidate()
+    set({ loading: false })
+  }
+
+  function remove(ids: readonly string[]) {
+    const left = batches().map((old) => ({ ...old, actions: old.actions.filter(({ id }) => !ids.includes(id)) }))
+    show(left.filter((listed) => listed.actions.length > 0))
+  }
+
+  function hear({ accountID = props.accountID, projectID, module = "latex", latexApplied }: Notice) {
+    const isOurs = projectID === tab.state.projectID
+    if (!isActive() || accountID !== props.accountID || (projectID && !isOurs)) return
+    if (latexApplied && isOurs) showAppliedEdit().catch(failed("show an edit that the agent has applied"))
+    if (module !== "latex") return
+    clearTimeout(timer)
+    timer = setTimeout(refresh, AFTER_NOTICE_MS)
+  }
+
+  /** A shared text brings the edit by itself. */
+  async function showAppliedEdit() {
+    const isFresh = lifetime.hold()
+    const files = await tab.refreshFiles()
+    const { path, version, loading, composing, conflict } = tab.state
+    if (!isFresh() || tab.dirty() || tab.collaboration() || loading || composing || conflict) return
+    if ((files?.find((file) => file.path === path)?.version ?? 0) > version) await tab.openFile(path)
+  }
+
+  createComputed(on(scope, () => setBatches([])))
+  const occasion = createMemo(() => JSON.stringify([scope(), isActive(), props.revision, tab.state.syncStatus]))
+  createEffect(
+    on(occasion, () => {
+      onCleanup(() => clearTimeout(timer))
+      void refresh()
+    })
+  )
+
+  // Only a proposal can go away unannounced: withdrawn, or decided in another window.
+  const isPolling = createMemo(() => isActive() && actions().length > 0)
+  createEffect(() => {
+    if (!isPolling()) return
+    // Not over a slow answer, which would never be the latest.
+    const poll = setInterval(() => state.loading || refresh(), POLL_MS)
+    onCleanup(() => clearInterval(poll))
+  })
+  // oxlint-disable-next-line solid/reactivity -- an event listener
+  for (const name of NOTICES) listenTo(name, hear)
+
+  return { batches, actions, refresh, abandon, remove }
+}

@@ -1,0 +1,19 @@
+import type { ParentProps } from "solid-js"
+import { LatexReviewCoordinatorProvider } from "#renderer/latex/review/coordinator.ts"
+import { useShell } from "../shell/context.ts"
+import { accountKey } from "../shell/state/account.ts"
+import { editsLatexProject } from "../tabs/tab.ts"
+
+/** Stands around the tabs of all conversations, so that a decision on the agent's edits reaches each of its project. */
+export function LatexTabsProvider(props: ParentProps) {
+  const { state, workspace } = useShell()
+  const tabsOf = (projectID: string) =>
+    workspace.state.tabs
+      .filter((tab) => editsLatexProject(tab, projectID))
+      .map(({ id, loading, dirty, failed }) => ({ id, loading, dirty, failed, editor: workspace.editors.get(id) }))
+  return (
+    <LatexReviewCoordinatorProvider account={accountKey(state)} tabsOf={tabsOf}>
+      {props.children}
+    </LatexReviewCoordinatorProvider>
+  )
+}

@@ -35,6 +35,8 @@ export interface ShellSidebar {
   /** A panel of the workbench stands beside the conversation. */
   panelOpen(): boolean
   hidePanel(): void
+  /** The conversation tells of its own side panel, for which the sidebar gives way in a narrow window. */
+  setSidePanelOpen(open: boolean): void
   /** There is a documents home to open. */
   documentsOffered(): boolean
   documentsActive(): boolean

@@ -47,7 +47,9 @@ function fingerprint(product: Product) {
     const stats = /\.test\.tsx?$/.test(file) ? undefined : statSync(file, { throwIfNoEntry: false })
     if (stats) hash.update(`${file} ${stats.size} ${stats.mtimeMs}\n`)
   }
-  return hash.digest("hex")
+  // The pages have these settings compiled in.
+  const settings = product === "pages" ? Object.entries(process.env).filter(([name]) => name.startsWith("VITE_")) : []
+  return hash.update(JSON.stringify(settings.sort())).digest("hex")
 }
 
 const filesIn = (path: string) =>

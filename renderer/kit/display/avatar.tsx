@@ -1,10 +1,14 @@
 import { type ComponentProps, createSignal, type JSX, Show, splitProps } from "solid-js"
 import { characters } from "#renderer/kit/characters.ts"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import type { IconName } from "#renderer/kit/icon/icons.ts"
 import "./avatar.css"
 
 export interface AvatarProps extends Omit<ComponentProps<"span">, "style" | "children"> {
   /** Its first character shows where there is no picture, or the picture fails. */
   fallback: string
+  /** Shows in place of that character. */
+  icon?: IconName | undefined
   src?: string
   background?: string
   foreground?: string
@@ -14,7 +18,7 @@ export interface AvatarProps extends Omit<ComponentProps<"span">, "style" | "chi
 }
 
 export function Avatar(props: AvatarProps) {
-  const [own, rest] = splitProps(props, ["fallback", "src", "background", "foreground", "size", "style"])
+  const [own, rest] = splitProps(props, ["fallback", "icon", "src", "background", "foreground", "size", "style"])
   const [broken, setBroken] = createSignal<string>()
   const image = () => own.src !== broken() && own.src
   return (
@@ -25,7 +29,7 @@ export function Avatar(props: AvatarProps) {
       style={{ "--avatar-bg": own.background, "--avatar-fg": own.foreground, ...own.style }}
       {...rest}
     >
-      <Show when={image()} fallback={characters(own.fallback.trim())[0]}>
+      <Show when={image()} fallback={own.icon ? <Icon name={own.icon} /> : characters(own.fallback.trim())[0]}>
         <img data-slot="avatar-image" src={own.src} alt="" draggable={false} onError={() => setBroken(own.src)} />
       </Show>
     </span>

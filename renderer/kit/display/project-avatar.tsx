@@ -1,10 +1,11 @@
 import { type ComponentProps, splitProps } from "solid-js"
 import { flag } from "#renderer/kit/part.ts"
-import { Avatar } from "./avatar.tsx"
+import { Avatar, type AvatarProps } from "./avatar.tsx"
 import "./project-avatar.css"
 
 export interface ProjectAvatarProps extends Omit<ComponentProps<"span">, "children"> {
   fallback: string
+  icon?: AvatarProps["icon"]
   src?: string | undefined
   variant?: "orange" | "yellow" | "cyan" | "green" | "red" | "pink" | "blue" | "purple" | "gray" | "outline"
   unread?: boolean | undefined
@@ -12,7 +13,7 @@ export interface ProjectAvatarProps extends Omit<ComponentProps<"span">, "childr
 
 /** A picture of 16 px that stands before a name, so it says nothing to a screen reader. */
 export function ProjectAvatar(props: ProjectAvatarProps) {
-  const [own, rest] = splitProps(props, ["fallback", "src", "variant", "unread"])
+  const [own, rest] = splitProps(props, ["fallback", "icon", "src", "variant", "unread"])
   return (
     <span
       data-component="project-avatar-v2"
@@ -23,6 +24,7 @@ export function ProjectAvatar(props: ProjectAvatarProps) {
     >
       <Avatar
         fallback={own.fallback}
+        icon={own.icon}
         src={own.src ?? ""}
         background={own.variant === "outline" ? "transparent" : `var(--v2-avatar-bg-${own.variant ?? "gray"})`}
       />

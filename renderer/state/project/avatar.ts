@@ -1,5 +1,7 @@
 import type { Project } from "#common/project.ts"
+import type { Translator } from "#renderer/kit/language/texts.ts"
 import { getFilename } from "#renderer/kit/path.ts"
+import { isManagedFolder } from "./workspace.ts"
 
 const VARIANTS = ["orange", "yellow", "cyan", "green", "red", "pink", "blue", "purple", "gray"] as const
 const FORMER_COLORS = new Map([
@@ -17,3 +19,7 @@ export const getProjectAvatarSource = (icon: Project["icon"]) => icon?.override 
 
 export const displayName = (project: { name?: string | undefined; worktree: string }) =>
   project.name || getFilename(project.worktree) || project.worktree
+
+/** Also for a folder that the app has made, whose own name would tell the user nothing. */
+export const placeName = (project: Parameters<typeof displayName>[0], t: Translator["t"]) =>
+  isManagedFolder(project.worktree) ? t("quorvel.sessions.noProject") : displayName(project)

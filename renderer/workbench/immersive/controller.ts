@@ -20,8 +20,6 @@ import type { WorkspaceTabStore } from "../tabs/store.ts"
 import type { WorkspaceTab } from "../tabs/tab.ts"
 import { immersiveDefaultHeight, immersiveGap, immersiveLayout, immersiveMinHeight } from "./layout.ts"
 
-export type ImmersiveController = ReturnType<typeof createImmersiveController>
-
 /** The editor that the dock floats over. */
 export interface ImmersiveAnchor {
   module: string

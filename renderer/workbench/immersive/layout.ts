@@ -2,7 +2,7 @@
 
 export const immersiveMinHeight = 240
 export const immersiveDefaultHeight = 320
-export const immersiveCollapsedHeight = 42
+const immersiveCollapsedHeight = 42
 /** Between the dock and the edges of the editor. */
 export const immersiveGap = 12
 

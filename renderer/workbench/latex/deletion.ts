@@ -8,8 +8,6 @@ import type { ShellBridge } from "../shell/bridge.ts"
 import type { WorkspaceTabStore } from "../tabs/store.ts"
 import { editsLatexProject, type WorkspaceTab } from "../tabs/tab.ts"
 
-export type LatexProjectDeletion = ReturnType<typeof createLatexProjectDeletion>
-
 export function createLatexProjectDeletion(options: {
   bridge: Pick<ShellBridge, "latex"> | undefined
   accountID: () => string | undefined

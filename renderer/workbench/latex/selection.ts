@@ -64,7 +64,7 @@ export function clearLatexSelection(bridge: Bridge, scope: string, projectID: st
 /** Rejects when the scope's last write has failed. */
 export const flushLatexSelection = async (bridge: Bridge, scope: string) => latest(bridge, scope)?.pending
 
-export function forgetLatexSelections(bridge: Bridge) {
+function forgetLatexSelections(bridge: Bridge) {
   if (bridge) queues.delete(bridge)
 }
 

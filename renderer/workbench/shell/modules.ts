@@ -13,7 +13,7 @@ export type DocumentFilter = "all" | "word" | "latex"
 
 const WORKSPACE_MODULES = ["writing", "latex", "review"] as const satisfies WorkspaceModule[]
 const UTILITY_PANELS = ["knowledge", "question", "browser", "files", "documents"] as const
-export const WORKBENCH_MODULES = ["code", ...WORKSPACE_MODULES, "knowledge", "question"] as const satisfies Page[]
+const WORKBENCH_MODULES = ["code", ...WORKSPACE_MODULES, "knowledge", "question"] as const satisfies Page[]
 
 export const isWorkspaceModule = among(WORKSPACE_MODULES)
 export const isUtilityPanel = among(UTILITY_PANELS)

@@ -7,8 +7,6 @@ import { failed } from "#renderer/platform/failed.ts"
 import type { ShellBridge } from "./bridge.ts"
 import type { ShellState, ShellStore } from "./state/state.ts"
 
-export type SignIn = ReturnType<typeof createSignIn>
-
 export function createSignIn({ state, setState }: ShellStore, native: ShellBridge | undefined) {
   const reports = createFreshness()
   const tell = (stage: EntryStage) => void native?.entryStage(stage).catch(failed("tell the window what it shows"))

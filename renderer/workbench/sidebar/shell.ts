@@ -8,7 +8,8 @@ import type { Shell } from "../shell/controller.ts"
 import { createSidebarWidth, SHELL_MOBILE_WIDTH } from "./width.ts"
 
 const OPEN_KEY = "quorvel.sidebar.open"
-const OPEN_FROM_WIDTH = 1100
+/** The sidebar, the conversation and a panel beside it need this much. */
+const WIDTH_FOR_ALL = 1100
 
 export type WorkbenchSidebar = ReturnType<typeof createShellSidebar>
 
@@ -16,8 +17,14 @@ export type WorkbenchSidebar = ReturnType<typeof createShellSidebar>
 export function createShellSidebar(shell: Shell, documentsOffered: () => boolean) {
   const windowWidth = createWindowWidth()
   // After a sign-in the page may load before the welcome screen's small window has grown.
-  const hasBeenWide = createMemo<boolean>((before) => before || windowWidth() >= OPEN_FROM_WIDTH, false)
+  const hasBeenWide = createMemo<boolean>((before) => before || windowWidth() >= WIDTH_FOR_ALL, false)
+  const [isSidePanelOpen, setSidePanelOpen] = createSignal(false)
+  // The documents home takes the conversation's place, and so needs no more room.
+  const isSplit = () => isSidePanelOpen() || (shell.state.panel !== null && shell.state.panel !== "documents")
   const ui = createSidebarState({
+    get crowded() {
+      return isSplit() && windowWidth() < WIDTH_FOR_ALL
+    },
     get defaultOpen() {
       return hasBeenWide()
     },
@@ -50,6 +57,7 @@ export function createShellSidebar(shell: Shell, documentsOffered: () => boolean
     toggle: ui.toggle,
     close: () => ui.setOpen(false),
     hidePanel: shell.hidePanel,
+    setSidePanelOpen,
     reveal() {
       shell.setState({ dockCollapsed: false })
       uncover()

@@ -130,3 +130,23 @@ test("a page that loads in the welcome screen's small window has its sidebar ope
   await page.viewport(1280, 600)
   await expect.poll(sidebar.expanded).toBe(true)
 })
+
+test("in a narrow window it gives way to either panel for as long as that is open, unless she opens it", async () => {
+  localStorage.setItem("quorvel.sidebar.open", "true")
+  await page.viewport(900, 600)
+  const { value } = await mountValue(() => {
+    const shell = createShellController<WorkbenchBridge>(undefined)
+    return { shell, sidebar: createShellSidebar(shell, () => false) }
+  })
+  const { shell, sidebar } = value
+  sidebar.setSidePanelOpen(true)
+  expect([sidebar.expanded(), localStorage.getItem("quorvel.sidebar.open")]).toEqual([false, "true"])
+  sidebar.setSidePanelOpen(false)
+  expect(sidebar.expanded()).toBe(true)
+
+  shell.openPanel("files")
+  expect(sidebar.expanded()).toBe(false)
+  sidebar.toggle()
+  expect(sidebar.expanded()).toBe(true)
+  shell.hidePanel()
+})

@@ -9,7 +9,7 @@ import { WrittenGreeting } from "./greeting.tsx"
 import { greetingKey, writingPlan } from "./plan.ts"
 import "./screen.css"
 
-export interface WelcomeScreenProps {
+interface WelcomeScreenProps {
   /** The first look at the account has ended. */
   ready: boolean
   busy: boolean

@@ -7,6 +7,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useNotification } from "#renderer/state/notification/notification.ts"
 import { usePermission } from "#renderer/state/permission/permission.ts"
 import { displayName, getProjectAvatarSource, getProjectAvatarVariant } from "#renderer/state/project/avatar.ts"
+import { isManagedFolder } from "#renderer/state/project/workspace.ts"
 import { sessionTreeRequest } from "#renderer/sync/directory/tree.ts"
 import type { LocalProject } from "#renderer/sync/server/bundle.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
@@ -64,6 +65,7 @@ export function SessionTabAvatarView(props: Place & { unread: boolean; loading: 
       <Show when={!props.loading || props.revealProjectOnHover !== false}>
         <ProjectAvatar
           fallback={displayName(props.project ?? { worktree: props.directory }) || "?"}
+          icon={isManagedFolder(props.directory) ? "bubble-5" : undefined}
           src={getProjectAvatarSource(props.project?.icon)}
           variant={getProjectAvatarVariant(props.project?.icon?.color)}
           unread={props.unread}

@@ -6,7 +6,7 @@ import { showToast } from "#renderer/kit/toast/toast.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { tabPrompt } from "#renderer/prompt/state/stored.ts"
-import { displayName } from "#renderer/state/project/avatar.ts"
+import { placeName } from "#renderer/state/project/avatar.ts"
 import { projectForDirectory, projectForSession } from "#renderer/state/project/workspace.ts"
 import { type SessionTab, tabKey } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
@@ -65,7 +65,7 @@ export function createSessionTab(tab: Accessor<SessionTab>) {
   }
 
   const preview = (): TabPreviewData => ({
-    projectName: displayName(project() ?? { worktree: directory() }),
+    projectName: placeName(project() ?? { worktree: directory() }, t),
     title: title(),
     path: shortenHome(directory(), bundle()?.sync.data.path.home),
     serverName: server.list().length > 1 ? serverName(server.find(tab().server)) : undefined

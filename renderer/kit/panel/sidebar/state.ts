@@ -11,6 +11,8 @@ export type SidebarState = ReturnType<typeof createSidebarState>
 export interface SidebarOptions {
   /** Followed until the user has chosen. */
   defaultOpen?: boolean
+  /** Something else needs its room. It closes for that time, unless the user opens it; her choice is not changed. */
+  crowded?: boolean
   /** The widest window in which the sidebar is modal. */
   mobileBreakpoint?: number
   storageKey?: string
@@ -36,15 +38,19 @@ export function createSidebarState(options: SidebarOptions = {}) {
   const width = createWindowWidth()
   const isMobile = createMemo(() => width() <= mobileBreakpoint)
   createComputed(on(isMobile, () => setMobileOpen(false)))
+  const isCrowded = createMemo(() => options.crowded ?? false)
+  const [givesWay, setGivesWay] = createSignal(false)
+  createComputed(() => setGivesWay(isCrowded()))
 
   const open = createMemo(() =>
-    isMobile() ? mobileOpen() : (options.open ?? desktopOpen() ?? options.defaultOpen ?? true)
+    isMobile() ? mobileOpen() : !givesWay() && (options.open ?? desktopOpen() ?? options.defaultOpen ?? true)
   )
   const toggle = () => setOpen(!open())
 
   function setOpen(next: boolean) {
     if (isMobile()) return void setMobileOpen(next)
     setDesktopOpen(next)
+    setGivesWay(false)
     options.onOpenChange?.(next)
     if (storageKey) writePreference(storageKey, `${next}`)
   }

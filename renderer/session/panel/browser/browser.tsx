@@ -7,7 +7,7 @@ import { SessionReviewV2Sidebar } from "#renderer/review/panel/sidebar.tsx"
 import { SessionFileListV2 } from "#renderer/review/tree/list.tsx"
 import { useFile } from "#renderer/state/file/file.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
-import { displayName } from "#renderer/state/project/avatar.ts"
+import { placeName } from "#renderer/state/project/avatar.ts"
 import { projectForDirectory } from "#renderer/state/project/workspace.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
@@ -66,7 +66,7 @@ function Sidebar(props: { panel: PanelController; active: string | undefined }) 
     <SessionReviewV2Sidebar
       open={props.active === undefined || state().sidebarOpened()}
       transition={state().sidebarTransition()}
-      title={displayName(project())}
+      title={placeName(project(), t)}
       width={state().sidebarWidth()}
       onWidthChange={state().resizeSidebar}
       filter={search.filter()}

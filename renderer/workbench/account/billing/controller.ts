@@ -8,7 +8,7 @@ import { useSessionBilling } from "#renderer/session/derived/billing/billing.ts"
 import { useShell } from "../../shell/context.ts"
 import { accountKey } from "../../shell/state/account.ts"
 
-export type BillingScope = "session" | "account"
+type BillingScope = "session" | "account"
 
 export function createBillingHistory() {
   const [platform, shell, sessionBilling] = [usePlatform(), useShell(), useSessionBilling()]

@@ -4,7 +4,7 @@ import { isRecord } from "#common/json.ts"
 import type { AssistantMessage, Message } from "#common/message.ts"
 
 /** Null is a missing figure. */
-export interface UsageFigures {
+interface UsageFigures {
   /** The two kinds together. */
   coins: number | null
   permanentCoins: number | null
@@ -12,8 +12,6 @@ export interface UsageFigures {
   /** Free model tokens. */
   tokens: number | null
 }
-
-export type ContextUsage = ReturnType<typeof calculateContextUsage>
 
 const USUAL_CONTEXT_TOKENS = 200_000
 
@@ -48,7 +46,8 @@ export function usedTokens(messages: readonly Message[], session: AssistantMessa
   const last = messages.findLast((each) => each.role === "assistant" && each.tokens.output > 0)
   if (last?.role !== "assistant") return session ? session.input + session.output + session.reasoning : 0
   const { input, output, reasoning, cache } = last.tokens
-  return input + output + reasoning + cache.read + cache.write
+  // A compaction has read the whole conversation, of which only its summary goes on.
+  return last.summary ? output : input + output + reasoning + cache.read + cache.write
 }
 
 const members = (value: unknown) => (isRecord(value) ? value : {})

@@ -8,8 +8,6 @@ import { createState } from "#renderer/kit/state.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { readUsage } from "./figures.ts"
 
-export type AccountUsage = ReturnType<typeof createAccountUsage>
-
 interface Props {
   /** Absent where there are no coins. */
   read: ((scope: AccountScope) => Promise<DesktopResult<unknown>>) | undefined

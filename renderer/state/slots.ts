@@ -18,6 +18,8 @@ interface PresentedFile {
   content: FileContent | undefined
   /** The name is shown already. */
   nameless?: boolean
+  /** The caller has its own way to the source. */
+  previewOnly?: boolean
   /** There is something to point at in the standard view. */
   wantsSource?: boolean
 }

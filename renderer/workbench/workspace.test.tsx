@@ -62,7 +62,7 @@ describe("layout", () => {
     const width = widthOf(region)
     await page.viewport(1200, 800)
     await expect.poll(() => widthOf(region)).toBe(width)
-    await page.viewport(1000, 800)
+    await page.viewport(760, 800)
     await expect.element(handle).toHaveAttribute("aria-disabled", "true")
   })
 

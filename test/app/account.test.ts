@@ -31,11 +31,12 @@ test("with a gateway she sees prices, her balance, how full the context is and w
   await page.keyboard.press("Escape")
   await ring.and(page.locator(":focus")).waitFor()
 
-  desk.model.say("此前润色了引言。")
+  desk.model.say(["此前润色了引言。", { usage: { input: 96_000, output: 1_280 } }])
   await ring.click()
   await button("压缩对话").click()
   const [sessionID = ""] = Object.keys(cloud.gateway.calls)
   const parts = async () => (await desk.client.session.messages({ sessionID })).data.flatMap(({ parts }) => parts)
   await expect.poll(parts, soon).toContainEqual(expect.objectContaining({ text: "此前润色了引言。" }))
+  await button("上下文已用 1%").waitFor()
   expect(desk.app.errors).toEqual([])
 })

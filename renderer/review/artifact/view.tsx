@@ -7,6 +7,8 @@ export interface ArtifactViewProps extends ParentProps {
   content: ArtifactContent | undefined
   /** The caller shows the name of the file, so the header has only the controls that do something. */
   nameless?: boolean
+  /** The caller has its own way to the source, so the children only stand in where there is no preview. */
+  previewOnly?: boolean
   /** Turns to the source, where the caller has something to point at. */
   wantsSource?: boolean
 }

@@ -9,8 +9,8 @@ import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
-import { placeName } from "#renderer/state/project/avatar.ts"
-import { projectForDirectory } from "#renderer/state/project/workspace.ts"
+import { displayName } from "#renderer/state/project/avatar.ts"
+import { isManagedFolder, projectForDirectory } from "#renderer/state/project/workspace.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useTitlebarCenterMount, useTitlebarRightMount } from "#renderer/state/titlebar.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
@@ -77,7 +77,9 @@ function SearchBox() {
       onClick={() => command.trigger("file.open")}
     >
       <span data-slot="button-label">
-        {t("session.header.search.placeholder", { project: placeName(project(), t) })}
+        {isManagedFolder(sdk().directory)
+          ? t("session.header.searchFiles")
+          : t("session.header.search.placeholder", { project: displayName(project()) })}
       </span>
       <KeybindV2 variant="ghost" keys={command.keybindParts("file.open")} />
     </Button>

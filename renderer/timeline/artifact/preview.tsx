@@ -104,7 +104,7 @@ function Document(props: ContentProps) {
     <Show when={props.artifact.source.filePresentation} fallback={<PlainText {...props} />} keyed>
       {(Presentation) => (
         <div data-slot="artifact-host">
-          <Presentation nameless path={props.artifact.source.filePath} content={props.content}>
+          <Presentation nameless previewOnly path={props.artifact.source.filePath} content={props.content}>
             <PlainText {...props} />
           </Presentation>
         </div>

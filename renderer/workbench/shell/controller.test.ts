@@ -3,7 +3,7 @@ import { mountValue } from "#renderer/test/platform.tsx"
 import { ACCOUNT, infoOf, mountShell, ok } from "#renderer/test/shell.ts"
 import type { ShellBridge } from "./bridge.ts"
 import { createShellController } from "./controller.ts"
-import { preferencesKey, readPreferences } from "./state/preferences.ts"
+import { preferencesKey } from "./state/preferences.ts"
 
 test("after a failed start and a failed sign-in, the next one succeeds; a failed sign-out keeps the account", async () => {
   const info = vi.fn(async () => infoOf(ACCOUNT)).mockRejectedValueOnce(new Error("offline"))
@@ -68,23 +68,21 @@ test("the dock has a width for each panel, also after a restart and in a plain b
   unmount()
 
   const { value: next } = await mountValue(() => createShellController(undefined))
+  // It would show for a moment, until the first conversation has come.
+  expect(next.state.panel).toBe(null)
   next.openPanel("files")
   expect(next.state).toMatchObject({ dock: 720, ready: true, login: false })
 })
 
 test.each([
-  [
-    { panel: "artifacts", dock: { artifacts: 500 } },
-    { panel: "files", dock: 500 }
-  ],
-  [
-    { page: "latex", panel: "gone", dock: 410, knowledge: -1 },
-    { page: "latex", panel: "latex", dock: 410 }
-  ],
-  [{ page: "gone", dock: { code: 0 }, dockCollapsed: "yes" }, {}],
-  [[], undefined]
-])("the stored preferences %j are read as %j", (stored, expected) => {
+  [{ dock: { artifacts: 500 }, knowledge: 380 }, [500, 380]],
+  [{ dock: 410, knowledge: -1 }, [410, 420]],
+  [{ dock: { files: 0 }, knowledge: "wide" }, [360, 420]],
+  [[], [360, 420]]
+])("the stored preferences %j give the widths %j", async (stored, expected) => {
   localStorage.setItem(preferencesKey, JSON.stringify(stored))
-  expect(readPreferences()).toEqual(expected)
+  const { value: shell } = await mountValue(() => createShellController(undefined))
+  shell.openPanel("files")
+  expect([shell.state.dock, shell.state.knowledgeWidth]).toEqual(expected)
   localStorage.clear()
 })

@@ -18,7 +18,6 @@ const WORKBENCH_MODULES = ["code", ...WORKSPACE_MODULES, "knowledge", "question"
 export const isWorkspaceModule = among(WORKSPACE_MODULES)
 export const isUtilityPanel = among(UTILITY_PANELS)
 export const isWorkbenchModuleID = among(WORKBENCH_MODULES)
-export const isPanel = among([...WORKSPACE_MODULES, ...UTILITY_PANELS])
 
 function among<Name>(names: readonly Name[]) {
   return (value: unknown): value is Name => names.some((name) => name === value)

@@ -65,7 +65,7 @@ export function SessionTabAvatarView(props: Place & { unread: boolean; loading: 
       <Show when={!props.loading || props.revealProjectOnHover !== false}>
         <ProjectAvatar
           fallback={displayName(props.project ?? { worktree: props.directory }) || "?"}
-          icon={isManagedFolder(props.directory) ? "bubble-5" : undefined}
+          icon={isManagedFolder(props.directory) ? "comment" : undefined}
           src={getProjectAvatarSource(props.project?.icon)}
           variant={getProjectAvatarVariant(props.project?.icon?.color)}
           unread={props.unread}

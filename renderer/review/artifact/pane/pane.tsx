@@ -23,7 +23,7 @@ export default function ArtifactPane(props: ArtifactViewProps) {
   const { t } = useI18n()
   const pane = createArtifactPane(props)
   const isWaiting = createDelayedPending(() => pane.state.busy)
-  const hasSource = () => props.content?.type === "text" && "children" in props
+  const hasSource = () => props.content?.type === "text" && "children" in props && !props.previewOnly
   const hint = () => HINTS[pane.kind() ?? "text"]
 
   function crashed(error: unknown) {

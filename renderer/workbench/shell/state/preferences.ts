@@ -1,45 +1,32 @@
-// The layout that outlives the page. The dock has a width for each panel.
+// The widths that outlive the page. What is open does not: a conversation that is shown for the first time has no panel.
 
 import { isRecord } from "#common/json.ts"
 import { readLocal, writeLocal } from "../local.ts"
-import { isPanel, isWorkbenchModuleID, isWorkspaceModule, type Panel } from "../modules.ts"
-import type { LayoutState } from "./layout.ts"
+import type { Panel } from "../modules.ts"
+import { dockDefault, knowledgeDefault, type LayoutState } from "./layout.ts"
 
 export const preferencesKey = "quorvel.shell.preferences"
 
-/** Each field is undefined where the stored one can't be used. */
-export function readPreferences() {
-  const stored = readLocal(preferencesKey)
-  if (!isRecord(stored)) return undefined
-  const page = isWorkbenchModuleID(stored["page"]) ? stored["page"] : undefined
-  const named = stored["panel"] === "artifacts" ? "files" : stored["panel"]
-  const panel = isPanel(named) ? named : isWorkspaceModule(page) ? page : undefined
-  const dockCollapsed = typeof stored["dockCollapsed"] === "boolean" ? stored["dockCollapsed"] : undefined
-  return { page, panel, dock: storedDock(panel), dockCollapsed, knowledge: width(stored["knowledge"]) }
-}
-
-export function storedDock(panel: Panel | null | undefined) {
-  const docks = readDocks()
-  if (!isRecord(docks)) return width(docks)
+/** The dock has a width for each panel. */
+export function storedDock(panel: Panel) {
+  const { dock } = readPreferences()
+  if (!isRecord(dock)) return width(dock) ?? dockDefault
   // "artifacts" is what the files panel used to be called.
-  return width(docks[panel ?? "code"] ?? (panel === "files" ? docks["artifacts"] : undefined))
+  return width(dock[panel] ?? (panel === "files" ? dock["artifacts"] : undefined)) ?? dockDefault
 }
 
-export function writePreferences({
-  page,
-  panel,
-  dock,
-  dockCollapsed,
-  knowledgeWidth
-}: LayoutState & { panel: Panel | null }) {
-  const docks = readDocks()
-  const widths = { ...(isRecord(docks) && docks), [panel ?? "code"]: dock }
-  writeLocal(preferencesKey, { page, panel, dock: widths, dockCollapsed, knowledge: knowledgeWidth })
+export const storedKnowledgeWidth = () => width(readPreferences()["knowledge"]) ?? knowledgeDefault
+
+export function writePreferences({ panel, dock, knowledgeWidth }: LayoutState & { panel: Panel | null }) {
+  const { dock: docks } = readPreferences()
+  // Without a panel the dock has no width of its own, and what is stored stays as it is.
+  const widths = panel ? { ...(isRecord(docks) && docks), [panel]: dock } : docks
+  writeLocal(preferencesKey, { dock: widths, knowledge: knowledgeWidth })
 }
 
-function readDocks() {
+function readPreferences() {
   const stored = readLocal(preferencesKey)
-  return isRecord(stored) ? stored["dock"] : undefined
+  return isRecord(stored) ? stored : {}
 }
 
 const width = (value: unknown) => (typeof value === "number" && Number.isFinite(value) && value > 0 ? value : undefined)

@@ -6,9 +6,9 @@ import { isUtilityPanel } from "../modules.ts"
 import { type AccountState, initialAccount } from "./account.ts"
 import { type ActivityState, NO_ACTIVITY } from "./activity.ts"
 import { type ConversationState, initialConversation } from "./conversation.ts"
-import { dockDefault, knowledgeDefault, type LayoutState, PLAIN_DOCK } from "./layout.ts"
+import { dockDefault, type LayoutState, PLAIN_DOCK } from "./layout.ts"
 import { NO_PANELS, type PanelsState } from "./panels.ts"
-import { readPreferences, storedDock, writePreferences } from "./preferences.ts"
+import { storedDock, storedKnowledgeWidth, writePreferences } from "./preferences.ts"
 import { NO_SCHOLAR, type ScholarState } from "./scholar.ts"
 
 export interface ShellState
@@ -27,18 +27,13 @@ export interface ShellStore {
 export const NEW_CONVERSATION = { ...NO_PANELS, ...NO_SCHOLAR, ...NO_ACTIVITY, ...PLAIN_DOCK }
 
 export function createShellState(bridge: object | undefined): ShellStore {
-  const preferences = readPreferences()
-  const panel = preferences?.panel ?? null
   const [state, update] = createState<ShellState>({
     ...initialAccount(bridge !== undefined),
     ...initialConversation(),
     ...NEW_CONVERSATION,
-    page: preferences?.page ?? "code",
-    panel,
-    utilityTabs: isUtilityPanel(panel) ? [panel] : [],
-    dock: preferences?.dock ?? dockDefault,
-    dockCollapsed: preferences?.dockCollapsed ?? false,
-    knowledgeWidth: preferences?.knowledge ?? knowledgeDefault,
+    page: "code",
+    dock: dockDefault,
+    knowledgeWidth: storedKnowledgeWidth(),
     scholarSending: false
   })
   createEffect(() => writePreferences(state))
@@ -53,7 +48,7 @@ export function createShellState(bridge: object | undefined): ShellStore {
 
 /** Whoever opens a panel, it gets its tab and the width that the dock last had beside it. */
 function followingPanel(state: ShellState, { panel }: Partial<ShellState>): Partial<ShellState> {
-  if (panel === undefined || panel === state.panel) return {}
+  if (!panel || panel === state.panel) return {}
   const needsTab = isUtilityPanel(panel) && !state.utilityTabs.includes(panel)
-  return { dock: storedDock(panel) ?? dockDefault, ...(needsTab && { utilityTabs: [...state.utilityTabs, panel] }) }
+  return { dock: storedDock(panel), ...(needsTab && { utilityTabs: [...state.utilityTabs, panel] }) }
 }

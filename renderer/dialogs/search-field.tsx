@@ -7,6 +7,7 @@ interface SearchFieldProps {
   autofocus?: boolean
   /** Not called with the letters that an input method is still turning into a word. */
   onChange: (text: string) => void
+  onKeyDown?: (event: KeyboardEvent) => void
 }
 
 export const SearchField = (props: SearchFieldProps) => (
@@ -23,6 +24,7 @@ export const SearchField = (props: SearchFieldProps) => (
     value={props.value}
     onInput={(event) => event.isComposing || props.onChange(event.currentTarget.value)}
     onCompositionEnd={(event) => props.onChange(event.currentTarget.value)}
+    onKeyDown={(event) => props.onKeyDown?.(event)}
     showClearButton={props.value !== ""}
     onClearClick={() => props.onChange("")}
   />

@@ -1,9 +1,8 @@
 import { createEffect, For } from "solid-js"
-import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
 import { DialogBody, DialogFrame, DialogHeader, DialogTitleGroup } from "#renderer/kit/dialog/frame.tsx"
-import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useFilteredList } from "#renderer/kit/list/filtered.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { SearchField } from "../search-field.tsx"
 import { McpRow } from "./row.tsx"
 import { useMcpServers } from "./servers.ts"
 import { useMcpToggle } from "./toggle.ts"
@@ -43,15 +42,11 @@ export function DialogSelectMcp() {
         />
       </DialogHeader>
       <DialogBody>
-        <TextInputV2
+        <SearchField
           autofocus
-          appearance="large"
-          spellcheck={false}
-          leadingIcon={<Icon name="magnifying-glass" />}
-          aria-label={t("common.search.placeholder")}
-          placeholder={t("common.search.placeholder")}
-          onInput={(event) => event.isComposing || list.onInput(event.currentTarget.value)}
-          onCompositionEnd={(event) => list.onInput(event.currentTarget.value)}
+          label={t("common.search.placeholder")}
+          value={list.filter()}
+          onChange={list.onInput}
           onKeyDown={list.onKeyDown}
         />
         <ul>

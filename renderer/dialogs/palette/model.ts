@@ -56,7 +56,7 @@ export function createCommandPaletteModel(text: Accessor<string>, openFile: (pat
     /** The entry was found for an earlier text. */
     isStale: ({ type }: PaletteEntry) => type !== "command" && (type === "file" ? files : sessions).pending(),
     pending: () => sessions.pending() || files.pending(),
-    failed: sessions.failed,
+    failed: () => sessions.failed() || files.failed(),
     run
   }
 }

@@ -24,13 +24,15 @@ interface Options {
   navigateOnAdd?: boolean
 }
 
+type Problem = "dialog.server.add.error" | "dialog.server.edit.taken"
 type Mode = { name: "list" | "add" } | { name: "edit"; entry: HttpConnection }
 
 export function useServerManagementController({ onSelect, navigateOnAdd = true }: Options = {}) {
   const [server, { servers }, tabs, { t }] = [useServer(), useGlobal(), useTabs(), useLanguage()]
   const [{ defaultKey, setDefault }, switchTo, isUsable] = [useDefaultServer(), useServerSwitch(), useServerCheck()]
   const [mode, setMode] = createSignal<Mode>({ name: "list" })
-  const [form, update] = createState({ ...fieldsOf(), busy: false, failed: false })
+  const [form, update] = createState({ ...fieldsOf(), busy: false, problem: undefined as Problem | undefined })
+  const set = (change: Partial<typeof form>) => update((draft) => Object.assign(draft, { problem: undefined }, change))
 
   // A check may take half a minute, and must store nothing once its form has been left.
   let visit = 0
@@ -38,8 +40,7 @@ export function useServerManagementController({ onSelect, navigateOnAdd = true }
 
   function enter(next: Mode) {
     visit++
-    const fields = fieldsOf(next.name === "edit" ? next.entry : undefined)
-    update((draft) => Object.assign(draft, fields, { busy: false, failed: false }))
+    set({ ...fieldsOf(next.name === "edit" ? next.entry : undefined), busy: false })
     setMode(next)
   }
   const resetForm = () => enter({ name: "list" })
@@ -47,23 +48,29 @@ export function useServerManagementController({ onSelect, navigateOnAdd = true }
   async function submitForm() {
     const [current, entry, own] = [mode(), entryOf(form), visit]
     if (form.busy || current.name === "list") return
-    if (entry && current.name === "edit" && isSameEntry(entry, current.entry)) return resetForm()
+    if (!entry) return set({ problem: "dialog.server.add.error" })
+    const [key, edited] = [ServerConnection.key(entry), current.name === "edit" ? current.entry : undefined]
+    if (edited && isSameEntry(entry, edited)) return resetForm()
+    const former = edited && ServerConnection.key(edited)
+    // Two entries would become one, and the password and the unsent texts of one of them be lost.
+    if (former && former !== key && server.find(key)) return set({ problem: "dialog.server.edit.taken" })
 
-    update((draft) => Object.assign(draft, { busy: true, failed: false }))
-    const isAccepted = entry && (await isUsable(entry))
+    set({ busy: true })
+    const isAccepted = await isUsable(entry)
     if (own !== visit) return
-    if (!isAccepted) return update((draft) => Object.assign(draft, { busy: false, failed: true }))
+    if (!isAccepted) return set({ busy: false, problem: "dialog.server.add.error" })
 
-    const key = ServerConnection.key(entry)
-    server.store(entry)
     resetForm()
-    if (current.name === "edit") return followAddress(ServerConnection.key(current.entry), key)
+    if (former && former !== key && server.isRemovable(former)) return move(former, entry)
+    server.store(entry)
+    if (edited) return
     onSelect?.()
     if (navigateOnAdd) await switchTo(key)
   }
 
-  async function followAddress(former: ServerKey, next: ServerKey) {
-    if (former === next || !server.isRemovable(former)) return
+  async function move(former: ServerKey, entry: HttpConnection) {
+    const next = ServerConnection.key(entry)
+    server.store(entry, former)
     await tabs.moveServer(former, next)
     server.succeed(former, next)
     if (defaultKey() === former) await setDefault(next)
@@ -87,8 +94,7 @@ export function useServerManagementController({ onSelect, navigateOnAdd = true }
     isFormMode: () => mode().name !== "list",
     isAddMode: () => mode().name === "add",
     formTitle: () => t(`dialog.server.${mode().name}.title`),
-    change: (field: keyof ServerFields, text: string) =>
-      update((draft) => Object.assign(draft, { [field]: text, failed: false })),
+    change: (field: keyof ServerFields, text: string) => set({ [field]: text }),
     startAdd: () => enter({ name: "add" }),
     startEdit: (entry: HttpConnection) => enter({ name: "edit", entry: snapshot(entry) }),
     submitForm,

@@ -81,12 +81,16 @@ test("a password goes only where it is submitted, and what was typed follows a s
   const tab = tabs.addSessionTab({ server: url, sessionId: "ses_1" })
   tabs.rememberSessionInfo(tab, { title: "摘要", directory: "/论文" })
   tabs.select(tab)
-  const promptOn = (key: string) => persisted(sessionPromptTarget(key, "/论文", "ses_1"), { text: "" }, platform)
+  const promptOn = (key: string) =>
+    persisted(sessionPromptTarget(server.scope(key), "/论文", "ses_1"), { text: "" }, platform)
   promptOn(url)[1]((draft) => (draft.text = "写了一半"))
 
   await show()
   await choose("设为默认")
   await choose("编辑")
+  await field("地址").fill("127.0.0.1:1")
+  await button("保存").click()
+  await expect.element(page.getByText("列表中已有使用此地址的服务器。")).toBeVisible()
   await field("地址").fill(renamed)
   await expect.element(page.getByText("已找到服务器")).toBeVisible()
   expect(withPassword(renamed)).toEqual([])
@@ -99,7 +103,15 @@ test("a password goes only where it is submitted, and what was typed follows a s
   expect(tabs.info[tabKey({ ...tab, server: renamed })]?.title).toBe("摘要")
   await expect.poll(() => promptOn(renamed)[0].text).toBe("写了一半")
 
+  server.store({ type: "http", http: { url } })
+  expect(server.scope(url)).not.toBe(server.scope(renamed))
+  server.remove(url)
+
   await choose("删除")
+  await button("取消").click()
+  expect(tabs.store).toHaveLength(2)
+  await choose("删除")
+  await button("删除服务器").click()
   await expect.poll(defaultKey).toBeNull()
   expect([server.list().length, tabs.store.length]).toEqual([1, 0])
 })

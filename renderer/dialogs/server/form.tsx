@@ -51,8 +51,8 @@ export function ServerConnectionForm(props: { controller: ServerController }) {
       <Field
         name="url"
         ref={(element) => (address = element)}
-        validationState={form().failed ? "invalid" : "valid"}
-        error={t("dialog.server.add.error")}
+        validationState={form().problem ? "invalid" : "valid"}
+        error={t(form().problem ?? "dialog.server.add.error")}
       />
       <Field name="name" />
       <div data-slot="server-form-credentials">
@@ -61,7 +61,7 @@ export function ServerConnectionForm(props: { controller: ServerController }) {
       </div>
       <footer>
         <p role="status">
-          <Show when={reachable() !== undefined && !form().failed}>
+          <Show when={reachable() !== undefined && !form().problem}>
             <ServerHealthIndicator health={{ healthy: reachable() === true }} />
             {t(reachable() ? "dialog.server.preview.found" : "dialog.server.preview.missing")}
           </Show>

@@ -1,12 +1,13 @@
 // The known servers, each with its menu.
 
-import { For, Show } from "solid-js"
+import { createSignal, For, Show } from "solid-js"
 import { Button, IconButton } from "#renderer/kit/control/button.tsx"
+import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { Tag } from "#renderer/kit/display/chip.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import { ServerConnection, type ServerKey } from "#renderer/sync/server/connection.ts"
+import { ServerConnection, type ServerKey, serverName } from "#renderer/sync/server/connection.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
 import type { ServerController } from "./controller.ts"
@@ -15,6 +16,21 @@ import "./list.css"
 
 export function ServerConnectionList(props: { controller: ServerController }) {
   const [server, { t }] = [useServer(), useLanguage()]
+  // Kept apart, so that the name stays while the question fades out.
+  const [doomed, setDoomed] = createSignal<ServerConnection>()
+  const [isAsking, setAsking] = createSignal(false)
+
+  function ask(connection: ServerConnection) {
+    setDoomed(connection)
+    setAsking(true)
+  }
+
+  function remove() {
+    const connection = isAsking() && doomed()
+    setAsking(false)
+    if (connection) void props.controller.handleRemove(ServerConnection.key(connection))
+  }
+
   return (
     <div data-component="server-list">
       <ul>
@@ -27,7 +43,7 @@ export function ServerConnectionList(props: { controller: ServerController }) {
                 showCredentials
                 onSelect={() => void props.controller.select(connection)}
               />
-              <ServerRowMenu server={connection} controller={props.controller} />
+              <ServerRowMenu server={connection} controller={props.controller} onDelete={() => ask(connection)} />
             </li>
           )}
         </For>
@@ -35,6 +51,16 @@ export function ServerConnectionList(props: { controller: ServerController }) {
       <Button size="small" icon="plus" onClick={() => props.controller.startAdd()}>
         {t("dialog.server.add.button")}
       </Button>
+      <ConfirmationDialogV2
+        open={isAsking()}
+        title={t("dialog.server.delete.title")}
+        description={t("dialog.server.delete.description")}
+        target={serverName(doomed())}
+        confirmLabel={t("dialog.server.delete.action")}
+        cancelLabel={t("common.cancel")}
+        onConfirm={remove}
+        onCancel={() => setAsking(false)}
+      />
     </div>
   )
 }
@@ -74,7 +100,7 @@ export function ServerChoice(props: {
   )
 }
 
-function ServerRowMenu(props: { server: ServerConnection; controller: ServerController }) {
+function ServerRowMenu(props: { server: ServerConnection; controller: ServerController; onDelete: () => void }) {
   const [server, { t }] = [useServer(), useLanguage()]
   const key = () => ServerConnection.key(props.server)
   const isDefault = () => props.controller.defaultKey() === key()
@@ -98,9 +124,10 @@ function ServerRowMenu(props: { server: ServerConnection; controller: ServerCont
             </MenuV2.Item>
             <MenuV2.Separator />
             <MenuV2.Item
+              deferSelect
               variant="danger"
               disabled={!server.isRemovable(key())}
-              onSelect={() => void props.controller.handleRemove(key())}
+              onSelect={() => props.onDelete()}
             >
               {t("dialog.server.menu.delete")}
             </MenuV2.Item>

@@ -28,7 +28,7 @@ export type SessionSidebarController = ReturnType<typeof createSessionSidebarCon
 export function createSessionSidebarController(sidebar: ShellSidebar) {
   const [server, bundle, tabs] = [useServer(), useServerBundle({}), useTabs()]
   const [platform, notification, navigate] = [usePlatform(), useNotification(), useNavigate()]
-  const scope = createMemo(() => JSON.stringify([sidebar.identity(), server.key()]))
+  const scope = createMemo(() => JSON.stringify([sidebar.identity(), server.scope()]))
   const authorized = createMemo(() => sidebar.authorized())
   const index = () => bundle().sync.homeSessions
   const organization = createSidebarOrganization(scope)

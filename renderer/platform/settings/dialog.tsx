@@ -4,6 +4,7 @@ import { useParams } from "@solidjs/router"
 import { type Component, onCleanup, onMount } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useCommand } from "../command/command.ts"
 import { useLanguage } from "../language/language.tsx"
 import { useSettings } from "./settings.ts"
@@ -29,7 +30,7 @@ export const SettingsDialogProvider = Slot.provider
 export function useSettingsDialog(defaultTab?: SettingsTab) {
   const slot = Slot.useOptional()
   if (!slot) return undefined
-  const [dialog, params] = [useDialog(), useParams()]
+  const [dialog, params, { t }] = [useDialog(), useParams(), useLanguage()]
   let latest = 0
   onCleanup(() => latest++)
 
@@ -40,6 +41,7 @@ export function useSettingsDialog(defaultTab?: SettingsTab) {
       if (request === latest) await dialog.show(() => <DialogSettings sessionID={sessionID} defaultTab={defaultTab} />)
     } catch (error) {
       console.error("Could not load the settings dialog", error)
+      showToast({ variant: "error", title: t("common.requestFailed") })
     }
   }
 }

@@ -1,5 +1,5 @@
 import { type Accessor, getOwner, onCleanup } from "solid-js"
-import { snapshot, type State } from "#renderer/kit/state.ts"
+import type { State } from "#renderer/kit/state.ts"
 import { type Platform, usePlatform } from "../platform.ts"
 import { discard, placesOf } from "./read.ts"
 import { createStoredState, type StoredState } from "./stored-state.ts"
@@ -31,17 +31,6 @@ export function removePersisted(target: PersistTarget, platform: Platform = useP
   const resolved = resolveTarget(target, platform)
   statesOf(platform).get(addressOf(resolved))?.forget()
   for (const place of placesOf(resolved, platform)) void discard(place)
-}
-
-/** Lays what is stored in one place over what is stored in another. */
-export async function copyPersisted(from: PersistTarget, to: PersistTarget, platform: Platform) {
-  const open = (target: PersistTarget) => openState<object>(resolveTarget(target, platform), {}, platform)
-  const [source, copy] = [open(from), open(to)]
-  const releases = [source.hold(), copy.hold()]
-  await Promise.all([source.ready.promise, copy.ready.promise])
-  copy.update((draft) => Object.assign(draft, snapshot(source.state)))
-  await copy.flush()
-  for (const release of releases) release()
 }
 
 /** For a draft target that all windows add to: reads, changes and writes it while no other window does. */

@@ -3,6 +3,7 @@
 import { createMemo, on } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
+import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type DirectorySDK, useSDK } from "#renderer/sync/sdk.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
@@ -39,17 +40,13 @@ function createFile() {
   const tree = () => files().tree
   const toggle = (path: string) => (tree().dirState(path)?.expanded ? tree().collapseDir(path) : tree().expandDir(path))
 
-  /** Finds nothing when it fails, unless the caller has aborted it. */
   async function search(query: string, type: "file" | undefined, { limit, signal }: SearchOptions = {}) {
-    try {
-      const { data } = await sdk().api.file.find({ query, type, limit }, signal && { signal })
-      return data.map((entry) => normalize(entry.path))
-    } catch (error) {
-      if (signal?.aborted) throw error
-      console.warn("The search for files failed", error)
-      return []
-    }
+    const { data } = await sdk().api.file.find({ query, type, limit }, signal && { signal })
+    return data.map((entry) => normalize(entry.path))
   }
+
+  /** For suggestions while typing: finds nothing when it fails. */
+  const suggest = async (query: string) => (await search(query, undefined).catch(failed("search for files"))) ?? []
 
   return {
     ...paths,
@@ -74,7 +71,7 @@ function createFile() {
       toggle
     },
     searchFiles: (query: string, options?: SearchOptions) => search(query, "file", options),
-    searchFilesAndDirectories: (query: string, options?: SearchOptions) => search(query, undefined, options)
+    searchFilesAndDirectories: suggest
   }
 }
 

@@ -20,6 +20,11 @@ const texts = {
   "dialog.server.menu.default": "Set as default",
   "dialog.server.menu.defaultRemove": "Remove as default",
   "dialog.server.menu.delete": "Delete",
+  "dialog.server.edit.taken": "Another server in the list has this address.",
+  "dialog.server.delete.title": "Delete this server?",
+  "dialog.server.delete.description":
+    "Its tabs close, and what you have not sent in new conversations is lost. The conversations and files on the server stay.",
+  "dialog.server.delete.action": "Delete server",
   "server.row.noUsername": "No user name",
   "server.health.success": "Reachable",
   "server.health.critical": "Unreachable",

@@ -89,6 +89,9 @@ function Sidebar(props: { panel: PanelController; active: string | undefined }) 
         <Match when={search.isLoading()}>
           <Loading />
         </Match>
+        <Match when={search.hasFailed()}>
+          <Note>{t("palette.failed")}</Note>
+        </Match>
         <Match when={search.files().length > 0}>
           <SessionFileListV2
             id={resultsID}

@@ -23,6 +23,7 @@ export function createFileSearch(onChoose: (path: string) => void) {
     enabled: query() !== "",
     // The agent makes files all the time: an earlier answer to the same words may lack the one she wants.
     gcTime: 0,
+    retry: false,
     placeholderData: keepPreviousData
   }))
   const files = createMemo(() => (query() && !search.isPending ? [...(search.data ?? [])] : []))
@@ -44,5 +45,15 @@ export function createFileSearch(onChoose: (path: string) => void) {
     event.preventDefault()
   }
 
-  return { filter, setFilter, query, files, isLoading: () => search.isPending, highlighted, highlight, onKeyDown }
+  return {
+    filter,
+    setFilter,
+    query,
+    files,
+    isLoading: () => search.isPending,
+    hasFailed: () => search.isError,
+    highlighted,
+    highlight,
+    onKeyDown
+  }
 }

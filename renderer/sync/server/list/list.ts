@@ -2,7 +2,6 @@
 
 import { batch, createMemo, createSignal, untrack } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
-import { snapshot } from "#renderer/kit/state.ts"
 import { ServerScope } from "#renderer/platform/scope.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
@@ -33,7 +32,7 @@ function createServer(props: ServerProps) {
     withoutDamage(migrateCanonicalLocalServerState(stored, props.canonicalLocalServer))
   const [record, update, isRead] = persisted<ServerRecord>(
     Persist.shared({ ...Persist.global("server", ["server.v3"]), migrate }),
-    { list: [], projects: {}, recentlyClosed: {}, lastProject: {} }
+    { list: [], scopes: {}, projects: {}, recentlyClosed: {}, lastProject: {} }
   )
   const [active, setActive] = createSignal(untrack(() => props.defaultServer))
 
@@ -45,19 +44,28 @@ function createServer(props: ServerProps) {
     const server = current()
     return server ? ServerConnection.key(server) : active()
   })
-  const scope = (of: ServerKey = key()) => ServerScope.fromServerKey(of, props.canonicalLocalServer)
+  const scope = (of: ServerKey = key()) =>
+    record.scopes[of] || ServerScope.fromServerKey(of, props.canonicalLocalServer)
 
-  /** Nothing for an address that is none. */
-  function store({ authToken: _authToken, ...given }: HttpConnection): HttpConnection | undefined {
+  /** Nothing for an address that is none. A server that has moved from `former` keeps all that is stored for it. */
+  function store({ authToken: _authToken, ...given }: HttpConnection, former?: ServerKey): HttpConnection | undefined {
     const url = normalizeServerUrl(given.http.url)
     if (!url) return undefined
     const connection = () => ({ ...given, http: { ...given.http, url } })
+    const ownScope = former ? scope(former) : unusedScope(url)
     update((draft) => {
+      if (ownScope) draft.scopes[url] = ownScope
       const known = draft.list.findIndex((entry) => keyOf(entry) === url)
       const others = draft.list.filter((entry) => keyOf(entry) !== url)
       draft.list = others.toSpliced(known < 0 ? others.length : known, 0, connection())
     })
     return connection()
+  }
+
+  /** For a new server at an address that another has left, and whose scope that one still uses. */
+  function unusedScope(url: ServerKey) {
+    const isTaken = !find(url) && list().some((other) => scope(ServerConnection.key(other)) === scope(url))
+    return isTaken ? `${url}#${Date.now()}` : undefined
   }
 
   /** Stores the server and makes it active. */
@@ -68,19 +76,12 @@ function createServer(props: ServerProps) {
       return stored
     })
 
-  /** For a server with a new address, which is stored already: it takes over the projects of the former entry. */
-  function succeed(former: ServerKey, next: ServerKey) {
-    const [from, to] = [scope(former), scope(next)]
+  /** For a server with a new address, which is stored already: it takes the place of the former entry. */
+  const succeed = (former: ServerKey, next: ServerKey) =>
     batch(() => {
-      update((draft) => {
-        draft.projects[to] ??= snapshot(draft.projects[from] ?? [])
-        draft.recentlyClosed[to] ??= snapshot(draft.recentlyClosed[from] ?? [])
-        draft.lastProject[to] ??= draft.lastProject[from] ?? ""
-      })
       if (key() === former) setActive(next)
       remove(former)
     })
-  }
 
   function remove(removed: ServerKey) {
     const next = nextServerAfterRemoval(list(), removed, props.defaultServer)

@@ -7,6 +7,8 @@ import { type HttpConnection, ServerConnection, type ServerKey } from "../connec
 
 export interface ServerRecord {
   list: StoredServer[]
+  /** Of the servers whose state is not stored under their address, because that has changed. */
+  scopes: Record<ServerKey, ServerScope>
   projects: Record<ServerScope, ListedProject[]>
   /** Worktrees, the most recent first. */
   recentlyClosed: Record<ServerScope, string[]>
@@ -84,6 +86,7 @@ export function withoutDamage(value: unknown) {
     Array.isArray(stored) ? stored.filter(isSound) : []
   return {
     ...value,
+    scopes: byScope("scopes", (stored) => (isText(stored) ? stored : "")),
     projects: byScope(
       "projects",
       listOf((item) => isRecord(item) && isText(item["worktree"]))

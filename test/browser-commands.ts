@@ -3,6 +3,7 @@
 
 import { randomUUID } from "node:crypto"
 import { Effect, Exit, Scope } from "effect"
+import { latexBackend } from "#test/local/for-browser.ts"
 import { type ServerOptions, startServer } from "#test/server.ts"
 import { type Reply, type Said, startModel } from "#test/stand-in/model.ts"
 import { startRelay } from "#test/stand-in/relay.ts"
@@ -39,16 +40,21 @@ const backend = Effect.fn("backend")(function* (options: Omit<ServerOptions, "mo
 const running = new Map<string, { readonly scope: Scope.Closeable; readonly actions: object }>()
 
 export const commands = {
-  async startBackend(_context: unknown, options: Omit<ServerOptions, "model">) {
-    const [id, scope] = [randomUUID(), Scope.makeUnsafe()]
-    const { actions, ...facts } = await Effect.runPromise(Scope.provide(backend(options), scope))
-    running.set(id, { scope, actions })
-    return { id, ...facts }
-  },
+  startBackend: (_context: unknown, options: Omit<ServerOptions, "model">) => start(backend(options)),
+  startLatexBackend: () => start(latexBackend()),
   callBackend: (_context: unknown, id: string, action: string, input: Array<unknown>): unknown =>
     Reflect.get(running.get(id)!.actions, action)(...input),
   async stopBackend(_context: unknown, id: string) {
     await Effect.runPromise(Scope.close(running.get(id)!.scope, Exit.void))
     running.delete(id)
   }
+}
+
+async function start(
+  starting: Effect.Effect<{ url: string; directory: string; actions: object }, unknown, Scope.Scope>
+) {
+  const [id, scope] = [randomUUID(), Scope.makeUnsafe()]
+  const { actions, ...facts } = await Effect.runPromise(Scope.provide(starting, scope))
+  running.set(id, { scope, actions })
+  return { id, ...facts }
 }

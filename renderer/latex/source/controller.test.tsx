@@ -1,0 +1,332 @@
+import { afterEach, describe, expect, test, vi } from "vitest"
+import { page } from "vitest/browser"
+import { REFUSED, startLatexProject } from "#renderer/test/latex/service.ts"
+import { mountLatexTab, openLatexTab } from "#renderer/test/latex/tab.tsx"
+import { PATIENCE_MS } from "./shared/session.ts"
+import zh from "./texts/zh.ts"
+
+const FILES = { "main.tex": "引言。", "ch/一.tex": "方法。", "fig/a.png": "\0" }
+const FAILED = "操作未能完成，请重试。"
+
+const press = (name: string) => page.getByRole("button", { name }).click()
+
+async function opened({ isShared = true } = {}) {
+  const service = await startLatexProject(FILES)
+  if (!isShared) service.latex.collaboration.mockResolvedValue(REFUSED)
+  return { service, latex: service.latex, tab: await openLatexTab(service) }
+}
+
+/** Runs out the waits that `start` begins. */
+async function impatiently<Result>(start: () => Promise<Result>) {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] })
+  const result = start()
+  await vi.advanceTimersByTimeAsync(PATIENCE_MS)
+  vi.useRealTimers()
+  return result
+}
+afterEach(() => vi.useRealTimers())
+
+describe("a shared text", () => {
+  test("is stored without being asked, also beside a colleague who never rests, in two tabs on one socket", async () => {
+    const { service, latex, tab } = await opened()
+    const [twin, other] = [await openLatexTab(service), await openLatexTab(service, { preferredPath: "ch/一.tex" })]
+    expect([other.state.content, await service.openSockets()]).toEqual(["方法。", 1])
+
+    tab.type("𝑥")
+    expect([tab.reported.dirty, twin.state.content]).toEqual([true, "引言。𝑥"])
+    await expect.poll(() => tab.reported.dirty).toBe(false)
+    const stored = await service.read("main.tex")
+    expect(stored.content).toBe("引言。𝑥")
+    await expect.poll(() => tab.state.version).toBe(stored.version)
+
+    twin.unmount()
+    const peer = await service.openPeer("main.tex")
+    const typing = setInterval(() => peer.insert(0, "同"), 20)
+    await expect.poll(() => tab.state.content).toContain("同")
+    expect(tab.controller.dirty()).toBe(false)
+    tab.type("结论")
+    const isSaved = await tab.controller.save()
+    clearInterval(typing)
+    expect([isSaved, tab.state.error, await service.stored()]).toEqual([true, "", expect.stringMatching(/𝑥结论$/u)])
+    expect(latex.save).not.toHaveBeenCalled()
+
+    tab.unmount()
+    other.unmount()
+    await expect.poll(service.openSockets).toBe(0)
+  })
+
+  test("loses no letter to a cut connection and an expired token, and is not called saved meanwhile", async () => {
+    const { service, latex, tab } = await opened()
+    const peer = await service.openPeer("main.tex")
+    await service.cut()
+    await expect.poll(() => tab.state.syncStatus).not.toBe("synced")
+    tab.type("离线")
+    peer.insert(0, "同事")
+    await service.expireToken()
+    latex.collaboration.mockResolvedValue(REFUSED)
+    await service.mend()
+    await expect.poll(() => tab.state.error).toContain("登录已失效")
+    tab.type("被拒")
+    expect([await tab.controller.save(), await tab.editor.prepareDelete()]).toEqual([false, false])
+
+    latex.collaboration.mockImplementation(service.operations.collaboration)
+    await expect.poll(tab.controller.dirty).toBe(false)
+    expect([await service.stored(), tab.state.error]).toEqual(["同事引言。离线被拒", ""])
+  })
+
+  test("says why a full disk keeps it unsaved, until there is room", async () => {
+    const { service, tab } = await opened()
+    await service.fillDisk(true)
+    tab.type("长".repeat(50_000))
+    await expect.poll(() => tab.state.error).toContain("磁盘空间不足")
+    expect([await impatiently(tab.controller.save), tab.state.error]).toEqual([false, expect.stringContaining("磁盘")])
+    await service.fillDisk(false)
+    await expect.poll(() => [tab.controller.dirty(), tab.state.error]).toEqual([false, ""])
+  })
+
+  test("is saved on leaving, and only text that can't be stored is asked about and then gone for good", async () => {
+    const { service, tab } = await opened()
+    await openLatexTab(service, { preferredPath: "ch/一.tex" })
+    tab.type("甲")
+    await tab.controller.openFile("ch/一.tex")
+    expect([tab.state.path, await service.stored()]).toEqual(["ch/一.tex", "引言。甲"])
+
+    await tab.controller.openFile("main.tex")
+    await tab.ready()
+    await service.cut()
+    await expect.poll(() => tab.state.syncStatus).not.toBe("synced")
+    tab.type("不要")
+    await impatiently(async () => void tab.controller.openFile("fig/a.png"))
+    await press("放弃更改")
+    await expect.poll(() => tab.state.asset?.image).toBe(true)
+    await service.mend()
+    await service.cut().then(service.mend)
+    await tab.controller.openFile("main.tex")
+    await tab.ready()
+    expect([tab.state.content, await service.stored()]).toEqual(["引言。甲", "引言。甲"])
+  })
+
+  test.for([
+    ["使用已保存的版本", "同事引言。"],
+    ["保留我的版本", "引言。草稿续"]
+  ])("keeps an old draft to itself until she chooses %s", async ([choice, outcome]) => {
+    const { service, latex, tab: first } = await opened({ isShared: false })
+    first.type("草稿")
+    first.unmount()
+    await service.write("main.tex", "同事引言。")
+    latex.collaboration.mockImplementation(service.operations.collaboration)
+
+    const tab = await openLatexTab(service)
+    await press("稍后决定")
+    tab.type("续")
+    expect([await tab.controller.save(), tab.state.content]).toEqual([false, "引言。草稿续"])
+    expect(await service.stored()).toBe("同事引言。")
+    await press(choice!)
+    await expect.poll(tab.controller.dirty).toBe(false)
+    expect([tab.state.content, await service.stored()]).toEqual([outcome, outcome])
+  })
+
+  test("takes no key before it has arrived, and is done without when it never does", async () => {
+    const service = await startLatexProject(FILES)
+    await service.cut()
+    const ticket = Promise.withResolvers<Awaited<ReturnType<typeof service.operations.collaboration>>>()
+    service.latex.collaboration.mockReturnValue(ticket.promise)
+    const tab = await mountLatexTab(service)
+    await expect.poll(() => tab.state.content).toBe("引言。")
+    const answer = await service.operations.collaboration((await service.read("main.tex")).id)
+    await impatiently(async () => {
+      ticket.resolve(answer)
+      await vi.advanceTimersByTimeAsync(0)
+      tab.type("早")
+    })
+    tab.type("晚")
+    expect([await tab.controller.save(), await service.stored()]).toEqual([true, "引言。晚"])
+  })
+})
+
+describe("without a session", () => {
+  test("one save stores what is typed during it, and a lost answer is no conflict with her own text", async () => {
+    const { service, latex, tab } = await opened({ isShared: false })
+    const loseAnswer: typeof service.operations.save = (...values) =>
+      service.operations.save(...values).then(() => REFUSED)
+    latex.save.mockImplementationOnce(loseAnswer)
+    tab.type("甲")
+    const saves = [tab.controller.save(), tab.controller.save()]
+    tab.type("乙")
+    expect([await Promise.all(saves), await service.stored()]).toEqual([[true, true], "引言。甲乙"])
+    expect(latex.save).toHaveBeenCalledTimes(2)
+
+    latex.save.mockImplementationOnce(loseAnswer)
+    latex.read.mockRejectedValueOnce(new Error("offline"))
+    tab.type("丙")
+    expect([await tab.controller.save(), tab.state.error]).toEqual([false, zh["quorvel.latex.saveFailed"]])
+    tab.type("丁")
+    expect([await tab.controller.save(), await service.stored()]).toEqual([true, "引言。甲乙丙丁"])
+  })
+
+  test("another's text is never overwritten unasked", async () => {
+    const { service, tab } = await opened({ isShared: false })
+    await service.write("main.tex", "别处")
+    tab.type("我的")
+    expect([await tab.controller.save(), await tab.editor.prepareReview()]).toEqual([false, false])
+    expect([tab.state.conflict?.content, await service.stored()]).toEqual(["别处", "别处"])
+    await press("保留我的版本")
+    await expect.poll(() => service.stored()).toBe("引言。我的")
+
+    await service.write("main.tex", "又改")
+    tab.type("再")
+    await tab.controller.save()
+    await press("使用已保存的版本")
+    await expect.poll(() => [tab.state.content, tab.controller.dirty()]).toEqual(["又改", false])
+  })
+
+  test("unsaved text survives a review result, a failed refresh and the file's deletion, but not discarding", async () => {
+    const { service, latex, tab } = await opened({ isShared: false })
+    await tab.controller.openFile("ch/一.tex")
+    const outcome = { files: [{ path: "ch/一.tex", content: "审阅后", version: 1 }] }
+    expect([await tab.controller.applyReview(outcome), tab.state.content]).toEqual([true, "审阅后"])
+    tab.type("未存")
+    expect(await tab.controller.applyReview(outcome)).toBe(false)
+
+    void tab.controller.openFile("main.tex")
+    await press("取消")
+    latex.files.mockResolvedValueOnce(REFUSED)
+    tab.set({ revision: 1 })
+    await expect.poll(() => tab.state.error).toBe(FAILED)
+    const { id } = await service.read("ch/一.tex")
+    await service.request("DELETE", "/files/ch/一.tex")
+    tab.set({ revision: 2 })
+    await expect.poll(() => tab.state.error).toBe(zh["quorvel.latex.deletedDraft"])
+    expect([await tab.controller.save(), tab.state.content]).toEqual([false, "审阅后未存"])
+
+    tab.editor.discard()
+    tab.unmount()
+    await service.request("POST", `/trash/${id}/restore`)
+    expect((await openLatexTab(service, { preferredPath: "ch/一.tex" })).state.content).toBe("方法。")
+  })
+})
+
+describe("following the tab", () => {
+  test("a hidden tab blocks nothing, and tool results neither reopen the file nor pull her back", async () => {
+    const service = await startLatexProject(FILES)
+    const tab = await mountLatexTab(service, { active: false, preferredPath: "ch/一.tex" })
+    expect([tab.reported.loading, await tab.editor.prepareReview()]).toEqual([false, true])
+    expect(service.latex.project).not.toHaveBeenCalled()
+    tab.set({ active: true })
+    await tab.ready()
+    await tab.controller.openFile("main.tex")
+    await tab.ready()
+
+    const shared = tab.controller.sharedText()
+    await service.write("main.tex", "绪论。")
+    await service.request("POST", "/rename", { old_path: "main.tex", new_path: "论文.tex" })
+    tab.set({ revision: 1 })
+    await expect.poll(() => [tab.state.path, tab.state.content]).toEqual(["论文.tex", "绪论。"])
+    expect(tab.controller.sharedText()).toBe(shared)
+
+    await tab.controller.openFile("ch/一.tex")
+    await service.request("DELETE", "/files/ch/一.tex")
+    tab.set({ revision: 2 })
+    await expect.poll(() => tab.selections).toEqual(["ch/一.tex", "main.tex", "论文.tex", "ch/一.tex", undefined])
+    expect(tab.reported).toMatchObject({ title: "论文", loading: false })
+  })
+
+  test("without a session a newer text is read, and of two openings the later counts", async () => {
+    const { service, latex, tab } = await opened({ isShared: false })
+    await service.write("main.tex", "绪论。")
+    tab.set({ revision: 1 })
+    await expect.poll(() => tab.state.content).toBe("绪论。")
+
+    const slow = Promise.withResolvers<void>()
+    latex.read.mockImplementationOnce((...values) => slow.promise.then(() => service.operations.read(...values)))
+    const overtaken = tab.controller.openFile("fig/a.png")
+    await tab.controller.openFile("ch/一.tex")
+    slow.resolve()
+    await overtaken
+    expect([tab.state.content, tab.state.asset, tab.state.loading]).toEqual(["方法。", undefined, false])
+  })
+
+  test("a project that can't be opened offers another try, and an old PDF never passes for a new one", async () => {
+    const service = await startLatexProject(FILES)
+    service.latex.read.mockResolvedValueOnce(REFUSED)
+    service.latex.pdf.mockResolvedValue({ ok: true, value: new Uint8Array(1), job: "j1" })
+    const tab = await mountLatexTab(service)
+    await expect.poll(() => tab.reported).toMatchObject({ failed: true, loading: false })
+    await press("刷新")
+    await tab.ready()
+    expect(tab.reported.failed).toBe(false)
+
+    const { pdf } = tab.state
+    service.latex.pdf.mockResolvedValueOnce(REFUSED)
+    await tab.controller.refreshPDF()
+    expect([tab.state.pdf, tab.state.pdfJob, tab.state.error]).toEqual([pdf, "j1", ""])
+    service.latex.pdf.mockResolvedValue(REFUSED)
+    await tab.controller.refreshPDF()
+    expect([tab.state.pdf, tab.state.error]).toEqual([pdf, zh["quorvel.latex.pdfOutdated"]])
+  })
+})
+
+describe("file actions", () => {
+  test("a file is made, typed into, renamed, made the main file, and another is deleted and restored", async () => {
+    const { service, latex, tab } = await opened()
+    const { controller, state } = tab
+    controller.transfers.startCreate("file", "ch")
+    controller.setState({ newPath: `${state.newPath}二.tex ` })
+    await controller.transfers.create()
+    await tab.ready()
+    tab.type("实验。")
+    await expect.poll(controller.dirty).toBe(false)
+
+    const refused = { "../x.tex": "invalidPath", "x.pdf": "textExtension", "main.tex": "fileExists" } as const
+    for (const [renamePath, reason] of Object.entries(refused)) {
+      controller.setState({ renamePath })
+      await controller.renameFile()
+      expect(state.error).toBe(zh[`quorvel.latex.${reason}`])
+    }
+    expect(latex.renameFile).not.toHaveBeenCalled()
+    controller.setState({ renamePath: "实验.tex" })
+    await controller.renameFile()
+    expect([state.path, state.error, await service.stored("实验.tex")]).toEqual(["实验.tex", "", "实验。"])
+    latex.renameFile.mockResolvedValueOnce({ ok: true, value: { renamed: false } })
+    controller.setState({ renamePath: "别名.tex" })
+    await controller.renameFile()
+    expect([state.path, state.error]).toEqual(["实验.tex", zh["quorvel.latex.renameIncomplete"]])
+
+    await controller.setMain()
+    controller.requestDelete("实验.tex")
+    expect([state.deletePath, state.error]).toEqual(["", zh["quorvel.latex.mainFileDeleteBlocked"]])
+    await controller.openFile("main.tex")
+    controller.requestDelete("main.tex")
+    latex.deleteFile.mockRejectedValueOnce(new Error("offline"))
+    await controller.deleteFile()
+    expect([state.error, state.saving, state.path]).toEqual([FAILED, false, "main.tex"])
+    await controller.deleteFile()
+    expect([state.path, state.trash, tab.selections.at(-1)]).toMatchObject(["", [{ path: "main.tex" }], undefined])
+    await controller.restoreFile(state.trash[0]!.id)
+    expect([state.trash, state.files.map(({ path }) => path)]).toEqual([[], expect.arrayContaining(["main.tex"])])
+  })
+
+  test("an upload tells of each file, a retry counts on, and closing the tab stops it", async () => {
+    const { latex, tab } = await opened()
+    const { transfers } = tab.controller
+    const entries = (...paths: string[]) => paths.map((path) => ({ path, file: async () => new File(["文"], "any") }))
+    const sent = () => latex.uploadFile.mock.calls.map(([, { path }]) => path)
+    transfers.startCreate("folder")
+    tab.controller.setState({ newPath: "图表" })
+    await transfers.create()
+    expect([transfers.state.expanded, tab.state.createOpen]).toEqual(["图表", false])
+
+    latex.uploadFile.mockRejectedValueOnce(new Error("offline"))
+    await transfers.upload(entries("a.tex", "图表/.DS_Store", "图表\\b.tex", "图表/b.tex", "main.tex", "../c.tex"))
+    expect(sent()).toEqual(["a.tex", "图表/b.tex"])
+    expect(transfers.state.failed.map(({ reason }) => reason)).toEqual(["failed", "exists", "exists", "invalid"])
+    latex.files.mockResolvedValueOnce(REFUSED).mockResolvedValueOnce(REFUSED)
+    await transfers.retry()
+    const notice = zh["quorvel.latex.refreshFilesFailed"]
+    expect(transfers.state).toMatchObject({ total: 5, completed: 5, succeeded: 2, uploading: false, notice })
+
+    const closing = { path: "e.tex", file: async () => (tab.unmount(), new File([], "any")) }
+    await transfers.upload([...entries("d.tex"), closing, ...entries("f.tex")])
+    expect(sent().slice(3)).toEqual(["d.tex"])
+  })
+})

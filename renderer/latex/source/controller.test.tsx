@@ -84,6 +84,19 @@ describe("a shared text", () => {
     await expect.poll(() => [tab.controller.dirty(), tab.state.error]).toEqual([false, ""])
   })
 
+  test("that is deleted under her hands is saved once it is restored", async () => {
+    const { service, tab } = await opened()
+    await tab.controller.openFile("ch/一.tex")
+    await tab.ready()
+    const { id } = await service.read("ch/一.tex")
+    await service.request("DELETE", "/files/ch/一.tex")
+    tab.type("续")
+    await expect.poll(() => tab.state.error).toContain("回收站")
+    await tab.controller.restoreFile(id)
+    await expect.poll(tab.controller.dirty).toBe(false)
+    expect(await service.stored("ch/一.tex")).toBe("方法。续")
+  })
+
   test("is saved on leaving, and only text that can't be stored is asked about and then gone for good", async () => {
     const { service, tab } = await opened()
     await openLatexTab(service, { preferredPath: "ch/一.tex" })
@@ -107,12 +120,13 @@ describe("a shared text", () => {
   })
 
   test.for([
-    ["使用已保存的版本", "同事引言。"],
-    ["保留我的版本", "引言。草稿续"]
-  ])("keeps an old draft to itself until she chooses %s", async ([choice, outcome]) => {
+    ["使用已保存的版本", "同事引言。", "tab"],
+    ["保留我的版本", "引言。草稿续", "window"]
+  ])("keeps an old draft to itself until she chooses %s", async ([choice, outcome, end]) => {
     const { service, latex, tab: first } = await opened({ isShared: false })
     first.type("草稿")
-    first.unmount()
+    if (end === "window") dispatchEvent(new Event("pagehide"))
+    else first.unmount()
     await service.write("main.tex", "同事引言。")
     latex.collaboration.mockImplementation(service.operations.collaboration)
 

@@ -79,7 +79,7 @@ export async function startLatexProject(files: Record<string, string> = {}) {
 
   // What needs TeX or a dialog is refused, until a test gives it a body.
   const spies = new Map<string | symbol, unknown>()
-  const latex = new Proxy(operations, {
+  const latex = new Proxy<Partial<Latex>>(operations, {
     get(bodies, name) {
       if (!spies.has(name)) spies.set(name, vi.fn(Reflect.get(bodies, name) ?? (async () => REFUSED)))
       return spies.get(name)

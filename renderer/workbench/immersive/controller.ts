@@ -11,9 +11,9 @@ import {
   onCleanup,
   untrack
 } from "solid-js"
+import { readLocal, writeLocal } from "#renderer/platform/storage/local.ts"
 import type { SessionDocument } from "#renderer/session/documents/document.ts"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
-import { readLocal, writeLocal } from "../shell/local.ts"
 import { accountKey } from "../shell/state/account.ts"
 import type { ShellStore } from "../shell/state/state.ts"
 import type { WorkspaceTabStore } from "../tabs/store.ts"

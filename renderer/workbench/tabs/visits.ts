@@ -2,8 +2,8 @@
 
 import { isRecord } from "#common/json.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
+import { readLocal, writeLocal } from "#renderer/platform/storage/local.ts"
 import { recentsScope, scopeIdentity } from "../scope/key.ts"
-import { readLocal, writeLocal } from "../shell/local.ts"
 import type { WorkspaceTarget } from "./tab.ts"
 
 export interface DocumentVisit {

@@ -123,6 +123,8 @@ export function createFiles(database: Database, texts: Texts) {
       if (!file) throw new HttpError("not_found", "回收站中没有这个文件")
       pathClaims(list(projectID))(file)
       change(projectID, () => database.run("UPDATE latex_file SET deleted_at = NULL WHERE id = ?", fileID))
+      // An editor that typed into the deleted file was told that its text is not saved.
+      texts.store(fileID)
       return get(projectID, file.path)
     }
   }

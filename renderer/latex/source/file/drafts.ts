@@ -1,22 +1,28 @@
-// Unsaved text that outlives its tab's controller, as after a failure or a sign-out. It lasts as long as the page.
+// Unsaved text that outlives its tab's controller: after a failure, a sign-out, or when the window is closed.
 
+import { isRecord } from "#common/json.ts"
+import { readLocal, removeLocal, writeLocal } from "#renderer/platform/storage/local.ts"
 import type { LatexState } from "../state.ts"
+import { versionIn } from "./record.ts"
 
 type Draft = Pick<LatexState, "content" | "saved" | "version">
 
-const drafts = new Map<string, Draft>()
+const PREFIX = "quorvel.latex.draft."
 
 /** A draft is either here or in an editor, never in both, so text that is saved or discarded can't come back. */
 export function draftsOf(accountID: string | undefined, projectID: string) {
-  const keyOf = (path: string) => [accountID ?? "", projectID, path].join("/")
+  const keyOf = (path: string) => PREFIX + [accountID ?? "", projectID, path].join("/")
   return {
     keep(path: string, { content, saved, version }: Draft) {
-      if (content !== saved) drafts.set(keyOf(path), { content, saved, version })
+      if (content !== saved) writeLocal(keyOf(path), { content, saved, version })
     },
     take(path: string) {
-      const draft = drafts.get(keyOf(path))
-      drafts.delete(keyOf(path))
-      return draft
+      const stored = readLocal(keyOf(path))
+      removeLocal(keyOf(path))
+      return isDraft(stored) ? stored : undefined
     }
   }
 }
+
+const isDraft = (value: unknown): value is Draft =>
+  isRecord(value) && typeof value["content"] === "string" && typeof value["saved"] === "string" && versionIn(value) > 0

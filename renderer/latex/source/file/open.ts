@@ -113,7 +113,12 @@ export function createOpenFile(tab: TabContext, project: Project) {
     })
   )
 
-  onCleanup(() => drafts.keep(state.path, state))
+  const keepDraft = () => drafts.keep(state.path, state)
+  addEventListener("pagehide", keepDraft)
+  onCleanup(() => {
+    removeEventListener("pagehide", keepDraft)
+    keepDraft()
+  })
 
   return { ...sharing, hold, open, close, readStored, readVersion, dirty, editable, edit, forgetDraft: drafts.take }
 }

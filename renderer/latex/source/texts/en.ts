@@ -8,7 +8,7 @@ const texts = {
   "quorvel.latex.sharingNotStored": "The shared text can't be saved at the moment",
   "quorvel.latex.pdfOutdated":
     "The compilation succeeded, but the new PDF could not be read (the preview takes up to 32 MB). The preview has not been updated.",
-  "quorvel.latex.conflictTitle": "The file was changed elsewhere",
+  "quorvel.latex.conflictTitle": "There are two versions of this file",
   "quorvel.latex.conflictDescription":
     "The saved text differs from yours. Choose the one to keep; the other is replaced. Nothing is saved until you decide.",
   "quorvel.latex.conflictStored": "Saved version",

@@ -9,7 +9,7 @@ export default {
   "quorvel.latex.sharingRefused": "协作认证失败",
   "quorvel.latex.sharingNotStored": "协作内容暂时无法保存",
   "quorvel.latex.pdfOutdated": "编译成功，但无法读取新的 PDF（预览最大支持 32 MB），预览没有更新。",
-  "quorvel.latex.conflictTitle": "文件已在别处被修改",
+  "quorvel.latex.conflictTitle": "文件有两个不同的版本",
   "quorvel.latex.conflictDescription":
     "已保存的内容与你的修改不一致。请选择保留哪一份，另一份将被替换；决定之前不会保存。",
   "quorvel.latex.conflictStored": "已保存的版本",

@@ -9,7 +9,7 @@ export default {
   "quorvel.latex.sharingRefused": "協作驗證失敗",
   "quorvel.latex.sharingNotStored": "協作內容暫時無法儲存",
   "quorvel.latex.pdfOutdated": "編譯成功，但無法讀取新的 PDF（預覽最大支援 32 MB），預覽沒有更新。",
-  "quorvel.latex.conflictTitle": "檔案已在別處被修改",
+  "quorvel.latex.conflictTitle": "檔案有兩個不同的版本",
   "quorvel.latex.conflictDescription":
     "已儲存的內容與你的修改不一致。請選擇保留哪一份，另一份將被取代；決定之前不會儲存。",
   "quorvel.latex.conflictStored": "已儲存的版本",

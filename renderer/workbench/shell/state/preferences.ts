@@ -1,7 +1,7 @@
 // The widths that outlive the page. What is open does not: a conversation that is shown for the first time has no panel.
 
 import { isRecord } from "#common/json.ts"
-import { readLocal, writeLocal } from "../local.ts"
+import { readLocal, writeLocal } from "#renderer/platform/storage/local.ts"
 import type { Panel } from "../modules.ts"
 import { dockDefault, knowledgeDefault, type LayoutState } from "./layout.ts"
 

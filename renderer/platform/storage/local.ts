@@ -1,4 +1,4 @@
-// Small values in local storage, for what the first paint needs and so can't wait for the desktop's stores.
+// Small values in local storage, for what can't wait for the desktop's stores: the first paint, or a closing page.
 
 import { parseJson } from "#common/json.ts"
 
@@ -23,5 +23,14 @@ export function writeLocal(key: string, value: unknown) {
   } catch (error) {
     console.warn(`"${key}" lasts only as long as this page`, error)
     refused.set(key, text)
+  }
+}
+
+export function removeLocal(key: string) {
+  refused.delete(key)
+  try {
+    localStorage.removeItem(key)
+  } catch (error) {
+    console.warn(`Could not remove "${key}"`, error)
   }
 }

@@ -1,6 +1,7 @@
 // The controller of a LaTeX tab: one project, its open file, and everything that is done to them.
 
 import { createComputed } from "solid-js"
+import { createLatexCompileController } from "../compile/controller.ts"
 import { createLatexFileActions } from "./actions/files.ts"
 import { createLatexTransfers } from "./actions/transfers.ts"
 import { createTabContext } from "./context.ts"
@@ -27,6 +28,7 @@ export function createLatexState(props: LatexTabProps) {
   const transfers = createLatexTransfers(tab, { project, saver, createFile: actions.createFile })
   const applyReview = applyLatexReview(tab, project, file)
   const [{ dirty }, { save }, { refreshFiles, refreshPDF }] = [file, saver, project]
+  const compilation = createLatexCompileController(props, { state, setState, writable, dirty, save, refreshPDF })
 
   async function prepareDelete() {
     const isOtherWorkRunning = transfers.busy() || (state.saving && !saver.saving())
@@ -60,6 +62,9 @@ export function createLatexState(props: LatexTabProps) {
     keepLocal: saver.keepLocal,
     prepareReview,
     applyReview,
+
+    compile: compilation.compile,
+    compilation,
 
     ...actions,
     transfers

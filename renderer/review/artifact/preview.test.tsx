@@ -234,9 +234,9 @@ describe("the pane", { timeout: 60_000 }, () => {
     const { container } = await open("论文.pdf", chinesePdf(50))
     const textOf = (number: number) => container.querySelector(`[aria-label="第 ${number} 页"]`)?.textContent
     await expect.poll(() => textOf(1), LOADED).toBe("中文")
-    expect(textOf(50)).toBe("")
+    expect(textOf(50)).toBeUndefined()
     container.querySelector('[data-component="pdf-pages"]')?.scrollTo(0, 1e6)
-    await expect.poll(() => [textOf(1), textOf(50)], LOADED).toEqual(["", "中文"])
+    await expect.poll(() => [textOf(1), textOf(50)], LOADED).toEqual([undefined, "中文"])
   })
 
   test("draws only the rows of a table that are in view", async () => {

@@ -1,6 +1,6 @@
 // Loading of PDF files. Their scripts, forms and links stay dead: only pictures and text are drawn.
 
-import { getDocument, GlobalWorkerOptions } from "pdfjs-dist"
+import { getDocument, GlobalWorkerOptions, PDFWorker } from "pdfjs-dist"
 // oxlint-disable-next-line import/default -- with "?url" the default export is the address
 import workerAddress from "pdfjs-dist/build/pdf.worker.min.mjs?url"
 
@@ -8,9 +8,15 @@ const MAX_PAGES = 10_000
 
 GlobalWorkerOptions.workerSrc = workerAddress
 
-/** Rejects with the message "password" or "size", or with the reader's error. Disposing ends the file's worker. */
-export async function openPdf(bytes: Uint8Array) {
+export type OpenPdf = Awaited<ReturnType<typeof openPdf>>
+
+/** For several files in a row. Whoever starts it destroys it. */
+export const startPdfWorker = () => new PDFWorker()
+
+/** Rejects with the message "password" or "size", or with the reader's error. Without a worker it has its own. */
+export async function openPdf(bytes: Uint8Array, worker?: PDFWorker) {
   const task = getDocument({
+    ...(worker && { worker }),
     // The worker takes the buffer away.
     data: bytes.slice(),
     // Without the character maps, Chinese in a font that the file does not embed vanishes.
@@ -19,14 +25,14 @@ export async function openPdf(bytes: Uint8Array) {
     wasmUrl: asset("wasm"),
     iccUrl: asset("iccs")
   })
-  const close = () => void task.destroy().catch((error: unknown) => console.warn("Could not close a PDF", error))
+  const close = () => task.destroy().catch((error: unknown) => console.warn("Could not close a PDF", error))
   try {
     const pdf = await task.promise
     if (pdf.numPages > MAX_PAGES) throw new Error("size")
     await pdf.getPage(1)
-    return { pdf, [Symbol.dispose]: close }
+    return { pdf, close, [Symbol.dispose]: () => void close() }
   } catch (error) {
-    close()
+    void close()
     throw error instanceof Error && error.name === "PasswordException" ? new Error("password") : error
   }
 }

@@ -11,19 +11,21 @@ const MAX_CANVAS_PIXELS = 16_000_000
 export async function drawPage(page: PDFPageProxy, width: number, signal: AbortSignal) {
   signal.throwIfAborted()
   const viewport = page.getViewport({ scale: width / page.getViewport({ scale: 1 }).width })
-  const density = Math.min(devicePixelRatio, Math.sqrt(MAX_CANVAS_PIXELS / (viewport.width * viewport.height)))
+  const density = Math.min(devicePixelRatio, 2, Math.sqrt(MAX_CANVAS_PIXELS / (viewport.width * viewport.height)))
   const canvas = document.createElement("canvas")
-  canvas.width = Math.ceil(viewport.width * density)
-  canvas.height = Math.ceil(viewport.height * density)
+  canvas.width = Math.floor(width * density)
+  canvas.height = Math.floor(viewport.height * density)
   const container = document.createElement("div")
 
-  const picture = page.render({ canvas, viewport, transform: [density, 0, 0, density, 0, 0] })
+  const transform = [canvas.width / viewport.width, 0, 0, canvas.height / viewport.height, 0, 0]
+  const picture = page.render({ canvas, viewport, transform })
   const text = new TextLayer({ textContentSource: page.streamTextContent(), container, viewport })
   signal.addEventListener("abort", () => {
     picture.cancel()
     text.cancel()
   })
-  await Promise.all([picture.promise, text.render()])
+  const withoutText = (error: unknown) => signal.aborted || console.warn("Could not read the text of a PDF page", error)
+  await Promise.all([picture.promise, text.render().catch(withoutText)])
 
   const drawing = document.createElement("div")
   drawing.dataset["component"] = "pdf-drawing"

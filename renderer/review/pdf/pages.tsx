@@ -1,106 +1,78 @@
-// The pages of a PDF below each other. Only those near the visible part hold a picture.
+// The pages of a PDF below each other. Only those near the visible part exist.
 
-import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist"
-import { createEffect, createMemo, createSignal, Index, on, onCleanup, onMount, Show } from "solid-js"
-import { createElementSize } from "#renderer/kit/element-size.ts"
+import type { PDFDocumentProxy } from "pdfjs-dist"
+import { type ComponentProps, createMemo, For, type JSX, Show, splitProps } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { drawPage } from "./draw.ts"
+import { createPdfColumn, type PdfColumn } from "./column.ts"
+import { PAGE_GAP } from "./layout.ts"
 import "./pages.css"
 
 const WIDEST_FIT = 960
-const A4_RATIO = Math.SQRT1_2
-/** While the panel is dragged wider, the old picture is stretched. */
-const REDRAW_DELAY_MS = 120
 
 /** At `scale` 1 a page fits the width. */
 export default function PdfPages(props: { pdf: PDFDocumentProxy; scale: number }) {
-  const { size, observe } = createElementSize()
-  const width = createMemo((last: number) => Math.floor(Math.min(size().width, WIDEST_FIT) * props.scale) || last, 0)
-  /** Pages that have not been read yet are taken to be like the first. */
-  const [usualRatio, setUsualRatio] = createSignal(A4_RATIO)
+  const column = createPdfColumn({
+    pdf: () => props.pdf,
+    pageWidth: (room) => Math.min(room, WIDEST_FIT) * props.scale
+  })
+  return <PdfScroller column={column} />
+}
+
+interface PdfScrollerProps extends ComponentProps<"div"> {
+  column: PdfColumn
+  /** What lies over a page's picture. */
+  overlay?: (page: number) => JSX.Element
+}
+
+/** Fills a positioned parent. */
+export function PdfScroller(props: PdfScrollerProps) {
+  const [own, rest] = splitProps(props, ["column", "overlay"])
+  const layout = () => own.column.layout()
   return (
-    <div ref={observe} data-component="pdf-pages" tabIndex={0}>
-      <Index each={Array.from({ length: width() > 0 ? props.pdf.numPages : 0 })}>
-        {(_, index) => (
-          <Page
-            pdf={props.pdf}
-            number={index + 1}
-            width={width()}
-            usualRatio={usualRatio()}
-            onRatio={(ratio) => index === 0 && setUsualRatio(ratio)}
-          />
-        )}
-      </Index>
+    <div
+      ref={(element) => own.column.attachScroller(element)}
+      data-component="pdf-pages"
+      data-slot="pdf-scroller"
+      tabIndex={0}
+      onScroll={() => own.column.followScroll()}
+      {...rest}
+    >
+      <div
+        ref={(element) => own.column.attachSheet(element)}
+        data-slot="sheet"
+        style={{ width: `${layout().width + 2 * PAGE_GAP}px`, height: `${layout().height}px` }}
+      >
+        {/* In reading order, which a selection across pages follows. */}
+        <For each={own.column.near().toSorted((one, other) => one - other)}>
+          {(number) => (
+            <Page column={own.column} number={number}>
+              {own.overlay?.(number)}
+            </Page>
+          )}
+        </For>
+      </div>
     </div>
   )
 }
 
-interface PageProps {
-  pdf: PDFDocumentProxy
-  number: number
-  width: number
-  usualRatio: number
-  onRatio: (ratio: number) => void
-}
-
-function Page(props: PageProps) {
+function Page(props: { column: PdfColumn; number: number; children: JSX.Element }) {
   const { t } = useI18n()
-  const [isNear, setNear] = createSignal(false)
-  const [ratio, setRatio] = createSignal<number>()
-  const [drawing, setDrawing] = createSignal<HTMLElement>()
-  const [failed, setFailed] = createSignal(false)
-  let element!: HTMLDivElement
-  let page: PDFPageProxy | undefined
-
-  async function draw(signal: AbortSignal) {
-    try {
-      page = await props.pdf.getPage(props.number)
-      const { width, height } = page.getViewport({ scale: 1 })
-      props.onRatio(setRatio(width / height))
-      const next = await drawPage(page, props.width, signal)
-      signal.throwIfAborted()
-      setDrawing(next)
-      setFailed(false)
-    } catch (error) {
-      if (signal.aborted) return
-      console.warn(`Could not draw page ${props.number} of a PDF`, error)
-      setFailed(true)
-    }
-  }
-
-  function follow() {
-    if (!isNear()) {
-      setDrawing(undefined)
-      page?.cleanup()
-      return
-    }
-    const attempt = new AbortController()
-    const timer = setTimeout(draw, drawing() ? REDRAW_DELAY_MS : 0, attempt.signal)
-    onCleanup(() => {
-      clearTimeout(timer)
-      attempt.abort()
-    })
-  }
-
-  createEffect(on([isNear, () => props.pdf, () => props.width], follow))
-  onMount(() => {
-    const options = { root: element.parentElement, rootMargin: "100% 0px" }
-    const observer = new IntersectionObserver((entries) => setNear(entries.at(-1)?.isIntersecting ?? false), options)
-    observer.observe(element)
-    onCleanup(() => observer.disconnect())
-  })
-
+  const picture = createMemo(() => props.column.pictureOf(props.number))
   return (
     <div
-      ref={element}
       data-slot="page"
       role="group"
       aria-label={t("pdf.page", { number: props.number })}
-      style={{ width: `${props.width}px`, "aspect-ratio": ratio() ?? props.usualRatio }}
+      style={{
+        "inset-inline": `${PAGE_GAP}px`,
+        top: `${props.column.layout().topOf(props.number)}px`,
+        height: `${props.column.layout().heightOf(props.number)}px`
+      }}
     >
-      <Show when={failed()} fallback={drawing()}>
+      <Show when={picture() && !picture()?.element} fallback={picture()?.element}>
         <p role="alert">{t("pdf.pageFailed")}</p>
       </Show>
+      {props.children}
     </div>
   )
 }

@@ -1,6 +1,7 @@
 // The workbench without its markup: makes the stores and joins them.
 
 import { createComputed, createMemo, on, onCleanup, onMount } from "solid-js"
+import { setWindowAccount } from "#renderer/latex/account.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -35,6 +36,7 @@ export function createShellController<Bridge extends ShellBridge>(native: Bridge
   const store = createShellState(native)
   const { state } = store
   const account = createMemo(() => accountKey(state))
+  createComputed(() => setWindowAccount(account()))
   const signIn = createSignIn(store, native)
   const navigation = createConversationNavigation(store)
 

@@ -1,0 +1,126 @@
+// Joins a tab to the compile jobs of its project: compiles when asked and after typing, and fetches each new PDF.
+
+import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
+import { sendEvent } from "#renderer/platform/event/window.ts"
+import { windowAccount } from "../account.ts"
+import { createLatexEditorPreference } from "../preference.ts"
+import { emptyLatexCompileJob, type LatexCompileJob, STARTING } from "./job.ts"
+import { type CompileBridge, latexCompileJobs } from "./jobs.ts"
+
+const QUIET_TIME_MS = 2500
+const NO_JOB = emptyLatexCompileJob()
+
+export interface CompileProps {
+  bridge: { latex: CompileBridge }
+  active: boolean
+  deleting: boolean
+  reviewing: boolean
+  /** A job that the agent has started. */
+  jobID?: string | undefined
+}
+
+/** What compiling needs of the tab's source. */
+export interface CompileSource {
+  state: Readonly<{
+    projectID: string
+    path: string
+    loading: boolean
+    saving: boolean
+    composing: boolean
+    conflict?: object | undefined
+    asset?: object | undefined
+  }>
+  setState(patch: { job?: string; log?: string; error?: string }): void
+  writable(): boolean
+  dirty(): boolean
+  save(): Promise<boolean>
+  refreshPDF(): unknown
+}
+
+export type LatexCompileController = ReturnType<typeof createLatexCompileController>
+
+export function createLatexCompileController(props: CompileProps, source: CompileSource) {
+  const { state } = source
+  const account = untrack(windowAccount)
+  const preference = createLatexEditorPreference()
+  const [isLocked, setLocked] = createSignal(false)
+  /** The quiet time after the last edit has passed. */
+  const [isDue, setDue] = createSignal(false)
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let isDisposed = false
+
+  const jobs = createMemo(() => {
+    const { projectID } = state
+    if (projectID && windowAccount() === account) return latexCompileJobs(props.bridge.latex, { account, projectID })
+  })
+  const job = (): Readonly<LatexCompileJob> => jobs()?.job ?? NO_JOB
+  const isBusy = () => props.deleting || props.reviewing || state.loading || state.composing || Boolean(state.conflict)
+  const isBlocked = (reviewed: boolean) =>
+    isDisposed || !props.active || !source.writable() || isBusy() || (isLocked() && !reviewed)
+
+  async function compile(mainFile?: string, reviewed = false) {
+    const project = jobs()
+    if (!project || isBlocked(reviewed) || project.job.id) return false
+    source.setState({ error: "" })
+    const prepare = async () => (await saveFirst()) && jobs() === project && !isBlocked(reviewed)
+    return project.start(prepare, mainFile)
+  }
+
+  function saveFirst() {
+    if (state.asset) return !source.dirty()
+    return source.dirty() || state.saving ? source.save() : true
+  }
+
+  function edited() {
+    forgetEdits()
+    if (preference.autoCompile()) timer = setTimeout(setDue, QUIET_TIME_MS, true)
+  }
+
+  function forgetEdits() {
+    clearTimeout(timer)
+    setDue(false)
+  }
+
+  async function cancel() {
+    forgetEdits()
+    if (source.writable()) await jobs()?.cancel()
+  }
+
+  createEffect(on(jobs, (project) => void project?.load()))
+  // Once for an id: a job whose end was never confirmed would be polled again whenever the tab is shown.
+  const agentJobID = createMemo(() => props.jobID)
+  createEffect(on([jobs, agentJobID], ([project, id]) => id && project?.adopt(id)))
+  createEffect(() => source.setState({ job: job().id, log: job().log }))
+  createEffect(on([jobs, () => state.path], forgetEdits))
+  createEffect(() => (job().id === STARTING || job().cancelling || !preference.autoCompile()) && forgetEdits())
+  createEffect(() => {
+    if (isDue() && !job().id && !isBlocked(false)) void untrack(compile)
+  })
+
+  // A job that was only found in the list brings nothing new: opening a project fetches its PDF anyway.
+  const succeededID = createMemo(() => (job().revision > 0 && job().status === "success" ? job().lastID : ""))
+  createEffect(
+    on(succeededID, (id) => {
+      if (!id) return
+      source.refreshPDF()
+      sendEvent("quorvel:tool-end", { module: "latex" })
+    })
+  )
+
+  onCleanup(() => {
+    isDisposed = true
+    clearTimeout(timer)
+  })
+
+  return {
+    job,
+    preference,
+    compile,
+    /** After the agent's edits were accepted, while the canvas is still locked. */
+    compileReviewed: (mainFile?: string) => compile(mainFile, true),
+    edited,
+    cancel,
+    retryLog: () => void jobs()?.loadLog(),
+    setLocked: (locked: boolean) => void setLocked(locked)
+  }
+}

@@ -1,0 +1,85 @@
+// The record of a project's latest compile job, and the service's answers that fill it.
+
+import { isRecord } from "#common/json.ts"
+import type { SourcePoint } from "#common/latex/records.ts"
+
+/** The `id` of a job that is being saved for and submitted. */
+export const STARTING = "starting"
+
+export interface LatexCompileJob {
+  /** Empty while no job is in flight. */
+  id: string
+  /** The latest job, running or ended. */
+  lastID: string
+  /** "compiling", the service's word for the end, or "unconfirmed" when the end was never heard of. */
+  status: string
+  message: string
+  /** "cancel": the request to cancel was refused. */
+  error: "" | "compile" | "cancel"
+  /** The job failed, its status is unknown, or it was not submitted. */
+  failure: "" | "compile" | "status" | "submit"
+  cancelling: boolean
+  log: string
+  errors: readonly LatexCompileError[]
+  logState: LatexLogState
+  /** New whenever the record turns to another job. */
+  generation: number
+  /** Counts the jobs that were followed to their end; 0 for one that was only found in the list. */
+  revision: number
+}
+
+export type LatexLogState = "idle" | "loading" | "ready" | "failed"
+
+export interface LatexCompileError extends SourcePoint {
+  message: string
+}
+
+export const emptyLatexCompileJob = (): LatexCompileJob => ({
+  id: "",
+  lastID: "",
+  status: "",
+  message: "",
+  error: "",
+  failure: "",
+  cancelling: false,
+  log: "",
+  errors: [],
+  logState: "idle",
+  generation: 0,
+  revision: 0
+})
+
+export const isFinal = (status: string) => ["success", "failed", "cancelled"].includes(status)
+
+/** What the record says of a job that has ended with this status. */
+export const outcomeOf = (status: string): Pick<LatexCompileJob, "status" | "error" | "failure"> => ({
+  status,
+  error: status === "failed" ? "compile" : "",
+  failure: status === "failed" ? "compile" : status === "unconfirmed" ? "status" : ""
+})
+
+/** The newest first. */
+export function parseLatexJobs(value: unknown) {
+  if (!Array.isArray(value)) return undefined
+  const rows = value.filter(isRecord).flatMap(({ id, status, error_message, created_at, finished_at }) => {
+    if (typeof id !== "string") return []
+    return [{ id, status: textOf(status), message: textOf(error_message), time: textOf(created_at ?? finished_at) }]
+  })
+  return rows.sort((one, other) => Number(one.time < other.time) - Number(one.time > other.time))
+}
+
+export function parseLatexCompileLog(value: unknown) {
+  if (typeof value === "string") return { text: value, message: "", errors: [] }
+  if (!isRecord(value)) return undefined
+  const { log_text, error_message, errors } = value
+  if (!("log_text" in value || "error_message" in value || Array.isArray(errors))) return undefined
+  const located = Array.isArray(errors) ? errors.filter(isRecord).flatMap(parseError) : []
+  return { text: textOf(log_text), message: textOf(error_message), errors: located }
+}
+
+export const isLineNumber = (line: unknown): line is number => Number.isSafeInteger(line) && Number(line) >= 1
+
+const parseError = ({ file, line, message }: Record<string, unknown>): LatexCompileError[] =>
+  typeof file === "string" && isLineNumber(line) ? [{ file, line, message: textOf(message) }] : []
+
+const textOf = (value: unknown) => (typeof value === "string" ? value : "")

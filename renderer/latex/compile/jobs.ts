@@ -1,0 +1,161 @@
+// The compile jobs of this window: one record and one polling loop for a project, however many tabs show it.
+
+import type { QuorvelApi } from "#common/bridge.ts"
+import type { DesktopResult } from "#common/bridge/result.ts"
+import { isRecord } from "#common/json.ts"
+import { createState } from "#renderer/kit/state.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { windowAccount } from "../account.ts"
+import {
+  emptyLatexCompileJob,
+  isFinal,
+  type LatexCompileJob,
+  outcomeOf,
+  parseLatexCompileLog,
+  parseLatexJobs,
+  STARTING
+} from "./job.ts"
+
+const POLLING_LIMIT_MS = 300_000
+
+export type CompileBridge = Pick<QuorvelApi["latex"], "compile" | "status" | "log" | "cancelCompile">
+export type ProjectJobs = ReturnType<typeof createProjectJobs>
+
+interface JobScope {
+  /** The `windowAccount` for which the project was opened. */
+  account: string
+  projectID: string
+}
+
+const projects = new WeakMap<CompileBridge, Map<string, ProjectJobs>>()
+let lastGeneration = 0
+
+export function latexCompileJobs(bridge: CompileBridge, scope: JobScope) {
+  const known = projects.get(bridge) ?? new Map<string, ProjectJobs>()
+  const key = JSON.stringify([scope.account, scope.projectID])
+  const jobs = known.get(key) ?? createProjectJobs(bridge, scope)
+  projects.set(bridge, known.set(key, jobs))
+  return jobs
+}
+
+/** No operation rejects, and none depends on the tab that called it once the job is submitted. */
+function createProjectJobs(bridge: CompileBridge, { account, projectID }: JobScope) {
+  const [job, update] = createState(emptyLatexCompileJob())
+  const patch = (change: Partial<LatexCompileJob>) => update((draft) => Object.assign(draft, change))
+  const begin = (change: Partial<LatexCompileJob>) =>
+    patch({ ...emptyLatexCompileJob(), revision: job.revision, generation: ++lastGeneration, ...change })
+  const list = async () => parseLatexJobs(await valueOf("list the compile jobs", bridge.status(projectID)))
+
+  /** Tells after a wait whether the record is still about the same job. Another account's answer empties it. */
+  function hold() {
+    const { generation } = job
+    return () => {
+      if (job.generation !== generation) return false
+      if (windowAccount() === account) return true
+      patch(emptyLatexCompileJob())
+      return false
+    }
+  }
+
+  /** True when a job was submitted. When `prepare` answers false, nothing is, and no failure shows. */
+  async function start(prepare: () => Promise<boolean>, mainFile?: string) {
+    if (job.id) return false
+    begin({ id: STARTING })
+    const isCurrent = hold()
+    const isPrepared = await prepare().catch(failed("prepare a compile"))
+    if (!isCurrent()) return false
+    if (isPrepared === false) {
+      patch({ id: "" })
+      return false
+    }
+
+    const answer = isPrepared && (await valueOf("submit a compile", bridge.compile(projectID, mainFile)))
+    if (!isCurrent()) return false
+    const id = isRecord(answer) ? answer["job_id"] : undefined
+    if (typeof id !== "string" || !id) {
+      patch({ id: "", status: "failed", error: "compile", failure: "submit" })
+      return false
+    }
+    void follow(id)
+    return true
+  }
+
+  /** Follows a job that was started elsewhere. */
+  function adopt(id: string) {
+    if (job.id || (job.lastID === id && isFinal(job.status))) return
+    begin({})
+    void follow(id)
+  }
+
+  async function follow(id: string): Promise<void> {
+    patch({ id, lastID: id, status: "compiling" })
+    const [isCurrent, startedAt] = [hold(), Date.now()]
+    const isFollowed = () => isCurrent() && job.id === id
+    while (isFollowed()) {
+      const rows = await list()
+      if (!isFollowed()) return
+      const row = rows?.find((row) => row.id === id)
+      if (row && isFinal(row.status)) {
+        finish(row.status, row.message)
+        // The agent or another window has compiled since, and this outcome no longer describes the project.
+        const newer = rows?.find(({ time }) => time > row.time)
+        return newer && adopt(newer.id)
+      }
+      const elapsedMs = Date.now() - startedAt
+      if (!rows || elapsedMs > POLLING_LIMIT_MS) return finish("unconfirmed")
+      await new Promise((resume) => setTimeout(resume, pauseAfter(elapsedMs)))
+    }
+  }
+
+  function finish(status: string, message = "") {
+    patch({ ...outcomeOf(status), id: "", message, cancelling: false, revision: job.revision + 1 })
+    void loadLog()
+  }
+
+  /** Takes up the project's running job, or else shows how its newest one ended. */
+  async function load() {
+    const isCurrent = hold()
+    const rows = await list()
+    if (!isCurrent() || job.id || !rows) return
+    const running = rows.find(({ status }) => status === "queued" || status === "compiling")
+    if (running) return adopt(running.id)
+
+    const [newest] = rows
+    if (!newest) return
+    if (job.lastID !== newest.id || job.status !== newest.status)
+      begin({ ...outcomeOf(newest.status), lastID: newest.id, message: newest.message, revision: 0 })
+    if (job.logState === "idle") await loadLog()
+  }
+
+  async function loadLog() {
+    if (!job.lastID || job.logState === "loading") return
+    const isCurrent = hold()
+    patch({ logState: "loading" })
+    const log = parseLatexCompileLog(await valueOf("read a compile log", bridge.log(projectID, job.lastID)))
+    if (!isCurrent()) return
+    if (!log) return patch({ logState: "failed" })
+    patch({ logState: "ready", log: log.text, message: log.message || job.message, errors: log.errors })
+  }
+
+  async function cancel() {
+    const { id } = job
+    if (!id || id === STARTING || job.cancelling) return
+    const isCurrent = hold()
+    patch({ cancelling: true, error: "" })
+    const answer = await valueOf("cancel a compile", bridge.cancelCompile(projectID, id))
+    if (!isCurrent() || job.id !== id) return
+    if (answer && isFinal(answer.status)) return finish(answer.status)
+    patch({ cancelling: false, error: answer ? "" : "cancel" })
+  }
+
+  return { job, start, adopt, load, loadLog, cancel }
+}
+
+/** Most compiles take under a second, and the wait for their end should add little to it. */
+const pauseAfter = (elapsedMs: number) => Math.min(Math.max(elapsedMs / 20, 80), 2000)
+
+async function valueOf<Value>(attempt: string, call: Promise<DesktopResult<Value>>) {
+  const answer = await call.catch(failed(attempt))
+  if (answer?.ok) return answer.value
+  return answer && failed(attempt)(answer.code)
+}

@@ -1,0 +1,64 @@
+import { createComputed, createMemo, createSignal, on } from "solid-js"
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import type { LatexCompileError, LatexCompileJob } from "../compile/job.ts"
+import { diagnoseLatexCompile, latexCompileSummary } from "./diagnosis.ts"
+import { latexCompileLocations, type ProjectFiles } from "./locations.ts"
+
+export interface LatexCompileFailureProps {
+  job: Readonly<LatexCompileJob>
+  files: ProjectFiles
+  /** False while the tab is hidden. */
+  active: boolean
+  retryLog: () => void
+  onLocate: (error: LatexCompileError) => void
+  /** Asks the agent for a repair. True when the request was sent. */
+  onFix: () => Promise<boolean>
+  fixDisabled: boolean
+  locateDisabled: boolean
+}
+
+export type CompileFailure = ReturnType<typeof createCompileFailure>
+
+export function createCompileFailure(props: LatexCompileFailureProps) {
+  const [index, setIndex] = createSignal(0)
+  const [isLogOpen, setLogOpen] = createSignal(false)
+  const [repair, setRepair] = createSignal<"ready" | "sending" | "sent" | "failed">("ready")
+  const freshness = createFreshness()
+
+  const summary = createMemo(() => latexCompileSummary(props.job.log, props.job.message, props.job.errors))
+  const findings = createMemo(() => diagnoseLatexCompile(props.job.log, props.job.message))
+  // The file list is read again after every save, which must not lead back to the first error.
+  const locations = createMemo(() => latexCompileLocations(props.job.errors, props.files), undefined, {
+    equals: (one, other) => JSON.stringify(one) === JSON.stringify(other)
+  })
+  const canRepair = () =>
+    !props.fixDisabled && props.job.logState !== "loading" && (repair() === "ready" || repair() === "failed")
+
+  function locate(offset: -1 | 0 | 1) {
+    const { length } = locations()
+    const location = locations()[setIndex((index() + offset + length) % length)]
+    if (location) props.onLocate(location)
+  }
+
+  async function requestRepair() {
+    const isCurrent = freshness.supersede()
+    setRepair("sending")
+    const isSent = await props.onFix().catch(failed("ask for the repair of a compile"))
+    if (isCurrent()) setRepair(isSent ? "sent" : "failed")
+  }
+
+  function reset() {
+    freshness.invalidate()
+    setIndex(0)
+    setLogOpen(false)
+    setRepair("ready")
+  }
+
+  const jobKey = createMemo(() => `${props.job.generation} ${props.job.lastID}`)
+  createComputed(on(jobKey, reset))
+  createComputed(on(locations, () => setIndex(0)))
+  createComputed(() => props.active || setLogOpen(false))
+
+  return { summary, findings, locations, index, locate, isLogOpen, setLogOpen, repair, canRepair, requestRepair }
+}

@@ -1,0 +1,102 @@
+// Reads the likely causes of a failed compile from its log.
+
+import type { LatexCompileError } from "../compile/job.ts"
+
+const MAX_EVIDENCE = 5
+const MAX_SUMMARY_LENGTH = 400
+/** Where TeX breaks the lines of its log, unless it is told otherwise. */
+const LOG_WIDTH = 79
+
+/** Findings come in this order. */
+const RULES = [
+  // The last two are how ctex fails under pdfLaTeX.
+  [
+    "engine",
+    /requires XeTeX|Require-XeTeX|requires either XeTeX or LuaTeX|CJKutf8\.sty' not found|CTeX fontset \S+ is unavailable/gi
+  ],
+  ["package", /File [`'][^'\n]+\.(?:sty|cls)' not found/gi],
+  [
+    "image",
+    /File [`'][^'\n]+\.(?:png|jpe?g|pdf|eps|gif|bmp)' not found|Unable to load picture or PDF file|Cannot determine size of graphic|could not locate(?:.*graphic| the file with any of these extensions)/gi
+  ],
+  ["math", /Missing \$ inserted/gi],
+  [
+    "environment",
+    /\\begin\{[^}\n]+\} on input line \d+ ended by \\end\{[^}\n]+\}|Missing \\end|\\end occurred inside|Runaway argument/gi
+  ],
+  ["undefinedEnvironment", /Environment [\w*]+ undefined/gi],
+  ["duplicate", /Command \\[a-z@]+ already defined/gi],
+  ["preamble", /Can be used only in preamble/gi],
+  ["unicode", /Package inputenc Error|Unicode character.*\s*not set up for use with LaTeX|Invalid UTF-8/gi],
+  ["alignment", /Misplaced alignment tab character|Extra alignment tab has been changed to/gi],
+  ["brace", /File ended while scanning use of|Paragraph ended before.*was complete|Missing \} inserted/gi],
+  ["item", /Something's wrong--perhaps a missing \\item/gi],
+  [
+    "reference",
+    /Citation [`'][^'\n]+' (?:on page \S+ )?undefined|There were undefined (?:citations|references)|Please \(re\)run Biber|run Biber|I couldn't open.*\.bib|I found no \\bibdata/gi
+  ],
+  ["timeout", /超时|\btimed? ?out\b|\btime limit/gi]
+] as const
+
+export type DiagnosisKey = (typeof RULES)[number][0] | "auxiliary" | "command"
+
+export interface LatexCompileFinding {
+  key: DiagnosisKey
+  /** The log's own words. */
+  evidence: string
+}
+
+export function diagnoseLatexCompile(log: string, message = ""): LatexCompileFinding[] {
+  const text = `${message}\n${joinBrokenLines(log)}`
+  const findings = RULES.flatMap(([key, pattern]) => {
+    const matches = text.match(pattern)?.map((match) => match.replaceAll(/\s+/g, " "))
+    return matches ? [{ key, evidence: firstDistinct(matches).join("\n") }] : []
+  })
+  return [...findings, ...diagnoseCommands(text)]
+}
+
+/** The first thing that went wrong; what follows in a log is mostly its consequence. */
+export function latexCompileSummary(log: string, message: string, errors: readonly LatexCompileError[]) {
+  const summary = message.trim() || errors[0]?.message.trim() || /^! (.+)/m.exec(joinBrokenLines(log))?.[1]
+  return summary && summary.length > MAX_SUMMARY_LENGTH
+    ? `${summary.slice(0, MAX_SUMMARY_LENGTH).toWellFormed()}…`
+    : summary
+}
+
+/** TeX cuts a line at a fixed width, in bytes or characters. A package goes on in a line that begins with its name. */
+function joinBrokenLines(log: string) {
+  const encoder = new TextEncoder()
+  const isFull = (line: string) =>
+    line.length === LOG_WIDTH || (line.length < LOG_WIDTH && encoder.encode(line).length === LOG_WIDTH)
+  const lines = log.split(/\r?\n/)
+  const startsAnew = (line = "") => /^(! |l\.\d+ | {8})/.test(line)
+  return lines
+    .map((line, at) => (isFull(line) && !startsAnew(lines[at + 1]) ? line : `${line}\n`))
+    .join("")
+    .replaceAll(/\n\(\w+\) {2,}(?=\S)/g, " ")
+}
+
+function diagnoseCommands(text: string): LatexCompileFinding[] {
+  // Each error's report ends with the source line up to where TeX stopped: here, just after the unknown command.
+  const reports = [...text.matchAll(/Undefined control sequence.*\n((?:.*\n){0,20}?l\.\d+ .*)?/gi)]
+  if (reports.length === 0) return []
+  const commands = reports.flatMap(([, context = ""]) => unknownCommandIn(context) ?? [])
+  const own = commands.filter((command) => command !== "\\undefined" && !AUXILIARY_COMMAND.test(command))
+
+  const command = { key: "command", evidence: firstDistinct(own).join(", ") || "Undefined control sequence" } as const
+  if (!AUXILIARY_COMMAND.test(text)) return [command]
+  return [{ key: "auxiliary", evidence: "\\abx@ / \\blx@" }, ...(own.length > 0 ? [command] : [])]
+}
+
+/** What biblatex leaves in the auxiliary files. */
+const AUXILIARY_COMMAND = /\\(abx|blx)@/
+
+/** Inside a macro or an argument the innermost line, which comes first, names it; the source line ends elsewhere. */
+function unknownCommandIn(context: string) {
+  const lines = context.split("\n")
+  const innermost = lines.find((line) => /^(l\.\d+ |<[a-z ]+> |\\.*->)/.test(line))
+  // XeTeX takes Chinese that follows a command without a space as part of its name.
+  return innermost && /(\\[\p{L}@]+)\s*$/u.exec(innermost)?.[1]
+}
+
+const firstDistinct = (texts: string[]) => [...new Set(texts)].slice(0, MAX_EVIDENCE)

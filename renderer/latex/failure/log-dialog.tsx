@@ -1,0 +1,104 @@
+import { createComputed, createMemo, createSignal, Match, on, Show, Switch } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { failed } from "#renderer/platform/failed.ts"
+import type { LatexLogState } from "../compile/job.ts"
+import "./log-dialog.css"
+
+interface LogStatusProps {
+  state: LatexLogState
+  /** Only where there is a job whose log could be read. */
+  onRetry?: (() => void) | undefined
+}
+
+export interface LatexCompileLogDialogProps extends LogStatusProps {
+  open: boolean
+  onOpenChange: (open: boolean) => void
+  log: string
+}
+
+export function LatexCompileLogDialog(props: LatexCompileLogDialogProps) {
+  const { t } = useI18n()
+  const { copying, copy } = createLogCopy(props)
+  const placeholder = () => (props.state === "loading" || props.state === "failed" ? "" : t("quorvel.latex.logEmpty"))
+  return (
+    <ControlledDialogV2
+      open={props.open}
+      onOpenChange={props.onOpenChange}
+      title={t("quorvel.latex.log")}
+      size="x-large"
+      bodyLayout="edge-to-edge"
+      footer={
+        <div data-component="latex-log-actions">
+          <Show when={copying() === "copied"}>
+            <p role="status">{t("quorvel.latex.logCopied")}</p>
+          </Show>
+          <Show when={copying() === "failed"}>
+            <p role="alert">{t("quorvel.latex.logCopyFailed")}</p>
+          </Show>
+          <Button size="small" icon="copy" disabled={!props.log || props.state === "loading"} onClick={copy}>
+            {t("quorvel.latex.copyLog")}
+          </Button>
+          <Button size="small" onClick={() => props.onOpenChange(false)}>
+            {t("common.close")}
+          </Button>
+        </div>
+      }
+    >
+      <div data-component="latex-log">
+        <LogStatus state={props.state} onRetry={props.onRetry} />
+        <pre role="region" tabIndex={0} aria-label={t("quorvel.latex.log")}>
+          {props.log || placeholder()}
+        </pre>
+      </div>
+    </ControlledDialogV2>
+  )
+}
+
+/** Shows nothing once the log is there. */
+export function LogStatus(props: LogStatusProps) {
+  const { t } = useI18n()
+  return (
+    <Switch>
+      <Match when={props.state === "loading"}>
+        <div data-component="latex-log-status">
+          <LoadingStatusV2>{t("quorvel.compile.loading")}</LoadingStatusV2>
+        </div>
+      </Match>
+      <Match when={props.state === "failed" || (props.state === "idle" && props.onRetry)}>
+        <div data-component="latex-log-status">
+          <span role="status">{t("quorvel.compile.unavailable")}</span>
+          <Show when={props.onRetry}>
+            <Button size="compact" onClick={() => props.onRetry?.()}>
+              {t("common.retry")}
+            </Button>
+          </Show>
+        </div>
+      </Match>
+    </Switch>
+  )
+}
+
+function createLogCopy(props: { open: boolean; log: string }) {
+  const [copying, setCopying] = createSignal<"copied" | "failed">()
+  const freshness = createFreshness()
+
+  async function copy() {
+    const isCurrent = freshness.supersede()
+    setCopying(undefined)
+    const isCopied = await navigator.clipboard.writeText(props.log).then(() => true, failed("copy a compile log"))
+    if (isCurrent()) setCopying(isCopied ? "copied" : "failed")
+  }
+
+  const shownLog = createMemo(() => props.open && props.log)
+  createComputed(
+    on(shownLog, () => {
+      freshness.invalidate()
+      setCopying(undefined)
+    })
+  )
+  return { copying, copy }
+}

@@ -1,0 +1,86 @@
+import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
+import type { PdfBox, PdfPoint } from "#common/latex/records.ts"
+import { createPdfColumn } from "#renderer/review/pdf/column.ts"
+import { createShownPdf } from "./document.ts"
+
+const ZOOM = { least: 0.5, most: 4, perWheelPixel: 0.0025 }
+const NARROWEST_PAGE = 160
+
+/** A box to bring into view and highlight. */
+export interface PdfTarget extends PdfBox {
+  /** New for every request. */
+  at: number
+  /** The PDF in which the box was found. */
+  url: string
+}
+
+export interface LatexPdfViewProps {
+  url: string
+  /** The compile job that made the PDF at `url`. */
+  job?: string | undefined
+  /** Is brought into view once for each `revision`, so that later compiles leave the reader where she is. */
+  page?: number | undefined
+  revision?: number | undefined
+  target?: PdfTarget | undefined
+  onReverseSearch?: ((point: PdfPoint, job: string | undefined) => void) | undefined
+  label?: string | undefined
+  failedMessage?: string | undefined
+}
+
+export function createPdfView(props: LatexPdfViewProps) {
+  const { shown, hasFailed } = createShownPdf(props)
+  const [zoom, setZoom] = createSignal(1)
+  const [mark, setMark] = createSignal<PdfTarget>()
+  const column = createPdfColumn({
+    pdf: () => shown()?.pdf,
+    pageWidth: (room) => Math.max(NARROWEST_PAGE, room) * zoom()
+  })
+
+  function zoomByWheel(event: WheelEvent) {
+    if (!event.ctrlKey && !event.metaKey) return
+    event.preventDefault()
+    const wanted = zoom() * Math.exp(-event.deltaY * ZOOM.perWheelPixel)
+    column.keepInPlace(event, () => setZoom(Math.min(Math.max(wanted, ZOOM.least), ZOOM.most)))
+  }
+
+  function searchSource(event: MouseEvent) {
+    const point = column.pointAt(event)
+    if (!point || !props.onReverseSearch) return
+    // The double click has selected a word.
+    getSelection()?.removeAllRanges()
+    props.onReverseSearch(point, shown()?.job)
+  }
+
+  // A page that this PDF does not have yet is waited for: the compile that adds it may still be running.
+  const pageRequest = createMemo(() => `${props.page} ${props.revision}`)
+  let servedRequest: string | undefined
+  createEffect(() => {
+    const { page } = props
+    if (pageRequest() === servedRequest || page === undefined || !column.has(page)) return
+    servedRequest = pageRequest()
+    untrack(() => column.showPage(page))
+  })
+
+  let revealedAt: number | undefined
+  createEffect(() => {
+    const target = props.target && { ...props.target }
+    if (!target || target.at === revealedAt || target.url !== props.url || target.url !== shown()?.url) return
+    if (!column.isShown() || !column.has(target.page)) return
+    const attempt = new AbortController()
+    onCleanup(() => attempt.abort())
+    void untrack(() => reveal(target, attempt.signal))
+  })
+
+  async function reveal(target: PdfTarget, signal: AbortSignal) {
+    await column.measure(target.page)
+    if (signal.aborted) return
+    revealedAt = target.at
+    column.showPoint({ ...target, y: target.y - target.height })
+    setMark(target)
+  }
+
+  const clearMark = () => setMark(undefined)
+  createEffect(on(shown, clearMark))
+
+  return { column, hasFailed, isOpening: () => !shown() && !hasFailed(), mark, clearMark, zoomByWheel, searchSource }
+}

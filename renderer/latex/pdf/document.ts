@@ -1,0 +1,43 @@
+import type { PDFWorker } from "pdfjs-dist"
+import { createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import type { OpenPdf } from "#renderer/review/pdf/document.ts"
+
+/** The PDF on screen. It stays until the one at a new address is open, and also when that one can't be opened. */
+export function createShownPdf(props: { url: string; job?: string | undefined }) {
+  const [shown, setShown] = createSignal<OpenPdf & { url: string; job: string | undefined }>()
+  const [hasFailed, setFailed] = createSignal(false)
+  const freshness = createFreshness()
+  /** Starting a worker takes longer than opening a PDF, so one serves every compile. */
+  let worker: PDFWorker | undefined
+
+  async function open(url: string, job: string | undefined) {
+    const isCurrent = freshness.supersede()
+    setFailed(false)
+    try {
+      const [reader, bytes] = await Promise.all([import("#renderer/review/pdf/document.ts"), readBytes(url)])
+      if (!isCurrent()) return
+      const opened = await reader.openPdf(bytes, (worker ??= reader.startPdfWorker()))
+      if (!isCurrent()) return opened[Symbol.dispose]()
+      const previous = shown()
+      setShown({ ...opened, url, job })
+      previous?.[Symbol.dispose]()
+    } catch (error) {
+      if (!isCurrent()) return
+      console.warn("Could not open the compiled PDF", error)
+      setFailed(true)
+    }
+  }
+
+  const url = createMemo(() => props.url)
+  createEffect(on(url, (url) => void open(url, props.job)))
+  onCleanup(() => {
+    const closing = shown()?.close() ?? Promise.resolve()
+    // A document's fonts leave the page only after its worker has answered.
+    void closing.then(() => worker?.destroy())
+  })
+
+  return { shown, hasFailed }
+}
+
+const readBytes = async (url: string) => new Uint8Array(await (await fetch(url)).arrayBuffer())

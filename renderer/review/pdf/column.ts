@@ -1,0 +1,123 @@
+// The pages of a PDF below each other in a scroller. What is being read stays put when their width or the file changes.
+
+import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist"
+import { batch, createComputed, createEffect, createMemo, createSignal, on } from "solid-js"
+import type { PdfPoint } from "#common/latex/records.ts"
+import { createElementSize } from "#renderer/kit/element-size.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { layOutPages, PAGE_GAP, type PageSize } from "./layout.ts"
+import { createPictures } from "./pictures.ts"
+
+const A4: PageSize = { width: 595.28, height: 841.89 }
+/** With the two that are being drawn and the one on which the reader measures text, ten canvases. */
+const MAX_PICTURES = 7
+
+type Pointer = Pick<MouseEvent, "clientX" | "clientY">
+
+export type PdfColumn = ReturnType<typeof createPdfColumn>
+
+export function createPdfColumn(input: {
+  pdf: () => PDFDocumentProxy | undefined
+  /** `room` is the width at which a page would just fit. */
+  pageWidth: (room: number) => number
+}) {
+  let scroller!: HTMLElement
+  let sheet!: HTMLElement
+  const pdf = createMemo(input.pdf)
+  const { size, observe } = createElementSize()
+  const isShown = createMemo(() => size().width > 0)
+  /** A hidden scroller keeps its size, and with it its pictures. */
+  const view = createMemo<PageSize>((last) => (isShown() ? size() : last), { width: 0, height: 0 })
+  const width = createMemo(() => Math.floor(input.pageWidth(Math.max(0, view().width - 2 * PAGE_GAP))))
+
+  // A page is measured when it is needed. Until then it is taken to be like the first, or as the last file had it.
+  const [measured, setMeasured] = createSignal<ReadonlyMap<number, PageSize>>(new Map())
+  const sizeOf = (page: number) => measured().get(page) ?? measured().get(1) ?? A4
+  const count = createMemo(() => pdf()?.numPages ?? 0)
+  const layout = createMemo(() =>
+    layOutPages(
+      Array.from({ length: count() }, (_, index) => sizeOf(index + 1)),
+      width()
+    )
+  )
+  const scaleOf = (page: number) => width() / sizeOf(page).width
+
+  /** The place at the scroller's upper edge. The scroll offset follows from it, not the other way round. */
+  const [place, setPlace] = createSignal(1)
+  const top = createMemo(() => Math.max(0, Math.min(layout().yOf(place()), layout().height - view().height)))
+  const near = createMemo(() => (view().width > 0 ? layout().pagesNear(top(), view().height, MAX_PICTURES) : []), [], {
+    equals: (one, other) => one.join() === other.join()
+  })
+  const pictureOf = createPictures({ pdf, pages: near, width, onPage: noteSize })
+
+  function noteSize(page: PDFPageProxy) {
+    const { width, height } = page.getViewport({ scale: 1 })
+    const known = sizeOf(page.pageNumber)
+    if (known.width === width && known.height === height) return
+    setMeasured((sizes) => new Map(sizes).set(page.pageNumber, { width, height }))
+  }
+
+  async function measure(number: number) {
+    const file = pdf()
+    const page = await file?.getPage(number).catch(failed(`measure page ${number} of a PDF`))
+    if (page && file === pdf()) noteSize(page)
+  }
+
+  /** A third of the way down, where the eye rests. */
+  function showPoint({ page, x, y }: PdfPoint) {
+    setPlace(layout().placeAt(layout().topOf(page) + y * scaleOf(page) - view().height / 3))
+    const left = x * scaleOf(page)
+    if (left < scroller.scrollLeft || left > scroller.scrollLeft + view().width) scroller.scrollLeft = left - PAGE_GAP
+  }
+
+  /** Nothing beside and between the pages. */
+  function pointAt({ clientX, clientY }: Pointer): PdfPoint | undefined {
+    const frame = sheet.getBoundingClientRect()
+    const page = layout().pageAt(clientY - frame.top)
+    const [x, y] = [clientX - frame.left - PAGE_GAP, clientY - frame.top - layout().topOf(page)]
+    if (x < 0 || x > width() || y < 0 || y > layout().heightOf(page)) return undefined
+    return { page, x: x / scaleOf(page), y: y / scaleOf(page) }
+  }
+
+  /** What lies under the pointer is still there after `resize` has changed the width of the pages. */
+  function keepInPlace({ clientX, clientY }: Pointer, resize: () => void) {
+    const before = sheet.getBoundingClientRect()
+    const pointed = layout().placeAt(clientY - before.top)
+    const belowEdge = clientY - scroller.getBoundingClientRect().top
+    batch(() => {
+      resize()
+      setPlace(layout().placeAt(layout().yOf(pointed) - belowEdge))
+    })
+    const after = sheet.getBoundingClientRect()
+    scroller.scrollLeft += after.left + ((clientX - before.left) / before.width) * after.width - clientX
+  }
+
+  function followScroll() {
+    // A hidden element reports 0.
+    if (scroller.clientWidth > 0) setPlace(layout().placeAt(scroller.scrollTop))
+  }
+
+  createComputed(on(pdf, () => void measure(1)))
+  createEffect(() => {
+    // Setting the same offset again would cut a smooth scroll short.
+    const wanted = layout().yOf(place())
+    if (isShown() && Math.abs(scroller.scrollTop - wanted) >= 1) scroller.scrollTop = wanted
+  })
+
+  return {
+    layout,
+    near,
+    pictureOf,
+    scaleOf,
+    isShown,
+    has: (page: number) => Number.isInteger(page) && page >= 1 && page <= count(),
+    measure,
+    showPage: (page: number) => void setPlace(page),
+    showPoint,
+    pointAt,
+    keepInPlace,
+    followScroll,
+    attachScroller: (element: HTMLElement) => observe((scroller = element)),
+    attachSheet: (element: HTMLElement) => void (sheet = element)
+  }
+}

@@ -1,0 +1,99 @@
+// Draws the pages that are wanted and forgets the others. An outdated picture stays until its successor is finished.
+
+import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist"
+import { createEffect, createSignal, on, onCleanup } from "solid-js"
+
+const DRAWN_AT_ONCE = 2
+/** While the user zooms or drags the panel wider, the old pictures are stretched. */
+const REDRAW_DELAY_MS = 120
+
+interface Subject {
+  pdf: PDFDocumentProxy
+  width: number
+}
+
+interface Picture extends Subject {
+  /** Nothing when the page could not be drawn. */
+  element?: HTMLElement
+  page?: PDFPageProxy
+}
+
+export function createPictures(input: {
+  pdf: () => PDFDocumentProxy | undefined
+  /** The most urgent first. */
+  pages: () => readonly number[]
+  width: () => number
+  onPage: (page: PDFPageProxy) => void
+}) {
+  const [pictures, changed] = createSignal(new Map<number, Picture>(), { equals: false })
+  const drawing = new Map<number, Subject & { attempt: AbortController }>()
+  let resizing: ReturnType<typeof setTimeout> | undefined
+
+  const isUpToDate = (subject: Subject | undefined) =>
+    subject !== undefined && subject.pdf === input.pdf() && (subject.width === input.width() || resizing !== undefined)
+
+  function update() {
+    const [pdf, wanted] = [input.pdf(), input.pages()]
+    for (const number of pictures().keys()) if (!wanted.includes(number)) replace(number, undefined)
+    for (const [number, subject] of drawing) {
+      if (wanted.includes(number) && isUpToDate(subject)) continue
+      subject.attempt.abort()
+      drawing.delete(number)
+    }
+    if (!pdf) return
+    const missing = wanted.filter((number) => !drawing.has(number) && !isUpToDate(pictures().get(number)))
+    for (const number of missing.slice(0, DRAWN_AT_ONCE - drawing.size))
+      void draw(number, { pdf, width: input.width() })
+  }
+
+  async function draw(number: number, subject: Subject) {
+    const attempt = new AbortController()
+    const picture: Picture = { ...subject }
+    drawing.set(number, { ...subject, attempt })
+    try {
+      const [{ drawPage }, page] = await Promise.all([import("./draw.ts"), subject.pdf.getPage(number)])
+      attempt.signal.throwIfAborted()
+      input.onPage((picture.page = page))
+      picture.element = await drawPage(page, subject.width, attempt.signal)
+    } catch (error) {
+      if (!attempt.signal.aborted) console.warn(`Could not draw page ${number} of a PDF`, error)
+    }
+    if (attempt.signal.aborted) return release(picture)
+    drawing.delete(number)
+    replace(number, picture)
+    update()
+  }
+
+  function replace(number: number, next: Picture | undefined) {
+    const previous = pictures().get(number)
+    if (next) pictures().set(number, next)
+    else pictures().delete(number)
+    changed(pictures())
+    if (previous) release(previous, next)
+  }
+
+  function awaitRest() {
+    clearTimeout(resizing)
+    resizing = setTimeout(() => {
+      resizing = undefined
+      update()
+    }, REDRAW_DELAY_MS)
+  }
+
+  createEffect(on(input.width, awaitRest, { defer: true }))
+  createEffect(on([input.pdf, input.pages], update))
+  onCleanup(() => {
+    clearTimeout(resizing)
+    for (const { attempt } of drawing.values()) attempt.abort()
+    for (const picture of pictures().values()) release(picture)
+  })
+
+  return (number: number) => pictures().get(number)
+}
+
+/** Left to the garbage collector, the pixels of a quick scroll would pile up by the gigabyte. */
+function release({ element, page }: Picture, successor?: Picture) {
+  const canvas = element?.querySelector("canvas")
+  if (canvas) canvas.width = 0
+  if (page !== successor?.page) page?.cleanup()
+}

@@ -10,13 +10,15 @@ import { ShellAccount } from "#renderer/workbench/account/menu.tsx"
 import { AccountProvider } from "#renderer/workbench/account/provider.tsx"
 import type { WorkbenchBodies } from "#renderer/workbench/bodies.ts"
 import { SessionFilesProvider } from "#renderer/workbench/files/activity/provider.tsx"
+import { LatexTabsProvider } from "#renderer/workbench/latex/provider.tsx"
 import { ShellProvider } from "#renderer/workbench/shell/context.ts"
 import { QuorvelWorkspace } from "#renderer/workbench/workspace.tsx"
 
 const ShellLogin = lazy(() => import("#renderer/workbench/welcome/login.tsx"))
 const TerminalPanel = lazy(() => import("#renderer/terminal/panel/panel.tsx"))
 const bodies: WorkbenchBodies = {
-  files: lazy(() => import("#renderer/workbench/files/body.tsx"))
+  files: lazy(() => import("#renderer/workbench/files/body.tsx")),
+  latex: { Canvas: lazy(() => import("#renderer/workbench/latex/canvas.tsx")), Provider: LatexTabsProvider }
 }
 
 export const Workbench = (props: ParentProps) => (

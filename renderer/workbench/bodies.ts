@@ -14,7 +14,7 @@ export interface WorkbenchBodies {
   knowledge?: Component
   /** Made anew for each `scope`. Its controls go into `toolbar`. */
   browser?: Component<{ scope: string; projectDirectory: string; url: string; toolbar: HTMLElement | undefined }>
-  latex?: TabGroup & { Canvas: Component<LatexCanvasProps>; Home: Component<LatexHomeProps> }
+  latex?: TabGroup & { Canvas: Component<LatexCanvasProps>; Home?: Component<LatexHomeProps> }
   manuscriptReview?: TabGroup & { Tab: Component<{ tab: WorkspaceTab }> }
 }
 
@@ -34,7 +34,7 @@ export interface LatexCanvasProps extends Pick<WorkspaceTab, "revision" | "jobID
   /** Without a path, the conversation no longer looks at this project. */
   onSelectFile: (scope: string, path: string | undefined) => void
   onOpenProject: (projectID: string, path?: string) => void
-  onBackHome: () => void
+  onBackHome: (() => void) | undefined
   onWorkspaceState: (patch: TabChange) => void
   /** Answers the function that ends the registration. */
   registerEditor: (editor: WorkspaceEditor) => () => void

@@ -111,7 +111,12 @@ function LatexTab(props: { bodies: NonNullable<WorkbenchBodies["latex"]>; tab: W
       when={props.tab.targetID}
       keyed
       fallback={
-        <props.bodies.Home active={props.active} onOpenProject={openProject} onDeleteProject={deletion.remove} />
+        <Dynamic
+          component={props.bodies.Home}
+          active={props.active}
+          onOpenProject={openProject}
+          onDeleteProject={deletion.remove}
+        />
       }
     >
       {(projectID) => (
@@ -131,7 +136,7 @@ function LatexTab(props: { bodies: NonNullable<WorkbenchBodies["latex"]>; tab: W
             path ? void selectLatex(native, scope, { projectID, path }) : clearLatexSelection(native, scope, projectID)
           }
           onOpenProject={openProject}
-          onBackHome={() => workspace.selectModule("latex")}
+          onBackHome={props.bodies.Home && (() => workspace.selectModule("latex"))}
           onWorkspaceState={(patch) => workspace.patch(props.tab.id, patch)}
           registerEditor={registerEditor}
         />

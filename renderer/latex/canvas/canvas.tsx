@@ -1,0 +1,118 @@
+// The whole of a LaTeX tab: toolbar, source beside PDF, and the project's files.
+
+import { createSignal, Show } from "solid-js"
+import { ResizablePanelsV2 } from "#renderer/kit/panel/resize/panels.tsx"
+import { SidebarEdgeButton } from "#renderer/kit/panel/sidebar/edge.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { createImmersiveAnchor } from "#renderer/prompt/editor/slots.ts"
+import { LatexNotice } from "../notice.tsx"
+import { LatexReviewBar } from "../review/bar.tsx"
+import { LatexSidebar } from "../sidebar/sidebar.tsx"
+import { LatexSourceDialogs } from "../source/dialogs.tsx"
+import { LatexToolbar } from "../toolbar/toolbar.tsx"
+import { createLatexSplitPreference } from "../toolbar/view/split.ts"
+import { LatexViewSwitch } from "../toolbar/view/switch.tsx"
+import { type CanvasProps, createCanvas } from "./controller.ts"
+import { PreviewPane } from "./preview-pane.tsx"
+import { SourcePane } from "./source-pane.tsx"
+import "./canvas.css"
+
+const PANES = { source: "first", preview: "second", split: "split" } as const
+
+export function LatexCanvasContent(props: CanvasProps) {
+  const { t } = useLanguage()
+  const canvas = createCanvas(props)
+  const { controller, review } = canvas
+  const { state, setState } = controller
+  const split = createLatexSplitPreference()
+  const [element, setElement] = createSignal<HTMLElement>()
+  const anchor = createImmersiveAnchor(
+    "latex",
+    () => state.projectID,
+    () => props.active && state.project !== undefined
+  )
+  let expandButton: HTMLButtonElement | undefined
+
+  function closeFiles() {
+    canvas.showFiles(false)
+    queueMicrotask(() => expandButton?.focus())
+  }
+
+  return (
+    <div ref={setElement} data-component="latex-canvas">
+      <LatexToolbar
+        controller={controller}
+        bridge={props.bridge}
+        active={props.active}
+        locked={canvas.isLocked()}
+        filesOpen={canvas.filesOpen()}
+        toggleFiles={() => canvas.showFiles(!canvas.filesOpen())}
+        find={canvas.editor() && canvas.find}
+        openTrash={canvas.openTrash}
+        onBackHome={props.onBackHome}
+        manuscriptReview={props.manuscriptReview}
+      />
+      <div data-slot="canvas-row">
+        <div data-slot="canvas-main">
+          <Show when={state.error}>
+            <LatexNotice tone="error" onDismiss={() => setState({ error: "" })}>
+              {state.error}
+            </LatexNotice>
+          </Show>
+          <Show when={controller.compilation.job().error === "cancel"}>
+            <LatexNotice tone="error">{t("quorvel.compile.cancel")}</LatexNotice>
+          </Show>
+          <div ref={anchor} data-slot="canvas-panes">
+            <LatexViewSwitch
+              mode={state.mode}
+              onModeChange={(mode) => setState({ mode })}
+              splitLayout={split.layout()}
+              onSplitLayoutChange={split.setLayout}
+              forwardDisabled={!canvas.editor() || !canvas.showsOpenText()}
+              onForwardSearch={canvas.showCursorInPdf}
+            />
+            <ResizablePanelsV2
+              role="region"
+              aria-label={t(`quorvel.latex.${state.mode}`)}
+              mode={PANES[state.mode]}
+              ratio={split.ratio()}
+              onRatioChange={split.setRatio}
+              direction={split.layout()}
+              responsiveElement={element()}
+              label={t("quorvel.latex.resizeSplit")}
+            >
+              <SourcePane canvas={canvas} active={props.active} />
+              <PreviewPane canvas={canvas} revision={props.revision} active={props.active} />
+            </ResizablePanelsV2>
+            {/* Over both panes: "compile first" is said while only the source shows. */}
+            <p data-slot="jump-status" role="status">
+              {canvas.jumps.status()}
+            </p>
+          </div>
+          <LatexReviewBar review={review} />
+        </div>
+        <Show
+          when={canvas.filesOpen()}
+          fallback={
+            <SidebarEdgeButton
+              ref={expandButton}
+              side="right"
+              label={t("quorvel.writing.expandFiles")}
+              aria-expanded={false}
+              onClick={() => canvas.showFiles(true)}
+            />
+          }
+        >
+          <LatexSidebar
+            controller={controller}
+            locked={canvas.isProjectLocked()}
+            proposals={review.actions()}
+            onSelect={canvas.showFile}
+            onClose={closeFiles}
+          />
+        </Show>
+      </div>
+      <LatexSourceDialogs controller={controller} />
+    </div>
+  )
+}

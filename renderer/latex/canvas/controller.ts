@@ -1,0 +1,138 @@
+// Joins the parts of a LaTeX tab: the project, the agent's proposals, the jumps, and what is handed to the composer.
+
+import { createComputed, createMemo, createSignal, on, untrack } from "solid-js"
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import { readPreference, writePreference } from "#renderer/kit/panel/sidebar/preference.ts"
+import { sendRequest } from "#renderer/platform/event/window.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { LatexEditorCommands, LatexSourceSelection } from "../editor/props.ts"
+import { createLatexReview } from "../review/controller.ts"
+import { createLatexState } from "../source/controller.ts"
+import type { LatexTabProps } from "../source/props.ts"
+import type { ManuscriptReviewWindow } from "../toolbar/toolbar.tsx"
+import { createJumps } from "./jumps.ts"
+
+const FILES_CLOSED_KEY = "quorvel.latex.filesClosed"
+
+export interface CanvasProps extends LatexTabProps {
+  /** Of the conversation that the tab belongs to. Nothing for a draft. */
+  sessionID: string | undefined
+  manuscriptReview?: ManuscriptReviewWindow
+}
+
+export type Canvas = ReturnType<typeof createCanvas>
+
+export function createCanvas(props: CanvasProps) {
+  const { t } = useLanguage()
+  const controller = createLatexState(props)
+  const { state, setState, compilation } = controller
+  const review = createLatexReview(props, controller)
+  const jumps = createJumps(
+    untrack(() => props.bridge.latex),
+    controller
+  )
+  const [editor, setEditor] = createSignal<LatexEditorCommands>()
+  const [filesOpen, setFilesOpen] = createSignal(readPreference(FILES_CLOSED_KEY) !== "1")
+
+  const isProjectLocked = () => props.deleting || props.reviewing || review.state.busy
+  const isInReview = () => review.state.busy || review.preview() !== undefined
+  const isLocked = () => isProjectLocked() || isInReview()
+  createComputed(() => compilation.setLocked(isInReview()))
+
+  const canEdit = () => controller.editable() && !isLocked()
+  const showsOpenText = () => state.version > 0 && !state.loading && !state.asset && !review.preview()
+  const canLocate = () => !isInReview() && !state.loading && !state.composing
+  const canRequestFix = () =>
+    controller.writable() && !isLocked() && canLocate() && props.active && props.sessionID !== undefined
+
+  function edit(text: string) {
+    if (!canEdit()) return
+    controller.edit(text)
+    compilation.edited()
+  }
+
+  function find() {
+    if (state.mode === "preview") setState({ mode: "split" })
+    editor()?.find()
+  }
+
+  function showCursorInPdf() {
+    const line = editor()?.line()
+    if (line) void jumps.toPdf(line)
+  }
+
+  /** Choosing a file means to see it, also where a proposed file or the PDF alone stood. */
+  async function showFile(path: string) {
+    if (isProjectLocked()) return
+    review.leavePreview()
+    if (state.mode === "preview") setState({ mode: "split" })
+    await controller.openFile(path)
+  }
+
+  function showFiles(open: boolean) {
+    setFilesOpen(open)
+    writePreference(FILES_CLOSED_KEY, open ? "0" : "1")
+  }
+
+  function openTrash() {
+    showFiles(true)
+    setState({ trashOpen: true })
+    void controller.loadTrash(false, false)
+  }
+
+  function quote(selection: LatexSourceSelection) {
+    const { projectID, path, version } = state
+    const projectTitle = props.projectTitle || state.project?.title || "LaTeX"
+    const whole = { ...selection, projectID, projectTitle, path, version }
+    return Boolean(sendRequest("quorvel:latex-selection", { selection: whole }))
+  }
+
+  // The composer may take a request late. By then it must still be about the failure on screen.
+  const fixRequests = createFreshness()
+  const fixOccasion = createMemo(() => [props.selectionScope, props.active, compilation.job().generation].join())
+  createComputed(on(fixOccasion, fixRequests.invalidate))
+
+  /** True once the agent has been asked to repair the failed compilation. */
+  async function requestFix() {
+    const { lastID: jobID, message, log, errors } = compilation.job()
+    const isFresh = fixRequests.hold()
+    const isSameFailure = () => compilation.job().lastID === jobID && compilation.job().failure === "compile"
+    const isSent = await sendRequest("quorvel:latex-compile-fix", {
+      sessionID: props.sessionID,
+      action: t("quorvel.compile.fixRequest"),
+      projectID: state.projectID,
+      projectTitle: state.project?.title || props.projectTitle,
+      path: state.path,
+      engine: state.project?.engine,
+      jobID,
+      message,
+      log,
+      errors,
+      isCurrent: () => isFresh() && canRequestFix() && isSameFailure()
+    })
+    return isSent ?? false
+  }
+
+  return {
+    controller,
+    review,
+    jumps,
+    editor,
+    setEditor,
+    filesOpen,
+    isProjectLocked,
+    isLocked,
+    canEdit,
+    showsOpenText,
+    canLocate,
+    canRequestFix,
+    edit,
+    find,
+    showCursorInPdf,
+    showFile,
+    showFiles,
+    openTrash,
+    quote,
+    requestFix
+  }
+}

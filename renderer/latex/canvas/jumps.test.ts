@@ -1,0 +1,71 @@
+import { expect, onTestFinished, test, vi } from "vitest"
+import type { DesktopResult } from "#common/bridge/result.ts"
+import type { PdfBox, SourcePoint } from "#common/latex/records.ts"
+import { mountValue } from "#renderer/test/platform.tsx"
+import { createLatexStore, type LatexState } from "../source/state.ts"
+import { createJumps } from "./jumps.ts"
+
+const point = { page: 2, x: 100, y: 200 }
+const box = { ...point, width: 300, height: 12 }
+const found = <Value>(value: Value) => ({ ok: true, value }) as const
+
+/** The test gives the answers. "locked.tex" refuses to be opened. */
+async function openTab(change: Partial<LatexState>) {
+  const { state, setState } = createLatexStore()
+  const files = ["main.tex", "ch/一.tex", "locked.tex"].map((path) => ({ id: path, name: path, path }))
+  setState({ projectID: "p", files, path: "main.tex", pdf: "blob:1", ...change })
+  const source = Promise.withResolvers<DesktopResult<SourcePoint | null>>()
+  const pdf = Promise.withResolvers<DesktopResult<PdfBox | null>>()
+  const openFile = async (path: string) => path === "locked.tex" || setState({ path })
+  const latex = { synctex: () => source.promise, synctexView: () => pdf.promise }
+  const { value: jumps } = await mountValue(() => createJumps(latex, { state, setState, openFile }))
+  return { state, setState, jumps, source, pdf }
+}
+
+test.for([
+  ["ch/一.tex", "", "split", { path: "ch/一.tex", line: 7 }],
+  ["locked.tex", "", "split", undefined],
+  ["main.BBL", "参考文献是编译时生成的，请在 .bib 文件中修改。", "preview", undefined],
+  ["ctex.sty", "这里来自 ctex.sty，它不在项目中。", "preview", undefined],
+  [null, "这里没有对应的源码。", "preview", undefined]
+] as const)("a point of the PDF that comes from %s", async ([file, status, mode, line]) => {
+  const { state, jumps, source } = await openTab({ mode: "preview" })
+  source.resolve(found(file && { file, line: 7 }))
+  await jumps.toSource(point, "job")
+  expect([jumps.status(), state.mode, jumps.line()]).toEqual([status, mode, line && expect.objectContaining(line)])
+})
+
+test("of two jumps only the later counts, also when its answer comes first", async () => {
+  const { state, jumps, source, pdf } = await openTab({})
+  const earlier = jumps.toSource(point, "job")
+  pdf.resolve(found(box))
+  await jumps.toPdf(3)
+  source.resolve(found({ file: "ch/一.tex", line: 7 }))
+  await earlier
+  expect([state.path, state.mode, jumps.box()]).toEqual(["main.tex", "split", { ...box, at: 1, url: "blob:1" }])
+})
+
+test("a box is not shown on a newer PDF than it was found in", async () => {
+  const { setState, jumps, pdf } = await openTab({})
+  const jump = jumps.toPdf(3)
+  setState({ pdf: "blob:2" })
+  pdf.resolve(found(box))
+  await jump
+  expect([jumps.box(), jumps.status()]).toEqual([undefined, ""])
+})
+
+test("a waiting text stays until the answer, a failure only for a while", async () => {
+  const { state, jumps, source } = await openTab({ pdf: "" })
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  await jumps.toPdf(3)
+  expect([jumps.status(), state.mode]).toEqual(["还没有 PDF，请先编译。", "source"])
+  const jump = jumps.toSource(point, "job")
+  vi.advanceTimersByTime(10_000)
+  expect(jumps.status()).toBe("正在定位源码…")
+  source.reject(new Error("gone"))
+  await jump
+  expect(jumps.status()).toBe("无法定位源码，请重试。")
+  vi.advanceTimersByTime(2600)
+  expect(jumps.status()).toBe("")
+})

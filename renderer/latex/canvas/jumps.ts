@@ -1,0 +1,95 @@
+// From a point of the PDF to its line of the source, from a line to its box in the PDF, and from an error to its line.
+
+import { createSignal, onCleanup } from "solid-js"
+import type { PdfBox, PdfPoint, SourcePoint } from "#common/latex/records.ts"
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { LatexJump } from "../editor/props.ts"
+import type { LatexController } from "../source/controller.ts"
+import type { LatexBridge } from "../source/props.ts"
+import type { LatexMode, LatexState } from "../source/state.ts"
+
+const LINGER_MS = 2600
+
+interface Tab extends Pick<LatexController, "setState"> {
+  state: Pick<LatexState, "projectID" | "files" | "path" | "mode" | "pdf" | "pdfJob">
+  openFile(path: string): Promise<unknown>
+}
+
+export function createJumps(latex: Pick<LatexBridge["latex"], "synctex" | "synctexView">, tab: Tab) {
+  const { t } = useLanguage()
+  const { state } = tab
+  const status = createStatusLine()
+  // One for all directions: only the last request counts.
+  const requests = createFreshness()
+  const [line, setLine] = createSignal<LatexJump>()
+  const [box, setBox] = createSignal<PdfBox & { at: number; url: string }>()
+  let boxCount = 0
+
+  const hasFile = (path: string) => state.files.some((file) => file.path === path && !file.directory)
+  /** The pane that a jump leads to must be seen. */
+  const splitFrom = (mode: LatexMode) => state.mode === mode && tab.setState({ mode: "split" })
+
+  /** `job` made the PDF that is on screen. */
+  async function toSource(point: PdfPoint, job: string | undefined) {
+    const isWanted = requests.supersede()
+    status.hold(t("quorvel.latex.syncLocating"))
+    const answer = await latex
+      .synctex(state.projectID, point, job)
+      .catch(failed("find a point of the PDF in the source"))
+    if (!isWanted()) return
+    if (!answer?.ok) return status.flash(t("quorvel.latex.syncFailed"))
+    if (!answer.value) return status.flash(t("quorvel.latex.syncNotFound"))
+    const path = answer.value.file
+    if (path === state.path || hasFile(path)) return toLine(answer.value)
+    status.flash(/\.bbl$/i.test(path) ? t("quorvel.latex.syncBbl") : t("quorvel.latex.syncMissingFile", { path }))
+  }
+
+  async function toLine({ file, line }: SourcePoint) {
+    if (file !== state.path && !hasFile(file)) return
+    const isWanted = requests.supersede()
+    status.hold("")
+    splitFrom("preview")
+    if (file !== state.path) await tab.openFile(file)
+    // After a refused opening the jump would wait, and move the cursor whenever that file is opened next.
+    if (isWanted() && state.path === file) setLine({ path: file, line, at: Date.now() })
+  }
+
+  async function toPdf(line: number) {
+    const { projectID, path: file, pdf: url, pdfJob } = state
+    if (!url) return status.flash(t("quorvel.latex.syncPdfNeedCompile"))
+    splitFrom("source")
+    const isWanted = requests.supersede()
+    status.hold(t("quorvel.latex.syncPdfLocating"))
+    const answer = await latex
+      .synctexView(projectID, { file, line }, pdfJob || undefined)
+      .catch(failed("find a line of the source in the PDF"))
+    if (!isWanted()) return
+    if (state.pdf !== url) return status.hold("")
+    if (!answer?.ok) return status.flash(t("quorvel.latex.syncPdfFailed"))
+    if (!answer.value) return status.flash(t("quorvel.latex.syncPdfNotFound"))
+    status.hold("")
+    setBox({ ...answer.value, at: ++boxCount, url })
+  }
+
+  return { status: status.text, line, box, toSource, toLine, toPdf }
+}
+
+function createStatusLine() {
+  const [text, setText] = createSignal("")
+  let timer: number | undefined
+  onCleanup(() => clearTimeout(timer))
+
+  function hold(next: string) {
+    clearTimeout(timer)
+    setText(next)
+  }
+
+  function flash(next: string) {
+    hold(next)
+    timer = setTimeout(() => setText(""), LINGER_MS)
+  }
+
+  return { text, hold, flash }
+}

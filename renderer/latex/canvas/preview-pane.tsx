@@ -1,0 +1,62 @@
+import { Match, Show, Switch, untrack } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { LatexCompileFailure } from "../failure/view.tsx"
+import { LatexPdfView } from "../pdf/view.tsx"
+import type { Canvas } from "./controller.ts"
+
+/** The compiled PDF, or why there is none. */
+export function PreviewPane(props: { canvas: Canvas; active: boolean; revision: number | undefined }) {
+  const { t } = useLanguage()
+  const canvas = untrack(() => props.canvas)
+  const { controller, jumps } = canvas
+  const { state, compilation } = controller
+  const hasFailed = () => Boolean(compilation.job().failure)
+
+  return (
+    <div data-slot="preview-pane">
+      {/* It stays laid out under a failure, so that the next good PDF appears at the reader's place and zoom. */}
+      <Show when={state.pdf}>
+        <div data-slot="pdf-layer" inert={hasFailed()}>
+          <LatexPdfView
+            url={state.pdf}
+            job={state.pdfJob || undefined}
+            page={state.pdfPage}
+            revision={props.revision}
+            target={jumps.box()}
+            onReverseSearch={jumps.toSource}
+          />
+        </div>
+      </Show>
+      <Switch>
+        <Match when={hasFailed()}>
+          <LatexCompileFailure
+            job={compilation.job()}
+            files={state.files}
+            active={props.active}
+            retryLog={compilation.retryLog}
+            onLocate={jumps.toLine}
+            locateDisabled={!canvas.canLocate()}
+            onFix={canvas.requestFix}
+            fixDisabled={!canvas.canRequestFix()}
+          />
+        </Match>
+        <Match when={state.project && !state.pdf}>
+          <div data-slot="pane-empty">
+            <Icon name="file-text" size="large" />
+            {t("quorvel.latex.noPdf")}
+            <Button
+              size="small"
+              variant="outline"
+              disabled={!controller.writable() || state.loading || state.saving || state.job !== ""}
+              onClick={() => void controller.compile()}
+            >
+              {t(state.job ? "quorvel.latex.compiling" : "quorvel.latex.compile")}
+            </Button>
+          </div>
+        </Match>
+      </Switch>
+    </div>
+  )
+}

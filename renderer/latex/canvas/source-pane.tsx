@@ -1,0 +1,74 @@
+import { createMemo, Match, Show, Switch, untrack } from "solid-js"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { LatexEditor } from "../editor/host.tsx"
+import { latexCompileLocations } from "../failure/locations.ts"
+import type { Canvas } from "./controller.ts"
+
+/** The editor on the open file; or a file that the agent proposes, or one that is no text. */
+export function SourcePane(props: { canvas: Canvas; active: boolean }) {
+  const { t } = useLanguage()
+  const canvas = untrack(() => props.canvas)
+  const { controller, review } = canvas
+  const { state, setState } = controller
+
+  const compileErrors = createMemo(() => {
+    const job = controller.compilation.job()
+    if (job.failure !== "compile") return undefined
+    return latexCompileLocations(job.errors, state.files).filter(({ file }) => file === state.path)
+  })
+
+  const OpenText = () => (
+    <LatexEditor
+      path={state.path}
+      label={state.path || t("quorvel.latex.source")}
+      value={state.content}
+      shared={controller.sharedText()}
+      disabled={!canvas.canEdit()}
+      jump={canvas.jumps.line()}
+      compileErrors={compileErrors()}
+      reviewActions={review.currentActions()}
+      reviewFocusID={review.state.focusID}
+      reviewReadonly={!review.writable()}
+      reviewBusy={canvas.isProjectLocked()}
+      onReview={(editID, decision) => void review.review({ editIDs: [editID] }, decision)}
+      onInput={canvas.edit}
+      onComposition={(composing) => setState({ composing })}
+      onSave={() => void controller.compile()}
+      onQuote={props.active && canvas.showsOpenText() ? canvas.quote : undefined}
+      registerCommands={canvas.setEditor}
+    />
+  )
+
+  return (
+    <div data-slot="source-pane">
+      <Switch fallback={<OpenText />}>
+        <Match when={review.preview()} keyed>
+          {(file) => <LatexEditor path={`pending:${file.id}`} label={file.path} value={file.newText} disabled />}
+        </Match>
+        <Match when={state.asset}>
+          <figure data-slot="asset">
+            <figcaption>{t("quorvel.latex.assetReadonly")}</figcaption>
+            <Show
+              when={state.asset?.image && !state.assetFailed}
+              fallback={
+                <div data-slot="pane-empty">
+                  <Icon name="file" size="large" />
+                  {t("quorvel.latex.assetNoPreview")}
+                </div>
+              }
+            >
+              <img src={state.asset?.url} alt={state.path} onError={() => setState({ assetFailed: true })} />
+            </Show>
+          </figure>
+        </Match>
+        <Match when={state.project && !state.path && !state.loading}>
+          <div data-slot="pane-empty">
+            <Icon name="file-text" size="large" />
+            {t("quorvel.latex.chooseFile")}
+          </div>
+        </Match>
+      </Switch>
+    </div>
+  )
+}

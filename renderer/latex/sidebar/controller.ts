@@ -1,0 +1,73 @@
+// When the file list offers each action, and what must happen before it.
+
+import { createMemo } from "solid-js"
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { LatexController } from "../source/controller.ts"
+import type { EntryKind, FileCommands, FolderCommands } from "./tree/actions.tsx"
+import { carriesFiles } from "./upload/drag.ts"
+import { latexDroppedEntries, latexUploadEntries } from "./upload/entries.ts"
+
+/** `isLocked` tells that the project is being deleted, or that a decision on the agent's edits is being applied. */
+export function createLatexSidebar(controller: LatexController, isLocked: () => boolean) {
+  const { t } = useLanguage()
+  const { state, setState, transfers } = controller
+  const freshness = createFreshness({ scope: () => state.projectID })
+  const busy = createMemo(() => isLocked() || state.loading || state.saving || Boolean(state.job) || transfers.busy())
+  const canChange = () => controller.writable() && !busy()
+
+  /** Renaming and choosing the main file act on the open file. */
+  async function bringUp(path: string) {
+    const isWanted = freshness.hold()
+    if (state.path !== path) await controller.openFile(path)
+    return isWanted() && state.path === path && state.version > 0 && canChange()
+  }
+
+  async function beginRename(path: string) {
+    if (!canChange()) return
+    if (controller.dirty()) return setState({ error: t("quorvel.latex.saveBeforeRename") })
+    if (await bringUp(path)) setState({ renameOpen: true, renamePath: path, createOpen: false, error: "" })
+  }
+
+  async function setMain(path: string) {
+    if (!canChange()) return
+    if (controller.dirty() && !(await controller.save())) return
+    if (await bringUp(path)) await controller.setMain()
+  }
+
+  function pick(kind: EntryKind, folder: string) {
+    if (!canChange()) return
+    const isWanted = freshness.hold()
+    const picker = document.createElement("input")
+    Object.assign(picker, { type: "file", multiple: true, webkitdirectory: kind === "folder" })
+    picker.addEventListener("change", () => {
+      if (isWanted()) void transfers.upload(latexUploadEntries(picker.files ?? [], folder))
+    })
+    picker.click()
+  }
+
+  async function drop(event: DragEvent, folder: string) {
+    if (!event.dataTransfer || !carriesFiles(event)) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (!canChange()) return
+    const isWanted = freshness.hold()
+    try {
+      const entries = await latexDroppedEntries(event.dataTransfer, folder)
+      if (isWanted()) await transfers.upload(entries)
+    } catch (error) {
+      console.warn("[latex] could not read what was dropped", error)
+      if (isWanted()) setState({ error: t("quorvel.latex.uploadError") })
+    }
+  }
+
+  const commands: FileCommands & FolderCommands = {
+    rename: beginRename,
+    delete: controller.requestDelete,
+    setMain,
+    create: transfers.startCreate,
+    pick
+  }
+
+  return { busy, canChange, commands, drop }
+}

@@ -1,0 +1,170 @@
+// The project's files, beside the editor.
+
+import { createMemo, createSignal, Show, untrack } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
+import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { FileTypeIconV2 } from "#renderer/kit/icon/file/file-type-icon.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { LatexController } from "../source/controller.ts"
+import { createLatexSidebar } from "./controller.ts"
+import { LatexPathEditor } from "./path-editor.tsx"
+import { LatexTrash } from "./trash.tsx"
+import { FolderMenu } from "./tree/actions.tsx"
+import { LatexFileTree } from "./tree/tree.tsx"
+import { carriesFiles, hasLeft } from "./upload/drag.ts"
+import { LatexUploadPanel } from "./upload/panel.tsx"
+import "./sidebar.css"
+
+interface SidebarProps {
+  controller: LatexController
+  /** The project is being deleted, or a decision on the agent's edits is being applied. */
+  locked: boolean
+  /** The edits of the agent that wait for a decision. */
+  proposals: readonly { path: string }[]
+  onSelect: (path: string) => void
+  onClose: () => void
+}
+
+export function LatexSidebar(props: SidebarProps) {
+  const { t } = useLanguage()
+  const controller = untrack(() => props.controller)
+  const { state, setState, transfers } = controller
+  const { busy, canChange, commands, drop } = createLatexSidebar(controller, () => props.locked)
+  const pendingCounts = createMemo(
+    () => new Map([...Map.groupBy(props.proposals, ({ path }) => path)].map(([path, edits]) => [path, edits.length]))
+  )
+  const [isDropTarget, setDropTarget] = createSignal(false)
+  const createsFolder = () => transfers.state.kind === "folder"
+
+  function dragOver(event: DragEvent) {
+    if (!event.dataTransfer || !carriesFiles(event)) return
+    event.preventDefault()
+    event.stopPropagation()
+    // The pointer tells that a drop would be refused.
+    event.dataTransfer.dropEffect = canChange() ? "copy" : "none"
+    setDropTarget(canChange())
+  }
+
+  const renameEditor = () => (
+    <LatexPathEditor
+      icon={<FileTypeIconV2 path={state.path} />}
+      label={t("quorvel.latex.renamePath")}
+      value={state.renamePath}
+      busy={busy()}
+      onInput={(renamePath) => setState({ renamePath })}
+      onSubmit={controller.renameFile}
+      onCancel={() => setState({ renameOpen: false, error: "" })}
+    />
+  )
+
+  const Files = () => (
+    <>
+      <TextInputV2
+        class="qv-latex-filter"
+        leadingIcon={<Icon name="search" size="small" />}
+        aria-label={t("quorvel.latex.filterFiles")}
+        placeholder={t("quorvel.latex.filterFiles")}
+        spellcheck={false}
+        value={transfers.state.query}
+        showClearButton={transfers.state.query !== ""}
+        onInput={(event) => transfers.search(event.currentTarget.value)}
+        onClearClick={() => transfers.search("")}
+      />
+      <div data-slot="sidebar-list">
+        <LatexFileTree
+          files={state.files}
+          mainFile={state.project?.mainFile}
+          selectedPath={state.path}
+          expandedDirectory={transfers.state.expanded}
+          query={transfers.state.query}
+          writable={controller.writable()}
+          busy={busy()}
+          renamingPath={state.renameOpen ? state.path : undefined}
+          renameEditor={renameEditor}
+          pendingCounts={pendingCounts()}
+          commands={commands}
+          onSelect={props.onSelect}
+          onDropFiles={(event, folder) => void drop(event, folder)}
+        />
+        <Show when={state.createOpen}>
+          <LatexPathEditor
+            icon={<FileTypeIconV2 path={state.newPath || "new.tex"} directory={createsFolder()} />}
+            label={t(createsFolder() ? "quorvel.latex.folderName" : "quorvel.latex.filePath")}
+            placeholder={createsFolder() ? "images" : "notes.tex"}
+            value={state.newPath}
+            busy={props.locked || state.saving || transfers.busy()}
+            submitOnBlur={createsFolder() && !state.newPath.endsWith("/")}
+            onInput={(newPath) => setState({ newPath })}
+            onSubmit={transfers.create}
+            onCancel={() => setState({ createOpen: false, newPath: "", error: "" })}
+          />
+        </Show>
+      </div>
+      <LatexUploadPanel transfers={transfers} writable={controller.writable()} />
+      <Show when={controller.writable()}>
+        <Button
+          data-slot="upload-button"
+          variant="ghost"
+          icon="upload"
+          label={t("quorvel.latex.dropFiles")}
+          disabled={busy()}
+          onClick={() => commands.pick("file", "")}
+        />
+      </Show>
+    </>
+  )
+
+  return (
+    <aside
+      data-component="latex-sidebar"
+      data-drop-target={flag(isDropTarget())}
+      aria-label={t("quorvel.latex.projectFiles")}
+      onDragOver={dragOver}
+      onDragLeave={(event) => hasLeft(event) && setDropTarget(false)}
+      onDrop={(event) => void drop(event, "")}
+      // A folder's row keeps its drop to itself.
+      ref={(aside) => aside.addEventListener("drop", () => setDropTarget(false), true)}
+    >
+      <header>
+        <Show when={state.trashOpen}>
+          <ToolButton
+            icon="back"
+            size="small"
+            label={t("quorvel.latex.backToFiles")}
+            onClick={() => setState({ trashOpen: false })}
+          />
+        </Show>
+        <h2>{t(state.trashOpen ? "quorvel.latex.trash" : "quorvel.latex.projectFiles")}</h2>
+        <Show when={controller.writable() && !state.trashOpen}>
+          <FolderMenu folder="" icon="plus" label={t("quorvel.latex.addFiles")} disabled={busy()} commands={commands} />
+        </Show>
+        <ToolButton
+          icon="close"
+          size="small"
+          label={t("quorvel.writing.collapseFiles")}
+          onClick={() => props.onClose()}
+        />
+      </header>
+      <Show when={state.trashOpen} fallback={<Files />}>
+        <LatexTrash controller={controller} canRestore={canChange()} />
+      </Show>
+      <ConfirmationDialogV2
+        open={state.deletePath !== ""}
+        title={t("quorvel.latex.deleteFile")}
+        description={t("quorvel.latex.deleteFileDescription")}
+        target={state.deletePath}
+        error={state.error}
+        busy={state.saving}
+        confirmDisabled={!canChange()}
+        confirmLabel={t("quorvel.latex.deleteFile")}
+        cancelLabel={t("common.cancel")}
+        onConfirm={() => void controller.deleteFile()}
+        onCancel={() => setState({ deletePath: "", error: "" })}
+      />
+    </aside>
+  )
+}

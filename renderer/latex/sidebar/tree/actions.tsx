@@ -1,0 +1,100 @@
+// What can be done with a file, and inside a folder.
+
+import { type ParentProps, Show } from "solid-js"
+import { IconButton } from "#renderer/kit/control/button.tsx"
+import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
+import type { IconName } from "#renderer/kit/icon/icons.ts"
+import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+
+export type EntryKind = "file" | "folder"
+
+export interface FileCommands {
+  rename(path: string): unknown
+  delete(path: string): unknown
+  setMain(path: string): unknown
+}
+
+/** The project's root is the folder "". */
+export interface FolderCommands {
+  create(kind: EntryKind, folder: string): unknown
+  pick(kind: EntryKind, folder: string): unknown
+}
+
+interface MenuProps {
+  icon: IconName
+  label: string
+  disabled: boolean
+}
+
+export function FileActions(props: { path: string; isMain: boolean; disabled: boolean; commands: FileCommands }) {
+  const { t } = useLanguage()
+  return (
+    <>
+      <ToolButton
+        icon="edit"
+        size="small"
+        label={t("quorvel.latex.rename")}
+        disabled={props.disabled}
+        onClick={() => props.commands.rename(props.path)}
+      />
+      <Show when={!props.isMain}>
+        <ToolButton
+          icon="trash"
+          size="small"
+          label={t("quorvel.latex.deleteFile")}
+          disabled={props.disabled}
+          onClick={() => props.commands.delete(props.path)}
+        />
+        <Show when={/\.tex$/i.test(props.path)}>
+          <SmallMenu icon="more" label={t("quorvel.latex.fileActions")} disabled={props.disabled}>
+            <MenuV2.Item deferSelect onSelect={() => props.commands.setMain(props.path)}>
+              {t("quorvel.latex.setMain")}
+            </MenuV2.Item>
+          </SmallMenu>
+        </Show>
+      </Show>
+    </>
+  )
+}
+
+export function FolderMenu(props: MenuProps & { folder: string; commands: FolderCommands }) {
+  const { t } = useLanguage()
+  return (
+    <SmallMenu icon={props.icon} label={props.label} disabled={props.disabled}>
+      <MenuV2.Item deferSelect onSelect={() => props.commands.create("file", props.folder)}>
+        {t("quorvel.latex.createFile")}
+      </MenuV2.Item>
+      <MenuV2.Item deferSelect onSelect={() => props.commands.create("folder", props.folder)}>
+        {t("quorvel.latex.createFolder")}
+      </MenuV2.Item>
+      <MenuV2.Separator />
+      {/* Not deferred: a system picker opens only during the user's own gesture. */}
+      <MenuV2.Item onSelect={() => props.commands.pick("file", props.folder)}>
+        {t("quorvel.latex.uploadFiles")}
+      </MenuV2.Item>
+      <MenuV2.Item onSelect={() => props.commands.pick("folder", props.folder)}>
+        {t("quorvel.latex.uploadFolder")}
+      </MenuV2.Item>
+    </SmallMenu>
+  )
+}
+
+const SmallMenu = (props: ParentProps<MenuProps>) => (
+  <MenuV2 modal={false} placement="bottom-end">
+    <ControlHint value={props.label}>
+      <MenuV2.Trigger
+        as={IconButton}
+        variant="ghost"
+        size="small"
+        icon={props.icon}
+        aria-label={props.label}
+        disabled={props.disabled}
+      />
+    </ControlHint>
+    <MenuV2.Portal>
+      <MenuV2.Content>{props.children}</MenuV2.Content>
+    </MenuV2.Portal>
+  </MenuV2>
+)

@@ -1,0 +1,15 @@
+import { expect, test } from "vitest"
+import { type FileNode, latexFileTree, matchingRows } from "./nodes.ts"
+
+const outline = (nodes: readonly FileNode[]): string =>
+  nodes.map(({ label, children, meta }) => label + (children ? `(${outline(children)})` : meta || "")).join(" ")
+
+test.for([
+  ["folders stand first, by either separator", ["b.tex", "a/c.tex", "a\\b.tex", "a/"], "", "a(b.tex c.tex) b.tex"],
+  ["numbers count, case does not", ["图10.png", "B.tex", "图2.png", "a.tex"], "", "a.tex B.tex 图2.png 图10.png"],
+  ["empty and repeated rows", ["", "//", "main.tex", "main.tex", "空/"], "", "空() main.tex*"],
+  ["a filter keeps a match's folders", ["main.tex", "ch/1/Intro.tex", "ch/a.png"], " TEX", "ch(1(Intro.tex)) main.tex*"]
+] as const)("%s", ([, paths, query, expected]) => {
+  const rows = paths.map((path) => (path.endsWith("/") ? { path, directory: true as const } : { path }))
+  expect(outline(latexFileTree(matchingRows(rows, query), "main.tex", "*").roots)).toBe(expected)
+})

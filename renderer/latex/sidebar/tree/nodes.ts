@@ -1,0 +1,58 @@
+// A project's flat file list as a tree.
+
+import { parentPaths } from "#common/latex/path.ts"
+import type { LatexFile } from "#common/latex/records.ts"
+import type { TreeNode } from "#renderer/kit/tree/rows.ts"
+
+export type FileRow = Pick<LatexFile, "path" | "directory">
+
+export interface FileNode extends TreeNode {
+  path: string
+  /** Present, even if empty, for a folder. */
+  children?: FileNode[]
+}
+
+export const fileID = (path: string) => `file:${path}`
+export const folderID = (path: string) => `dir:${path}`
+
+/** Folders that no row names come from the paths of their files. */
+export function latexFileTree(rows: readonly FileRow[], mainFile: string | undefined, mainLabel: string) {
+  const roots: FileNode[] = []
+  const byID = new Map<string, FileNode>()
+
+  function add(level: FileNode[], node: FileNode) {
+    const known = byID.get(node.id)
+    if (known) return known
+    byID.set(node.id, node)
+    level.push(node)
+    return node
+  }
+
+  for (const { path, directory } of rows) {
+    const names = path.split(/[/\\]/).filter(Boolean)
+    const fileName = directory ? undefined : names.pop()
+    let level = roots
+    for (const [depth, label] of names.entries()) {
+      const folder = names.slice(0, depth + 1).join("/")
+      level = add(level, { id: folderID(folder), path: folder, label, children: [] }).children ?? level
+    }
+    if (fileName) add(level, { id: fileID(path), path, label: fileName, meta: path === mainFile && mainLabel })
+  }
+
+  roots.sort(inListOrder)
+  for (const node of byID.values()) node.children?.sort(inListOrder)
+  return { roots, byID }
+}
+
+export function matchingRows(rows: readonly FileRow[], query: string) {
+  const wanted = query.trim().toLocaleLowerCase()
+  return wanted ? rows.filter(({ path }) => path.toLocaleLowerCase().includes(wanted)) : rows
+}
+
+/** What must be open for the folder's content to be seen. */
+export const folderChain = (path: string) => (path ? [...parentPaths(path), path].map(folderID) : [])
+
+const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" })
+
+const inListOrder = (one: FileNode, other: FileNode) =>
+  Number(!one.children) - Number(!other.children) || collator.compare(one.label, other.label)

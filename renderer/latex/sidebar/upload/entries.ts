@@ -1,0 +1,41 @@
+// What was picked or dropped, as the files to upload. No file's content is read here.
+
+import { latexUploadJunk } from "#common/latex/path.ts"
+import type { UploadEntry } from "../../source/actions/transfers.ts"
+
+/** The files of a picked folder keep their places in it. */
+export const latexUploadEntries = (files: Iterable<File>, folder: string): UploadEntry[] =>
+  [...files].map((file) => ({ path: inside(folder, file.webkitRelativePath || file.name), file }))
+
+export async function latexDroppedEntries(data: DataTransfer, folder: string) {
+  // A drop's data is empty after the first await.
+  const dropped = [...data.items].flatMap((item) => item.webkitGetAsEntry() ?? [])
+  return dropped.length > 0 ? walk(dropped, folder) : latexUploadEntries(data.files, folder)
+}
+
+/** A name that a project can't hold is kept, so that the upload reports it instead of leaving it out unseen. */
+async function walk(entries: readonly FileSystemEntry[], folder: string) {
+  const found: UploadEntry[] = []
+  for (const entry of entries) {
+    const path = inside(folder, entry.name)
+    if (latexUploadJunk(path)) continue
+    if (isFile(entry)) found.push({ path, file: () => new Promise((resolve, reject) => entry.file(resolve, reject)) })
+    else if (isFolder(entry)) found.push(...(await walk(await childrenOf(entry), path)))
+  }
+  return found
+}
+
+/** A reader gives at most 100 children at a time. */
+async function childrenOf(folder: FileSystemDirectoryEntry) {
+  const reader = folder.createReader()
+  const children: FileSystemEntry[] = []
+  while (true) {
+    const batch = await new Promise<FileSystemEntry[]>((resolve, reject) => reader.readEntries(resolve, reject))
+    if (batch.length === 0) return children
+    children.push(...batch)
+  }
+}
+
+const inside = (folder: string, name: string) => (folder ? `${folder}/${name}` : name)
+const isFile = (entry: FileSystemEntry): entry is FileSystemFileEntry => entry.isFile
+const isFolder = (entry: FileSystemEntry): entry is FileSystemDirectoryEntry => entry.isDirectory

@@ -1,0 +1,65 @@
+import { untrack } from "solid-js"
+import { Button, IconButton } from "#renderer/kit/control/button.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { LatexController } from "../source/controller.ts"
+import type { LatexToolbarController } from "./controller.ts"
+
+/** Compiles, or cancels the compilation that runs. Its menu holds the options and the log. */
+export function CompileButton(props: {
+  controller: LatexController
+  toolbar: LatexToolbarController
+  openLog: () => void
+}) {
+  const { t } = useLanguage()
+  const { state, compilation, compile, writable } = untrack(() => props.controller)
+  const running = () => props.toolbar.running()
+  const canCancel = () => state.job !== "starting" && !compilation.job().cancelling && writable()
+  const cancelLabel = () => t(compilation.job().cancelling ? "quorvel.latex.cancelling" : "quorvel.latex.cancelCompile")
+
+  return (
+    <div data-slot="compile-button" role="group">
+      <ControlHint value={t(running() ? "quorvel.latex.cancelCompile" : "quorvel.latex.compileSave")}>
+        <Button
+          size="compact"
+          variant="contrast"
+          icon={running() ? "stop" : "reload"}
+          label={running() ? cancelLabel() : t("quorvel.latex.compile")}
+          disabled={running() ? !canCancel() : !props.toolbar.editable() || !state.project}
+          onClick={() => void (running() ? compilation.cancel() : compile())}
+        />
+      </ControlHint>
+      <MenuV2 modal={false} placement="bottom-end">
+        <ControlHint value={t("quorvel.latex.compileOptions")}>
+          <MenuV2.Trigger
+            as={IconButton}
+            variant="contrast"
+            icon="chevron-down"
+            iconSize="small"
+            aria-label={t("quorvel.latex.compileOptions")}
+          />
+        </ControlHint>
+        <MenuV2.Portal>
+          <MenuV2.Content>
+            <MenuV2.CheckboxItem
+              closeOnSelect={false}
+              checked={compilation.preference.autoCompile()}
+              disabled={!props.toolbar.editable()}
+              onChange={compilation.preference.setAutoCompile}
+            >
+              <MenuV2.ItemLabel>{t("quorvel.latex.autoCompile")}</MenuV2.ItemLabel>
+              <MenuV2.ItemDescription>{t("quorvel.latex.autoCompileHint")}</MenuV2.ItemDescription>
+            </MenuV2.CheckboxItem>
+            <MenuV2.Separator />
+            <MenuV2.Item deferSelect disabled={!compilation.job().lastID} onSelect={() => props.openLog()}>
+              <Icon name="source" />
+              {t("quorvel.latex.log")}
+            </MenuV2.Item>
+          </MenuV2.Content>
+        </MenuV2.Portal>
+      </MenuV2>
+    </div>
+  )
+}

@@ -1,0 +1,51 @@
+// Which of the toolbar's commands are possible now, and the downloads.
+
+import { createMemo, createSignal } from "solid-js"
+import type { LatexExportFormat } from "#common/latex/records.ts"
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import type { LatexController } from "../source/controller.ts"
+import type { LatexBridge } from "../source/props.ts"
+
+export type LatexToolbarController = ReturnType<typeof createLatexToolbar>
+
+export function createLatexToolbar(controller: LatexController, bridge: LatexBridge, isLocked: () => boolean) {
+  const { state } = controller
+  const freshness = createFreshness({ scope: () => state.projectID })
+  const [exporting, setExporting] = createSignal(false)
+  const [exportFailed, setExportFailed] = createSignal(false)
+
+  const blocked = createMemo(
+    () => isLocked() || state.loading || state.saving || state.composing || Boolean(state.conflict)
+  )
+  const editable = () => controller.writable() && !blocked()
+  const running = () => state.job !== ""
+  /** Nothing else is under way in the project. */
+  const atRest = () => editable() && !running() && !controller.transfers.busy()
+
+  function saveStatus() {
+    if (state.project?.myRole === "viewer") return "quorvel.latex.readOnlyStatus"
+    if (state.saving) return "quorvel.latex.savingStatus"
+    return controller.dirty() ? "quorvel.latex.dirtyStatus" : "quorvel.latex.savedStatus"
+  }
+
+  async function download(format: LatexExportFormat) {
+    if (exporting()) return
+    const isWanted = freshness.hold()
+    setExporting(true)
+    setExportFailed(false)
+    try {
+      // The PDF is the last one that was compiled; only the archive holds what has been typed since.
+      const needsSave = format === "zip" && (controller.dirty() || state.saving)
+      if ((needsSave && !(await controller.save())) || !isWanted()) return
+      const answer = await bridge.latex.exportProject(state.projectID, format)
+      setExportFailed(!answer.ok && isWanted())
+    } catch (error) {
+      console.warn("[latex] download failed", error)
+      setExportFailed(isWanted())
+    } finally {
+      setExporting(false)
+    }
+  }
+
+  return { blocked, editable, running, atRest, saveStatus, download, exporting, exportFailed }
+}

@@ -1,0 +1,47 @@
+import { SettingsForm, SettingsRow, SettingsSection } from "#renderer/kit/control/settings-form.tsx"
+import { Switch } from "#renderer/kit/control/switch.tsx"
+import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { SelectV2 } from "#renderer/kit/menu/select.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { createLatexEditorPreference } from "../preference.ts"
+
+const FONT_SIZES = [12, 13, 14, 15, 16, 18, 20, 24]
+
+export function LatexRibbonSettings(props: {
+  preference: ReturnType<typeof createLatexEditorPreference>
+  open: boolean
+  onOpenChange: (open: boolean) => void
+}) {
+  const { t } = useLanguage()
+  return (
+    <ControlledDialogV2 open={props.open} onOpenChange={props.onOpenChange} title={t("quorvel.latex.editorSettings")}>
+      <SettingsForm>
+        <SettingsSection title={t("quorvel.latex.display")}>
+          <SettingsRow label={t("quorvel.latex.wordWrap")} description={t("quorvel.latex.wordWrapDescription")}>
+            <Switch hideLabel checked={props.preference.wordWrap()} onChange={props.preference.setWordWrap}>
+              {t("quorvel.latex.wordWrap")}
+            </Switch>
+          </SettingsRow>
+          <SettingsRow label={t("quorvel.latex.fontSize")}>
+            <SelectV2
+              appearance="inline"
+              aria-label={t("quorvel.latex.fontSize")}
+              options={FONT_SIZES}
+              current={props.preference.fontSize()}
+              label={(size) => `${size} px`}
+              onSelect={props.preference.setFontSize}
+            />
+          </SettingsRow>
+        </SettingsSection>
+        <SettingsSection title={t("quorvel.latex.shortcuts")}>
+          <SettingsRow label={t("quorvel.latex.compileSave")}>
+            <kbd>Ctrl/Cmd+S</kbd>
+          </SettingsRow>
+          <SettingsRow label={t("quorvel.latex.findReplace")}>
+            <kbd>Ctrl/Cmd+F</kbd>
+          </SettingsRow>
+        </SettingsSection>
+      </SettingsForm>
+    </ControlledDialogV2>
+  )
+}

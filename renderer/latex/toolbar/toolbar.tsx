@@ -1,0 +1,141 @@
+// The open file with its state, and the commands of the whole project.
+
+import { type Component, createEffect, createMemo, createSignal, Match, on, Show, Switch, untrack } from "solid-js"
+import { Dynamic } from "solid-js/web"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Toolbar } from "#renderer/kit/control/toolbar.tsx"
+import { getFilename } from "#renderer/kit/path.ts"
+import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { LatexCompileLogDialog } from "../failure/log-dialog.tsx"
+import { LatexNotice } from "../notice.tsx"
+import type { LatexController } from "../source/controller.ts"
+import type { LatexBridge } from "../source/props.ts"
+import { CompileButton } from "./compile-button.tsx"
+import { createLatexToolbar } from "./controller.ts"
+import { MoreMenu } from "./more-menu.tsx"
+import { LatexRibbonSettings } from "./settings.tsx"
+import "./toolbar.css"
+
+export type ManuscriptReviewWindow = Component<{
+  controller: LatexController
+  open: boolean
+  onOpenChange: (open: boolean) => void
+}>
+
+interface ToolbarProps {
+  controller: LatexController
+  bridge: LatexBridge
+  active: boolean
+  /** The project is being deleted or reviewed, or a proposed new file is shown. */
+  locked: boolean
+  filesOpen: boolean
+  toggleFiles: () => void
+  /** Nothing while there is no editor to search in. */
+  find: (() => void) | undefined
+  openTrash: () => void
+  onBackHome: (() => void) | undefined
+  /** Without it no review of the manuscript is offered. */
+  manuscriptReview: ManuscriptReviewWindow | undefined
+}
+
+export function LatexToolbar(props: ToolbarProps) {
+  const { t } = useLanguage()
+  const [controller, bridge] = untrack(() => [props.controller, props.bridge] as const)
+  const { state, compilation } = controller
+  const toolbar = createLatexToolbar(controller, bridge, () => props.locked)
+  const [dialog, setDialog] = createSignal<"settings" | "log" | "review">()
+  const closeDialog = (open: boolean) => void (open || setDialog(undefined))
+  const filesLabel = () => t(props.filesOpen ? "quorvel.writing.collapseFiles" : "quorvel.writing.expandFiles")
+
+  // A log belongs to one compilation, and must not stand over another tab.
+  const logOccasion = createMemo(() => `${compilation.job().generation} ${props.active}`)
+  createEffect(on(logOccasion, () => dialog() === "log" && setDialog(undefined)))
+
+  return (
+    <>
+      <Toolbar class="qv-latex-toolbar" aria-label={t("quorvel.latex.toolbar")}>
+        <ControlHint value={filesLabel()}>
+          <Button
+            size="compact"
+            variant="ghost"
+            icon="files"
+            aria-label={filesLabel()}
+            aria-pressed={props.filesOpen}
+            onClick={() => props.toggleFiles()}
+          >
+            {state.files.filter((file) => !file.directory).length}
+          </Button>
+        </ControlHint>
+        <Show when={state.path}>
+          <span data-slot="open-file" title={state.path}>
+            {getFilename(state.path)}
+          </span>
+          <span data-slot="save-status">{t(toolbar.saveStatus())}</span>
+        </Show>
+        <span data-slot="compile-status" role="status">
+          <Switch>
+            <Match when={toolbar.running()}>{t("quorvel.latex.compiling")}</Match>
+            <Match when={compilation.job().status === "cancelled"}>{t("quorvel.latex.cancelled")}</Match>
+            {/* The failure is explained in the pane that this mode hides. */}
+            <Match when={compilation.job().failure && state.mode === "source"}>
+              <Button
+                size="compact"
+                variant="ghost"
+                icon="circle-alert"
+                label={t("quorvel.latex.showFailure")}
+                onClick={() => controller.setState({ mode: "split" })}
+              />
+            </Match>
+          </Switch>
+        </span>
+        <Show when={props.manuscriptReview}>
+          <ControlHint value={t("quorvel.latex.reviewEntry")}>
+            <Button
+              size="compact"
+              variant="ghost"
+              icon="review"
+              label={t("quorvel.latex.reviewEntry")}
+              responsiveLabel
+              disabled={!toolbar.atRest()}
+              onClick={() => setDialog("review")}
+            />
+          </ControlHint>
+        </Show>
+        <MoreMenu
+          controller={controller}
+          toolbar={toolbar}
+          find={props.find}
+          openTrash={props.openTrash}
+          openSettings={() => setDialog("settings")}
+          onBackHome={props.onBackHome}
+        />
+        <CompileButton controller={controller} toolbar={toolbar} openLog={() => setDialog("log")} />
+      </Toolbar>
+      <Show when={state.project?.myRole === "viewer"}>
+        <LatexNotice tone="info">{t("quorvel.latex.readOnly")}</LatexNotice>
+      </Show>
+      <Show when={toolbar.exportFailed()}>
+        <LatexNotice tone="error">{t("quorvel.latex.exportFailed")}</LatexNotice>
+      </Show>
+      <LatexRibbonSettings
+        preference={compilation.preference}
+        open={dialog() === "settings"}
+        onOpenChange={closeDialog}
+      />
+      <LatexCompileLogDialog
+        open={dialog() === "log"}
+        onOpenChange={closeDialog}
+        log={state.log}
+        state={compilation.job().logState}
+        onRetry={compilation.retryLog}
+      />
+      <Dynamic
+        component={props.manuscriptReview}
+        controller={controller}
+        open={dialog() === "review"}
+        onOpenChange={closeDialog}
+      />
+    </>
+  )
+}

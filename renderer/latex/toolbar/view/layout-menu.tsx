@@ -1,0 +1,80 @@
+// The directions of the split, offered while pointer or focus rest on its button.
+
+import { createSignal, For, onCleanup } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { PopoverV2 } from "#renderer/kit/popup/popover.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { SplitLayout } from "./split.ts"
+
+/** Long enough for the pointer to cross the gap between button and menu. */
+const CLOSE_DELAY_MS = 180
+
+const LAYOUTS = [
+  { layout: "horizontal", icon: "split", label: "quorvel.latex.splitHorizontal" },
+  { layout: "vertical", icon: "unified", label: "quorvel.latex.splitVertical" },
+  { layout: undefined, icon: "maximize", label: "quorvel.latex.splitAutomatic" }
+] as const
+
+export function createLatexSplitLayoutMenu() {
+  const [open, setOpen] = createSignal(false)
+  let closeTimer: number | undefined
+  onCleanup(() => clearTimeout(closeTimer))
+
+  function set(next: boolean) {
+    clearTimeout(closeTimer)
+    setOpen(next)
+  }
+
+  function leave() {
+    clearTimeout(closeTimer)
+    closeTimer = setTimeout(() => setOpen(false), CLOSE_DELAY_MS)
+  }
+
+  const enter = () => set(true)
+  const presence = { onPointerEnter: enter, onPointerLeave: leave, onFocusIn: enter, onFocusOut: leave }
+  return { open, close: () => set(false), presence }
+}
+
+export function LatexSplitLayoutMenu(props: {
+  anchor: HTMLElement | undefined
+  menu: ReturnType<typeof createLatexSplitLayoutMenu>
+  layout: SplitLayout
+  onSelect: (layout: SplitLayout) => void
+}) {
+  const { t } = useLanguage()
+  const leaveFocus = (event: Event) => event.preventDefault()
+  return (
+    <PopoverV2
+      open={props.menu.open()}
+      onOpenChange={(open) => open || props.menu.close()}
+      anchorRef={() => props.anchor}
+      placement="bottom"
+      gutter={6}
+    >
+      {/* Not in a portal, so that Tab leads from the button into it. */}
+      <PopoverV2.Content
+        class="qv-latex-layouts"
+        aria-label={t("quorvel.latex.splitLayout")}
+        onOpenAutoFocus={leaveFocus}
+        onCloseAutoFocus={leaveFocus}
+        {...props.menu.presence}
+      >
+        <For each={LAYOUTS}>
+          {({ layout, icon, label }) => (
+            <Button
+              size="compact"
+              variant="ghost"
+              icon={icon}
+              label={t(label)}
+              aria-pressed={props.layout === layout}
+              onClick={() => {
+                props.onSelect(layout)
+                props.menu.close()
+              }}
+            />
+          )}
+        </For>
+      </PopoverV2.Content>
+    </PopoverV2>
+  )
+}

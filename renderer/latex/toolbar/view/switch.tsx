@@ -1,0 +1,73 @@
+import { createSignal, For } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { LatexState } from "../../source/state.ts"
+import { createLatexSplitLayoutMenu, LatexSplitLayoutMenu } from "./layout-menu.tsx"
+import type { SplitLayout } from "./split.ts"
+import "./switch.css"
+
+interface ViewSwitchProps {
+  mode: LatexState["mode"]
+  onModeChange: (mode: LatexState["mode"]) => void
+  splitLayout: SplitLayout
+  onSplitLayoutChange: (layout: SplitLayout) => void
+  forwardDisabled: boolean
+  onForwardSearch: () => void
+}
+
+/** Source, PDF or both, and the jump from the one to the other. */
+export function LatexViewSwitch(props: ViewSwitchProps) {
+  const { t } = useLanguage()
+  const menu = createLatexSplitLayoutMenu()
+  const [splitItem, setSplitItem] = createSignal<HTMLElement>()
+
+  function chooseLayout(layout: SplitLayout) {
+    props.onSplitLayoutChange(layout)
+    props.onModeChange("split")
+  }
+
+  return (
+    <div data-component="latex-view-switch">
+      <span data-slot="view-caption" aria-hidden="true">
+        {t("quorvel.latex.viewMenu")}
+      </span>
+      <SegmentedControlV2
+        aria-label={t("quorvel.latex.viewMenu")}
+        value={props.mode}
+        onChange={(mode) => mode && props.onModeChange(mode)}
+      >
+        <For each={["source", "preview", "split"] as const}>
+          {(mode) => (
+            <ControlHint value={t(`quorvel.latex.${mode}`)} placement={mode === "split" ? "top" : "bottom"}>
+              <SegmentedControlItemV2
+                value={mode}
+                aria-label={t(`quorvel.latex.${mode}`)}
+                {...(mode === "split" && { ref: setSplitItem, ...menu.presence })}
+              >
+                <Icon name={mode} />
+              </SegmentedControlItemV2>
+            </ControlHint>
+          )}
+        </For>
+      </SegmentedControlV2>
+      <LatexSplitLayoutMenu anchor={splitItem()} menu={menu} layout={props.splitLayout} onSelect={chooseLayout} />
+      <span role="separator" aria-orientation="vertical" />
+      <ControlHint value={t("quorvel.latex.syncToPdfHint")}>
+        <Button
+          size="compact"
+          variant="ghost"
+          icon="locate"
+          label={t("quorvel.latex.syncToPdf")}
+          responsiveLabel
+          disabled={props.forwardDisabled}
+          // The cursor stays in the editor.
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={() => props.onForwardSearch()}
+        />
+      </ControlHint>
+    </div>
+  )
+}

@@ -1,0 +1,33 @@
+// A LaTeX project's tab, with what it needs of the shell.
+
+import { Show } from "solid-js"
+import { LatexCanvasContent } from "#renderer/latex/canvas/canvas.tsx"
+import { useLatexReviewCoordinator } from "#renderer/latex/review/coordinator.ts"
+import { LatexRecovery } from "#renderer/latex/source/recovery.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import type { LatexCanvasProps } from "../bodies.ts"
+import { scopeIdentity } from "../scope/key.ts"
+import { useShell } from "../shell/context.ts"
+import { accountKey } from "../shell/state/account.ts"
+
+export default function LatexCanvas(props: LatexCanvasProps) {
+  const [{ state }, { quorvel: bridge }, reviews] = [useShell(), usePlatform(), useLatexReviewCoordinator()]
+  if (!bridge) throw new Error("LaTeX projects need the desktop")
+  return (
+    // Nothing of one account's project may outlive the change to another.
+    <Show when={accountKey(state)} keyed>
+      {(_) => (
+        <LatexRecovery {...props} bridge={bridge}>
+          <LatexCanvasContent
+            {...props}
+            bridge={bridge}
+            accountID={state.account?.userID}
+            backend={state.account?.backend}
+            sessionID={scopeIdentity(props.selectionScope ?? "")?.sessionID}
+            reviewing={reviews.locked(props.projectID)}
+          />
+        </LatexRecovery>
+      )}
+    </Show>
+  )
+}

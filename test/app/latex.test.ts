@@ -1,0 +1,111 @@
+// Writing a paper in the real window, with the local services and a real TeX.
+
+import { mkdirSync, writeFileSync } from "node:fs"
+import { dirname, join } from "node:path"
+import type { Locator } from "playwright-core"
+import { expect } from "vitest"
+import * as z from "zod/mini"
+import { type Desk, openDesk } from "#test/desk.ts"
+import { texTest } from "#test/local/tex.ts"
+import { ask } from "./shell/bridge.ts"
+
+const slow = { timeout: 30_000 }
+const MAIN = "\\documentclass{ctexart}\n\\begin{document}\n绿地可以降温。\\newpage\n\\input{章/方法}\n\\end{document}"
+
+texTest("a paper is written, compiled, repaired by the agent, and still there after a restart", async () => {
+  await using desk = await openDesk({ config: { permission: { "*": "allow" } } })
+  const { page } = desk
+  const { canvas, source, pdf, button, row } = partsOf(desk)
+  desk.model.say("好")
+  await desk.send("开始写论文")
+  await page.getByText("好", { exact: true }).waitFor()
+  const created = await ask(page, "quorvel.manageProject", {
+    product: "latex",
+    action: "create",
+    title: "绿地",
+    engine: "xelatex"
+  })
+  const projectID = z.object({ value: z.object({ id: z.string() }) }).parse(created).value.id
+  await showProject(desk, projectID)
+
+  await source.and(page.locator("[contenteditable=true]")).click()
+  await page.keyboard.press("Control+a")
+  await page.keyboard.insertText(MAIN)
+  await button("分屏").click()
+
+  // Only a real drop has file system entries.
+  const dropped = { "章/方法.tex": "\\section{方法}\n\n权重取距离的倒数\n", "章/.DS_Store": "", "章/表/a.csv": "1" }
+  for (const [path, text] of Object.entries(dropped)) {
+    mkdirSync(dirname(join(desk.home, path)), { recursive: true })
+    writeFileSync(join(desk.home, path), text)
+  }
+  await drop(canvas.getByRole("tree"), join(desk.home, "章"))
+  await canvas.getByText("已上传 2 个").waitFor()
+
+  await button("编译").first().click()
+  await pdf.getByText("绿地可以降温").waitFor(slow)
+  await pdf.evaluate((scroller) => scroller.scrollTo(0, scroller.scrollHeight))
+  const word = pdf.getByText("权重取距离的倒数")
+  await word.dblclick()
+  await row("方法.tex").and(page.locator('[aria-selected="true"]')).waitFor()
+  await expect.poll(() => source.locator(".cm-activeLine").textContent(), slow).toBe("权重取距离的倒数")
+  await button("定位到 PDF").click()
+  const [mark, text] = [await pdf.locator('[data-slot="mark"]').boundingBox(), await word.boundingBox()]
+  expect(mark && text && mark.y < text.y + text.height && text.y < mark.y + mark.height).toBe(true)
+
+  await source.getByText("权重取距离的倒数").click()
+  await page.keyboard.press("End")
+  await page.keyboard.insertText("\\foo")
+  await page.keyboard.press("Control+s")
+  await canvas.getByText("章/方法.tex 第 3 行").waitFor(slow)
+
+  const files = await ask(page, "quorvel.latex.files", projectID)
+  const { path, version } = (files.ok && files.value.find(({ name }) => name === "方法.tex")) || {}
+  const repair = { path, expected_version: version, start: 22, end: 26, old_text: "\\foo", new_text: "，并按行标准化" }
+  const operations = [{ operation: "replace_latex_range", arguments: repair }]
+  desk.model.say({ call: "quorvel_latex_edit", with: { project_id: projectID, operations } }, "请看建议")
+  await button("让助手修复").click()
+  await page.getByText("请看建议").waitFor()
+  expect(JSON.stringify(desk.model.requests.at(-1))).toContain("Undefined control sequence")
+  await showProject(desk, projectID, path)
+  await button("接受").click()
+  await pdf.getByText("并按行标准化").waitFor(slow)
+
+  await source.click()
+  await page.keyboard.press("Control+End")
+  await page.keyboard.insertText("最后一句")
+  await canvas.getByText("已保存").waitFor()
+  await desk.restart()
+  await desk.page.getByText("请看建议").waitFor()
+  await showProject(desk, projectID, path)
+  await expect.poll(() => partsOf(desk).source.textContent(), slow).toContain("权重取距离的倒数，并按行标准化最后一句")
+})
+
+function partsOf({ page }: Desk) {
+  const canvas = page.locator('[data-component="latex-canvas"]')
+  return {
+    canvas,
+    source: canvas.locator(".cm-content"),
+    pdf: canvas.locator('[data-slot="pdf-scroller"]'),
+    button: (name: string) => canvas.getByRole("button", { name, exact: true }),
+    row: (name: string) => canvas.getByRole("treeitem", { name })
+  }
+}
+
+/** As a tool's result does. */
+const showProject = ({ page }: Desk, projectID: string, path?: string) =>
+  page
+    .locator("html")
+    .evaluate(
+      (root, detail) =>
+        root.ownerDocument.defaultView.dispatchEvent(new CustomEvent("quorvel:tool-result", { detail })),
+      { module: "latex", title: "LaTeX", workspaceIntent: "navigate", projectID, path }
+    )
+
+async function drop(target: Locator, path: string) {
+  const { x = 0, y = 0 } = (await target.boundingBox()) ?? {}
+  const session = await target.page().context().newCDPSession(target.page())
+  const data = { items: [], files: [path], dragOperationsMask: 1 }
+  for (const type of ["dragEnter", "dragOver", "drop"] as const)
+    await session.send("Input.dispatchDragEvent", { type, x: x + 10, y: y + 10, data })
+}

@@ -8,7 +8,7 @@ import { createImmersiveAnchor } from "#renderer/prompt/editor/slots.ts"
 import { LatexNotice } from "../notice.tsx"
 import { LatexReviewBar } from "../review/bar.tsx"
 import { LatexSidebar } from "../sidebar/sidebar.tsx"
-import { LatexSourceDialogs } from "../source/dialogs.tsx"
+import { LatexConflictNotice, LatexSourceDialogs } from "../source/dialogs.tsx"
 import { LatexToolbar } from "../toolbar/toolbar.tsx"
 import { createLatexSplitPreference } from "../toolbar/view/split.ts"
 import { LatexViewSwitch } from "../toolbar/view/switch.tsx"
@@ -54,6 +54,7 @@ export function LatexCanvasContent(props: CanvasProps) {
       />
       <div data-slot="canvas-row">
         <div data-slot="canvas-main">
+          <LatexConflictNotice controller={controller} />
           <Show when={state.error}>
             <LatexNotice tone="error" onDismiss={() => setState({ error: "" })}>
               {state.error}

@@ -5,6 +5,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { ConfirmationDialogV2, ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { DialogDescription } from "#renderer/kit/dialog/frame.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { LatexNotice } from "../notice.tsx"
 import type { LatexController } from "./controller.ts"
 import { differingLines } from "./save/difference.ts"
 import "./dialogs.css"
@@ -25,6 +26,25 @@ export function LatexSourceDialogs(props: { controller: LatexController }) {
         onCancel={() => props.controller.discardQuestion.answer(false)}
       />
     </>
+  )
+}
+
+/** The way back to a decision that was put off. Until it is made, nothing is saved or compiled. */
+export function LatexConflictNotice(props: { controller: LatexController }) {
+  const { t } = useLanguage()
+  return (
+    <Show when={props.controller.state.conflict}>
+      <LatexNotice
+        tone="error"
+        action={
+          <Button size="small" variant="outline" onClick={() => props.controller.setState({ conflictOpen: true })}>
+            {t("quorvel.latex.conflictDecide")}
+          </Button>
+        }
+      >
+        {t("quorvel.latex.conflictStanding")}
+      </LatexNotice>
+    </Show>
   )
 }
 

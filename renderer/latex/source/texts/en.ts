@@ -11,6 +11,9 @@ const texts = {
   "quorvel.latex.conflictTitle": "There are two versions of this file",
   "quorvel.latex.conflictDescription":
     "The saved text differs from yours. Choose the one to keep; the other is replaced. Nothing is saved until you decide.",
+  "quorvel.latex.conflictStanding":
+    "There are two versions of this file. Nothing is saved or compiled until you choose one.",
+  "quorvel.latex.conflictDecide": "Compare",
   "quorvel.latex.conflictStored": "Saved version",
   "quorvel.latex.conflictLocal": "My version",
   "quorvel.latex.conflictLater": "Decide later",

@@ -19,7 +19,7 @@ import { FileComponentProvider } from "#renderer/platform/file-component.ts"
 import { LanguageProvider } from "#renderer/platform/language/language.tsx"
 import { SettingsDialogProvider } from "#renderer/platform/settings/dialog.tsx"
 import { SettingsProvider } from "#renderer/platform/settings/settings.ts"
-import { ArtifactView } from "#renderer/review/artifact/view.tsx"
+import { ProjectArtifactView } from "#renderer/review/artifact/project-view.tsx"
 import { File } from "#renderer/review/file/file.tsx"
 import { DraftStatus, SessionHeader } from "#renderer/session/header/header.tsx"
 import { createSidePanel } from "#renderer/session/panel/slot.tsx"
@@ -82,7 +82,7 @@ export function AppInterface(props: InterfaceProps) {
     <TabsProvider>
       <PermissionProvider>
         <NotificationProvider>
-          <InterfaceSlotsProvider startup={props.startup} filePresentation={ArtifactView}>
+          <InterfaceSlotsProvider startup={props.startup} filePresentation={ProjectArtifactView}>
             <CommandProvider>
               {props.children}
               <ServerCommand />

@@ -6,6 +6,7 @@ import { createState } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type ListedSession, toListed } from "#renderer/sync/mirror/home.ts"
+import { isTimeout, withSidebarRequestTimeout } from "#renderer/sync/read/home.ts"
 import { normalizeSessionInfo } from "#renderer/sync/read/normalize.ts"
 import { formatServerError, serverErrorStatus } from "#renderer/sync/server/error.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
@@ -34,7 +35,10 @@ interface ActionState {
   error: string
 }
 
-/** Passes an answer on, unless the account or the server has changed meanwhile: then the action ends there. */
+/**
+ * Passes an answer on, unless the account or the server has changed meanwhile: then the action ends there.
+ * So it does when no answer comes, for its dialog can't be closed while it waits.
+ */
 type Guard = <Answer>(request: Promise<Answer>) => Promise<Answer>
 
 const AT_REST: ActionState = { dialog: undefined, session: undefined, text: "", busy: false, error: "" }
@@ -62,14 +66,14 @@ export function createSidebarActions(input: ActionsInput) {
     if (signal.aborted || !isFree()) return
     set({ busy: true, error: "" })
     try {
-      await work((request) => request.finally(() => signal.throwIfAborted()))
+      await work((request) => withSidebarRequestTimeout(() => request, signal))
       if (!signal.aborted) set({ busy: false, dialog: undefined })
     } catch (failure) {
       if (signal.aborted) return
       console.warn("The action on a session failed", failure)
-      const [title, description] = [t("quorvel.sessionMenu.failed"), formatServerError(failure, t)]
+      const description = isTimeout(failure) ? t("quorvel.sessionMenu.timeout") : formatServerError(failure, t)
       set({ busy: false, error: description })
-      if (!state.dialog) showToast({ variant: "error", title, description })
+      if (!state.dialog) showToast({ variant: "error", title: t("quorvel.sessionMenu.failed"), description })
     }
   }
 
@@ -129,6 +133,7 @@ export function createSidebarActions(input: ActionsInput) {
       const found = await guard(api().get(addressOf(session)).catch(unlessGone))
       if (!found) {
         organization.remove(session.id)
+        await input.removing(session)(true)
         throw new Error(t("quorvel.sessionMenu.gone"))
       }
       input.remember(normalizeSessionInfo(found))

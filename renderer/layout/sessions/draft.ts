@@ -9,7 +9,7 @@ import { isBeingPromoted, promoteDraftToSession } from "#renderer/prompt/send/pr
 import { tabPrompt } from "#renderer/prompt/state/stored.ts"
 import { type DraftTab, indexOfTab, tabKey } from "#renderer/state/tabs/tab.ts"
 import type { Tabs } from "#renderer/state/tabs/tabs.ts"
-import { withSidebarRequestTimeout } from "#renderer/sync/read/home.ts"
+import { isTimeout, withSidebarRequestTimeout } from "#renderer/sync/read/home.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 
 export function createSidebarDraftSession(input: {
@@ -44,7 +44,7 @@ export function createSidebarDraftSession(input: {
     } catch (error) {
       if (controller.signal.aborted) return undefined
       console.warn("The draft did not become a session", error)
-      const isLate = error instanceof Error && error.name === "TimeoutError"
+      const isLate = isTimeout(error)
       showToast({
         variant: "error",
         title: t(isLate ? "quorvel.sessions.error.timeout" : "quorvel.sessions.error.service"),

@@ -1,6 +1,7 @@
 // How the user has arranged the sidebar: pins, sections, her own unread marks and the archive. The server knows none of it.
 
 import { type Accessor, createMemo } from "solid-js"
+import { isRecord } from "#common/json.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 import { type ListedSession, toListed } from "#renderer/sync/mirror/home.ts"
@@ -26,10 +27,10 @@ export const DEFAULT_SECTION = ""
 export function createSidebarOrganization(scope: Accessor<string>) {
   // Windows merge their changes entry by entry, so every change touches only what it means.
   const [stored, update, ready] = persisted<{ scopes: Record<string, SidebarOrganizationRecord> }>(
-    Persist.shared(Persist.global("quorvel.sidebar-organization.v1")),
+    { ...Persist.shared(Persist.global("quorvel.sidebar-organization.v1")), migrate },
     { scopes: {} }
   )
-  const record = createMemo(() => ({ ...emptyRecord(), ...stored.scopes[scope()] }))
+  const record = createMemo(() => stored.scopes[scope()] ?? emptyRecord())
 
   /** A plain copy: asking the store about each of thousands of sessions would make a signal for each. */
   const arrangement = createMemo(() => {
@@ -100,6 +101,32 @@ export function createSidebarOrganization(scope: Accessor<string>) {
     remove
   }
 }
+
+/** A damaged entry is dropped: it would stop the page at every start. */
+function migrate(stored: unknown) {
+  const scopes = entriesOf(isRecord(stored) && stored["scopes"]).map(([scope, value]) => {
+    const { sections, pinned, unread, placements, archived } = isRecord(value) ? value : emptyRecord()
+    const record = {
+      sections: itemsOf(sections).filter((section) => hasTexts(section, "id", "name")),
+      pinned: itemsOf(pinned),
+      unread: Object.fromEntries(entriesOf(unread)),
+      placements: Object.fromEntries(entriesOf(placements)),
+      archived: Object.fromEntries(entriesOf(archived).filter(([, session]) => isListed(session)))
+    }
+    return [scope, record]
+  })
+  return { scopes: Object.fromEntries(scopes) }
+}
+
+const entriesOf = (value: unknown) => (isRecord(value) ? Object.entries(value) : [])
+
+const itemsOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+
+const hasTexts = (value: unknown, ...names: string[]) =>
+  isRecord(value) && names.every((name) => typeof value[name] === "string")
+
+const isListed = (value: unknown) =>
+  isRecord(value) && isRecord(value["time"]) && hasTexts(value, "id", "directory", "title")
 
 const emptyRecord = (): SidebarOrganizationRecord => ({
   sections: [],

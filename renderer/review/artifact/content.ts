@@ -4,6 +4,8 @@ import { extensionOf } from "./kind.ts"
 /** The most bytes that are decoded for a preview. */
 export const ARTIFACT_LIMIT = 32 * 1024 * 1024
 
+const SAMPLE_LENGTH = 1_000_000
+
 export interface ArtifactContent {
   type: "text" | "binary"
   content: string
@@ -21,24 +23,24 @@ export function artifactBytes({ type, content, encoding }: ArtifactContent) {
   return bytes
 }
 
-/** Chinese Windows writes texts and the names in archives as GB18030, which is hardly ever valid UTF-8. */
+/** Chinese Windows writes texts as GB18030, which is hardly ever valid UTF-8. */
 export function decodeText(bytes: Uint8Array) {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder("utf-16le").decode(bytes)
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder("utf-16be").decode(bytes)
-  try {
-    return new TextDecoder("utf-8", { fatal: true }).decode(bytes)
-  } catch {
-    return new TextDecoder("gb18030").decode(bytes)
-  }
+  const text = new TextDecoder().decode(bytes)
+  if (!text.includes("\uFFFD")) return text
+  // A few broken characters leave it UTF-8: TeX breaks the lines of its log inside them.
+  const count = (pattern: RegExp) => text.slice(0, SAMPLE_LENGTH).match(pattern)?.length ?? 0
+  return count(/[\u4e00-\u9fff]/g) > count(/\uFFFD/g) ? text : new TextDecoder("gb18030").decode(bytes)
 }
 
 /** JSON, JSON Lines or JSON with comments, indented. Rejects when any of it does not parse. */
 export async function artifactJSON(text: string, path: string) {
   const extension = extensionOf(path)
   if (extension === "jsonc") return print(await parseWithComments(text))
-  if (extension !== "jsonl" && extension !== "ndjson") return print(JSON.parse(text))
+  if (extension !== "jsonl" && extension !== "ndjson") return print(parseExactly(text))
   const lines = text.split(/\r?\n/).filter((line) => line.trim())
-  return lines.map((line) => print(JSON.parse(line))).join("\n\n")
+  return lines.map((line) => print(parseExactly(line))).join("\n\n")
 }
 
 export const dataAddress = (content: Blob, type: string) =>
@@ -55,6 +57,12 @@ function decodeBase64(text: string) {
   for (let index = 0; index < bytes.length; index++) bytes[index] = binary.charCodeAt(index)
   return bytes
 }
+
+/** Numbers stay as they are written: an identifier of 18 digits would be rounded to another. */
+const parseExactly = (text: string): unknown =>
+  JSON.parse(text, (_, value: unknown, { source }) =>
+    typeof value === "number" && source && source !== String(value) ? JSON.rawJSON(source) : value
+  )
 
 async function parseWithComments(text: string) {
   const { parse } = await import("jsonc-parser")

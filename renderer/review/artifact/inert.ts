@@ -2,6 +2,13 @@ import createPurifier from "dompurify"
 import { failed } from "#renderer/platform/failed.ts"
 import { artifactDocument } from "./document.ts"
 import { embedChineseFont } from "./fonts.ts"
+import { embedPictures, type PictureSource } from "./pictures.ts"
+
+export interface FrameOptions {
+  /** In place of those for reading. */
+  styles?: string
+  pictures?: PictureSource
+}
 
 const purifier = createPurifier()
 purifier.setConfig({
@@ -16,13 +23,14 @@ purifier.setConfig({
  * A frame document of a file's markup. Sandbox and policy stop scripts and requests, but not a `link` that connects
  * ahead, a nested frame that holds one, or a click on a link: those are removed here.
  */
-export async function inertDocument(markup: string, styles?: string) {
+export async function inertDocument(markup: string, { styles, pictures }: FrameOptions = {}) {
   const root: unknown = purifier.sanitize(markup)
   if (!(root instanceof Element)) throw new Error("preview")
   for (const link of root.querySelectorAll("a, area")) {
     link.removeAttribute("href")
     link.removeAttribute("xlink:href")
   }
+  if (pictures) await embedPictures(root, pictures)
   await embedChineseFont(root).catch(failed("give a preview its Chinese font"))
   return artifactDocument(root.outerHTML, styles)
 }

@@ -2,7 +2,9 @@
 
 import type { PDFDocumentProxy } from "pdfjs-dist"
 import { type ArtifactContent, artifactBytes, artifactJSON, decodeText } from "./content.ts"
+import type { FrameOptions } from "./inert.ts"
 import { type ArtifactKind, artifactMime } from "./kind.ts"
+import type { PictureSource } from "./pictures.ts"
 import type { Sheet } from "./sheet/sheet.ts"
 import { renderMarkdown, tiffPreview } from "./worker/jobs.ts"
 
@@ -16,12 +18,10 @@ export type Preview = Partial<Disposable> &
     | { type: "pdf"; pdf: PDFDocumentProxy }
   )
 
-export interface PreviewRequest {
-  path: string
+export interface PreviewRequest extends PictureSource {
   content: ArtifactContent
   /** Of a TIFF file, from 0. */
   page: number
-  signal: AbortSignal
 }
 
 /** Rejects with the message "size", "legacy" or "password" where the user can be told more than that it failed. */
@@ -51,9 +51,10 @@ const preparations: Record<ArtifactKind, Preparation> = {
   code: plain,
   text: plain,
   json: async (bytes, { path }) => ({ type: "text", text: await artifactJSON(decodeText(bytes), path) }),
-  markdown: async (bytes, { signal }) => frame(await renderMarkdown(markupText(bytes), signal)),
+  markdown: async (bytes, request) =>
+    frame(await renderMarkdown(markupText(bytes), request.signal), { pictures: request }),
   // A page brings its own styles.
-  html: async (bytes) => frame(markupText(bytes), ""),
+  html: async (bytes, request) => frame(markupText(bytes), { styles: "", pictures: request }),
   archive,
   document: archive,
   image: media("image"),
@@ -81,13 +82,13 @@ const preparations: Record<ArtifactKind, Preparation> = {
   }
 }
 
-async function frame(markup: string, styles?: string) {
+async function frame(markup: string, options?: FrameOptions) {
   const { inertDocument } = await import("./inert.ts")
-  return { type: "frame", html: await inertDocument(markup, styles) } as const
+  return { type: "frame", html: await inertDocument(markup, options) } as const
 }
 
 const paged = async ({ markup, styles, pageWidth }: { markup: string; styles: string; pageWidth: number }) => ({
-  ...(await frame(markup, styles)),
+  ...(await frame(markup, { styles })),
   pageWidth
 })
 

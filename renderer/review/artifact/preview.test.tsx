@@ -11,6 +11,7 @@ import { mount, mountValue } from "#renderer/test/platform.tsx"
 import type { ArtifactContent } from "./content.ts"
 import { artifactKind } from "./kind.ts"
 import { createArtifactPane } from "./pane/controller.ts"
+import type { ReadFile } from "./pictures.ts"
 import { preparePreview, type Preview, type PreviewRequest } from "./prepare.ts"
 import { delimitedRows } from "./sheet/delimited.ts"
 import { ArtifactView } from "./view.tsx"
@@ -24,15 +25,15 @@ function record(file: Uint8Array | string): ArtifactContent {
   return { type: "binary", content, encoding: "base64" }
 }
 
-async function prepare(path: string, file: Uint8Array | string, page = 0) {
-  const request = { path, content: record(file), page, signal: new AbortController().signal }
+async function prepare(path: string, file: Uint8Array | string, readFile?: ReadFile) {
+  const request = { path, content: record(file), page: 0, readFile, signal: new AbortController().signal }
   const preview = await preparePreview(artifactKind(path) ?? "text", request)
   onTestFinished(() => preview[Symbol.dispose]?.())
   return preview
 }
 
-async function frameOf(path: string, file: Uint8Array | string) {
-  const preview = await prepare(path, file)
+async function frameOf(path: string, file: Uint8Array | string, readFile?: ReadFile) {
+  const preview = await prepare(path, file, readFile)
   const frame = new DOMParser().parseFromString(preview.type === "frame" ? preview.html : "", "text/html")
   expect(frame.head.querySelector("meta[http-equiv]")?.getAttribute("content")).toContain("default-src 'none'")
   const texts = (selector: string) => Array.from(frame.body.querySelectorAll(selector), (node) => node.textContent)
@@ -56,8 +57,11 @@ describe("what is made of a file", { timeout: 60_000 }, () => {
   test("an archive is counted and listed in its own order, whatever its names are written in", async () => {
     const { texts } = await frameOf("out/数据.zip", zipOfNames(names(1500)))
     expect([texts("h1"), texts("p"), texts("li")]).toEqual([["数据.zip"], ["1500"], names(1500).slice(0, 1000)])
-    const fromWindows = await zip({ name: "" }, () => new Uint8Array([0xd6, 0xd0, 0xce, 0xc4]))
-    expect((await frameOf("a.zip", fromWindows)).texts("li")).toEqual(["中文"])
+    // 图 in GB18030 is valid UTF-8, of another letter.
+    const fromWindows = await zip({ a: "", b: "" }, (name) =>
+      Uint8Array.from(name === "a" ? [0xd6, 0xd0, 0xce, 0xc4] : [0xcd, 0xbc])
+    )
+    expect((await frameOf("a.zip", fromWindows)).texts("li")).toEqual(["中文", "图"])
     expect((await frameOf("a.jar", zipOfNames(["../up", "/root"]))).texts("li")).toEqual(["../up", "/root"])
   })
 
@@ -93,6 +97,50 @@ describe("what is made of a file", { timeout: 60_000 }, () => {
     ]
     const preview = await prepare(address.replace(/\?.*/, ""), await fetchBytes(address))
     expect(preview).toMatchObject({ sheets: [{ name: "数据", rows, cut: false }] })
+  })
+
+  test("numbers are written as their cells say, and what has no value stays empty", async () => {
+    const own = ["0.0%", "000", "yyyymmdd", "0.0&quot;元&quot;_ ", "[oops", "General"]
+    const ids = [...own.map((_, index) => 164 + index), 4, 31]
+    const values = [0.153, 7, 45474, 12, 1.5, 0.25, 1234.5, 45474]
+    const cells = values.map((value, index) => `<c s="${index}" r="${"BCDEFGHI"[index]}2"><v>${value}</v></c>`)
+    const relations = "http://schemas.openxmlformats.org/officeDocument/2006/relationships"
+    const workbook = await zip({
+      "xl/workbook.xml": `<workbook xmlns:r="${relations}"><sheets><sheet name="甲&amp;乙" r:id="a"/></sheets></workbook>`,
+      "xl/_rels/workbook.xml.rels": `<Relationships>
+        <Relationship Id="a" Type="${relations}/worksheet" Target="/xl/worksheets/sheet2.xml"/>
+        <Relationship Id="b" Type="${relations}/styles" Target="styles.xml"/></Relationships>`,
+      "xl/styles.xml": `<styleSheet>
+        <numFmts>${own.map((code, index) => `<numFmt numFmtId="${ids[index]}" formatCode="${code}"/>`).join("")}</numFmts>
+        <cellXfs>${ids.map((id) => `<xf numFmtId="${id}"/>`).join("")}</cellXfs></styleSheet>`,
+      "xl/worksheets/sheet2.xml": `<worksheet><sheetData>
+        <row r="2"><c r="A2"><f>B2*2</f><v/></c>${cells.join("")}</row></sheetData></worksheet>`
+    })
+    const shown = ["", "15.3%", "007", "20240701", "12.0元", "1.5", "0.25", "1,234.50", "2024-07-01"]
+    expect(await prepare("a.xlsx", workbook)).toMatchObject({ sheets: [{ rows: [expect.anything(), shown] }] })
+  })
+
+  test("a document shows the pictures that it links from its project, and asks for nothing else", async () => {
+    const readFile = vi.fn(async (path: string) => record(path === "图/一 二.png" ? "abc" : await Promise.reject(path)))
+    const links = [
+      "../图/一 二.png",
+      "gone.png",
+      "../../up.png",
+      "/etc/a.png",
+      "//host/a.png",
+      "https://a.test/a.png",
+      "a.key"
+    ]
+    const { body } = await frameOf("稿/a.md", links.map((link) => `![图](<${link}>)`).join(""), readFile)
+    expect(readFile.mock.calls.flat()).toEqual(["图/一 二.png", "稿/gone.png"])
+    expect(body.querySelector("img")?.getAttribute("src")).toBe("data:image/png;base64,YWJj")
+  })
+
+  test.for([
+    ["a.log", Uint8Array.from([...bytesOf("引言与方法"), 0xe4, 0x0a]), "引言与方法\uFFFD\n"],
+    ["a.json", "[110101199003071234,1.50]", "[\n  110101199003071234,\n  1.50\n]"]
+  ] as const)("the text of %s is not falsified", async ([path, file, text]) => {
+    expect(await prepare(path, file)).toEqual({ type: "text", text })
   })
 
   test("a table from Chinese Windows is read, and a long one is cut", async () => {

@@ -1,6 +1,7 @@
 import { lazy, type ParentProps, Show } from "solid-js"
 import type { ArtifactContent } from "./content.ts"
 import { artifactKind } from "./kind.ts"
+import type { ReadFile } from "./pictures.ts"
 
 export interface ArtifactViewProps extends ParentProps {
   path: string
@@ -11,6 +12,8 @@ export interface ArtifactViewProps extends ParentProps {
   previewOnly?: boolean
   /** Turns to the source, where the caller has something to point at. */
   wantsSource?: boolean
+  /** Reads the pictures that a document links. */
+  readFile?: ReadFile | undefined
 }
 
 const ArtifactPane = lazy(() => import("./pane/pane.tsx"))

@@ -1,13 +1,14 @@
 // A window that is closed while others stay open loses its tabs. Its drafts with text move to one of the others.
 
 import { createEffect, createMemo, on, onCleanup } from "solid-js"
+import { isRecord } from "#common/json.ts"
 import { storeName } from "#common/store-name.ts"
 import { snapshot } from "#renderer/kit/state.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 import type { createTabList } from "./list.ts"
-import { type DraftTab, tabKey } from "./tab.ts"
+import { type DraftTab, readTab, tabKey } from "./tab.ts"
 
 interface WrittenDraft {
   windowID: string
@@ -23,7 +24,7 @@ export function adoptStrandedDrafts(list: ReturnType<typeof createTabList>) {
   const { windowID } = platform
   if (!windowID) return
   const [written, update, ready] = persisted<Record<string, WrittenDraft>>(
-    Persist.shared(Persist.global("tabs.written")),
+    { ...Persist.shared(Persist.global("tabs.written")), migrate },
     {}
   )
 
@@ -70,3 +71,12 @@ export function adoptStrandedDrafts(list: ReturnType<typeof createTabList>) {
     removeEventListener("focus", lookSoon)
   })
 }
+
+const migrate = (stored: unknown) =>
+  Object.fromEntries(Object.entries(isRecord(stored) ? stored : {}).filter(([, draft]) => isWrittenDraft(draft)))
+
+const isWrittenDraft = (draft: unknown) =>
+  isRecord(draft) &&
+  typeof draft["windowID"] === "string" &&
+  typeof draft["title"] === "string" &&
+  readTab(draft["tab"], "")?.type === "draft"

@@ -65,3 +65,5 @@ export async function withSidebarRequestTimeout<Result>(
     bounded.removeEventListener("abort", reject)
   }
 }
+
+export const isTimeout = (error: unknown) => error instanceof Error && error.name === "TimeoutError"

@@ -103,7 +103,10 @@ function Document(props: ContentProps) {
   return (
     <Show when={props.artifact.source.filePresentation} fallback={<PlainText {...props} />} keyed>
       {(Presentation) => (
-        <div data-slot="artifact-host">
+        <div
+          data-slot="artifact-host"
+          style={{ "max-height": props.fullscreen ? undefined : likelyHeight(props.content) }}
+        >
           <Presentation nameless previewOnly path={props.artifact.source.filePath} content={props.content}>
             <PlainText {...props} />
           </Presentation>
@@ -111,6 +114,13 @@ function Document(props: ContentProps) {
       )}
     </Show>
   )
+}
+
+/** A sandboxed frame can't be measured, so a short text's box is sized by its lines. A picture takes all the room. */
+function likelyHeight({ type, content, encoding }: FileContent) {
+  if (type !== "text" || encoding || content.length > 1000 || /!\[|<img/.test(content)) return undefined
+  const lines = content.match(/.{1,40}/g)?.length ?? 0
+  return `${64 + 40 * lines}px`
 }
 
 function PlainText(props: ContentProps) {

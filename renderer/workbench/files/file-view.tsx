@@ -55,7 +55,7 @@ export function FileView(props: { panel: FilesController; path: string; onBack: 
         </Match>
         <Match when={file().content}>
           <div data-slot="files-preview">
-            <ArtifactView nameless path={props.path} content={file().content} />
+            <ArtifactView nameless path={props.path} content={file().content} readFile={props.panel.folder()?.read} />
           </div>
         </Match>
       </Switch>

@@ -62,12 +62,7 @@ async function namedEntries(archive: Uint8Array) {
   const entries: Entry[] = []
   for await (const entry of reader.getEntriesGenerator({ filenameValidation: "tolerant" }))
     if (entries.push(entry) > MAX_ENTRIES) throw tooManyFiles()
-  const names = zipNames(
-    entries.map(({ filename, rawFilename, versionMadeBy, bitFlag, extraFieldUnicodePath }) => {
-      const isMarked = bitFlag?.languageEncodingFlag || extraFieldUnicodePath?.valid
-      return { rawFilename, versionMadeBy, unicode: isMarked ? filename : undefined }
-    })
-  )
+  const names = zipNames(entries)
   return entries.flatMap((entry, index) => {
     const name = names[index] ?? ""
     // Some packers begin every name with "./", and list "./" itself.

@@ -39,6 +39,8 @@ const texts = {
   "quorvel.sessionMenu.pinned": "Pinned",
   "quorvel.sessionMenu.archived": "Archived",
   "quorvel.sessionMenu.failed": "That did not work",
+  "quorvel.sessionMenu.timeout":
+    "The server has not answered. It may still carry this out, so check before you try again.",
   "quorvel.sessionMenu.gone": "This conversation has been deleted.",
   "quorvel.sessionMenu.duplicateSection": "A section has this name already. Choose another."
 } as const

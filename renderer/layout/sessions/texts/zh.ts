@@ -42,6 +42,7 @@ export default {
   "quorvel.sessionMenu.pinned": "置顶",
   "quorvel.sessionMenu.archived": "已归档",
   "quorvel.sessionMenu.failed": "无法完成操作",
+  "quorvel.sessionMenu.timeout": "服务器没有响应。操作可能稍后才完成，请确认后再重试。",
   "quorvel.sessionMenu.gone": "这个对话已被删除。",
   "quorvel.sessionMenu.duplicateSection": "已有同名分组，请换一个名称。"
 } satisfies Translation<typeof en>

@@ -42,6 +42,7 @@ export default {
   "quorvel.sessionMenu.pinned": "已釘選",
   "quorvel.sessionMenu.archived": "已封存",
   "quorvel.sessionMenu.failed": "無法完成操作",
+  "quorvel.sessionMenu.timeout": "伺服器沒有回應。操作可能稍後才完成，請確認後再重試。",
   "quorvel.sessionMenu.gone": "這個對話已被刪除。",
   "quorvel.sessionMenu.duplicateSection": "已有同名分組，請換一個名稱。"
 } satisfies Translation<typeof en>

@@ -1,7 +1,7 @@
 // Reads ZIP files without trusting the sizes that they state.
 
 import { type Entry, type FileEntry, Uint8ArrayReader, ZipReader } from "@zip.js/zip.js/lib/zip-core-native.js"
-import { decodeText } from "#renderer/review/artifact/content.ts"
+import { zipNames } from "#common/latex/zip-names.ts"
 
 const MAX_ENTRIES = 10_000
 const MAX_ENTRY_BYTES = 8 * 1024 * 1024
@@ -12,7 +12,8 @@ export type Archive = Awaited<ReturnType<typeof openArchive>>
 /** Fails with "size" beyond a limit, and with "document" for an entry that is missing or no XML. */
 export async function openArchive(bytes: Uint8Array) {
   const entries = await archiveEntries(bytes)
-  const byName = new Map(entries.map((entry) => [entry.filename, entry]))
+  const names = zipNames(entries)
+  const byName = new Map(names.map((name, index) => [name, entries[index]]))
   let total = 0
 
   async function read(path: string) {
@@ -29,14 +30,14 @@ export async function openArchive(bytes: Uint8Array) {
     return xml
   }
 
-  return { names: entries.map((entry) => entry.filename), read, readXML }
+  return { names, read, readXML }
 }
 
 /** In the archive's own order. Nothing is written to disk, so any name may pass. */
 export async function archiveEntries(bytes: Uint8Array) {
   const reader = new ZipReader(new Uint8ArrayReader(bytes), { useWebWorkers: false })
   const entries: Entry[] = []
-  for await (const entry of reader.getEntriesGenerator({ decodeText, filenameValidation: "tolerant" })) {
+  for await (const entry of reader.getEntriesGenerator({ filenameValidation: "tolerant" })) {
     if (entries.push(entry) > MAX_ENTRIES) throw new Error("size")
   }
   return entries

@@ -53,7 +53,8 @@ export function createArtifactPane(props: ArtifactViewProps, prepare = preparePr
       fail((error instanceof Error && error.message) || "preview")
     }
 
-    prepare(shownKind, { path: path(), content: shownContent, page: state.page, signal }).then(arrive, refuse)
+    const request = { path: path(), content: shownContent, page: state.page, readFile: props.readFile, signal }
+    prepare(shownKind, request).then(arrive, refuse)
   }
 
   createComputed(

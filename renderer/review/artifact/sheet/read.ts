@@ -1,3 +1,4 @@
+import { failed } from "#renderer/platform/failed.ts"
 import { decodeText } from "#renderer/review/artifact/content.ts"
 import { extensionOf } from "#renderer/review/artifact/kind.ts"
 import { readWorkbook } from "#renderer/review/artifact/worker/jobs.ts"
@@ -12,7 +13,13 @@ export async function readSheets(bytes: Uint8Array, path: string, signal: AbortS
   const sheets =
     extension === "ods"
       ? await (await import("./open-document.ts")).readOpenDocumentSheets(bytes)
-      : await readWorkbook(bytes, signal)
+      : await readWorkbook({ bytes, formats: await numberFormatsOf(bytes) }, signal)
   if (sheets.length === 0) throw new Error("document")
   return sheets
+}
+
+/** Without them the values still show, and a broken file is the reader's to refuse. */
+async function numberFormatsOf(bytes: Uint8Array) {
+  const { readNumberFormats } = await import("./number-formats.ts")
+  return (await readNumberFormats(bytes).catch(failed("read the number formats of a workbook"))) ?? undefined
 }

@@ -1,5 +1,6 @@
 // Work that a large or hostile file could make endless. Each job has a worker of its own, which can be ended.
 
+import type { NumberFormats } from "#renderer/review/artifact/sheet/number-formats.ts"
 import type { Sheet } from "#renderer/review/artifact/sheet/sheet.ts"
 import type { JobAnswer } from "./serve.ts"
 
@@ -13,7 +14,7 @@ export const renderMarkdown = job<string, string>(
   () => new Worker(new URL("./markdown.ts", import.meta.url), { type: "module" })
 )
 
-export const readWorkbook = job<Uint8Array, Sheet[]>(
+export const readWorkbook = job<{ bytes: Uint8Array; formats: NumberFormats | undefined }, Sheet[]>(
   () => new Worker(new URL("./workbook.ts", import.meta.url), { type: "module" })
 )
 

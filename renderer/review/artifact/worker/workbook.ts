@@ -1,19 +1,27 @@
+import { format } from "numfmt"
 import readXlsxFile from "read-excel-file/web-worker"
 import { unpackOfficeFile } from "#renderer/review/artifact/office/package.ts"
-import { toSheet } from "#renderer/review/artifact/sheet/sheet.ts"
+import type { NumberFormats } from "#renderer/review/artifact/sheet/number-formats.ts"
+import { type Sheet, toSheet } from "#renderer/review/artifact/sheet/sheet.ts"
 import { serve } from "./serve.ts"
 
 const MAX_XML_BYTES = 96 * 1024 * 1024
 const MAX_CELLS = 20_000_000
 
-serve(async (bytes: Uint8Array<ArrayBuffer>) => {
+serve(async ({ bytes, formats }: { bytes: Uint8Array<ArrayBuffer>; formats: NumberFormats | undefined }) => {
+  const parts = await unpackOfficeFile(bytes, MAX_XML_BYTES)
   let cells = 0
-  for (const [name, part] of await unpackOfficeFile(bytes, MAX_XML_BYTES)) {
+  for (const [name, part] of parts) {
     if (name.includes("worksheets/")) cells += spannedCells(await part.text())
     if (cells > MAX_CELLS) throw new Error("size")
   }
-  const sheets = await readXlsxFile(bytes.buffer)
-  return sheets.map(({ sheet, data }) => toSheet(sheet, data, cellText))
+  const sheets: Sheet[] = []
+  for (const { sheet: name, data } of await readXlsxFile(bytes.buffer)) {
+    const [sheet, part] = [toSheet(name, data, cellText), parts.get(formats?.parts.get(name) ?? "")]
+    if (formats && part) formatNumbers(sheet, data, await part.text(), formats)
+    sheets.push(sheet)
+  }
+  return sheets
 })
 
 /** The reader fills the whole rectangle, so one value in a far corner would take all memory. */
@@ -21,11 +29,27 @@ function spannedCells(xml: string) {
   let [rows, columns] = [0, 1]
   for (const [, letters = "", row, rest] of xml.matchAll(/\sr=["']([A-Z]*)(\d+)["']([^<>]*)>/g)) {
     rows = Math.max(rows, Number(row))
-    const column = Array.from(letters).reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0)
-    if (!rest?.endsWith("/")) columns = Math.max(columns, column)
+    if (!rest?.endsWith("/")) columns = Math.max(columns, columnNumber(letters))
   }
   return rows * columns
 }
+
+function formatNumbers({ rows }: Sheet, values: unknown[][], xml: string, { patterns }: NumberFormats) {
+  for (const [tag] of xml.matchAll(/<(?:\w+:)?c\s[^<>]*/g)) {
+    const pattern = patterns[Number(/\ss=["'](\d+)/.exec(tag)?.[1] ?? 0)]
+    if (!pattern) continue
+    const [, letters = "", rowNumber] = /\sr=["']([A-Z]+)(\d+)/.exec(tag) ?? []
+    const [row, column] = [Number(rowNumber) - 1, columnNumber(letters) - 1]
+    const [cells, value] = [rows[row], values[row]?.[column]]
+    if (cells?.[column] === undefined || typeof value !== "number") continue
+    // A pattern that the library does not know leaves the plain number.
+    cells[column] = format(pattern, value, { throws: false, invalid: cells[column], nbsp: false }).trim()
+  }
+}
+
+/** A is 1, AA is 27. */
+const columnNumber = (letters: string) =>
+  Array.from(letters).reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0)
 
 function cellText(value: unknown) {
   // Spreadsheets show 15 digits, which hides that 0.1 + 0.2 is not 0.3.

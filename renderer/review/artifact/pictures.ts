@@ -1,0 +1,59 @@
+// A frame loads nothing, so the pictures that a document links from its own project are put into it.
+
+import { failed } from "#renderer/platform/failed.ts"
+import { type ArtifactContent, artifactBytes, dataAddress } from "./content.ts"
+import { artifactKind, artifactMime } from "./kind.ts"
+
+/** Refuses what lies outside the project. */
+export type ReadFile = (path: string) => Promise<ArtifactContent>
+
+export interface PictureSource {
+  /** Of the document. */
+  path: string
+  readFile?: ReadFile | undefined
+  signal: AbortSignal
+}
+
+const MAX_PICTURES = 200
+const MAX_TOTAL_CHARACTERS = 32 * 1024 * 1024
+
+/** A picture that can't be had keeps its address, and the frame shows its description. */
+export async function embedPictures(root: Element, { path, readFile, signal }: PictureSource) {
+  if (!readFile) return
+  let room = MAX_TOTAL_CHARACTERS
+  for (const image of [...root.querySelectorAll("img")].slice(0, MAX_PICTURES)) {
+    const picture = linkedPicture(path, image.getAttribute("src") ?? "")
+    if (!picture || signal.aborted) continue
+    const address = await readAddress(picture, readFile).catch(failed(`read the picture ${picture}`))
+    if (!address) continue
+    room -= address.length
+    if (room < 0) return
+    image.setAttribute("src", address)
+  }
+}
+
+/** Only relative references count: a full path may name a foreign network share. */
+function linkedPicture(documentPath: string, reference: string) {
+  const name = percentDecoded(reference.replace(/[?#].*/s, ""))
+  if (/^([a-z][a-z\d+.-]*:|[/\\])/i.test(name) || artifactKind(name) !== "image") return undefined
+  const segments = documentPath.split(/[/\\]/).slice(0, -1)
+  for (const segment of name.split(/[/\\]/)) {
+    if (segment === ".." && !segments.pop()) return undefined
+    if (!["", ".", ".."].includes(segment)) segments.push(segment)
+  }
+  return segments.join("/")
+}
+
+async function readAddress(path: string, readFile: ReadFile) {
+  const bytes = artifactBytes(await readFile(path))
+  return bytes.length > 0 ? dataAddress(new Blob([bytes]), artifactMime(path)) : undefined
+}
+
+/** A name such as 50%.png is no valid encoding, and is meant as it stands. */
+function percentDecoded(text: string) {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
+}

@@ -1,8 +1,10 @@
 // The settings dialog, told which features this application has. Loaded when the settings are first opened.
 
 import { DialogSettings as Dialog } from "#renderer/dialogs/settings/dialog.tsx"
+import { createLatexEditorPreference } from "#renderer/latex/preference.ts"
 import type { SettingsDialogProps } from "#renderer/platform/settings/dialog.tsx"
 import { useSessionSlots } from "#renderer/session/slots.ts"
+import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 
 export function DialogSettings(props: SettingsDialogProps) {
   const slots = useSessionSlots()
@@ -10,7 +12,8 @@ export function DialogSettings(props: SettingsDialogProps) {
     terminal: Boolean(slots.terminal),
     fileTree: Boolean(slots.createSidePanel),
     search: Boolean(slots.loadPalette),
-    status: Boolean(slots.loadStatusCards)
+    status: Boolean(slots.loadStatusCards),
+    latex: useShellSidebar()?.documentsOffered() ? createLatexEditorPreference() : undefined
   }
   return <Dialog {...props} features={features} />
 }

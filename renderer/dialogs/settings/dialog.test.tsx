@@ -130,6 +130,19 @@ test("a failed write moves its switch back, a new shell asks first, and a design
   expect(old.isConnected).toBe(false)
 })
 
+test("the update button tells that the version is the latest, and why a check has failed", async () => {
+  const check = vi.fn<NonNullable<Platform["updater"]>["check"]>()
+  check.mockResolvedValueOnce({ status: "up-to-date", automatic: true }).mockRejectedValueOnce(new Error("offline"))
+  vi.spyOn(console, "error").mockImplementation(() => {})
+  await open(await startServer(), {
+    updater: { check, install: async () => {}, installOnQuit: true, state: () => ({ status: "idle", automatic: true }) }
+  })
+  await button("立即检查").click()
+  await expect.element(page.getByText("已是最新版本")).toBeVisible()
+  await userEvent.type(button("立即检查"), "{Enter}", { skipClick: true })
+  await expect.element(page.getByText("请求失败")).toBeVisible()
+})
+
 test("on the chosen server a provider is edited with its secrets kept, moved without them, and removed", async () => {
   const [own, server] = await Promise.all([startServer(), startServer()])
   const baseURL = (await server.client.config.get()).data.provider!["scripted"]!.options!.baseURL!

@@ -5,6 +5,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { Tabs } from "#renderer/kit/panel/tabs.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
+import { decodeFilePath } from "#renderer/state/file/path.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServerProtocol } from "#renderer/sync/server/context.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
@@ -137,7 +138,7 @@ function usePluginsTab(): StatusTab {
     >
       <For each={names()}>
         {(name) => (
-          <Line name={name}>
+          <Line name={pluginName(name)} title={name}>
             <StatusDot tone="success" />
           </Line>
         )}
@@ -147,10 +148,16 @@ function usePluginsTab(): StatusTab {
   return { id: "plugins", count: () => names().length, Content }
 }
 
-const Line = (props: ParentProps<{ name: string }>) => (
+/** A file goes by its folder and name: the start of its address says little, and Chinese is percent-encoded in it. */
+function pluginName(specifier: string) {
+  if (!specifier.startsWith("file://")) return specifier
+  return decodeFilePath(specifier.split("/").slice(-2).join("/"))
+}
+
+const Line = (props: ParentProps<{ name: string; title?: string }>) => (
   <div data-slot="status-line">
     {props.children}
-    <span title={props.name}>{props.name}</span>
+    <span title={props.title ?? props.name}>{props.name}</span>
   </div>
 )
 

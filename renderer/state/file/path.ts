@@ -51,7 +51,7 @@ function fromFileURL(input: string) {
   return path.replace(/^\/(?=[a-z]:(\/|$))/i, "")
 }
 
-function decodeFilePath(path: string) {
+export function decodeFilePath(path: string) {
   try {
     return decodeURIComponent(path)
   } catch {

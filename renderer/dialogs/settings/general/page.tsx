@@ -19,7 +19,7 @@ export interface SettingsFeatures {
   fileTree?: boolean
   search?: boolean
   status?: boolean
-  latex?: LatexPreference
+  latex?: LatexPreference | undefined
 }
 
 interface LatexPreference {

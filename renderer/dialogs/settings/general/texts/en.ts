@@ -57,8 +57,8 @@ const texts = {
   "settings.general.row.wayland.title": "Use Wayland natively",
   "settings.general.row.wayland.description":
     "Sharper text on scaled screens in a Wayland session; takes effect after a restart",
-  "settings.general.row.showFileTree.title": "File tree",
-  "settings.general.row.showFileTree.description": "Offer the project’s file tree beside a conversation",
+  "settings.general.row.showFileTree.title": "File list",
+  "settings.general.row.showFileTree.description": "Offer the project’s file list beside a conversation",
   "settings.general.row.showSearch.title": "Search box",
   "settings.general.row.showSearch.description": "Show the search for files and commands in the title bar",
   "settings.general.row.showStatus.title": "Status button",

@@ -12,7 +12,7 @@ export default {
   "quorvel.latex.conflictTitle": "文件有两个不同的版本",
   "quorvel.latex.conflictDescription":
     "已保存的内容与你的修改不一致。请选择保留哪一份，另一份将被替换；决定之前不会保存。",
-  "quorvel.latex.conflictStanding": "这个文件有两个不同的版本，选定之前不会保存或编译。",
+  "quorvel.latex.conflictStanding": "文件有两个版本，选定前不会保存或编译。",
   "quorvel.latex.conflictDecide": "比较并选择",
   "quorvel.latex.conflictStored": "已保存的版本",
   "quorvel.latex.conflictLocal": "我的版本",

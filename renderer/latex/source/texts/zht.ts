@@ -12,7 +12,7 @@ export default {
   "quorvel.latex.conflictTitle": "檔案有兩個不同的版本",
   "quorvel.latex.conflictDescription":
     "已儲存的內容與你的修改不一致。請選擇保留哪一份，另一份將被取代；決定之前不會儲存。",
-  "quorvel.latex.conflictStanding": "這個檔案有兩個不同的版本，選定之前不會儲存或編譯。",
+  "quorvel.latex.conflictStanding": "檔案有兩個版本，選定前不會儲存或編譯。",
   "quorvel.latex.conflictDecide": "比較並選擇",
   "quorvel.latex.conflictStored": "已儲存的版本",
   "quorvel.latex.conflictLocal": "我的版本",

@@ -1,6 +1,7 @@
 import type { Row } from "../side.ts"
 import { burstOfEvents } from "./events.ts"
 import { fileTreeRows } from "./files.ts"
+import { latexTypingRow } from "./latex-typing.ts"
 import { deltaAfter } from "./markdown.ts"
 import { paletteRows } from "./palette.ts"
 import { reviewRows } from "./review.ts"
@@ -47,6 +48,7 @@ export const windowRows: ReadonlyArray<Row> = [
     beside: deltaAfter(1),
     name: "its first"
   },
+  latexTypingRow,
   ...terminalRows,
   ...timelineRows,
   ...reviewRows,

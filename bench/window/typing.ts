@@ -45,7 +45,7 @@ export const keyInBareElement: Side = Effect.succeed(
 )
 
 /** The 95th percentile, in milliseconds. */
-async function slowKey(page: Page) {
+export async function slowKey(page: Page) {
   await page.evaluate(`${RECORD_PAINTS}; undefined`)
   for (const key of TYPED) await Promise.all([page.keyboard.press(key), sleep(KEY_GAP_MS)])
   await page.waitForFunction(`paints.length === ${TYPED.length}`)

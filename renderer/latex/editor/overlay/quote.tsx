@@ -2,6 +2,7 @@
 
 import type { EditorState } from "@codemirror/state"
 import { type EditorView, showTooltip } from "@codemirror/view"
+import { createMemo } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { latexSelectionLimit } from "#renderer/platform/event/handoff.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -11,9 +12,11 @@ import { drawControls } from "./controls.ts"
 const CONTEXT_UNITS = 300
 
 export function latexSelectionChat(props: Pick<LatexEditorProps, "onQuote">) {
+  const onQuote = createMemo(() => props.onQuote)
+
   function quote(view: EditorView) {
     const selection = latexSourceSelection(view.state)
-    if (selection && props.onQuote?.(selection))
+    if (selection && onQuote()?.(selection))
       view.dispatch({ selection: { anchor: view.state.selection.main.head } })
   }
 
@@ -26,7 +29,7 @@ export function latexSelectionChat(props: Pick<LatexEditorProps, "onQuote">) {
   // oxlint-disable-next-line solid/reactivity -- read anew with each selection
   return showTooltip.compute(["selection", "doc"], (state) => {
     const selection = latexSourceSelection(state)
-    return selection && props.onQuote ? { pos: selection.from, end: selection.to, above: true, create } : null
+    return selection && onQuote() ? { pos: selection.from, end: selection.to, above: true, create } : null
   })
 }
 

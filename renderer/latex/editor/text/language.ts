@@ -53,7 +53,11 @@ function token(stream: StringStream, scanner: Scanner): Token {
   const { command, argumentOf } = scanner
   scanner.command = scanner.argumentOf = ""
 
-  if (argumentOf && take(stream, /^[^{}%\\$]+/)) return argument(stream.current(), argumentOf, scanner)
+  if (argumentOf && stream.match(/^[^{}%\\$]+/)) {
+    scanner.argumentOf = stream.peek() === "}" ? argumentOf : ""
+    return argument(stream.current(), argumentOf, scanner)
+  }
+  if (argumentOf && stream.eat("}")) return null
   if (command && stream.match(/^\*?(\[[^\]]*\])*\{/)) {
     scanner.argumentOf = command
     return null

@@ -2,85 +2,86 @@
 // therefore ends in a CR, which is hidden here and made to behave as one with its LF.
 
 import {
+  type ChangeSpec,
   EditorSelection,
   EditorState,
   type Extension,
-  type Range,
+  Prec,
   type Text,
   type Transaction
 } from "@codemirror/state"
-import { Decoration, EditorView, ViewPlugin, type ViewUpdate } from "@codemirror/view"
+import { Decoration, EditorView, ViewPlugin } from "@codemirror/view"
 
 const hidden = Decoration.replace({})
 
-const hideReturns = ViewPlugin.fromClass(
-  class {
-    returns = Decoration.none
-    breaks = Decoration.none
-
-    constructor(view: EditorView) {
-      this.find(view)
+const hideReturns = ViewPlugin.define(
+  (view) => ({
+    returns: visibleReturns(view),
+    update({ docChanged, viewportChanged }) {
+      if (docChanged || viewportChanged) this.returns = visibleReturns(view)
     }
-
-    update(update: ViewUpdate) {
-      if (update.docChanged || update.viewportChanged) this.find(update.view)
-    }
-
-    find({ state: { doc }, viewport }: EditorView) {
-      const [returns, breaks]: [Range<Decoration>[], Range<Decoration>[]] = [[], []]
-      for (const { to } of linesBetween(doc, viewport.from, viewport.to)) {
-        if (!isInsideBreak(doc, to)) continue
-        returns.push(hidden.range(to - 1, to))
-        breaks.push(hidden.range(to - 1, to + 1))
-      }
-      this.returns = Decoration.set(returns)
-      this.breaks = Decoration.set(breaks)
-    }
-  },
-  {
-    decorations: (plugin) => plugin.returns,
-    provide: (plugin) => EditorView.atomicRanges.of((view) => view.plugin(plugin)?.breaks ?? Decoration.none)
-  }
+  }),
+  { decorations: ({ returns }) => returns }
 )
 
 export const lineEndings: Extension = [
   EditorState.lineSeparator.of("\n"),
   EditorView.clipboardInputFilter.of((text) => text.replace(/\r\n?/g, "\n")),
   hideReturns,
+  Prec.highest(EditorView.domEventHandlers({ keydown: stepOverReturn })),
   // The later filter runs first.
   EditorState.transactionFilter.of(keepCursorBeforeReturn),
-  EditorState.transactionFilter.of(completeBreaks)
+  EditorState.transactionFilter.of(keepBreaksWhole)
 ]
-
-/** A line break that is typed or pasted is of the kind that its line has. */
-function completeBreaks(transaction: Transaction) {
-  const [before, after] = [transaction.startState.doc, transaction.newDoc]
-  const missing = new Set<number>()
-  transaction.changes.iterChangedRanges((oldFrom, _, from, to) => {
-    const line = before.lineAt(oldFrom)
-    // The last line has no break of its own.
-    if (!isInsideBreak(before, line.number < before.lines ? line.to : line.from - 1)) return
-    for (const { to: end } of linesBetween(after, from, to))
-      if (end < to && !isInsideBreak(after, end)) missing.add(end)
-  })
-  if (missing.size === 0) return transaction
-  return [transaction, { changes: [...missing].map((from) => ({ from, insert: "\r" })), sequential: true }]
-}
-
-function keepCursorBeforeReturn(transaction: Transaction) {
-  const { newDoc, newSelection } = transaction
-  const outside = (position: number) => (isInsideBreak(newDoc, position) ? position - 1 : position)
-  if (newSelection.ranges.every(({ from, to }) => outside(from) === from && outside(to) === to)) return transaction
-  const ranges = newSelection.ranges.map(({ anchor, head, goalColumn }) =>
-    EditorSelection.range(outside(anchor), outside(head), goalColumn)
-  )
-  return [transaction, { selection: EditorSelection.create(ranges, newSelection.mainIndex), sequential: true }]
-}
-
-const isInsideBreak = (text: Text, position: number) =>
-  position > 0 && text.sliceString(position - 1, position + 1) === "\r\n"
 
 export function* linesBetween(text: Text, from: number, to: number) {
   const last = text.lineAt(to).number
   for (let number = text.lineAt(from).number; number <= last; number++) yield text.line(number)
 }
+
+function visibleReturns({ state: { doc }, viewport }: EditorView) {
+  const lines = [...linesBetween(doc, viewport.from, viewport.to)]
+  return Decoration.set(lines.filter(({ text }) => text.endsWith("\r")).map(({ to }) => hidden.range(to - 1, to)))
+}
+
+/** The key's own command then goes on from behind the CR. An atomic range would send clicks to the next line too. */
+function stepOverReturn({ key }: KeyboardEvent, view: EditorView) {
+  if (key !== "ArrowRight" && key !== "Delete") return
+  const { doc, selection } = view.state
+  const moved = moveEnds(selection, (position) => (isInsideBreak(doc, position + 1) ? position + 1 : position))
+  if (!moved || (key === "Delete" && !selection.main.empty)) return
+  view.dispatch({ selection: moved, filter: false })
+  // Should no command follow, as in a locked editor, this takes the cursor back.
+  queueMicrotask(() => view.dispatch({}))
+}
+
+function keepCursorBeforeReturn(transaction: Transaction) {
+  const { newDoc, newSelection } = transaction
+  const selection = moveEnds(newSelection, (position) => (isInsideBreak(newDoc, position) ? position - 1 : position))
+  return selection ? [transaction, { selection, sequential: true }] : transaction
+}
+
+/** A break that is typed or pasted is of the kind that its line has, and one that is deleted takes its CR along. */
+function keepBreaksWhole(transaction: Transaction) {
+  const [before, after] = [transaction.startState.doc, transaction.newDoc]
+  const changes: ChangeSpec[] = []
+  transaction.changes.iterChangedRanges((oldFrom, _, from, to) => {
+    const line = before.lineAt(oldFrom)
+    // The last line has no break of its own.
+    if (!isInsideBreak(before, line.number < before.lines ? line.to : line.from - 1)) return
+    if (isInsideBreak(before, oldFrom) && !isInsideBreak(after, from)) changes.push({ from: from - 1, to: from })
+    for (const { to: end } of linesBetween(after, from, to))
+      if (end < to && !isInsideBreak(after, end)) changes.push({ from: end, insert: "\r" })
+  })
+  return changes.length > 0 ? [transaction, { changes, sequential: true }] : transaction
+}
+
+/** Nothing when all ends stay where they are. */
+function moveEnds({ ranges, mainIndex }: EditorSelection, move: (position: number) => number) {
+  if (ranges.every(({ from, to }) => move(from) === from && move(to) === to)) return undefined
+  const moved = ranges.map(({ anchor, head, goalColumn }) => EditorSelection.range(move(anchor), move(head), goalColumn))
+  return EditorSelection.create(moved, mainIndex)
+}
+
+const isInsideBreak = (text: Text, position: number) =>
+  position > 0 && text.sliceString(position - 1, position + 1) === "\r\n"

@@ -1,0 +1,281 @@
+import { mergeProps } from "solid-js"
+import { describe, expect, onTestFinished, test, vi } from "vitest"
+import { page } from "vitest/browser"
+import type { DesktopResult } from "#common/bridge/result.ts"
+import type { EditSelection, PendingAction, PendingBatch, ReviewAction } from "#common/latex/records.ts"
+import { createState } from "#renderer/kit/state.ts"
+import { sendEvent } from "#renderer/platform/event/window.ts"
+import { mount, mountValue } from "#renderer/test/platform.tsx"
+import { LatexEditor } from "../editor/host.tsx"
+import type { LatexBridge } from "../source/props.ts"
+import { createLatexStore } from "../source/state.ts"
+import { LatexReviewBar } from "./bar.tsx"
+import { createCompilePlan } from "./compile-plan.ts"
+import { createLatexReview, type LatexReview } from "./controller.ts"
+import {
+  createLatexReviewCoordinator,
+  LatexReviewCoordinatorProvider,
+  type ProjectTab,
+  useLatexReviewCoordinator
+} from "./coordinator.ts"
+import { latexPendingBatches, latexReviewResult } from "./records.ts"
+
+const FILES: Record<string, string> = { "main.tex": "𝑥甲 甲\n乙\n丙 丙", "two.tex": "丁" }
+
+const edit = (id: string, old_text: string, more: Partial<PendingAction> = {}): PendingAction => ({
+  id,
+  kind: "replace_latex_range",
+  latex_file_path: "main.tex",
+  old_text,
+  new_text: "新",
+  ...more
+})
+const creation = edit("new", "", { kind: "create_latex_file", latex_file_path: "附录.tex", content: "附录" })
+const answer = <Value,>(value: Value) => ({ ok: true, value }) as const
+
+/** A service that decides as it is asked, and wants a compile after every accept. */
+function scriptService(batches: PendingBatch[]) {
+  const pending = vi.fn(async (): Promise<DesktopResult<unknown>> => answer({ batches: structuredClone(batches) }))
+  const reviewEdits = vi.fn(
+    async (_: string, selection: EditSelection, decision: ReviewAction): Promise<DesktopResult<unknown>> => {
+      const ids = "editIDs" in selection ? selection.editIDs : []
+      for (const batch of batches) batch.actions = batch.actions.filter(({ id = "" }) => !ids.includes(id))
+      const compile = { compile_after_apply: true, compile_main_file: "thesis.tex" }
+      return answer(decision === "accept" ? { accepted: ids, ...compile } : { rejected: ids })
+    }
+  )
+  return { pending, reviewEdits }
+}
+
+async function openReview(batches: PendingBatch[]) {
+  const service = scriptService(batches)
+  const [given, update] = createState({ accountID: "user-1", active: true, deleting: false })
+  const store = createLatexStore()
+  const open = (path: string) => store.setState({ path, content: FILES[path] ?? "" })
+  store.setState({ projectID: "P", project: { id: "P", title: "论文", engine: "xelatex" } })
+  open("main.tex")
+  let isLocked = () => false
+  const compiles: { mainFile: string | undefined; whileLocked: boolean }[] = []
+  const tab = {
+    ...store,
+    dirty: () => false,
+    save: vi.fn(async () => true),
+    applyReview: vi.fn(async () => true),
+    openFile: async (path: string) => open(path),
+    refreshFiles: async () => [],
+    collaboration: () => undefined,
+    compilation: { compileReviewed: async (mainFile?: string) => compiles.push({ mainFile, whileLocked: isLocked() }) }
+  }
+  let review!: LatexReview
+
+  function Tab() {
+    const coordinator = useLatexReviewCoordinator()
+    isLocked = () => coordinator.locked("P")
+    const bridge = { latex: service } as unknown as LatexBridge
+    review = createLatexReview(
+      mergeProps(given, () => ({ bridge, reviewing: isLocked() })),
+      tab
+    )
+    return (
+      <>
+        <LatexEditor
+          path={tab.state.path}
+          label={tab.state.path}
+          value={tab.state.content}
+          reviewActions={review.currentActions()}
+          reviewBusy={review.locked()}
+          onReview={(id, decision) => void review.review({ editIDs: [id] }, decision)}
+        />
+        <LatexReviewBar review={review} />
+      </>
+    )
+  }
+  const tabs = [{ id: "tab", loading: false, dirty: false, failed: false, editor: tab }]
+  await mount(() => (
+    <LatexReviewCoordinatorProvider account={given.accountID} tabsOf={() => tabs}>
+      <Tab />
+    </LatexReviewCoordinatorProvider>
+  ))
+  await expect.poll(() => service.pending.mock.settledResults[0]?.type).toBe("fulfilled")
+  const set = (change: Partial<typeof given>) => update((draft) => Object.assign(draft, change))
+  return { review, service, tab, compiles, set, ids: () => review.actions().map(({ id }) => id) }
+}
+
+const button = (name: string) => page.getByRole("button", { name, exact: true })
+
+test("a native batch that is decided in the editor compiles once, after its last decision", async () => {
+  const actions = [edit("a", "甲", { start: 1, end: 2 }), edit("b", "乙"), edit("c", "丙")]
+  const { review, service, compiles, ids } = await openReview([{ batch_id: "native-1", actions }])
+  const inWidget = (id: string, name: string) =>
+    page.elementLocator(document.querySelector(`[data-review-id=${id}]`)!).getByRole("button", { name })
+  await expect.poll(() => document.querySelectorAll("[data-review-id]").length).toBe(3)
+  await expect.element(inWidget("c", "接受")).toBeDisabled()
+  expect(document.querySelector(".cm-line del")?.previousSibling?.textContent).toBe("𝑥")
+
+  await button("全部接受").click()
+  expect(page.getByRole("alert").element().textContent).toContain("无法定位原文")
+  expect(service.reviewEdits).not.toHaveBeenCalled()
+
+  for (const [id, name] of Object.entries({ a: "接受", b: "接受", c: "拒绝" })) {
+    expect(compiles).toEqual([])
+    await inWidget(id, name).click()
+    await expect.poll(() => ids().includes(id) || review.state.busy).toBe(false)
+  }
+  expect(compiles).toEqual([{ mainFile: "thesis.tex", whileLocked: false }])
+  await expect.element(page.getByRole("region", { name: "修改建议" })).not.toBeInTheDocument()
+})
+
+test("moving opens each proposal's file, previews a new one and wraps around; accepting opens it", async () => {
+  const actions = [edit("a", "乙"), edit("b", "丁", { latex_file_path: "two.tex" }), creation]
+  const { review, tab } = await openReview([{ batch_id: "one", actions }])
+  const stops = []
+  for (const direction of [-1, 1, 1, 1] as const) {
+    await review.move(direction)
+    stops.push([review.state.focusID, tab.state.path, review.preview()?.newText])
+  }
+  expect(stops).toEqual([
+    ["new", "main.tex", "附录"],
+    ["a", "main.tex", undefined],
+    ["b", "two.tex", undefined],
+    ["new", "two.tex", "附录"]
+  ])
+  await page.getByRole("region", { name: "修改建议" }).getByRole("button", { name: "接受", exact: true }).click()
+  await expect.poll(() => [tab.state.path, review.preview()]).toEqual(["附录.tex", undefined])
+})
+
+test("every way in which a decision goes wrong is told", async () => {
+  const actions = ["a", "b", "c"].map((id) => edit(id, "乙"))
+  const { review, service, tab } = await openReview([{ batch_id: "one", actions }])
+  const answers = (value: DesktopResult<unknown>) => () => service.reviewEdits.mockResolvedValueOnce(value)
+  const cases: [spoil: () => unknown, told: string][] = [
+    [() => tab.save.mockResolvedValueOnce(false), "有内容未能保存"],
+    [answers({ ok: false, code: "timeout" }), "无法确认"],
+    [() => service.reviewEdits.mockRejectedValueOnce(new Error("gone")), "无法确认"],
+    [answers(answer({ stale: [{ reason: "重叠" }, {}, { reason: "已删除" }] })), "未能处理：重叠；已删除"],
+    [answers(answer({ errors: ["x"] })), "已在别处处理"],
+    [answers(answer({})), "还没有显示最新结果"],
+    [() => tab.applyReview.mockRejectedValueOnce(new Error("no list")), "还没有显示最新结果"],
+    [() => service.pending.mockResolvedValueOnce({ ok: false, code: "network" }), "还没有显示最新结果"]
+  ]
+  for (const [spoil, told] of cases) {
+    spoil()
+    await review.review({ editIDs: [review.actions()[0]?.id ?? ""] }, "accept")
+    expect(review.state.error).toContain(told)
+    expect(review.locked()).toBe(false)
+  }
+  await button("重新加载").click()
+  await expect.element(page.getByRole("alert")).not.toBeInTheDocument()
+})
+
+test("a listing on its way neither swallows a decision nor undoes it, and leaving the tab is no failure", async () => {
+  const { review, service, set, ids } = await openReview([{ batch_id: "one", actions: [edit("a", "乙")] }])
+  const [old, late] = [await service.pending(), Promise.withResolvers<DesktopResult<unknown>>()]
+  service.pending.mockReturnValueOnce(late.promise)
+  const listed = review.refresh()
+  const decided = review.reviewAll("reject")
+  set({ active: false })
+  await decided
+  late.resolve(old)
+  await listed
+  expect([ids(), review.state.error]).toEqual([[], ""])
+})
+
+test("the answer to a decision leaves no trace under another account", async () => {
+  const { review, service, tab, compiles, set } = await openReview([{ batch_id: "one", actions: [edit("a", "乙")] }])
+  service.reviewEdits.mockImplementationOnce(async () => {
+    set({ accountID: "user-2" })
+    return answer({ accepted: ["a"], compile_after_apply: true, errors: ["x"] })
+  })
+  await review.reviewAll("accept")
+  expect([review.locked(), review.state.error, compiles, tab.applyReview.mock.calls]).toEqual([false, "", [], []])
+})
+
+test("it lists on news of its project, and polls only while it is shown and something is pending", async () => {
+  const batches: PendingBatch[] = []
+  const { review, service, set, ids } = await openReview(batches)
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval"] })
+  onTestFinished(() => void vi.useRealTimers())
+  async function listingsWithin(ms: number) {
+    service.pending.mockClear()
+    await vi.advanceTimersByTimeAsync(ms)
+    return service.pending.mock.calls.length
+  }
+  sendEvent("quorvel:tool-result", { module: "latex", title: "", projectID: "other" })
+  sendEvent("quorvel:tool-end", { module: "writing" })
+  expect(await listingsWithin(9000)).toBe(0)
+
+  batches.push({ batch_id: "one", actions: [edit("a", "乙")] })
+  sendEvent("quorvel:tool-result", { module: "latex", title: "", projectID: "P" })
+  sendEvent("quorvel:tool-end", { module: "latex" })
+  expect([await listingsWithin(100), ids()]).toEqual([1, ["a"]])
+  const [shown] = review.actions()
+  expect(await listingsWithin(9000)).toBe(2)
+  expect(review.actions()[0]).toBe(shown)
+  set({ active: false })
+  expect(await listingsWithin(9000)).toBe(0)
+})
+
+describe("the coordinator", () => {
+  const idle = { id: "idle", loading: false, dirty: false, failed: false, editor: undefined }
+  const coordinate = async (tabs: ProjectTab[]) =>
+    (await mountValue(() => createLatexReviewCoordinator({ account: "user-1", tabsOf: () => tabs }))).value
+
+  test("holds the lock from the first save until the last tab has the outcome", async () => {
+    const steps: string[] = []
+    const step = (name: string) => async () => steps.push(`${name} ${coordinator.locked("P")}`) > 0
+    const tabs = ["1", "2"].map((id) => ({
+      ...idle,
+      id,
+      editor: { dirty: () => false, save: step(`save ${id}`), applyReview: step(`apply ${id}`) }
+    }))
+    const coordinator = await coordinate([idle, ...tabs])
+    const work = async () => answer(await step("decide")())
+    const [first, second] = await Promise.all([coordinator.run("P", "accept", work), coordinator.run("P", "reject", work)])
+    expect([first.ok, second, coordinator.locked("P")]).toEqual([true, { ok: false, code: "locked" }, false])
+    expect(steps).toEqual(["save 1 true", "save 2 true", "decide true", "apply 1 true", "apply 2 true"])
+  })
+
+  test.each<[string, Partial<ProjectTab>]>([
+    ["is loading", { loading: true }],
+    ["has failed", { failed: true }],
+    ["is unsaved after its save", { editor: { dirty: () => true, save: async () => true } }],
+    ["is not ready", { editor: { dirty: () => false, save: async () => true, prepareReview: async () => false } }]
+  ])("a tab that %s blocks an accept, but no reject", async (_, tab) => {
+    const coordinator = await coordinate([{ ...idle, ...tab }])
+    const work = vi.fn(async () => answer({}))
+    expect(await coordinator.run("P", "accept", work)).toEqual({ ok: false, code: "locked" })
+    expect((await coordinator.run("P", "reject", work)).ok).toBe(true)
+    expect(work).toHaveBeenCalledOnce()
+  })
+})
+
+test("a compile is planned once for a set of edits, and for a native batch only when it is known to be complete", () => {
+  const after = createCompilePlan()
+  const asked = (...accepted: string[]) => ({ accepted, compileAfterApply: true, compileMainFile: "m.tex" })
+  const [plain, native, other] = [[{ batchID: "b" }], [{ batchID: "native-1" }], [{ batchID: "native-2" }]]
+  const compile = { mainFile: "m.tex" }
+  expect([after(plain, asked("1", "2"), []), after(plain, asked("2", "1"), [])]).toEqual([compile, undefined])
+  expect([after(native, asked("3"), undefined), after(other, asked(), [])]).toEqual([undefined, undefined])
+  expect(after([...other, ...native], asked("4"), other)).toEqual(compile)
+})
+
+test("the service's answers lose what is malformed, repeated or decided", () => {
+  const dropped = [null, edit("a", ""), edit("", ""), edit("x", "", { applied: true }), edit("y", "", { kind: "move" })]
+  const batches = latexPendingBatches({
+    batches: [
+      { batch_id: "1", rationale: "润色", actions: [edit("a", "甲"), { ...creation, id: null, pending_edit_id: "p" }] },
+      { batch_id: "2", actions: [...dropped, edit("z", "", { status: "stale" })] }
+    ]
+  })
+  const actions = [
+    { id: "a", batchID: "1", start: -1, oldText: "甲", rationale: "润色" },
+    { id: "p", newText: "附录" }
+  ]
+  expect(batches).toMatchObject([{ id: "1", actions }])
+  expect(latexPendingBatches("none")).toEqual([])
+
+  const file = { path: "a.tex", content: "", version: 2, collab: "applied" }
+  const files = [file, { ...file, version: 0 }, { ...file, content: null }]
+  const outcome = latexReviewResult({ accepted: ["a", 1], files, compile_after_apply: "true" })
+  expect(outcome).toMatchObject({ accepted: ["a"], rejected: [], files: [file], compileAfterApply: false })
+})

@@ -9,16 +9,16 @@ import { findBrowser, noBrowser } from "#desktop/host/machine.ts"
 const root = join(import.meta.dirname, "../..")
 
 export const emptyPage = Effect.gen(function* () {
-    const executablePath = findBrowser() ?? (yield* Effect.die(noBrowser))
-    const pages = yield* closing(() => createServer({ configFile: join(root, "vite.config.ts"), logLevel: "error" }))
-    const browser = yield* closing(() => chromium.launch({ executablePath }))
-    return yield* Effect.promise(async () => {
-      const address = `${(await pages.listen()).resolvedUrls?.local[0]}empty`
-      const page = await browser.newPage()
-      await page.route(address, (route) => route.fulfill({ contentType: "text/html", body: "<!doctype html>" }))
-      await page.goto(address)
-      return page
-    })
+  const executablePath = findBrowser() ?? (yield* Effect.die(noBrowser))
+  const pages = yield* closing(() => createServer({ configFile: join(root, "vite.config.ts"), logLevel: "error" }))
+  const browser = yield* closing(() => chromium.launch({ executablePath }))
+  return yield* Effect.promise(async () => {
+    const address = `${(await pages.listen()).resolvedUrls?.local[0]}empty`
+    const page = await browser.newPage()
+    await page.route(address, (route) => route.fulfill({ contentType: "text/html", body: "<!doctype html>" }))
+    await page.goto(address)
+    return page
+  })
 })
 
 const closing = <Resource extends { close(): Promise<void> }>(open: () => Promise<Resource>) =>

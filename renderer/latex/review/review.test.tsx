@@ -72,10 +72,8 @@ async function openReview(batches: PendingBatch[]) {
     const coordinator = useLatexReviewCoordinator()
     isLocked = () => coordinator.locked("P")
     const bridge = { latex: service } as unknown as LatexBridge
-    review = createLatexReview(
-      mergeProps(given, () => ({ bridge, reviewing: isLocked() })),
-      tab
-    )
+    const tabProps = mergeProps(given, () => ({ bridge, reviewing: isLocked() }))
+    review = createLatexReview(tabProps, tab)
     return (
       <>
         <LatexEditor
@@ -230,7 +228,10 @@ describe("the coordinator", () => {
     }))
     const coordinator = await coordinate([idle, ...tabs])
     const work = async () => answer(await step("decide")())
-    const [first, second] = await Promise.all([coordinator.run("P", "accept", work), coordinator.run("P", "reject", work)])
+    const [first, second] = await Promise.all([
+      coordinator.run("P", "accept", work),
+      coordinator.run("P", "reject", work)
+    ])
     expect([first.ok, second, coordinator.locked("P")]).toEqual([true, { ok: false, code: "locked" }, false])
     expect(steps).toEqual(["save 1 true", "save 2 true", "decide true", "apply 1 true", "apply 2 true"])
   })

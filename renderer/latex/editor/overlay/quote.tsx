@@ -16,8 +16,7 @@ export function latexSelectionChat(props: Pick<LatexEditorProps, "onQuote">) {
 
   function quote(view: EditorView) {
     const selection = latexSourceSelection(view.state)
-    if (selection && onQuote()?.(selection))
-      view.dispatch({ selection: { anchor: view.state.selection.main.head } })
+    if (selection && onQuote()?.(selection)) view.dispatch({ selection: { anchor: view.state.selection.main.head } })
   }
 
   // One function for all selections, so that the button is moved and not drawn anew while she drags.

@@ -69,7 +69,8 @@ function keepBreaksWhole(transaction: Transaction) {
     const line = before.lineAt(oldFrom)
     // The last line has no break of its own.
     if (!isInsideBreak(before, line.number < before.lines ? line.to : line.from - 1)) return
-    if (isInsideBreak(before, oldFrom) && !isInsideBreak(after, from)) changes.push({ from: from - 1, to: from })
+    for (const edge of new Set([from, to]))
+      if (isAfterLoneReturn(after, edge)) changes.push({ from: edge - 1, to: edge })
     for (const { to: end } of linesBetween(after, from, to))
       if (end < to && !isInsideBreak(after, end)) changes.push({ from: end, insert: "\r" })
   })
@@ -79,9 +80,14 @@ function keepBreaksWhole(transaction: Transaction) {
 /** Nothing when all ends stay where they are. */
 function moveEnds({ ranges, mainIndex }: EditorSelection, move: (position: number) => number) {
   if (ranges.every(({ from, to }) => move(from) === from && move(to) === to)) return undefined
-  const moved = ranges.map(({ anchor, head, goalColumn }) => EditorSelection.range(move(anchor), move(head), goalColumn))
+  const moved = ranges.map(({ anchor, head, goalColumn }) =>
+    EditorSelection.range(move(anchor), move(head), goalColumn)
+  )
   return EditorSelection.create(moved, mainIndex)
 }
+
+const isAfterLoneReturn = (text: Text, position: number) =>
+  position > 0 && /^\r(?!\n)/.test(text.sliceString(position - 1, position + 1))
 
 const isInsideBreak = (text: Text, position: number) =>
   position > 0 && text.sliceString(position - 1, position + 1) === "\r\n"

@@ -94,19 +94,16 @@ function* make() {
     const ref = yield* mode === "git" ? head(scope) : forkPoint(scope)
     if (mode === "branch" && ref === undefined) return []
 
-    const { tracked, untracked, newFiles, counts } = yield* changesSince(scope, ref)
     const context = Math.min(options.context ?? Infinity, PATCH_CONTEXT_LINES)
     const limits = { context, maxOutputBytes: MAX_TOTAL_PATCH_BYTES }
-    // One data set must not use up the room of all files after it.
-    const shown = yield* Effect.filter(newFiles, (file) => isShown(scope, file, counts.get(file)), { concurrency: 8 })
-    const batches = yield* Effect.all(
-      [
-        git.patchUntracked(scope.worktree, shown, limits),
-        ...(ref === undefined || tracked.length === 0 ? [] : [git.patch(scope, ref, limits)])
-      ],
+    const [{ tracked, untracked, newFiles, counts }, trackedPatch] = yield* Effect.all(
+      [changesSince(scope, ref), ref === undefined ? Effect.undefined : git.patch(scope, ref, limits)],
       { concurrency: 2 }
     )
-    const patches = new Map(batches.flatMap((batch) => [...patchesByFile(batch)]))
+    // One data set must not use up the room of all files after it.
+    const shown = yield* Effect.filter(newFiles, (file) => isShown(scope, file, counts.get(file)), { concurrency: 8 })
+    const batches = [yield* git.patchUntracked(scope.worktree, shown, limits), trackedPatch]
+    const patches = new Map(batches.flatMap((batch) => (batch ? [...patchesByFile(batch)] : [])))
     let total = 0
     return withCounts([...tracked, ...untracked], counts).map((item) => {
       const patch = patches.get(item.file)

@@ -32,7 +32,7 @@ export const LineCommentV2 = (props: LineCommentProps) => (
   </div>
 )
 
-export function ReviewCommentMenu(props: { onEdit: () => void; onDelete: () => void }) {
+export function ReviewCommentMenu(props: { canEdit: boolean; onEdit: () => void; onDelete: () => void }) {
   const { t } = useI18n()
   return (
     <MenuV2 placement="bottom-end">
@@ -46,7 +46,7 @@ export function ReviewCommentMenu(props: { onEdit: () => void; onDelete: () => v
       />
       <MenuV2.Portal>
         <MenuV2.Content>
-          <MenuV2.Item deferSelect onSelect={props.onEdit}>
+          <MenuV2.Item deferSelect disabled={!props.canEdit} onSelect={props.onEdit}>
             {t("common.edit")}
           </MenuV2.Item>
           <MenuV2.Item deferSelect variant="danger" onSelect={props.onDelete}>

@@ -38,10 +38,13 @@ export function createLineCommentControllerV2(owner: LineCommentOwner) {
   function commentOn(line: LinePlace) {
     const selected = note.opened() ? null : note.selected()
     const isInside = selected && lineInSelectedRange(selected, line.lineNumber, line.side)
-    note.openDraft(isInside ? selected : rangeBetween(line, line))
+    openDraft(isInside ? selected : rangeBetween(line, line))
   }
 
-  /** A stray click on a line number must not take away what was typed. */
+  // A stray click on a line number, or selecting words to copy them, must not take away what was typed.
+  const openDraft = (range: SelectedLineRange) =>
+    note.editing() && hasUnsavedText(owner) ? letGo() : note.openDraft(range)
+
   function letGo() {
     if (!note.draft().trim()) note.cancelDraft()
     note.select(note.commenting())
@@ -63,8 +66,13 @@ export function createLineCommentControllerV2(owner: LineCommentOwner) {
     renderGutterUtility: (getHoveredLine) =>
       createHoverCommentUtility({ label: t("ui.lineComment.add"), getHoveredLine, onSelect: commentOn }),
     onLineSelected: (range) => (range ? note.select(range) : letGo()),
-    onLineSelectionEnd: (range) => (range ? note.openDraft(range) : letGo())
+    onLineSelectionEnd: (range) => (range ? openDraft(range) : letGo())
   } satisfies FileOptions<string>
+}
+
+function hasUnsavedText({ note, comments }: LineCommentOwner) {
+  const saved = comments().find(({ id }) => id === note.editing())
+  return Boolean(saved ?? note.commenting()) && note.draft().trim() !== (saved?.comment ?? "")
 }
 
 function Draft(props: LineCommentOwner) {
@@ -129,6 +137,7 @@ function Saved(props: LineCommentOwner & { id: string }) {
                 onClick={() => props.note.toggleComment(props.id, saved().selection)}
                 actions={
                   <ReviewCommentMenu
+                    canEdit={!hasUnsavedText(props)}
                     onEdit={() => props.note.openEditor(props.id, saved().selection, saved().comment)}
                     onDelete={() => remove(saved())}
                   />

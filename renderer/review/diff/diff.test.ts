@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { changeBars } from "./counts.ts"
-import { completePatchContents, fileDiffFromPatch, fileDiffWithin } from "./patch.ts"
+import { completePatchContents, fileDiffFromPatch, fileDiffWithin, patchHead } from "./patch.ts"
 import { diff } from "./record.ts"
 
 test.for([
@@ -49,6 +49,16 @@ test("a patch is the whole file unless it is bare or was asked for with a contex
   const unreadable = fileDiffFromPatch("a.md", "不是补丁")
   expect(unreadable).toMatchObject({ name: "a.md", hunks: [] })
   expect(fileDiffFromPatch("a.md", "不是补丁")).toBe(unreadable)
+})
+
+test.for([
+  [5, "@@ -1,1 +1,0 @@\n-甲\n"],
+  [6, "@@ -1,1 +1,1 @@\n-甲\n+乙\n"],
+  [8, hunk],
+  [9, `${hunk}@@ -9,0 +9,1 @@ 节\n+丁\n`],
+  [11, `${hunk}@@ -9 +9,2 @@ 节\n+丁\n 戊\n`]
+] as const)("the first %i lines of a patch are a patch", ([count, head]) => {
+  expect(patchHead(`${header}${hunk}@@ -9 +9,2 @@ 节\n+丁\n 戊\n`, count)).toBe(header + head)
 })
 
 const changeOfLine2 = `${header}@@ -1,3 +1,3 @@\n 一\n-二\n+贰\n 三\n`

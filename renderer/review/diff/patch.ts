@@ -19,6 +19,30 @@ export function fileDiffFromPatch(path: string, patch: string, { partial = false
   return cache.set(key, parsed ? { ...parsed, lang: languageOfFile(path) } : fileDiffFromTexts(path, "", ""))
 }
 
+export interface ChangeSource {
+  path: string
+  /** With a few lines of context. */
+  patch: string
+  /** What the file holds now. */
+  text?: string | undefined
+}
+
+/** The whole file where its text fits the patch, else the patch alone. */
+export const parseChange = ({ path, patch, text }: ChangeSource) =>
+  (text === undefined ? undefined : fileDiffWithin(path, patch, text)) ??
+  fileDiffFromPatch(path, patch, { partial: true })
+
+/** The first lines of a patch, as a patch. */
+export function patchHead(patch: string, count: number) {
+  const lines = patch.split("\n", count + 1)
+  const at = lines.findLastIndex((line, index) => index < count - 1 && line.startsWith("@@ "))
+  if (lines.length <= count || at < 0) return patch
+  const kept = lines.slice(at + 1, count).filter((line) => !line.startsWith("@@ "))
+  const sides = [/^[ -]/, /^[ +]/].map((side) => kept.filter((line) => side.test(line)).length)
+  const header = lines[at]!.replace(/^@@ -(\d+)\S* \+(\d+)\S*/, `@@ -$1,${sides[0]} +$2,${sides[1]}`)
+  return [...lines.slice(0, at), header, ...kept, ""].join("\n")
+}
+
 /**
  * A patch with a few lines of context, made whole with the file's present text; nothing when that no longer fits it.
  * The texts are not compared again, which takes seconds for a long file with many changes.

@@ -25,7 +25,7 @@ export function ReviewPanelV2Sidebar(props: ChangedFilesProps) {
   const searching = () => props.state.filter().trim() !== ""
   const highlighted = () =>
     searching() ? (props.files.find((path) => path === chosen()) ?? props.files[0]) : undefined
-  const optionID = (path: string) => `${listID}-${encodeURIComponent(path)}`
+  const optionID = (path: string) => `${listID}-${props.files.indexOf(path)}`
 
   function onKeyDown(event: KeyboardEvent) {
     if (!searching()) return

@@ -11,13 +11,12 @@ import "./sidebar.css"
 interface FilterProps {
   filter: string
   onFilterChange: (text: string) => void
-  onFilterKeyDown?: ((event: KeyboardEvent) => void) | undefined
-  filterAutofocus?: boolean | undefined
+  onFilterKeyDown: (event: KeyboardEvent) => void
   filterRef?: ((input: HTMLInputElement) => void) | undefined
-  /** The id of the list of results; with it, the field is a combobox. */
-  filterControls?: string | undefined
-  filterActiveDescendant?: string | undefined
-  filterExpanded?: boolean | undefined
+  /** The id of the list of results. */
+  filterControls: string
+  filterActiveDescendant: string | undefined
+  filterExpanded: boolean
 }
 
 interface SidebarProps extends FilterProps, ParentProps {
@@ -78,21 +77,16 @@ export function SessionReviewV2SidebarToggle(props: {
 function Filter(props: FilterProps) {
   const { t } = useI18n()
   let input!: HTMLInputElement
-  onMount(() => {
-    props.filterRef?.(input)
-    if (props.filterAutofocus) input.focus()
-  })
-  const combobox = (): JSX.InputHTMLAttributes<HTMLInputElement> => ({
-    role: "combobox",
-    "aria-autocomplete": "list",
-    "aria-controls": props.filterControls,
-    "aria-activedescendant": props.filterActiveDescendant,
-    "aria-expanded": props.filterExpanded
-  })
+  onMount(() => props.filterRef?.(input))
   return (
     <TextInputV2
       ref={input}
       type="search"
+      role="combobox"
+      aria-autocomplete="list"
+      aria-controls={props.filterControls}
+      aria-activedescendant={props.filterActiveDescendant}
+      aria-expanded={props.filterExpanded}
       spellcheck={false}
       value={props.filter}
       placeholder={t("ui.sessionReviewV2.filterFiles")}
@@ -102,8 +96,7 @@ function Filter(props: FilterProps) {
       clearLabel={t("ui.list.clearFilter")}
       onClearClick={() => props.onFilterChange("")}
       onInput={(event) => props.onFilterChange(event.currentTarget.value)}
-      onKeyDown={(event) => props.onFilterKeyDown?.(event)}
-      {...(props.filterControls ? combobox() : {})}
+      onKeyDown={(event) => props.onFilterKeyDown(event)}
     />
   )
 }

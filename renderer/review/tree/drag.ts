@@ -19,7 +19,7 @@ export function startFileDrag(
 
 function buildDragImage(row: Element) {
   const [icon, name] = [
-    row.querySelector('[data-component="file-icon"]'),
+    row.querySelector('[data-component="file-icon"], svg'),
     row.querySelector('[data-slot="file-row-name"]')
   ]
   if (!icon || !name) return undefined

@@ -8,11 +8,8 @@ export interface FileTreeV2Node extends FileNode {
   readonly originalPath: string
 }
 
-export interface FileTreeV2Model {
-  /** By the path of the folder; the top level is "". */
-  children: ReadonlyMap<string, readonly FileTreeV2Node[]>
-  total: number
-}
+/** The entries of each folder by its path; the top level is "". */
+type FileTreeV2Model = ReadonlyMap<string, readonly FileTreeV2Node[]>
 
 export interface FileTreeV2Row {
   node: FileTreeV2Node
@@ -38,11 +35,11 @@ export function buildFileTreeV2Model(paths: readonly string[]): FileTreeV2Model 
     }
   }
   for (const siblings of children.values()) siblings.sort(foldersFirst)
-  return { children, total: known.size }
+  return children
 }
 
 export const flattenFileTreeV2 = (model: FileTreeV2Model, expanded: IsExpanded) =>
-  flatten((folder) => model.children.get(folder?.path ?? "") ?? [], expanded)
+  flatten((folder) => model.get(folder?.path ?? "") ?? [], expanded)
 
 export const flattenLiveFileTreeV2 = (children: (folder: string) => readonly FileNode[], expanded: IsExpanded) =>
   flatten((folder) => liveNodes(children(folder?.originalPath ?? "")), expanded)

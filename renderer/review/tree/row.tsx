@@ -49,7 +49,10 @@ export const FileTreeNodeV2 = (props: FileTreeNodeProps) => (
     {props.children}
     <span data-slot="file-row-name">{props.name}</span>
     <span data-slot="file-row-note">{props.note}</span>
-    <Show when={props.kind}>{(kind) => <ChangeBadge change={KIND_CHANGES[kind()]} />}</Show>
+    {/* The rows of an open folder speak for themselves. */}
+    <Show when={!props.expanded && props.kind}>
+      {(kind) => <ChangeBadge change={KIND_CHANGES[kind()]} isDot={props.expanded === false} />}
+    </Show>
   </div>
 )
 
@@ -58,17 +61,18 @@ const GuideLines = (props: { level: number }) => (
   <Index each={Array.from({ length: props.level })}>{() => <span data-slot="file-row-guide" />}</Index>
 )
 
-function ChangeBadge(props: { change: (typeof KIND_CHANGES)[ChangeKind] }) {
+function ChangeBadge(props: { change: (typeof KIND_CHANGES)[ChangeKind]; isDot: boolean }) {
   const { t } = useI18n()
   return (
     <span
       data-slot="file-row-change"
       data-change={props.change}
+      data-dot={flag(props.isDot)}
       role="img"
       aria-label={t(`ui.fileTree.${props.change}`)}
       title={t(`ui.fileTree.${props.change}`)}
     >
-      {t(`ui.fileTree.${props.change}.short`)}
+      {props.isDot || t(`ui.fileTree.${props.change}.short`)}
     </span>
   )
 }

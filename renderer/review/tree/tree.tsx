@@ -28,7 +28,6 @@ export interface FileTreeProps {
 export function FileTreeV2(props: FileTreeProps) {
   const [tree, { t }, id] = [createFileTree(props), useI18n(), createUniqueId()]
   const rowID = (path: string) => `${id}-${encodeURIComponent(path.toWellFormed())}`
-  const isDraggable = (node: FileTreeV2Node) => props.draggable !== false && node.type === "file"
   return (
     <RowWindow
       role="tree"
@@ -50,11 +49,11 @@ export function FileTreeV2(props: FileTreeProps) {
             path={node().path}
             name={node().name}
             level={row().level}
-            kind={isFile() ? props.kinds?.get(node().path) : undefined}
+            kind={props.kinds?.get(node().path)}
             selected={tree.isActive(node().path)}
             highlighted={tree.isCursor(node().path)}
             ignored={node().ignored}
-            onDragStart={isDraggable(node()) ? (event) => startFileDrag(event, node()) : undefined}
+            onDragStart={props.draggable === false ? undefined : (event) => startFileDrag(event, node())}
             onClick={() => tree.activate(node())}
             onDoubleClick={() => isFile() && props.onFileDoubleClick?.(node())}
           >

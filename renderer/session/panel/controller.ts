@@ -16,7 +16,8 @@ export function createPanelController() {
     pathFromTab: file.pathFromTab,
     normalizeTab: file.tab,
     review: review.canReview,
-    hasReview: review.hasReview,
+    // Until the changes are known the review stands there, to say that they are loading or why they are not.
+    hasReview: () => review.hasReview() || !review.diffsReady(),
     fileBrowser: () => true
   })
   /** Until the browser, which may still be loading, has given its filter the focus. */

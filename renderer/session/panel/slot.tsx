@@ -1,7 +1,8 @@
-// The side panel as the session page knows it. Its views are loaded when it is first opened.
+// The side panel as the session page knows it. A conversation that changes no file never loads its views.
 
-import { lazy } from "solid-js"
+import { createEffect, createMemo, lazy, onCleanup } from "solid-js"
 import { useCommand } from "#renderer/platform/command/command.ts"
+import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSettings } from "#renderer/platform/settings/settings.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
@@ -18,12 +19,25 @@ export function createSidePanel(): SidePanel {
   const openFile = usePaletteCommand(panel.openFile) ?? panel.openFileBrowser
   registerCommands(panel)
   shareRoomWithWorkbench()
+  preloadViews(panel.review)
 
   return {
     View: (props) => <SessionSidePanel panel={panel} sizing={props.sizing} />,
     showFile: panel.openFile,
     commands: { activeFileTab: panel.activeFileTab, closableTab: panel.closableTab, openFile }
   }
+}
+
+/** Together, when the panel opens; and ahead of that once the agent has changed files, which she is likely to review. */
+function preloadViews(review: PanelController["review"]) {
+  const load = () => void Promise.all([SessionSidePanel.preload(), review.preload()]).catch(failed("load the review"))
+  const isLikely = createMemo(review.turnChangedFiles)
+  createEffect(() => {
+    if (review.wanted()) return load()
+    if (!isLikely()) return
+    const waiting = requestIdleCallback(load)
+    onCleanup(() => cancelIdleCallback(waiting))
+  })
 }
 
 function registerCommands(panel: PanelController) {

@@ -14,9 +14,9 @@ test.for([
   ])
 })
 
-test("only a file that changed again gets a new record", () => {
+test("only a file that changed again, or that was listed without its lines, gets a new record", () => {
   const place = { directory: "/论文", worktree: "/论文" }
-  const known = listChanges([changed("a"), changed("b")], place, [])
-  const next = listChanges([changed("a"), changed("b", "@@ 乙")], place, known)
-  expect(next.map((change) => known.includes(change))).toEqual([true, false])
+  const known = listChanges([changed("a"), changed("b"), changed("c", "")], place, [])
+  const next = listChanges([changed("a"), changed("b", "@@ 乙"), changed("c", "")], place, known)
+  expect(next.map((change) => known.includes(change))).toEqual([true, false, false])
 })

@@ -27,7 +27,8 @@ export function listChanges(diffs: readonly VcsFileDiff[], place: Place, known: 
       status
     }
     const old = before.get(change.file)
-    return old && old.patch === patch && sameCounts(old, change) ? old : change
+    // Without its lines nothing tells whether it has changed: a rewritten paragraph has the same counts.
+    return old && old.patch === patch && !lacksLines(change) ? old : change
   })
   return [...new Map(changes.map((change) => [change.file, change])).values()]
 }
@@ -38,8 +39,6 @@ export const lacksLines = ({ patch, additions, deletions }: VcsFileDiff) =>
 
 /** The patch of a turn is empty for such a file. */
 export const isBinary = ({ patch }: Change) => patch === "" || /^Binary files /m.test(patch)
-
-const sameCounts = (a: VcsFileDiff, b: VcsFileDiff) => a.additions === b.additions && a.deletions === b.deletions
 
 /** The prompt, the file views and the trees all name files from the session's directory, which may lie deeper. */
 function fromDirectory({ directory, worktree }: Place, file: string) {

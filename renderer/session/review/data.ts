@@ -44,6 +44,7 @@ export function createSessionReviewData(wanted: Accessor<boolean>) {
     mode,
     setMode: (mode: ReviewMode) => view().review.setMode(mode),
     diffs,
+    turnChangedFiles: () => Boolean(turnDiffs()?.length),
     diffsReady: () => sync().ready && listed() !== undefined,
     failure: () => workingTree()?.failure(),
     refresh: () => void workingTree()?.refresh(),

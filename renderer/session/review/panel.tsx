@@ -4,7 +4,6 @@ import { createElementSize } from "#renderer/kit/element-size.ts"
 import { SelectV2 } from "#renderer/kit/menu/select.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { DiffChangesCounts } from "#renderer/review/diff/changes.tsx"
-import { getWorkerPool } from "#renderer/review/file/code/setup.ts"
 import { ReviewPanelV2Sidebar } from "#renderer/review/panel/changed-files.tsx"
 import { SessionReviewEmptyChangesV2, SessionReviewEmptyNoGitV2 } from "#renderer/review/panel/empty.tsx"
 import { SessionReviewV2 } from "#renderer/review/panel/view.tsx"
@@ -20,9 +19,6 @@ import "./panel.css"
 
 /** Below this, two columns of wrapped text hold only a few words a line. */
 const SPLIT_WIDTH_MIN = 560
-
-// The first rows wait for the highlighter, so it starts with this module.
-getWorkerPool()
 
 export default function ReviewPanel(props: { review: Review }) {
   // oxlint-disable-next-line solid/reactivity -- it outlives this panel

@@ -3,7 +3,7 @@
 import { createMemo, Match, Show, Switch, untrack } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { createDelayedPending, LoaderV2, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { FileIcon } from "#renderer/kit/icon/file/file-icon.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { getDirectory, getFilename } from "#renderer/kit/path.ts"
@@ -33,7 +33,7 @@ export function ChangePreview(props: { review: Review; path: string; diffStyle: 
   const { change, fileDiff, loading, failure, retry } = createShownDiff(review, path)
   const isSlow = createDelayedPending(loading)
   const quote = (range: SelectedLineRange) => quoteDiff(fileDiff(), range)
-  const comments = useLineComments({ path: () => path, origin: "review", quote, note: review.noteOf(path) })
+  const comments = useLineComments({ path, origin: "review", quote, note: review.noteOf(path) })
   const isExpanded = () => review.panelState.expandMode() === "expand"
   const staysPartial = () => change().status === "modified" && fileDiff().isPartial && !loading() && !failure()
   // With all lines shown, the changes alone would jump away a moment later.
@@ -57,6 +57,9 @@ export function ChangePreview(props: { review: Review; path: string; diffStyle: 
         <span data-slot="review-preview-path" title={path}>
           <b>{getFilename(path)}</b> {getDirectory(path)}
         </span>
+        <Show when={isSlow() && hasLines()}>
+          <LoaderV2 aria-hidden={false} role="status" aria-label={t("session.review.loadingChanges")} />
+        </Show>
         <span data-slot="review-preview-status" data-status={change().status}>
           {t(`session.review.status.${change().status}`)}
         </span>

@@ -1,8 +1,7 @@
 // The review of the routed session. Its view is loaded when it is first shown.
 
-import { batch, createEffect, createMemo, lazy, on } from "solid-js"
-import { failed } from "#renderer/platform/failed.ts"
-import { createLineCommentState, type LineCommentState } from "#renderer/review/comment/state.ts"
+import { batch, createMemo, lazy } from "solid-js"
+import { createLineCommentState, type LineCommentState, type SelectionStore } from "#renderer/review/comment/state.ts"
 import { filterFiles, inTreeOrder } from "#renderer/review/panel/files.ts"
 import { reviewDiffKinds } from "#renderer/review/panel/kinds.ts"
 import { createReviewPanelV2State } from "#renderer/review/panel/state.ts"
@@ -18,9 +17,7 @@ const ReviewPanel = lazy(() => import("./panel.tsx"))
 
 export function createSessionPageReview() {
   const review = createReview()
-  // While the changes are being read, and not only after the side panel has chosen its tab.
-  createEffect(on(review.wanted, (wanted) => wanted && ReviewPanel.preload().catch(failed("load the review"))))
-  return { ...review, Panel: () => <ReviewPanel review={review} /> }
+  return { ...review, preload: ReviewPanel.preload, Panel: () => <ReviewPanel review={review} /> }
 }
 
 function createReview() {
@@ -38,11 +35,11 @@ function createReview() {
     (shown) => [view().review.file(), shown].find((path) => path && paths().includes(path)) ?? paths()[0]
   )
 
-  /** A comment that is half written waits while she looks at another file or tab. */
+  /** A comment that is half written waits while she looks elsewhere. A diff goes by its path, a file by its tab. */
   const notes = new Map<string, LineCommentState>()
-  function noteOf(path: string) {
-    const key = `${sessionKey()}\n${path}`
-    return notes.get(key) ?? notes.set(key, createLineCommentState()).get(key)!
+  function noteOf(view: string, selection?: SelectionStore) {
+    const key = `${sessionKey()}\n${view}`
+    return notes.get(key) ?? notes.set(key, createLineCommentState(selection)).get(key)!
   }
 
   const selectFile = (path: string) => view().review.setFile(path)
@@ -53,11 +50,6 @@ function createReview() {
       tabs().setActive("review")
       selectFile(path)
     })
-
-  function openFile(path: string) {
-    tabs().open(file.tab(path))
-    void file.load(path)
-  }
 
   return {
     ...data,
@@ -71,7 +63,7 @@ function createReview() {
     activeDiff,
     selectFile,
     focusReviewDiff,
-    openFile,
+    openFile: (path: string) => tabs().open(file.tab(path)),
     noteOf,
     panelState
   }

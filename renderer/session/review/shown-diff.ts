@@ -1,14 +1,16 @@
-// The diff of one file: its listed lines at once, and the rest of the file as soon as that is read.
+// The diff of one file: its first listed lines at once, and the rest of the file as soon as that is read.
 
 import type { FileDiffMetadata } from "@pierre/diffs"
 import { batch, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
-import { fileDiffFromPatch, fileDiffWithin } from "#renderer/review/diff/patch.ts"
+import { artifactBytes, decodeText } from "#renderer/review/artifact/content.ts"
+import { parseChangeAside } from "#renderer/review/diff/aside.ts"
+import { parseChange, patchHead } from "#renderer/review/diff/patch.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
 import { type Change, lacksLines } from "./change.ts"
 import type { Review } from "./review.tsx"
 
-/** A longer patch takes more time to parse than its file to arrive, so it is parsed only once, with the file. */
-const QUICK_PATCH_LENGTH = 100_000
+/** More than the tallest window shows. */
+const FIRST_LINES = 200
 
 /** A record lives for as long as its file doesn't change. */
 const wholeDiffs = new WeakMap<Change, FileDiffMetadata>()
@@ -18,44 +20,58 @@ export function createShownDiff(review: Review, path: string) {
   const sdk = useSDK()
   const find = () => review.diffs().find(({ file }) => file === path)
   const listed = createMemo<Change>((known) => find() ?? known, untrack(find)!)
-  const partialDiff = (patch: string) => fileDiffFromPatch(path, patch, { partial: true })
   const first = untrack(listed)
   const [change, setChange] = createSignal(first)
-  const isQuick = first.patch.length <= QUICK_PATCH_LENGTH
-  const [fileDiff, setFileDiff] = createSignal(wholeDiffs.get(first) ?? partialDiff(isQuick ? first.patch : ""))
+  const [fileDiff, setFileDiff] = createSignal(
+    wholeDiffs.get(first) ?? parseChange({ path, patch: patchHead(first.patch, FIRST_LINES) })
+  )
   const [loading, setLoading] = createSignal(true)
   const [failure, setFailure] = createSignal<unknown>()
   const [attempt, retry] = createSignal(undefined, { equals: false })
 
-  async function readWhole({ patch, status, additions, deletions }: Change) {
-    // The patch of an added or deleted file holds all of it.
-    if (status !== "modified" || additions + deletions === 0) return undefined
-    const { data } = await sdk().client.file.read({ path })
-    return data.type === "text" ? fileDiffWithin(path, patch, data.content) : undefined
-  }
-
-  async function load(record: Change) {
-    let [isCurrent, next, whole] = [true, record, wholeDiffs.get(record)]
+  async function load(record: Change, signal: AbortSignal) {
+    const next = lacksLines(record) ? { ...record, patch: (await review.loadPatch(record)) ?? "" } : record
+    // A file that is listed without its lines is asked for after every change of the list.
+    if (next !== record && !loading() && !failure() && next.patch === change().patch) return
+    // The changes are worth showing also without the lines between them.
     let failed: unknown
-    onCleanup(() => (isCurrent = false))
-    setLoading(true)
-    try {
-      if (lacksLines(next)) next = { ...next, patch: (await review.loadPatch(next)) ?? "" }
-      if (!lacksLines(next)) whole ??= await readWhole(next)
-      if (whole) wholeDiffs.set(next, whole)
-    } catch (error) {
-      console.warn("[session-review] failed to load the diff of a file", { path, error })
-      failed = error
-    }
-    if (!isCurrent) return
+    const readFailed = (error: unknown) => void (failed = logged(error))
+    const parsed =
+      wholeDiffs.get(next) ??
+      (await parseChangeAside({ path, patch: next.patch, text: await readText(next).catch(readFailed) }, signal))
+    if (!parsed.isPartial) wholeDiffs.set(next, parsed)
+    if (signal.aborted) return
     batch(() => {
       setChange(next)
-      setFileDiff(whole ?? partialDiff(next.patch))
-      setFailure(() => failed)
-      setLoading(false)
+      setFileDiff(parsed)
+      finish(failed)
     })
   }
 
-  createEffect(on([listed, attempt], ([record]) => void load(record)))
+  async function readText(record: Change) {
+    // The patch of an added or deleted file holds all of it.
+    if (record.status !== "modified" || record.additions + record.deletions === 0 || lacksLines(record)) return
+    const { data } = await sdk().client.file.read({ path })
+    // A text in an old Chinese encoding comes as bytes.
+    return data.type === "text" ? data.content : decodeText(artifactBytes(data))
+  }
+
+  function finish(error: unknown) {
+    setFailure(() => error)
+    setLoading(false)
+  }
+
+  function logged(error: unknown) {
+    console.warn("[session-review] failed to load the diff of a file", { path, error })
+    return error
+  }
+
+  createEffect(
+    on([listed, attempt], ([record]) => {
+      const replaced = new AbortController()
+      onCleanup(() => replaced.abort())
+      load(record, replaced.signal).catch((error) => replaced.signal.aborted || finish(logged(error)))
+    })
+  )
   return { change, fileDiff, loading, failure, retry: () => retry() }
 }

@@ -18,7 +18,7 @@ export const readWorkbook = job<{ bytes: Uint8Array; formats: NumberFormats | un
   () => new Worker(new URL("./workbook.ts", import.meta.url), { type: "module" })
 )
 
-function job<Input, Output>(spawn: () => Worker) {
+export function job<Input, Output>(spawn: () => Worker) {
   return (input: Input, signal: AbortSignal) => {
     signal.throwIfAborted()
     const { promise, resolve, reject } = Promise.withResolvers<Output>()

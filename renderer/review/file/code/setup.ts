@@ -1,11 +1,12 @@
 // What all code views of the page share: settings, highlighting workers and texts.
 
-import { i18n, registerCustomTheme } from "@pierre/diffs"
+import { i18n, preloadHighlighter, registerCustomTheme } from "@pierre/diffs"
 import { WorkerPoolManager } from "@pierre/diffs/worker"
 // oxlint-disable-next-line import/default -- the bundler makes a class of the script
 import HighlightWorker from "@pierre/diffs/worker/worker.js?worker"
 import { createComputed } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { failed } from "#renderer/platform/failed.ts"
 import { CODE_THEME, codeTheme } from "#renderer/review/highlight/theme.ts"
 import shadowStyle from "./shadow.css?inline"
 
@@ -36,6 +37,14 @@ export const metrics = { hunkLineCount: 30, lineHeight: 24, diffHeaderHeight: 0,
 /** The library gives up on its workers for good after a few seconds, which a busy laptop can need to start them. */
 const workers = { workerFactory: () => new HighlightWorker(), poolSize: 2, workerInitializationTimeout: 60_000 }
 let pool: WorkerPoolManager | undefined
+
+/**
+ * The first rows wait for a highlighter on the page, though they have no colours yet. Asked for before the pool does
+ * it, that one goes without the workers' engine, which takes longer to load than all the rest.
+ */
+preloadHighlighter({ themes: [CODE_THEME], langs: [], preferredHighlighter: "shiki-js" }).catch(
+  failed("load the highlighter")
+)
 
 /** Starts on first use and lives as long as the page. */
 export const getWorkerPool = () => (pool ??= new WorkerPoolManager(workers, highlighting))

@@ -30,7 +30,7 @@ export function SessionFileBrowserTab(props: { panel: PanelController }) {
       <Show when={shown()} keyed fallback={<ChooseFileNotice title={t("command.file.open")} />}>
         {(shown) => (
           <PaneBoundary>
-            <SessionFileView path={shown.path} />
+            <SessionFileView path={shown.path} review={props.panel.review} />
           </PaneBoundary>
         )}
       </Show>

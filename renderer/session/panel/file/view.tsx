@@ -10,17 +10,22 @@ import { useFileComponent } from "#renderer/platform/file-component.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { artifactKind } from "#renderer/review/artifact/kind.ts"
 import { quoteText } from "#renderer/review/comment/quote.ts"
-import { createLineCommentState } from "#renderer/review/comment/state.ts"
 import { useComments } from "#renderer/state/directory/comments.ts"
 import { useFile } from "#renderer/state/file/file.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
 import { useLineComments } from "../../review/comments.ts"
+import type { Review } from "../../review/review.tsx"
 import { Failure, Loading } from "../notices.tsx"
 import { createScrollSync } from "./scroll.ts"
 
+interface FileViewProps {
+  path: string
+  review: Pick<Review, "noteOf">
+}
+
 /** Made for one path. While the file is read again, and when that fails, its last content stays. */
-export function SessionFileView(props: { path: string }) {
+export function SessionFileView(props: FileViewProps) {
   const [file, slots, { t }] = [useFile(), useInterfaceSlots(), useLanguage()]
   const comments = useComments()
   const content = createMemo(() => file.get(props.path)?.content)
@@ -36,11 +41,11 @@ export function SessionFileView(props: { path: string }) {
           <Show
             when={!isOwnPreview() && slots.filePresentation}
             keyed
-            fallback={<Source path={props.path} content={content()} />}
+            fallback={<Source {...props} content={content()} />}
           >
             {(Presentation) => (
               <Presentation path={props.path} content={content()} wantsSource={comments.focus()?.file === props.path}>
-                <Source path={props.path} content={content()} />
+                <Source {...props} content={content()} />
               </Presentation>
             )}
           </Show>
@@ -57,20 +62,21 @@ export function SessionFileView(props: { path: string }) {
   )
 }
 
-function Source(props: { path: string; content: FileContent }) {
+function Source(props: FileViewProps & { content: FileContent }) {
   const [file, viewer, { view }, { t }] = [useFile(), useFileComponent(), useSessionLayout(), useLanguage()]
   const contents = createMemo(() => (props.content.type === "text" ? props.content.content : ""))
   const text = createMemo(() => ({ name: props.path, contents: contents(), cacheKey: checksum(contents()) }))
-  const tab = untrack(() => file.tab(props.path))
+  const { path, review } = untrack(() => ({ ...props }))
+  const tab = file.tab(path)
   const scroll = createScrollSync(view().scroll(tab), (position) => view().setScroll(tab, position))
   const comments = useLineComments({
-    path: () => props.path,
+    path,
     origin: "file",
     quote: (range) => quoteText(contents(), range),
     // Kept with the file, where the command that adds the selection to the prompt looks for it.
-    note: createLineCommentState({
-      selected: () => file.selectedLines(props.path),
-      setSelected: (range) => file.setSelectedLines(props.path, range)
+    note: review.noteOf(tab, {
+      selected: () => file.selectedLines(path),
+      setSelected: (range) => file.setSelectedLines(path, range)
     })
   })
 

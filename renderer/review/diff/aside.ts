@@ -1,0 +1,15 @@
+// Parses the change of a long file in a worker: 20,000 lines would hold the page up for a fifth of a second.
+
+import type { FileDiffMetadata } from "@pierre/diffs"
+import { job } from "#renderer/review/artifact/worker/jobs.ts"
+import { type ChangeSource, parseChange } from "./patch.ts"
+
+/** Up to this many characters, parsing takes less time than starting a worker. */
+const QUICK_LENGTH = 100_000
+
+export const parseChangeAside = async (source: ChangeSource, signal: AbortSignal) =>
+  source.patch.length + (source.text?.length ?? 0) <= QUICK_LENGTH ? parseChange(source) : inWorker(source, signal)
+
+const inWorker = job<ChangeSource, FileDiffMetadata>(
+  () => new Worker(new URL("./worker.ts", import.meta.url), { type: "module" })
+)

@@ -20,4 +20,4 @@ export function reviewDiffKinds(diffs: readonly Pick<DiffRecord, "file" | "statu
 }
 
 /** Segments joined by "/", with none at either end. */
-export const normalizePath = (path: string) => path.split(/[\\/]/).filter(Boolean).join("/")
+export const normalizePath = (path: string) => path.replace(/[\\/]{2,}|\\/g, "/").replace(/^\/|\/$/g, "")

@@ -42,7 +42,6 @@ export function createSessionReviewData(wanted: Accessor<boolean>) {
     hasGit,
     modes,
     mode,
-    setMode: (mode: ReviewMode) => view().review.setMode(mode),
     diffs,
     turnChangedFiles: () => Boolean(turnDiffs()?.length),
     diffsReady: () => sync().ready && listed() !== undefined,

@@ -7,6 +7,7 @@ import { reviewDiffKinds } from "#renderer/review/panel/kinds.ts"
 import { createReviewPanelV2State } from "#renderer/review/panel/state.ts"
 import { useFile } from "#renderer/state/file/file.ts"
 import { useLayout } from "#renderer/state/layout/layout.ts"
+import type { ReviewMode } from "#renderer/state/layout/record.ts"
 import { sameList } from "#renderer/state/panel/tab-list.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { createSessionReviewData } from "./data.ts"
@@ -44,6 +45,13 @@ function createReview() {
 
   const selectFile = (path: string) => view().review.setFile(path)
 
+  /** The review may stand there only because there are changes, and a mode without any must not take it away. */
+  const setMode = (mode: ReviewMode) =>
+    batch(() => {
+      tabs().setActive("review")
+      view().review.setMode(mode)
+    })
+
   const focusReviewDiff = (path: string) =>
     batch(() => {
       view().reviewPanel.open()
@@ -61,6 +69,7 @@ function createReview() {
     kinds,
     files,
     activeDiff,
+    setMode,
     selectFile,
     focusReviewDiff,
     openFile: (path: string) => tabs().open(file.tab(path)),

@@ -8,6 +8,7 @@ import { ScrollView } from "#renderer/kit/scroll/view.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useFileComponent } from "#renderer/platform/file-component.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { ARTIFACT_LIMIT, artifactBytes, decodeText } from "#renderer/review/artifact/content.ts"
 import { artifactKind } from "#renderer/review/artifact/kind.ts"
 import { quoteText } from "#renderer/review/comment/quote.ts"
 import { useComments } from "#renderer/state/directory/comments.ts"
@@ -16,7 +17,7 @@ import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
 import { useLineComments } from "../../review/comments.ts"
 import type { Review } from "../../review/review.tsx"
-import { Failure, Loading } from "../notices.tsx"
+import { Failure, Loading, Note } from "../notices.tsx"
 import { createScrollSync } from "./scroll.ts"
 
 interface FileViewProps {
@@ -28,14 +29,22 @@ interface FileViewProps {
 export function SessionFileView(props: FileViewProps) {
   const [file, slots, { t }] = [useFile(), useInterfaceSlots(), useLanguage()]
   const comments = useComments()
-  const content = createMemo(() => file.get(props.path)?.content)
+  const isPlain = () => ["code", "text"].includes(artifactKind(props.path) ?? "")
+  const content = createMemo(() => {
+    const read = file.get(props.path)?.content
+    return read && isPlain() ? asText(read) : read
+  })
   // The preview of code would be these same lines, without their comments.
-  const isOwnPreview = () => content()?.type === "text" && ["code", "text"].includes(artifactKind(props.path) ?? "")
+  const isOwnPreview = () => isPlain() && content()?.type === "text"
   // Also when the content was dropped to make room for other files.
   createEffect(() => content() || void file.load(props.path))
 
   return (
     <Switch fallback={<Loading />}>
+      {/* The server reads a missing file as an empty one. */}
+      <Match when={content()?.content === ""}>
+        <Note>{t("session.files.blank")}</Note>
+      </Match>
       <Match when={content()}>
         {(content) => (
           <Show
@@ -60,6 +69,13 @@ export function SessionFileView(props: FileViewProps) {
       </Match>
     </Switch>
   )
+}
+
+/** A text in an old Chinese encoding comes as bytes. */
+function asText(content: FileContent): FileContent {
+  if (content.type === "text" || content.content.length > ARTIFACT_LIMIT) return content
+  const text = decodeText(artifactBytes(content))
+  return text.includes("\0") ? content : { type: "text", content: text }
 }
 
 function Source(props: FileViewProps & { content: FileContent }) {

@@ -8,6 +8,7 @@ const texts = {
   "session.files.all": "All files",
   "session.files.empty": "No files in this project yet",
   "session.files.selectToOpen": "Choose a file to read it here",
+  "session.files.blank": "This file is empty or no longer exists",
   "session.files.listFailed": "Couldn’t list the files.",
   "session.files.loadFailed": "Couldn’t read the file: {{reason}}",
   "command.context.open": "Show the context of this conversation"

@@ -11,6 +11,7 @@ export default {
   "session.files.all": "全部文件",
   "session.files.empty": "项目里还没有文件",
   "session.files.selectToOpen": "选择一个文件，在这里查看",
+  "session.files.blank": "文件是空的，或已不存在",
   "session.files.listFailed": "无法列出文件。",
   "session.files.loadFailed": "无法读取文件：{{reason}}",
   "command.context.open": "查看对话的上下文"

@@ -11,6 +11,7 @@ export default {
   "session.files.all": "所有檔案",
   "session.files.empty": "專案裡還沒有檔案",
   "session.files.selectToOpen": "選擇一個檔案，在這裡檢視",
+  "session.files.blank": "檔案是空的，或已不存在",
   "session.files.listFailed": "無法列出檔案。",
   "session.files.loadFailed": "無法讀取檔案：{{reason}}",
   "command.context.open": "檢視對話的上下文"

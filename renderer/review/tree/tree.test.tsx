@@ -2,6 +2,7 @@ import { createSignal } from "solid-js"
 import { expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import { mount } from "#renderer/test/platform.tsx"
+import { reviewDiffKinds } from "../panel/kinds.ts"
 import { buildFileTreeV2Model, flattenFileTreeV2, flattenLiveFileTreeV2 } from "./model.ts"
 import { FileTreeV2 } from "./tree.tsx"
 import "#renderer/style.css"
@@ -36,13 +37,18 @@ test("of thousands of files only those in view are drawn; the active one and the
   const paths = [...Array.from({ length: 5000 }, (_, index) => `数据/${1000 + index}.csv`), "正文.tex"]
   const [active, setActive] = createSignal<string>()
   const onFileClick = vi.fn()
+  const kinds = reviewDiffKinds([
+    { file: "正文.tex", status: "deleted" },
+    { file: "数据/5999.csv", status: "added" }
+  ])
   await mount(() => (
     <div style={{ height: "300px" }}>
-      <FileTreeV2 allowed={paths} kinds={new Map([["正文.tex", "del"]])} active={active()} onFileClick={onFileClick} />
+      <FileTreeV2 allowed={paths} kinds={kinds} active={active()} onFileClick={onFileClick} />
     </div>
   ))
   await row("数据").click()
   await expect.element(row(/正文.tex\s*已删除/)).toBeVisible()
+  await expect.element(row(/数据\s*新增/)).toBeVisible()
 
   setActive("数据/4000.csv")
   await expect.element(row("4000.csv")).toBeInViewport()

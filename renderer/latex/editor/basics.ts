@@ -2,7 +2,7 @@
 
 import { defaultKeymap, history, historyKeymap, indentWithTab } from "@codemirror/commands"
 import { bracketMatching } from "@codemirror/language"
-import { EditorSelection, EditorState, type Extension, type StateCommand } from "@codemirror/state"
+import { Compartment, EditorSelection, EditorState, type Extension, type StateCommand } from "@codemirror/state"
 import {
   drawSelection,
   dropCursor,
@@ -17,8 +17,7 @@ import { editorTheme } from "./theme.ts"
 export const editingBasics = (save: () => void): Extension => [
   lineEndings,
   history(),
-  EditorState.allowMultipleSelections.of(true),
-  drawSelection(),
+  severalCursors(),
   dropCursor(),
   lineNumbers(),
   highlightActiveLine(),
@@ -40,6 +39,19 @@ export const editingBasics = (save: () => void): Extension => [
     indentWithTab
   ])
 ]
+
+/** The browser draws only one cursor. CodeMirror draws any number, but that makes each key a third slower. */
+function severalCursors(): Extension {
+  const drawing = new Compartment()
+  return [
+    EditorState.allowMultipleSelections.of(true),
+    drawing.of([]),
+    EditorState.transactionExtender.of(({ startState, newSelection }) => {
+      const [were, are] = [startState.selection.ranges.length > 1, newSelection.ranges.length > 1]
+      return were === are ? null : { effects: drawing.reconfigure(are ? drawSelection() : []) }
+    })
+  ]
+}
 
 /** Keeps the indentation. CodeMirror's own commands take the CR of an empty line for some. */
 const breakLine: StateCommand = ({ state, dispatch }) => {

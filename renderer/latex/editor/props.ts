@@ -4,7 +4,7 @@ import type { LatexQuotedSelection } from "#renderer/platform/event/handoff.ts"
 import type { LatexPendingEdit } from "../review/records.ts"
 
 export interface LatexEditorProps {
-  /** Another path is another document, with its own undo history. */
+  /** Another path is another document with its own undo history, unless `shared` stays the same. */
   path: string
   label: string
   value: string

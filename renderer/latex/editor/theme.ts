@@ -9,7 +9,7 @@ export const editorTheme = EditorView.theme({
   "&": { height: "100%", color: "var(--v2-text-text-base)" },
   "&.cm-focused": { outline: "none" },
   ".cm-scroller": { fontFamily: "var(--font-family-mono)", lineHeight: "round(1.7em, 1px)" },
-  ".cm-content": { padding: "8px 0 48px" },
+  ".cm-content": { padding: "8px 0 48px", caretColor: "var(--v2-text-text-accent)" },
   ".cm-line": { padding: "0 12px 0 4px" },
   ".cm-cursor, .cm-dropCursor": { borderLeft: "1.5px solid var(--v2-text-text-accent)" },
   ".cm-selectionBackground": { background: "var(--v2-overlay-simple-overlay-pressed)" },

@@ -1,4 +1,5 @@
 import { createMemo, Match, Show, Switch, untrack } from "solid-js"
+import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { LatexEditor } from "../editor/host.tsx"
@@ -11,6 +12,10 @@ export function SourcePane(props: { canvas: Canvas; active: boolean }) {
   const canvas = untrack(() => props.canvas)
   const { controller, review } = canvas
   const { state, setState } = controller
+
+  // A text takes no keys before its first synchronisation, and the writer must know why.
+  const awaitsSync = () => canvas.showsOpenText() && controller.writable() && !controller.editable()
+  const isSlow = createDelayedPending(() => state.loading || awaitsSync())
 
   const compileErrors = createMemo(() => {
     const job = controller.compilation.job()
@@ -69,6 +74,11 @@ export function SourcePane(props: { canvas: Canvas; active: boolean }) {
           </div>
         </Match>
       </Switch>
+      <Show when={isSlow()}>
+        <div data-slot="opening">
+          <LoadingStatusV2>{t("quorvel.latex.opening")}</LoadingStatusV2>
+        </div>
+      </Show>
     </div>
   )
 }

@@ -1,8 +1,9 @@
 // When the file list offers each action, and what must happen before it.
 
-import { createMemo } from "solid-js"
+import { createEffect, createMemo, createSignal, on } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { UploadEntry } from "../source/actions/transfers.ts"
 import type { LatexController } from "../source/controller.ts"
 import type { EntryKind, FileCommands, FolderCommands } from "./tree/actions.tsx"
 import { carriesFiles } from "./upload/drag.ts"
@@ -15,6 +16,16 @@ export function createLatexSidebar(controller: LatexController, isLocked: () => 
   const freshness = createFreshness({ scope: () => state.projectID })
   const busy = createMemo(() => isLocked() || state.loading || state.saving || Boolean(state.job) || transfers.busy())
   const canChange = () => controller.writable() && !busy()
+
+  // An automatic compile may have begun while the picker was open. What was chosen waits for its end.
+  const [chosen, setChosen] = createSignal<UploadEntry[]>()
+  createEffect(
+    on([chosen, canChange], ([entries, isFree]) => {
+      if (!entries || !isFree) return
+      setChosen(undefined)
+      void transfers.upload(entries)
+    })
+  )
 
   /** Renaming and choosing the main file act on the open file. */
   async function bringUp(path: string) {
@@ -41,7 +52,7 @@ export function createLatexSidebar(controller: LatexController, isLocked: () => 
     const picker = document.createElement("input")
     Object.assign(picker, { type: "file", multiple: true, webkitdirectory: kind === "folder" })
     picker.addEventListener("change", () => {
-      if (isWanted()) void transfers.upload(latexUploadEntries(picker.files ?? [], folder))
+      if (isWanted()) setChosen(latexUploadEntries(picker.files ?? [], folder))
     })
     picker.click()
   }
@@ -54,7 +65,7 @@ export function createLatexSidebar(controller: LatexController, isLocked: () => 
     const isWanted = freshness.hold()
     try {
       const entries = await latexDroppedEntries(event.dataTransfer, folder)
-      if (isWanted()) await transfers.upload(entries)
+      if (isWanted()) setChosen(entries)
     } catch (error) {
       console.warn("[latex] could not read what was dropped", error)
       if (isWanted()) setState({ error: t("quorvel.latex.uploadError") })

@@ -61,8 +61,9 @@ export function LatexSidebar(props: SidebarProps) {
     />
   )
 
+  // Only hidden while the deleted files show, so that the tree keeps its open folders.
   const Files = () => (
-    <>
+    <div data-slot="sidebar-files" hidden={state.trashOpen}>
       <TextInputV2
         class="qv-latex-filter"
         leadingIcon={<Icon name="search" size="small" />}
@@ -115,7 +116,7 @@ export function LatexSidebar(props: SidebarProps) {
           onClick={() => commands.pick("file", "")}
         />
       </Show>
-    </>
+    </div>
   )
 
   return (
@@ -149,7 +150,8 @@ export function LatexSidebar(props: SidebarProps) {
           onClick={() => props.onClose()}
         />
       </header>
-      <Show when={state.trashOpen} fallback={<Files />}>
+      <Files />
+      <Show when={state.trashOpen}>
         <LatexTrash controller={controller} canRestore={canChange()} />
       </Show>
       <ConfirmationDialogV2

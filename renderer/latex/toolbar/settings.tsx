@@ -1,4 +1,4 @@
-import { SettingsForm, SettingsRow, SettingsSection } from "#renderer/kit/control/settings-form.tsx"
+import { SettingsForm, SettingsList, SettingsRow, SettingsSection } from "#renderer/kit/control/settings-form.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"
 import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { SelectV2 } from "#renderer/kit/menu/select.tsx"
@@ -16,7 +16,7 @@ export function LatexRibbonSettings(props: {
   return (
     <ControlledDialogV2 open={props.open} onOpenChange={props.onOpenChange} title={t("quorvel.latex.editorSettings")}>
       <SettingsForm>
-        <SettingsSection title={t("quorvel.latex.display")}>
+        <SettingsList>
           <SettingsRow label={t("quorvel.latex.wordWrap")} description={t("quorvel.latex.wordWrapDescription")}>
             <Switch hideLabel checked={props.preference.wordWrap()} onChange={props.preference.setWordWrap}>
               {t("quorvel.latex.wordWrap")}
@@ -32,14 +32,16 @@ export function LatexRibbonSettings(props: {
               onSelect={props.preference.setFontSize}
             />
           </SettingsRow>
-        </SettingsSection>
+        </SettingsList>
         <SettingsSection title={t("quorvel.latex.shortcuts")}>
-          <SettingsRow label={t("quorvel.latex.compileSave")}>
-            <kbd>Ctrl/Cmd+S</kbd>
-          </SettingsRow>
-          <SettingsRow label={t("quorvel.latex.findReplace")}>
-            <kbd>Ctrl/Cmd+F</kbd>
-          </SettingsRow>
+          <SettingsList>
+            <SettingsRow label={t("quorvel.latex.compileSave")}>
+              <kbd>Ctrl/Cmd+S</kbd>
+            </SettingsRow>
+            <SettingsRow label={t("quorvel.latex.findReplace")}>
+              <kbd>Ctrl/Cmd+F</kbd>
+            </SettingsRow>
+          </SettingsList>
         </SettingsSection>
       </SettingsForm>
     </ControlledDialogV2>

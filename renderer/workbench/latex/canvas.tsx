@@ -1,10 +1,11 @@
 // A LaTeX project's tab, with what it needs of the shell.
 
-import { Show } from "solid-js"
+import { createEffect, Show } from "solid-js"
 import { LatexCanvasContent } from "#renderer/latex/canvas/canvas.tsx"
 import { useLatexReviewCoordinator } from "#renderer/latex/review/coordinator.ts"
 import { LatexRecovery } from "#renderer/latex/source/recovery.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
+import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
 import type { LatexCanvasProps } from "../bodies.ts"
 import { scopeIdentity } from "../scope/key.ts"
 import { useShell } from "../shell/context.ts"
@@ -13,6 +14,10 @@ import { accountKey } from "../shell/state/account.ts"
 export default function LatexCanvas(props: LatexCanvasProps) {
   const [{ state }, { quorvel: bridge }, reviews] = [useShell(), usePlatform(), useLatexReviewCoordinator()]
   if (!bridge) throw new Error("LaTeX projects need the desktop")
+
+  // A tool's result links a project to the conversation without knowing its title.
+  createEffect(() => SessionDocumentRegistry.updateSessionDocument(props.projectID, { title: props.projectTitle }))
+
   return (
     // Nothing of one account's project may outlive the change to another.
     <Show when={accountKey(state)} keyed>

@@ -1,5 +1,6 @@
 const texts = {
   "quorvel.latex.resizeSplit": "Resize source and PDF",
+  "quorvel.latex.opening": "Opening…",
   "quorvel.latex.chooseFile": "Choose a file from the list, or create one",
   "quorvel.latex.assetReadonly": "This file is no text and can’t be edited here",
   "quorvel.latex.assetNoPreview": "No preview for this file",

@@ -3,6 +3,7 @@ import type en from "./en.ts"
 
 export default {
   "quorvel.latex.resizeSplit": "调整源码和 PDF 的比例",
+  "quorvel.latex.opening": "正在打开…",
   "quorvel.latex.chooseFile": "从文件列表选择或新建一个文件",
   "quorvel.latex.assetReadonly": "这个文件不是文本，不能在这里编辑",
   "quorvel.latex.assetNoPreview": "无法预览这个文件",

@@ -3,6 +3,7 @@ import type en from "./en.ts"
 
 export default {
   "quorvel.latex.resizeSplit": "調整原始碼與 PDF 的比例",
+  "quorvel.latex.opening": "正在開啟…",
   "quorvel.latex.chooseFile": "從檔案清單選擇或新增一個檔案",
   "quorvel.latex.assetReadonly": "這個檔案不是文字，無法在這裡編輯",
   "quorvel.latex.assetNoPreview": "無法預覽這個檔案",

@@ -14,7 +14,6 @@ const texts = {
   "quorvel.latex.downloadZip": "Sources (ZIP)",
   "quorvel.latex.exportFailed": "Couldn’t download it. Please try again.",
   "quorvel.latex.editorSettings": "Editor settings",
-  "quorvel.latex.display": "Display",
   "quorvel.latex.fontSize": "Font size",
   "quorvel.latex.shortcuts": "Shortcuts",
   "quorvel.latex.compile": "Compile",

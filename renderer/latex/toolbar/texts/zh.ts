@@ -17,7 +17,6 @@ export default {
   "quorvel.latex.downloadZip": "项目源码（ZIP）",
   "quorvel.latex.exportFailed": "无法下载，请重试。",
   "quorvel.latex.editorSettings": "编辑器设置",
-  "quorvel.latex.display": "显示",
   "quorvel.latex.fontSize": "字号",
   "quorvel.latex.shortcuts": "快捷键",
   "quorvel.latex.compile": "编译",

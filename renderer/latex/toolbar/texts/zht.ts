@@ -17,7 +17,6 @@ export default {
   "quorvel.latex.downloadZip": "專案原始碼（ZIP）",
   "quorvel.latex.exportFailed": "無法下載，請重試。",
   "quorvel.latex.editorSettings": "編輯器設定",
-  "quorvel.latex.display": "顯示",
   "quorvel.latex.fontSize": "字級",
   "quorvel.latex.shortcuts": "快速鍵",
   "quorvel.latex.compile": "編譯",

@@ -1,0 +1,169 @@
+// Toolbar and file list of a whole tab, on the real local services.
+
+import { expect, onTestFinished, test } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import { type LatexService, REFUSED, startLatexProject } from "#renderer/test/latex/service.ts"
+import { mount } from "#renderer/test/platform.tsx"
+import { LatexReviewCoordinatorProvider } from "../review/coordinator.ts"
+import { LatexCanvasContent } from "./canvas.tsx"
+
+const FILES = { "main.tex": "正文", "ch/一.tex": "第一章", "refs.bib": "" }
+const button = (name: string) => page.getByRole("button", { name, exact: true })
+const item = (name: string) => page.getByRole("menuitem", { name, exact: true })
+const row = (name: string) => page.getByRole("treeitem", { name, exact: false })
+const field = (name: string) => page.getByRole("textbox", { name, exact: true })
+
+async function openCanvas(service: LatexService) {
+  await page.viewport(1000, 700)
+  onTestFinished(() => localStorage.clear())
+  const { container } = await mount(() => (
+    <LatexReviewCoordinatorProvider account="user-1" tabsOf={() => []}>
+      <LatexCanvasContent
+        bridge={{ latex: service.latex }}
+        accountID="user-1"
+        backend="local"
+        projectID={service.id}
+        sessionID="ses_1"
+        active
+        deleting={false}
+        reviewing={false}
+        selectionScope="conversation"
+        selectionActive
+        onSelectFile={() => undefined}
+        onWorkspaceState={() => undefined}
+        registerEditor={() => () => undefined}
+      />
+    </LatexReviewCoordinatorProvider>
+  ))
+  container.style.cssText = "display: grid; height: 700px"
+  await expect.element(field("main.tex")).toHaveTextContent("正文")
+  await expect.element(button("定位到 PDF")).toBeEnabled()
+}
+
+async function actionsOf(name: string) {
+  await row(name).hover()
+  const buttons = row(name).element().parentElement?.querySelectorAll("button") ?? []
+  return [...buttons].map(({ ariaLabel }) => ariaLabel)
+}
+
+function drop(target: Element, ...names: string[]) {
+  const dataTransfer = new DataTransfer()
+  for (const name of names) dataTransfer.items.add(new File(["内容"], name))
+  target.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }))
+}
+
+test("a file is found, renamed by keyboard, made the main file, deleted and restored", async () => {
+  const service = await startLatexProject(FILES)
+  await openCanvas(service)
+  await field("筛选文件").fill("一.TEX")
+  await expect.element(row("refs.bib")).not.toBeInTheDocument()
+  await field("筛选文件").clear()
+  expect([await actionsOf("main.tex"), await actionsOf("refs.bib"), await actionsOf("一.tex")]).toEqual([
+    ["重命名"],
+    ["重命名", "删除文件"],
+    ["重命名", "删除文件", "更多操作"]
+  ])
+
+  await field("筛选文件").click()
+  await userEvent.keyboard("{Tab}{ArrowUp}{Tab}{Enter}")
+  await expect.element(field("新路径")).toHaveValue("ch/一.tex")
+  await userEvent.keyboard("main.tex{Enter}")
+  await expect.element(page.getByRole("alert")).toBeVisible()
+  field("新路径")
+    .element()
+    .dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", isComposing: true, bubbles: true }))
+  await field("新路径").fill("绪论.tex")
+  await userEvent.keyboard("{Enter}{Enter}")
+  await expect.element(row("绪论.tex")).toHaveAttribute("aria-selected", "true")
+  expect(service.latex.renameFile).toHaveBeenCalledOnce()
+
+  await row("绪论.tex").hover()
+  await button("更多操作").click()
+  await item("设为主文件").click()
+  await expect.element(row("绪论.tex")).toHaveTextContent("绪论.tex主文件")
+
+  await row("main.tex").hover()
+  await button("删除文件").click()
+  await page.getByRole("dialog").getByRole("button", { name: "删除文件" }).click()
+  await expect.element(row("main.tex")).not.toBeInTheDocument()
+  await button("更多").click()
+  await item("回收站").click()
+  await button("恢复").click()
+  await button("返回项目文件").click()
+  await expect.element(row("main.tex")).toBeVisible()
+})
+
+test("leaving the name of a new folder creates it, leaving that of a new file does not", async () => {
+  const service = await startLatexProject(FILES)
+  await openCanvas(service)
+  for (const [command, label] of [
+    ["新建文件", "文件路径"],
+    ["新建文件夹", "文件夹名称"]
+  ] as const) {
+    await row("ch").hover()
+    await button("更多操作").click()
+    await item(command).click()
+    await expect.element(field(label)).toHaveFocus()
+    await userEvent.keyboard("图")
+    await field("筛选文件").click()
+    await expect.element(field(label)).not.toBeInTheDocument()
+  }
+  await expect.element(row("图")).toBeVisible()
+  expect(service.latex.createFolder.mock.calls).toEqual([[service.id, "ch/图", "user-1"]])
+  expect(service.latex.createFile).not.toHaveBeenCalled()
+})
+
+test("a drop goes into the folder under it, replaces nothing, and only what failed is sent again", async () => {
+  const service = await startLatexProject(FILES)
+  await openCanvas(service)
+  service.latex.uploadFile.mockResolvedValueOnce(REFUSED)
+  drop(row("ch").element(), "二.tex", ".DS_Store", "一.tex", "三.tex")
+  const panel = page.getByRole("region", { name: "上传进度" })
+  await expect.element(panel.getByRole("status")).toHaveTextContent("已上传 1 个2 个未上传")
+  await button("重新上传").click()
+  await expect.element(panel).toHaveTextContent("已上传 2 个1 个未上传ch/一.tex已有同名文件，未覆盖重新上传")
+  expect(service.latex.uploadFile.mock.calls.map(([, { path }]) => path)).toEqual([
+    "ch/二.tex",
+    "ch/三.tex",
+    "ch/二.tex"
+  ])
+})
+
+test("an archive is downloaded only once it holds what was typed, and a failed download says so", async () => {
+  const service = await startLatexProject(FILES)
+  // Without a shared text nothing is stored by itself.
+  service.latex.collaboration.mockResolvedValue(REFUSED)
+  service.latex.save.mockResolvedValueOnce(REFUSED)
+  await openCanvas(service)
+  await button("编译选项").click()
+  await page.getByRole("menuitemcheckbox").click()
+  await userEvent.keyboard("{Escape}")
+  await field("main.tex").click()
+  await userEvent.keyboard("{End}续")
+  await expect.element(page.getByText("未保存", { exact: true })).toBeVisible()
+
+  async function download() {
+    await button("更多").click()
+    await item("下载").click()
+    await expect.element(item("PDF 文件")).toHaveAttribute("aria-disabled", "true")
+    await item("项目源码（ZIP）").click()
+  }
+  await download()
+  await expect.element(page.getByRole("alert")).toBeVisible()
+  expect(service.latex.exportProject).not.toHaveBeenCalled()
+  await download()
+  await expect.element(page.getByText("无法下载，请重试。")).toBeVisible()
+  expect(await service.stored()).toBe("正文续")
+})
+
+test("a viewer reads, and is offered nothing that changes the project", async () => {
+  const service = await startLatexProject(FILES)
+  const project = { id: service.id, title: "论文", engine: "xelatex", myRole: "viewer" } as const
+  service.latex.project.mockResolvedValue({ ok: true, value: project })
+  await openCanvas(service)
+  drop(row("ch").element(), "二.tex")
+  await expect.element(page.getByText("只读", { exact: true })).toBeVisible()
+  await expect.element(button("编译")).toBeDisabled()
+  expect([await actionsOf("ch"), await actionsOf("refs.bib")]).toEqual([[], []])
+  expect(service.latex.uploadFile).not.toHaveBeenCalled()
+})

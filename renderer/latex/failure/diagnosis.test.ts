@@ -1,0 +1,90 @@
+import { expect, test } from "vitest"
+import { diagnoseLatexCompile, latexCompileSummary } from "./diagnosis.ts"
+import { latexCompileLocations } from "./locations.ts"
+
+const missing = (name: string) => `File \`${name}.sty' not found`
+
+// The excerpts are as XeLaTeX and pdfLaTeX wrote them.
+test.for<[string, string, Record<string, string>]>([
+  [
+    "a phrase that a package continues on the next line",
+    "! Fatal Package fontspec Error: The fontspec package requires either XeTeX or\n(fontspec)                      LuaTeX.",
+    { engine: "requires either XeTeX or LuaTeX" }
+  ],
+  [
+    "a name that TeX has cut at 79 characters",
+    "! LaTeX Error: File `a-very-long-name-of-a-thesis-template-of-a-university-x.st\r\ny' not found.",
+    { package: missing("a-very-long-name-of-a-thesis-template-of-a-university-x") }
+  ],
+  [
+    "one that it has cut at 79 bytes",
+    `! LaTeX Error: File \`${"图".repeat(18)}a.pn\ng' not found.`,
+    { image: `File \`${"图".repeat(18)}a.png' not found` }
+  ],
+  [
+    "many packages, one of them again and again",
+    [..."aaabcdefg"].map(missing).join("\n"),
+    { package: [..."abcde"].map(missing).join("\n") }
+  ],
+  [
+    "Chinese under pdfLaTeX",
+    "! LaTeX Error: Unicode character 中 (U+4E2D)\n               not set up for use with LaTeX.",
+    { unicode: "Unicode character 中 (U+4E2D) not set up for use with LaTeX" }
+  ],
+  [
+    "several causes, in the order of the rules",
+    String.raw`LaTeX Warning: Citation ${"`"}k' on page 1 undefined on input line 3.
+! LaTeX Error: \begin{itemize} on input line 3 ended by \end{center}.
+! Missing $ inserted.`,
+    {
+      math: "Missing $ inserted",
+      environment: String.raw`\begin{itemize} on input line 3 ended by \end{center}`,
+      reference: "Citation `k' on page 1 undefined"
+    }
+  ],
+  [
+    "unknown commands in an argument, in a macro and before Chinese, but not the commands of other errors",
+    String.raw`! Undefined control sequence.
+<argument> a \foo 
+                  b
+l.3 \textbf{a \foo b}
+./ch/one.tex:3: Undefined control sequence.
+\x ->\inner 
+            y
+l.3 \textbf{a \foo b} \x
+! Undefined control sequence.
+l.3 \textbf{a \foo b} \x \LaTeX很好
+! Package fontspec Error: The font "Nope" cannot be found.
+l.2 \begin`,
+    { command: String.raw`\foo, \inner, \LaTeX很好` }
+  ],
+  ["no position", "! Undefined control sequence.", { command: "Undefined control sequence" }],
+  [
+    "stale auxiliary files",
+    "! Undefined control sequence.\nl.4 \\abx@aux@refcontext\n",
+    { auxiliary: "\\abx@ / \\blx@" }
+  ],
+  ["a time limit", "编译超时, timed out", { timeout: "超时\ntimed out" }],
+  ["words that only hold one", "runtime output, \\runtimeout, the time output", {}]
+])("diagnoses %s", ([, log, expected]) => {
+  expect(diagnoseLatexCompile(log).map(({ key, evidence }) => [key, evidence])).toEqual(Object.entries(expected))
+})
+
+test("the summary is the service's message, else the first error, else the log's first complaint", () => {
+  const [log, errors] = ["ok\n! Emergency stop.\n! Later.", [{ file: "a.tex", line: 1, message: "Missing $" }]]
+  expect(latexCompileSummary(log, "编译超时。", errors)).toBe("编译超时。")
+  expect(latexCompileSummary(log, "", errors)).toBe("Missing $")
+  expect(latexCompileSummary(log, "", [])).toBe("Emergency stop.")
+})
+
+test("only lines of the project's own sources are located, each once", () => {
+  const files = [
+    { path: "main.tex" },
+    { path: "章/一.TEX" },
+    { path: "main.aux" },
+    { path: "d.tex", directory: true as const }
+  ]
+  const places = ["././main.tex:3", "main.tex:3", "main.tex:0", "章\\一.TEX:3", "main.aux:1", "d.tex:1", "x.sty:1"]
+  const errors = places.map((place) => ({ file: place.slice(0, -2), line: Number(place.at(-1)), message: "" }))
+  expect(latexCompileLocations(errors, files).map(({ file }) => file)).toEqual(["main.tex", "章/一.TEX"])
+})

@@ -4,6 +4,7 @@ import { fileTreeRows } from "./files.ts"
 import { latexTypingRow } from "./latex-typing.ts"
 import { deltaAfter } from "./markdown.ts"
 import { paletteRows } from "./palette.ts"
+import { pdfRows } from "./pdf.ts"
 import { reviewRows } from "./review.ts"
 import { sidebarRows } from "./sidebar.ts"
 import { cpuAtRest, emptyApp, firstScripts, serversAndPageLoads, startUntilKeys } from "./start.ts"
@@ -52,6 +53,7 @@ export const windowRows: ReadonlyArray<Row> = [
   ...terminalRows,
   ...timelineRows,
   ...reviewRows,
+  ...pdfRows,
   ...fileTreeRows,
   ...paletteRows,
   ...sidebarRows

@@ -1,8 +1,7 @@
 // How the user likes the LaTeX editor. One value for all tabs, which other windows follow.
 
 import { createSignal } from "solid-js"
-import { parseJson } from "#common/json.ts"
-import { readPreference, writePreference } from "#renderer/kit/panel/sidebar/preference.ts"
+import { readLocal, writeLocal } from "#renderer/platform/storage/local.ts"
 
 const FONT_SIZES = { smallest: 8, largest: 48 }
 
@@ -18,16 +17,16 @@ export function createLatexEditorPreference() {
   return { wordWrap, setWordWrap, fontSize, setFontSize, autoCompile, setAutoCompile }
 }
 
-/** `check` gives the default for what is missing or malformed. A value that the storage refuses lasts for this page. */
+/** `check` gives the default for what is missing or malformed. */
 function createStored<Value>(key: string, check: (value: unknown) => Value) {
-  const read = () => check(parseJson(readPreference(key) ?? ""))
+  const read = () => check(readLocal(key))
   const [value, setValue] = createSignal(read())
   // A cleared storage names no key.
   addEventListener("storage", (event) => (event.key ?? key) === key && setValue(read))
 
   function store(next: Value) {
     setValue(() => check(next))
-    writePreference(key, JSON.stringify(next))
+    writeLocal(key, next)
   }
   return [value, store] as const
 }

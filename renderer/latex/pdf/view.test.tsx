@@ -55,8 +55,11 @@ test("the reader keeps her place through compiles, failures and a hidden pane; a
   container.hidden = false
   await expect.poll(() => topOf(101)).toBe(before)
 
+  container.hidden = true
+  await nextFrame().then(nextFrame)
   set({ revision: 2 })
-  expect(topOf(3)).toBe(12)
+  container.hidden = false
+  await expect.poll(() => topOf(3)).toBe(12)
 })
 
 test("zooming keeps what is under the pointer, and a canvas within its limit", async () => {

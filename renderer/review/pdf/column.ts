@@ -93,8 +93,8 @@ export function createPdfColumn(input: {
   }
 
   function followScroll() {
-    // A hidden element reports 0.
-    if (scroller.clientWidth > 0) setPlace(layout().placeAt(scroller.scrollTop))
+    // A hidden element reports 0, and one that has just returned reports where it was before.
+    if (isShown() && scroller.clientWidth > 0) setPlace(layout().placeAt(scroller.scrollTop))
   }
 
   createComputed(on(pdf, () => void measure(1)))

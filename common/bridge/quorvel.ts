@@ -3,6 +3,7 @@
 import type { Usage } from "../cloud/account.ts"
 import type { BillingTurn, SessionBill } from "../cloud/billing.ts"
 import type { CoinHistory } from "../cloud/coins.ts"
+import type { DocumentImportMode, DocumentImportResult } from "../cloud/import.ts"
 import type { PriceRow } from "../cloud/price.ts"
 import type { AccountScope, DesktopAccount, DesktopInfo, DesktopServices, EntryStage } from "./account.ts"
 import { LATEX_REQUESTS } from "./latex.ts"
@@ -40,6 +41,9 @@ export const QUORVEL_REQUESTS = {
   /** Empty without a gateway. */
   "quorvel.connection.modelPrices": request<() => PriceRow[]>("quorvel-model-prices"),
   "quorvel.connection.check": request<() => { ok: true } | DesktopFailure>("quorvel-connection-check"),
+
+  /** Shows the open dialog and its own confirmations. Never rejects. */
+  "quorvel.importDocuments": request<(mode: DocumentImportMode) => DocumentImportResult>("quorvel-import-documents"),
 
   /** Hides the window's product views, and nothing else. */
   "quorvel.hide": request<() => void>("quorvel-hide"),

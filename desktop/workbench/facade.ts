@@ -29,6 +29,7 @@ export function createQuorvelDesktop(runtime: Promise<DesktopRuntime>) {
     "quorvel.connection.modelPrices": serve(modelPrices),
 
     ...latexOperations(runtime, dialog),
+    "quorvel.importDocuments": () => ({ status: "unavailable" as const }),
 
     // No window shows a product view, so there is none to hide.
     "quorvel.hide": () => undefined

@@ -2,9 +2,9 @@
 
 import { DialogSettings as Dialog } from "#renderer/dialogs/settings/dialog.tsx"
 import { createLatexEditorPreference } from "#renderer/latex/preference.ts"
+import { usePlatform } from "#renderer/platform/platform.ts"
 import type { SettingsDialogProps } from "#renderer/platform/settings/dialog.tsx"
 import { useSessionSlots } from "#renderer/session/slots.ts"
-import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 
 export function DialogSettings(props: SettingsDialogProps) {
   const slots = useSessionSlots()
@@ -13,7 +13,7 @@ export function DialogSettings(props: SettingsDialogProps) {
     fileTree: Boolean(slots.createSidePanel),
     search: Boolean(slots.loadPalette),
     status: Boolean(slots.loadStatusCards),
-    latex: useShellSidebar()?.documentsOffered() ? createLatexEditorPreference() : undefined
+    latex: usePlatform().platform === "desktop" ? createLatexEditorPreference() : undefined
   }
   return <Dialog {...props} features={features} />
 }

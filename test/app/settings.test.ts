@@ -4,7 +4,10 @@ import { openDesk } from "#test/desk.ts"
 const slow = { timeout: 20_000 }
 
 test("the general settings act at once on the conversation behind them, and outlast a reload", async () => {
-  await using desk = await openDesk({ files: { "摘要.md": "旧的说法\n" } })
+  await using desk = await openDesk({
+    config: { agent: { 审稿人: { mode: "primary" } } },
+    files: { "摘要.md": "旧的说法\n" }
+  })
   const { page } = desk
   desk.model.say(
     [{ thinking: "先看看字数" }, { call: "bash", with: { command: "echo 共$((6*7))字", description: "数字数" } }],
@@ -28,13 +31,26 @@ test("the general settings act at once on the conversation behind them, and outl
   const codeFont = () => page.evaluate(`getComputedStyle(document.querySelector("main p code")).fontFamily`)
   await expect.poll(shown, slow).toEqual(effects.map(({ row, before }) => [row, before]))
 
+  async function agents() {
+    const choices = page.locator('[role="option"], [role="menuitemradio"]')
+    await main.getByText("执行", { exact: true }).last().click()
+    await choices.first().waitFor()
+    const names = await choices.allInnerTexts()
+    await page.keyboard.press("Escape")
+    await choices.first().waitFor({ state: "detached" })
+    return names
+  }
+  expect(await agents()).not.toContain("审稿人")
+
   await page.keyboard.press("Control+,")
+  await page.getByRole("switch", { name: "自定义助手" }).press("Space")
   for (const { row } of effects) await page.getByRole("switch", { name: row, exact: true }).press("Space")
   await page.getByLabel("代码字体").fill("等距更纱黑体")
   await page.keyboard.press("Escape")
   const changed = effects.map(({ row, before }) => [row, !before])
   await expect.poll(shown, slow).toEqual(changed)
   expect(await codeFont()).toMatch(/^"?等距更纱黑体/)
+  expect(await agents()).toContain("审稿人")
 
   await page.reload()
   await page.getByText("改好了").waitFor()

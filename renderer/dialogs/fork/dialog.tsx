@@ -7,6 +7,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { Dialog } from "#renderer/kit/dialog/frame.tsx"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { findByKey } from "#renderer/kit/list/controller.ts"
 import { List } from "#renderer/kit/list/list.tsx"
 import { snapshot } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -63,13 +64,16 @@ export function DialogFork(props: ForkProps) {
     return new Date(created).toLocaleString(intl(), { timeStyle: "short", ...(!isToday && { dateStyle: "short" }) })
   }
 
+  // A list that has changed goes back to its top, so the first of the new rows takes the focus.
+  async function loadEarlier({ currentTarget }: { currentTarget: Element }) {
+    const [list, known] = [currentTarget.closest('[data-component="list"]'), points().length]
+    await history().loadMore(props.sessionID).catch(report)
+    const first = points()[known] ?? points().at(-1)
+    if (list && first) findByKey(list, first.id)?.focus()
+  }
+
   const Earlier = () => (
-    <Button
-      size="compact"
-      variant="ghost-accent"
-      disabled={history().loading(props.sessionID)}
-      onClick={() => history().loadMore(props.sessionID).catch(report)}
-    >
+    <Button size="compact" variant="ghost-accent" disabled={history().loading(props.sessionID)} onClick={loadEarlier}>
       {t("dialog.fork.earlier")}
     </Button>
   )

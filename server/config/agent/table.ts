@@ -99,7 +99,7 @@ export const agentsOf = (
     ...Object.entries(config.agent ?? {})
   ]
   for (const [name, entry] of configured) {
-    const known = agents.get(name) ?? { name, mode: "all", options: {}, permission: general }
+    const known = agents.get(name) ?? { name, native: false, mode: "all", options: {}, permission: general }
     if (entry.disable) agents.delete(name)
     else agents.set(name, change(known, entry))
   }

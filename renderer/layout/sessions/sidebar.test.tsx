@@ -6,13 +6,13 @@ import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
+import { ServerScope } from "#renderer/platform/scope.ts"
 import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
 import { promptText } from "#renderer/prompt/state/parts.ts"
 import { tabPrompt } from "#renderer/prompt/state/stored.ts"
 import { useNotification } from "#renderer/state/notification/notification.ts"
 import { type ShellSidebar, ShellSidebarProvider } from "#renderer/state/shell-sidebar.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
-import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
 import { createDisk, createTestPlatform, mount, mountValue } from "#renderer/test/platform.tsx"
@@ -240,7 +240,7 @@ test("a damaged arrangement keeps what is sound, and an archived session that is
   const id = await createSession(server, { title: "结论" })
   const gone = { id: `${id}0`, directory: server.directory, title: "旧稿", time: { updated: 1 } }
   const record = { sections: [null], pinned: [id], placements: 7, archived: { a: null, b: {}, [gone.id]: gone } }
-  const scopes = { other: null, [JSON.stringify(["local:林", ServerConnection.key(server.connection)])]: record }
+  const scopes = { other: null, [JSON.stringify(["local:林", ServerScope.local])]: record }
   const platform = createTestPlatform()
   await platform.storage(GLOBAL_STORAGE).setItem("quorvel.sidebar-organization.v1", JSON.stringify({ scopes }))
   await openSidebar(server, platform)

@@ -1,0 +1,32 @@
+// What an operation has made, read from an output whose form differs from service to service.
+
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import type { RenamedFile } from "#renderer/platform/event/tool.ts"
+
+export interface CreatedResource {
+  /** As the output has it, unchecked. */
+  docType: unknown
+  projectID: string | undefined
+  documentID: string | undefined
+  renamedFile: RenamedFile | undefined
+}
+
+const PROJECT_CREATIONS = ["latex.create", "writing.project_create", "orrinford.create"]
+
+export function createdResource(operation: string | undefined, output: unknown): CreatedResource {
+  const data = asRecord(asRecord(output)["data"])
+  const record = Object.keys(data).length > 0 ? data : asRecord(output)
+  const [project, document] = [asRecord(record["project"]), asRecord(record["document"])]
+  const ownID = (creations: string[]) => (creations.includes(operation ?? "") ? record["id"] : undefined)
+  const [from, to] = [asText(record["old_path"]), asText(record["path"])]
+  const isMoved = operation === "latex.rename_file" && record["renamed"] === true
+  return {
+    docType: record["doc_type"] ?? document["doc_type"],
+    projectID: asText(record["project_id"] ?? project["id"] ?? ownID(PROJECT_CREATIONS)),
+    documentID: asText(record["document_id"] ?? document["id"] ?? ownID(["writing.document_create"])),
+    renamedFile: isMoved && from !== undefined && to !== undefined ? { from, to } : undefined
+  }
+}
+
+const asRecord = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
+const asText = (value: unknown) => (typeof value === "string" ? value : undefined)

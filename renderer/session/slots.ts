@@ -16,7 +16,7 @@ export interface SessionSlots {
   workspaceProvider?: ParentComponent | undefined
   /** Called once by each session page, in its contexts. */
   createSidePanel?: (() => SidePanel) | undefined
-  terminal?: Component<{ stacked: boolean }> | undefined
+  terminal?: Component | undefined
   /** Loads the dialog that searches files and commands. */
   loadPalette?: (() => Promise<Component<PaletteProps>>) | undefined
   /** Loads what the status button opens. */

@@ -33,13 +33,15 @@ test("a shell takes Chinese from an input method, holds a paste after a change o
   await page.locator('[data-status="open"] textarea:focus').waitFor({ state: "attached" })
   await page.evaluate(`{
     const clipboardData = new DataTransfer()
-    clipboardData.setData("text/plain", "touch a\\ntouch b")
+    clipboardData.setData("text/plain", "touch a\\x1b[201~\\ntouch b")
     document.activeElement.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }))
   }`)
   await expect.poll(screen, slow).toContain("touch b")
-  expect(exists("a")).toBe(false)
+  // The copied text held the sequence that ends a paste.
+  expect(await screen()).toContain("touch a[201~")
+  expect(exists("a[201~")).toBe(false)
   await page.keyboard.press("Enter")
-  await expect.poll(() => exists("a") && exists("b"), slow).toBe(true)
+  await expect.poll(() => exists("a[201~") && exists("b"), slow).toBe(true)
 
   const labels = await tabs().allInnerTexts()
   await desk.restart()

@@ -89,7 +89,7 @@ export function PanelRow(props: PanelRowProps) {
                   {...dragging(layout.terminal.resize)}
                 />
               </Show>
-              <Dynamic component={props.terminal} stacked={isStacked()} />
+              <Dynamic component={props.terminal} />
             </div>
           </Show>
         </div>

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import type { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { connect, type Remote } from "./connection.ts"
 import { terminalWebSocketURL } from "./remote.ts"
@@ -23,7 +23,9 @@ async function start(cursor = 0) {
   const dial = vi.fn<Remote["dial"]>(async () => () => sockets[sockets.push(new FakeSocket()) - 1]!)
   const probe = vi.fn<Remote["probe"]>(async () => "running")
   const [statuses, shown, unprocessed]: [string[], string[], (() => void)[]] = [[], [], []]
+  const onTextLost = vi.fn()
   const connection = connect({
+    onTextLost,
     remote: { dial, probe },
     cursor,
     write: (text, done) => unprocessed.push(() => (text ? shown.push(text) : done?.())),
@@ -35,7 +37,7 @@ async function start(cursor = 0) {
     return shown.join("")
   }
   await wait(0)
-  return { connection, dial, probe, statuses, process, socket: () => sockets.at(-1)! }
+  return { connection, dial, probe, statuses, process, onTextLost, socket: () => sockets.at(-1)! }
 }
 
 test.for<[string, number, unknown[], string, number]>([
@@ -62,14 +64,50 @@ test("without a word from the server the replay ends after a second", async () =
   expect(process()).toBe("(旧)新")
 })
 
-test("a receipt goes back only when the output before it is processed, and keys only into an open socket", async () => {
+test("a receipt goes back only when the output before it is processed", async () => {
   const { connection, socket, process } = await start()
-  connection.send("early")
   socket().opens()
   socket().says("output", Uint8Array.of(1).buffer)
   connection.send("key")
   process()
   expect(socket().send.mock.calls).toEqual([["key"], [Uint8Array.of(1)]])
+})
+
+test("a replay that takes long on a slow line lasts until the server ends it", async () => {
+  const { socket, process } = await start()
+  socket().opens()
+  socket().says("旧", Uint8Array.of(1).buffer)
+  await wait(5000)
+  socket().says("旧", position(2), "新")
+  expect(process()).toBe("(旧旧)新")
+})
+
+test("a hidden page leaves a busy program alone, and catches up when it is shown", async () => {
+  const { socket, dial } = await start()
+  const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true)
+  onTestFinished(() => hidden.mockRestore())
+  socket().opens()
+  socket().says("output", Uint8Array.of(1).buffer)
+  await wait(60_000)
+  expect([socket().close.mock.calls, dial.mock.calls]).toEqual([[[1000]], [[0]]])
+  hidden.mockReturnValue(false)
+  document.dispatchEvent(new Event("visibilitychange"))
+  expect(dial.mock.calls).toEqual([[0], [6]])
+})
+
+test("keys wait for the first socket; those typed during a cut are not sent, and that is told once", async () => {
+  const { connection, socket, onTextLost } = await start()
+  connection.send("early")
+  socket().opens()
+  expect(socket().send.mock.calls).toEqual([["early"]])
+  socket().closes(1006)
+  connection.send("\x1b[O")
+  expect(onTextLost).not.toHaveBeenCalled()
+  for (const key of "cd") connection.send(key)
+  await wait(250)
+  socket().opens()
+  expect(socket().send).not.toHaveBeenCalled()
+  expect(onTextLost).toHaveBeenCalledOnce()
 })
 
 test("whatever fails without a definite answer is tried again, ever more slowly until a socket opens", async () => {

@@ -12,6 +12,8 @@ export type ConnectionStatus =
   | { kind: "waiting"; cause: unknown }
   | { kind: Gone }
 
+type Input = string | Uint8Array<ArrayBuffer>
+
 export type Socket = EventTarget & Pick<WebSocket, "send" | "close">
 
 /** Both reject when the answer is not known. */
@@ -30,6 +32,8 @@ export interface ConnectionOptions {
   /** Told in order with the output: whether the text that is processed next is old. */
   onReplay(isReplaying: boolean): void
   onStatus(status: ConnectionStatus): void
+  /** Told once for each time without a socket. */
+  onTextLost(): void
 }
 
 interface Link {
@@ -43,33 +47,41 @@ const NORMAL_CLOSE = 1000
 const REPLAY_MS = 1000
 /** The first byte of a binary frame. A receipt is sent back once the output before it has been processed. */
 const FRAME = { position: 0, receipt: 1 }
+/** Arrow keys, the mouse and answers to a program. A paste begins like them, but is text. */
+// oxlint-disable-next-line no-control-regex -- control characters are what it looks for
+const NO_TEXT = /^\x1b(?!\[200~)/
 
-export function connect({ remote, write, onReplay, onStatus, ...options }: ConnectionOptions) {
+export function connect({ remote, write, onReplay, onStatus, onTextLost, ...options }: ConnectionOptions) {
   let { cursor } = options
   let tries = 0
-  let isClosed = false
+  /** Typed while the first socket opens. After a failure keys could meet another program than they were meant for. */
+  let typedAhead: Input[] | undefined = []
+  let hasToldLoss = false
   let current: Link | undefined
   let retryTimer: ReturnType<typeof setTimeout> | undefined
   let replayTimer: ReturnType<typeof setTimeout> | undefined
+  const closing = new AbortController()
+  const { signal } = closing
 
   void attempt(false)
 
   async function attempt(probeFirst: boolean) {
     try {
       const state = probeFirst ? await remote.probe() : "running"
-      if (isClosed) return
+      if (signal.aborted) return
       const answer = state === "running" ? await remote.dial(cursor) : state
-      if (isClosed) return
+      if (signal.aborted) return
       if (typeof answer === "string") onStatus({ kind: answer })
       else listen(answer())
     } catch (error) {
-      if (!isClosed) retry(error)
+      if (!signal.aborted) retry(error)
     }
   }
 
   function retry(cause: unknown) {
     retryTimer = setTimeout(() => attempt(true), Math.min(250 * 2 ** tries++, 4000))
     onStatus({ kind: "waiting", cause })
+    endTypeAhead()
   }
 
   function listen(socket: Socket) {
@@ -80,6 +92,8 @@ export function connect({ remote, write, onReplay, onStatus, ...options }: Conne
     on("open", () => {
       link.isOpen = true
       tries = 0
+      hasToldLoss = false
+      endTypeAhead()
       write("", () => onReplay(true))
       replayTimer = setTimeout(endReplay, REPLAY_MS)
       onStatus({ kind: "open" })
@@ -101,11 +115,37 @@ export function connect({ remote, write, onReplay, onStatus, ...options }: Conne
     }
     if (!(data instanceof ArrayBuffer)) return
     const frame = new Uint8Array(data)
-    if (frame[0] === FRAME.receipt) return write("", () => current?.socket === socket && socket.send(frame))
+    if (frame[0] === FRAME.receipt) return returnReceipt(socket)
     const position = positionIn(frame)
     // Another position than ours begins a replay, of which the server no longer holds the start.
     if (position === cursor) endReplay()
     cursor = position ?? cursor
+  }
+
+  function returnReceipt(socket: Socket) {
+    // A server that asks for receipts also says where its replay ends, however long that takes on a slow line.
+    clearTimeout(replayTimer)
+    if (!document.hidden)
+      return write("", () => current?.socket === socket && socket.send(Uint8Array.of(FRAME.receipt)))
+    // A hidden page's timers are slowed, and the program would have to wait for them. The server keeps its output.
+    drop()
+    typedAhead = []
+    onStatus({ kind: "connecting" })
+    document.addEventListener("visibilitychange", () => attempt(false), { once: true, signal })
+  }
+
+  function send(input: Input) {
+    if (current?.isOpen) return current.socket.send(input)
+    if (typedAhead) return void typedAhead.push(input)
+    if (hasToldLoss || typeof input !== "string" || NO_TEXT.test(input)) return
+    hasToldLoss = true
+    onTextLost()
+  }
+
+  function endTypeAhead() {
+    const inputs = typedAhead ?? []
+    typedAhead = undefined
+    inputs.forEach(send)
   }
 
   function endReplay() {
@@ -123,12 +163,9 @@ export function connect({ remote, write, onReplay, onStatus, ...options }: Conne
   return {
     /** The position behind the last output that was received, in UTF-16 units. */
     cursor: () => cursor,
-    /** Dropped without an open socket: keys that arrive late may meet another program than they were meant for. */
-    send(input: string | Uint8Array<ArrayBuffer>) {
-      if (current?.isOpen) current.socket.send(input)
-    },
+    send,
     close() {
-      isClosed = true
+      closing.abort()
       clearTimeout(retryTimer)
       drop()
     }

@@ -1,10 +1,12 @@
 // The terminals of one workspace: its stored tabs, in step with the server's pseudo-terminals.
 
 import { batch, createSignal } from "solid-js"
+import { showToast } from "#renderer/kit/toast/toast.ts"
 import { failed } from "#renderer/platform/failed.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { persisted } from "#renderer/platform/storage/persisted.ts"
 import type { DirectorySDK } from "#renderer/sync/sdk.ts"
-import { serverErrorBody } from "#renderer/sync/server/error.ts"
+import { formatServerError, serverErrorBody } from "#renderer/sync/server/error.ts"
 import { createFocusRequests } from "./focus.ts"
 import { nextNumber, type TerminalEntry, type TerminalState, terminalTarget, trimTerminal } from "./record.ts"
 import { createScreens } from "./screens.ts"
@@ -16,6 +18,7 @@ export const isMissingTerminal = (error: unknown) => serverErrorBody(error)?._ta
 
 /** Lives as long as the reactive owner. No call rejects. */
 export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionID?: string) {
+  const { t } = useLanguage()
   const target = terminalTarget(sdk.scope, sdk.directory, legacySessionID ? [legacySessionID] : [])
   const [state, update, ready] = persisted<TerminalState>(target, { all: [] })
   const [{ reserveFocus, ...focus }, screens] = [createFocusRequests(), createScreens()]
@@ -25,6 +28,9 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
   const unseen = new Set<string>()
   /** Started in place of a lost one and never connected. Replacing these too could go on for ever. */
   const replacements = new Set<string>()
+  const startingNumbers = new Set<number>()
+  /** Closed while the server was out of reach. Their programs still run. */
+  const unremoved = new Set<string>()
   const location = { directory: sdk.directory }
   const find = (id: string) => state.all.find((entry) => entry.id === id)
 
@@ -35,8 +41,12 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
     const settleFocus = options.focus ? reserveFocus() : undefined
     setStarting((count) => count + 1)
     await ready.promise
-    const titleNumber = nextNumber(state.all)
+    const titleNumber = nextNumber(state.all, startingNumbers)
+    startingNumbers.add(titleNumber)
     const started = await start(defaultTitle(titleNumber), "Failed to create terminal")
+    startingNumbers.delete(titleNumber)
+    // An empty panel says so itself.
+    if (!started && state.all.length > 0) tell("terminal.startFailed", startFailure())
     batch(() => {
       setStarting((count) => count - 1)
       settleFocus?.(started?.id)
@@ -82,9 +92,13 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
       await sdk.api.pty.update({ location, ptyID: id, title })
     } catch (error) {
       console.error("Failed to update terminal", error)
+      tell("terminal.renameFailed", error)
       if (find(id)?.title === title) change(id, (entry) => (entry.title = before))
     }
   }
+
+  const tell = (text: "terminal.startFailed" | "terminal.renameFailed", error: unknown) =>
+    showToast({ variant: "error", description: t(text, { reason: formatServerError(error, t) }) })
 
   /** `heir` chooses the next active tab by the index that the removed one had. */
   function remove(id: string, heir: (index: number) => number) {
@@ -103,17 +117,22 @@ export function createWorkspaceTerminalSession(sdk: DirectorySDK, legacySessionI
     if (find(id)) void remove(id, () => 0)
   }
 
-  /** Finds the terminals that ended while no event could tell. */
+  /** Catches up with the terminals that ended or were closed while page and server could not tell each other. */
   async function sweep() {
+    for (const id of unremoved) void removeOnServer(id)
     if (state.all.length === 0) return
     const listed = await sdk.api.pty.list({ location }).catch(failed("list the terminals"))
     for (const { id, status } of listed?.data ?? []) if (status === "exited") dropEnded(id)
   }
 
-  const removeOnServer = (id: string) =>
-    sdk.api.pty.remove({ location, ptyID: id }).catch((error) => {
-      if (!isMissingTerminal(error)) console.error("Failed to close terminal", error)
+  async function removeOnServer(id: string) {
+    unremoved.delete(id)
+    await sdk.api.pty.remove({ location, ptyID: id }).catch((error) => {
+      if (isMissingTerminal(error)) return
+      console.error("Failed to close terminal", error)
+      unremoved.add(id)
     })
+  }
 
   const change = (id: string, apply: (entry: TerminalEntry) => void) =>
     update((draft) => draft.all.filter((entry) => entry.id === id).forEach(apply))

@@ -57,9 +57,9 @@ export function migrateTerminalState(stored: unknown) {
   return { active: active?.id, all } satisfies TerminalState
 }
 
-/** The smallest number that no terminal has. */
-export function nextNumber(entries: readonly TerminalEntry[]) {
-  const used = new Set(entries.map((entry) => entry.titleNumber || titleNumber(entry.title)))
+/** The smallest number that no terminal has or is about to get. */
+export function nextNumber(entries: readonly TerminalEntry[], reserved: Iterable<number> = []) {
+  const used = new Set([...reserved, ...entries.map((entry) => entry.titleNumber || titleNumber(entry.title))])
   let number = 1
   while (used.has(number)) number++
   return number

@@ -3,6 +3,7 @@
 import { Show } from "solid-js"
 import { expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
+import { toasts } from "#renderer/kit/toast/toast.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
@@ -158,13 +159,22 @@ test("an ended shell leaves the tabs and the server, also when no page saw it en
   expect(later.ids()).toEqual([])
 }, 60_000)
 
-test("a terminal that can't start says so, and can be tried again", async () => {
+test("a terminal that can't start says so, and one that is closed during a cut ends after it", async () => {
   const server = await startShells()
-  const { command } = await openWindow(server)
+  const { command, list, ids } = await openWindow(server)
   await server.relay.cut()
   command.trigger("terminal.toggle")
   await expect.element(page.getByText("无法打开终端。无法连接到服务器"), slow).toBeVisible()
   await server.relay.mend()
   await page.getByRole("button", { name: "重试" }).click()
   await expect.poll(status, slow).toBe("open")
+
+  await Promise.all([list.new(), list.new()])
+  expect(tabs().toSorted()).toEqual(["终端 1", "终端 2", "终端 3"])
+  await server.relay.cut()
+  await list.close(ids()[0]!)
+  await list.new()
+  expect(toasts()[0]?.options().description).toContain("无法打开终端")
+  await server.relay.mend()
+  await expect.poll(() => onServer(server), slow).toHaveLength(2)
 }, 60_000)

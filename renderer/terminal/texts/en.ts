@@ -12,6 +12,8 @@ const texts = {
   "terminal.close": "Close terminal",
   "terminal.hide": "Hide the terminal",
   "terminal.startFailed": "The terminal could not be opened. {{reason}}",
+  "terminal.renameFailed": "The terminal could not be renamed. {{reason}}",
+  "terminal.textLost": "The terminal was not connected. What you just typed was not sent.",
   "terminal.reconnecting": "Reconnecting. Keys typed now are not sent.",
   "terminal.gone": "This terminal has ended.",
   "terminal.connectTicket.csrfError": "The server does not let this page connect.",

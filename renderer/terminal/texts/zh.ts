@@ -15,6 +15,8 @@ export default {
   "terminal.close": "关闭终端",
   "terminal.hide": "隐藏终端",
   "terminal.startFailed": "无法打开终端。{{reason}}",
+  "terminal.renameFailed": "无法重命名终端。{{reason}}",
+  "terminal.textLost": "终端未连接，刚才的输入没有发送。",
   "terminal.reconnecting": "正在重新连接，此时的输入不会发送。",
   "terminal.gone": "这个终端已结束。",
   "terminal.connectTicket.csrfError": "服务器不允许此页面连接。",

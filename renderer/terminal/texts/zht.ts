@@ -15,6 +15,8 @@ export default {
   "terminal.close": "關閉終端機",
   "terminal.hide": "隱藏終端機",
   "terminal.startFailed": "無法開啟終端機。{{reason}}",
+  "terminal.renameFailed": "無法重新命名終端機。{{reason}}",
+  "terminal.textLost": "終端機未連線，剛才的輸入沒有送出。",
   "terminal.reconnecting": "正在重新連線，此時的輸入不會送出。",
   "terminal.gone": "這個終端機已結束。",
   "terminal.connectTicket.csrfError": "伺服器不允許此頁面連線。",

@@ -2,6 +2,7 @@
 
 import { createEffect, createSignal, on, onCleanup, onMount } from "solid-js"
 import { terminalFontFamily } from "#renderer/kit/style/fonts.ts"
+import { showToast } from "#renderer/kit/toast/toast.ts"
 import { matchKeybind, parseKeybind } from "#renderer/platform/command/keybind.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
@@ -44,7 +45,7 @@ export function createTerminalView(list: TerminalList, id: string, container: ()
     try {
       const { startSession } = await import("./session.ts")
       const appearance = { container: container(), fontFamily: fontFamily(), inputLabel: t("terminal.input") }
-      const handlers = { isShortcut, openLink, onStatus }
+      const handlers = { isShortcut, openLink, onStatus, onTextLost }
       setWidget(await startSession({ ...appearance, ...screen, ...handlers, remote, signal: life.signal }))
     } catch (cause) {
       console.error("Could not show the terminal", cause)
@@ -60,6 +61,8 @@ export function createTerminalView(list: TerminalList, id: string, container: ()
     if (next.kind === "exited") await list.sweep()
     setStatus(next)
   }
+
+  const onTextLost = () => void showToast({ variant: "error", description: t("terminal.textLost") })
 
   const isShortcut = (event: KeyboardEvent) =>
     Object.entries(TERMINAL_KEYBINDS).some(([command, keybind]) =>

@@ -17,6 +17,7 @@ export interface SessionOptions extends Omit<WidgetOptions, "size"> {
   isUnseen: boolean
   save: (screen: SavedScreen) => void
   onStatus: (status: ConnectionStatus) => void
+  onTextLost: () => void
 }
 
 /** The start of a control sequence at the end of a text. */
@@ -24,7 +25,15 @@ export interface SessionOptions extends Omit<WidgetOptions, "size"> {
 const UNFINISHED = /\x1b(?:\[[0-?]*[ -/]*|[\]P][^\x07\x1b]*\x1b?|[ -/]*)$/
 
 /** Lasts until the signal fires. Answers nothing when that happens before there is a screen. */
-export async function startSession({ remote, saved, save, isUnseen, onStatus, ...options }: SessionOptions) {
+export async function startSession({
+  remote,
+  saved,
+  save,
+  isUnseen,
+  onStatus,
+  onTextLost,
+  ...options
+}: SessionOptions) {
   const { signal } = options
   await loadFont(options.fontFamily)
   if (signal.aborted) return undefined
@@ -53,6 +62,7 @@ export async function startSession({ remote, saved, save, isUnseen, onStatus, ..
   let latestOutput = ""
   const connection = connect({
     remote,
+    onTextLost,
     cursor: isCount(saved.cursor) ? saved.cursor : saved.buffer ? -1 : 0,
     write(text, done) {
       latestOutput = text || latestOutput

@@ -27,6 +27,7 @@ const FONT_SIZE = 14
 /** An address may hold Chinese, but Chinese punctuation ends it. */
 const LINK =
   /(?:https?|file):\/\/[^\s"'<>`，。；：！？、（）【】《》“”]*[^\s"'<>`，。；：！？、（）【】《》“”.,:;!?)\]]/i
+const CONTROL_CHARACTERS = /[^\P{Cc}\t\r\n]/gu
 
 /** The widget measures its cells once, with the font that it finds. */
 export const loadFont = (family: string) =>
@@ -69,8 +70,14 @@ export function createWidget({ container, signal, ...options }: WidgetOptions) {
   })
   terminal.open(container)
 
-  // The widget pastes by itself, but would leave the text in the input that an input method composes in.
-  container.addEventListener("paste", (event) => event.preventDefault(), { capture: true, signal })
+  function paste(event: ClipboardEvent) {
+    event.preventDefault()
+    event.stopPropagation()
+    // An escape character in copied text could end the paste early, and the shell would run the rest at once.
+    const text = event.clipboardData?.getData("text/plain").replace(CONTROL_CHARACTERS, "")
+    if (text) terminal.paste(text)
+  }
+  container.addEventListener("paste", paste, { capture: true, signal })
 
   // A hidden panel measures as two columns, and the program would redraw itself for those.
   const fit = () => void (container.clientWidth > 0 && container.clientHeight > 0 && fitter.fit())

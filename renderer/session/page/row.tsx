@@ -33,9 +33,12 @@ export function PanelRow(props: PanelRowProps) {
   const hasPanel = () =>
     Boolean(props.sidePanel) && isWide() && (view().reviewPanel.opened() || layout.fileTree.opened())
   const hasTerminal = () => Boolean(props.terminal) && view().terminal.opened()
-  const isSplit = () => isWide() && (hasPanel() || hasTerminal())
+  // Beside the sidebar a small window would leave the terminal thirty columns.
+  const isCramped = () => hasTerminal() && !hasPanel() && room().row < SESSION_PANEL_WIDTH_MIN + GAP + SIDE_WIDTH_MIN
+  const isNarrow = () => !isWide() || isCramped()
+  const isSplit = () => !isNarrow() && (hasPanel() || hasTerminal())
   const isStacked = () => hasPanel() && hasTerminal()
-  const isBelow = () => isStacked() || !isWide()
+  const isBelow = () => isStacked() || isNarrow()
   const maxWidth = () => Math.max(SESSION_PANEL_WIDTH_MIN, room().row - SIDE_WIDTH_MIN)
   const isTreeAlone = () => !view().reviewPanel.opened() && !hasTerminal()
   const wantedWidth = () =>
@@ -56,7 +59,7 @@ export function PanelRow(props: PanelRowProps) {
     <div
       ref={row}
       data-component="session-row"
-      data-narrow={flag(!isWide())}
+      data-narrow={flag(isNarrow())}
       data-animated={flag(!sizing.active() && (hasPanel() || !hasTerminal()))}
     >
       <div data-slot="session-column" style={{ width: isSplit() ? `${width()}px` : "100%" }}>

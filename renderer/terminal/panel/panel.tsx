@@ -1,11 +1,12 @@
 // The workspace's terminals as tabs over the view of the active one. Mounted only while it is open.
 
-import { createEffect, createMemo, createSignal, For, lazy, Match, Show, Switch } from "solid-js"
+import { createMemo, createSignal, For, lazy, Match, onMount, Show, Switch } from "solid-js"
 import { IconButton } from "#renderer/kit/control/button.tsx"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
 import { TooltipKeybind } from "#renderer/kit/popup/tooltip.tsx"
+import { keepSelectedInView } from "#renderer/kit/scroll/selected-tab.ts"
 import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { formatServerError } from "#renderer/sync/server/error.ts"
@@ -15,6 +16,7 @@ import { TerminalFailure } from "../view/failure.tsx"
 import { Terminal } from "../view/terminal.tsx"
 import { createTerminalPanel } from "./controller.ts"
 import { TerminalTab } from "./tab.tsx"
+import "#renderer/kit/scroll/fade.css"
 import "./panel.css"
 
 const TabSorting = lazy(() => import("#renderer/kit/panel/tab-sorting.tsx"))
@@ -49,10 +51,10 @@ function Strip(props: { list: TerminalList }) {
   const [pointed, setPointed] = createSignal(false)
   let strip!: HTMLDivElement
   const slotOf = (id: string) => strip.querySelector(`[data-terminal="${CSS.escape(id)}"]`) ?? undefined
-  createEffect(() => slotOf(props.list.active() ?? "")?.scrollIntoView({ block: "nearest", inline: "nearest" }))
+  onMount(() => keepSelectedInView(strip, () => props.list.active() ?? ""))
   return (
     <>
-      <TabsV2.List ref={strip} onPointerEnter={() => setPointed(true)}>
+      <TabsV2.List ref={strip} data-fade-ends="" onPointerEnter={() => setPointed(true)}>
         <For each={props.list.all()}>{(entry) => <TerminalTab list={props.list} entry={entry} />}</For>
       </TabsV2.List>
       <Show when={pointed()}>

@@ -1,12 +1,13 @@
 // The head of the panel region: the open utility panels and the conversation's documents in one strip.
 
-import { createEffect, createSignal, For, on, onCleanup, Show } from "solid-js"
+import { createSignal, For, Show } from "solid-js"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
 import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
+import { keepSelectedInView } from "#renderer/kit/scroll/selected-tab.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useBodies } from "../../bodies.ts"
 import { useShell } from "../../shell/context.ts"
@@ -177,20 +178,4 @@ function createUserGate() {
     for (const name of ["pointerdown", "click", "keydown"]) list.addEventListener(name, open, true)
   }
   return { isOpen: () => isOpen, watch }
-}
-
-function keepSelectedInView(list: HTMLElement, selected: () => string) {
-  const reveal = () =>
-    list.querySelector('[aria-selected="true"]')?.parentElement?.scrollIntoView({ block: "nearest", inline: "nearest" })
-  createEffect(
-    on(selected, () => {
-      const frame = requestAnimationFrame(reveal)
-      onCleanup(() => cancelAnimationFrame(frame))
-    })
-  )
-  const observer = new ResizeObserver(reveal)
-  observer.observe(list)
-  onCleanup(() => observer.disconnect())
-  // Most mice have no wheel that goes sideways.
-  list.addEventListener("wheel", ({ deltaY }) => list.scrollBy({ left: deltaY }), { passive: true })
 }

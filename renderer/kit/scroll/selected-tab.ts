@@ -1,0 +1,18 @@
+import { createEffect, on, onCleanup } from "solid-js"
+
+/** For a row of tabs that scrolls sideways. Lasts as long as the reactive owner. */
+export function keepSelectedInView(list: HTMLElement, selected: () => string) {
+  const reveal = () =>
+    list.querySelector('[aria-selected="true"]')?.parentElement?.scrollIntoView({ block: "nearest", inline: "nearest" })
+  createEffect(
+    on(selected, () => {
+      const frame = requestAnimationFrame(reveal)
+      onCleanup(() => cancelAnimationFrame(frame))
+    })
+  )
+  const observer = new ResizeObserver(reveal)
+  observer.observe(list)
+  onCleanup(() => observer.disconnect())
+  // Most mice have no wheel that goes sideways.
+  list.addEventListener("wheel", ({ deltaY }) => list.scrollBy({ left: deltaY }), { passive: true })
+}

@@ -28,7 +28,7 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
   const projectID = z.object({ value: z.object({ id: z.string() }) }).parse(created).value.id
   await showProject(desk, projectID)
 
-  await source.and(page.locator("[contenteditable=true]")).click()
+  await source.click()
   await page.keyboard.press("Control+a")
   await page.keyboard.insertText(MAIN)
   await button("分屏").click()
@@ -39,8 +39,11 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
     mkdirSync(dirname(join(desk.home, path)), { recursive: true })
     writeFileSync(join(desk.home, path), text)
   }
-  await drop(canvas.getByRole("tree"), join(desk.home, "章"))
+  await drop(canvas.locator("aside"), join(desk.home, "章"))
   await canvas.getByText("已上传 2 个").waitFor()
+  await canvas.getByRole("progressbar").waitFor({ state: "detached" })
+  await drop(canvas.locator("aside"), join(desk.home, "章"))
+  await expect.poll(() => canvas.getByText("已有同名文件").count(), slow).toBe(2)
 
   await button("编译").first().click()
   await pdf.getByText("绿地可以降温").waitFor(slow)
@@ -85,7 +88,7 @@ function partsOf({ page }: Desk) {
   const canvas = page.locator('[data-component="latex-canvas"]')
   return {
     canvas,
-    source: canvas.locator(".cm-content"),
+    source: canvas.locator(".cm-content:not([aria-readonly])"),
     pdf: canvas.locator('[data-slot="pdf-scroller"]'),
     button: (name: string) => canvas.getByRole("button", { name, exact: true }),
     row: (name: string) => canvas.getByRole("treeitem", { name })

@@ -47,10 +47,13 @@ export const serversAndPageLoads = eachStart(root, async ({ page, output }) => {
 
 export const startUntilKeys = (app = root) => eachStart(app, async (_, begun) => performance.now() - begun)
 
-/** In kB, compressed: the scripts that were asked for until the composer stood. */
+/** In kB, compressed: the scripts that were asked for until the composer stood, without what is preloaded at leisure. */
 export const firstScripts = (app = root) =>
   eachStart(app, async ({ page }) => {
-    const names: string[] = await page.evaluate(`performance.getEntriesByType("resource").map(({ name }) => name)`)
+    const names: string[] = await page.evaluate(`performance
+      .getEntriesByType("resource")
+      .filter(({ startTime }) => startTime < (performance.getEntriesByName("preload")[0]?.startTime ?? Infinity))
+      .map(({ name }) => name)`)
     const scripts = names.map((name) => new URL(name).pathname).filter((path) => path.endsWith(".js"))
     return (
       scripts.reduce((sum, path) => sum + gzipSync(readFileSync(join(root, "dist/renderer", path))).length, 0) / 1000

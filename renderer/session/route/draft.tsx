@@ -31,7 +31,11 @@ export function DraftRoute() {
   }
 
   // The first prompt leads to the session page, which should be there by then.
-  const idle = requestIdleCallback(preloadSessionPage, { timeout: 2000 })
+  function preload() {
+    performance.mark("preload")
+    preloadSessionPage()
+  }
+  const idle = requestIdleCallback(preload, { timeout: 2000 })
   onCleanup(() => cancelIdleCallback(idle))
 
   return (

@@ -18,7 +18,12 @@ const ShellLogin = lazy(() => import("#renderer/workbench/welcome/login.tsx"))
 const TerminalPanel = lazy(() => import("#renderer/terminal/panel/panel.tsx"))
 const bodies: WorkbenchBodies = {
   files: lazy(() => import("#renderer/workbench/files/body.tsx")),
-  latex: { Canvas: lazy(() => import("#renderer/workbench/latex/canvas.tsx")), Provider: LatexTabsProvider }
+  documents: lazy(() => import("#renderer/workbench/documents/panel.tsx")),
+  latex: {
+    Canvas: lazy(() => import("#renderer/workbench/latex/canvas.tsx")),
+    Home: lazy(() => import("#renderer/workbench/documents/latex-tab.tsx")),
+    Provider: LatexTabsProvider
+  }
 }
 
 export const Workbench = (props: ParentProps) => (

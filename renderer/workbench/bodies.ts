@@ -3,7 +3,6 @@
 import { type Component, type ParentComponent, untrack } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import type { WorkbenchBridge } from "./shell/bridge.ts"
-import type { Shell } from "./shell/controller.ts"
 import type { Panel } from "./shell/modules.ts"
 import type { TabChange, WorkspaceEditor, WorkspaceTab } from "./tabs/tab.ts"
 
@@ -14,7 +13,7 @@ export interface WorkbenchBodies {
   knowledge?: Component
   /** Made anew for each `scope`. Its controls go into `toolbar`. */
   browser?: Component<{ scope: string; projectDirectory: string; url: string; toolbar: HTMLElement | undefined }>
-  latex?: TabGroup & { Canvas: Component<LatexCanvasProps>; Home?: Component<LatexHomeProps> }
+  latex?: TabGroup & { Canvas: Component<LatexCanvasProps>; Home: Component<{ active: boolean }> }
   manuscriptReview?: TabGroup & { Tab: Component<{ tab: WorkspaceTab }> }
 }
 
@@ -34,16 +33,10 @@ export interface LatexCanvasProps extends Pick<WorkspaceTab, "revision" | "jobID
   /** Without a path, the conversation no longer looks at this project. */
   onSelectFile: (scope: string, path: string | undefined) => void
   onOpenProject: (projectID: string, path?: string) => void
-  onBackHome: (() => void) | undefined
+  onBackHome: () => void
   onWorkspaceState: (patch: TabChange) => void
   /** Answers the function that ends the registration. */
   registerEditor: (editor: WorkspaceEditor) => () => void
-}
-
-export interface LatexHomeProps {
-  active: boolean
-  onOpenProject: (projectID: string, path?: string) => void
-  onDeleteProject: Shell["deletion"]["remove"]
 }
 
 export type Bodies = ReturnType<typeof describeBodies>

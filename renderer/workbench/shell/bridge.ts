@@ -5,6 +5,7 @@ import type { Occlude } from "#common/bridge/occlusion.ts"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { JsonRecord } from "#common/json.ts"
 import type { LatexSelection } from "#common/latex/records.ts"
+import type { DocumentsBridge } from "#renderer/documents/bridge.ts"
 import type { WordInput } from "#renderer/platform/event/handoff.ts"
 import type { LambrekDocumentType } from "#renderer/session/documents/document.ts"
 import type { ProductViews, TabViews } from "../frame/native/bridge.ts"
@@ -12,7 +13,7 @@ import type { KnowledgeBridge } from "../knowledge/scope.ts"
 import type { TabChange, WorkspaceTarget } from "../tabs/tab.ts"
 
 /** What the views get. */
-export type WorkbenchBridge = QuorvelApi & ShellBridge & Partial<ProductViews>
+export type WorkbenchBridge = QuorvelApi & ShellBridge & DocumentsBridge & Partial<ProductViews>
 
 /** What the controller needs. */
 export interface ShellBridge extends Pick<

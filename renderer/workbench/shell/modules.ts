@@ -1,15 +1,15 @@
 // What the workbench can show.
 
+import type { DocumentFilter } from "#renderer/documents/types.ts"
 import type { ToolModule, WorkspaceModule } from "#renderer/platform/event/tool.ts"
 
-export type { WorkspaceModule }
+export type { DocumentFilter, WorkspaceModule }
 
 /** "code" is the conversation by itself. */
 export type Page = "code" | ToolModule
 export type Panel = WorkspaceModule | UtilityPanel
 /** A panel that is one tab of its own, beside the tabs of documents. */
 export type UtilityPanel = (typeof UTILITY_PANELS)[number]
-export type DocumentFilter = "all" | "word" | "latex"
 
 const WORKSPACE_MODULES = ["writing", "latex", "review"] as const satisfies WorkspaceModule[]
 const UTILITY_PANELS = ["knowledge", "question", "browser", "files", "documents"] as const

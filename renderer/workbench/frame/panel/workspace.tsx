@@ -107,18 +107,7 @@ function LatexTab(props: { bodies: NonNullable<WorkbenchBodies["latex"]>; tab: W
   createEffect(() => props.tab.targetID || workspace.patch(props.tab.id, { loading: false }))
 
   return (
-    <Show
-      when={props.tab.targetID}
-      keyed
-      fallback={
-        <Dynamic
-          component={props.bodies.Home}
-          active={props.active}
-          onOpenProject={openProject}
-          onDeleteProject={deletion.remove}
-        />
-      }
-    >
+    <Show when={props.tab.targetID} keyed fallback={<props.bodies.Home active={props.active} />}>
       {(projectID) => (
         <props.bodies.Canvas
           projectID={projectID}
@@ -136,7 +125,7 @@ function LatexTab(props: { bodies: NonNullable<WorkbenchBodies["latex"]>; tab: W
             path ? void selectLatex(native, scope, { projectID, path }) : clearLatexSelection(native, scope, projectID)
           }
           onOpenProject={openProject}
-          onBackHome={props.bodies.Home && (() => workspace.selectModule("latex"))}
+          onBackHome={() => workspace.selectModule("latex")}
           onWorkspaceState={(patch) => workspace.patch(props.tab.id, patch)}
           registerEditor={registerEditor}
         />

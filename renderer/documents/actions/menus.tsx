@@ -1,0 +1,97 @@
+// The menus that bring something new into the home.
+
+import { For, Show } from "solid-js"
+import { DOCUMENT_IMPORT_KINDS, documentImportFormats } from "#common/cloud/import.ts"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { DocumentsBridge } from "../bridge.ts"
+import { TypeIcon } from "../library/controls.tsx"
+import { type DocumentType, documentTypes } from "../types.ts"
+import type { DocumentsActions } from "./controller.ts"
+import "./actions.css"
+
+interface MenuProps {
+  actions: DocumentsActions
+  bridge: DocumentsBridge
+}
+
+export function NewMenu(props: MenuProps) {
+  const { t } = useLanguage()
+  return (
+    <MenuV2 modal={false} placement="bottom-end">
+      <MenuV2.Trigger as={Button} size="small" variant="contrast" icon="plus" disabled={props.actions.state.busy}>
+        {t("quorvel.documents.new")}
+      </MenuV2.Trigger>
+      <MenuV2.Portal>
+        <MenuV2.Content>
+          <Show when={props.bridge.word}>
+            <MenuV2.Item deferSelect onSelect={() => props.actions.dialog("createProject")}>
+              <Icon name="folder" />
+              {t("quorvel.documents.newWordProject")}
+            </MenuV2.Item>
+            <MenuV2.Item deferSelect onSelect={() => props.actions.dialog("createDocument")}>
+              <TypeIcon type="word" />
+              {t("quorvel.documents.newWord")}
+            </MenuV2.Item>
+          </Show>
+          <MenuV2.Item deferSelect onSelect={() => props.actions.dialog("createLatex")}>
+            <TypeIcon type="latex" />
+            {t("quorvel.documents.newLatex")}
+          </MenuV2.Item>
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
+  )
+}
+
+export function ImportMenu(props: MenuProps) {
+  const { t } = useLanguage()
+  return (
+    <MenuV2 modal={false} placement="bottom-end">
+      <MenuV2.Trigger as={Button} size="small" variant="outline" icon="upload" disabled={props.actions.state.busy}>
+        {t("quorvel.documents.import")}
+        <Icon name="chevron-down" size="small" />
+      </MenuV2.Trigger>
+      <MenuV2.Portal>
+        <MenuV2.Content>
+          <MenuV2.Item deferSelect onSelect={() => void props.actions.importFiles("files")}>
+            {t("quorvel.documents.importFiles")}
+          </MenuV2.Item>
+          <MenuV2.Item deferSelect onSelect={() => void props.actions.importFiles("latex-folder")}>
+            {t("quorvel.documents.importFolder")}
+          </MenuV2.Item>
+
+          <Show when={props.bridge.word}>
+            <MenuV2.Item deferSelect onSelect={() => props.actions.dialog("join")}>
+              {t("quorvel.documents.join")}
+            </MenuV2.Item>
+          </Show>
+
+          <MenuV2.Separator />
+          <Formats types={props.bridge.word ? DOCUMENT_IMPORT_KINDS : ["latex"]} />
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
+  )
+}
+
+function Formats(props: { types: readonly DocumentType[] }) {
+  const { t } = useLanguage()
+  return (
+    <MenuV2.Group>
+      <MenuV2.GroupLabel>{t("quorvel.documents.importFormats")}</MenuV2.GroupLabel>
+      <dl data-component="import-formats">
+        <For each={props.types}>
+          {(type) => (
+            <>
+              <dt>{type === "word" ? t("quorvel.documents.importWordText") : documentTypes[type].label}</dt>
+              <dd>{documentImportFormats[type].map((extension) => `.${extension}`).join(" / ")}</dd>
+            </>
+          )}
+        </For>
+      </dl>
+    </MenuV2.Group>
+  )
+}

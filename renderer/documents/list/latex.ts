@@ -1,0 +1,51 @@
+// The account's LaTeX projects, read page by page.
+
+import type { LatexProject } from "#common/latex/records.ts"
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import { createState, overwrite, snapshot } from "#renderer/kit/state.ts"
+import { answerOf, type DocumentsBridge } from "../bridge.ts"
+
+export const LATEX_PAGE_SIZE = 100
+
+export function createLatexList(latex: DocumentsBridge["latex"]) {
+  const [state, update] = createState({
+    projects: [] as LatexProject[],
+    loading: false,
+    failed: false,
+    hasMore: false
+  })
+  const freshness = createFreshness()
+  let readCount = 0
+  let wasMore = false
+
+  /** Without `more`, reads again as many as are shown. A failure leaves the list as it was. */
+  async function load(more = false) {
+    if (more && state.loading) return
+    const isFresh = freshness.supersede()
+    const found = new Map(more ? snapshot(state.projects).map((project) => [project.id, project]) : [])
+    let offset = more ? readCount : 0
+    let isFull: boolean
+    wasMore = more
+    update((draft) => (draft.loading = true))
+    do {
+      const page = await answerOf(latex.projects({ offset, limit: LATEX_PAGE_SIZE }))
+      if (!isFresh()) return
+      if (!page.ok) return update((draft) => Object.assign(draft, { loading: false, failed: true }))
+      for (const project of page.value) found.set(project.id, project)
+      offset += page.value.length
+      isFull = page.value.length >= LATEX_PAGE_SIZE
+    } while (isFull && offset < readCount)
+    readCount = offset
+    update((draft) =>
+      overwrite(draft, { projects: [...found.values()], loading: false, failed: false, hasMore: isFull })
+    )
+  }
+
+  return {
+    state,
+    load,
+    retry: () => load(wasMore),
+    find: (id: string) => state.projects.find((project) => project.id === id),
+    drop: (id: string) => update((draft) => (draft.projects = draft.projects.filter((project) => project.id !== id)))
+  }
+}

@@ -1,0 +1,74 @@
+// The projects of both kinds as one list, and what a filter and a search leave of it.
+
+import type { LatexProject } from "#common/latex/records.ts"
+import type { WritingDocument, WritingProject } from "../bridge.ts"
+import { timeMs } from "../time.ts"
+import {
+  containsQuery,
+  type DocumentFilter,
+  documentKey,
+  type DocumentKind,
+  passes,
+  showsKind,
+  typeOf
+} from "../types.ts"
+
+export interface DocumentProjectRow {
+  kind: DocumentKind
+  /** Empty for the row that gathers the documents without a project. */
+  id: string
+  title: string
+  updated: string | null | undefined
+  role?: string | undefined
+  count?: number | undefined
+  documents: WritingDocument[]
+}
+
+/** Newest first. */
+export function documentProjects(
+  lists: { word: WritingProject[]; latex: LatexProject[]; documents: WritingDocument[] },
+  ungroupedTitle: string
+) {
+  const byProject = Map.groupBy(lists.documents, (document) => document.project_id ?? "")
+  const rows = [
+    ...lists.word.map((project) => writingRow(project, byProject.get(project.id) ?? [])),
+    ...lists.latex.map(latexRow)
+  ]
+  const loose = byProject.get("")
+  if (loose) rows.push(ungroupedRow(loose, ungroupedTitle))
+  return rows.sort((a, b) => timeMs(b.updated) - timeMs(a.updated) || documentKey(a).localeCompare(documentKey(b)))
+}
+
+/** A project that is found by its own name keeps all its documents; any other keeps those that are found. */
+export function narrowRow(row: DocumentProjectRow, filter: DocumentFilter, query: string): DocumentProjectRow[] {
+  if (!showsKind(filter, row.kind)) return []
+  const isFound = containsQuery(row.title, query)
+  const ofType = row.documents.filter((document) => passes(filter, typeOf(document)))
+  const documents = ofType.filter(({ title }) => isFound || containsQuery(title, query))
+  const standsEmpty = isFound && row.documents.length === 0 && passes(filter, row.kind)
+  return documents.length > 0 || standsEmpty ? [{ ...row, documents }] : []
+}
+
+const writingRow = (project: WritingProject, documents: WritingDocument[]): DocumentProjectRow => ({
+  kind: "word",
+  id: project.id,
+  title: project.name,
+  updated: project.last_doc_updated_at || project.updated_at,
+  role: project.my_role,
+  count: project.document_count,
+  documents
+})
+
+const latexRow = ({ id, title, updatedAt, myRole }: LatexProject): DocumentProjectRow => ({
+  kind: "latex",
+  id,
+  title,
+  updated: updatedAt,
+  role: myRole,
+  documents: []
+})
+
+function ungroupedRow(documents: WritingDocument[], title: string): DocumentProjectRow {
+  const [newest] = documents.toSorted((a, b) => timeMs(b.updated_at) - timeMs(a.updated_at))
+  return { kind: "word", id: "", title, updated: newest?.updated_at, count: documents.length, documents }
+}

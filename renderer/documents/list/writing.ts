@@ -1,0 +1,97 @@
+// The writing projects and their documents. Those of a shared project are not in the account's list and are read apart.
+
+import { createMemo } from "solid-js"
+import type { DesktopResult } from "#common/bridge/result.ts"
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import { createState, overwrite } from "#renderer/kit/state.ts"
+import { answerOf, type WritingBridge, type WritingDocument, type WritingProject } from "../bridge.ts"
+import { drain } from "./queue.ts"
+
+export const isShared = (role: string | undefined) => Boolean(role) && role !== "owner"
+export const mayEdit = (role: string | undefined) => role === "owner" || role === "editor"
+
+export function createWritingLists(word: WritingBridge | undefined, showsWriting: () => boolean) {
+  const projects = createList(word && (() => word.execute({ op: "projects" })), (answer) => answer.projects)
+  const own = createList(word && (() => word.execute({ op: "documents" })), (answer) => answer.documents)
+  const [shared, update] = createState({
+    loading: false,
+    documents: {} as Record<string, WritingDocument[]>,
+    failed: {} as Record<string, boolean>
+  })
+  const freshness = createFreshness()
+  const sharedProjects = () => projects.state.items.filter((project) => isShared(project.my_role))
+
+  /** A document that is in both lists is taken from the account's own. */
+  const documents = createMemo(() => {
+    const others = sharedProjects().flatMap(({ id }) => shared.documents[id] ?? [])
+    return [...new Map([...others, ...own.state.items].map((document) => [document.id, document])).values()]
+  })
+
+  async function loadShared(onlyFailed = false) {
+    const isFresh = freshness.supersede()
+    const waiting = sharedProjects().filter(({ id }) => !onlyFailed || shared.failed[id])
+    update((draft) => (draft.loading = waiting.length > 0))
+    await drain(
+      waiting,
+      () => isFresh() && showsWriting(),
+      (project) => loadProject(project, isFresh)
+    )
+    if (isFresh()) update((draft) => (draft.loading = false))
+  }
+
+  async function loadProject({ id }: WritingProject, isFresh: () => boolean) {
+    const answer = await answerOf(word?.execute({ op: "documents", projectID: id }))
+    if (!isFresh()) return
+    update((draft) => {
+      draft.failed[id] = !answer.ok
+      if (answer.ok) overwrite((draft.documents[id] ??= []), answer.value.documents)
+    })
+  }
+
+  function dropDocument(documentID: string) {
+    own.drop(documentID)
+    update((draft) => {
+      for (const [projectID, listed] of Object.entries(draft.documents))
+        draft.documents[projectID] = listed.filter(({ id }) => id !== documentID)
+    })
+  }
+
+  return {
+    projects,
+    own,
+    documents,
+    sharedLoading: () => shared.loading,
+    sharedFailed: () => sharedProjects().some(({ id }) => shared.failed[id]),
+    loadShared,
+    loadProjects: () => projects.load().then(() => loadShared()),
+    dropDocument
+  }
+}
+
+/** A failed load keeps what was shown. */
+function createList<Answer, Item extends { id: string }>(
+  ask: (() => Promise<DesktopResult<Answer>>) | undefined,
+  itemsOf: (answer: Answer) => Item[]
+) {
+  const [state, update] = createState({ items: [] as Item[], loading: false, failed: false })
+  const freshness = createFreshness()
+
+  async function load() {
+    if (!ask) return
+    const isFresh = freshness.supersede()
+    update((draft) => (draft.loading = true))
+    const answer = await answerOf(ask())
+    if (!isFresh()) return
+    update((draft) => {
+      Object.assign(draft, { loading: false, failed: !answer.ok })
+      if (answer.ok) overwrite(draft.items, itemsOf(answer.value))
+    })
+  }
+
+  return {
+    state,
+    load,
+    find: (id: string | null | undefined) => state.items.find((item) => item.id === id),
+    drop: (id: string) => update((draft) => (draft.items = draft.items.filter((item) => item.id !== id)))
+  }
+}

@@ -1,0 +1,63 @@
+// The writing service has no list of trashed documents: they are the archived ones that have a time of deletion.
+
+import type { DesktopResult } from "#common/bridge/result.ts"
+import { answerOf, type WritingBridge, type WritingDocument } from "../bridge.ts"
+import { drain } from "../list/queue.ts"
+import { type DocumentType, typeOf } from "../types.ts"
+import { documentItem, type TrashItem } from "./items.ts"
+
+interface Search {
+  /** Settles when the trashed projects are known. */
+  trashedProjects: Promise<readonly { id: string }[]>
+  /** Stand in when the live projects can't be listed. */
+  knownProjects: readonly { id: string }[]
+  isWanted: () => boolean
+  onDocument: (item: TrashItem) => void
+  onFormats: (projectID: string, formats: DocumentType[]) => void
+}
+
+/** Reports what it finds as it goes, also the types in each trashed project. False when something could not be read. */
+export async function findTrashedDocuments(word: WritingBridge, search: Search) {
+  let isComplete = true
+  async function read<Value>(call: Promise<DesktopResult<Value>>) {
+    const answer = await answerOf(call)
+    isComplete &&= answer.ok
+    return answer.ok && search.isWanted() ? answer.value : undefined
+  }
+
+  const readFormats = (projectID: string) => async () => {
+    const documents = (await read(word.execute({ op: "documents", projectID })))?.documents
+    if (documents) search.onFormats(projectID, documents.length > 0 ? documents.map(typeOf) : ["word"])
+  }
+
+  const searchProject = (projectID: string) => async () => {
+    const listing = await read(word.execute({ op: "documents", projectID, includeArchived: true }))
+    jobs.push(...archived(listing).map(check))
+  }
+
+  const check = (listed: WritingDocument) => async () => {
+    const answer = await read(word.execute({ op: "document", documentID: listed.id }))
+    const deletedAt = answer?.document.is_archived && answer.document.metadata?.deleted_at
+    if (deletedAt && (answer.document.project_id ?? "") === (listed.project_id ?? ""))
+      search.onDocument(documentItem(answer.document, deletedAt, answer.my_role))
+  }
+
+  const [trashed, live, all] = await Promise.all([
+    search.trashedProjects,
+    read(word.execute({ op: "projects" })),
+    read(word.execute({ op: "documents", includeArchived: true }))
+  ])
+  const trashedIDs = trashed.map(({ id }) => id)
+  const liveIDs = (live?.projects ?? search.knownProjects).map(({ id }) => id).filter((id) => !trashedIDs.includes(id))
+  const loose = archived(all).filter((document) => !document.project_id)
+  const jobs: (() => Promise<void>)[] = [
+    ...trashedIDs.map(readFormats),
+    ...liveIDs.map(searchProject),
+    ...loose.map(check)
+  ]
+  await drain(jobs, search.isWanted, (job) => job())
+  return isComplete
+}
+
+const archived = (listing: { documents: WritingDocument[] } | undefined) =>
+  listing?.documents.filter((document) => document.is_archived) ?? []

@@ -1,0 +1,25 @@
+// The rows of the trash: projects of both kinds, and single writing documents.
+
+import type { WritingDocument } from "../bridge.ts"
+import { mayEdit } from "../list/writing.ts"
+import { type DocumentKind, type DocumentType, typeOf } from "../types.ts"
+import type { TrashedProject } from "./projects.ts"
+
+export interface TrashItem extends TrashedProject {
+  /** A single document can be restored, but not deleted for good. */
+  source: DocumentKind | "document"
+  /** Those of a writing project are empty until its documents have been read. */
+  formats: DocumentType[]
+  restoreDisabled?: boolean
+}
+
+export const trashKey = ({ source, id }: TrashItem) => `${source}:${id}`
+
+export const documentItem = (document: WritingDocument, deletedAt: string, role: string | undefined): TrashItem => ({
+  source: "document",
+  id: document.id,
+  name: document.title,
+  deleted_at: deletedAt,
+  formats: [typeOf(document)],
+  restoreDisabled: !mayEdit(role)
+})

@@ -1,0 +1,88 @@
+// The trashed projects of one service. The list outlives the dialog, so that what was just deleted is known at once.
+
+import { createSignal } from "solid-js"
+import type { DesktopFailure, DesktopResult } from "#common/bridge/result.ts"
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import { answerOf, type DocumentsBridge, type WritingBridge } from "../bridge.ts"
+
+export interface TrashedProject {
+  id: string
+  name: string
+  deleted_at: string
+  /** When the service deletes it for good, if it does so by itself. */
+  purge_at?: string | null | undefined
+}
+
+export type TrashAction = "restore" | "purge"
+
+interface TrashService {
+  list(): Promise<DesktopResult<TrashedProject[]> | "unsupported">
+  act(action: TrashAction, projectID: string): Promise<DesktopResult<unknown>>
+}
+
+export function createProjectTrash(service: TrashService) {
+  const [projects, setProjects] = createSignal<readonly TrashedProject[]>([])
+  const freshness = createFreshness()
+  const without = (id: string) => projects().filter((project) => project.id !== id)
+
+  /** Answers the key of the text that tells of its failure. */
+  async function load() {
+    const isFresh = freshness.supersede()
+    const answer = await service.list()
+    if (!isFresh()) return undefined
+    if (answer === "unsupported") return "quorvel.documents.trashRestartRequired"
+    if (!answer.ok) return refusalText(answer) ?? "quorvel.documents.trashLoadFailed"
+    setProjects(answer.value)
+    return undefined
+  }
+
+  /** A listing that is under way knows nothing of the change, and is dropped. */
+  function change(next: readonly TrashedProject[]) {
+    freshness.invalidate()
+    setProjects(next)
+  }
+
+  async function act(action: TrashAction, id: string) {
+    const answer = await service.act(action, id)
+    if (answer.ok) change(without(id))
+    return answer
+  }
+
+  return {
+    projects,
+    load,
+    act,
+    track: (id: string, name: string) => change([{ id, name, deleted_at: new Date().toISOString() }, ...without(id)]),
+    deleted: (id: string | null | undefined) => projects().some((project) => project.id === id)
+  }
+}
+
+export const refusalText = ({ code }: DesktopFailure) =>
+  code === "login" || code === "permission" ? (`quorvel.documents.${code}` as const) : undefined
+
+export const latexTrashService = (latex: DocumentsBridge["latex"], accountID: string): TrashService => ({
+  async list() {
+    const answer = await answerOf(latex.trashedProjects(accountID))
+    if (!answer.ok) return answer
+    const value = answer.value.map(({ id, title, deletedAt, purgeAt }) => ({
+      id,
+      name: title,
+      deleted_at: deletedAt,
+      purge_at: purgeAt
+    }))
+    return { ok: true, value }
+  },
+  act: (action, projectID) => answerOf(latex[`${action}Project`](projectID, accountID))
+})
+
+export const writingTrashService = (word: WritingBridge | undefined): TrashService => ({
+  async list() {
+    if (!word) return { ok: true, value: [] }
+    const offered = await answerOf(word.execute({ op: "capabilities" }))
+    if (!offered.ok) return offered
+    if (!offered.value.projectTrash) return "unsupported"
+    const answer = await answerOf(word.execute({ op: "trashedProjects" }))
+    return answer.ok ? { ok: true, value: answer.value.projects } : answer
+  },
+  act: (action, projectID) => answerOf(word?.execute({ op: `${action}Project`, projectID }))
+})

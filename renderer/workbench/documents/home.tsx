@@ -1,0 +1,67 @@
+// The documents home, with what it needs of the shell.
+
+import { createMemo, createSignal, onCleanup, Show } from "solid-js"
+import type { DesktopAccount } from "#common/bridge/account.ts"
+import { DocumentsHome } from "#renderer/documents/home.tsx"
+import type { DocumentsHomeProps, DocumentTarget } from "#renderer/documents/props.ts"
+import { listenTo } from "#renderer/platform/event/window.ts"
+import { recentsScope } from "../scope/key.ts"
+import { useShell } from "../shell/context.ts"
+import { accountKey } from "../shell/state/account.ts"
+import { currentModuleName } from "../tabs/tab.ts"
+import { forgetDocumentVisit, legacyWordVisits, readDocumentVisits } from "../tabs/visits.ts"
+
+type HomeProps = Pick<DocumentsHomeProps, "active" | "filter" | "onFilter">
+
+export function ShellDocumentsHome(props: HomeProps) {
+  const { state } = useShell()
+  return (
+    // Nothing of one account's lists may outlive the change to another.
+    <Show when={accountKey(state)} keyed>
+      {(_) => <Show when={state.account}>{(account) => <AccountHome {...props} account={account()} />}</Show>}
+    </Show>
+  )
+}
+
+function AccountHome(props: HomeProps & { account: DesktopAccount }) {
+  const { state, native, workspace, deletion } = useShell()
+  if (!native) throw new Error("Documents need the desktop")
+  const scope = () => recentsScope(state.environment, props.account.userID)
+  const visitsChanged = watchVisits()
+  const visits = createMemo(() => {
+    visitsChanged()
+    const older = legacyWordVisits(props.account.backend, props.account.userID)
+    return [...readDocumentVisits(scope()), ...older.map((id) => ({ kind: "word", id, opened: 0 }) as const)]
+  })
+
+  function retitleTabs({ kind, id, title }: DocumentTarget) {
+    for (const tab of workspace.state.tabs)
+      if (tab.module === currentModuleName(kind) && tab.targetID === id) workspace.patch(tab.id, { title })
+  }
+
+  return (
+    <DocumentsHome
+      bridge={native}
+      accountID={props.account.userID}
+      active={props.active}
+      filter={props.filter}
+      onFilter={props.onFilter}
+      conversation={workspace.state.scope}
+      onOpen={({ kind, id, title, path }) => workspace.open({ module: kind, targetID: id, title, targetPath: path })}
+      onRenamed={retitleTabs}
+      visits={visits()}
+      forgetVisit={(kind, id) => forgetDocumentVisit(scope(), kind, id)}
+      deletion={deletion}
+    />
+  )
+}
+
+/** The tabs record the visits: those of this window send an event, those of another change the storage. */
+function watchVisits() {
+  const [changed, setChanged] = createSignal(undefined, { equals: false })
+  const notify = () => setChanged()
+  listenTo("quorvel:documents-recents", notify)
+  addEventListener("storage", notify)
+  onCleanup(() => removeEventListener("storage", notify))
+  return changed
+}

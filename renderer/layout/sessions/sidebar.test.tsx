@@ -6,7 +6,6 @@ import { DialogProvider } from "#renderer/kit/dialog/stack.tsx"
 import { ToastRegion } from "#renderer/kit/toast/region.tsx"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
-import { ServerScope } from "#renderer/platform/scope.ts"
 import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
 import { promptText } from "#renderer/prompt/state/parts.ts"
 import { tabPrompt } from "#renderer/prompt/state/stored.ts"
@@ -240,10 +239,11 @@ test("a damaged arrangement keeps what is sound, and an archived session that is
   const id = await createSession(server, { title: "结论" })
   const gone = { id: `${id}0`, directory: server.directory, title: "旧稿", time: { updated: 1 } }
   const record = { sections: [null], pinned: [id], placements: 7, archived: { a: null, b: {}, [gone.id]: gone } }
-  const scopes = { other: null, [JSON.stringify(["local:林", ServerScope.local])]: record }
-  const platform = createTestPlatform()
-  await platform.storage(GLOBAL_STORAGE).setItem("quorvel.sidebar-organization.v1", JSON.stringify({ scopes }))
-  await openSidebar(server, platform)
+  const disk = createDisk()
+  const { servers } = await openSidebar(server, createTestPlatform({}, disk))
+  const scopes = { other: null, [JSON.stringify(["local:林", servers.scope()])]: record }
+  const otherWindow = createTestPlatform({}, disk).storage(GLOBAL_STORAGE)
+  await otherWindow.setItem("quorvel.sidebar-organization.v1", JSON.stringify({ scopes }))
   await button("已归档").click()
   await expect.poll(() => [listed("置顶"), listed("已归档")]).toEqual([["结论"], ["旧稿"]])
   await choose("旧稿", "a")

@@ -58,7 +58,7 @@ function Entries(props: { controller: SessionSidebarController }) {
         type="button"
         data-slot="item"
         disabled={!sidebar().authorized()}
-        onClick={() => props.controller.create()}
+        onClick={(event) => event.detail < 2 && props.controller.create()}
       >
         <Icon name="edit" />
         <span data-slot="title">{t("quorvel.sessions.start")}</span>

@@ -33,7 +33,7 @@ export function removePersisted(target: PersistTarget, platform: Platform = useP
   for (const place of placesOf(resolved, platform)) void discard(place)
 }
 
-/** For a draft target that all windows add to: reads, changes and writes it while no other window does. */
+/** For a target that all windows change: reads, changes and writes it while no other window does. */
 export async function updateUnderLock<T extends object>(
   target: PersistTarget,
   defaults: T,

@@ -5,7 +5,7 @@ import { isRecord } from "#common/json.ts"
 import { storeName } from "#common/store-name.ts"
 import { snapshot } from "#renderer/kit/state.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
-import { persisted } from "#renderer/platform/storage/persisted.ts"
+import { persisted, updateUnderLock } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 import type { createTabList } from "./list.ts"
 import { type DraftTab, readTab, tabKey } from "./tab.ts"
@@ -19,14 +19,13 @@ interface WrittenDraft {
 /** The main process removes a closed window's store half a second after the next one has got the focus. */
 const LOOK_AFTER_MS = 1500
 
+const TARGET = { ...Persist.shared(Persist.global("tabs.written")), migrate }
+
 export function adoptStrandedDrafts(list: ReturnType<typeof createTabList>) {
   const platform = usePlatform()
   const { windowID } = platform
   if (!windowID) return
-  const [written, update, ready] = persisted<Record<string, WrittenDraft>>(
-    { ...Persist.shared(Persist.global("tabs.written")), migrate },
-    {}
-  )
+  const [written, update, ready] = persisted<Record<string, WrittenDraft>>(TARGET, {})
 
   const own = createMemo(
     () =>
@@ -47,21 +46,35 @@ export function adoptStrandedDrafts(list: ReturnType<typeof createTabList>) {
     })
   )
 
-  async function adopt() {
+  const isClosed = async (id: string) => (await platform.storage(storeName("window", id)).getItem("tabs")) === null
+
+  async function adopt(windowID: string) {
     await Promise.all([ready.promise, list.ready.promise])
-    for (const { windowID: owner, tab, title } of Object.values(snapshot(written))) {
-      if (owner === windowID || (await platform.storage(storeName("window", owner)).getItem("tabs")) !== null) continue
+    const closed: string[] = []
+    for (const owner of new Set(Object.values(written).map((draft) => draft.windowID)))
+      if (owner !== windowID && (await isClosed(owner))) closed.push(owner)
+    if (closed.length === 0) return
+
+    // Under a lock, so that no draft ends up in two windows.
+    let claimed: WrittenDraft[] = []
+    function claim(record: Record<string, WrittenDraft>) {
+      const stranded = Object.values(record).filter((draft) => closed.includes(draft.windowID))
+      claimed = stranded.map((draft) => snapshot(draft))
+      for (const draft of stranded) draft.windowID = windowID
+    }
+    await updateUnderLock(TARGET, {}, claim, platform)
+    for (const { tab, title } of claimed) {
       list.insert(tab)
       list.describe(tabKey(tab), { title, directory: tab.directory })
     }
   }
 
   let timer: ReturnType<typeof setTimeout> | undefined
-  function lookSoon() {
+  const lookSoon = () => {
     clearTimeout(timer)
-    // Only the window with the focus looks, so that no draft ends up in two.
     timer = setTimeout(() => {
-      if (document.hasFocus()) adopt().catch((error) => console.warn("Could not look for stranded drafts", error))
+      if (document.hasFocus())
+        adopt(windowID).catch((error) => console.warn("Could not look for stranded drafts", error))
     }, LOOK_AFTER_MS)
   }
   lookSoon()
@@ -72,8 +85,9 @@ export function adoptStrandedDrafts(list: ReturnType<typeof createTabList>) {
   })
 }
 
-const migrate = (stored: unknown) =>
-  Object.fromEntries(Object.entries(isRecord(stored) ? stored : {}).filter(([, draft]) => isWrittenDraft(draft)))
+function migrate(stored: unknown) {
+  return Object.fromEntries(Object.entries(isRecord(stored) ? stored : {}).filter(([, draft]) => isWrittenDraft(draft)))
+}
 
 const isWrittenDraft = (draft: unknown) =>
   isRecord(draft) &&

@@ -1,6 +1,7 @@
 import { useLocation, useNavigate } from "@solidjs/router"
 import { onCleanup, type ParentProps } from "solid-js"
-import { expect, test, vi } from "vitest"
+import { expect, onTestFinished, test, vi } from "vitest"
+import { GLOBAL_STORAGE } from "#common/store-name.ts"
 import { flushPersisted } from "#renderer/platform/storage/persisted.ts"
 import { ServerProvider } from "#renderer/sync/server/list/list.ts"
 import { createDisk, createTestPlatform, mountValue } from "#renderer/test/platform.tsx"
@@ -175,4 +176,25 @@ test("of stored tabs only the sound ones are kept, each once", () => {
     { type: "draft", draftID: "d" }
   ]
   expect(migrateTabs(stored, "local")).toEqual([session("a")])
+})
+
+test("a closed window's draft goes to one window, also when two look at once", async () => {
+  const disk = createDisk()
+  const tab = { type: "draft", draftID: "a", ...place }
+  const written = { a: { windowID: "closed", tab, title: "写了一半" }, damaged: null }
+  disk.items.set(`${GLOBAL_STORAGE}:tabs.written`, JSON.stringify(written))
+  const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(true)
+  onTestFinished(() => hasFocus.mockRestore())
+  async function open(windowID: string) {
+    const platform = createTestPlatform({ windowID }, disk)
+    const { value: tabs } = await mountValue(useTabs, { platform, wrapper })
+    tabs.addSessionTab(session(windowID))
+    return tabs
+  }
+  const windows = [await open("left"), await open("right")]
+  const drafts = () => windows.flatMap(({ store }) => store.filter(({ type }) => type === "draft"))
+  dispatchEvent(new Event("focus"))
+  await expect.poll(drafts, { timeout: 10_000 }).not.toEqual([])
+  await navigator.locks.request(`store:${JSON.stringify([GLOBAL_STORAGE, "tabs.written", false])}`, () => {})
+  expect(drafts()).toEqual([tab])
 })

@@ -120,7 +120,7 @@ function Document(props: ContentProps) {
 function likelyHeight({ type, content, encoding }: FileContent) {
   if (type !== "text" || encoding || content.length > 1000 || /!\[|<img/.test(content)) return undefined
   const lines = content.match(/.{1,40}/g)?.length ?? 0
-  return `${64 + 40 * lines}px`
+  return `${48 + 48 * lines}px`
 }
 
 function PlainText(props: ContentProps) {

@@ -222,7 +222,7 @@ function ProjectHeader(props: RowProps<"project">) {
         title={startLabel()}
         aria-busy={props.controller.preparing()}
         disabled={props.controller.preparing()}
-        onClick={() => props.controller.start(directory())}
+        onClick={(event) => event.detail < 2 && props.controller.start(directory())}
       />
     </div>
   )

@@ -32,8 +32,6 @@ export interface RowsInput {
   loaded: boolean
 }
 
-export const draftRowKey = (draft: DraftTab) => `draft:${draft.draftID}`
-
 /** A session has one row: in the archive, else among the pinned, else in its section, else in its project. */
 export function sidebarRows(input: RowsInput): SidebarRow[] {
   const { sessions, organization, draft } = input
@@ -77,7 +75,7 @@ function projectRows(project: SidebarProject, ordinary: readonly ListedSession[]
   const rows: SidebarRow[] = [{ key: group.key, group, kind: "project", project }]
   if (!input.expanded(directory)) return rows
   const limit = input.limit(directory)
-  if (draft) rows.push({ key: draftRowKey(draft), group, kind: "draft", draft })
+  if (draft) rows.push({ key: `draft:${draft.draftID}`, group, kind: "draft", draft })
   rows.push(...sessionRows(group, ordinary.slice(0, limit)))
   if (isEmpty && input.loaded) rows.push({ key: `empty:${directory}`, group, kind: "empty", project })
   if (ordinary.length > limit) rows.push({ key: `more:${directory}`, group, kind: "more", project })

@@ -1,7 +1,7 @@
 // Draws the rows that are in sight, each in the list of its group, and the one menu that they share.
 
 import { createVirtualizer } from "@tanstack/solid-virtual"
-import { createMemo, createSignal, For, Show } from "solid-js"
+import { createEffect, createMemo, createSignal, For, on, Show } from "solid-js"
 import { ScrollView } from "#renderer/kit/scroll/view.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { SessionSidebarController } from "../controller.ts"
@@ -39,8 +39,15 @@ export function SessionList(props: { controller: SessionSidebarController }) {
     },
     getScrollElement: viewport,
     overscan: 8,
-    paddingEnd: 16
+    paddingEnd: 16,
+    scrollPaddingEnd: 32
   })
+
+  // A project without a conversation stands last, so the draft that opens it may be far below.
+  const draftKey = createMemo(() => props.controller.rows().find(({ kind }) => kind === "draft")?.key)
+  createEffect(
+    on(draftKey, (draft) => draft && list.scrollToIndex(props.controller.rows().findIndex(({ key }) => key === draft)))
+  )
 
   const inSight = createMemo(() => {
     const rows = props.controller.rows()

@@ -12,6 +12,7 @@ import type { WorkbenchBodies } from "#renderer/workbench/bodies.ts"
 import { SessionFilesProvider } from "#renderer/workbench/files/activity/provider.tsx"
 import { LatexTabsProvider } from "#renderer/workbench/latex/provider.tsx"
 import { ShellProvider } from "#renderer/workbench/shell/context.ts"
+import { SessionToolsProvider } from "#renderer/workbench/tool/provider.tsx"
 import { QuorvelWorkspace } from "#renderer/workbench/workspace.tsx"
 
 const ShellLogin = lazy(() => import("#renderer/workbench/welcome/login.tsx"))
@@ -61,6 +62,8 @@ function ManagedFolders(props: ParentProps) {
 
 const WorkspaceProviders = (props: ParentProps) => (
   <TerminalProvider>
-    <SessionFilesProvider>{props.children}</SessionFilesProvider>
+    <SessionFilesProvider>
+      <SessionToolsProvider>{props.children}</SessionToolsProvider>
+    </SessionFilesProvider>
   </TerminalProvider>
 )

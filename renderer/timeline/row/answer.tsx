@@ -96,7 +96,7 @@ function ToolRun(props: Props & { refs: readonly PartRef[] }) {
   return (
     <RegisteredToolGroup
       parts={parts()}
-      open={props.scope.isOpen(openKey()) === true}
+      open={props.scope.isOpen(openKey())}
       onOpenChange={(open) => props.scope.setOpen(openKey(), open)}
       onSizeChange={props.onSizeChange}
       busy={props.turn.isWorking() && isLast()}

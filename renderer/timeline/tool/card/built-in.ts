@@ -2,6 +2,7 @@ import type { Component } from "solid-js"
 import type { ToolRendererProps } from "../registry.ts"
 import { EditCard, WriteCard } from "./edit/file.tsx"
 import { PatchCard } from "./edit/patch.tsx"
+import { InvalidTool } from "./invalid.tsx"
 import { ReadCard, SearchCard, SkillCard } from "./lookup.tsx"
 import { QuestionCard, TodoCard } from "./plan.tsx"
 import { ShellCard } from "./shell.tsx"
@@ -24,5 +25,6 @@ export const builtInCards: Record<string, Component<ToolRendererProps>> = {
   patch: PatchCard,
   todowrite: TodoCard,
   question: QuestionCard,
-  skill: SkillCard
+  skill: SkillCard,
+  invalid: InvalidTool
 }

@@ -1,4 +1,5 @@
 const texts = {
+  "quorvel.sessionTool.invalid": "Invalid tool call; the assistant was told",
   "ui.basicTool.called": "Called {{tool}}",
   "ui.tool.read": "Read",
   "ui.tool.loaded": "Loaded",

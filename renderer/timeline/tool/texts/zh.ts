@@ -2,6 +2,7 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 import type en from "./en.ts"
 
 export default {
+  "quorvel.sessionTool.invalid": "工具调用有误，已告知助手",
   "ui.basicTool.called": "调用 {{tool}}",
   "ui.tool.read": "读取",
   "ui.tool.loaded": "已加载",

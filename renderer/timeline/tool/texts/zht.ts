@@ -2,6 +2,7 @@ import type { Translation } from "#renderer/kit/language/texts.ts"
 import type en from "./en.ts"
 
 export default {
+  "quorvel.sessionTool.invalid": "工具呼叫有誤，已告知助手",
   "ui.basicTool.called": "呼叫 {{tool}}",
   "ui.tool.read": "讀取",
   "ui.tool.loaded": "已載入",

@@ -1,0 +1,113 @@
+// Tells the workbench what the calls of the open session do. Their cards can't: only the rows near the view are mounted,
+// and a row is mounted again whenever it scrolls back in.
+
+import { type Accessor, createEffect, createSignal, onCleanup, untrack } from "solid-js"
+import type { ToolPart } from "#common/message.ts"
+import type { ToolProgressEvent } from "#renderer/platform/event/tool.ts"
+import { sendEvent } from "#renderer/platform/event/window.ts"
+import { finishedTool } from "#renderer/session/derived/tool-output.ts"
+import { lambrekDocumentType } from "#renderer/session/documents/document.ts"
+import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
+import { metadataOf, recordOf } from "#renderer/timeline/tool/call.ts"
+import { isWorkspaceModule } from "../../shell/modules.ts"
+import { firstText, parseOutput, progressOf } from "../call.ts"
+import { summarizeTool } from "../summary/summary.ts"
+import { describeQuorvelTool } from "../title/describe.ts"
+import { toolProgressDetail, toolResultDetail } from "./detail.ts"
+import { IMPORTS, revealsWorkspace, toolPanel, WRITING_CREATIONS } from "./routing.ts"
+
+interface OpenSession {
+  calls: Accessor<readonly ToolPart[]>
+  /** What had ended by then counts as announced, however late its message is loaded. */
+  openedAt: number
+  locale: Accessor<string>
+}
+
+/** For one opening of one session. */
+export function createToolAnnouncer({ calls, openedAt, locale }: OpenSession) {
+  const isVisible = createPageVisibility()
+  /** By part id, what was last made of the call. */
+  const known = new Map<string, string>()
+  /** Their results are news even where the server's clock is behind ours. */
+  const seenRunning = new Set<string>()
+
+  createEffect(() => calls().forEach(follow))
+
+  function follow(part: ToolPart) {
+    const { state } = part
+    if (state.status === "error") return
+    if (state.status === "completed") return once(part, `result ${state.output}`, () => finish(part, state))
+    seenRunning.add(part.id)
+
+    if (part.tool === "quorvel_browser") {
+      // A hidden window must not take the command from one that she is looking at.
+      const id = firstText(metadataOf(part)["browser_request"])
+      if (id && isVisible())
+        once(part, id, () => sendEvent("quorvel:browser-request", { id, sessionID: part.sessionID }))
+      return
+    }
+    const progress = progressEvent(part, state.status, untrack(locale))
+    if (progress) once(part, JSON.stringify(progress), () => sendEvent("quorvel:tool-progress", progress))
+  }
+
+  function once({ id }: ToolPart, news: string, announce: () => void) {
+    if (known.get(id) === news) return
+    known.set(id, news)
+    untrack(announce)
+  }
+
+  function finish(part: ToolPart, { output, time }: { output: string; time: { end: number } }) {
+    if (WRITING_CREATIONS.has(part.tool)) linkCreatedDocument(part)
+    if (seenRunning.has(part.id) || time.end > openedAt) announceResult(part, parseOutput(output), locale())
+  }
+}
+
+function progressEvent(part: ToolPart, status: "pending" | "running", locale: string): ToolProgressEvent | undefined {
+  const { tool, state } = part
+  const module = toolPanel(tool, state.input)
+  // An import may yet be refused, or be waiting for her to choose its files.
+  if (!isWorkspaceModule(module) || !revealsWorkspace(tool, state.input) || IMPORTS.has(tool)) return undefined
+  const detail = toolProgressDetail(tool, state.input)
+  const { steps, taskID = detail.taskID } = progressOf(metadataOf(part))
+  return { ...detail, ...identify(part, locale), module, status, steps, taskID }
+}
+
+function announceResult(part: ToolPart, output: unknown, locale: string) {
+  const { tool, state } = part
+  const { imported, applied } = recordOf(output)
+  const didNothing = IMPORTS.has(tool) ? imported === false : tool === "quorvel_ppt_edit" && applied !== true
+  if (didNothing || !revealsWorkspace(tool, state.input)) return
+  sendEvent("quorvel:tool-result", {
+    ...toolResultDetail(tool, state.input, output),
+    ...identify(part, locale),
+    summary: summarizeTool(tool, output, locale)
+  })
+}
+
+const identify = ({ id, sessionID, tool, state }: ToolPart, locale: string) => ({
+  sessionID,
+  operationID: id,
+  title: describeQuorvelTool(tool, state.input, locale)?.title ?? tool
+})
+
+/** Also for a document that was created while no window showed the session. */
+function linkCreatedDocument(part: ToolPart) {
+  const { created, document_id, title, doc_type } = recordOf(finishedTool(part)?.json())
+  const id = firstText(document_id)
+  if (created !== true || !id) return
+  const listed = SessionDocumentRegistry.sessionDocuments(part.sessionID)
+  if (listed.some((item) => item.id === id && item.generated)) return
+  SessionDocumentRegistry.recordSessionDocument(part.sessionID, "writing", id, {
+    title: firstText(title),
+    docType: lambrekDocumentType(doc_type),
+    generated: true
+  })
+}
+
+function createPageVisibility() {
+  const [isVisible, setVisible] = createSignal(document.visibilityState === "visible")
+  const update = () => setVisible(document.visibilityState === "visible")
+  document.addEventListener("visibilitychange", update)
+  onCleanup(() => document.removeEventListener("visibilitychange", update))
+  return isVisible
+}

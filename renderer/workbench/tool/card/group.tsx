@@ -1,0 +1,60 @@
+import { createEffect, createMemo, on, type ParentProps } from "solid-js"
+import type { ToolPart } from "#common/message.ts"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { finishedTool } from "#renderer/session/derived/tool-output.ts"
+import { BasicTool } from "#renderer/timeline/tool/basic.tsx"
+import { isPending } from "#renderer/timeline/tool/call.ts"
+import { createOpenState } from "#renderer/timeline/tool/open.ts"
+import type { ToolGroupProps } from "#renderer/timeline/tool/registry.ts"
+import { isRefusal } from "../call.ts"
+import { localize } from "../label.ts"
+import { documentToolGroup } from "./grouping.ts"
+import "./card.css"
+
+/** A run of calls on one document as one line, which opens by itself when one of them fails. */
+export function LatexToolGroup(props: ParentProps<ToolGroupProps>) {
+  const { t, locale } = useI18n()
+  const isRunning = createMemo(() => props.parts.some((part) => isPending(part.state.status)))
+  const failed = createMemo(() => props.parts.filter(hasFailed).length)
+
+  // A row that scrolls back in starts as she has left it, so only a later failure overrules her.
+  const [open, setOpen] = createOpenState({
+    get defaultOpen() {
+      return failed() > 0
+    },
+    get open() {
+      return props.open
+    },
+    onOpenChange(next) {
+      props.onOpenChange?.(next)
+      props.onSizeChange?.()
+    }
+  })
+  createEffect(on(failed, (count) => count > 0 && setOpen(true), { defer: true }))
+
+  function title() {
+    const group = props.parts[0] && documentToolGroup(props.parts[0])
+    const stem = group?.suggestion ? "quorvel.review.submissions" : "quorvel.tools.group"
+    const state = failed() > 0 ? "Failed" : isRunning() ? "Running" : ""
+    const count = props.parts.length
+    const title = group ? localize(group.label, locale()) : ""
+    return t(`${stem}${state}${count === 1 ? "Single" : ""}`, { title, count, failed: failed() })
+  }
+
+  return (
+    <div data-component="latex-tool-submissions" data-timeline-part-ids={props.parts.map(({ id }) => id).join(",")}>
+      <BasicTool
+        status={isRunning() ? "running" : "completed"}
+        trigger={{ title: title(), titleClass: "tool-sentence" }}
+        open={open()}
+        onOpenChange={setOpen}
+        allowOpenWhilePending
+        defer
+      >
+        <div data-slot="tool-list">{props.children}</div>
+      </BasicTool>
+    </div>
+  )
+}
+
+const hasFailed = (part: ToolPart) => part.state.status === "error" || isRefusal(finishedTool(part)?.json())

@@ -1,0 +1,34 @@
+// The words of the product tools stand in tables beside their code, so that they load with the first such call.
+
+import { characters } from "#renderer/kit/characters.ts"
+
+export type Label = readonly [en: string, zh: string, zht: string]
+export type Labels = Readonly<Record<string, Label>>
+
+export const COMMA: Label = [", ", "，", "，"]
+export const COLON: Label = [": ", "：", "："]
+
+/** `locale` is a language tag. */
+export const localize = ([en, zh, zht]: Label, locale: string) =>
+  !locale.startsWith("zh") ? en : /Hant|TW|HK/.test(locale) ? zht : zh
+
+/** The name comes from a model or a service, and may well be "constructor". */
+export const rowOf = <Row>(table: Readonly<Record<string, Row>>, name: unknown) =>
+  typeof name === "string" && Object.hasOwn(table, name) ? table[name] : undefined
+
+export const counted = (count: number, [en, zh, zht]: Label): Label => [
+  `${count} ${en}${count === 1 ? "" : "s"}`,
+  `${count} ${zh}`,
+  `${count} ${zht}`
+]
+
+/** More UTF-16 units than this make no single character of a real text. */
+const UNITS_A_CHARACTER = 16
+
+/** One line of at most `length` characters. */
+export function shorten(text: string, length = 80) {
+  const line = text.trim().replace(/\s+/g, " ")
+  if (line.length <= length) return line
+  const kept = characters(line.slice(0, (length + 1) * UNITS_A_CHARACTER))
+  return kept.length <= length ? line : `${kept.slice(0, length - 1).join("")}…`
+}

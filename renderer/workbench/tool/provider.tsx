@@ -1,0 +1,82 @@
+// Watches the open session for calls of the product tools. The first one loads their cards and their announcer.
+
+import {
+  type Accessor,
+  batch,
+  createEffect,
+  createMemo,
+  createSignal,
+  mapArray,
+  on,
+  type ParentProps,
+  Show
+} from "solid-js"
+import type { Part, ToolPart } from "#common/message.ts"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { failed } from "#renderer/platform/failed.ts"
+import { useData } from "#renderer/state/directory/data.ts"
+import { sameItems } from "#renderer/timeline/model/turns.ts"
+import { BasicTool, GenericTool } from "#renderer/timeline/tool/basic.tsx"
+import { ToolRendererRegistry, type ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
+import { useShell } from "../shell/context.ts"
+import type { createToolAnnouncer } from "./announce/announcer.ts"
+
+const [loaded, setLoaded] = createSignal<{ createToolAnnouncer: typeof createToolAnnouncer }>()
+const [isLoading, setLoading] = createSignal(false)
+
+/** Stands around a session's page. */
+export function SessionToolsProvider(props: ParentProps) {
+  const { state } = useShell()
+  watchSessionTools(() => state.conversationID)
+  return <>{props.children}</>
+}
+
+/** The workbench follows the page a frame later, and drops what it hears of a session other than `workbenchSession`. */
+export function watchSessionTools(workbenchSession: Accessor<string>) {
+  const [data, { locale }] = [useData(), useI18n()]
+  const sessionID = createMemo(() => data.sessionID)
+  // One memo a message, so that a new part does not walk through the whole conversation.
+  const byMessage = mapArray(
+    () => data.store.message[sessionID() ?? ""],
+    ({ id }) => {
+      const calls = createMemo(() => data.store.part[id]?.filter(isProductCall) ?? [], [], { equals: sameItems })
+      return calls
+    }
+  )
+  const calls = createMemo(() => byMessage().flatMap((calls) => calls()), [], { equals: sameItems })
+
+  createEffect(on(calls, (calls) => calls.length > 0 && void load(calls)))
+  createEffect(
+    on(sessionID, (id) => {
+      const openedAt = Date.now()
+      const heard = createMemo(() => (workbenchSession() === id ? calls() : []))
+      createEffect(on(loaded, (tools) => tools?.createToolAnnouncer({ calls: heard, openedAt, locale })))
+    })
+  )
+}
+
+const isProductCall = (part: Part): part is ToolPart => part.type === "tool" && part.tool.startsWith("quorvel_")
+
+async function load(calls: readonly ToolPart[]) {
+  if (loaded()) return
+  for (const { tool: name } of calls)
+    if (!ToolRendererRegistry.find(name)) ToolRendererRegistry.register({ name, render: AwaitedTool })
+  if (isLoading()) return
+  setLoading(true)
+  const [cards, announcer] =
+    (await Promise.all([import("./register.ts"), import("./announce/announcer.ts")]).catch(
+      failed("load the cards of the product tools")
+    )) ?? []
+  batch(() => {
+    cards?.registerQuorvelSessionTools()
+    setLoaded(announcer)
+    setLoading(false)
+  })
+}
+
+/** An empty line of the card's height, so that the tool's raw name does not flash up. */
+const AwaitedTool = (props: ToolRendererProps) => (
+  <Show when={isLoading()} fallback={<GenericTool {...props} />}>
+    <BasicTool trigger={{ title: "" }} />
+  </Show>
+)

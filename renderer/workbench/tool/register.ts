@@ -1,0 +1,18 @@
+// The cards of the product tools, with all their tables. Loaded when a session first holds such a call.
+
+import { registerToolGroup, ToolRendererRegistry } from "#renderer/timeline/tool/registry.ts"
+import { QuorvelTool } from "./card/card.tsx"
+import { LatexToolGroup } from "./card/group.tsx"
+import { documentToolGroup } from "./card/grouping.ts"
+import { describeQuorvelTool } from "./title/describe.ts"
+import { TOOL_LABELS } from "./title/tools.ts"
+
+export function registerQuorvelSessionTools() {
+  registerToolGroup({ name: "documents", key: (part) => documentToolGroup(part)?.key, render: LatexToolGroup })
+  for (const name of Object.keys(TOOL_LABELS))
+    ToolRendererRegistry.register({
+      name,
+      render: QuorvelTool,
+      label: (input, { locale }) => describeQuorvelTool(name, input, locale())?.title
+    })
+}

@@ -1,0 +1,62 @@
+// The summary of an answer whose shape is not known beforehand.
+
+import type { JsonRecord } from "#common/json.ts"
+import { payloadOf } from "#renderer/documents/created.ts"
+import type { ToolSummary } from "#renderer/platform/event/tool.ts"
+import { listOf, recordOf } from "#renderer/timeline/tool/call.ts"
+import { localize, rowOf, shorten } from "../label.ts"
+import { FIELD_LABELS, TRUNCATED } from "./labels.ts"
+import { formatValue, itemName } from "./value.ts"
+
+const MAX_FIELDS = 8
+const MAX_ITEMS = 12
+
+/** Where an answer holds its rows. */
+const LISTS = [
+  "items",
+  "results",
+  "data",
+  "projects",
+  "documents",
+  "files",
+  "operations",
+  "batches",
+  "errors",
+  "issues"
+]
+
+/** The figure that stands for a whole record. */
+const FIGURES = { billing_estimate: "spendable_coins", usage: "charged_coins" }
+
+export function summarizeGeneric(output: unknown, locale: string): ToolSummary {
+  if (typeof output === "string") return { fields: [], items: [], note: shorten(output, 400) || undefined }
+  const record = Array.isArray(output) ? { items: output } : payloadOf(output)
+  const listName = LISTS.find((name) => Array.isArray(record[name]))
+  const note = record["truncated"] ? localize(TRUNCATED, locale) : undefined
+  if (!listName) return { fields: fieldsOf(record, locale), items: [], note }
+
+  const { total, ...others } = record
+  const rows = listOf(record[listName])
+  // A count of errors on the card's line would read as one of results.
+  const isResult = listName !== "errors" && listName !== "issues"
+  return {
+    fields: fieldsOf(others, locale),
+    items: rows.slice(0, MAX_ITEMS).map((row, index) => itemName(row, index, locale)),
+    total: !isResult ? undefined : typeof total === "number" && total >= rows.length ? total : rows.length,
+    note
+  }
+}
+
+/** A field without a label is the service's own business: ids, addresses, flags. */
+export function fieldsOf(record: JsonRecord, locale: string) {
+  const fields = Object.entries(record).flatMap(([given, whole]) => {
+    const figure = rowOf(FIGURES, given)
+    const name = figure ?? given
+    const label = rowOf(FIELD_LABELS, name)
+    const value = label && formatValue(name, figure ? recordOf(whole)[figure] : whole, locale)
+    // An export names its file twice.
+    const isRepeated = name === "path" && whole === record["destination"]
+    return label && value && !isRepeated ? { label: localize(label, locale), value } : []
+  })
+  return fields.slice(0, MAX_FIELDS)
+}

@@ -1,0 +1,16 @@
+import type { ToolSummary } from "#renderer/platform/event/tool.ts"
+import { rowOf } from "../label.ts"
+import { summarizeGeneric } from "./generic.ts"
+import { summarizeLatexNative } from "./latex.ts"
+import { summarizeLambrekCreate, summarizeWordCreate, summarizeWordNative } from "./writing.ts"
+
+const SUMMARIZERS = {
+  quorvel_latex_edit: summarizeLatexNative,
+  quorvel_lambrek_create: summarizeLambrekCreate,
+  quorvel_word_create: summarizeWordCreate,
+  quorvel_word_edit: summarizeWordNative
+}
+
+/** What a finished call has answered, in a few facts. `output` is parsed. */
+export const summarizeTool = (tool: string, output: unknown, locale: string): ToolSummary =>
+  (rowOf(SUMMARIZERS, tool) ?? summarizeGeneric)(output, locale)

@@ -1,0 +1,63 @@
+// One value of a service's answer, in words for a reader.
+
+import { isRecord } from "#common/json.ts"
+import { recordOf } from "#renderer/timeline/tool/call.ts"
+import { counted, type Label, localize, rowOf, shorten } from "../label.ts"
+import { STATUS_LABELS } from "./labels.ts"
+
+/** Nothing for a value that would tell a reader nothing. */
+export function formatValue(name: string, value: unknown, locale: string) {
+  const say = (label: Label) => localize(label, locale)
+  if (typeof value === "boolean") return say(value ? ["Yes", "是", "是"] : ["No", "否", "否"])
+  if (typeof value === "number") return /^size$|_(size|bytes)$/.test(name) ? formatSize(value, locale) : String(value)
+  if (typeof value === "string") return formatText(name, value.trim(), locale)
+  if (Array.isArray(value))
+    return say(value.length > 0 ? counted(value.length, ["item", "项", "項"]) : ["None", "无", "無"])
+  const fields = Object.keys(recordOf(value)).length
+  return fields > 0 ? say(counted(fields, ["field", "项", "項"])) : undefined
+}
+
+export function formatSize(bytes: number, locale: string) {
+  if (bytes < 1024) return `${bytes} ${localize(["B", "字节", "位元組"], locale)}`
+  const [power, unit] = bytes < 1024 ** 2 ? [1, "KB"] : bytes < 1024 ** 3 ? [2, "MB"] : [3, "GB"]
+  const amount = bytes / 1024 ** power
+  return `${amount.toFixed(amount < 10 ? 1 : 0)} ${unit}`
+}
+
+const NAME_FIELDS = ["title", "path", "name", "doc_name", "filename", "file_name", "label", "message", "status"]
+const ITEM_LENGTH = 60
+
+/** `index` counts from 0. */
+export function itemName(entry: unknown, index: number, locale: string) {
+  if (["string", "number", "boolean"].includes(typeof entry)) return shorten(String(entry), ITEM_LENGTH)
+  const record = recordOf(entry)
+  const { key, docs, type, status, billing } = record
+  const joined = (...parts: (string | undefined)[]) => shorten(parts.filter(Boolean).join(" · "), ITEM_LENGTH)
+
+  if ((typeof key === "string" || typeof key === "number") && typeof docs === "number")
+    return joined(String(key), localize(counted(docs, ["record", "项记录", "筆紀錄"]), locale))
+
+  const name = NAME_FIELDS.find((field) => typeof record[field] === "string" && isTelling(field, record[field].trim()))
+  // A task is known by more than its status.
+  if ((!name || name === "status") && typeof type === "string" && isRecord(billing)) {
+    const coins = formatValue("charged_coins", billing["charged_coins"], locale)
+    const charge =
+      coins && localize([`${coins} coins charged`, `${coins} Varnet币实扣`, `${coins} Varnet幣實扣`], locale)
+    return joined(type, formatValue("status", status, locale), charge)
+  }
+  if (name) return joined(formatValue(name, record[name], locale))
+  return localize([`Item ${index + 1}`, `第 ${index + 1} 项`, `第 ${index + 1} 項`], locale)
+}
+
+function formatText(name: string, text: string, locale: string) {
+  if (!isTelling(name, text)) return undefined
+  if (/^\d{4}-\d\d-\d\dT\d\d:\d\d/.test(text) && !Number.isNaN(Date.parse(text)))
+    return new Date(text).toLocaleString(locale, { dateStyle: "medium", timeStyle: "short" })
+  // A signed address is long, and lets whoever reads it fetch the file.
+  if (/^https?:\/\//i.test(text)) return localize(["Link generated", "已生成链接", "已產生連結"], locale)
+  const status = name === "status" || name === "state" ? rowOf(STATUS_LABELS, text.toLowerCase()) : undefined
+  return status ? localize(status, locale) : shorten(text)
+}
+
+const isTelling = (name: string, text: string) =>
+  text !== "" && !/(^|_)(id|ids|uuid|hash|token)$/.test(name) && !/^[\da-f]{8}[\da-f-]{16,}$/i.test(text)

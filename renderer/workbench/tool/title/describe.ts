@@ -1,0 +1,101 @@
+// What a call is about, read from its input.
+
+import { isCapabilityName, operations as capabilities } from "#common/cloud/capabilities.ts"
+import type { JsonRecord } from "#common/json.ts"
+import { getFilename, getFilenameTruncated } from "#renderer/kit/path.ts"
+import { listOf, recordOf, textOf } from "#renderer/timeline/tool/call.ts"
+import { firstText, latexKindOf, operationsOf, textsOf } from "../call.ts"
+import { counted, type Label, localize, rowOf, shorten } from "../label.ts"
+import { CAPABILITY_GROUP_LABELS, CAPABILITY_LABELS, EFFECT_LABELS } from "./capabilities.ts"
+import { BROWSER_ACTION_LABELS, LATEX_KIND_LABELS, TOOL_LABELS } from "./tools.ts"
+
+export interface ToolPresentation {
+  /** The operation. */
+  title: string
+  /** Its object: a file, a query, a host. */
+  subtitle: string | undefined
+  args: string[]
+}
+
+/** Nothing for a tool that has no title. */
+export function describeQuorvelTool(tool: string, input: JsonRecord, locale: string): ToolPresentation | undefined {
+  const label = rowOf(TOOL_LABELS, tool)
+  if (!label) return undefined
+  const { title = label, subtitle, args = [] } = rowOf(DESCRIBERS, tool)?.(input) ?? {}
+  const say = (words: Words) => (typeof words === "object" ? localize(words, locale) : words || undefined)
+  return { title: localize(title, locale), subtitle: say(subtitle), args: args.flatMap((words) => say(words) ?? []) }
+}
+
+type Words = Label | string | undefined
+type Description = { title?: Label | undefined; subtitle?: Words; args?: Words[] }
+
+const byTitle = ({ title }: JsonRecord) => ({ subtitle: short(title) })
+const byQuery = ({ query }: JsonRecord) => ({ subtitle: short(query) })
+const byPaths = ({ paths }: JsonRecord) => ({ subtitle: files(paths) })
+
+const DESCRIBERS: Record<string, (input: JsonRecord) => Description> = {
+  quorvel_action: describeCapability,
+  quorvel_export: describeCapability,
+  quorvel_ecosystem: ({ group }) => ({ subtitle: rowOf(CAPABILITY_GROUP_LABELS, group) }),
+  quorvel_latex_create: (parameters) => describeCapability({ name: "latex.create", parameters }),
+  quorvel_latex_edit: describeLatexNative,
+  quorvel_latex_import: ({ source }) => ({ subtitle: fileName(source) }),
+  quorvel_browser: ({ action, url }) => ({
+    title: rowOf(BROWSER_ACTION_LABELS, action),
+    subtitle: URL.parse(textOf(url))?.host
+  }),
+  quorvel_lambrek_create: byTitle,
+  quorvel_word_create: byTitle,
+  quorvel_papers: byQuery,
+  quorvel_news_search: byQuery,
+  quorvel_search: ({ query, collection_ids }) => ({
+    subtitle: short(query),
+    args: [lengthOf(collection_ids, ["knowledge base", "个知识库", "個知識庫"])]
+  }),
+  quorvel_content: ({ doc_ids }) => ({ subtitle: lengthOf(doc_ids, ["file", "个文件", "個檔案"]) }),
+  quorvel_review_upload: byPaths,
+  quorvel_writing_import: byPaths,
+  quorvel_knowledge_upload: byPaths,
+  quorvel_upload: byPaths,
+  quorvel_upload_progress: ({ task_ids }) => ({ subtitle: lengthOf(task_ids, ["task", "个任务", "個任務"]) }),
+  quorvel_documents: ({ page }) => ({ subtitle: laterPage(Number(page)) }),
+  quorvel_download: ({ path, format }) => ({ subtitle: fileName(path), args: [formatName(format)] }),
+  quorvel_public_download: ({ path, format }) => ({
+    subtitle: fileName(path),
+    args: [formatName(format), ["Transfer allowance", "传输额度", "傳輸額度"]]
+  }),
+  quorvel_read_spreadsheet: ({ path, sheet }) => ({ subtitle: fileName(path), args: [short(sheet, 24)] })
+}
+
+/** The parameters that tell a reader something, the most telling first. */
+const SUBJECTS = ["title", "name", "new_path", "path", "main_file", "query", "prompt", "caption"]
+
+function describeCapability({ name, parameters, destination }: JsonRecord): Description {
+  const subtitle = fileName(destination) || short(firstText(...SUBJECTS.map((key) => recordOf(parameters)[key])))
+  if (typeof name !== "string" || !isCapabilityName(name)) return { subtitle }
+  return { title: CAPABILITY_LABELS[name], subtitle, args: [EFFECT_LABELS[capabilities[name].effect]] }
+}
+
+function describeLatexNative(input: JsonRecord): Description {
+  const operations = operationsOf(input)
+  const kind = latexKindOf(operations)
+  const { pattern, path, bib_path } = operations[0]?.args ?? {}
+  return {
+    title: LATEX_KIND_LABELS[kind],
+    subtitle: short(firstText(...(kind === "search" ? [pattern] : [path, bib_path]), input["active_path"])),
+    args: operations.length > 1 ? [counted(operations.length, ["operation", "个操作", "個操作"])] : []
+  }
+}
+
+function files(value: unknown): Words {
+  const paths = textsOf(value)
+  if (paths.length < 2) return fileName(paths[0])
+  const [first, count] = [getFilenameTruncated(paths[0], 32), paths.length]
+  return [`${first} +${count - 1}`, `${first} 等 ${count} 个文件`, `${first} 等 ${count} 個檔案`]
+}
+
+const short = (value: unknown, length?: number) => shorten(textOf(value), length)
+const fileName = (path: unknown) => short(getFilename(textOf(path)))
+const formatName = (format: unknown) => (format === "markdown" ? "Markdown" : undefined)
+const lengthOf = (list: unknown, unit: Label) => (listOf(list).length > 0 ? counted(listOf(list).length, unit) : "")
+const laterPage = (page: number): Words => (page > 1 ? [`page ${page}`, `第 ${page} 页`, `第 ${page} 頁`] : undefined)

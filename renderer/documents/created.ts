@@ -14,8 +14,7 @@ export interface CreatedResource {
 const PROJECT_CREATIONS = ["latex.create", "writing.project_create", "orrinford.create"]
 
 export function createdResource(operation: string | undefined, output: unknown): CreatedResource {
-  const data = asRecord(asRecord(output)["data"])
-  const record = Object.keys(data).length > 0 ? data : asRecord(output)
+  const record = payloadOf(output)
   const [project, document] = [asRecord(record["project"]), asRecord(record["document"])]
   const ownID = (creations: string[]) => (creations.includes(operation ?? "") ? record["id"] : undefined)
   const [from, to] = [asText(record["old_path"]), asText(record["path"])]
@@ -26,6 +25,12 @@ export function createdResource(operation: string | undefined, output: unknown):
     documentID: asText(record["document_id"] ?? document["id"] ?? ownID(["writing.document_create"])),
     renamedFile: isMoved && from !== undefined && to !== undefined ? { from, to } : undefined
   }
+}
+
+/** Some routes wrap their answer in `data`. */
+export function payloadOf(output: unknown) {
+  const data = asRecord(asRecord(output)["data"])
+  return Object.keys(data).length > 0 ? data : asRecord(output)
 }
 
 const asRecord = (value: unknown): JsonRecord => (isRecord(value) ? value : {})

@@ -71,6 +71,9 @@ export function routeToolEvents(
     linkDocument(event)
     if (isWanted(event)) batch(() => showResult(event))
   })
+  listenTo("quorvel:tool-end", ({ module }) => {
+    if (state.activity?.module === module) setState({ activity: { ...state.activity, status: "done" } })
+  })
 }
 
 const targetOf = (event: ToolEvent) => (event.module === "writing" ? event.documentID : event.projectID)

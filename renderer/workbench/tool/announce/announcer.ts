@@ -35,7 +35,7 @@ export function createToolAnnouncer({ calls, openedAt, locale }: OpenSession) {
 
   function follow(part: ToolPart) {
     const { state } = part
-    if (state.status === "error") return
+    if (state.status === "error") return once(part, "failure", () => seenRunning.has(part.id) && announceEnd(part))
     if (state.status === "completed") return once(part, `result ${state.output}`, () => finish(part, state))
     seenRunning.add(part.id)
 
@@ -76,12 +76,18 @@ function announceResult(part: ToolPart, output: unknown, locale: string) {
   const { tool, state } = part
   const { imported, applied } = recordOf(output)
   const didNothing = IMPORTS.has(tool) ? imported === false : tool === "quorvel_ppt_edit" && applied !== true
-  if (didNothing || !revealsWorkspace(tool, state.input)) return
+  if (didNothing) return announceEnd(part)
+  if (!revealsWorkspace(tool, state.input)) return
   sendEvent("quorvel:tool-result", {
     ...toolResultDetail(tool, state.input, output),
     ...identify(part, locale),
     summary: summarizeTool(tool, output, locale)
   })
+}
+
+/** A call that leaves nothing to show must not stand in the workbench as still running. */
+function announceEnd({ tool, state }: ToolPart) {
+  if (revealsWorkspace(tool, state.input)) sendEvent("quorvel:tool-end", { module: toolPanel(tool, state.input) })
 }
 
 const identify = ({ id, sessionID, tool, state }: ToolPart, locale: string) => ({

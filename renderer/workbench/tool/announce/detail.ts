@@ -38,7 +38,7 @@ export function toolResultDetail(tool: string, input: JsonRecord, output: unknow
     module,
     ...place,
     documentID: firstText(documentID, record["document_id"], args["document_id"]),
-    docType: tool === "quorvel_ppt_edit" && isApplied ? "deck" : docType,
+    docType: tool === "quorvel_ppt_edit" && isApplied ? "deck" : firstText(docType),
     generated: Boolean(
       operation === "latex.create" ? projectID : operation === "writing.document_create" && documentID
     ),

@@ -1,0 +1,92 @@
+import { expect, test } from "vitest"
+import { summarizeTool } from "./summary.ts"
+import { formatSize } from "./value.ts"
+
+function lines(tool: string, output: unknown) {
+  const { fields, items, total, note } = summarizeTool(`quorvel_${tool}`, output, "zh-Hans")
+  return [...fields.map(({ label, value }) => `${label}=${value}`), ...items, total, note].filter(
+    (line) => line !== undefined
+  )
+}
+
+const edits = [{ path: "a.tex", status: "accepted" }, { path: "a.tex", status: "stale" }, { path: "b.tex" }]
+const uuid = "0b0e7c1c-52a1-4b55-9a6e-0d6c1f0a7e11"
+
+test.each<[string, string, unknown, unknown[]]>([
+  ["a bare read", "latex_edit", { ok: true }, ["状态=读取完成"]],
+  [
+    "a replayed batch",
+    "latex_edit",
+    { pending: true, replayed: true, edits },
+    ["状态=建议已提交，等待接受", "a.tex", "b.tex", "已返回原批次，没有重复创建建议。"]
+  ],
+  [
+    "a batch that was applied in part",
+    "latex_edit",
+    { pending: false, edits, message: "部分修改未能应用" },
+    ["状态=该批建议已处理", "a.tex · 已接受", "a.tex · 已失效", "b.tex · 已处理", "部分修改未能应用"]
+  ],
+  [
+    "a refusal",
+    "latex_edit",
+    { ok: false, pending: true, details: { issues: [{ path: "0.path", message: "太长" }] } },
+    ["状态=操作未完成", "原因=请核对参数后重试", "0.path：太长"]
+  ],
+  [
+    "reads of which one fails",
+    "latex_edit",
+    {
+      ok: true,
+      results: [
+        { operation: "find_latex_text", result: { matches: [{ path: "章/一.tex", line: 3 }, {}], truncated: true } },
+        { operation: "read_latex_file", result: { ok: false, message: "没有这个文件" } },
+        { operation: "list_bib_keys", result: { keys: ["li2020", { key: "wang" }, 5] } }
+      ]
+    },
+    [
+      "命中=2 处（结果已裁剪）",
+      "状态=操作未完成",
+      "原因=没有这个文件",
+      "数量=3",
+      "章/一.tex:3",
+      "LaTeX",
+      "li2020",
+      "wang",
+      "结果已裁剪，请缩小范围或分段读取。"
+    ]
+  ],
+  ["an unconfirmed creation", "lambrek_create", { title: "综述" }, ["状态=创建结果待核对", "标题=综述"]],
+  [
+    "an old edit",
+    "word_edit",
+    { pending: true, block_ids: ["a"], results: [{ result: { blocks: [{ caption: "图 1" }] } }] },
+    ["状态=修改已保存，等待审阅", "修改块数=1", "图 1"]
+  ],
+  [
+    "no ids and no signed addresses",
+    "action",
+    { job_id: "j1", name: uuid, status: "Queued", detail: "HTTPS://x/?sig=1", title: " ", usage: { charged_coins: 3 } },
+    ["状态=排队中", "说明=已生成链接", "本次实扣Varnet币=3"]
+  ],
+  [
+    "an export",
+    "export",
+    { destination: "/稿.pdf", size: 1536, path: "/稿.pdf", bytes: 1536 },
+    ["保存到=/稿.pdf", "大小=1.5 KB"]
+  ],
+  [
+    "a page of a list",
+    "action",
+    { items: [{ title: "绿地" }, { key: 2024, docs: 3 }, { id: uuid }], total: 40 },
+    ["绿地", "2024 · 3 项记录", "第 3 项", 40]
+  ],
+  ["a bare list", "action", [{ id: uuid, status: "failed" }], ["失败", 1]],
+  ["what is no JSON", "action", "稍后再试", ["稍后再试"]]
+])("%s", (_, tool, output, expected) => {
+  expect(lines(tool, output)).toEqual(expected)
+})
+
+test("sizes", () => {
+  const sizes = [1023, 10_240, 1024 ** 2, 2 * 1024 ** 4].map((bytes) => formatSize(bytes, "en"))
+  expect(sizes).toEqual(["1023 B", "10 KB", "1.0 MB", "2048 GB"])
+})

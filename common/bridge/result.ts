@@ -17,6 +17,8 @@ export type DesktopFailureCode =
   | "network"
   /** The service answered with a failure. */
   | "service"
+  /** The service has no room to store it. With local services that is her own disk. */
+  | "disk-full"
   /** Refused arguments, a missing setting, a busy operation, or a failure that is not told apart. */
   | "unavailable"
   // Only operations on writing documents give these.

@@ -25,7 +25,10 @@ export interface AccountRules {
 }
 
 const CONFIRMATION_LIMIT_MS = 10_000
-const NOT_IMPLEMENTED = 501
+const CODES_BY_STATUS = new Map<number | undefined, DesktopFailureCode>([
+  [501, "unavailable"],
+  [507, "disk-full"]
+])
 
 /** Never rejects. What the work has found is dropped when the account has changed meanwhile. */
 export async function asAccount<Value>(
@@ -66,8 +69,10 @@ export async function attempt<Value>(
   }
 }
 
-export const clientErrorCode = (error: unknown): DesktopFailureCode =>
-  error instanceof QuorvelError && error.status !== NOT_IMPLEMENTED ? error.code : "unavailable"
+export function clientErrorCode(error: unknown): DesktopFailureCode {
+  if (!(error instanceof QuorvelError)) return "unavailable"
+  return CODES_BY_STATUS.get(error.status) ?? error.code
+}
 
 /** Only the code reaches the page, so the reason goes to the log. */
 export function failure(code: DesktopFailureCode, error?: unknown): DesktopFailure {

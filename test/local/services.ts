@@ -37,10 +37,10 @@ export async function openLocal(first = (_: Services): Route[] => [], compiling?
 }
 
 /** The real program. After `kill` or `stop`, `start` brings it back on the same ports. */
-export async function spawnLocal() {
+export async function spawnLocal(env = process.env) {
   const settings = { directory: scratchFolder(), ports: await choosePorts() }
   async function start() {
-    const child = fork(join(import.meta.dirname, "process.ts"), { execArgv: [] })
+    const child = fork(join(import.meta.dirname, "process.ts"), { execArgv: [], env })
     const exited = once(child, "exit")
     const kill = () => (child.kill("SIGKILL"), exited)
     onTestFinished(async () => void (await kill()))

@@ -1,7 +1,10 @@
 import { once } from "node:events"
 import { test as base, expect } from "vitest"
+import { LOCAL_BACKEND } from "#common/product.ts"
 import { signedInClient, signIn } from "#test/cloud/client.ts"
 import { type Cloud, openCloud } from "#test/cloud/cloud.ts"
+import { recordOf } from "../answer.ts"
+import { withLocalServices } from "../local-name.ts"
 
 const test = base.extend<{ cloud: Cloud }>({
   // oxlint-disable-next-line no-empty-pattern -- Vitest reads a fixture's needs from this pattern.
@@ -31,7 +34,10 @@ test("reads an answer's value, or says what is wrong with it", async ({ cloud })
     [{ success: false, data: 5 }, { message: "Quorvel拒绝了本次操作" }],
     [new Response("<html>"), { message: "Quorvel返回了无效 JSON" }],
     [status(401), { code: "login" }],
-    [status(409), { code: "service", status: 409, message: "Quorvel接口失败（HTTP 409）" }],
+    [
+      Response.json({ message: "SELECT …" }, { status: 409 }),
+      { code: "service", status: 409, message: "Quorvel接口失败（HTTP 409）" }
+    ],
     [status(302, { location: "/elsewhere" }), { code: "network" }]
   ] as const) {
     cloud.answer("GET", "/x", () => answer)
@@ -42,6 +48,15 @@ test("reads an answer's value, or says what is wrong with it", async ({ cloud })
     expect(result).toMatchObject(outcome)
   }
   expect(cloud.requests.map(({ path }) => path)).toEqual(Array(8).fill("/x"))
+})
+
+test("a refusal of the local services keeps its reason", async ({ cloud }) => {
+  const transport = withLocalServices(fetch, { QUORVEL_LOCAL_URL: cloud.url })
+  const client = await signedInClient(cloud, { backend: LOCAL_BACKEND, fetch: transport })
+  const { id } = recordOf(await client.ecosystem("latex.create", { title: "论文", engine: "xelatex" }))
+  await expect(
+    client.ecosystem("latex.create_file", { project_id: id, path: "Main.tex", content: "" })
+  ).rejects.toThrow("（HTTP 409）：Main.tex 与已有的 main.tex 只有大小写不同")
 })
 
 test("only its own limit is a time-out, also while the body is read", async ({ cloud }) => {

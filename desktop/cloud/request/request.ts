@@ -1,5 +1,6 @@
 // Requests in the name of the signed-in account.
 
+import { LOCAL_BACKEND } from "#common/product.ts"
 import { QuorvelError } from "../error.ts"
 import { admit, assertSession, guardResponse } from "../session/guard.ts"
 import { type CloudSession, load, locked, snapshot } from "../session/saved.ts"
@@ -84,7 +85,8 @@ function sendAs(cloud: Cloud, call: Call, { access }: CloudSession) {
 }
 
 async function checkedBody(cloud: Cloud, response: Response, session: CloudSession) {
-  const value = await body(response)
+  // The local services word their refusals for the user and the model. A cloud's may hold anything.
+  const value = await body(response, { withReason: cloud.backend === LOCAL_BACKEND })
   await assertSession(cloud, session)
   return value
 }

@@ -1,6 +1,7 @@
 // One HTTP exchange: its time limit, what its failures are called, and the value of its answer.
 
 import { isRecord, parseJson } from "#common/json.ts"
+import { recordOf, textOf } from "../answer.ts"
 import { QuorvelError } from "../error.ts"
 import type { Cloud } from "../settings.ts"
 import { discard, relay } from "./stream.ts"
@@ -34,19 +35,22 @@ export async function send(cloud: Cloud, url: string, exchange: Exchange = {}, t
 }
 
 /** The value of a JSON answer, taken out of its `{success, data}` envelope if it has one. */
-export async function body(response: Response): Promise<unknown> {
-  const { ok, status } = response
-  if (!ok) {
-    discard(response)
-    if (status === 401) throw new QuorvelError("login", "Quorvel登录已失效，请重新登录", { status })
-    throw new QuorvelError("service", `Quorvel接口失败（HTTP ${status}）`, { status })
-  }
-  if (status === 204) return null
+export async function body(response: Response, { withReason = false } = {}): Promise<unknown> {
+  if (!response.ok) throw await refusalOf(response, withReason)
+  if (response.status === 204) return null
   const value = parseJson(await response.text())
   if (value === undefined) throw new Error("Quorvel返回了无效 JSON")
   if (!isRecord(value)) return value
   if (value["success"] === false) throw new Error("Quorvel拒绝了本次操作")
   return "success" in value && "data" in value ? value["data"] : value
+}
+
+async function refusalOf(response: Response, withReason: boolean) {
+  const { status } = response
+  if (!withReason) discard(response)
+  const reason = withReason && textOf(recordOf(parseJson(await response.text()))["message"])
+  if (status === 401) return new QuorvelError("login", "Quorvel登录已失效，请重新登录", { status })
+  return new QuorvelError("service", `Quorvel接口失败（HTTP ${status}）${reason ? `：${reason}` : ""}`, { status })
 }
 
 function timedOut(budgetMs: number) {

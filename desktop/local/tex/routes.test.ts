@@ -1,5 +1,6 @@
+import { execFileSync } from "node:child_process"
 import { existsSync, readdirSync } from "node:fs"
-import { join } from "node:path"
+import { delimiter, join } from "node:path"
 import { expect, test, vi } from "vitest"
 import * as z from "zod/mini"
 import { openLocal, spawnLocal } from "#test/local/services.ts"
@@ -161,12 +162,19 @@ texTest("runs one job at a time, stops one that is cancelled, and leaves nothing
   await expect.poll(left, { timeout: 20_000 }).toEqual([])
 })
 
-texTest("a job that died with its process has failed, and the next one works", async () => {
-  const local = await spawnLocal()
-  const project = await texProject(local, { "main.tex": LOOP })
-  const job = await project.start()
-  await running(local.directory, project.id)
+texTest("a job whose process is killed leaves no TeX running, has failed, and the next one works", async () => {
+  // The sandbox would end TeX by itself.
+  const noSandbox = scratchFolder({ bwrap: "#!/bin/sh\nexit 1\n" }, 0o755)
+  const local = await spawnLocal({ ...process.env, PATH: noSandbox + delimiter + process.env["PATH"] })
+  const project = await texProject(local, {})
+  const name = `loop-${project.id}`
+  await project.upload(`${name}.tex`, LOOP)
+  const job = await project.start(`${name}.tex`)
+  const isLooping = () => execFileSync("ps", ["-A", "-ww", "-o", "args"], { encoding: "utf8" }).includes(name)
+  await running(local.directory, project.id, name)
+  expect(isLooping()).toBe(true)
   await local.first.kill()
+  await vi.waitUntil(() => !isLooping(), { timeout: 20_000 })
   await local.start()
   expect(await project.ended(job)).toMatchObject({ status: "failed", error_message: expect.stringContaining("中断") })
   await project.write("main.tex", article("Mended"))
@@ -181,5 +189,5 @@ test("without TeX a job says what to install", async () => {
   })
 })
 
-const running = (directory: string, projectID: string) =>
-  vi.waitUntil(() => existsSync(join(directory, "build", projectID, "files/main.aux")), { timeout: 60_000 })
+const running = (directory: string, projectID: string, name = "main") =>
+  vi.waitUntil(() => existsSync(join(directory, "build", projectID, `files/${name}.aux`)), { timeout: 60_000 })

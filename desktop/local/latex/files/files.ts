@@ -47,7 +47,7 @@ export function createFiles(database: Database, texts: Texts) {
 
   function get(projectID: string, path: string) {
     const file = find(projectID, path)
-    if (!file) throw new HttpError("not_found", `文件不存在：${path}`)
+    if (!file) throw notFound(path)
     return file
   }
 
@@ -95,22 +95,32 @@ export function createFiles(database: Database, texts: Texts) {
       return get(file.projectID, file.path)
     },
 
-    /** The file keeps its id, and with it its open editors and its proposals. */
-    rename(file: ProjectFile, newPath: string) {
-      if (file.kind === "directory") throw new HttpError("invalid", "不能重命名文件夹，请逐个移动其中的文件")
-      const { id, projectID, kind } = file
-      const path = checkedPath(newPath)
-      pathClaims(list(projectID).filter((other) => other.id !== id))({ path, kind })
+    /** A file, or a folder with all that is in it. Each keeps its id, and with it its open editors and its proposals. */
+    rename(projectID: string, oldPath: string, newPath: string) {
+      const [from, to] = [checkedPath(oldPath), checkedPath(newPath)]
+      const { moved = [], others = [] } = Object.groupBy(list(projectID), ({ path }) =>
+        path === from || isBelow(path, from) ? "moved" : "others"
+      )
+      const [first] = moved
+      if (!first) throw notFound(from)
+      const kind = first.path === from ? first.kind : "directory"
+      if (isBelow(to, from)) throw new HttpError("invalid", `不能把 ${from} 移到它自己里面`)
+      // Two folders are never merged.
+      if (others.some(({ path }) => isBelow(path, to))) throw new HttpError("conflict", `路径已被占用：${to}`)
+      pathClaims(others)({ path: to, kind })
       change(projectID, (now) => {
-        database.run("UPDATE latex_file SET path = ?, updated_at = ? WHERE id = ?", path, now, id)
-        const sql = "UPDATE latex_project SET main_file = ? WHERE id = ? AND main_file = ?"
-        database.run(sql, path, projectID, file.path)
+        for (const file of moved) {
+          const path = checkedPath(to + file.path.slice(from.length))
+          database.run("UPDATE latex_file SET path = ?, updated_at = ? WHERE id = ?", path, now, file.id)
+          const sql = "UPDATE latex_project SET main_file = ? WHERE id = ? AND main_file = ?"
+          database.run(sql, path, projectID, file.path)
+        }
       })
-      return get(projectID, path)
+      return { from, to }
     },
 
     trash({ id, projectID, path }: ProjectFile) {
-      if (list(projectID).some((other) => other.path.startsWith(`${path}/`)))
+      if (list(projectID).some((other) => isBelow(other.path, path)))
         throw new HttpError("conflict", `文件夹不是空的：${path}`)
       change(projectID, (now) => database.run("UPDATE latex_file SET deleted_at = ? WHERE id = ?", now, id))
     },
@@ -129,3 +139,7 @@ export function createFiles(database: Database, texts: Texts) {
     }
   }
 }
+
+const isBelow = (path: string, folder: string) => path.startsWith(`${folder}/`)
+
+const notFound = (path: string) => new HttpError("not_found", `文件不存在：${path}`)

@@ -84,6 +84,17 @@ test("a renamed main file stays the main file, and a restored file never replace
   expect([(await project.read("a.tex")).content, (await project.read("b.tex")).content]).toEqual(["旧", "新"])
 })
 
+test("a folder is renamed with all that is in it, or not at all", async () => {
+  const project = await (await openLocal()).createProject({ "章/一.tex": "", "章/图/a.png": "", "章节/二.tex": "" })
+  await project.call("PATCH", "", { main_file: "章/一.tex" })
+  const rename = async (old_path: string, new_path: string) =>
+    (await project.call("POST", "/rename", { old_path, new_path })).status
+  const refused = [await rename("章", "章节"), await rename("章", "main.tex"), await rename("章", "章/内")]
+  expect([...refused, await rename("无", "有"), await rename("章", "正文")]).toEqual([409, 409, 400, 404, 200])
+  expect(await project.paths()).toEqual(["main.tex", "正文/一.tex", "正文/图/a.png", "章节/二.tex"])
+  expect((await project.call("GET")).body).toMatchObject({ main_file: "正文/一.tex" })
+})
+
 test.for([
   ["图/结果 1.svg", Buffer.from("<svg/>"), "image/svg+xml"],
   ["gbk.tex", Buffer.from("d5fdcec4", "hex"), "application/octet-stream"]

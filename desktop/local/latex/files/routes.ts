@@ -80,8 +80,12 @@ export function fileRoutes({ projects, files }: Latex, addresses: FileAddresses)
 
     route("POST", `${PROJECT}/rename`, async ({ params, json }) => {
       const { old_path, new_path, expected_version } = await json(Rename)
-      const file = ofVersion(fileAt({ id: params.id, path: old_path }), expected_version)
-      return { ...fileRecord(files.rename(file, new_path)), old_path: file.path, renamed: true }
+      const { id } = projects.get(params.id)
+      if (expected_version !== undefined) ofVersion(files.get(id, old_path), expected_version)
+      const { from, to } = files.rename(id, old_path, new_path)
+      // A folder that exists only by its files has no record.
+      const file = files.find(id, to)
+      return { ...(file && fileRecord(file)), path: to, old_path: from, renamed: true }
     }),
 
     route("GET", `${PROJECT}/trash`, ({ params, query }) => ({
@@ -101,7 +105,8 @@ export function fileRoutes({ projects, files }: Latex, addresses: FileAddresses)
   ]
 }
 
-function ofVersion(file: ProjectFile, expected = file.version) {
-  if (file.version !== expected) throw new HttpError("conflict", `${file.path} 已被修改，当前版本为 ${file.version}`)
+function ofVersion(file: ProjectFile, expected: number) {
+  // Told the present version, a model would only send the same text again, over what she has typed.
+  if (file.version !== expected) throw new HttpError("conflict", `${file.path} 已被修改，请重新读取后再试`)
   return file
 }

@@ -33,15 +33,26 @@ export async function run({ file, args, cwd, env }: Command, signal: AbortSignal
 
   const stop = () => killTree(child)
   signal.addEventListener("abort", stop)
-  process.on("exit", stop)
+  using _ = detached && child.pid !== undefined ? killWhenOrphaned(child.pid) : undefined
   try {
     await once(child, "close")
   } finally {
     signal.removeEventListener("abort", stop)
-    process.off("exit", stop)
   }
   signal.throwIfAborted()
   return { code: child.exitCode, ...printed }
+}
+
+/**
+ * A process that is killed can't stop its children, and a document may loop for ever. So a second child waits on a
+ * pipe, which the system closes however this process ends. Windows ends the children by itself.
+ */
+function killWhenOrphaned(group: number): Disposable {
+  const report = (error: unknown) => console.warn("Could not watch over a TeX program", error)
+  const script = `read -r released || kill -s KILL -- -${group}`
+  const guard = spawn("/bin/sh", ["-c", script], { env: {}, detached: true, stdio: ["pipe", "ignore", "ignore"] })
+  guard.on("error", report).stdin.on("error", report)
+  return { [Symbol.dispose]: () => void guard.stdin.end("\n") }
 }
 
 function killTree({ pid }: ChildProcess) {

@@ -21,7 +21,8 @@ export function refusals({ setState, isCurrent, t }: TabContext) {
         await action(...values)
       } catch (error) {
         failed(attempt)(error)
-        if (isCurrent()) setState({ error: t("quorvel.workspace.failed") })
+        if (isDiskFull(error)) refuse("diskFull")
+        else if (isCurrent()) setState({ error: t("quorvel.workspace.failed") })
       }
     }
 
@@ -33,3 +34,6 @@ export function accepted<Value>(answer: DesktopResult<Value>) {
   if (!answer.ok) throw new Error(answer.code)
   return answer.value
 }
+
+/** Of what `accepted` throws. */
+export const isDiskFull = (error: unknown) => error instanceof Error && error.message === "disk-full"

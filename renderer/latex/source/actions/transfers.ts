@@ -6,7 +6,7 @@ import { failed } from "#renderer/platform/failed.ts"
 import type { TabContext } from "../context.ts"
 import type { Project } from "../project/project.ts"
 import type { LatexSaver } from "../save/saver.ts"
-import { accepted, refusals } from "./refusal.ts"
+import { accepted, isDiskFull, refusals } from "./refusal.ts"
 
 export interface UploadEntry {
   /** In the project, with the target folder. */
@@ -99,7 +99,10 @@ export function createLatexTransfers(
 
     for (const { path, file } of entries) {
       set({ path })
-      const outcome = await send({ path, file }, occupied).catch(failed("upload a file"))
+      const outcome = await send({ path, file }, occupied).catch((error: unknown) => {
+        if (isDiskFull(error)) refuse("diskFull")
+        return failed("upload a file")(error)
+      })
       if (!isValid()) return
       update((draft) => {
         draft.completed++

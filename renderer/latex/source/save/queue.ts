@@ -1,16 +1,14 @@
 // Saves a file that has no collaboration session, guarded by the version that the edit started from.
 
 import { failed } from "#renderer/platform/failed.ts"
+import { refusals } from "../actions/refusal.ts"
 import type { TabContext } from "../context.ts"
 import type { OpenFile } from "../file/open.ts"
 import { type StoredText, versionIn } from "../file/record.ts"
 
 /** Its `save` goes on until what was typed meanwhile is stored too. */
-export function createLatexSaveQueue(
-  { state, setState, props, t }: TabContext,
-  file: OpenFile,
-  blocked: () => boolean
-) {
+export function createLatexSaveQueue(tab: TabContext, file: OpenFile, blocked: () => boolean) {
+  const { state, setState, props, t } = tab
   /** The texts of writes that seemed to fail. Any of them may have been stored, and only the answer lost. */
   const unanswered = new Set<string>()
 
@@ -20,6 +18,7 @@ export function createLatexSaveQueue(
       if (blocked()) return false
       const { content, saved, version } = state
       const written = await write({ content, version })
+      if (written === "disk-full") return isOpen() && refusals(tab).refuse("diskFull")
       const stored = written ?? (isOpen() ? await file.readStored() : undefined)
       if (!isOpen()) return false
       if (!written) unanswered.add(content)
@@ -37,6 +36,7 @@ export function createLatexSaveQueue(
     const answer = await props.bridge.latex
       .save(state.projectID, state.path, content, version)
       .catch(failed("save a LaTeX file"))
+    if (answer?.ok === false && answer.code === "disk-full") return answer.code
     const stored = answer?.ok ? versionIn(answer.value) : 0
     return stored >= version ? { content, version: stored } : undefined
   }

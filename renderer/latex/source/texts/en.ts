@@ -1,6 +1,7 @@
 const texts = {
   "quorvel.latex.backHome": "Back to LaTeX projects",
   "quorvel.latex.discard": "This file has changes that are not saved. Discard them and go on?",
+  "quorvel.latex.diskFull": "The disk is full, so this was not saved. Free some space and try again.",
   "quorvel.latex.saveFailed": "The file could not be saved. Your changes are still in the editor.",
   "quorvel.latex.deletedDraft":
     "This file has been deleted. Your changes are still in the editor: copy them, or restore the file from the trash.",

@@ -4,6 +4,7 @@ import type en from "./en.ts"
 export default {
   "quorvel.latex.backHome": "返回 LaTeX 项目列表",
   "quorvel.latex.discard": "这个文件有尚未保存的修改，要放弃修改并继续吗？",
+  "quorvel.latex.diskFull": "磁盘空间不足，未能保存。请清理磁盘后重试。",
   "quorvel.latex.saveFailed": "文件没有保存成功，你的修改仍在编辑器中。",
   "quorvel.latex.deletedDraft": "这个文件已被删除。你的修改仍在编辑器中，请复制出来，或从回收站恢复文件。",
   "quorvel.latex.sharingRefused": "协作认证失败",

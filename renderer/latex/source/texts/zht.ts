@@ -4,6 +4,7 @@ import type en from "./en.ts"
 export default {
   "quorvel.latex.backHome": "返回 LaTeX 專案列表",
   "quorvel.latex.discard": "這個檔案有尚未儲存的修改，要捨棄修改並繼續嗎？",
+  "quorvel.latex.diskFull": "磁碟空間不足，未能儲存。請清理磁碟後再試一次。",
   "quorvel.latex.saveFailed": "檔案沒有儲存成功，你的修改仍在編輯器中。",
   "quorvel.latex.deletedDraft": "這個檔案已被刪除。你的修改仍在編輯器中，請複製出來，或從垃圾桶還原檔案。",
   "quorvel.latex.sharingRefused": "協作驗證失敗",

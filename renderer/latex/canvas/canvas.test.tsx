@@ -129,6 +129,31 @@ test("a drop goes into the folder under it, replaces nothing, and only what fail
   ])
 })
 
+test("a drop and a deletion during a compile wait for its end, and say so", async () => {
+  const service = await startLatexProject(FILES)
+  await openCanvas(service)
+  const report = (status: "compiling" | "success") =>
+    service.latex.status.mockResolvedValue({ ok: true, value: [{ id: "j1", status, created_at: "T1" }] })
+  service.latex.compile.mockResolvedValue({ ok: true, value: { job_id: "j1" } })
+
+  async function duringCompile(act: () => unknown, operation: unknown) {
+    report("compiling")
+    await button("编译").first().click()
+    await act()
+    await expect.element(page.getByText("编译结束后继续…").last()).toBeVisible()
+    expect(operation).not.toHaveBeenCalled()
+    report("success")
+    await expect.poll(() => operation).toHaveBeenCalledOnce()
+  }
+  await duringCompile(() => drop(row("ch").element(), "二.tex"), service.latex.uploadFile)
+  await duringCompile(async () => {
+    await row("refs.bib").hover()
+    await button("删除文件").click()
+    await page.getByRole("dialog").getByRole("button", { name: "删除文件" }).click()
+  }, service.latex.deleteFile)
+  await expect.element(row("refs.bib")).not.toBeInTheDocument()
+})
+
 test("an archive is downloaded only once it holds what was typed, and a failed download says so", async () => {
   const service = await startLatexProject(FILES)
   // Without a shared text nothing is stored by itself.

@@ -17,8 +17,8 @@ export function PreviewPane(props: { canvas: Canvas; active: boolean; revision: 
   return (
     <div data-slot="preview-pane">
       {/* It stays laid out under a failure, so that the next good PDF appears at the reader's place and zoom. */}
-      <Show when={state.pdf}>
-        <div data-slot="pdf-layer" inert={hasFailed()}>
+      <Show when={state.projectID}>
+        <div data-slot="pdf-layer" hidden={!state.pdf} inert={hasFailed()}>
           <LatexPdfView
             url={state.pdf}
             job={state.pdfJob || undefined}

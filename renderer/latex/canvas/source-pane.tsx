@@ -39,7 +39,7 @@ export function SourcePane(props: { canvas: Canvas; active: boolean }) {
       onReview={(editID, decision) => void review.review({ editIDs: [editID] }, decision)}
       onInput={canvas.edit}
       onComposition={(composing) => setState({ composing })}
-      onSave={() => void controller.compile()}
+      onSave={() => void (state.job ? controller.save() : controller.compile())}
       onQuote={props.active && canvas.showsOpenText() ? canvas.quote : undefined}
       registerCommands={canvas.setEditor}
     />

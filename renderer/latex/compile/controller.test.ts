@@ -166,6 +166,14 @@ describe("a job from elsewhere", () => {
     expect(tab.job()).toMatchObject({ id: "", status: "unconfirmed", failure: "status" })
   })
 
+  test("that the service has long dropped gives way to its newest one", async () => {
+    const service = createService()
+    service.add("failed")
+    const tab = openTab(service, { jobID: "dropped" })
+    await pass(3000)
+    expect(tab.job()).toMatchObject({ id: "", lastID: "j1", failure: "compile", log: "log of j1" })
+  })
+
   test("is shown on opening without fetching its PDF, and the next compile still fetches its own", async () => {
     const service = createService()
     const tab = openTab(service)
@@ -215,6 +223,21 @@ describe("typing", () => {
     await service.end("success")
     await pass(10_000)
     expect(service.latex.compile).toHaveBeenCalledTimes(2)
+  })
+
+  test("lets a change that has waited for one compile finish before the next", async () => {
+    const [service, changed] = [createService(), Promise.withResolvers<void>()]
+    const [tab, change] = [openTab(service), vi.fn(() => changed.promise)]
+    await tab.compile()
+    tab.edited()
+    void tab.betweenCompiles(change)
+    await pass(5000)
+    expect([tab.isAwaited(), change.mock.calls.length]).toEqual([true, 0])
+    await service.end("success")
+    expect([tab.isAwaited(), change.mock.calls.length, tab.job().id]).toEqual([false, 1, ""])
+    changed.resolve()
+    await pass(0)
+    expect(tab.job().id).toBe("j2")
   })
 
   test.for<[string, (tab: ReturnType<typeof openTab>) => unknown]>([

@@ -46,6 +46,9 @@ export function createLatexCompileController(props: CompileProps, source: Compil
   const [isLocked, setLocked] = createSignal(false)
   /** The quiet time after the last edit has passed. */
   const [isDue, setDue] = createSignal(false)
+  /** Changes to the project that run, or wait for the end of a compile. */
+  const [changeCount, setChangeCount] = createSignal(0)
+  const [rest, setRest] = createSignal<PromiseWithResolvers<void>>()
   let timer: ReturnType<typeof setTimeout> | undefined
   let isDisposed = false
 
@@ -54,6 +57,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     if (projectID && windowAccount() === account) return latexCompileJobs(props.bridge.latex, { account, projectID })
   })
   const job = (): Readonly<LatexCompileJob> => jobs()?.job ?? NO_JOB
+  const isRunning = () => !isDisposed && job().id !== ""
   const isBusy = () => props.deleting || props.reviewing || state.loading || state.composing || Boolean(state.conflict)
   const isBlocked = (reviewed: boolean) =>
     isDisposed || !props.active || !source.writable() || isBusy() || (isLocked() && !reviewed)
@@ -86,6 +90,23 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     if (source.writable()) await jobs()?.cancel()
   }
 
+  /** Changes the project once no compile reads it. No automatic one starts until that is done. */
+  async function betweenCompiles<Result>(change: () => Promise<Result>) {
+    setChangeCount((count) => count + 1)
+    try {
+      while (isRunning()) await setRest((known) => known ?? Promise.withResolvers<void>()).promise
+      return await change()
+    } finally {
+      setChangeCount((count) => count - 1)
+    }
+  }
+
+  function resumeChanges() {
+    untrack(rest)?.resolve()
+    setRest(undefined)
+  }
+
+  createEffect(() => job().id || resumeChanges())
   createEffect(on(jobs, (project) => void project?.load()))
   // Once for an id: a job whose end was never confirmed would be polled again whenever the tab is shown.
   const agentJobID = createMemo(() => props.jobID)
@@ -94,7 +115,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
   createEffect(on([jobs, () => state.path], forgetEdits))
   createEffect(() => (job().id === STARTING || job().cancelling || !preference.autoCompile()) && forgetEdits())
   createEffect(() => {
-    if (isDue() && !job().id && !isBlocked(false)) void untrack(compile)
+    if (isDue() && !job().id && changeCount() === 0 && !isBlocked(false)) void untrack(compile)
   })
 
   // A job that was only found in the list brings nothing new: opening a project fetches its PDF anyway.
@@ -110,6 +131,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
   onCleanup(() => {
     isDisposed = true
     clearTimeout(timer)
+    resumeChanges()
   })
 
   return {
@@ -118,6 +140,9 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     compile,
     /** After the agent's edits were accepted, while the canvas is still locked. */
     compileReviewed: (mainFile?: string) => compile(mainFile, true),
+    betweenCompiles,
+    /** A change to the project waits for the end of the running compile. */
+    isAwaited: () => rest() !== undefined,
     edited,
     cancel,
     retryLog: () => void jobs()?.loadLog(),

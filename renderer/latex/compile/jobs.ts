@@ -17,6 +17,7 @@ import {
 } from "./job.ts"
 
 const POLLING_LIMIT_MS = 300_000
+const UNLISTED_LIMIT_MS = 2000
 
 export type CompileBridge = Pick<QuorvelApi["latex"], "compile" | "status" | "log" | "cancelCompile">
 export type ProjectJobs = ReturnType<typeof createProjectJobs>
@@ -84,10 +85,10 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID }: JobSco
   function adopt(id: string) {
     if (job.id || (job.lastID === id && isFinal(job.status))) return
     begin({})
-    void follow(id)
+    void follow(id, true)
   }
 
-  async function follow(id: string): Promise<void> {
+  async function follow(id: string, isAdopted = false): Promise<void> {
     patch({ id, lastID: id, status: "compiling" })
     const [isCurrent, startedAt] = [hold(), Date.now()]
     const isFollowed = () => isCurrent() && job.id === id
@@ -102,6 +103,11 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID }: JobSco
         return newer && adopt(newer.id)
       }
       const elapsedMs = Date.now() - startedAt
+      // A tab can name a job so old that the service has dropped it for newer ones.
+      if (isAdopted && !row && rows?.length && elapsedMs > UNLISTED_LIMIT_MS) {
+        begin({})
+        return load()
+      }
       if (!rows || elapsedMs > POLLING_LIMIT_MS) return finish("unconfirmed")
       await new Promise((resume) => setTimeout(resume, pauseAfter(elapsedMs)))
     }

@@ -7,7 +7,7 @@ const ZOOM = { least: 0.5, most: 4, perWheelPixel: 0.0025 }
 const NARROWEST_PAGE = 160
 
 /** A box to bring into view and highlight. */
-export interface PdfTarget extends PdfBox {
+interface PdfTarget extends PdfBox {
   /** New for every request. */
   at: number
   /** The PDF in which the box was found. */
@@ -15,6 +15,7 @@ export interface PdfTarget extends PdfBox {
 }
 
 export interface LatexPdfViewProps {
+  /** Empty while there is no PDF yet. */
   url: string
   /** The compile job that made the PDF at `url`. */
   job?: string | undefined
@@ -82,5 +83,6 @@ export function createPdfView(props: LatexPdfViewProps) {
   const clearMark = () => setMark(undefined)
   createEffect(on(shown, clearMark))
 
-  return { column, hasFailed, isOpening: () => !shown() && !hasFailed(), mark, clearMark, zoomByWheel, searchSource }
+  const isOpening = () => props.url !== "" && !shown() && !hasFailed()
+  return { column, hasFailed, isOpening, mark, clearMark, zoomByWheel, searchSource }
 }

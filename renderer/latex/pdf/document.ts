@@ -8,16 +8,21 @@ export function createShownPdf(props: { url: string; job?: string | undefined })
   const [shown, setShown] = createSignal<OpenPdf & { url: string; job: string | undefined }>()
   const [hasFailed, setFailed] = createSignal(false)
   const freshness = createFreshness()
-  /** Starting a worker takes longer than opening a PDF, so one serves every compile. */
+  /** Starting a worker takes longer than opening a PDF, so one starts before the first PDF and serves them all. */
   let worker: PDFWorker | undefined
 
   async function open(url: string, job: string | undefined) {
     const isCurrent = freshness.supersede()
     setFailed(false)
     try {
-      const [reader, bytes] = await Promise.all([import("#renderer/review/pdf/document.ts"), readBytes(url)])
+      const [reader, bytes] = await Promise.all([
+        import("#renderer/review/pdf/document.ts"),
+        url ? readBytes(url) : undefined
+      ])
       if (!isCurrent()) return
-      const opened = await reader.openPdf(bytes, (worker ??= reader.startPdfWorker()))
+      worker ??= reader.startPdfWorker()
+      if (!bytes) return
+      const opened = await reader.openPdf(bytes, worker)
       if (!isCurrent()) return opened[Symbol.dispose]()
       const previous = shown()
       setShown({ ...opened, url, job })
@@ -31,11 +36,8 @@ export function createShownPdf(props: { url: string; job?: string | undefined })
 
   const url = createMemo(() => props.url)
   createEffect(on(url, (url) => void open(url, props.job)))
-  onCleanup(() => {
-    const closing = shown()?.close() ?? Promise.resolve()
-    // A document's fonts leave the page only after its worker has answered.
-    void closing.then(() => worker?.destroy())
-  })
+  // A document's fonts leave the page only after its worker has answered, and a worker that is still starting rejects.
+  onCleanup(() => void Promise.allSettled([shown()?.close(), worker?.promise]).then(() => worker?.destroy()))
 
   return { shown, hasFailed }
 }

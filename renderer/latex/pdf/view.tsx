@@ -12,8 +12,6 @@ import "./view.css"
 /** In PDF units, for boxes that come without a size. */
 const SMALLEST_MARK = { width: 40, height: 12 }
 
-export type { PdfTarget } from "./controller.ts"
-
 export function LatexPdfView(props: LatexPdfViewProps) {
   const { t } = useI18n()
   const view = createPdfView(props)

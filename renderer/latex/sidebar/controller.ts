@@ -12,17 +12,22 @@ import { latexDroppedEntries, latexUploadEntries } from "./upload/entries.ts"
 /** `isLocked` tells that the project is being deleted, or that a decision on the agent's edits is being applied. */
 export function createLatexSidebar(controller: LatexController, isLocked: () => boolean) {
   const { t } = useLanguage()
-  const { state, setState, transfers } = controller
+  const { state, setState, transfers, compilation } = controller
   const freshness = createFreshness({ scope: () => state.projectID })
-  const busy = createMemo(() => isLocked() || state.loading || state.saving || Boolean(state.job) || transfers.busy())
+  const busy = createMemo(
+    () => isLocked() || state.loading || state.saving || compilation.isAwaited() || transfers.busy()
+  )
   const canChange = () => controller.writable() && !busy()
+  /** A second upload would wipe out the failures of the running one before they are read. */
+  const takesDrops = () => controller.writable() && !isLocked() && !transfers.busy()
 
-  // An automatic compile may have begun while the picker was open. What was chosen waits for its end.
-  const [chosen, setChosen] = createSignal<UploadEntry[]>()
+  // A save begins by itself, also under a drop or an open picker. What was chosen waits for its end.
+  const [chosen, setChosen] = createSignal<UploadEntry[]>([])
+  const enqueue = (entries: UploadEntry[]) => setChosen((waiting) => [...waiting, ...entries])
   createEffect(
     on([chosen, canChange], ([entries, isFree]) => {
-      if (!entries || !isFree) return
-      setChosen(undefined)
+      if (entries.length === 0 || !isFree) return
+      setChosen([])
       void transfers.upload(entries)
     })
   )
@@ -36,7 +41,8 @@ export function createLatexSidebar(controller: LatexController, isLocked: () => 
 
   async function beginRename(path: string) {
     if (!canChange()) return
-    if (controller.dirty()) return setState({ error: t("quorvel.latex.saveBeforeRename") })
+    if (controller.dirty() && !(await controller.save()))
+      return setState({ error: t("quorvel.latex.saveBeforeRename") })
     if (await bringUp(path)) setState({ renameOpen: true, renamePath: path, createOpen: false, error: "" })
   }
 
@@ -52,7 +58,7 @@ export function createLatexSidebar(controller: LatexController, isLocked: () => 
     const picker = document.createElement("input")
     Object.assign(picker, { type: "file", multiple: true, webkitdirectory: kind === "folder" })
     picker.addEventListener("change", () => {
-      if (isWanted()) setChosen(latexUploadEntries(picker.files ?? [], folder))
+      if (isWanted()) enqueue(latexUploadEntries(picker.files ?? [], folder))
     })
     picker.click()
   }
@@ -61,11 +67,11 @@ export function createLatexSidebar(controller: LatexController, isLocked: () => 
     if (!event.dataTransfer || !carriesFiles(event)) return
     event.preventDefault()
     event.stopPropagation()
-    if (!canChange()) return
+    if (!takesDrops()) return
     const isWanted = freshness.hold()
     try {
       const entries = await latexDroppedEntries(event.dataTransfer, folder)
-      if (isWanted()) setChosen(entries)
+      if (isWanted()) enqueue(entries)
     } catch (error) {
       console.warn("[latex] could not read what was dropped", error)
       if (isWanted()) setState({ error: t("quorvel.latex.uploadError") })
@@ -80,5 +86,5 @@ export function createLatexSidebar(controller: LatexController, isLocked: () => 
     pick
   }
 
-  return { busy, canChange, commands, drop }
+  return { busy, canChange, takesDrops, commands, drop }
 }

@@ -33,7 +33,7 @@ export function LatexSidebar(props: SidebarProps) {
   const { t } = useLanguage()
   const controller = untrack(() => props.controller)
   const { state, setState, transfers } = controller
-  const { busy, canChange, commands, drop } = createLatexSidebar(controller, () => props.locked)
+  const { busy, canChange, takesDrops, commands, drop } = createLatexSidebar(controller, () => props.locked)
   const pendingCounts = createMemo(
     () => new Map([...Map.groupBy(props.proposals, ({ path }) => path)].map(([path, edits]) => [path, edits.length]))
   )
@@ -45,8 +45,8 @@ export function LatexSidebar(props: SidebarProps) {
     event.preventDefault()
     event.stopPropagation()
     // The pointer tells that a drop would be refused.
-    event.dataTransfer.dropEffect = canChange() ? "copy" : "none"
-    setDropTarget(canChange())
+    event.dataTransfer.dropEffect = takesDrops() ? "copy" : "none"
+    setDropTarget(takesDrops())
   }
 
   const renameEditor = () => (
@@ -84,6 +84,7 @@ export function LatexSidebar(props: SidebarProps) {
           query={transfers.state.query}
           writable={controller.writable()}
           busy={busy()}
+          takesDrops={takesDrops()}
           renamingPath={state.renameOpen ? state.path : undefined}
           renameEditor={renameEditor}
           pendingCounts={pendingCounts()}
@@ -157,7 +158,9 @@ export function LatexSidebar(props: SidebarProps) {
       <ConfirmationDialogV2
         open={state.deletePath !== ""}
         title={t("quorvel.latex.deleteFile")}
-        description={t("quorvel.latex.deleteFileDescription")}
+        description={t(
+          controller.compilation.isAwaited() ? "quorvel.latex.awaitingCompile" : "quorvel.latex.deleteFileDescription"
+        )}
         target={state.deletePath}
         error={state.error}
         busy={state.saving}

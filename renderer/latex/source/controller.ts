@@ -25,16 +25,17 @@ export function createLatexState(props: LatexTabProps) {
   const saver = createLatexSaver(tab, file)
   const switching = createSwitching(tab, file, saver)
   const actions = createLatexFileActions(tab, { project, file, saver, switching })
-  const transfers = createLatexTransfers(tab, { project, saver, createFile: actions.createFile })
   const applyReview = applyLatexReview(tab, project, file)
   const [{ dirty }, { save }, { refreshFiles, refreshPDF }] = [file, saver, project]
   const compilation = createLatexCompileController(props, { state, setState, writable, dirty, save, refreshPDF })
+  const { betweenCompiles } = compilation
+  const transfers = createLatexTransfers(tab, { project, saver, createFile: actions.createFile, betweenCompiles })
 
   async function prepareDelete() {
     const isOtherWorkRunning = transfers.busy() || (state.saving && !saver.saving())
     return !state.loading && !isOtherWorkRunning && saver.settle()
   }
-  const prepareReview = async () => !state.job && prepareDelete()
+  const prepareReview = () => betweenCompiles(prepareDelete)
 
   createComputed(() => setState({ pdfPage: props.pdfPage }))
   followTab(tab, project, file, switching)
@@ -67,6 +68,8 @@ export function createLatexState(props: LatexTabProps) {
     compilation,
 
     ...actions,
+    renameFile: () => betweenCompiles(actions.renameFile),
+    deleteFile: () => betweenCompiles(actions.deleteFile),
     transfers
   }
 }

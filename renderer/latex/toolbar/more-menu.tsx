@@ -64,7 +64,11 @@ export function MoreMenu(props: {
             </MenuV2.Portal>
           </MenuV2.Sub>
           <MenuV2.Separator />
-          <MenuV2.Item deferSelect disabled={!props.toolbar.atRest()} onSelect={() => props.openTrash()}>
+          <MenuV2.Item
+            deferSelect
+            disabled={!props.toolbar.editable() || props.controller.transfers.busy()}
+            onSelect={() => props.openTrash()}
+          >
             <Icon name="trash" />
             {t("quorvel.latex.trash")}
           </MenuV2.Item>

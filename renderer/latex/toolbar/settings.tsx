@@ -3,12 +3,12 @@ import { Switch } from "#renderer/kit/control/switch.tsx"
 import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { SelectV2 } from "#renderer/kit/menu/select.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
-import type { createLatexEditorPreference } from "../preference.ts"
+import type { LatexEditorPreference } from "../preference.ts"
 
 const FONT_SIZES = [12, 13, 14, 15, 16, 18, 20, 24]
 
 export function LatexRibbonSettings(props: {
-  preference: ReturnType<typeof createLatexEditorPreference>
+  preference: LatexEditorPreference
   open: boolean
   onOpenChange: (open: boolean) => void
 }) {

@@ -75,6 +75,7 @@ export function LatexToolbar(props: ToolbarProps) {
         </Show>
         <span data-slot="compile-status" role="status">
           <Switch>
+            <Match when={compilation.isAwaited()}>{t("quorvel.latex.awaitingCompile")}</Match>
             <Match when={toolbar.running()}>{t("quorvel.latex.compiling")}</Match>
             <Match when={compilation.job().status === "cancelled"}>{t("quorvel.latex.cancelled")}</Match>
             {/* The failure is explained in the pane that this mode hides. */}

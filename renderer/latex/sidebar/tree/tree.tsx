@@ -17,6 +17,7 @@ interface FileTreeProps {
   query: string
   writable: boolean
   busy: boolean
+  takesDrops: boolean
   /** This file shows `renameEditor` in place of its row. */
   renamingPath: string | undefined
   renameEditor: () => JSX.Element
@@ -39,7 +40,7 @@ export function LatexFileTree(props: FileTreeProps) {
   const pathOf = (node: TreeNode) => tree().byID.get(node.id)?.path ?? ""
 
   const [dropID, setDropID] = createSignal<string>()
-  const takesDrops = (node: TreeNode) => node.children && props.writable && !props.busy
+  const takesDrops = (node: TreeNode) => node.children && props.takesDrops
 
   function dragOver(event: DragEvent, node: TreeNode) {
     if (!takesDrops(node) || !carriesFiles(event)) return

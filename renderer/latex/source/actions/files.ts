@@ -41,7 +41,7 @@ export function createLatexFileActions(
   }
 
   function canDelete(path: string) {
-    if (!mayWrite() || state.job || !tab.hasFile(path)) return false
+    if (!mayWrite() || !tab.hasFile(path)) return false
     if (path === state.project?.mainFile) return refuse("mainFileDeleteBlocked")
     return !file.dirty() || refuse("saveBeforeDelete")
   }
@@ -63,7 +63,7 @@ export function createLatexFileActions(
   }
 
   async function renameFile() {
-    if (!mayWrite() || state.job || state.version === 0) return
+    if (!mayWrite() || state.version === 0) return
     if (file.dirty()) return refuse("saveBeforeRename")
     const [from, typed] = [state.path, state.renamePath.trim()]
     const to = latexTransferPath(typed)

@@ -3,6 +3,7 @@
 import { latexTransferPath, latexUploadJunk } from "#common/latex/path.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { failed } from "#renderer/platform/failed.ts"
+import type { LatexCompileController } from "../../compile/controller.ts"
 import type { TabContext } from "../context.ts"
 import type { Project } from "../project/project.ts"
 import type { LatexSaver } from "../save/saver.ts"
@@ -37,10 +38,13 @@ export interface TransferState {
   failed: UploadFailure[]
 }
 
-export function createLatexTransfers(
-  tab: TabContext,
-  { project, saver, createFile }: { project: Project; saver: LatexSaver; createFile: () => Promise<void> }
-) {
+interface TransferParts extends Pick<LatexCompileController, "betweenCompiles"> {
+  project: Project
+  saver: LatexSaver
+  createFile: () => Promise<void>
+}
+
+export function createLatexTransfers(tab: TabContext, { project, saver, createFile, betweenCompiles }: TransferParts) {
   const { state, setState, props, t } = tab
   const { refuse, reported } = refusals(tab)
   const [transfer, update] = createState<TransferState>({
@@ -61,7 +65,7 @@ export function createLatexTransfers(
   const isValid = () => tab.isCurrent() && tab.writable()
 
   function startCreate(kind: TransferState["kind"], folder = "") {
-    if (!isValid() || busy() || state.loading || state.saving || state.job) return
+    if (!isValid() || busy() || state.loading || state.saving) return
     set({ query: "", kind })
     setState({ createOpen: true, newPath: folder && `${folder}/`, renameOpen: false, error: "" })
   }
@@ -127,13 +131,13 @@ export function createLatexTransfers(
     return receipt.outcome
   }
 
-  /** Runs a transfer once the open file is saved. */
+  /** Runs a transfer once no compile runs and the open file is saved. */
   async function prepared(work: () => Promise<unknown>) {
-    if (!isValid() || state.loading || state.job) return
+    if (!isValid() || state.loading) return
     if (state.composing || state.conflict) return refuse("saveBeforeFiles")
     set({ preparing: true })
     try {
-      if ((await saver.settle()) && isValid()) await work()
+      await betweenCompiles(async () => isValid() && (await saver.settle()) && isValid() && work())
     } finally {
       set({ preparing: false, uploading: false, path: "" })
     }

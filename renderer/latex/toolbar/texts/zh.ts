@@ -21,6 +21,7 @@ export default {
   "quorvel.latex.shortcuts": "快捷键",
   "quorvel.latex.compile": "编译",
   "quorvel.latex.compileSave": "保存并编译",
+  "quorvel.latex.awaitingCompile": "编译结束后继续…",
   "quorvel.latex.compiling": "正在编译…",
   "quorvel.latex.cancelCompile": "停止编译",
   "quorvel.latex.cancelling": "正在停止…",

@@ -21,6 +21,7 @@ export default {
   "quorvel.latex.shortcuts": "快速鍵",
   "quorvel.latex.compile": "編譯",
   "quorvel.latex.compileSave": "儲存並編譯",
+  "quorvel.latex.awaitingCompile": "編譯結束後繼續…",
   "quorvel.latex.compiling": "正在編譯…",
   "quorvel.latex.cancelCompile": "停止編譯",
   "quorvel.latex.cancelling": "正在停止…",

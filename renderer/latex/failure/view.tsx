@@ -50,7 +50,8 @@ export function LatexCompileFailure(props: LatexCompileFailureProps) {
             <For each={failure.findings()}>{(finding) => <Finding finding={finding} />}</For>
           </div>
         </Show>
-        <Show when={failure.findings().length === 0 && props.job.logState === "ready"}>
+        {/* A job that never reached TeX has no log to point to, and its summary says all there is. */}
+        <Show when={failure.findings().length === 0 && props.job.logState === "ready" && props.job.log}>
           <p>{t("quorvel.compile.unknown")}</p>
         </Show>
         <Show when={props.job.lastID}>

@@ -1,6 +1,6 @@
 // A LaTeX project's tab, with what it needs of the shell.
 
-import { createEffect, Show } from "solid-js"
+import { createEffect, on, Show } from "solid-js"
 import { LatexCanvasContent } from "#renderer/latex/canvas/canvas.tsx"
 import { useLatexReviewCoordinator } from "#renderer/latex/review/coordinator.ts"
 import { LatexRecovery } from "#renderer/latex/source/recovery.tsx"
@@ -15,8 +15,10 @@ export default function LatexCanvas(props: LatexCanvasProps) {
   const [{ state }, { quorvel: bridge }, reviews] = [useShell(), usePlatform(), useLatexReviewCoordinator()]
   if (!bridge) throw new Error("LaTeX projects need the desktop")
 
-  // A tool's result links a project to the conversation without knowing its title.
-  createEffect(() => SessionDocumentRegistry.updateSessionDocument(props.projectID, { title: props.projectTitle }))
+  // A tool's result links a project to the conversation without knowing its title, and raises the revision.
+  const nameInConversations = () =>
+    SessionDocumentRegistry.updateSessionDocument(props.projectID, { title: props.projectTitle })
+  createEffect(on([() => props.projectTitle, () => props.revision], nameInConversations))
 
   return (
     // Nothing of one account's project may outlive the change to another.

@@ -18,7 +18,7 @@ const texts = {
   "quorvel.latex.shortcuts": "Shortcuts",
   "quorvel.latex.compile": "Compile",
   "quorvel.latex.compileSave": "Save and compile",
-  "quorvel.latex.awaitingCompile": "Continuing when the compile ends…",
+  "quorvel.latex.awaitingCompile": "Waiting for compile…",
   "quorvel.latex.compiling": "Compiling…",
   "quorvel.latex.cancelCompile": "Stop compiling",
   "quorvel.latex.cancelling": "Stopping…",

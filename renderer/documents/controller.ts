@@ -35,7 +35,8 @@ export function createDocumentsController(props: DocumentsHomeProps) {
     await Promise.all([writing.loadProjects(), writing.own.load(), latex.load()])
   }
 
-  createComputed(on(active, (isActive) => isActive && void refresh()))
+  const conversation = createMemo(() => props.conversation)
+  createComputed(on([active, conversation], ([isActive]) => isActive && void refresh()))
   createComputed(on(showsWriting, (shows) => shows && void writing.loadShared(), { defer: true }))
 
   return {

@@ -4,7 +4,6 @@ import { mkdirSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import type { Locator } from "playwright-core"
 import { expect } from "vitest"
-import * as z from "zod/mini"
 import { type Desk, openDesk } from "#test/desk.ts"
 import { texTest } from "#test/local/tex.ts"
 import { ask } from "./shell/bridge.ts"
@@ -19,14 +18,13 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
   desk.model.say("好")
   await desk.send("开始写论文")
   await page.getByText("好", { exact: true }).waitFor()
-  const created = await ask(page, "quorvel.manageProject", {
-    product: "latex",
-    action: "create",
-    title: "绿地",
-    engine: "xelatex"
-  })
-  const projectID = z.object({ value: z.object({ id: z.string() }) }).parse(created).value.id
-  await showProject(desk, projectID)
+  await press(desk, "我的文档", "新建 LaTeX 项目")
+  await page.getByRole("textbox", { name: "名称" }).fill("绿地")
+  await page.getByRole("radio", { name: "XeLaTeX" }).check()
+  await press(desk, "创建")
+  await source.waitFor()
+  const projects = await ask(page, "quorvel.latex.projects", { offset: 0, limit: 1 })
+  const projectID = (projects.ok && projects.value[0]?.id) || ""
 
   await source.click()
   await page.keyboard.press("Control+a")
@@ -64,7 +62,14 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
 
   const files = await ask(page, "quorvel.latex.files", projectID)
   const { path, version } = (files.ok && files.value.find(({ name }) => name === "方法.tex")) || {}
-  const repair = { path, expected_version: version, start: 22, end: 26, old_text: "\\foo", new_text: "，并按行标准化" }
+  const repair = {
+    path,
+    expected_version: version,
+    start: 22,
+    end: 26,
+    old_text: "\\foo",
+    new_text: "，并按行标准化"
+  }
   const operations = [{ operation: "replace_latex_range", arguments: repair }]
   desk.model.say({ call: "quorvel_latex_edit", with: { project_id: projectID, operations } }, "请看建议")
   await button("让助手修复").click()
@@ -80,6 +85,20 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
   await canvas.getByText("已保存").waitFor()
   await desk.restart()
   await desk.page.getByText("请看建议").waitFor()
+  await press(desk, "我的文档", "绿地")
+  await partsOf(desk).source.waitFor()
+
+  await press(desk, "我的文档", "项目选项", "重命名")
+  await desk.page.getByRole("textbox", { name: "名称" }).fill("终稿")
+  await press(desk, "保存")
+  const tab = desk.page.getByRole("tab", { name: "终稿" })
+  await tab.waitFor()
+  await press(desk, "项目选项", "删除", "移到回收站")
+  await tab.waitFor({ state: "detached" })
+  await press(desk, "更多操作", "回收站", "恢复项目")
+  await desk.page.getByText("已恢复“终稿”").waitFor()
+  await press(desk, "关闭")
+  await desk.page.getByRole("button", { name: /^终稿/ }).click()
   await showProject(desk, projectID, path)
   await expect.poll(() => partsOf(desk).source.textContent(), slow).toContain("权重取距离的倒数，并按行标准化最后一句")
 })
@@ -92,6 +111,14 @@ function partsOf({ page }: Desk) {
     pdf: canvas.locator('[data-slot="pdf-scroller"]'),
     button: (name: string) => canvas.getByRole("button", { name, exact: true }),
     row: (name: string) => canvas.getByRole("treeitem", { name })
+  }
+}
+
+/** Buttons and menu items, one after the other. */
+async function press({ page }: Desk, ...names: string[]) {
+  for (const name of names) {
+    const named = { name, exact: true }
+    await page.getByRole("button", named).or(page.getByRole("menuitem", named)).last().click()
   }
 }
 

@@ -7,7 +7,7 @@ import { answerOf, type DocumentsBridge } from "../bridge.ts"
 
 export const LATEX_PAGE_SIZE = 100
 
-export function createLatexList(latex: DocumentsBridge["latex"]) {
+export function createLatexList(latex: Pick<DocumentsBridge["latex"], "projects">) {
   const [state, update] = createState({
     projects: [] as LatexProject[],
     loading: false,

@@ -24,7 +24,10 @@ const start = Effect.gen(function* () {
   const client = yield* Effect.promise(() => signedInClient(cloud))
   const server = yield* startServer({
     model: model.url,
-    config: { plugin: [import.meta.resolve("#desktop/plugin/plugin.ts")], permission: {} },
+    config: {
+      plugin: [import.meta.resolve("#desktop/plugin/plugin.ts")],
+      permission: { read: { "*": "allow", "*名单*": "deny" } }
+    },
     environment: { ...cloud.env, QUORVEL_AUTH_DIR: client.config.directory }
   })
   const session = yield* Effect.promise(() => server.session())
@@ -158,6 +161,25 @@ it.live("a proposal is applied only with smart approval's grant, and while that 
       expect(
         String(recordOf(await client.latexRead(id, "main.tex"))["content"]).match(/% [\p{Script=Han}]+$/gmu)
       ).toEqual(["% 已授权"])
+    })
+  )
+)
+
+it.live("the agent imports a local paper after one ask, but no file that it may not read", () =>
+  Effect.flatMap(start, ({ cloud, server, call, asks }) =>
+    Effect.promise(async () => {
+      const files = { "论文.tex": "\\input{方法}", "方法.tex": "", "附录.tex": "\\input{名单}", "名单.tex": "" }
+      for (const [name, text] of Object.entries(files)) writeFileSync(join(server.project, name), text)
+      await call("latex_import", { source: "附录.tex" })
+      expect(cloud.seen("POST", "/latex/projects/import")).toEqual([])
+
+      const args = { source: "论文.tex", title: "绿地" }
+      expect(await call("latex_import", args, asks("quorvel_write", "latex:import"))).toMatchObject({
+        imported: true,
+        title: "绿地",
+        path: "论文.tex",
+        file_count: 2
+      })
     })
   )
 )

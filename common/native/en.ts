@@ -43,6 +43,11 @@ export default {
   "desktop.contextMenu.copyImage": "Copy Image",
   "desktop.contextMenu.copyLink": "Copy Link",
   "desktop.contextMenu.inspect": "Inspect Element",
+  "desktop.documents.import": "Import",
+  "desktop.documents.cancel": "Cancel",
+  "desktop.documents.confirmImport": "Import “{{name}}” as a LaTeX project?",
+  "desktop.documents.importSummary": "Files to be copied into the new project: {{count}}",
+
   "desktop.dialog.chooseFile": "Choose a file",
   "desktop.dialog.chooseFolder": "Choose a folder",
   "desktop.dialog.files": "Files",

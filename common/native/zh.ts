@@ -45,6 +45,11 @@ export default {
   "desktop.contextMenu.copyImage": "复制图片",
   "desktop.contextMenu.copyLink": "复制链接",
   "desktop.contextMenu.inspect": "检查元素",
+  "desktop.documents.import": "导入",
+  "desktop.documents.cancel": "取消",
+  "desktop.documents.confirmImport": "将“{{name}}”导入为 LaTeX 项目？",
+  "desktop.documents.importSummary": "将复制 {{count}} 个文件到新项目，原文件不变：",
+
   "desktop.dialog.chooseFile": "选择文件",
   "desktop.dialog.chooseFolder": "选择文件夹",
   "desktop.dialog.files": "文件",

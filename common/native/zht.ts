@@ -45,6 +45,11 @@ export default {
   "desktop.contextMenu.copyImage": "複製圖片",
   "desktop.contextMenu.copyLink": "複製連結",
   "desktop.contextMenu.inspect": "檢查元素",
+  "desktop.documents.import": "匯入",
+  "desktop.documents.cancel": "取消",
+  "desktop.documents.confirmImport": "要將「{{name}}」匯入為 LaTeX 專案嗎？",
+  "desktop.documents.importSummary": "將複製 {{count}} 個檔案到新專案，原始檔案不變：",
+
   "desktop.dialog.chooseFile": "選擇檔案",
   "desktop.dialog.chooseFolder": "選擇資料夾",
   "desktop.dialog.files": "檔案",

@@ -1,11 +1,12 @@
 // Which operation answers which member of `api.quorvel`.
 
-import { app, dialog } from "electron"
+import { app, type BrowserWindow, dialog } from "electron"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
 import { latexOperations } from "./latex/operations.ts"
 import { login, logout, signedInAccount } from "./operations/account.ts"
 import { billingHistory, sessionBilling, usage } from "./operations/billing.ts"
 import { checkConnection, modelPrices } from "./operations/connection.ts"
+import { createDesktopDocumentImport } from "./operations/import.ts"
 import type { DesktopRuntime } from "./runtime.ts"
 
 /** The windows open without waiting for the runtime, whose settings may come from a slow login shell. */
@@ -14,6 +15,7 @@ export function createQuorvelDesktop(runtime: Promise<DesktopRuntime>) {
     <Values extends unknown[], Answer>(operation: (runtime: DesktopRuntime, ...values: Values) => Promise<Answer>) =>
     async (_: Caller, ...values: Values) =>
       operation(await runtime, ...values)
+  const importDocuments = createDesktopDocumentImport<BrowserWindow>(runtime, dialog)
 
   return {
     "quorvel.services": serve(services),
@@ -29,7 +31,7 @@ export function createQuorvelDesktop(runtime: Promise<DesktopRuntime>) {
     "quorvel.connection.modelPrices": serve(modelPrices),
 
     ...latexOperations(runtime, dialog),
-    "quorvel.importDocuments": () => ({ status: "unavailable" as const }),
+    "quorvel.importDocuments": ({ window }, mode) => importDocuments(window, mode),
 
     // No window shows a product view, so there is none to hide.
     "quorvel.hide": () => undefined

@@ -15,6 +15,9 @@ const bundles = [
   { input: "desktop/local/main.ts", dir: join(dist, "desktop"), name: "local.mjs", format: "esm" },
   // A bridge script is one CommonJS file that requires nothing but Electron.
   { input: "desktop/shell/bridge/preload.ts", dir: join(dist, "desktop"), name: "preload.cjs", format: "cjs" },
+  ...[join(dist, "desktop"), plugin].map(
+    (dir) => ({ input: "desktop/cloud/import/worker/entry.ts", dir, name: "import-worker.mjs", format: "esm" }) as const
+  ),
   { input: "desktop/plugin/plugin.ts", dir: plugin, name: "plugin.js", format: "esm" }
 ] as const
 

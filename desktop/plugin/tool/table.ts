@@ -2,6 +2,7 @@
 
 import { capabilityTools } from "./capability.ts"
 import { latexEdit } from "./latex/edit.ts"
+import { latexImport } from "./latex/import.ts"
 import { latexCreate, latexCurrent, latexTools } from "./latex/project.ts"
 import type { Tool } from "./tool.ts"
 
@@ -10,5 +11,6 @@ export const TOOLS: Record<string, Tool> = {
   latex_tools: latexTools,
   latex_edit: latexEdit,
   latex_create: latexCreate,
+  latex_import: latexImport,
   ...capabilityTools
 }

@@ -41,6 +41,10 @@ export interface ToolContext {
   ask(request: { permission: string; patterns: string[]; always: string[]; metadata: JsonRecord }): Promise<unknown>
   /** Asks all that a built-in tool would ask before it touches this absolute path. */
   askFile(permission: "read" | "edit", path: string): Promise<unknown>
+  /** Asks nothing, and rejects if the user's rules deny it. */
+  refuseDenied(permission: "read" | "edit", path: string): Promise<unknown>
+  /** Shown while the call runs. */
+  metadata(update: { metadata: JsonRecord }): Promise<unknown>
   /** The chosen labels for each question. */
   question(request: { questions: QuestionInfo[] }): Promise<ReadonlyArray<ReadonlyArray<string>>>
 }

@@ -9,7 +9,7 @@ import { makeEffectBridge } from "#server/runtime/effect-bridge.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { argumentsOf } from "#server/tool/custom/arguments.ts"
 import { define } from "#server/tool/define.ts"
-import { askFile } from "#server/tool/file/rules.ts"
+import { askFile, refuseDenied } from "#server/tool/file/rules.ts"
 import { askUser, Question } from "#server/tool/question/question.ts"
 import { type Tool, type ToolAsk, type ToolContext, type ToolResult } from "#server/tool/tool.ts"
 
@@ -62,6 +62,7 @@ const pluginContext = Effect.fnUntraced(function* (question: Question["Service"]
     }: Pick<ToolAsk, "permission" | "patterns"> & Partial<ToolAsk>) =>
       promise(context.ask({ permission, patterns, always, metadata })),
     askFile: (permission: "read" | "edit", path: string) => promise(askFile(context, permission, path)),
+    refuseDenied: (permission: "read" | "edit", path: string) => promise(refuseDenied(context, permission, path)),
     question: ({ questions }: { readonly questions: ReadonlyArray<QuestionInfo> }) =>
       promise(askUser(question, context, questions), { signal: context.abort })
   }

@@ -1,0 +1,174 @@
+// Imports through the real worker and client, into the routes of the local services and scripted ones.
+
+import { randomUUID } from "node:crypto"
+import { symlinkSync, writeFileSync } from "node:fs"
+import { basename, join } from "node:path"
+import { expect, onTestFinished, test, vi } from "vitest"
+import type { DocumentImportMode } from "#common/cloud/import.ts"
+import { signedInClient, signIn } from "#test/cloud/client.ts"
+import { openCloud } from "#test/cloud/cloud.ts"
+import { scratchFolder } from "#test/scratch.ts"
+import { zipOf } from "#test/zip.ts"
+import { recordOf } from "../answer.ts"
+import { projectOf } from "../latex/project.ts"
+import { type ApproveLatex, importSelectedDocuments } from "./batch.ts"
+import { importSelectedLatexSource } from "./latex/import.ts"
+
+vi.setConfig({ testTimeout: 30_000 })
+
+const IMPORT = "/latex/projects/import"
+const MAIN = "\\documentclass{article}\\input{ch/one}\\includegraphics{fig}\\bibliography{refs}"
+const PAPER = { "main.tex": MAIN, "ch/one.tex": "一", "main.bbl": "文献", "main.pdf": "%PDF", ".env": "KEY=1" }
+
+const status = (code: number) => () => new Response(null, { status: code })
+
+async function start(files: Record<string, string>) {
+  const cloud = await openCloud()
+  onTestFinished(() => cloud[Symbol.asyncDispose]())
+  const client = await signedInClient(cloud)
+  const { userID: accountID } = await client.status()
+  const root = scratchFolder(files)
+  const approve = vi.fn<ApproveLatex>(async () => true)
+  const stop = new AbortController()
+  const run = (mode: DocumentImportMode, ...names: string[]) =>
+    importSelectedDocuments(
+      client,
+      { paths: names.map((name) => join(root, name)), mode, accountID, abort: stop.signal },
+      approve
+    )
+  const stored = async (id = "") => (await client.latexFiles(id)).flatMap((file) => (file.directory ? [] : file.path))
+  return { cloud, client, root, approve, stop, run, stored }
+}
+
+test("a folder is sent only when it is complete, without outputs, links and private files", async () => {
+  const { cloud, root, approve, run, stored } = await start(PAPER)
+  symlinkSync("/etc/hosts", join(root, "hosts.tex"))
+  const name = basename(root)
+  expect((await run("latex-folder", ".")).issues).toEqual([{ name, detail: "请补齐源码引用的文件后再导入（fig）。" }])
+  expect(cloud.requests).toEqual([])
+
+  writeFileSync(join(root, "fig.png"), "PNG")
+  const batch = await run("latex-folder", ".")
+  expect(batch).toMatchObject({ documents: [{ kind: "latex", title: name, path: "main.tex" }], issues: [] })
+  expect(approve).toHaveBeenCalledExactlyOnceWith(name, ["ch/one.tex", "fig.png", "main.tex", "main.bbl"])
+  const id = batch.documents[0]?.id
+  expect((await stored(id)).sort()).toEqual(["ch/one.tex", "fig.png", "main.bbl", "main.tex"])
+  expect(cloud.seen("POST", `/latex/projects/${id}/files/upload`)).toHaveLength(1)
+})
+
+test("chosen files: one alone needs no confirmation, a declined one is not sent, and each counts once", async () => {
+  const { cloud, root, approve, run } = await start({ "独.TEX": "", "b.tex": "\\input{c}", "c.tex": "", "d.exe": "" })
+  writeFileSync(join(root, "包.zip"), await zipOf({ "稿/论文.tex": "\\documentclass{article}" }))
+  symlinkSync("独.TEX", join(root, "link.tex"))
+  approve.mockResolvedValue(false)
+  expect(await run("files", "独.TEX", "link.tex", "b.tex", "d.exe", "gone.tex", "包.zip")).toMatchObject({
+    documents: [{ path: "独.TEX" }, { title: "包", path: "论文.tex" }],
+    issues: [{ name: "d.exe" }, { name: "gone.tex" }],
+    notSubmitted: ["b.tex"]
+  })
+  expect(cloud.seen("POST", IMPORT)).toHaveLength(2)
+})
+
+test("the chosen file becomes the main file, and what fails after the creation is only a warning", async () => {
+  const { cloud, run } = await start({ "稿.tex": "\\input{main}\\bibliography{a}", "main.tex": "", "稿.bbl": "" })
+  expect(await run("files", "稿.tex")).toMatchObject({ documents: [{ path: "稿.tex" }], issues: [] })
+  cloud.answer("PATCH", "/latex/projects/{id}", status(500))
+  cloud.answer("GET", "/latex/projects/{id}/files", status(500))
+  expect(await run("files", "稿.tex")).toMatchObject({
+    documents: [{ path: "main.tex" }],
+    issues: [{ detail: expect.stringMatching(/^稿.bbl 补传失败.*。主文件设为 稿.tex 失败/) }]
+  })
+})
+
+test.for([
+  [413, /^Quorvel接口失败/],
+  [507, /^存储空间已满/],
+  [504, /^LaTeX 导入结果不确定/],
+  [204, /^导入结果缺少项目编号/]
+] as const)("a creation answered with %i is reported for what it is, and not repeated", async ([code, detail]) => {
+  const { cloud, run } = await start({ "a.tex": "" })
+  cloud.answer("POST", IMPORT, status(code))
+  expect(await run("files", "a.tex")).toMatchObject({ documents: [], issues: [{ detail }] })
+  expect(cloud.seen("POST", IMPORT)).toHaveLength(1)
+})
+
+test("nothing is sent after the account has changed, or the import was stopped, during a confirmation", async () => {
+  const { cloud, client, approve, stop, run } = await start({ "a/a.tex": "", "b/b.tex": "" })
+  const own = signIn(cloud)
+  approve.mockImplementationOnce(() => client.adopt({ ...own, userID: "other" }).then(() => true))
+  expect((await run("latex-folder", "a")).issues).toEqual([{ name: "a", detail: "账号已切换，未导入" }])
+  await client.adopt(own)
+  approve.mockImplementationOnce(async () => (stop.abort(), true))
+  expect(await run("latex-folder", "a", "b")).toMatchObject({ documents: [], notSubmitted: ["b"] })
+  expect(cloud.requests).toEqual([])
+})
+
+test("an existing project keeps its files, and a refusal of the right to write stops the rest", async () => {
+  const { cloud, client, root } = await start(PAPER)
+  const { id } = projectOf(await client.ecosystem("latex.create", { title: "旧稿", engine: "xelatex" }))
+  const upload = () =>
+    importSelectedLatexSource(
+      client,
+      { source: join(root, "main.tex"), projectID: id, allowIncomplete: true },
+      { abort: new AbortController().signal }
+    )
+
+  const allow = cloud.answer("POST", "/latex/projects/{id}/files/upload", status(403))
+  expect(await upload()).toMatchObject({ stopped: "rejected", not_submitted: ["main.tex", "main.bbl"] })
+  allow()
+  expect(await upload()).toMatchObject({
+    summary: { created: 2, exists: 1, failed: 0 },
+    missing_files: [{ target: "fig" }]
+  })
+  expect(recordOf(await client.latexRead(id, "main.tex"))["content"]).toContain("ctexart")
+})
+
+test("writing files share one project; a refusal skips a file, and an unknown outcome stops all", async () => {
+  const files = {
+    "空.md": "",
+    "数据.csv": "名,值\n甲,1.5",
+    "拒.md": "a",
+    "稿.docx": "b",
+    "断.txt": "c",
+    "余.pptx": "d"
+  }
+  const { cloud, run } = await start(files)
+  const project_id = randomUUID()
+  cloud.answer("POST", "/writing/projects", () => ({ project: { id: project_id } }))
+  cloud.answer("POST", "/writing/documents", () => ({ document: { id: "d1", project_id, title: "数据" } }))
+  cloud.answer("POST", "/writing/documents/upload", async ({ form }) => {
+    const fields = await form(10_000)
+    const file = fields.get("file")
+    const name = file instanceof File ? file.name : ""
+    if (name !== "稿.docx") return status(name === "拒.md" ? 422 : 502)()
+    return { document: { id: "d2", project_id: fields.get("project_id"), title: await new Response(file).text() } }
+  })
+
+  expect(await run("files", ...Object.keys(files))).toEqual({
+    documents: [
+      { kind: "word", id: "d1", title: "数据" },
+      { kind: "word", id: "d2", title: "b" }
+    ],
+    issues: [
+      { name: "空.md", detail: "不是普通文件或文件为空" },
+      { name: "拒.md", detail: "Quorvel接口失败（HTTP 422）" },
+      { name: "断.txt", detail: expect.stringContaining("结果不确定") }
+    ],
+    notSubmitted: ["余.pptx"]
+  })
+  expect(cloud.seen("POST", "/writing/projects").map(({ body }) => body)).toEqual([{ name: "数据" }])
+  expect(cloud.seen("POST", "/writing/documents")[0]?.body).toMatchObject({
+    project_id,
+    doc_type: "spreadsheet",
+    content_json: { sheets: { sheet1: { cellData: { 1: { 1: { v: 1.5 } } } } } }
+  })
+})
+
+test("the local services say that they take no writing files", async () => {
+  const { run } = await start({ "a.md": "a", "b.md": "b" })
+  expect(await run("files", "a.md", "b.md")).toEqual({
+    documents: [],
+    issues: [{ name: "a.md", detail: "当前连接的服务不支持导入这类文件，未导入" }],
+    notSubmitted: ["b.md"]
+  })
+})

@@ -1,0 +1,87 @@
+// Imports what the user has chosen: the writing files into one project, then each LaTeX source into its own.
+
+import { realpath } from "node:fs/promises"
+import { basename, extname } from "node:path"
+import { type DocumentImportBatch, documentImportKind, type DocumentImportMode } from "#common/cloud/import.ts"
+import type { QuorvelClient } from "../client.ts"
+import type { ImportAsk } from "./context.ts"
+import { messageOf } from "./failure.ts"
+import { importSelectedLatexSource } from "./latex/import.ts"
+import { importSelectedWritingFiles } from "./writing.ts"
+
+export interface BatchInput {
+  paths: readonly string[]
+  mode: DocumentImportMode
+  accountID: string
+  abort: AbortSignal
+}
+
+export type ApproveLatex = (name: string, files: string[]) => Promise<boolean>
+
+class Declined extends Error {
+  override readonly message = "导入已取消"
+}
+
+/** No single file's failure rejects. */
+export async function importSelectedDocuments(client: QuorvelClient, input: BatchInput, approveLatex: ApproveLatex) {
+  const batch: DocumentImportBatch = { documents: [], issues: [], notSubmitted: [] }
+  const [writing, latex] = [new Set<string>(), new Set<string>()]
+  for (const chosen of input.paths) {
+    const path = await realpath(chosen).catch(() => undefined)
+    const kind = path && (input.mode === "latex-folder" ? "latex" : documentImportKind(extname(path)))
+    if (!path || !kind) batch.issues.push({ name: basename(chosen), detail: "文件不可读或格式不支持。" })
+    else if (kind === "latex") latex.add(path)
+    else writing.add(path)
+  }
+
+  await addWriting(batch, client, [...writing], input)
+  for (const source of latex) {
+    if (input.abort.aborted) batch.notSubmitted.push(basename(source))
+    else await addLatex(batch, client, source, input, approveLatex)
+  }
+  return batch
+}
+
+async function addWriting(batch: DocumentImportBatch, client: QuorvelClient, paths: string[], input: BatchInput) {
+  const [first, ...others] = paths.map((path) => basename(path))
+  if (first === undefined) return
+  try {
+    const result = await importSelectedWritingFiles(client, { paths }, input.accountID, { abort: input.abort })
+    for (const { document_id: id, title } of result.documents) batch.documents.push({ kind: "word", id, title })
+    for (const { path, error } of result.failed) batch.issues.push({ name: basename(path), detail: error })
+    for (const path of result.not_submitted) batch.notSubmitted.push(basename(path))
+  } catch (error) {
+    batch.issues.push({ name: first, detail: messageOf(error) })
+    batch.notSubmitted.push(...others)
+  }
+}
+
+async function addLatex(
+  batch: DocumentImportBatch,
+  client: QuorvelClient,
+  source: string,
+  { mode, accountID, abort }: BatchInput,
+  approve: ApproveLatex
+) {
+  const name = basename(source)
+  const report = (detail: string) => void batch.issues.push({ name, detail })
+  async function ask({ metadata: { files } }: ImportAsk) {
+    // To choose one file is to agree to sending it, and only it.
+    if (mode === "files" && files.length <= 1) return
+    if (!(await approve(name, files))) throw new Declined()
+  }
+
+  try {
+    const result = await importSelectedLatexSource(client, { source, accountID, excludePrivate: true }, { abort, ask })
+    if (!result.imported) {
+      const unmet = [...(result.missing_files ?? []), ...(result.outside_references ?? [])]
+      return report(`请补齐源码引用的文件后再导入（${[...new Set(unmet.map(({ target }) => target))].join("、")}）。`)
+    }
+    const { path, warnings } = "file_count" in result ? result : {}
+    batch.documents.push({ kind: "latex", id: result.project_id, title: result.title || name, ...(path && { path }) })
+    if (warnings) report(warnings.join("。"))
+  } catch (error) {
+    if (error instanceof Declined) batch.notSubmitted.push(name)
+    else report(messageOf(error))
+  }
+}

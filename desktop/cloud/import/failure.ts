@@ -1,0 +1,24 @@
+import { QuorvelError } from "../error.ts"
+
+const REQUEST_TIMEOUT = 408
+const NOT_IMPLEMENTED = 501
+const DISK_FULL = 507
+
+/** Whether it is certain that nothing was created. After a time-out or a server's error it may have been. */
+export function importRejected(error: unknown) {
+  if (!(error instanceof QuorvelError)) return messageOf(error) === "Quorvel拒绝了本次操作"
+  const { code, status } = error
+  if (status === undefined) return code === "login"
+  return (status >= 400 && status < 500 && status !== REQUEST_TIMEOUT) || [NOT_IMPLEMENTED, DISK_FULL].includes(status)
+}
+
+export const messageOf = (error: unknown, fallback = "未知错误") =>
+  (error instanceof Error && error.message) || fallback
+
+/** The client names a refusal only by its status, and two of these the user can understand and act on. */
+export function explained(error: unknown) {
+  const status = error instanceof QuorvelError ? error.status : undefined
+  if (status === DISK_FULL) return new Error("存储空间已满，未导入；请腾出空间后重试", { cause: error })
+  if (status === NOT_IMPLEMENTED) return new Error("当前连接的服务不支持导入这类文件，未导入", { cause: error })
+  return error
+}

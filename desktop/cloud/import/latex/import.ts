@@ -1,0 +1,84 @@
+// Imports a main file, a source folder or a ZIP file. Nothing is sent before it is found complete and confirmed.
+
+import { stat } from "node:fs/promises"
+import { basename, dirname } from "node:path"
+import { isUUID } from "../../answer.ts"
+import type { QuorvelClient } from "../../client.ts"
+import { mayWrite } from "../../latex/project.ts"
+import { signedInUser } from "../../session/guard.ts"
+import type { ImportContext } from "../context.ts"
+import { entryLimit, existingLimit, zipBytes } from "../limits.ts"
+import { inWorker } from "../worker/run.ts"
+import { uploadToProject } from "./existing-project.ts"
+import { createLatexProject } from "./new-project.ts"
+import type { PreparedSource, SourceRequest } from "./source/source.ts"
+
+export interface LatexImport {
+  /** An absolute path. */
+  source: string
+  /** Without it a new project is made. */
+  projectID?: string | undefined
+  title?: string | undefined
+  allowIncomplete?: boolean | undefined
+  excludePrivate?: boolean
+  /** Who must still be signed in. */
+  accountID?: string
+}
+
+const INCOMPLETE_NOTE =
+  "导入前检查发现编译会缺文件：missing_files 是源码引用了、但导入范围里找不到的文件；outside_references 指向导入目录之外，Lambrek在项目根目录编译，导入后一定找不到。先把这些告诉用户，给两个选择：一是经用户同意把缺的文件放进源码目录、改好 .tex 里的路径后再导入；二是用户确认后传 allow_incomplete=true 照常导入，编译会报错。不要改用上层目录导入。本次没有上传任何文件。"
+
+export async function importSelectedLatexSource(client: QuorvelClient, input: LatexImport, context: ImportContext) {
+  const { source, projectID, title, allowIncomplete, accountID } = input
+  const { abort: signal } = context
+  signal.throwIfAborted()
+  const prepared = await inWorker("prepareLatex", await sourceRequest(input), signal)
+  const unmet = unmetOf(prepared)
+  if ((unmet.missing_files || unmet.outside_references) && !allowIncomplete)
+    return { imported: false as const, source, ...unmet, note: INCOMPLETE_NOTE }
+
+  const account = await signedInUser(client, accountID, "账号已切换，未导入")
+  const target = projectID === undefined ? undefined : await client.latexProject(projectID, { userID: account, signal })
+  if (target && !mayWrite(target)) throw new Error("目标 LaTeX 项目没有写入权限")
+
+  const files = [...prepared.files, ...prepared.afterward]
+  await context.ask?.({
+    permission: "quorvel_write",
+    patterns: ["latex:import"],
+    always: ["latex:import"],
+    metadata: {
+      source,
+      destination: target ? `LaTeX 项目「${target.title}」` : "新建Lambrek LaTeX 项目",
+      files: prepared.zip ? [basename(source)] : files.map(({ path }) => path),
+      note: "上传到Lambrek服务器；已存在的同名文件不覆盖"
+    }
+  })
+  signal.throwIfAborted()
+
+  const name = basename(prepared.main ? dirname(source) : source)
+  const result = target
+    ? await uploadToProject(client, target, files, account, context)
+    : await createLatexProject(client, { prepared, name, title }, account, context)
+  const { skipped, layout } = prepared
+  return { ...result, ...unmet, ...(skipped.length > 0 && { skipped }), ...(layout && { layout_warning: layout }) }
+}
+
+async function sourceRequest({ source, projectID, excludePrivate = false }: LatexImport): Promise<SourceRequest> {
+  const status = await stat(source).catch((cause: unknown) => {
+    throw new Error(`找不到或无法读取 ${source}`, { cause })
+  })
+  const isFile = (extension: string) => status.isFile() && source.toLowerCase().endsWith(extension)
+  const kind = status.isDirectory() ? "folder" : isFile(".zip") ? "zip" : isFile(".tex") ? "main" : undefined
+  const isNew = projectID === undefined
+  if (!kind) throw new Error("请指定主 .tex 文件、LaTeX 源码文件夹或 .zip 压缩包")
+  if (kind === "zip" && !isNew)
+    throw new Error("导入到已有项目时请指定主 .tex 文件或解压后的文件夹；.zip 只能导入为新项目")
+  if (kind === "zip" && status.size > zipBytes) throw new Error("ZIP 超过 50 MB，Lambrek无法导入")
+  if (!isNew && !isUUID(projectID)) throw new Error("project_id 不合法")
+  return { kind, source, limit: isNew ? entryLimit : existingLimit, wrapped: isNew, excludePrivate }
+}
+
+const unmetOf = ({ missing, outside }: PreparedSource) => ({
+  ...(missing.length > 0 && { missing_files: missing }),
+  ...(outside.length > 0 && { outside_references: outside })
+})

@@ -1,0 +1,56 @@
+// A LaTeX source out of a chosen ZIP file, and into the one that a new project is made from.
+
+import { readFile } from "node:fs/promises"
+import { Uint8ArrayReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js"
+import { latexTransferPath, latexUploadJunk } from "#common/latex/path.ts"
+import { entryLimit, totalBytes, zipBytes } from "../../limits.ts"
+import { listZip, readZipEntries } from "../../zip.ts"
+import { sharedFolder } from "./collect.ts"
+import { isTex, latexDependencies, mainCandidates, textual } from "./dependencies.ts"
+import type { PreparedSource, SourceFile } from "./source.ts"
+
+const BUDGET = {
+  limit: totalBytes,
+  tooLarge: "ZIP 解压后超过 200 MB，Lambrek无法导入",
+  damaged: "ZIP 文件已损坏，无法读取"
+}
+/** Most of a thesis by size, and deflating it again would gain nothing. */
+const COMPRESSED = /\.(png|jpe?g|gif|webp|zip)$/i
+
+/** Inflates only the texts. */
+export async function prepareZip(zip: Uint8Array<ArrayBuffer>): Promise<PreparedSource> {
+  const listed = (await listZip(zip, BUDGET)).filter(({ name }) => !latexUploadJunk(name))
+  if (listed.length > entryLimit) throw new Error(`ZIP 内超过 ${entryLimit} 个文件，Lambrek无法导入`)
+  if (listed.some(({ entry }) => entry.encrypted)) throw new Error("ZIP 已加密，请解压后再导入")
+  const named = listed.map(({ name, entry }) => ({ name: checkedPath(name), entry }))
+  const regular = named.filter(({ entry }) => !entry.symlink)
+  const prefix = sharedFolder(regular.map(({ name }) => name))
+  const files = regular.map(({ name, entry }) => ({ name: name.slice(prefix.length), entry }))
+
+  const wanted = files.filter(({ name }) => textual(name) || /\.bbl$/i.test(name))
+  const contents = await readZipEntries(wanted, BUDGET)
+  const read = (path: string) => contents.get(path)?.toString() ?? ""
+  const mains = mainCandidates([...contents.keys()].filter(isTex).map((path) => ({ path, text: read(path) })))
+  if (mains.length === 0) throw new Error("ZIP 内没有 .tex 源文件，不能作为 LaTeX 项目导入")
+
+  const paths = new Set(files.map(({ name }) => name))
+  const { missing, outside, bbl } = await latexDependencies(mains, (path) => paths.has(path), read)
+  const afterward = [...contents].flatMap(([path, bytes]) => (bbl.includes(path) ? { path, bytes } : []))
+  const skipped = named.flatMap(({ name, entry }) => (entry.symlink ? { path: name, reason: "不跟随符号链接" } : []))
+  return { files: [], afterward, zip, missing, outside, skipped }
+}
+
+export async function zipLatexSource(files: readonly SourceFile[]) {
+  const writer = new ZipWriter(new Uint8ArrayWriter(), { useWebWorkers: false })
+  for (const { path, absolute } of files)
+    await writer.add(path, new Uint8ArrayReader(await readFile(absolute)), { level: COMPRESSED.test(path) ? 0 : 6 })
+  const archive = await writer.close()
+  if (archive.length > zipBytes) throw new Error("压缩后超过 50 MB，Lambrek无法导入；请去掉大文件后重试")
+  return archive
+}
+
+function checkedPath(name: string) {
+  const path = latexTransferPath(name)
+  if (!path) throw new Error(`ZIP 内的路径不合法（${name}），Lambrek无法导入`)
+  return path
+}

@@ -1,0 +1,71 @@
+// Which files of a local folder may be sent.
+
+import { readdir, realpath, stat } from "node:fs/promises"
+import { extname, isAbsolute, join, relative, sep } from "node:path"
+import { latexTransferPath, latexUploadJunk } from "#common/latex/path.ts"
+import { totalBytes } from "../../limits.ts"
+import type { SkippedFile, SourceFile } from "./source.ts"
+
+const artifacts = new Set(
+  ".aux .bbl .bcf .blg .dvi .fdb_latexmk .fls .glg .glo .idx .ilg .ind .lof .log .lot .nav .out .snm .synctex .toc .vrb .xdv".split(
+    " "
+  )
+)
+const artifactNames = /\.(synctex\.gz|synctex\(busy\)|run\.xml)$/i
+/** Hidden files and folders, installed packages, and keys. */
+const PRIVATE_NAME =
+  /^\.|^(node_modules|id_(rsa|dsa|ecdsa|ed25519)(\.pub)?|(credentials|secrets?)\.(json|ya?ml|toml))$|\.(env|pem|key|p12|pfx|kdbx)$/i
+
+export const privateSourcePath = (path: string) => path.split(/[/\\]/).some((name) => PRIVATE_NAME.test(name))
+
+export async function collectLatexSource(root: string, limit: number, excludePrivate: boolean) {
+  const files = new Map<string, SourceFile>()
+  const skipped: SkippedFile[] = []
+  let total = 0
+
+  async function visit(folder: string) {
+    const entries = await readdir(join(root, folder), { withFileTypes: true })
+    for (const entry of entries.sort((left, right) => left.name.localeCompare(right.name))) {
+      const local = folder + entry.name
+      if (latexUploadJunk(local) || (excludePrivate && privateSourcePath(local))) continue
+      if (entry.isSymbolicLink()) skipped.push({ path: local, reason: "不跟随符号链接" })
+      else if (entry.isDirectory()) await visit(`${local}/`)
+      else if (entry.isFile() && !isArtifact(entry.name)) await add(local)
+    }
+  }
+
+  async function add(local: string) {
+    const path = latexTransferPath(local)
+    if (!path) return void skipped.push({ path: local, reason: "路径含项目不支持的字符" })
+    if (files.has(path)) return void skipped.push({ path: local, reason: `与 ${path} 重名` })
+    const absolute = join(root, local)
+    const { size } = await stat(absolute)
+    total += size
+    if (total > totalBytes) throw new Error("源码目录超过 200 MB，请缩小导入范围")
+    files.set(path, { path, absolute, size })
+    if (files.size > limit) throw new Error(`源码目录超过 ${limit} 个文件，请缩小导入范围`)
+  }
+
+  await visit("")
+  return { files: [...files.values()], skipped }
+}
+
+/** The regular file at this path, also through links, if it lies inside the root, which is a real path. */
+export async function insideFile(root: string, path: string): Promise<SourceFile | undefined> {
+  // Most candidates do not exist, and one that can't be resolved is reported as missing.
+  const absolute = await realpath(join(root, path)).catch(() => undefined)
+  if (!absolute) return undefined
+  const inside = relative(root, absolute)
+  if (inside.split(sep)[0] === ".." || isAbsolute(inside)) return undefined
+  const status = await stat(absolute)
+  return status.isFile() ? { path, absolute, size: status.size } : undefined
+}
+
+/** The folder that holds all these paths, with its "/", or empty. */
+export function sharedFolder(paths: readonly string[]) {
+  const [first = ""] = paths
+  const folder = first.slice(0, first.indexOf("/") + 1)
+  return paths.every((path) => path.startsWith(folder)) ? folder : ""
+}
+
+const isArtifact = (name: string) => artifacts.has(extname(name).toLowerCase()) || artifactNames.test(name)

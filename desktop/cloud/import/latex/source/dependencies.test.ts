@@ -1,0 +1,67 @@
+import { expect, test } from "vitest"
+import { compiledOutputs, latexDependencies } from "./dependencies.ts"
+
+const r = String.raw
+
+const walk = (main: string, others: Record<string, string> = {}) => {
+  const files: Record<string, string> = { "main.tex": main, ...others }
+  return latexDependencies(
+    ["main.tex"],
+    (path) => path in files,
+    (path) => files[path] ?? ""
+  )
+}
+
+test.for<[string, string, Record<string, string>]>([
+  ["inputs in a circle", r`\input{章/一} \input 二 `, { "章/一.tex": r`\include{main}`, "二.tex": "" }],
+  ["options with brackets", r`\includegraphics*[trim={1 2},alt=[a]]{ {图.1}.png }`, { "图.1.png": "" }],
+  ["lists", r`\usepackage[a]{amsmath, own}\bibliography{a, b.bib}`, { "own.sty": "", "a.bib": "", "b.bib": "" }],
+  [
+    "a graphics path that the class sets",
+    r`\documentclass{thesis}\includegraphics{a}`,
+    { "thesis.cls": r`\graphicspath{{图/}{./more/}}\input{size10.clo}\input{other}`, "more/a.jpg": "" }
+  ],
+  [
+    "imports and what they read",
+    r`\import{a/}{one}`,
+    {
+      "a/one.tex": r`\subimport{b/}{two}\includegraphics{p}`,
+      "a/b/two.tex": r`\input{../x}`,
+      "a/x.tex": "",
+      "a/p.pdf": ""
+    }
+  ],
+  [
+    "themes and citation styles",
+    r`\usetheme{Own}\usepackage[backend=biber,style=gb]{biblatex}`,
+    { "beamerthemeOwn.sty": "", "gb.bbx": "", "gb.cbx": "" }
+  ],
+  ["comments", r`50\% \input{a} \\% \input{b}`, { "a.tex": "" }],
+  ["shown code", r`\verb|\input{a}| \begin{lstlisting}\input{b}\end{lstlisting} \verb|%| \input{c}`, { "c.tex": "" }],
+  ["a passage switched off", `\\iffalse\n\\input{a}\n\\fi\n\\iffalse x\\else\\input{b}\\fi`, { "b.tex": "" }],
+  ["macros", r`\input{\dir/a}\newcommand\p[1]{\includegraphics{#1}}\inputencoding{utf8}`, {}],
+  ["files of the distribution", r`\input{glyphtounicode}\includegraphics{example-image-a}`, {}],
+  ["files tested for or written", r`\IfFileExists{a.tex}{\input{a}}{}\begin{filecontents}{b.bib}\bibliography{b}`, {}]
+])("finds exactly what is needed with %s", async ([, main, others]) => {
+  const files = ["main.tex", ...Object.keys(others)].sort()
+  expect(await walk(main, { ...others, "unused.tex": "" })).toEqual({ files, missing: [], outside: [], bbl: [] })
+})
+
+test("tells what is missing from what lies outside", async () => {
+  const main = r`\graphicspath{{../图/}}\input{/etc/passwd}\input{a/../../b}\input{C:/c}\input{d}\bibliography{refs}`
+  const { missing, outside } = await walk(main, { "d.tex": r`\includegraphics{图}` })
+  expect(outside.map(({ target }) => target)).toEqual(["../图/", "/etc/passwd", "a/../../b", "C:/c"])
+  expect(missing).toEqual([
+    { file: "main.tex", command: "bibliography", target: "refs" },
+    { file: "d.tex", command: "includegraphics", target: "图" }
+  ])
+})
+
+test("a PDF beside its document is an output, unless it is shown", () => {
+  const sources = [
+    { path: "main.tex", text: r`\documentclass{article}\includegraphics{plot}` },
+    { path: "图/plot.tex", text: r`\documentclass{standalone}` },
+    { path: "one.tex", text: "" }
+  ]
+  expect(compiledOutputs(["main.PDF", "main.tex", "图/plot.pdf", "one.pdf"], sources)).toEqual(["main.PDF"])
+})

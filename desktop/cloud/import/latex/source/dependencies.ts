@@ -1,0 +1,136 @@
+// Follows a source's references to the files that compiling it needs.
+
+import { posix } from "node:path"
+import { commands, DISTRIBUTED, INPUT, type ReferenceKind } from "./commands.ts"
+import { optionalFiles, type Reference, references, type SourceText, uncomment } from "./references.ts"
+import type { UnmetReference } from "./source.ts"
+
+type Lookup<Answer> = (path: string) => Answer | Promise<Answer>
+
+/** A text to read, and the directory in which an import command has TeX look for its inputs first. */
+interface Visit {
+  file: string
+  directory: string
+}
+
+/** In the order in which pdfTeX and XeTeX try them. */
+const graphicExtensions = ["", ".pdf", ".png", ".jpg", ".jpeg", ".eps", ".bmp", ".PDF", ".PNG", ".JPG", ".JPEG", ".EPS"]
+const PACKAGE_FILE = /\.(cls|sty|def|clo|cfg|bbx|cbx|lbx)$/i
+/** From the root, a home, a drive or a variable, or a command to run. */
+const ROOTED = /^([/~$|]|[a-z]:)/i
+const DOCUMENT_CLASS = /\\documentclass\b/
+const SUBFILE_CLASS = /\\documentclass\s*\[[^\]]{0,500}\]\s*\{subfiles\}/
+
+export const isTex = (path: string) => /\.tex$/i.test(path)
+
+/** The texts that can name further files. */
+export const textual = (path: string) => PACKAGE_FILE.test(path) || /\.(tex|ltx|tikz|pgf|pdf_tex)$/i.test(path)
+
+export async function latexDependencies(mains: readonly string[], exists: Lookup<boolean>, read: Lookup<string>) {
+  const files = new Set(mains)
+  const queue: Visit[] = mains.map((file) => ({ file, directory: "" }))
+  const graphicsDirs = new Set<string>()
+  const optional = new Set<string>()
+  const graphics: [Visit, Reference][] = []
+  const [unmet, outside]: [UnmetReference[], UnmetReference[]] = [[], []]
+
+  async function follow({ file, directory }: Visit, { command, target, base, ...row }: Reference) {
+    const { kind, required, name = "*" } = commands[command] ?? INPUT
+    const tried = [...new Set([base || directory, base])].flatMap((from) =>
+      candidates(kind, name.split("*").join(target), from, [...graphicsDirs])
+    )
+    const found = await firstExisting(tried, exists)
+    if (!found) {
+      const leaves = leavesProject(posix.join(base || directory, target))
+      // What a class or package reads depends on its options, and is mostly TeX's own.
+      if (PACKAGE_FILE.test(file)) return
+      if (leaves) outside.push({ file, command, target })
+      else if (required && !DISTRIBUTED.test(target)) unmet.push({ file, command, target })
+      return
+    }
+    if (files.has(found)) return
+    files.add(found)
+    const own = command.startsWith("subfile") ? posix.dirname(found) : row.directory
+    if (textual(found)) queue.push({ file: found, directory: own ?? directory })
+  }
+
+  // The queue grows while it is read.
+  for (const visit of queue) {
+    const text = await read(visit.file)
+    for (const name of optionalFiles(text)) optional.add(stemOf(name))
+    for (const row of references({ path: visit.file, text })) {
+      const { command, target } = row
+      const isRooted = ROOTED.test(target)
+      if (isRooted || (command === "graphicspath" && leavesProject(posix.join(visit.directory, target))))
+        outside.push({ file: visit.file, command, target })
+      else if (command === "graphicspath") graphicsDirs.add(posix.join(visit.directory, target)).add(target)
+      // Its \graphicspath may stand in a file that is still in the queue.
+      else if (commands[command]?.kind === "graphic") graphics.push([visit, row])
+      else await follow(visit, row)
+    }
+  }
+  for (const [visit, row] of graphics) await follow(visit, row)
+
+  const missing = unmet.filter(({ target }) => !optional.has(stemOf(target)))
+  return { files: [...files].sort(), outside, ...(await withFallbacks(mains, missing, exists)) }
+}
+
+/** The project paths that a target can mean, in the order in which they are tried. */
+export function candidates(kind: ReferenceKind, target: string, base: string, graphicsDirs: readonly string[]) {
+  const plain = posix.join(base, target)
+  const paths = {
+    tex: () => [plain, `${plain}.tex`],
+    bib: () => [/\.bib$/i.test(plain) ? plain : `${plain}.bib`],
+    cls: () => [`${plain}.cls`],
+    sty: () => [`${plain}.sty`],
+    bst: () => [/\.bst$/i.test(plain) ? plain : `${plain}.bst`],
+    graphic: () =>
+      [base, ...graphicsDirs].flatMap((from) => graphicExtensions.map((suffix) => posix.join(from, target) + suffix)),
+    file: () => [plain]
+  }[kind]()
+  return paths.map((path) => path.normalize("NFC")).filter((path) => !leavesProject(path))
+}
+
+/** The documents among the texts; without any, all .tex files. */
+export function mainCandidates(sources: readonly SourceText[]) {
+  const texts = sources.filter(({ path }) => isTex(path))
+  const documents = texts.filter(({ text }) => DOCUMENT_CLASS.test(uncomment(text)))
+  // A subfile is read through the document that it names, from whose directory its references start.
+  const whole = documents.filter(({ text }) => !SUBFILE_CLASS.test(uncomment(text)))
+  return ([whole, documents].find((list) => list.length > 0) ?? texts).map(({ path }) => path)
+}
+
+/** The PDF files that were compiled from a document beside them, unless one is shown as a picture. */
+export function compiledOutputs(paths: readonly string[], sources: readonly SourceText[]) {
+  const documents = new Set(sources.filter(({ text }) => DOCUMENT_CLASS.test(text)).map(({ path }) => path))
+  const shown = new Set(
+    sources
+      .flatMap(references)
+      .filter(({ command }) => commands[command]?.kind === "graphic")
+      .map(({ target }) => posix.basename(target).replace(/\.pdf$/i, ""))
+  )
+  return paths.filter((path) => {
+    const stem = path.replace(/\.pdf$/i, "")
+    return stem !== path && documents.has(`${stem}.tex`) && !shown.has(posix.basename(stem))
+  })
+}
+
+/** Journals and arXiv hand out the finished .bbl in place of the .bib. */
+async function withFallbacks(mains: readonly string[], missing: UnmetReference[], exists: Lookup<boolean>) {
+  const isBibliography = ({ file, command }: UnmetReference) => command === "bibliography" && mains.includes(file)
+  const bbl: string[] = []
+  for (const main of new Set(missing.filter(isBibliography).map(({ file }) => file))) {
+    const path = main.replace(/\.tex$/i, ".bbl")
+    if (await exists(path)) bbl.push(path)
+  }
+  return { bbl, missing: bbl.length > 0 ? missing.filter((row) => !isBibliography(row)) : missing }
+}
+
+async function firstExisting(paths: readonly string[], exists: Lookup<boolean>) {
+  for (const path of paths) if (await exists(path)) return path
+  return undefined
+}
+
+const leavesProject = (path: string) => path === ".." || path.startsWith("../")
+
+const stemOf = (target: string) => target.replace(/\.\w+$/, "")

@@ -1,0 +1,73 @@
+import { symlinkSync, truncateSync } from "node:fs"
+import { join } from "node:path"
+import { expect, test } from "vitest"
+import { scratchFolder } from "#test/scratch.ts"
+import { understated, zipOf } from "#test/zip.ts"
+import { MEGABYTE } from "../../limits.ts"
+import { prepareZip } from "./archive.ts"
+import { prepareSource } from "./prepare.ts"
+import type { SourceRequest } from "./source.ts"
+
+const document = (body: string) => `\\documentclass{article}${body}`
+
+async function prepare(source: string, request: Partial<SourceRequest> = {}) {
+  const kind = source.endsWith(".tex") ? "main" : "folder"
+  const prepared = await prepareSource({ kind, source, limit: 10, wrapped: true, excludePrivate: true, ...request })
+  return { ...prepared, paths: prepared.files.map(({ path }) => path) }
+}
+
+test("a main file brings no private file and none from outside, not through a link either", async () => {
+  const root = scratchFolder({
+    "论文/main.tex": document("\\input{in}\\input{out}\\input{.env}\\input{key}\\input{..a/b}"),
+    "论文/real.tex": "",
+    "论文/.env": "KEY=1",
+    "secret.tex": ""
+  })
+  for (const [name, target] of Object.entries({ in: "real.tex", out: "../secret.tex", key: ".env" }))
+    symlinkSync(target, join(root, "论文", `${name}.tex`))
+  const { paths, missing } = await prepare(join(root, "论文/main.tex"))
+  expect(paths).toEqual(["in.tex", "main.tex"])
+  expect(missing.map(({ target }) => target)).toEqual(["out", ".env", "key", "..a/b"])
+})
+
+test("a folder that holds everything is dropped only for a new project, and a .bbl that is read is sent", async () => {
+  const root = scratchFolder({ "稿/main.tex": document("\\input{a}\\input{b.bbl}"), "稿/a.tex": "", "稿/b.bbl": "B" })
+  const wrapped = await prepare(root)
+  expect(wrapped).toMatchObject({ paths: ["稿/a.tex", "稿/main.tex"], missing: [], afterward: [{ path: "b.bbl" }] })
+  const plain = await prepare(root, { wrapped: false })
+  expect(plain.missing).toHaveLength(2)
+  expect(plain.layout).toBeUndefined()
+  expect((await prepare(scratchFolder({ "a/main.tex": document(""), "b/x.png": "" }))).layout).toContain("顶层没有")
+})
+
+test("a folder's limits, and the names that a project can't take", async () => {
+  const root = scratchFolder({ "main.tex": "", "a/b.png": "", "a\\b.png": "", "什么?.png": "", "main.aux": "" })
+  const { paths, skipped } = await prepare(root, { limit: 2 })
+  expect(paths).toEqual(["a/b.png", "main.tex"])
+  expect(skipped.map(({ reason }) => reason).sort()).toEqual(["与 a/b.png 重名", "路径含项目不支持的字符"])
+  await expect(prepare(root, { limit: 1 })).rejects.toThrow("源码目录超过 1 个文件，请缩小导入范围。也可以")
+  truncateSync(join(root, "a/b.png"), 201 * MEGABYTE)
+  await expect(prepare(root)).rejects.toThrow("源码目录超过 200 MB")
+})
+
+test("names that Chinese Windows wrote into an archive are found", async () => {
+  const inGB18030 = (name: string) => Buffer.from(name.replace("图片", "\xCD\xBC\xC6\xAC"), "latin1")
+  const files = { "t/main.tex": document("\\includegraphics{图片/a}"), "t/图片/a.png": "", "Thumbs.db": "" }
+  const archive = await zipOf(files, { encodeText: inGB18030, useUnicodeFileNames: false, msDosCompatible: true })
+  expect(await prepareZip(archive)).toMatchObject({ missing: [], files: [] })
+})
+
+test.for<[string, () => Promise<Buffer<ArrayBuffer>>, string]>([
+  ["a path that leads out", () => zipOf({ "main.tex": "", "../a.tex": "" }), "路径不合法（../a.tex）"],
+  ["a bomb", async () => understated(await zipOf({ "a.tex": new Uint8Array(201 * MEGABYTE) })), "解压后超过 200 MB"],
+  ["a password", () => zipOf({ "main.tex": "" }, { password: "a" }), "已加密"],
+  ["no source", () => zipOf({ "a.png": "" }), "没有 .tex"],
+  ["a lost end", async () => (await zipOf({ "main.tex": "" })).subarray(0, 60), "已损坏"],
+  [
+    "a changed byte",
+    async () => (await zipOf({ "a.tex": "a".repeat(200) }, { level: 0 })).fill("b", 100, 101),
+    "已损坏"
+  ]
+])("an archive with %s is refused", { timeout: 30_000 }, async ([, archive, message]) => {
+  await expect(prepareZip(await archive())).rejects.toThrow(message)
+})

@@ -1,0 +1,94 @@
+// Works out what would be sent of a local source. Nothing here touches the network or changes a file.
+
+import { readFile, realpath } from "node:fs/promises"
+import { basename, dirname, join, relative } from "node:path"
+import { latexTransferPath, latexUploadJunk } from "#common/latex/path.ts"
+import { messageOf } from "../../failure.ts"
+import { totalBytes } from "../../limits.ts"
+import { collectLatexSource, insideFile, privateSourcePath, sharedFolder } from "./collect.ts"
+import { compiledOutputs, isTex, latexDependencies, mainCandidates } from "./dependencies.ts"
+import type { SourceText } from "./references.ts"
+import type { PreparedSource, SourceFile, SourceRequest } from "./source.ts"
+
+const LAYOUT_WARNING =
+  "源码目录顶层没有 .tex，主文件在子目录里。Lambrek从项目根目录编译，主文件里的相对路径可能找不到；编译失败时请把主 .tex 文件作为 source 重新导入。"
+
+export async function prepareSource(request: SourceRequest): Promise<PreparedSource> {
+  if (request.kind === "zip") return (await import("./archive.ts")).prepareZip(await readFile(request.source))
+  return request.kind === "main" ? prepareMain(request) : prepareFolder(request)
+}
+
+async function prepareMain({ source, limit, excludePrivate }: SourceRequest) {
+  const root = await realpath(dirname(source))
+  const found = new Map<string, SourceFile>()
+  async function exists(path: string) {
+    if (latexTransferPath(path) !== path || latexUploadJunk(path)) return false
+    const file = await insideFile(root, path)
+    // A link with a harmless name can lead to a private file.
+    if (!file || (excludePrivate && [path, relative(root, file.absolute)].some(privateSourcePath))) return false
+    found.set(path, file)
+    return true
+  }
+
+  const main = latexTransferPath(basename(source))
+  if (!main || main.includes("/")) throw new Error("主文件名含项目不支持的字符，请改名后再导入")
+  const mainFile = await insideFile(root, basename(source))
+  if (!mainFile) throw new Error("主文件不是这个目录里的普通文件，请选择原文件")
+  found.set(main, { ...mainFile, path: main })
+
+  const { missing, outside, ...needed } = await latexDependencies([main], exists, (path) => textAt(found, path))
+  const files = needed.files.flatMap((path) => found.get(path) ?? [])
+  if (files.length > limit) throw new Error(`主文件引用了超过 ${limit} 个文件，请缩小导入范围`)
+  if (files.reduce((sum, { size }) => sum + size, 0) > totalBytes)
+    throw new Error("主文件引用的文件合计超过 200 MB，Lambrek无法导入")
+  const fallbacks = needed.bbl.filter((path) => !needed.files.includes(path))
+  return { files, afterward: await contentsOf(found, fallbacks), main, missing, outside, skipped: [] }
+}
+
+async function prepareFolder({ source, limit, wrapped, excludePrivate }: SourceRequest) {
+  const root = await realpath(source)
+  const collected = await collectLatexSource(root, limit, excludePrivate).catch((cause: unknown) => {
+    const reason = messageOf(cause, "读取源码目录失败")
+    throw new Error(`${reason}。也可以把主 .tex 文件作为 source，只导入它用到的文件。`, { cause })
+  })
+  const texts: SourceText[] = []
+  for (const { path, absolute } of collected.files)
+    if (isTex(path)) texts.push({ path, text: await readFile(absolute, "utf8") })
+  if (texts.length === 0) throw new Error("目录中没有 .tex 源文件，不能作为 LaTeX 项目导入")
+
+  const outputs = compiledOutputs(pathsOf(collected.files), texts)
+  const files = collected.files.filter(({ path }) => !outputs.includes(path))
+  const skipped = [...collected.skipped, ...outputs.map((path) => ({ path, reason: "同名 .tex 的编译输出" }))]
+
+  const prefix = wrapped ? sharedFolder(pathsOf(files)) : ""
+  const found = new Map(files.map((file) => [file.path.slice(prefix.length), file]))
+  const paths = [...found.keys()]
+  async function exists(path: string) {
+    if (found.has(path)) return true
+    const file = /\.bbl$/i.test(path) && (await insideFile(root, join(prefix, path)))
+    if (!file || (excludePrivate && privateSourcePath(relative(root, file.absolute)))) return false
+    found.set(path, file)
+    return true
+  }
+  const mains = mainCandidates(texts).map((path) => path.slice(prefix.length))
+  const { missing, outside } = await latexDependencies(mains, exists, (path) => textAt(found, path))
+
+  // The collection leaves out every .bbl. The walk has added those that are read, by \input or for a bibliography.
+  const afterward = await contentsOf(found, [...found.keys()].slice(paths.length))
+  const isScattered = new Set(paths.map((path) => path.split("/")[0])).size > 1
+  const hasTopText = paths.some((path) => isTex(path) && !path.includes("/"))
+  return { files, afterward, missing, outside, skipped, ...(isScattered && !hasTopText && { layout: LAYOUT_WARNING }) }
+}
+
+const pathsOf = (files: readonly SourceFile[]) => files.map(({ path }) => path)
+
+const textAt = async (found: Map<string, SourceFile>, path: string) => (await bytesAt(found, path)).toString()
+
+const contentsOf = (found: Map<string, SourceFile>, paths: readonly string[]) =>
+  Promise.all(paths.map(async (path) => ({ path, bytes: await bytesAt(found, path) })))
+
+function bytesAt(found: Map<string, SourceFile>, path: string) {
+  const file = found.get(path)
+  if (!file) throw new Error(`${path} was read before it was found`)
+  return readFile(file.absolute)
+}

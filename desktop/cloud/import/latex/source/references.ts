@@ -1,0 +1,80 @@
+// Finds the files that a LaTeX text names.
+
+import { posix } from "node:path"
+import { commands } from "./commands.ts"
+
+export interface SourceText {
+  path: string
+  text: string
+}
+
+export interface Reference {
+  /** Without its backslash. */
+  command: string
+  /** As it is written. */
+  target: string
+  /** The directory against which it is resolved; empty for the project's root. */
+  base: string
+  /** Where the file that an import command reads looks for its own inputs. */
+  directory?: string
+}
+
+// Every repetition is bounded, so that a text of unclosed brackets takes no quadratic time.
+const OPTIONS = String.raw`\*?\s{0,200}(?:<[^<>]{0,50}>)?(?:\[(?:[^[\]]|\[[^[\]]{0,200}\]){0,2000}\]\s{0,200}){0,2}`
+const ARGUMENT = String.raw`\{((?:[^{}]|\{[^{}]{0,500}\}){0,2000})\}`
+const SINGLE = new RegExp(String.raw`\\(${Object.keys(commands).join("|")})${OPTIONS}${ARGUMENT}`, "g")
+const IMPORT = /\\((?:sub)?(?:import|inputfrom|includefrom))\*?\s*\{([^{}]{0,500})\}\s*\{([^{}]{0,500})\}/g
+const BARE = /\\(input)[ \t]+([^\s{}\\]{1,500})(?=[\s}]|\\relax|$)/g
+const BIBLATEX = /\\(?:usepackage|RequirePackage)\s*\[([^[\]]{0,2000})\]\s*\{biblatex\}/g
+const OPTIONAL = new RegExp(String.raw`\\(?:IfFileExists|begin\{filecontents\*?\})${OPTIONS}${ARGUMENT}`, "g")
+
+/** In one pass, since each of them can hold the beginning of another. */
+const NOT_CODE = new RegExp(
+  [
+    String.raw`\\begin\{(?<name>verbatim\*?|Verbatim|semiverbatim|lstlisting|minted|comment)\}[^]*?(?:\\end\{\k<name>\}|$)`,
+    String.raw`\\(?:verb\*?|lstinline)(?<mark>[^\sa-zA-Z[{]).{0,500}?\k<mark>`,
+    String.raw`\\[\\%]`,
+    "%.*"
+  ].join("|"),
+  "g"
+)
+/** Authors switch passages off like this. One with a conditional or an \else inside is left as it is. */
+const SWITCHED_OFF = /^[ \t]*\\iffalse\b(?:(?!\\if|\\else\b)[^])*?\\fi\b/gm
+
+export function references({ path, text }: SourceText): Reference[] {
+  const code = uncomment(text)
+  const rows = [
+    ...[...code.matchAll(SINGLE)].flatMap(([, command = "", argument = ""]) =>
+      targetsOf(command, argument).map((target) => ({ command, target: unquoted(target), base: "" }))
+    ),
+    ...[...code.matchAll(IMPORT)].map(([, command = "", folder = "", file = ""]) => {
+      const base = command.startsWith("sub") ? posix.dirname(path).replace(/^\.$/, "") : ""
+      const directory = folder.trim() || "."
+      return { command, target: posix.join(directory, file.trim()), base, directory: posix.join(base, directory) }
+    }),
+    ...[...code.matchAll(BARE)].map(([, command = "", target = ""]) => ({ command, target, base: "" })),
+    ...[...code.matchAll(BIBLATEX)].flatMap(([, options = ""]) => biblatexStyles(options))
+  ]
+  // What a macro or its parameter will stand for is not known here.
+  return rows.filter(({ target }) => target && !/[\\#]/.test(target))
+}
+
+/** The files that the text tests for, or writes itself: it compiles without them. */
+export const optionalFiles = (text: string) =>
+  [...uncomment(text).matchAll(OPTIONAL)].map(([, name = ""]) => name.trim())
+
+/** Also without what is only shown as code, or switched off. */
+export const uncomment = (text: string) => text.replace(NOT_CODE, " ").replace(SWITCHED_OFF, "")
+
+function targetsOf(command: string, argument: string) {
+  if (command === "graphicspath") return [...argument.matchAll(/\{([^{}]*)\}/g)].map(([, directory = ""]) => directory)
+  return commands[command]?.multiple ? argument.split(",") : [argument]
+}
+
+/** Quotes protect blanks in a name, and braces its dots. */
+const unquoted = (target: string) => target.replace(/["{}]/g, "").trim()
+
+const biblatexStyles = (options: string) =>
+  [...options.matchAll(/style\s*=\s*([\w.-]+)/g)].flatMap(([, target = ""]) =>
+    ["RequireBibliographyStyle", "RequireCitationStyle"].map((command) => ({ command, target, base: "" }))
+  )

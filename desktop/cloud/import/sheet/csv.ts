@@ -1,0 +1,59 @@
+import { isUtf8 } from "node:buffer"
+import { type Sheet, sheetOf, workbookOf } from "./snapshot.ts"
+
+const DELIMITERS = [",", "\t", ";"]
+
+export function csvToWorkbook(name: string, bytes: Uint8Array) {
+  const text = new TextDecoder(encodingOf(bytes)).decode(bytes).replace(/^\uFEFF/, "")
+  const rows = parseCsv(text, sniffDelimiter(text.split("\n", 1).join("")))
+  const cellData: Sheet["cellData"] = {}
+  let lastColumn = 0
+  for (const [row, fields] of rows.entries())
+    for (const [column, field] of fields.entries()) {
+      if (field === "") continue
+      ;(cellData[row] ??= {})[column] = { v: valueOf(field) }
+      lastColumn = Math.max(lastColumn, column)
+    }
+  return workbookOf(name, [{ ...sheetOf(1, name, rows.length, lastColumn), cellData }])
+}
+
+/** The most frequent outside quotes; of equals the first. */
+export function sniffDelimiter(line: string) {
+  const unquoted = line.replace(/"[^"]*("|$)/g, "")
+  const count = (delimiter: string) => unquoted.split(delimiter).length
+  return DELIMITERS.reduce((best, delimiter) => (count(delimiter) > count(best) ? delimiter : best))
+}
+
+export function parseCsv(text: string, delimiter: string) {
+  const rows: string[][] = []
+  let row: string[] = []
+  let field = ""
+  let isQuoted = false
+  for (let index = 0; index < text.length; index++) {
+    const character = text.charAt(index)
+    if (character === '"' && isQuoted && text[index + 1] === '"') field += text.charAt(++index)
+    else if (character === '"') isQuoted = !isQuoted
+    else if (isQuoted) field += character
+    else if (character === delimiter || character === "\n") {
+      row.push(field)
+      field = ""
+      if (character === delimiter) continue
+      rows.push(row)
+      row = []
+    } else if (character !== "\r") field += character
+  }
+  if (field !== "" || row.length > 0) rows.push([...row, field])
+  return rows
+}
+
+/** Excel on Chinese Windows writes GB18030, or UTF-16 with its mark when it is asked for Unicode. */
+function encodingOf(bytes: Uint8Array) {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf-16le"
+  return isUtf8(bytes) ? "utf-8" : "gb18030"
+}
+
+/** A number only if it prints as it was written, so that 007 and an 18-digit identity number stay as they are. */
+function valueOf(field: string) {
+  const text = field.trim()
+  return /^-?\d+(\.\d+)?$/.test(text) && String(Number(text)) === text ? Number(text) : field
+}

@@ -1,0 +1,83 @@
+// A workbook as the writing product stores it. All indexes count from 0.
+
+export interface Workbook {
+  id: string
+  name: string
+  sheetOrder: string[]
+  sheets: Record<string, Sheet>
+  styles?: Record<string, Style>
+}
+
+export interface Sheet {
+  id: string
+  name: string
+  rowCount: number
+  columnCount: number
+  /** By row, then by column. */
+  cellData: Record<number, Record<number, Cell>>
+  mergeData?: CellRange[]
+  /** Widths and heights are pixels. */
+  columnData?: Record<number, { w: number }>
+  rowData?: Record<number, { h: number }>
+}
+
+/** Value, formula and the style's id. */
+export interface Cell {
+  v?: string | number | boolean
+  f?: string
+  s?: string
+}
+
+export interface CellRange {
+  startRow: number
+  startColumn: number
+  endRow: number
+  endColumn: number
+}
+
+export interface Colour {
+  rgb: string
+}
+
+export interface Style {
+  /** Background. */
+  bg?: Colour
+  /** Bold, italic, underlined and struck through. */
+  bl?: 1
+  it?: 1
+  ul?: { s: 1 }
+  st?: { s: 1 }
+  /** The font's family, size and colour. */
+  ff?: string
+  fs?: number
+  cl?: Colour
+  /** Horizontal and vertical alignment, and wrapping. */
+  ht?: number
+  vt?: number
+  tb?: 3
+  /** Number format. */
+  n?: { pattern: string }
+  /** Borders. */
+  bd?: Partial<Record<"t" | "b" | "l" | "r", { s: number; cl?: Colour }>>
+}
+
+const MAX_SHEET_NAME = 31
+const MAX_ID_LENGTH = 60
+
+/** With room to go on below and beside the last row and column. */
+export const sheetOf = (position: number, name: string, lastRow: number, lastColumn: number) => ({
+  id: `sheet${position}`,
+  name: cut(name || `Sheet${position}`, MAX_SHEET_NAME),
+  rowCount: Math.max(1000, lastRow + 50),
+  columnCount: Math.max(26, lastColumn + 8)
+})
+
+export const workbookOf = (name: string, sheets: readonly Sheet[]): Workbook => ({
+  id: cut(`imported-${name}`, MAX_ID_LENGTH),
+  name,
+  sheetOrder: sheets.map(({ id }) => id),
+  sheets: Object.fromEntries(sheets.map((sheet) => [sheet.id, sheet]))
+})
+
+/** Never through a surrogate pair. */
+const cut = (text: string, length: number) => text.slice(0, length).replace(/\p{Surrogate}$/u, "")

@@ -1,0 +1,41 @@
+// Cell references such as "B7", and indexes that count from 0.
+
+import type { CellRange } from "../snapshot.ts"
+
+/** What is skipped, then a cell, a range of whole columns, or one of whole rows. */
+const FORMULA_TOKEN =
+  /"[^"]*"|'[^']*'|\[[^\]]*\]|(?<![\p{L}\d_.$])(\$?[A-Z]{1,3}\$?\d+|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d+:\$?\d+)(?![\p{L}\d_.(![])/gu
+
+export function cellAt(reference = "") {
+  const [, letters, digits] = /^\$?([a-z]{1,3})\$?([1-9]\d*)$/i.exec(reference) ?? []
+  return letters ? { row: Number(digits) - 1, column: columnIndex(letters) } : undefined
+}
+
+export function rangeToDims(range: string): CellRange | undefined {
+  const ends = range.split(":")
+  const [from, to] = ends.map((end) => cellAt(end))
+  if (ends.length !== 2 || !from || !to) return undefined
+  return {
+    startRow: Math.min(from.row, to.row),
+    startColumn: Math.min(from.column, to.column),
+    endRow: Math.max(from.row, to.row),
+    endColumn: Math.max(from.column, to.column)
+  }
+}
+
+/** A formula as it reads when it is filled so many rows down and columns to the right. */
+export const movedFormula = (formula: string, rows: number, columns: number) =>
+  formula.replace(FORMULA_TOKEN, (token, reference?: string) =>
+    reference === undefined
+      ? token
+      : reference.replace(/\$?(?:[A-Z]+|\d+)/g, (part) => {
+          if (part.startsWith("$")) return part
+          return /\d/.test(part) ? String(Number(part) + rows) : columnLetters(columnIndex(part) + columns)
+        })
+  )
+
+const columnIndex = (letters: string) =>
+  Array.from(letters.toUpperCase()).reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1
+
+const columnLetters = (index: number): string =>
+  index < 0 ? "" : columnLetters(Math.floor(index / 26) - 1) + String.fromCharCode(65 + (index % 26))

@@ -1,0 +1,46 @@
+// An .xlsx file is a ZIP file of XML parts, which name each other through relationships.
+
+import { posix } from "node:path"
+import { sheetUnzipBytes } from "../../limits.ts"
+import { listZip, readZipEntries, zipEntrySizes } from "../../zip.ts"
+import { children, parseXml } from "./xml.ts"
+
+export const DAMAGED = "XLSX 文件已损坏，无法读取"
+
+const BUDGET = {
+  limit: sheetUnzipBytes,
+  tooLarge: "XLSX 解压后超过 64 MB，Lambrek无法导入；请拆分工作表、删减行或移除大图后再导入，未上传",
+  damaged: DAMAGED
+}
+
+/** What the XML parts inflate to. Keeps none of them. */
+export async function sheetXMLBytes(bytes: Uint8Array) {
+  const sizes = await zipEntrySizes(await listZip(bytes, BUDGET), BUDGET)
+  return [...sizes].reduce((sum, [name, size]) => sum + (isXml(name) ? size : 0), 0)
+}
+
+export async function openParts(bytes: Uint8Array) {
+  const files = (await listZip(bytes, BUDGET)).filter(({ name }) => isXml(name))
+  const contents = new Map([...(await readZipEntries(files, BUDGET))].map(([name, data]) => [name.toLowerCase(), data]))
+
+  function read(path: string | undefined) {
+    const data = path === undefined ? undefined : contents.get(path.toLowerCase())
+    return data && parseXml(data.toString())
+  }
+
+  /** Of the part at this path; of the whole file for an empty one. */
+  function relationships(path: string) {
+    const folder = posix.dirname(path)
+    const list = read(posix.join(folder, "_rels", `${posix.basename(path)}.rels`))
+    return children(list, "Relationship").map(({ attributes: { Id: id, Type = "", Target: target = "" } }) => ({
+      id,
+      type: posix.basename(Type),
+      target,
+      path: target.startsWith("/") ? target.slice(1) : posix.join(folder, target)
+    }))
+  }
+
+  return { read, relationships }
+}
+
+const isXml = (name: string) => /\.(xml|rels)$/i.test(name)

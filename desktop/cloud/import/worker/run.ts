@@ -1,0 +1,34 @@
+import { Worker } from "node:worker_threads"
+import type { Task, TaskInput, TaskResult } from "./tasks.ts"
+
+/** The build puts the worker's bundle beside each bundle that holds this file. */
+const ENTRY = import.meta.url.endsWith(".ts") ? "./entry.ts" : "./import-worker.mjs"
+/** A file that needs more ends the worker, not the application. */
+const MAX_HEAP_MB = 1024
+const TIME_LIMIT_MS = 120_000
+
+/** Runs a task in a thread of its own, which is ended wherever it stands when the signal aborts. */
+export async function inWorker<Name extends Task>(task: Name, input: TaskInput<Name>, signal: AbortSignal) {
+  signal.throwIfAborted()
+  const worker = new Worker(new URL(ENTRY, import.meta.url), {
+    workerData: { task, input },
+    execArgv: [],
+    resourceLimits: { maxOldGenerationSizeMb: MAX_HEAP_MB }
+  })
+  const { promise, resolve, reject } = Promise.withResolvers<TaskResult<Name>>()
+  const abort = () => reject(signal.reason)
+  const timer = setTimeout(() => reject(new Error("读取文件超时，未上传；请缩小导入范围")), TIME_LIMIT_MS)
+  signal.addEventListener("abort", abort)
+  worker.once("message", resolve)
+  worker.once("error", (error: NodeJS.ErrnoException) =>
+    reject(error.code === "ERR_WORKER_OUT_OF_MEMORY" ? new Error("文件内容过多，无法读取，未上传") : error)
+  )
+  worker.once("exit", () => reject(new Error("读取文件意外中止，未上传")))
+  try {
+    return await promise
+  } finally {
+    clearTimeout(timer)
+    signal.removeEventListener("abort", abort)
+    void worker.terminate()
+  }
+}

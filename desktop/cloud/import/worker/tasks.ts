@@ -1,0 +1,14 @@
+// The work that would stop every window if the main thread did it. Each task loads only its own code.
+
+import type { SourceFile, SourceRequest } from "../latex/source/source.ts"
+
+export const TASKS = {
+  prepareLatex: async (request: SourceRequest) => (await import("../latex/source/prepare.ts")).prepareSource(request),
+  zipLatex: async (files: SourceFile[]) => (await import("../latex/source/archive.ts")).zipLatexSource(files),
+  convertSheet: async ({ name, bytes }: { name: string; bytes: Uint8Array }) =>
+    (await import("../sheet/convert.ts")).spreadsheetBody(name, bytes)
+}
+
+export type Task = keyof typeof TASKS
+export type TaskInput<Name extends Task> = Parameters<(typeof TASKS)[Name]>[0]
+export type TaskResult<Name extends Task> = Awaited<ReturnType<(typeof TASKS)[Name]>>

@@ -1,0 +1,123 @@
+// Makes writing documents of local files, all in one project. An unconfirmed creation stops it, so nothing is made twice.
+
+import { readFile, stat } from "node:fs/promises"
+import { basename, extname, parse } from "node:path"
+import { documentImportKind } from "#common/cloud/import.ts"
+import { isUUID, recordOf, textOf } from "../answer.ts"
+import type { QuorvelClient } from "../client.ts"
+import { type ImportContext, reportProgress } from "./context.ts"
+import { explained, importRejected, messageOf } from "./failure.ts"
+import { UPLOAD_TIMEOUT_MS, uploadBytes } from "./limits.ts"
+import { inWorker } from "./worker/run.ts"
+
+/** The request that imports a file into a project. */
+type Build = (projectID: string) => { route: string; payload: unknown }
+
+const NOTE =
+  "每个文件建成一份独立文稿，只保留解析后的内容，不保留原文件。补导 failed 或 not_submitted 时传同一个 project_id，不要重新导入已成功的文件。deduplicated 为 true 表示同一份 PPT 已在这个项目里导入过，返回的是那份已有文稿。"
+const MAX_NAME_LENGTH = 200
+
+export async function importSelectedWritingFiles(
+  client: QuorvelClient,
+  input: { paths: readonly string[]; projectID?: string },
+  userID: string,
+  context: ImportContext
+) {
+  const { abort: signal } = context
+  signal.throwIfAborted()
+  const paths = [...new Set(input.paths)]
+  const documents: ReturnType<typeof receipt>[] = []
+  const failed: { path: string; error: string }[] = []
+  let { projectID } = input
+
+  async function importFile(path: string): Promise<"next" | "stop"> {
+    function fail(error: string, then: "next" | "stop") {
+      failed.push({ path, error })
+      return then
+    }
+    let build: Build
+    try {
+      build = await prepareFile(path, signal)
+    } catch (error) {
+      return fail(messageOf(error, "读取失败"), "next")
+    }
+    try {
+      if ((await client.status()).userID !== userID) throw new Error("账号已切换，停止导入")
+      projectID ??= await createProject(client, path, userID, signal)
+    } catch (error) {
+      return fail(messageOf(error), "stop")
+    }
+    try {
+      const { route, payload } = build(projectID)
+      const answer = await client.request("POST", route, { payload, userID, signal, timeoutMs: UPLOAD_TIMEOUT_MS })
+      documents.push(receipt(path, answer))
+      return "next"
+    } catch (error) {
+      if (importRejected(error)) return fail(messageOf(explained(error)), "next")
+      return fail(`结果不确定（${messageOf(error)}），先用 writing.documents 核对这个项目里是否已建出这份文稿`, "stop")
+    }
+  }
+
+  for (const [index, path] of paths.entries()) {
+    if (signal.aborted) break
+    await reportProgress(context, `正在导入第 ${index + 1}/${paths.length} 份：${basename(path)}`)
+    if ((await importFile(path)) === "stop") break
+  }
+  return {
+    project_id: projectID,
+    document_id: documents[0]?.document_id,
+    documents,
+    failed,
+    ...(signal.aborted && documents.length < paths.length && { stopped: "aborted" as const }),
+    not_submitted: paths.slice(documents.length + failed.length),
+    note: NOTE
+  }
+}
+
+async function prepareFile(path: string, signal: AbortSignal): Promise<Build> {
+  const kind = documentImportKind(extname(path))
+  if (!kind || kind === "latex") throw new Error("不支持的文稿格式")
+  const status = await stat(path)
+  if (!status.isFile() || status.size === 0) throw new Error("不是普通文件或文件为空")
+  if (status.size > uploadBytes) throw new Error("文件超过 20 MB，Lambrek无法导入")
+  const [name, bytes] = [basename(path), await readFile(path)]
+
+  if (kind === "spreadsheet") {
+    const body = await inWorker("convertSheet", { name, bytes }, signal)
+    return (project_id) => ({ route: "/writing/documents", payload: { ...body, project_id } })
+  }
+  return (projectID) => {
+    const payload = new FormData()
+    payload.set("file", new Blob([bytes]), name)
+    payload.set("project_id", projectID)
+    return { route: "/writing/documents/upload", payload }
+  }
+}
+
+async function createProject(client: QuorvelClient, first: string, userID: string, signal: AbortSignal) {
+  const name = Array.from(parse(first).name.trim()).slice(0, MAX_NAME_LENGTH).join("") || "导入的文稿"
+  const answer = await client
+    .request("POST", "/writing/projects", { payload: { name }, userID, signal })
+    .catch((cause: unknown) => {
+      if (importRejected(cause)) throw explained(cause)
+      const advice = `先用 writing.projects 核对是否已建出「${name}」，未导入任何文件`
+      throw new Error(`新建Lambrek项目结果不确定（${messageOf(cause, "请求失败")}），${advice}`, { cause })
+    })
+  const { id } = recordOf(recordOf(answer)["project"] ?? answer)
+  if (!isUUID(id)) throw new Error("新建Lambrek项目没有返回编号；请先用 writing.projects 核对，未导入任何文件")
+  return id
+}
+
+function receipt(path: string, answer: unknown) {
+  const { document, deduplicated } = recordOf(answer)
+  const { id, project_id, title, doc_type } = recordOf(document)
+  if (typeof id !== "string" || typeof project_id !== "string") throw new Error("导入结果缺少文稿编号")
+  return {
+    path,
+    document_id: id,
+    project_id,
+    title: textOf(title) ?? "",
+    doc_type: textOf(doc_type) ?? "prose",
+    ...(deduplicated === true && { deduplicated })
+  }
+}

@@ -1,0 +1,35 @@
+import { stat } from "node:fs/promises"
+import { dirname, join, resolve } from "node:path"
+import * as z from "zod/mini"
+import type { ImportAsk } from "#desktop/cloud/import/context.ts"
+import { importSelectedLatexSource } from "#desktop/cloud/import/latex/import.ts"
+import { tool } from "../tool.ts"
+
+export const latexImport = tool({
+  description: `Imports local LaTeX into a project and opens it for the user. The local files are not changed.
+source: a main .tex file (imports it and the files it references; prefer this), a source folder, or a .zip. Hidden files, keys and build outputs are left out, except from a .zip.
+project_id: upload into this project instead of creating one. Existing files are never overwritten. Not for a .zip.
+title: of the new project; by default the folder's name.
+allow_incomplete: import although referenced files are missing. Set it only after the user has agreed.`,
+  args: {
+    source: z.string().check(z.minLength(1)),
+    project_id: z.optional(z.string()),
+    title: z.optional(z.string().check(z.maxLength(200))),
+    allow_incomplete: z.optional(z.boolean())
+  },
+  async call({ source: given, project_id: projectID, title, allow_incomplete: allowIncomplete }, scope) {
+    const { client, context, options } = scope
+    const source = resolve(context.directory, given)
+    await context.askFile("read", source)
+
+    async function ask(request: ImportAsk) {
+      // The agent can read a project, so a file that the user's rules deny it must not get there.
+      const root = (await stat(source)).isDirectory() ? source : dirname(source)
+      for (const path of request.metadata.files) await context.refuseDenied("read", join(root, path))
+      await context.ask(request)
+    }
+
+    const input = { source, projectID, title, allowIncomplete, excludePrivate: true, accountID: options.userID }
+    return importSelectedLatexSource(client, input, { abort: context.abort, ask, metadata: context.metadata })
+  }
+})

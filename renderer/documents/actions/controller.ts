@@ -56,6 +56,7 @@ export function createDocumentsActions({ props, bridge, latex, writing, trashes,
     const answer = await answerOf(ACTIONS[form.action].send(props, form))
     if (!isMounted()) return
     if (!answer.ok) {
+      if (answer.code === "disk-full") return set({ error: t("quorvel.latex.diskFull") })
       const isUnsaved = form.action === "deleteLatex" && answer.code === "locked"
       return isUnsaved ? set({ error: t("quorvel.latex.projectDeleteSaveFailed") }) : fail()
     }

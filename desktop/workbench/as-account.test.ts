@@ -26,6 +26,12 @@ test.each<[string, Case, string, boolean]>([
   ["the account changes meanwhile", { work: async (switchAccount) => switchAccount() }, "account-changed", true],
   ["the call fails", { work: offline }, "network", true],
   [
+    "there is no room",
+    { work: () => Promise.reject(new QuorvelError("service", "", { status: 507 })) },
+    "disk-full",
+    true
+  ],
+  [
     "it is not offered",
     { work: () => Promise.reject(new QuorvelError("service", "", { status: 501 })) },
     "unavailable",

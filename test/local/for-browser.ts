@@ -30,7 +30,9 @@ export const latexBackend = Effect.fn("latexBackend")(function* () {
       body,
       headers: { authorization: `Bearer ${token}` }
     })
-    return answer.ok ? { ok: true, value: await answer.json() } : { ok: false, code: "service" }
+    return answer.ok
+      ? { ok: true, value: await answer.json() }
+      : { ok: false, code: answer.status === 507 ? "disk-full" : "service" }
   }
 
   const actions = {

@@ -181,6 +181,13 @@ texTest("a job whose process is killed leaves no TeX running, has failed, and th
   expect((await project.compile()).status).toBe("success")
 })
 
+texTest("a missing system font is told without an attempt to generate it", async () => {
+  const files = { "main.tex": article('\\font\\missing="NoSuchSong" x') }
+  const job = await (await texProject(await openLocal(), files, "xelatex")).compile()
+  expect(job.error_message).toContain("NoSuchSong")
+  expect(job.log_text).not.toContain("mktextfm")
+})
+
 test("without TeX a job says what to install", async () => {
   const project = await texProject(await openLocal(undefined, { environment: { PATH: scratchFolder() } }), {})
   expect(await project.compile()).toMatchObject({

@@ -178,6 +178,17 @@ describe("without a session", () => {
     expect([await tab.controller.save(), await service.stored()]).toEqual([true, "引言。甲乙丙丁"])
   })
 
+  test("a full disk is named, for a save and for an upload", async () => {
+    const { service, tab } = await opened({ isShared: false })
+    const long = "长".repeat(50_000)
+    await service.fillDisk(true)
+    await tab.controller.transfers.upload([{ path: "长.tex", file: new File([long], "any") }])
+    expect(tab.state.error).toBe(zh["quorvel.latex.diskFull"])
+    tab.controller.setState({ error: "" })
+    tab.type(long)
+    expect([await tab.controller.save(), tab.state.error]).toEqual([false, zh["quorvel.latex.diskFull"]])
+  })
+
   test("another's text is never overwritten unasked", async () => {
     const { service, tab } = await opened({ isShared: false })
     await service.write("main.tex", "别处")

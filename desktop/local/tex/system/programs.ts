@@ -25,10 +25,13 @@ const SETTINGS = {
   NoDefaultCurrentDirectoryInExePath: "1"
 }
 
+/** XeTeX would ask METAFONT for each missing system font, in each size: a template with Windows fonts took minutes. */
+const XETEX_SETTINGS = { MKTEXTFM: "0" }
+
 export function programsIn({ folders, environment, wall }: Installation, place: Place, signal: AbortSignal) {
   const seen = wall ? INSIDE : place
   const cwd = join(place.root, place.directory)
-  const env = { ...environment, ...SETTINGS, HOME: seen.home, ...readingRules(place.directory, wall !== undefined) }
+  const shared = { ...environment, ...SETTINGS, HOME: seen.home, ...readingRules(place.directory, wall !== undefined) }
 
   return {
     /** The root as the programs see it, and so as their logs and SyncTeX name it. */
@@ -38,6 +41,7 @@ export function programsIn({ folders, environment, wall }: Installation, place: 
     async run(name: string, args: readonly string[]) {
       const file = findProgram(name, folders)
       if (!file) throw new CompileFailure(FAILURES.noTool(name))
+      const env = { ...shared, ...(name === "xelatex" && XETEX_SETTINGS) }
       if (!wall) return run({ file, args, cwd, env }, signal)
       return run({ file: wall.bwrap, args: [...wallArguments(wall, place), file, ...args], cwd, env }, signal)
     }

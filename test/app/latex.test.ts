@@ -75,7 +75,6 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
   await button("让助手修复").click()
   await page.getByText("请看建议").waitFor()
   expect(JSON.stringify(desk.model.requests.at(-1))).toContain("Undefined control sequence")
-  await showProject(desk, projectID, path)
   await button("接受").click()
   await pdf.getByText("并按行标准化").waitFor(slow)
 

@@ -8,13 +8,16 @@ import { createOpenState } from "#renderer/timeline/tool/open.ts"
 import type { ToolGroupProps } from "#renderer/timeline/tool/registry.ts"
 import { isRefusal } from "../call.ts"
 import { localize } from "../label.ts"
+import { describeQuorvelTool } from "../title/describe.ts"
 import { documentToolGroup } from "./grouping.ts"
+import { LoneCall } from "./lone.ts"
 import "./card.css"
 
 /** A run of calls on one document as one line, which opens by itself when one of them fails. */
 export function LatexToolGroup(props: ParentProps<ToolGroupProps>) {
   const { t, locale } = useI18n()
   const isRunning = createMemo(() => props.parts.some((part) => isPending(part.state.status)))
+  const isLone = createMemo(() => props.parts.length === 1)
   const failed = createMemo(() => props.parts.filter(hasFailed).length)
 
   // A row that scrolls back in starts as she has left it, so only a later failure overrules her.
@@ -38,20 +41,27 @@ export function LatexToolGroup(props: ParentProps<ToolGroupProps>) {
     const state = failed() > 0 ? "Failed" : isRunning() ? "Running" : ""
     const count = props.parts.length
     const title = group ? localize(group.label, locale()) : ""
-    return t(`${stem}${state}${count === 1 ? "Single" : ""}`, { title, count, failed: failed() })
+    return t(`${stem}${state}${isLone() ? "Single" : ""}`, { title, count, failed: failed() })
+  }
+
+  function subject() {
+    const [part] = props.parts
+    return part && isLone() ? describeQuorvelTool(part.tool, part.state.input, locale())?.subtitle : undefined
   }
 
   return (
     <div data-component="latex-tool-submissions" data-timeline-part-ids={props.parts.map(({ id }) => id).join(",")}>
       <BasicTool
         status={isRunning() ? "running" : "completed"}
-        trigger={{ title: title(), titleClass: "tool-sentence" }}
+        trigger={{ title: title(), subtitle: subject(), titleClass: isLone() ? undefined : "tool-sentence" }}
         open={open()}
         onOpenChange={setOpen}
         allowOpenWhilePending
         defer
       >
-        <div data-slot="tool-list">{props.children}</div>
+        <div data-slot="tool-list">
+          <LoneCall.Provider value={isLone}>{props.children}</LoneCall.Provider>
+        </div>
       </BasicTool>
     </div>
   )

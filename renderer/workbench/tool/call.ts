@@ -45,8 +45,8 @@ export const parseOutput = (output: string) => parseJson(output) ?? output
 
 /** A service that refuses still answers, so that the model reads the reason: the call itself ends as completed. */
 export function isRefusal(output: unknown) {
-  const { ok, error } = recordOf(output)
-  return ok === false || Boolean(error)
+  const { ok, imported, error } = recordOf(output)
+  return ok === false || imported === false || Boolean(error)
 }
 
 export const progressOf = (metadata: JsonRecord) => {

@@ -1,6 +1,7 @@
 import type { Row } from "../side.ts"
 import { burstOfEvents } from "./events.ts"
 import { fileTreeRows } from "./files.ts"
+import { importRows } from "./import.ts"
 import { latexTypingRow } from "./latex-typing.ts"
 import { deltaAfter } from "./markdown.ts"
 import { paletteRows } from "./palette.ts"
@@ -50,6 +51,7 @@ export const windowRows: ReadonlyArray<Row> = [
     name: "its first"
   },
   latexTypingRow,
+  ...importRows,
   ...terminalRows,
   ...timelineRows,
   ...reviewRows,

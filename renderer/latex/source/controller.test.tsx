@@ -189,6 +189,15 @@ describe("without a session", () => {
     expect([await tab.controller.save(), tab.state.error]).toEqual([false, zh["quorvel.latex.diskFull"]])
   })
 
+  test("unsaved text is kept against a crash, and no longer once it is stored", async () => {
+    const { service, tab } = await opened({ isShared: false })
+    const draft = () => localStorage.getItem(`quorvel.latex.draft.user-1/${service.id}/main.tex`)
+    tab.type("未存")
+    await expect.poll(draft).toContain("引言。未存")
+    await tab.controller.save()
+    expect(draft()).toBeNull()
+  })
+
   test("another's text is never overwritten unasked", async () => {
     const { service, tab } = await opened({ isShared: false })
     await service.write("main.tex", "别处")

@@ -1,26 +1,57 @@
-// Unsaved text that outlives its tab's controller: after a failure, a sign-out, or when the window is closed.
+// Unsaved text that outlives its tab's controller: after a failure, a sign-out, a closed window or a crash.
 
+import { createComputed, on, onCleanup } from "solid-js"
 import { isRecord } from "#common/json.ts"
 import { readLocal, removeLocal, writeLocal } from "#renderer/platform/storage/local.ts"
+import type { TabContext } from "../context.ts"
 import type { LatexState } from "../state.ts"
 import { versionIn } from "./record.ts"
 
 type Draft = Pick<LatexState, "content" | "saved" | "version">
 
 const PREFIX = "quorvel.latex.draft."
+/** Longer than a working server takes to store, so that ordinary typing writes no draft. */
+const KEEP_AFTER_MS = 1500
 
-/** A draft is either here or in an editor, never in both, so text that is saved or discarded can't come back. */
-export function draftsOf(accountID: string | undefined, projectID: string) {
-  const keyOf = (path: string) => PREFIX + [accountID ?? "", projectID, path].join("/")
+/** The draft of the open file lasts exactly as long as its text is unsaved, so discarded text can't come back. */
+export function createDrafts({ state, props: { accountID = "", projectID } }: TabContext) {
+  const keyOf = (path: string) => PREFIX + [accountID, projectID, path].join("/")
+  const isUnsaved = () => state.content !== state.saved
+  /** Only this one is removed: another tab may hold unsaved text of the same file. */
+  let ownKey: string | undefined
+  let timer: number | undefined
+
+  function update() {
+    clearTimeout(timer)
+    timer = undefined
+    const { path, content, saved, version } = state
+    const key = isUnsaved() ? keyOf(path) : undefined
+    if (key) writeLocal(key, { content, saved, version })
+    if (ownKey && ownKey !== key) removeLocal(ownKey)
+    ownKey = key
+  }
+
+  createComputed(
+    on([() => state.path, () => state.content, isUnsaved], () => {
+      if (isUnsaved()) timer ??= setTimeout(update, KEEP_AFTER_MS)
+      else update()
+    })
+  )
+  addEventListener("pagehide", update)
+  onCleanup(() => {
+    removeEventListener("pagehide", update)
+    update()
+  })
+
   return {
-    keep(path: string, { content, saved, version }: Draft) {
-      if (content !== saved) writeLocal(keyOf(path), { content, saved, version })
+    /** Takes over the draft of the file that is being opened, unless its text has been stored after all. */
+    resume(path: string, stored: string) {
+      const draft = readLocal(keyOf(path))
+      if (!isDraft(draft) || draft.content === stored) return void removeLocal(keyOf(path))
+      ownKey = keyOf(path)
+      return draft
     },
-    take(path: string) {
-      const stored = readLocal(keyOf(path))
-      removeLocal(keyOf(path))
-      return isDraft(stored) ? stored : undefined
-    }
+    forget: (path: string) => removeLocal(keyOf(path))
   }
 }
 

@@ -6,7 +6,7 @@ import { failed } from "#renderer/platform/failed.ts"
 import type { TabContext } from "../context.ts"
 import type { Project } from "../project/project.ts"
 import { NO_FILE } from "../state.ts"
-import { draftsOf } from "./drafts.ts"
+import { createDrafts } from "./drafts.ts"
 import { latexFile } from "./record.ts"
 import { createSharing } from "./sharing.ts"
 
@@ -17,7 +17,7 @@ const READ_VERSION_AFTER_MS = 500
 export function createOpenFile(tab: TabContext, project: Project) {
   const { state, setState, props } = tab
   const { latex } = props.bridge
-  const drafts = draftsOf(props.accountID, props.projectID)
+  const drafts = createDrafts(tab)
   const sharing = createSharing(tab)
   const opening = createFreshness()
   /** Of a text. Empty for an asset, whose address names its path. */
@@ -62,9 +62,9 @@ export function createOpenFile(tab: TabContext, project: Project) {
     if (file.kind === "asset") return setState({ version: file.version, asset: { url: file.url, image: file.image } })
 
     const { id, content, version } = file
-    const draft = tab.writable() ? drafts.take(path) : undefined
+    const draft = tab.writable() ? drafts.resume(path, content) : undefined
     fileID = id
-    setState(draft && draft.content !== content ? draft : { content, saved: content, version })
+    setState(draft ?? { content, saved: content, version })
     const renew = () => ticketFor(id)
     const ticket = await renew()
     if (ticket && isOpen()) sharing.join({ ticket, renew })
@@ -113,12 +113,5 @@ export function createOpenFile(tab: TabContext, project: Project) {
     })
   )
 
-  const keepDraft = () => drafts.keep(state.path, state)
-  addEventListener("pagehide", keepDraft)
-  onCleanup(() => {
-    removeEventListener("pagehide", keepDraft)
-    keepDraft()
-  })
-
-  return { ...sharing, hold, open, close, readStored, readVersion, dirty, editable, edit, forgetDraft: drafts.take }
+  return { ...sharing, hold, open, close, readStored, readVersion, dirty, editable, edit, forgetDraft: drafts.forget }
 }

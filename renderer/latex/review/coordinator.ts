@@ -6,6 +6,7 @@ import type { ReviewAction } from "#common/latex/records.ts"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { failed } from "#renderer/platform/failed.ts"
+import { readyEachTab } from "../each-tab.ts"
 import { type LatexReviewOutcome, latexReviewResult } from "./records.ts"
 
 /** A tab that edits a project. One whose content is not mounted has no editor. */
@@ -69,15 +70,9 @@ export function createLatexReviewCoordinator(props: CoordinatorProps) {
     }
   }
 
-  /** Looks again after each tab, because others may have opened or closed while that one was saved. */
-  async function readyTabs(projectID: string, isFresh: () => boolean) {
-    const readied = new Set<string>()
-    const next = () => props.tabsOf(projectID).find(({ id }) => !readied.has(id))
-    for (let tab = next(); tab; tab = next()) {
-      if (!isFresh() || !(await ready(tab))) return false
-      readied.add(tab.id)
-    }
-    return true
+  function readyTabs(projectID: string, isFresh: () => boolean) {
+    const open = () => props.tabsOf(projectID)
+    return readyEachTab(open, (tab) => isFresh() && ready(tab))
   }
 
   /** Tells whether every editor took the outcome. */

@@ -3,6 +3,7 @@
 import { createComputed, createMemo, createSignal, on } from "solid-js"
 import type { DesktopFailureCode, DesktopResult } from "#common/bridge/result.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
+import { readyEachTab } from "#renderer/latex/each-tab.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import type { ShellBridge } from "../shell/bridge.ts"
 import type { WorkspaceTabStore } from "../tabs/store.ts"
@@ -43,15 +44,9 @@ export function createLatexProjectDeletion(options: {
     return answer ?? refusal("unavailable")
   }
 
-  /** Looks again after each tab, because another may have opened while that one was saved. */
-  async function readyTabs(projectID: string, isFresh: () => boolean) {
-    const readied = new Set<string>()
-    const next = () => tabs.state.tabs.find((tab) => editsLatexProject(tab, projectID) && !readied.has(tab.id))
-    for (let tab = next(); tab; tab = next()) {
-      if (!isFresh() || !(await ready(tab))) return false
-      readied.add(tab.id)
-    }
-    return true
+  function readyTabs(projectID: string, isFresh: () => boolean) {
+    const open = () => tabs.state.tabs.filter((tab) => editsLatexProject(tab, projectID))
+    return readyEachTab(open, (tab) => isFresh() && ready(tab))
   }
 
   async function ready(tab: WorkspaceTab) {

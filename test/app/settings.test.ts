@@ -22,7 +22,8 @@ test("the general settings act at once on the conversation behind them, and outl
   const effects = [
     { row: "显示思考过程", on: main.locator('[data-component="reasoning-part"]'), before: true },
     { row: "展开命令输出", on: main.getByText("共42字"), before: false },
-    { row: "展开文件修改", on: main.getByText("新的说法"), before: false },
+    // The new wording also stands in the file's preview.
+    { row: "展开文件修改", on: main.getByText("旧的说法"), before: false },
     { row: "显示终端", on: page.locator('[data-component="shell-navigation"] [data-icon="console"]'), before: true },
     { row: "搜索框", on: page.getByLabel("搜索文件"), before: true },
     { row: "状态按钮", on: page.locator('[data-slot="status-trigger"]'), before: true }

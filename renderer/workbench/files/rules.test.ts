@@ -30,18 +30,18 @@ test.for([
 })
 
 test.for([
-  ["/work/", "/work/图/./a/../b.png", "图/b.png", true],
-  ["/work", "./a.tex", "a.tex", true],
-  ["/work", "/workshop/a.tex", "shop/a.tex", false],
-  ["/work", "../a.tex", "a.tex", false],
-  ["/work", "/a.tex", "a.tex", false],
-  ["/work", "/work/A.tex", "a.tex", false],
-  ["/work", "图\\a", "图/a", false],
+  ["/thesis/", "/thesis/图/./a/../b.png", "图/b.png", true],
+  ["/thesis", "./a.tex", "a.tex", true],
+  ["/thesis", "/thesis2/a.tex", "2/a.tex", false],
+  ["/thesis", "../a.tex", "a.tex", false],
+  ["/thesis", "/a.tex", "a.tex", false],
+  ["/thesis", "/thesis/A.tex", "a.tex", false],
+  ["/thesis", "图\\a", "图/a", false],
   ["/", "/a.tex", "a.tex", true],
   ["c:/work", "C:\\Work\\Report.DOCX", "Report.docx", true],
   ["c:/work", "D:\\work\\a", "a", false],
   ["\\\\host\\share", "\\\\HOST\\share\\..\\a", "a", true],
-  ["/work", "下载/x.pdf", "下载/x.pdf", true]
+  ["/thesis", "下载/x.pdf", "下载/x.pdf", true]
 ] as const)("in %s, writing %s marks %s: %s", ([directory, path, listed, marked]) => {
   const activity = { written: [{ path, time: 0 }], runs: [] }
   expect(generatedPaths(directory, [file(listed)], activity).has(listed)).toBe(marked)
@@ -56,8 +56,8 @@ test("what changed during a command counts only in a managed folder, and never a
     file("晚", 22_001)
   ]
   const activity = { written: [], runs: [{ start: 10_000, end: 20_000 }] }
-  expect([...generatedPaths("/work", listing, activity, true)]).toEqual(["a", "下载量"])
-  expect([...generatedPaths("/work", listing, activity)]).toEqual([])
+  expect([...generatedPaths("/thesis", listing, activity, true)]).toEqual(["a", "下载量"])
+  expect([...generatedPaths("/thesis", listing, activity)]).toEqual([])
 })
 
 test("reports add up within one session, and keep the newest 2000", () => {

@@ -85,8 +85,8 @@ test("a second start ends, and hands its link to the first; a store cut in half 
 
 test("a page that crashes offers a way on", async () => {
   await using app = await openWindow()
-  await app.page.waitForFunction(`document.documentElement.lang === "zh-Hans"`)
-  await ask(app.page, "awaitInitialization")
+  // By now the page has handed its language to the main process.
+  await app.page.getByRole("button", { name: "开始使用" }).waitFor()
   await expect(ask(app.page, "setNativeTranslations", { locale: "en", messages: {} })).rejects.toThrow(
     "Invalid native translation bundle"
   )

@@ -6,13 +6,14 @@ const slow = { timeout: 20_000 }
 test("the general settings act at once on the conversation behind them, and outlast a reload", async () => {
   await using desk = await openDesk({
     config: { agent: { 审稿人: { mode: "primary" } } },
-    files: { "摘要.md": "旧的说法\n" }
+    // Of no known kind: the card of a file that has a preview is always open.
+    files: { "摘要.draft": "旧的说法\n" }
   })
   const { page } = desk
   desk.model.say(
     [{ thinking: "先看看字数" }, { call: "bash", with: { command: "echo 共$((6*7))字", description: "数字数" } }],
-    { call: "read", with: { filePath: "摘要.md" } },
-    { call: "edit", with: { filePath: "摘要.md", oldString: "旧的说法", newString: "新的说法" } },
+    { call: "read", with: { filePath: "摘要.draft" } },
+    { call: "edit", with: { filePath: "摘要.draft", oldString: "旧的说法", newString: "新的说法" } },
     "改好了，见 `摘要`"
   )
   await desk.send("改一下摘要")
@@ -22,7 +23,6 @@ test("the general settings act at once on the conversation behind them, and outl
   const effects = [
     { row: "显示思考过程", on: main.locator('[data-component="reasoning-part"]'), before: true },
     { row: "展开命令输出", on: main.getByText("共42字"), before: false },
-    // The new wording also stands in the file's preview.
     { row: "展开文件修改", on: main.getByText("旧的说法"), before: false },
     { row: "显示终端", on: page.locator('[data-component="shell-navigation"] [data-icon="console"]'), before: true },
     { row: "搜索框", on: page.getByLabel("搜索文件"), before: true },

@@ -1,5 +1,7 @@
 // Where the web products live, and at which paths their pages may be opened. The addresses are settings.
 
+import { isUUID } from "./json.ts"
+
 export type Environment = "test" | "production"
 export type ProductID = (typeof PRODUCT_IDS)[number]
 /** Each value is an origin with the path "/". Pages are given this table by the main process. */
@@ -109,8 +111,6 @@ function isRunningRoundtable(query: URLSearchParams) {
     query.get("agent_running") === "1"
   )
 }
-
-const isUUID = (text: string) => /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(text)
 
 /** The sign-in cookies travel to these origins, so plain http is for loopback only. */
 function originOf(variables: Variables, name: string) {

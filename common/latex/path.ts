@@ -20,3 +20,10 @@ export const latexUploadJunk = (path: string) => path.split(/[/\\]/).some((name)
 export const parentPaths = (path: string) => [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index))
 
 const isName = (segment: string) => segment !== "" && segment !== "." && segment !== ".."
+
+/** The folder that holds all these paths, with its "/", or empty. */
+export function sharedFolder(paths: readonly string[]) {
+  const [first = ""] = paths
+  const folder = first.slice(0, first.indexOf("/") + 1)
+  return paths.every((path) => path.startsWith(folder)) ? folder : ""
+}

@@ -11,9 +11,6 @@ export const textOf = (value: unknown) => (typeof value === "string" ? value : u
 export const isPositiveInteger = (value: unknown): value is number =>
   typeof value === "number" && Number.isSafeInteger(value) && value > 0
 
-export const isUUID = (value: unknown): value is string =>
-  typeof value === "string" && /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i.test(value)
-
 /** The answer if it is a list, else the first of the named members that is one. Anything else is not an empty list. */
 export function resourceRows(answer: unknown, ...members: string[]): unknown[] {
   const rows = [answer, ...members.map((name) => recordOf(answer)[name])].find((value) => Array.isArray(value))

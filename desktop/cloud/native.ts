@@ -1,7 +1,7 @@
 // The backend's own editing tools, for LaTeX projects and for Word documents. Nothing stands in for them.
 
-import { isRecord, type JsonRecord } from "#common/json.ts"
-import { isUUID, recordOf, textOf } from "./answer.ts"
+import { isRecord, isUUID, type JsonRecord } from "#common/json.ts"
+import { recordOf, textOf } from "./answer.ts"
 import type { CallOptions } from "./capability/call.ts"
 import { QuorvelError } from "./error.ts"
 import { request } from "./request/request.ts"

@@ -2,7 +2,8 @@
 
 import { rm } from "node:fs/promises"
 import { join, normalize } from "node:path"
-import { isPositiveInteger, isUUID, textOf } from "../answer.ts"
+import { isUUID } from "#common/json.ts"
+import { isPositiveInteger, textOf } from "../answer.ts"
 import { isRunning } from "../lock/owner.ts"
 import { errorCode } from "../private-file.ts"
 import { type Conversation, keyedPath, readRecord } from "./record.ts"

@@ -1,7 +1,7 @@
 // The writing project into which the documents of one conversation go.
 
-import { isRecord } from "#common/json.ts"
-import { isUUID, recordOf, textOf } from "../answer.ts"
+import { isRecord, isUUID } from "#common/json.ts"
+import { recordOf, textOf } from "../answer.ts"
 import { QuorvelError } from "../error.ts"
 import { withLock } from "../lock/lock.ts"
 import { request } from "../request/request.ts"

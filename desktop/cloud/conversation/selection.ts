@@ -1,8 +1,9 @@
 // The LaTeX file and the Word document that a conversation works on. The later choice wins, whichever is verified first.
 
 import { randomUUID } from "node:crypto"
+import { isUUID } from "#common/json.ts"
 import type { LatexSelection } from "#common/latex/records.ts"
-import { isUUID, recordOf, textOf } from "../answer.ts"
+import { recordOf, textOf } from "../answer.ts"
 import { ecosystemRequest } from "../capability/build.ts"
 import { latexRead } from "../latex/project.ts"
 import { request } from "../request/request.ts"

@@ -1,7 +1,8 @@
 // Starts and stops compile jobs, fetches what they made, and finds the way between source and PDF.
 
+import { isUUID } from "#common/json.ts"
 import { LATEX_ENGINES, type LatexEngine, type PdfBox, type PdfPoint, type SourcePoint } from "#common/latex/records.ts"
-import { isPositiveInteger, isUUID, recordOf, textOf } from "../answer.ts"
+import { isPositiveInteger, recordOf, textOf } from "../answer.ts"
 import { ecosystem } from "../capability/call.ts"
 import { request } from "../request/request.ts"
 import { signedInUser } from "../session/guard.ts"

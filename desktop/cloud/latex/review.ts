@@ -1,7 +1,8 @@
 // The verdict on edits that the agent has proposed.
 
+import { isUUID } from "#common/json.ts"
 import type { EditSelection, ReviewAction } from "#common/latex/records.ts"
-import { isUUID, recordOf } from "../answer.ts"
+import { recordOf } from "../answer.ts"
 import { request } from "../request/request.ts"
 import { signedInUser } from "../session/guard.ts"
 import type { Cloud } from "../settings.ts"

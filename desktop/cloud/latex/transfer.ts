@@ -1,8 +1,9 @@
 // Puts folders and files into a project, never over anything that is there.
 
+import { isUUID } from "#common/json.ts"
 import { latexTransferPath, parentPaths } from "#common/latex/path.ts"
 import type { LatexUpload, TransferReceipt } from "#common/latex/records.ts"
-import { isUUID, recordOf } from "../answer.ts"
+import { recordOf } from "../answer.ts"
 import { QuorvelError } from "../error.ts"
 import { request } from "../request/request.ts"
 import { signedInUser } from "../session/guard.ts"

@@ -1,8 +1,9 @@
 // A project's way into the trash, back out of it, and out of existence.
 
 import type { JsonRecord } from "#common/json.ts"
+import { isUUID } from "#common/json.ts"
 import type { TrashedLatexProject } from "#common/latex/records.ts"
-import { isUUID, recordsOf, textOf } from "../answer.ts"
+import { recordsOf, textOf } from "../answer.ts"
 import { request } from "../request/request.ts"
 import { signedInUser } from "../session/guard.ts"
 import type { Cloud } from "../settings.ts"

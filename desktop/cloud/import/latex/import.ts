@@ -2,7 +2,7 @@
 
 import { stat } from "node:fs/promises"
 import { basename, dirname } from "node:path"
-import { isUUID } from "../../answer.ts"
+import { isUUID } from "#common/json.ts"
 import type { QuorvelClient } from "../../client.ts"
 import { mayWrite } from "../../latex/project.ts"
 import { signedInUser } from "../../session/guard.ts"

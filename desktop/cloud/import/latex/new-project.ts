@@ -1,6 +1,7 @@
 // A new project from one archive. Once it exists, nothing that goes wrong fails the import: she would import it twice.
 
-import { isUUID, recordOf, textOf } from "../../answer.ts"
+import { isUUID } from "#common/json.ts"
+import { recordOf, textOf } from "../../answer.ts"
 import type { QuorvelClient } from "../../client.ts"
 import { signedInUser } from "../../session/guard.ts"
 import { type ImportContext, reportProgress } from "../context.ts"

@@ -8,7 +8,7 @@ import {
   ZipReader,
   ZipWriter
 } from "@zip.js/zip.js/lib/zip-core-native.js"
-import { latexUploadJunk } from "#common/latex/path.ts"
+import { latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
 import { zipNames } from "#common/latex/zip-names.ts"
 import { MEBIBYTE } from "../../http/body.ts"
 import { HttpError } from "../../http/error.ts"
@@ -87,13 +87,6 @@ async function inflate(entry: FileEntry) {
   })
   await entry.getData(sink, { checkCrc32: true })
   return content.subarray(0, size)
-}
-
-/** With its "/", or empty. */
-function sharedFolder(paths: readonly string[]) {
-  const [first = ""] = paths
-  const folder = first.slice(0, first.indexOf("/") + 1)
-  return paths.every((path) => path.startsWith(folder)) ? folder : ""
 }
 
 const tooManyFiles = () => new HttpError("too_large", `ZIP 内超过 ${MAX_FILES} 个文件`)

@@ -2,10 +2,9 @@
 
 import { readFile } from "node:fs/promises"
 import { Uint8ArrayReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js"
-import { latexTransferPath, latexUploadJunk } from "#common/latex/path.ts"
+import { latexTransferPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
 import { entryLimit, totalBytes, zipBytes } from "../../limits.ts"
 import { listZip, readZipEntries } from "../../zip.ts"
-import { sharedFolder } from "./collect.ts"
 import { isTex, latexDependencies, mainCandidates, textual } from "./dependencies.ts"
 import type { PreparedSource, SourceFile } from "./source.ts"
 

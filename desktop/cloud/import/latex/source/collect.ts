@@ -61,11 +61,4 @@ export async function insideFile(root: string, path: string): Promise<SourceFile
   return status.isFile() ? { path, absolute, size: status.size } : undefined
 }
 
-/** The folder that holds all these paths, with its "/", or empty. */
-export function sharedFolder(paths: readonly string[]) {
-  const [first = ""] = paths
-  const folder = first.slice(0, first.indexOf("/") + 1)
-  return paths.every((path) => path.startsWith(folder)) ? folder : ""
-}
-
 const isArtifact = (name: string) => artifacts.has(extname(name).toLowerCase()) || artifactNames.test(name)

@@ -2,10 +2,10 @@
 
 import { readFile, realpath } from "node:fs/promises"
 import { basename, dirname, join, relative } from "node:path"
-import { latexTransferPath, latexUploadJunk } from "#common/latex/path.ts"
+import { latexTransferPath, latexUploadJunk, sharedFolder } from "#common/latex/path.ts"
 import { messageOf } from "../../failure.ts"
 import { totalBytes } from "../../limits.ts"
-import { collectLatexSource, insideFile, privateSourcePath, sharedFolder } from "./collect.ts"
+import { collectLatexSource, insideFile, privateSourcePath } from "./collect.ts"
 import { compiledOutputs, isTex, latexDependencies, mainCandidates } from "./dependencies.ts"
 import type { SourceText } from "./references.ts"
 import type { PreparedSource, SourceFile, SourceRequest } from "./source.ts"

@@ -1,0 +1,46 @@
+// The operations of `api.quorvel` on knowledge bases.
+
+import type {
+  KnowledgeContent,
+  KnowledgeFindings,
+  KnowledgeLibrary,
+  KnowledgeListing,
+  KnowledgeMarketListing,
+  KnowledgeMarketPage,
+  KnowledgeOriginal,
+  KnowledgeQuery,
+  KnowledgeSelection,
+  MarketOrder,
+  ResourceProgress
+} from "../cloud/knowledge.ts"
+import type { DesktopResult as Result } from "./result.ts"
+import { request } from "./row.ts"
+
+export const KNOWLEDGE_REQUESTS = {
+  "quorvel.resources.library": request<() => Result<KnowledgeLibrary>>("quorvel-knowledge-library"),
+  /** Answers the selection as it was saved. */
+  "quorvel.resources.select":
+    request<(selection: KnowledgeSelection) => Result<KnowledgeSelection>>("quorvel-knowledge-select"),
+  "quorvel.resources.find": request<(query: KnowledgeQuery) => Result<KnowledgeFindings>>("quorvel-knowledge-find"),
+  "quorvel.resources.browse":
+    request<(collection: string, folder: string | undefined, page: number) => Result<KnowledgeListing>>(
+      "quorvel-knowledge-browse"
+    ),
+  /** The beginning of the parsed text. `page` is the listing page on which the document stands. */
+  "quorvel.resources.read":
+    request<
+      (collection: string, document: string, folder: string | undefined, page: number) => Result<KnowledgeContent>
+    >("quorvel-knowledge-read"),
+  /** Without `pdf` when the source is something else. */
+  "quorvel.resources.original":
+    request<(target: KnowledgeOriginal) => Result<{ pdf?: Uint8Array<ArrayBuffer> }>>("quorvel-knowledge-original"),
+  "quorvel.resources.progress":
+    request<(uploads: readonly string[]) => Result<ResourceProgress[]>>("quorvel-knowledge-progress"),
+
+  "quorvel.market.list":
+    request<(page: number, order: MarketOrder) => Result<KnowledgeMarketPage>>("quorvel-market-list"),
+  "quorvel.market.browse":
+    request<(collection: string, folder?: string, page?: number) => Result<KnowledgeMarketListing>>(
+      "quorvel-market-browse"
+    )
+}

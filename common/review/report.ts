@@ -1,0 +1,100 @@
+// Reads the report of a manuscript review, of whose shape nothing is certain.
+
+import { isRecord, type JsonRecord } from "../json.ts"
+import { reviewDimensionNames } from "./names.ts"
+
+export interface ReviewScore {
+  value: number | undefined
+  max: number | undefined
+}
+
+export interface ReviewDimension {
+  key: string
+  label: string
+  score: ReviewScore
+  rationale: unknown
+  /** An object, unless the reviewer gave a mere text. */
+  synthesis: unknown
+  issues: readonly unknown[]
+  sections: unknown
+  figures: unknown
+  literature: unknown
+  subScores: unknown
+}
+
+export interface ReviewReportModel {
+  overview: unknown
+  score: ReviewScore
+  dimensions: readonly ReviewDimension[]
+}
+
+/** What the other members of a dimension say, which its synthesis may repeat. */
+const SHOWN_APART = new Set(["issues", "score_rationale", "section_critiques", "figure_findings", "literature"])
+
+export function reviewReportModel(value: unknown): ReviewReportModel {
+  const report = reviewObject(value)
+  const summary = reviewObject(report["score_summary"])
+  const agents = reviewObject(report["agents"])
+  const rows = Array.isArray(summary["dimensions"]) ? summary["dimensions"].map(reviewObject) : []
+  const found = new Set([...Object.keys(agents), ...rows.flatMap(({ key }) => (typeof key === "string" ? [key] : []))])
+  const known = [...reviewDimensionNames.keys()].filter((key) => found.has(key))
+  return {
+    overview: report["final_synthesis"] ?? report["synthesis"],
+    score: reviewScore(summary, true),
+    dimensions: [...new Set([...known, ...found])].map((key) =>
+      dimension(
+        key,
+        Object.hasOwn(agents, key) ? agents[key] : undefined,
+        rows.find((row) => row["key"] === key)
+      )
+    )
+  }
+}
+
+/** The displayed score goes with the displayed maximum, the raw one with the raw maximum. */
+export function reviewScore(value: unknown, total = false): ReviewScore {
+  const holder = reviewObject(value)
+  const displayed = reviewNumber(holder[total ? "display_total_score" : "display_score"])
+  if (displayed !== undefined) return { value: displayed, max: reviewNumber(holder["display_max_score"]) }
+  return { value: reviewNumber(holder[total ? "total_score" : "score"]), max: reviewNumber(holder["max_score"]) }
+}
+
+/** A list counts as an empty object, as anything else does that is none. */
+export const reviewObject = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
+
+/** Models write numbers as text now and then. */
+export function reviewNumber(value: unknown) {
+  const number = typeof value === "string" && value.trim() ? Number(value) : value
+  return typeof number === "number" && Number.isFinite(number) ? number : undefined
+}
+
+export function reviewHasContent(value: unknown): boolean {
+  if (value === undefined || value === null) return false
+  if (typeof value === "string") return value.trim() !== ""
+  if (typeof value !== "object") return true
+  return Object.values(value).some(reviewHasContent)
+}
+
+/** The part of a dimension's synthesis that stands nowhere else in the model. */
+export const reviewRemarks = (synthesis: unknown) =>
+  isRecord(synthesis)
+    ? Object.fromEntries(Object.entries(synthesis).filter(([name]) => !SHOWN_APART.has(name)))
+    : synthesis
+
+function dimension(key: string, result: unknown, row: JsonRecord = {}): ReviewDimension {
+  const agent = reviewObject(result)
+  const synthesis = reviewObject(agent["synthesis"])
+  const issues = synthesis["issues"] ?? agent["issues"]
+  return {
+    key,
+    label: typeof row["label"] === "string" ? row["label"] : (reviewDimensionNames.get(key) ?? key),
+    score: reviewScore(row),
+    rationale: row["rationale"] ?? synthesis["score_rationale"],
+    synthesis: reviewHasContent(synthesis) ? synthesis : (result ?? {}),
+    issues: Array.isArray(issues) ? issues : [],
+    sections: agent["section_critiques"],
+    figures: agent["figure_findings"],
+    literature: synthesis["literature"] ?? agent["literature"],
+    subScores: row["sub_scores"]
+  }
+}

@@ -1,0 +1,20 @@
+import type { PageBounds } from "#common/bridge/occlusion.ts"
+import { recordOf } from "#desktop/cloud/answer.ts"
+
+/** From the page's pixels to the window's, cut to what the window shows. */
+export function productBounds(region: unknown, width: number, height: number, zoom = 1): PageBounds {
+  const wanted = checkedBounds(region)
+  const x = within(width, wanted.x * zoom)
+  const y = within(height, wanted.y * zoom)
+  return { x, y, width: within(width - x, wanted.width * zoom), height: within(height - y, wanted.height * zoom) }
+}
+
+/** What a page has sent. */
+export function checkedBounds(region: unknown): PageBounds {
+  const { x, y, width, height } = recordOf(region)
+  if (!isFinite(x) || !isFinite(y) || !isFinite(width) || !isFinite(height)) throw new Error("Invalid bounds")
+  return { x, y, width, height }
+}
+
+const isFinite = (value: unknown): value is number => Number.isFinite(value)
+const within = (most: number, value: number) => Math.min(Math.max(Math.round(value), 0), most)

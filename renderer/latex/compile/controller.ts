@@ -120,6 +120,8 @@ export function createLatexCompileController(props: CompileProps, source: Compil
 
   // A job that was only found in the list brings nothing new: opening a project fetches its PDF anyway.
   const succeededID = createMemo(() => (job().revision > 0 && job().status === "success" ? job().lastID : ""))
+  /** Of the last compile; a success only if this window has seen it end. */
+  const outcome = () => (job().failure ? "failure" : succeededID() && "success")
   createEffect(
     on(succeededID, (id) => {
       if (!id) return
@@ -143,6 +145,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     betweenCompiles,
     /** A change to the project waits for the end of the running compile. */
     isAwaited: () => rest() !== undefined,
+    outcome,
     edited,
     cancel,
     retryLog: () => void jobs()?.loadLog(),

@@ -17,11 +17,16 @@ import { MoreMenu } from "./more-menu.tsx"
 import { LatexRibbonSettings } from "./settings.tsx"
 import "./toolbar.css"
 
-export type ManuscriptReviewWindow = Component<{
+export interface ManuscriptReviewWindowProps {
   controller: LatexController
+  active: boolean
+  /** As in the toolbar's own props. */
+  locked: boolean
   open: boolean
   onOpenChange: (open: boolean) => void
-}>
+}
+
+export type ManuscriptReviewWindow = Component<ManuscriptReviewWindowProps>
 
 interface ToolbarProps {
   controller: LatexController
@@ -78,15 +83,17 @@ export function LatexToolbar(props: ToolbarProps) {
             <Match when={compilation.isAwaited()}>{t("quorvel.latex.awaitingCompile")}</Match>
             <Match when={toolbar.running()}>{t("quorvel.latex.compiling")}</Match>
             <Match when={compilation.job().status === "cancelled"}>{t("quorvel.latex.cancelled")}</Match>
-            {/* The failure is explained in the pane that this mode hides. */}
-            <Match when={compilation.job().failure && state.mode === "source"}>
-              <Button
-                size="compact"
-                variant="ghost"
-                icon="circle-alert"
-                label={t("quorvel.latex.showFailure")}
-                onClick={() => controller.setState({ mode: "split" })}
-              />
+            {/* What a compile has brought stands in the pane that this mode hides. */}
+            <Match when={state.mode === "source" && compilation.outcome()}>
+              {(outcome) => (
+                <Button
+                  size="compact"
+                  variant="ghost"
+                  icon={outcome() === "failure" ? "circle-alert" : "preview"}
+                  label={t(outcome() === "failure" ? "quorvel.latex.showFailure" : "quorvel.latex.showPdf")}
+                  onClick={() => controller.setState({ mode: "split" })}
+                />
+              )}
             </Match>
           </Switch>
         </span>
@@ -98,7 +105,7 @@ export function LatexToolbar(props: ToolbarProps) {
               icon="review"
               label={t("quorvel.latex.reviewEntry")}
               responsiveLabel
-              disabled={!toolbar.atRest()}
+              disabled={!controller.writable()}
               onClick={() => setDialog("review")}
             />
           </ControlHint>
@@ -134,6 +141,8 @@ export function LatexToolbar(props: ToolbarProps) {
       <Dynamic
         component={props.manuscriptReview}
         controller={controller}
+        active={props.active}
+        locked={props.locked}
         open={dialog() === "review"}
         onOpenChange={closeDialog}
       />

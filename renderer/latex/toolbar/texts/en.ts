@@ -24,6 +24,7 @@ const texts = {
   "quorvel.latex.cancelling": "Stopping…",
   "quorvel.latex.cancelled": "Compilation stopped",
   "quorvel.latex.showFailure": "See what went wrong",
+  "quorvel.latex.showPdf": "View PDF",
   "quorvel.latex.compileOptions": "Compile options",
   "quorvel.latex.autoCompile": "Compile automatically",
   "quorvel.latex.autoCompileHint": "Whenever you pause in typing",

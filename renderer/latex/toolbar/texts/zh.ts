@@ -27,6 +27,7 @@ export default {
   "quorvel.latex.cancelling": "正在停止…",
   "quorvel.latex.cancelled": "已停止编译",
   "quorvel.latex.showFailure": "查看编译问题",
+  "quorvel.latex.showPdf": "查看 PDF",
   "quorvel.latex.compileOptions": "编译选项",
   "quorvel.latex.autoCompile": "自动编译",
   "quorvel.latex.autoCompileHint": "停止输入片刻后更新 PDF",

@@ -27,6 +27,7 @@ export default {
   "quorvel.latex.cancelling": "正在停止…",
   "quorvel.latex.cancelled": "已停止編譯",
   "quorvel.latex.showFailure": "檢視編譯問題",
+  "quorvel.latex.showPdf": "檢視 PDF",
   "quorvel.latex.compileOptions": "編譯選項",
   "quorvel.latex.autoCompile": "自動編譯",
   "quorvel.latex.autoCompileHint": "停止輸入片刻後更新 PDF",

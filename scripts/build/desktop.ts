@@ -1,7 +1,7 @@
 // Bundles the main process, the scripts that it starts, and the plugin that it gives the agent server.
 
-import { cpSync, rmSync, writeFileSync } from "node:fs"
-import { join } from "node:path"
+import { copyFileSync, cpSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs"
+import { basename, join } from "node:path"
 import { build } from "rolldown"
 import sharp from "sharp"
 
@@ -35,6 +35,7 @@ for (const { input, dir, name, format } of bundles) {
     output: { dir, format, entryFileNames: name, chunkFileNames: "[name]-[hash].mjs" }
   })
 }
+await buildInjected("desktop/workbench/injected")
 cpSync(join(root, "desktop/plugin/skills"), join(plugin, "skills"), { recursive: true })
 writeFileSync(join(plugin, "package.json"), JSON.stringify({ type: "module" }))
 
@@ -42,3 +43,20 @@ writeFileSync(join(plugin, "package.json"), JSON.stringify({ type: "module" }))
 await sharp(join(root, "renderer/public/favicon.svg"), { density: 1000 })
   .resize(256)
   .toFile(join(dist, "desktop/icon.png"))
+
+/** A script for a foreign page is a text of its own, as it can import nothing there. So is a style sheet. */
+async function buildInjected(folder: string) {
+  const dir = join(dist, "desktop/injected")
+  mkdirSync(dir)
+  for (const name of readdirSync(join(root, folder))) {
+    if (name.endsWith(".css")) copyFileSync(join(root, folder, name), join(dir, name))
+    if (!name.endsWith(".ts") || name === "contract.ts") continue
+    await build({
+      cwd: root,
+      input: join(folder, name),
+      platform: "browser",
+      transform: { target: "chrome140" },
+      output: { file: join(dir, `${basename(name, ".ts")}.js`), format: "iife", name: "run" }
+    })
+  }
+}

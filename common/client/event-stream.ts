@@ -1,5 +1,7 @@
 // Reads server-sent events, and connects again after a failure.
 
+import { createEventLines } from "#common/client/event-lines.ts"
+
 export interface StreamEvent {
   readonly data: unknown
   readonly event: string | undefined
@@ -62,34 +64,20 @@ const bodyOf = async ({ ok, status, statusText, body }: Response) => {
   throw new Error(ok ? "No body in SSE response" : `SSE failed: ${status} ${statusText}`)
 }
 
-/** The lines of each event, as soon as its empty line is there. No text is looked at twice: one event may hold a PDF. */
+/** The lines of each event, as soon as its empty line is there. An unfinished one is lost, and asked for again. */
 async function* blocks(body: ReadableStream<Uint8Array>, signal: AbortSignal | null | undefined) {
   const reader = body.getReader()
   // A body that has failed refuses to be cancelled, with the failure that is reported already.
   const cancel = () => void reader.cancel().catch(() => {})
   const decoder = new TextDecoder()
-  let lines: Array<string> = []
-  let unfinished = ""
-  let isAfterReturn = false
+  const events = createEventLines()
 
   signal?.addEventListener("abort", cancel)
   try {
     while (signal?.aborted !== true) {
       const { done, value } = await reader.read()
       if (done) return
-      const text = decoder.decode(value, { stream: true })
-      // A CR LF may be cut in two, and is still one line end.
-      const pieces = (isAfterReturn ? text.replace(/^\n/, "") : text).split(/\r\n?|\n/)
-      if (text !== "") isAfterReturn = text.endsWith("\r")
-      pieces[0] = unfinished + pieces[0]
-      unfinished = pieces.pop() ?? ""
-      for (const line of pieces) {
-        if (line !== "") lines.push(line)
-        else if (lines.length > 0) {
-          yield lines
-          lines = []
-        }
-      }
+      yield* events.push(decoder.decode(value, { stream: true }))
     }
   } catch (error) {
     if (signal?.aborted !== true) throw error

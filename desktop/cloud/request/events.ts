@@ -1,0 +1,50 @@
+// Reads the server-sent events of an answer. These answers are paid for, so none is asked for again.
+
+import { createEventLines } from "#common/client/event-lines.ts"
+import { withinDeadline } from "../deadline.ts"
+
+export interface ServerEvent {
+  /** "message" when it has none. */
+  name: string
+  data: string
+}
+
+interface Limits {
+  signal?: AbortSignal | undefined
+  maxBytes?: number
+  /** Said of an answer with more bytes than that. */
+  tooLarge?: string
+}
+
+/** Leaves out events without data. The last event needs no empty line after it. */
+export async function* serverEvents(
+  body: ReadableStream<Uint8Array>,
+  { signal, maxBytes = Infinity, tooLarge }: Limits = {}
+): AsyncGenerator<ServerEvent, void> {
+  const reader = body.getReader()
+  const decoder = new TextDecoder()
+  const events = createEventLines()
+  const next = () => (signal ? withinDeadline(reader.read(), signal) : reader.read())
+  let bytes = 0
+  try {
+    for (let chunk = await next(); !chunk.done; chunk = await next()) {
+      bytes += chunk.value.byteLength
+      if (bytes > maxBytes) throw new Error(tooLarge)
+      yield* events.push(decoder.decode(chunk.value, { stream: true })).flatMap(eventOf)
+    }
+    // Nothing is left of a text that ends between two characters.
+    if (decoder.decode()) throw new Error("Quorvel服务的回复在中途断开，内容不完整")
+    yield* eventOf(events.rest())
+  } finally {
+    // Cancelling a body that has failed repeats its failure.
+    reader.cancel().catch(() => {})
+    reader.releaseLock()
+  }
+}
+
+function eventOf(lines: string[]): ServerEvent[] {
+  const field = (name: string) =>
+    lines.flatMap((line) => (line.startsWith(`${name}:`) ? line.slice(name.length + 1).replace(/^ /, "") : []))
+  const data = field("data")
+  return data.length > 0 ? [{ name: field("event")[0]?.trim() || "message", data: data.join("\n") }] : []
+}

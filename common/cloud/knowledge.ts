@@ -15,6 +15,9 @@ export interface KnowledgeCollection {
   description: string
 }
 
+/** The most files that a selection, a reading or (unless the account's quota says otherwise) an upload takes. */
+export const FILE_LIMIT = 10
+
 /** What the agent may search. */
 export interface KnowledgeSelection {
   collections: string[]

@@ -8,6 +8,10 @@ export const recordsOf = (value: unknown) => (Array.isArray(value) ? value.map(r
 
 export const textOf = (value: unknown) => (typeof value === "string" ? value : undefined)
 
+/** The first that says something, with a number as its text. Else the empty text. */
+export const firstText = (...values: unknown[]) =>
+  String(values.find((value) => (typeof value === "string" && value !== "") || typeof value === "number") ?? "")
+
 export const isPositiveInteger = (value: unknown): value is number =>
   typeof value === "number" && Number.isSafeInteger(value) && value > 0
 

@@ -10,6 +10,12 @@ import { adoptSessionProject, createSessionDocument, sessionProject } from "./co
 import { latexSelection, wordSelection } from "./conversation/selection.ts"
 import { modelFetch } from "./gateway/fetch.ts"
 import { modelPrices, models } from "./gateway/models.ts"
+import { documents, files, knowledge } from "./knowledge/collections.ts"
+import { content } from "./knowledge/content.ts"
+import { downloadURL, publicDownloadURL } from "./knowledge/download.ts"
+import { find, search } from "./knowledge/search.ts"
+import { clientSelection, writingSelection } from "./knowledge/selection.ts"
+import { progress, upload } from "./knowledge/upload.ts"
 import {
   cancelLatexCompile,
   compileReviewedLatex,
@@ -24,6 +30,7 @@ import { reviewLatexEdits } from "./latex/review.ts"
 import { createLatexFolder, uploadLatexFile } from "./latex/transfer.ts"
 import { deleteLatexProject, latexTrashedProjects, purgeLatexProject, restoreLatexProject } from "./latex/trash.ts"
 import { latexNativeCatalog, latexNativeExecute, wordNativeCatalog, wordNativeExecute } from "./native.ts"
+import { searchPapers } from "./papers/search.ts"
 import { download, request } from "./request/request.ts"
 import { send } from "./request/send.ts"
 import { adopt, load, logout, status } from "./session/saved.ts"
@@ -55,6 +62,20 @@ export class QuorvelClient implements Cloud {
   readonly ecosystem = bind(this, ecosystem)
   readonly ecosystemFile = bind(this, ecosystemFile)
   readonly readLatexAsset = bind(this, readLatexAsset)
+
+  readonly knowledge = bind(this, knowledge)
+  readonly files = bind(this, files)
+  readonly documents = bind(this, documents)
+  readonly content = bind(this, content)
+  readonly search = bind(this, search)
+  readonly find = bind(this, find)
+  readonly upload = bind(this, upload)
+  readonly progress = bind(this, progress)
+  readonly clientSelection = bind(this, clientSelection)
+  readonly writingSelection = bind(this, writingSelection)
+  readonly downloadURL = bind(this, downloadURL)
+  readonly publicDownloadURL = bind(this, publicDownloadURL)
+  readonly searchPapers = bind(this, searchPapers)
 
   readonly latexProjects = bind(this, latexProjects)
   readonly latexProject = bind(this, latexProject)

@@ -3,7 +3,7 @@
 import { createHash } from "node:crypto"
 import { textOf } from "../answer.ts"
 import { send } from "../request/send.ts"
-import { discard } from "../request/stream.ts"
+import { bytesOf, discard } from "../request/stream.ts"
 import type { Cloud } from "../settings.ts"
 
 /** As the project's record of the file gives them. */
@@ -38,14 +38,7 @@ export async function latexAssetBytes(response: Response, expectedSize: unknown)
     discard(response)
     throw new Error("资源读取失败或超过32MB限制")
   }
-  const chunks: Uint8Array[] = []
-  let size = 0
-  for await (const chunk of response.body) {
-    size += chunk.byteLength
-    if (size > MAX_BYTES) throw new Error("资源超过32MB限制")
-    chunks.push(chunk)
-  }
-  if (size === 0 || size !== expectedSize) throw new Error("资源字节数与项目记录不一致")
-  const bytes = Buffer.concat(chunks)
+  const bytes = await bytesOf(response, MAX_BYTES, "资源超过32MB限制")
+  if (bytes.length === 0 || bytes.length !== expectedSize) throw new Error("资源字节数与项目记录不一致")
   return { bytes, digest: createHash("sha256").update(bytes).digest("hex") }
 }

@@ -37,6 +37,18 @@ export function relay(response: Response, { check, explain = (error) => error, d
   return new Response(new ReadableStream({ pull, cancel }, { highWaterMark: 0 }), { status, statusText, headers })
 }
 
+/** The whole body. It fails as soon as there is more of it than that. */
+export async function bytesOf({ body }: Response, maxBytes: number, tooLarge: string) {
+  const chunks: Uint8Array[] = []
+  let size = 0
+  for await (const chunk of body ?? []) {
+    size += chunk.byteLength
+    if (size > maxBytes) throw new Error(tooLarge)
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks)
+}
+
 /** Frees the connection of an answer that nobody will read, so it does not matter whether its body has failed. */
 export function discard(response: Response) {
   response.body?.cancel().catch(() => {})

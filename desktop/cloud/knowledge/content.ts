@@ -1,0 +1,89 @@
+// Reads the parsed text of documents for a model, page by page.
+
+import { FILE_LIMIT } from "#common/cloud/knowledge.ts"
+import type { JsonRecord } from "#common/json.ts"
+import { recordOf, recordsOf, textOf } from "../answer.ts"
+import type { CallOptions } from "../capability/call.ts"
+import { request } from "../request/request.ts"
+import { asOneUser, signedInUser } from "../session/guard.ts"
+import type { Cloud } from "../settings.ts"
+import { type DirectoryTarget, documents, knowledge } from "./collections.ts"
+import { contentPage } from "./excerpt.ts"
+
+/** The listing page on which the documents stand. Without a knowledge base, the uploaded files. */
+export interface ContentTarget extends Partial<DirectoryTarget> {
+  offset?: number | undefined
+}
+
+const TEXT_BUDGET_BYTES = 24_000
+const MOST_BYTES = 40_000
+const UNAVAILABLE = "解析正文尚不可用；PDF预览链接不等于已读取正文，不自动下载或上传"
+
+export async function content(cloud: Cloud, ids: readonly string[], target: ContentTarget = {}, options?: CallOptions) {
+  const { kb_id, page = 1, offset = 0 } = target
+  if (ids.length < 1 || ids.length > FILE_LIMIT || !ids.every((id) => textOf(id)?.trim()))
+    throw new Error(`请选择 1–${FILE_LIMIT} 个文件 ID`)
+  if (!isWhole(page, 1, 1000) || !isWhole(offset, 0, 10_000_000)) throw new Error("目录页或正文偏移无效")
+  const cut = (text: unknown) => contentPage(textOf(text) ?? "", offset, Math.floor(TEXT_BUDGET_BYTES / ids.length))
+  return kb_id
+    ? documentTexts(cloud, ids, { ...target, kb_id, page }, cut, options)
+    : fileTexts(cloud, ids, offset > 0, cut, options)
+}
+
+type Cut = (text: unknown) => ReturnType<typeof contentPage>
+
+async function fileTexts(
+  cloud: Cloud,
+  ids: readonly string[],
+  readsOn: boolean,
+  cut: Cut,
+  options?: CallOptions
+): Promise<JsonRecord[]> {
+  const payload = { doc_ids: ids }
+  const answer = await request(cloud, "POST", "/knowledgebase/temporary/content", { ...options, payload })
+  if (!Array.isArray(answer)) throw new Error("临时文件正文格式异常")
+  const rows = recordsOf(answer)
+    .filter((row) => ids.includes(String(row["id"])))
+    .map((row) => {
+      const { content, ...place } = cut(row["content"])
+      return { ...row, content, ...((place.truncated || readsOn) && place) }
+    })
+  if (Buffer.byteLength(JSON.stringify(rows)) > MOST_BYTES)
+    throw new Error("文件元数据超过输出预算，请逐份读取；未将正文伪装成完整结果")
+  return rows
+}
+
+function documentTexts(
+  cloud: Cloud,
+  ids: readonly string[],
+  target: DirectoryTarget,
+  cut: Cut,
+  options?: CallOptions
+): Promise<JsonRecord[]> {
+  const { kb_id } = target
+  return asOneUser(cloud, "账号已切换，不返回原账号正文", async (userID) => {
+    if (!(await knowledge(cloud, options)).some(({ id }) => id === kb_id))
+      throw new Error("知识库不存在或当前账号无权访问")
+    const readable = (await documents(cloud, target, options)).data.filter(mayPreview).map(({ id }) => id)
+    if (!ids.every((id) => readable.includes(id)))
+      throw new Error(
+        "文档不在指定目录页或没有预览权限；请先用 quorvel_documents 确认 kb_id、folder_id 和 page，不猜测编号"
+      )
+
+    const rows = []
+    for (const id of ids) {
+      await signedInUser(cloud, userID, "账号已切换，停止读取知识库正文")
+      const payload = { kb_id, doc_id: id }
+      const answer = recordOf(await request(cloud, "POST", "/knowledgebase/doc/preview", { ...options, payload }))
+      const text = answer["type"] === "md" && textOf(answer["content"])
+      const state = text ? { status: "success" } : { status: "unavailable", note: UNAVAILABLE }
+      rows.push({ id, kb_id, ...cut(text), ...state })
+    }
+    return rows
+  })
+}
+
+export const mayPreview = ({ access }: JsonRecord) => Array.isArray(access) && access.includes("preview")
+
+export const isWhole = (value: unknown, least: number, most: number): value is number =>
+  Number.isInteger(value) && Number(value) >= least && Number(value) <= most

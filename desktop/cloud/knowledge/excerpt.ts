@@ -1,0 +1,32 @@
+export interface ContentPage {
+  content: string
+  /** As all lengths and offsets here, in UTF-16 code units. */
+  total_chars: number
+  truncated: boolean
+  /** Where to read on. Absent at the end. */
+  next_offset?: number
+}
+
+/** As much of the text as fits into the budget once it is written as JSON. */
+export function contentPage(text: string, offset: number, budgetBytes: number): ContentPage {
+  if (splitsCharacter(text, offset)) throw new Error("正文偏移落在字符中间，请使用回执 next_offset 续读")
+  const fits = (count: number) => Buffer.byteLength(JSON.stringify(text.slice(offset, offset + count))) <= budgetBytes
+  let [least, most] = [0, Math.max(0, Math.min(budgetBytes, text.length - offset))]
+  while (least < most) {
+    const middle = Math.ceil((least + most) / 2)
+    if (fits(middle)) least = middle
+    else most = middle - 1
+  }
+  const end = offset + least - (least > 0 && splitsCharacter(text, offset + least) ? 1 : 0)
+  if (end === offset && offset < text.length) throw new Error("正文分页预算不足，未生成无法前进的续读偏移")
+  const truncated = end < text.length
+  return {
+    content: text.slice(offset, end),
+    total_chars: text.length,
+    truncated,
+    ...(truncated && { next_offset: end })
+  }
+}
+
+const splitsCharacter = (text: string, at: number) =>
+  /^[\ud800-\udbff][\udc00-\udfff]$/.test(text.slice(at - 1, at + 1))

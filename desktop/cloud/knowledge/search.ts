@@ -1,0 +1,130 @@
+// Searches the account's knowledge bases: for passages, and for documents.
+
+import type { KnowledgeHit, KnowledgeQuery } from "#common/cloud/knowledge.ts"
+import { type JsonRecord, withoutAbsent } from "#common/json.ts"
+import { firstText, recordOf, recordsOf, textOf } from "../answer.ts"
+import type { CallOptions } from "../capability/call.ts"
+import { request } from "../request/request.ts"
+import type { Cloud } from "../settings.ts"
+import { knowledge } from "./collections.ts"
+import { isWhole } from "./content.ts"
+
+export interface PassageQuery {
+  query: string
+  collections: readonly string[]
+  /** From 1 to 20. By default 6. */
+  limit?: number | undefined
+  /** Only within these documents. */
+  identifiers?: readonly string[] | undefined
+}
+
+/** The service's answer, of which only these members are known. */
+export type Findings = JsonRecord & { items: JsonRecord[] }
+
+export const FIND_PAGE_SIZE = 20
+
+const LONGEST_TEXT = 1000
+const MOST_COLLECTIONS = 1000
+const MOST_IDENTIFIERS = 10
+const MOST_SNIPPETS = 3
+const SEARCH_TIMEOUT_MS = 90_000
+const FIND_TIMEOUT_MS = 60_000
+
+/** Passages, each with the name of its knowledge base. */
+export async function search(
+  cloud: Cloud,
+  { query, collections, limit = 6, identifiers = [] }: PassageQuery,
+  options?: CallOptions
+): Promise<Findings & { total: number }> {
+  if (identifiers.length > MOST_IDENTIFIERS || !identifiers.every(isSearchText))
+    throw new Error("一次最多限定 10 篇文献，identifier 须来自检索结果")
+  if (!isSearchText(query) || !isScope(collections) || !isWhole(limit, 1, 20))
+    throw new Error("请输入检索词、明确的知识库 ID 和 1–20 条结果上限")
+  const names = await namesOf(cloud, collections, options)
+  const payload = {
+    query,
+    collection_ids: [...new Set(collections)],
+    filters: identifiers.length > 0 ? { identifier: identifiers } : {},
+    page_size: limit,
+    search_preference: "hybrid",
+    journal_tier: "none",
+    journal_preset_ids: [],
+    source: "kestrune"
+  }
+  const call = { ...options, payload, timeoutMs: SEARCH_TIMEOUT_MS }
+  const answer = findingsOf(await request(cloud, "POST", "/search/precise/chunks", call))
+  const only = collections.length === 1 ? collections[0] : undefined
+  const items = answer.items.slice(0, limit).map((item) => {
+    const kb_name = names.get(textOf(item["collection_id"]) ?? only ?? "")
+    return kb_name ? { ...item, kb_name } : item
+  })
+  const { total } = answer
+  return { ...answer, items, total: typeof total === "number" ? total : answer.items.length }
+}
+
+/** One page of documents. */
+export async function find(
+  cloud: Cloud,
+  { query, collections, page, since, types = [] }: KnowledgeQuery,
+  options?: CallOptions
+): Promise<Findings> {
+  const words = query.trim()
+  if (!isSearchText(words) || !isScope(collections) || !isWhole(page, 1, 50))
+    throw new Error("请输入检索词并选择检索范围")
+  await namesOf(cloud, collections, options)
+  const payload = {
+    query: words,
+    collection_ids: [...new Set(collections)],
+    filters: { ...(since && { publish_year: { gte: since } }), ...(types.length > 0 && { doc_type: types }) },
+    page,
+    page_size: FIND_PAGE_SIZE,
+    search_mode: "all",
+    source: "desktop_knowledge_panel"
+  }
+  return findingsOf(
+    await request(cloud, "POST", "/search/precise", { ...options, payload, timeoutMs: FIND_TIMEOUT_MS })
+  )
+}
+
+export function resourceHit(item: JsonRecord): KnowledgeHit {
+  const highlight = recordOf(item["highlight"])
+  const text = (...names: string[]) => firstText(...names.map((name) => item[name]))
+  const [start, end] = [text("start_page"), text("end_page")]
+  const year = item["publish_year"]
+  return {
+    identifier: text("identifier"),
+    title: text("title", "doc_name", "identifier"),
+    marked: textsOf(highlight["title"])[0] ?? "",
+    snippets: textsOf(highlight["content"]).slice(0, MOST_SNIPPETS),
+    authors: textsOf(item["author"]),
+    journal: text("journal"),
+    publisher: text("publisher"),
+    ...withoutAbsent({ year: typeof year === "number" ? year : undefined }),
+    types: textsOf(item["doc_type"]),
+    collection: text("collection_id"),
+    doi: text("doi"),
+    volume: text("volume"),
+    issue: text("issue"),
+    pages: start && end ? `${start}-${end}` : start
+  }
+}
+
+/** By id, of those that the account has. */
+async function namesOf(cloud: Cloud, collections: readonly string[], options?: CallOptions) {
+  const names = new Map((await knowledge(cloud, options)).map(({ id, name }) => [id, name]))
+  if (!collections.every((id) => names.has(id))) throw new Error("所选知识库不存在或当前账号无权访问")
+  return names
+}
+
+function findingsOf(answer: unknown): Findings {
+  const record = recordOf(answer)
+  if (!Array.isArray(record["items"])) throw new Error("Quorvel检索结果格式异常")
+  return { ...record, items: recordsOf(record["items"]) }
+}
+
+const isSearchText = (text: string) => text.trim() !== "" && text.length <= LONGEST_TEXT
+
+const isScope = ({ length }: readonly string[]) => length >= 1 && length <= MOST_COLLECTIONS
+
+/** Of a value or a list, the texts that are not blank. */
+const textsOf = (value: unknown) => [value].flat().flatMap((each) => (textOf(each)?.trim() ? [String(each)] : []))

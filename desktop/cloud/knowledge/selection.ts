@@ -1,0 +1,92 @@
+// What the account lets the agent search, and the writing document that it offers. Both hold for every conversation
+// that has no choice of its own.
+
+import { join } from "node:path"
+import { FILE_LIMIT, type KnowledgeSelection } from "#common/cloud/knowledge.ts"
+import { isUUID, type JsonRecord } from "#common/json.ts"
+import { recordOf, textOf } from "../answer.ts"
+import { ecosystem } from "../capability/call.ts"
+import { readRecord } from "../conversation/record.ts"
+import { QuorvelError } from "../error.ts"
+import { writePrivateJson } from "../private-file.ts"
+import { load, locked, status } from "../session/saved.ts"
+import type { Cloud } from "../settings.ts"
+import { files, knowledge } from "./collections.ts"
+import { isResourceID } from "./upload.ts"
+
+const MOST_COLLECTIONS = 1000
+const VERSION = 3
+/** Older ones hold collections that were chosen for her. */
+const OLDEST_WITH_COLLECTIONS = 2
+const EVERYTHING: KnowledgeSelection = { collections: [], documents: [], auto: true }
+
+/** Reads without `next`. What is saved must be the account's own. */
+export async function clientSelection(cloud: Cloud, next?: KnowledgeSelection): Promise<KnowledgeSelection> {
+  const { userID } = await status(cloud)
+  if (!next) return withChoice(cloud, userID, "selection", async (choice) => savedSelection(await choice.read()))
+
+  const chosen = selection(next)
+  const [bases, uploaded] = await Promise.all([knowledge(cloud, { userID }), files(cloud, { userID })])
+  const isOwn = (rows: { id: string }[], ids: string[]) => ids.every((chosen) => rows.some(({ id }) => id === chosen))
+  if (!isOwn(bases, chosen.collections) || !isOwn(uploaded, chosen.documents)) throw new Error("Resource unavailable")
+  return withChoice(cloud, userID, "selection", async (choice) => {
+    const { auto, ...lists } = chosen
+    await choice.write({ version: VERSION, selection: { ...lists, ...(auto && { auto }) } })
+    return chosen
+  })
+}
+
+/** The same for the id of a writing document. Null clears it. */
+export async function writingSelection(cloud: Cloud, next?: string | null) {
+  const { userID } = await status(cloud)
+  if (next !== undefined && next !== null) {
+    if (!isUUID(next)) throw new Error("Lambrek文稿 ID 无效")
+    await ecosystem(cloud, "writing.document", { document_id: next }, { userID })
+  }
+  return withChoice(cloud, userID, "writing-selection", async (choice) => {
+    if (next === undefined) return textOf((await choice.read())["documentID"])
+    await choice.write({ documentID: next })
+    return next ?? undefined
+  })
+}
+
+export function selection(value: unknown): KnowledgeSelection {
+  const { collections, documents, auto } = recordOf(value)
+  return {
+    collections: auto === true ? [] : idsOf(collections, MOST_COLLECTIONS),
+    documents: idsOf(documents, FILE_LIMIT),
+    auto: auto === true
+  }
+}
+
+function idsOf(value: unknown, most: number): string[] {
+  if (Array.isArray(value) && value.length <= most && value.every(isResourceID)) return [...new Set(value)]
+  throw new Error("Invalid resource selection")
+}
+
+function savedSelection({ version, selection: saved }: JsonRecord) {
+  if (saved === undefined) return EVERYTHING
+  const isCurrent = version === VERSION || version === OLDEST_WITH_COLLECTIONS
+  return selection(isCurrent ? saved : { documents: recordOf(saved)["documents"], auto: true })
+}
+
+/** Under the session lock, so that the main process and the plugin never write at once. */
+function withChoice<Result>(
+  cloud: Cloud,
+  userID: string,
+  name: string,
+  work: (choice: { read: () => Promise<JsonRecord>; write: (members: JsonRecord) => Promise<void> }) => Promise<Result>
+) {
+  const file = join(cloud.config.directory, `${name}.json`)
+  return locked(cloud, async () => {
+    if ((await load(cloud)).userID !== userID) throw new QuorvelError("account-changed", "Account changed")
+    const owner = { userID, backend: cloud.backend }
+    return work({
+      async read() {
+        const stored = await readRecord(file)
+        return stored["userID"] === userID && stored["backend"] === cloud.backend ? stored : {}
+      },
+      write: (members) => writePrivateJson(file, { ...owner, ...members })
+    })
+  })
+}

@@ -1,0 +1,76 @@
+// Uploads documents, and tells how far the service is with them.
+
+import { FILE_LIMIT, type ResourceProgress } from "#common/cloud/knowledge.ts"
+import type { JsonRecord } from "#common/json.ts"
+import { firstText, recordOf, recordsOf, resourceRows, textOf } from "../answer.ts"
+import type { CallOptions } from "../capability/call.ts"
+import { request } from "../request/request.ts"
+import type { Cloud } from "../settings.ts"
+import type { DirectoryTarget } from "./collections.ts"
+
+export interface UploadFile {
+  name: string
+  data: Blob
+}
+
+const UPLOAD_TIMEOUT_MS = 120_000
+const MOST_TASKS = 100
+
+/** Into a knowledge base, or else to the uploaded files. Answers as the service does. */
+export async function upload(
+  cloud: Cloud,
+  files: readonly UploadFile[],
+  target?: Omit<DirectoryTarget, "page">,
+  options?: CallOptions
+) {
+  const quota = recordOf(await request(cloud, "GET", "/knowledgebase/quota", options))
+  if (!isWithin(quota, files)) throw new Error("Upload exceeds quota or unsupported file")
+  const payload = new FormData()
+  if (target) {
+    payload.set("kb_id", target.kb_id)
+    if (target.folder_id) payload.set("folder_id", target.folder_id)
+    payload.set("parse_mode", "standard")
+  }
+  for (const { name, data } of files) payload.append("files", data, name)
+  const route = target ? "/knowledgebase/doc/upload" : "/knowledgebase/temporary/upload-file"
+  return request(cloud, "POST", route, { ...options, payload, timeoutMs: UPLOAD_TIMEOUT_MS })
+}
+
+/** The service's records, of which `resourceProgress` makes what is shown. */
+export async function progress(cloud: Cloud, tasks: readonly string[], options?: CallOptions): Promise<JsonRecord[]> {
+  if (tasks.length < 1 || tasks.length > MOST_TASKS || !tasks.every(isResourceID))
+    throw new Error("Invalid upload tasks")
+  const payload = { task_ids: tasks }
+  const answer = await request(cloud, "POST", "/knowledgebase/doc/upload/progress/batch", { ...options, payload })
+  return recordsOf(resourceRows(answer, "tasks", "items", "data"))
+}
+
+/** One for each task that was asked for. */
+export const resourceProgress = (answer: readonly JsonRecord[], tasks: readonly string[]): ResourceProgress[] =>
+  tasks.map((id) => {
+    const record = answer.find((row) => row["id"] === id) ?? { status: "unknown" }
+    const done = Number(record["progress_target"] ?? record["progress"] ?? 0)
+    return {
+      id,
+      name: firstText(record["file_name"], record["doc_name"], record["name"], id),
+      status: firstText(record["status"]).toUpperCase(),
+      progress: Number.isFinite(done) ? Math.min(100, Math.max(0, done)) : 0,
+      message: firstText(record["message"])
+    }
+  })
+
+export const isResourceID = (id: unknown) => {
+  const { length } = textOf(id) ?? ""
+  return length >= 1 && length <= 160
+}
+
+function isWithin(quota: JsonRecord, files: readonly UploadFile[]) {
+  const { max_size: largest, upload_bytes: left, batch_upload_count_limit: most } = quota
+  if (!isSize(largest) || !isSize(left)) throw new Error("Invalid upload quota")
+  const isFit = ({ name, data }: UploadFile) =>
+    /\.(pdf|docx|txt|md)$/i.test(name) && data.size > 0 && data.size <= largest
+  const total = files.reduce((sum, { data }) => sum + data.size, 0)
+  return files.length > 0 && files.length <= (Number(most) || FILE_LIMIT) && files.every(isFit) && total <= left
+}
+
+const isSize = (value: unknown): value is number => Number.isFinite(value) && Number(value) >= 0

@@ -1,0 +1,67 @@
+// Speaks arXiv's query language, and reads its Atom feed.
+
+import { DOMParser, type Element, ParseError } from "@xmldom/xmldom"
+import { withoutAbsent } from "#common/json.ts"
+import type { PaperRow, PublicQuery } from "./paper.ts"
+
+const ATOM = "http://www.w3.org/2005/Atom"
+const EXTENSION = "http://arxiv.org/schemas/atom"
+/** Any other word before a colon belongs to a title. */
+const SYNTAX = /\b(ti|au|abs|co|jr|cat|rn|id|all|submittedDate):/i
+const OPERATOR = /\b(AND|OR|ANDNOT)\b/
+const PAPER_ADDRESS = /^https?:\/\/arxiv\.org\/abs\/[a-z0-9./-]+$/i
+
+/** The words of a query, or the query itself if it is written for arXiv; and the years, which are counted in days. */
+export function arxivQuery({ query, from_year, to_year }: Omit<PublicQuery, "limit">) {
+  const terms = query.match(/"[^"]*"|\S+/g) ?? []
+  const isWritten = SYNTAX.test(query) || OPERATOR.test(query)
+  const words = isWritten
+    ? query
+    : terms.map((term) => `all:${isQuoted(term) ? term : JSON.stringify(term)}`).join(" AND ")
+  if (!words || (from_year ?? to_year) === undefined) return words
+  return `(${words}) AND submittedDate:[${from_year ?? 1000}01010000 TO ${to_year ?? 9999}12312359]`
+}
+
+export function readArxiv(text: string): PaperRow[] {
+  if (/<!(DOCTYPE|ENTITY)/i.test(text)) throw new Error("arXiv XML 含不支持的实体声明")
+  const root = parse(text)
+  if (root?.localName !== "feed" || root.namespaceURI !== ATOM) throw new Error("arXiv 未返回 Atom 论文结果")
+  return Array.from(root.getElementsByTagNameNS(ATOM, "entry"), paperOf)
+}
+
+function parse(text: string) {
+  const onError = (level: string) => {
+    if (level !== "warning") throw new ParseError("arXiv XML 格式异常")
+  }
+  try {
+    return new DOMParser({ onError }).parseFromString(text, "application/xml").documentElement
+  } catch (cause) {
+    throw new Error("arXiv XML 格式异常", { cause })
+  }
+}
+
+function paperOf(entry: Element): PaperRow {
+  const texts = (parent: Element, namespace: string, name: string) =>
+    Array.from(parent.getElementsByTagNameNS(namespace, name), ({ textContent }) =>
+      (textContent ?? "").replace(/\s+/g, " ").trim()
+    )
+  const text = (name: string) => texts(entry, ATOM, name)[0] ?? ""
+  const [id, title, year] = [text("id"), text("title"), Number(text("published").slice(0, 4))]
+  // Its errors come as entries too.
+  if (!PAPER_ADDRESS.test(id) || !title || !Number.isInteger(year) || year < 1000)
+    throw new Error("arXiv 条目缺少有效标识或出版信息")
+  return {
+    id,
+    title,
+    year,
+    abstract: text("summary"),
+    source: "arxiv",
+    venue: "arXiv (preprint)",
+    ...withoutAbsent({ doi: texts(entry, EXTENSION, "doi")[0] || undefined }),
+    authors: Array.from(entry.getElementsByTagNameNS(ATOM, "author"))
+      .map((author) => texts(author, ATOM, "name")[0] ?? "")
+      .filter(Boolean)
+  }
+}
+
+const isQuoted = (term: string) => term.length > 1 && term.startsWith('"') && term.endsWith('"')

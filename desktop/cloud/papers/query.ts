@@ -1,0 +1,39 @@
+// What may be asked of the paper search.
+
+import * as z from "zod/mini"
+import chinese from "zod/v4/locales/zh-CN.js"
+
+export type PaperQuery = z.output<typeof paperSearchInput>
+
+export const PUBLIC_SOURCES = ["arxiv", "pubmed"] as const
+export type PublicSource = (typeof PUBLIC_SOURCES)[number]
+
+const year = () => z.optional(z.int().check(z.minimum(1000), z.maximum(9999)))
+
+/** The service knows more members than these. */
+export const paperSearchInput = z
+  .looseObject({
+    query: z.string().check(z.regex(/\S/, "不能为空"), z.maxLength(1000)),
+    sources: z._default(z.array(z.string().check(z.regex(/^\w{1,40}$/))).check(z.minLength(1), z.maxLength(20)), [
+      ...PUBLIC_SOURCES
+    ]),
+    /** For each source. */
+    limit: z._default(z.int().check(z.minimum(1), z.maximum(20)), 10),
+    from_year: year(),
+    to_year: year()
+  })
+  .check(z.refine(({ from_year = 0, to_year = 9999 }) => from_year <= to_year, "from_year 晚于 to_year"))
+
+export function readPaperQuery(value: unknown): PaperQuery {
+  const result = paperSearchInput.safeParse(value, { error: chinese().localeError })
+  if (result.success) return result.data
+  const issues = result.error.issues.map(({ path, message }) => `${path.join(".")}: ${message}`)
+  throw new Error(`论文检索参数无效：${issues.join("; ")}`)
+}
+
+/** The title, when the query is nothing but one: 《…》, or after a word that says so. */
+export function paperTitleQuery(query: string) {
+  const [, inMarks, afterWord] =
+    /^\s*(?:《([^《》]+)》|(?:title|题名|标题|篇名|題名|標題)\s*[:：](.+))\s*$/is.exec(query) ?? []
+  return (inMarks ?? afterWord)?.trim() || undefined
+}

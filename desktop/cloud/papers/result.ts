@@ -1,0 +1,117 @@
+// What one source has found, cut to what a model can take in.
+
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import { recordOf } from "../answer.ts"
+import { citable, cutText } from "../knowledge/citation.ts"
+import { type PaperQuery, paperTitleQuery } from "./query.ts"
+
+/** A row of texts, and of `year` and `authors`. */
+export type PaperExcerpt = JsonRecord
+
+export interface PaperSourceResult {
+  source: string
+  items: PaperExcerpt[]
+  /** Some were left out for their size. */
+  truncated?: boolean
+  /** How many rows were no papers, or not what was asked for. */
+  excluded?: number
+  error?: string
+}
+
+type Filters = Pick<PaperQuery, "query" | "from_year" | "to_year">
+
+/** Of an abstract or a passage, in what the page gets. */
+const EXCERPT_LIMIT = 1200
+/** The same in what the model gets. */
+export const MODEL_EXCERPT = 400
+const SOURCE_BUDGET_BYTES = 4500
+const MOST_AUTHORS = 8
+
+/** The longest that each text may be. */
+const TEXTS = {
+  id: Infinity,
+  doc_id: Infinity,
+  external_id: Infinity,
+  identifier: Infinity,
+  collection_id: Infinity,
+  title: Infinity,
+  content: EXCERPT_LIMIT,
+  abstract: EXCERPT_LIMIT,
+  venue: 300,
+  doi: Infinity,
+  source: 300,
+  language: 300,
+  kb_name: 300
+}
+
+/** Journals list these among their papers. */
+const NO_PAPER = /(选题指南|征稿启事|征稿通知|投稿须知|征订启事|稿约)$/
+
+export function paperSourceResult(
+  source: string,
+  rows: readonly unknown[],
+  limit: number,
+  filters: Filters,
+  error?: unknown
+): PaperSourceResult {
+  const kept = rows.filter(isRecord).filter(isWanted(filters))
+  return {
+    source,
+    ...boundedPaperRows(kept.slice(0, limit).map(paperExcerpt), SOURCE_BUDGET_BYTES),
+    excluded: rows.length - kept.length,
+    ...(error !== undefined && error !== null && { error: cutText(textIn(error), 500) })
+  }
+}
+
+export function paperExcerpt(row: unknown): PaperExcerpt {
+  const own = recordOf(row)
+  const metadata = recordOf(own["metadata"])
+  const texts = Object.entries(TEXTS).flatMap(([name, length]) => {
+    const value = own[name] ?? metadata[name]
+    return typeof value === "string" ? [[name, cutText(value, length)]] : []
+  })
+  const { year, authors } = own
+  return {
+    ...Object.fromEntries(texts),
+    ...((typeof year === "number" || typeof year === "string") && { year }),
+    ...(Array.isArray(authors) && {
+      authors: authors
+        .slice(0, MOST_AUTHORS)
+        .filter((author) => typeof author === "string")
+        .map((author) => cutText(author, 80))
+    })
+  }
+}
+
+/** Those that fit. A small one may still fit after a large one has not. */
+export function boundedPaperRows(excerpts: readonly PaperExcerpt[], budgetBytes: number) {
+  let left = budgetBytes
+  const items = excerpts.filter((excerpt) => {
+    const size = Buffer.byteLength(JSON.stringify(citable(excerpt, MODEL_EXCERPT))) + 1
+    if (size > left) return false
+    left -= size
+    return true
+  })
+  return { items, truncated: items.length < excerpts.length }
+}
+
+function isWanted({ query, from_year, to_year }: Filters) {
+  const asked = paperTitleQuery(query)
+  return ({ title, year }: JsonRecord) => {
+    const name = typeof title === "string" ? title.trim() : ""
+    if (!name || NO_PAPER.test(name) || (asked && normalTitle(name) !== normalTitle(asked))) return false
+    if (from_year === undefined && to_year === undefined) return true
+    const published = typeof year === "string" && /^\d{4}$/.test(year) ? Number(year) : year
+    return (
+      Number.isInteger(published) && Number(published) >= (from_year ?? 0) && Number(published) <= (to_year ?? 9999)
+    )
+  }
+}
+
+const normalTitle = (title: string) =>
+  title
+    .normalize("NFKC")
+    .toLowerCase()
+    .replace(/[\s\p{P}]/gu, "")
+
+const textIn = (error: unknown) => (typeof error === "string" ? error : JSON.stringify(error))

@@ -1,0 +1,73 @@
+// Searches papers in several sources at once. One that fails is told as that, and not as one that has found nothing.
+
+import { download } from "../request/request.ts"
+import type { Cloud } from "../settings.ts"
+import { searchPublicPapers } from "./public/search.ts"
+import { type PaperQuery, paperTitleQuery, PUBLIC_SOURCES, type PublicSource, readPaperQuery } from "./query.ts"
+import { type PaperSourceResult, paperSourceResult } from "./result.ts"
+import { readPaperSearch } from "./stream.ts"
+
+export interface PaperFindings {
+  /** Every source has finished. */
+  completed: boolean
+  /** In the order in which they were asked for. */
+  sources: PaperSourceResult[]
+  filters: { from_year: number | undefined; to_year: number | undefined }
+  /** For the model. */
+  hint: string
+}
+
+type Part = Pick<PaperFindings, "completed" | "sources">
+
+const TIMEOUT_MS = 45_000
+const HINT =
+  "候选元数据不代表阅读全文；保留完整原题名、作者、年份、DOI 和来源，译名另列、语言未知不猜测。arXiv 是预印本，不视为同行评审论文。来源失败不是零命中，仅按失败来源续查，不自动重复全部检索。直接公共 API 不携带Quorvel凭据；主 Agent 对话仍按原规则计费。"
+
+export async function searchPapers(
+  cloud: Cloud,
+  input: Partial<PaperQuery>,
+  { signal }: { signal?: AbortSignal | undefined } = {}
+): Promise<PaperFindings> {
+  const query = readPaperQuery(input)
+  const { from_year, to_year } = query
+  const asked = [...new Set(query.sources)]
+  const isPublic = (source: string): source is PublicSource => PUBLIC_SOURCES.some((name) => name === source)
+  const ofBackend = asked.filter((source) => !isPublic(source))
+
+  const limit = new AbortController()
+  const timer = setTimeout(() => limit.abort(new Error("论文检索超时，请核对来源状态")), TIMEOUT_MS)
+  const patience = signal ? AbortSignal.any([signal, limit.signal]) : limit.signal
+  const unlessFailed = (sources: string[], work: Promise<Part>) =>
+    work.catch((error: unknown): Part => {
+      const reason = error instanceof Error ? error.message : "来源检索失败，未自动重试"
+      return { completed: false, sources: sources.map((name) => paperSourceResult(name, [], 0, query, reason)) }
+    })
+  try {
+    const parts = await Promise.all([
+      ...(ofBackend.length > 0 ? [unlessFailed(ofBackend, searchBackend(cloud, query, ofBackend, patience))] : []),
+      ...asked.filter(isPublic).map((source) => unlessFailed([source], searchPublic(source, query, patience)))
+    ])
+    signal?.throwIfAborted()
+    const found = parts.flatMap(({ sources }) => sources)
+    return {
+      completed: parts.every(({ completed }) => completed),
+      sources: asked.flatMap((name) => found.find(({ source }) => source === name) ?? []),
+      filters: { from_year, to_year },
+      hint: HINT
+    }
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+async function searchBackend(cloud: Cloud, query: PaperQuery, sources: string[], signal: AbortSignal) {
+  const payload = { ...query, query: paperTitleQuery(query.query) ?? query.query, sources }
+  const call = { payload, signal, timeoutMs: TIMEOUT_MS }
+  const response = await download(cloud, "POST", "/writing/papers/search_external", call)
+  return readPaperSearch(response, sources, query, signal)
+}
+
+async function searchPublic(source: PublicSource, query: PaperQuery, signal: AbortSignal): Promise<Part> {
+  const rows = await searchPublicPapers(source, { ...query, title: paperTitleQuery(query.query) }, signal)
+  return { completed: true, sources: [paperSourceResult(source, rows, query.limit, query)] }
+}

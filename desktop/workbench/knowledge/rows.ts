@@ -1,0 +1,70 @@
+// From the service's rows to what pages show.
+
+import type {
+  KnowledgeCollection,
+  KnowledgeDocument,
+  KnowledgeFolder,
+  KnowledgeMarketItem
+} from "#common/cloud/knowledge.ts"
+import { type JsonRecord, withoutAbsent } from "#common/json.ts"
+import { firstText } from "#desktop/cloud/answer.ts"
+import type { KnowledgeBase } from "#desktop/cloud/knowledge/collections.ts"
+import { mayPreview } from "#desktop/cloud/knowledge/content.ts"
+
+export const collectionOf = ({ id, name, type, description = "" }: KnowledgeBase): KnowledgeCollection => ({
+  id,
+  name: name || id,
+  kind: type === "public" ? "public" : "mine",
+  description
+})
+
+export const fileOf = ({ id, file_name, doc_name, name }: JsonRecord & { id: string }) => ({
+  id,
+  name: firstText(file_name, doc_name, name, id)
+})
+
+export const folderOf = ({ id, name, folder_name, parent_id, parent_folder_id }: JsonRecord): KnowledgeFolder => ({
+  id: firstText(id),
+  name: firstText(name, folder_name, id),
+  ...withoutAbsent({ parent: firstText(parent_id, parent_folder_id) || undefined })
+})
+
+/** What is told of a document of the market too. */
+export const workOf = ({ id, title, doc_name, name, author, publish_year: year }: JsonRecord) => ({
+  id: firstText(id),
+  name: firstText(title, doc_name, name, id),
+  authors: Array.isArray(author) ? author.filter((each) => typeof each === "string") : [],
+  ...(typeof year === "number" && { year })
+})
+
+export const documentOf = (row: JsonRecord): KnowledgeDocument => ({
+  ...workOf(row),
+  journal: firstText(row["journal"]),
+  publisher: firstText(row["publisher"]),
+  description: firstText(row["description"]),
+  preview: mayPreview(row),
+  download: Array.isArray(row["access"]) && row["access"].includes("download")
+})
+
+export function marketItem(row: JsonRecord): KnowledgeMarketItem {
+  const { average_rating: rating, rating_count: ratings } = row
+  const cover = firstText(row["cover"]).replace(/^http:/, "https:")
+  return {
+    id: firstText(row["id"]),
+    name: firstText(row["name"], row["id"]),
+    description: firstText(row["description"]),
+    // Old rows hold whole pictures.
+    cover: cover.startsWith("https://") ? cover : "",
+    owner: firstText(row["owner_name"]),
+    docs: countOf(row["doc_count"]),
+    subscribers: countOf(row["subscriber_count"]),
+    ...(typeof rating === "number" && ratings !== 0 && { rating }),
+    owned: row["owned"] === true,
+    pinned: row["pinned"] === true,
+    viewable: row["viewable"] !== false,
+    downloadable: row["downloadable"] === true,
+    certified: row["publisher_is_certified"] === true
+  }
+}
+
+const countOf = (value: unknown) => (typeof value === "number" ? value : 0)

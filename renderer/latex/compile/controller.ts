@@ -119,13 +119,12 @@ export function createLatexCompileController(props: CompileProps, source: Compil
   })
 
   // A job that was only found in the list brings nothing new: opening a project fetches its PDF anyway.
-  const succeededID = createMemo(() => (job().revision > 0 && job().status === "success" ? job().lastID : ""))
-  /** Of the last compile; a success only if this window has seen it end. */
-  const outcome = () => (job().failure ? "failure" : succeededID() && "success")
+  const endedID = createMemo(() => (job().revision > 0 && !job().id ? job().lastID : ""))
+  const hasNewPDF = () => endedID() !== "" && job().status === "success"
   createEffect(
-    on(succeededID, (id) => {
+    on(endedID, (id) => {
       if (!id) return
-      source.refreshPDF()
+      if (hasNewPDF()) source.refreshPDF()
       sendEvent("quorvel:tool-end", { module: "latex" })
     })
   )
@@ -145,7 +144,8 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     betweenCompiles,
     /** A change to the project waits for the end of the running compile. */
     isAwaited: () => rest() !== undefined,
-    outcome,
+    /** Of the last compile; a success only if this window has seen it end. */
+    outcome: () => (job().failure ? "failure" : hasNewPDF() && "success"),
     edited,
     cancel,
     retryLog: () => void jobs()?.loadLog(),

@@ -102,13 +102,17 @@ test("each call is announced once, whatever its card does; old results are not",
   const { take, put, showCards } = await open([
     toolPart("old", "quorvel_action", compile, answering({ job_id: "j0" })),
     toolPart("made", "quorvel_lambrek_create", {}, answering({ created: true, document_id: "D", title: "综述" })),
+    toolPart("project", "quorvel_latex_create", { title: "论文" }, answering({ project_id: "L", title: "论文" })),
     toolPart("a", "quorvel_action", compile, RUNNING),
     toolPart("b", "quorvel_latex_edit", edit("insert_latex_text"), RUNNING),
     toolPart("read", "quorvel_latex_edit", edit("read_latex_file"), RUNNING),
     toolPart("import", "quorvel_latex_import", {}, RUNNING)
   ])
   await expect.poll(take, slow).toEqual(["progress a", "progress b"])
-  expect(SessionDocumentRegistry.sessionDocuments("s")).toMatchObject([{ id: "D", title: "综述", generated: true }])
+  expect(SessionDocumentRegistry.sessionDocuments("s")).toMatchObject([
+    { module: "latex", id: "L", title: "论文", generated: true },
+    { module: "writing", id: "D", title: "综述", generated: true }
+  ])
 
   showCards(false)
   put(toolPart("a", "quorvel_action", compile, { ...RUNNING, metadata: { quorvel_progress: { steps: ["排队"] } } }))

@@ -13,7 +13,7 @@ import { isWorkspaceModule } from "../../shell/modules.ts"
 import { firstText, parseOutput, progressOf } from "../call.ts"
 import { summarizeTool } from "../summary/summary.ts"
 import { describeQuorvelTool } from "../title/describe.ts"
-import { toolProgressDetail, toolResultDetail } from "./detail.ts"
+import { latexToolTarget, toolProgressDetail, toolResultDetail } from "./detail.ts"
 import { IMPORTS, revealsWorkspace, toolPanel, WRITING_CREATIONS } from "./routing.ts"
 
 interface OpenSession {
@@ -57,7 +57,7 @@ export function createToolAnnouncer({ calls, openedAt, locale }: OpenSession) {
   }
 
   function finish(part: ToolPart, { output, time }: { output: string; time: { end: number } }) {
-    if (WRITING_CREATIONS.has(part.tool)) linkCreatedDocument(part)
+    linkCreatedDocument(part)
     if (seenRunning.has(part.id) || time.end > openedAt) announceResult(part, parseOutput(output), locale())
   }
 }
@@ -98,16 +98,24 @@ const identify = ({ id, sessionID, tool, state }: ToolPart, locale: string) => (
 
 /** Also for a document that was created while no window showed the session. */
 function linkCreatedDocument(part: ToolPart) {
-  const { created, document_id, title, doc_type } = recordOf(finishedTool(part)?.json())
-  const id = firstText(document_id)
-  if (created !== true || !id) return
+  const created = createdDocument(part)
+  if (!created) return
+  const { module, id = "", ...description } = created
   const listed = SessionDocumentRegistry.sessionDocuments(part.sessionID)
   if (listed.some((item) => item.id === id && item.generated)) return
-  SessionDocumentRegistry.recordSessionDocument(part.sessionID, "writing", id, {
-    title: firstText(title),
-    docType: lambrekDocumentType(doc_type),
-    generated: true
-  })
+  SessionDocumentRegistry.recordSessionDocument(part.sessionID, module, id, { ...description, generated: true })
+}
+
+function createdDocument(part: ToolPart) {
+  const output = finishedTool(part)?.json()
+  const { created, document_id, title, doc_type } = recordOf(output)
+  if (WRITING_CREATIONS.has(part.tool)) {
+    const description = { title: firstText(title), docType: lambrekDocumentType(doc_type) }
+    return created === true ? { module: "writing", id: firstText(document_id), ...description } : undefined
+  }
+  if (toolPanel(part.tool, part.state.input) !== "latex") return undefined
+  const { workspaceIntent, projectID } = latexToolTarget(part.tool, part.state.input, output)
+  return workspaceIntent === "create" ? { module: "latex", id: projectID, title: firstText(title) } : undefined
 }
 
 function createPageVisibility() {

@@ -33,6 +33,9 @@ import { latexNativeCatalog, latexNativeExecute, wordNativeCatalog, wordNativeEx
 import { searchPapers } from "./papers/search.ts"
 import { download, request } from "./request/request.ts"
 import { send } from "./request/send.ts"
+import { reviewProjects, reviewUploadProgress, uploadReview } from "./review/product.ts"
+import { question } from "./scholar/question.ts"
+import { scholarChat, scholarRoundtable } from "./scholar/start.ts"
 import { adopt, load, logout, status } from "./session/saved.ts"
 import { login } from "./session/tokens.ts"
 import { type Cloud, type CloudSettings, endpoint } from "./settings.ts"
@@ -77,6 +80,10 @@ export class QuorvelClient implements Cloud {
   readonly publicDownloadURL = bind(this, publicDownloadURL)
   readonly searchPapers = bind(this, searchPapers)
 
+  readonly scholarChat = bind(this, scholarChat)
+  readonly scholarRoundtable = bind(this, scholarRoundtable)
+  readonly question = bind(this, question)
+
   readonly latexProjects = bind(this, latexProjects)
   readonly latexProject = bind(this, latexProject)
   readonly latexFiles = bind(this, latexFiles)
@@ -101,6 +108,10 @@ export class QuorvelClient implements Cloud {
   readonly latexNativeExecute = bind(this, latexNativeExecute)
   readonly wordNativeCatalog = bind(this, wordNativeCatalog)
   readonly wordNativeExecute = bind(this, wordNativeExecute)
+
+  readonly reviewProjects = bind(this, reviewProjects)
+  readonly uploadReview = bind(this, uploadReview)
+  readonly reviewUploadProgress = bind(this, reviewUploadProgress)
 
   readonly latexSelection = bind(this, latexSelection)
   readonly wordSelection = bind(this, wordSelection)

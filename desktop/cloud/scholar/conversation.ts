@@ -1,0 +1,78 @@
+// The conversations that the cloud's agents answer in.
+
+import { readFile, writeFile } from "node:fs/promises"
+import { join } from "node:path"
+import { parseJson } from "#common/json.ts"
+import { recordOf, recordsOf, textOf } from "../answer.ts"
+import { QuorvelError } from "../error.ts"
+import { discard } from "../request/stream.ts"
+import { type CloudSession, load, locked } from "../session/saved.ts"
+import { type Cloud, endpoint } from "../settings.ts"
+import { ask } from "./exchange.ts"
+
+export interface Discussion {
+  kind: "chat" | "roundtable"
+  /** The ids of the scholars. */
+  scholars: readonly string[]
+}
+
+const TITLE_LENGTH = 40
+
+export async function createConversation(
+  cloud: Cloud,
+  session: CloudSession,
+  prompt: string,
+  { source, signal }: { source?: string; signal?: AbortSignal | undefined } = {}
+) {
+  const { authURL, publicKey } = cloud.config
+  if (!authURL || !publicKey) throw new Error("Quorvel会话服务尚未配置")
+  const title = Array.from(prompt.replace(/\s+/g, " ")).slice(0, TITLE_LENGTH).join("") || "新对话"
+  const response = await ask(
+    cloud,
+    session,
+    `${endpoint(authURL).replace(/\/auth\/v1$/, "")}/rest/v1/conversations?select=id`,
+    {
+      payload: { user_id: session.userID, title, ...(source && { source }) },
+      headers: { apikey: publicKey, Prefer: "return=representation" },
+      signal
+    }
+  )
+  if (!response.ok) {
+    discard(response)
+    throw new Error("无法创建Quorvel会话")
+  }
+  const id = textOf(recordsOf(parseJson(await response.text()))[0]?.["id"])
+  if (!id) throw new Error("Quorvel未返回会话标识")
+  return id
+}
+
+/**
+ * A conversation with scholars goes on with the same ones and the same account only, which its file in the auth
+ * directory remembers. A new conversation gets its file here.
+ */
+export function admitDiscussion(
+  cloud: Cloud,
+  session: CloudSession,
+  { kind, scholars }: Discussion,
+  conversation: { id: string; isNew: boolean },
+  signal?: AbortSignal
+) {
+  const file = join(cloud.config.directory, `scholar-conversation-${conversation.id}.json`)
+  const scope = { backend: cloud.backend, userID: session.userID, kind, identities: scholars.toSorted() }
+  return locked(
+    cloud,
+    async () => {
+      signal?.throwIfAborted()
+      const { userID, generation } = await load(cloud)
+      if (userID !== session.userID || generation !== session.generation)
+        throw new QuorvelError("account-changed", "账号已切换，讨论未提交")
+      if (conversation.isNew) return writeFile(file, JSON.stringify(scope), { mode: 0o600, flag: "wx" })
+      const bound = recordOf(parseJson(await readFile(file, "utf8").catch(() => "")))
+      if (JSON.stringify(bound) !== JSON.stringify(scope))
+        throw new Error(
+          "该会话未绑定当前账号及这些学者，请不传 conversation_id 新建对话；不要混用普通对话或其他学者的会话"
+        )
+    },
+    signal
+  )
+}

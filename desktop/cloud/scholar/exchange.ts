@@ -1,0 +1,27 @@
+// One question to the cloud's agents, in the name of one sign-in.
+
+import { send } from "../request/send.ts"
+import { admit, guardResponse } from "../session/guard.ts"
+import type { CloudSession } from "../session/saved.ts"
+import type { Cloud } from "../settings.ts"
+
+interface Question {
+  payload: object
+  headers?: Record<string, string>
+  signal?: AbortSignal | undefined
+  /** Also covers reading the answer. */
+  timeoutMs?: number
+}
+
+export const EVENT_STREAM = { Accept: "text/event-stream" }
+
+/** Sends once, whatever comes of it. The answer's body fails as soon as somebody else is signed in. */
+export async function ask(cloud: Cloud, session: CloudSession, url: string, question: Question) {
+  const { payload, headers, signal, timeoutMs } = question
+  const own = { Authorization: `Bearer ${session.access}`, "Content-Type": "application/json" }
+  const exchange = { method: "POST", headers: { ...headers, ...own }, body: JSON.stringify(payload), signal }
+  const response = await send(cloud, url, exchange, timeoutMs)
+  if (!cloud.config.managed) return response
+  await admit(cloud, response, session)
+  return guardResponse(cloud, response, session)
+}

@@ -1,0 +1,88 @@
+// A question to the cloud's agent, about knowledge bases or anything else.
+
+import { isRecord, parseJson } from "#common/json.ts"
+import { firstText } from "../answer.ts"
+import type { CallOptions } from "../capability/call.ts"
+import { QuorvelError } from "../error.ts"
+import { serverEvents } from "../request/events.ts"
+import { discard } from "../request/stream.ts"
+import { snapshot } from "../session/saved.ts"
+import type { Cloud } from "../settings.ts"
+import { createConversation } from "./conversation.ts"
+import { ask, EVENT_STREAM } from "./exchange.ts"
+
+export interface Question {
+  prompt: string
+  /** As an earlier question answered it. */
+  conversationID?: string | undefined
+  /** The knowledge bases to search. */
+  collections?: readonly string[] | undefined
+}
+
+export interface QuestionEvent {
+  type: "content" | "reasoning" | "progress"
+  /** What has been added. */
+  value: string
+}
+
+const TIMEOUT_MS = 600_000
+const TYPES = new Map<string, QuestionEvent["type"]>([
+  ["content", "content"],
+  ["final", "content"],
+  ["message", "content"],
+  ["step", "reasoning"],
+  ["reasoning", "reasoning"],
+  ["tool_call", "progress"],
+  ["tool_result", "progress"],
+  ["info", "progress"]
+])
+
+/** Answers the conversation's id once the answer has ended. */
+export async function question(
+  cloud: Cloud,
+  { prompt, conversationID, collections = [] }: Question,
+  report: (event: QuestionEvent) => void,
+  { signal, userID }: CallOptions = {}
+) {
+  const session = await snapshot(cloud, signal)
+  if (userID !== undefined && userID !== session.userID)
+    throw new QuorvelError("account-changed", "账号已切换，问题未提交")
+  const conversation_id = conversationID ?? (await createConversation(cloud, session, prompt, { signal }))
+  const payload = {
+    query: prompt,
+    conversation_id,
+    user_id: session.userID,
+    journal: [],
+    knowledge_base_ids: collections
+  }
+  const call = { payload, headers: EVENT_STREAM, signal, timeoutMs: TIMEOUT_MS }
+  const response = await ask(cloud, session, `${cloud.backend}/agent/react`, call)
+  const { ok, status, body } = response
+  if (!ok || !body) {
+    discard(response)
+    throw status === 401
+      ? new QuorvelError("login", "Quorvel登录已失效，请重新登录", { status })
+      : new QuorvelError("service", `Quorvel问答失败（HTTP ${status}）`, { status })
+  }
+  for await (const { name, data } of serverEvents(body, { signal })) {
+    // Without this, a refusal in mid-stream would pass for a short answer.
+    if (name === "error") throw new QuorvelError("service", textIn(data) || "Quorvel问答失败")
+    const [type, value] = [TYPES.get(name), textIn(data)]
+    if (type && value) report({ type, value })
+  }
+  return conversation_id
+}
+
+/** What an event says: its data may be the text itself, that as JSON, or a record that holds it. */
+export function textIn(data: string) {
+  if (data.trim() === "[DONE]") return ""
+  const value = parseEventData(data)
+  if (!isRecord(value)) return String(value)
+  const { content, text, message, delta } = value
+  return firstText(content, text, message, delta)
+}
+
+export function parseEventData(data: string) {
+  const value = parseJson(data)
+  return typeof value === "string" || isRecord(value) ? value : data
+}

@@ -1,0 +1,78 @@
+// What each event of a discussion changes.
+
+import type { ScholarRunState, ScholarTurn } from "#common/cloud/scholar.ts"
+import type { JsonRecord } from "#common/json.ts"
+import { firstText, recordOf, textOf } from "../answer.ts"
+import type { ServerEvent } from "../request/events.ts"
+import { parseEventData, textIn } from "./question.ts"
+
+export interface ScholarEvent {
+  event: string
+  data: unknown
+}
+
+type Change = (state: ScholarRunState, data: JsonRecord, text: string) => Partial<ScholarRunState>
+
+const answer: Change = (state, _, text) => ({ answer: state.answer + text })
+
+const CHANGES = new Map<string, Change>([
+  ["content", answer],
+  ["message", answer],
+  ["final", answer],
+  /** A turn begins, goes on with a `delta`, and ends with `live` false. */
+  ["speaker", ({ speakers }, data) => ({ speakers: withTurn(speakers, data) })],
+  ["interjection", ({ interjections }, data) => ({ interjections: [...interjections, ...interjectionOf(data)] })],
+  ["billing", ({ billing_events: earlier }, data) => ({ billing_events: [...earlier, data] })],
+  ["evidence", ({ evidence }, data) => ({ evidence: [...evidence, data] })],
+  ["notice", ({ notices }, _, text) => ({ notices: text ? [...notices, text] : notices })],
+  ["error", ({ notices }, _, text) => ({ status: "failed", notices: text ? [...notices, text] : notices })],
+  [
+    "done",
+    ({ status, speakers }) => ({
+      status: status === "failed" ? status : "completed",
+      speakers: speakers.map((speaker) => ({ ...speaker, live: false }))
+    })
+  ]
+])
+
+export const newDiscussion = (conversation_id: string): ScholarRunState => ({
+  status: "interrupted",
+  conversation_id,
+  answer: "",
+  speakers: [],
+  interjections: [],
+  billing_events: [],
+  evidence: [],
+  notices: [],
+  truncated: false,
+  simulated: true
+})
+
+/** Any event may name the run. One that is not known here changes nothing else. */
+export function advance(state: ScholarRunState, { name, data }: ServerEvent): ScholarRunState {
+  const record = recordOf(parseEventData(data))
+  const run_id = textOf(record["run_id"]) || state.run_id
+  const status = state.status === "interrupted" ? "running" : state.status
+  const change = CHANGES.get(name)?.({ ...state, status }, record, textIn(data))
+  return { ...state, status, ...(run_id && { run_id }), ...change }
+}
+
+function withTurn(speakers: readonly ScholarTurn[], data: JsonRecord) {
+  const { turn, name, content, delta, live } = data
+  if (!isTurn(turn)) return [...speakers]
+  const earlier = speakers.find((speaker) => speaker.turn === turn)
+  const next = {
+    turn,
+    name: firstText(name, earlier?.name),
+    content: textOf(content) ?? (earlier?.content ?? "") + (textOf(delta) ?? ""),
+    live: live !== false
+  }
+  return earlier ? speakers.map((speaker) => (speaker === earlier ? next : speaker)) : [...speakers, next]
+}
+
+function interjectionOf({ message_id, msg_id, text, before_turn }: JsonRecord) {
+  const id = firstText(message_id, msg_id)
+  return id && isTurn(before_turn) ? [{ message_id: id, text: firstText(text), before_turn }] : []
+}
+
+const isTurn = (value: unknown): value is number => Number.isInteger(value) && Number(value) >= 0

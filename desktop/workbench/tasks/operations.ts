@@ -1,0 +1,87 @@
+// Questions that a window has asked, whose answers are pushed to it as they come.
+
+import type { BrowserWindow } from "electron"
+import type { DesktopTaskEvent, TASK_REQUESTS, TaskRequest } from "#common/bridge/tasks.ts"
+import { isRecord } from "#common/json.ts"
+import type { QuorvelClient } from "#desktop/cloud/client.ts"
+import type { QuestionEvent } from "#desktop/cloud/scholar/question.ts"
+import { push } from "#desktop/shell/bridge/push.ts"
+import type { Handlers } from "#desktop/shell/bridge/register.ts"
+import { asAccount, failure, type SignedIn } from "../as-account.ts"
+
+interface TaskRuntime extends SignedIn {
+  client: Pick<QuorvelClient, "question">
+}
+
+type Window = Pick<BrowserWindow, "once" | "off"> & Parameters<typeof push>[0]
+type WithoutID<Event> = Event extends unknown ? Omit<Event, "id"> : never
+
+const LONGEST_PROMPT = 20_000
+
+export function taskOperations(started: Promise<TaskRuntime>) {
+  const running = new WeakMap<Window, Map<string, AbortController>>()
+
+  async function start(window: Window, task: TaskRequest) {
+    const tasks = running.get(window) ?? new Map<string, AbortController>()
+    if (!isTask(task) || tasks.has(task.id)) return failure("unavailable")
+    const stop = new AbortController()
+    const cancel = () => stop.abort()
+    running.set(window, tasks.set(task.id, stop))
+    window.once("closed", cancel)
+    try {
+      const runtime = await started
+      const work = ({ userID }: { userID: string }) =>
+        answer(runtime.client, window, task, { userID, signal: stop.signal })
+      return await asAccount(runtime, work, { unconfirmed: () => "login", failed: () => "unavailable" })
+    } finally {
+      tasks.delete(task.id)
+      window.off("closed", cancel)
+    }
+  }
+
+  return {
+    "quorvel.tasks.start": ({ window }, task) => start(window, task),
+    "quorvel.tasks.cancel": ({ window }, id) => running.get(window)?.get(id)?.abort()
+  } satisfies Pick<Handlers, keyof typeof TASK_REQUESTS>
+}
+
+async function answer(
+  client: TaskRuntime["client"],
+  window: Window,
+  { id, prompt, conversationID, collections }: TaskRequest,
+  options: { userID: string; signal: AbortSignal }
+) {
+  const { signal } = options
+  const tell = (event: WithoutID<DesktopTaskEvent>) => push(window, "quorvel.tasks.subscribe", { id, ...event })
+  // Cancelled while the sign-in was confirmed: nothing is asked.
+  signal.throwIfAborted()
+  tell({ type: "state", state: "running" })
+  try {
+    const question = { prompt, conversationID, collections }
+    const conversation = await client.question(question, (event) => tell(taskEvent(event)), options)
+    tell({ type: "state", state: "done", conversationID: conversation })
+    return { conversationID: conversation }
+  } catch (error) {
+    if (signal.aborted) tell({ type: "state", state: "cancelled" })
+    else {
+      const message = (error instanceof Error && error.message) || "任务执行失败"
+      tell({ type: "error", message, retryable: true })
+      tell({ type: "state", state: "failed" })
+    }
+    throw error
+  }
+}
+
+const taskEvent = ({ type, value }: QuestionEvent): WithoutID<DesktopTaskEvent> =>
+  type === "progress"
+    ? { type, label: value }
+    : { type: "content", channel: type === "content" ? "answer" : type, delta: value }
+
+const isTask = (task: unknown) =>
+  isRecord(task) &&
+  typeof task["id"] === "string" &&
+  /^[\w-]{8,80}$/.test(task["id"]) &&
+  (task["module"] === "question" || task["module"] === "knowledge") &&
+  typeof task["prompt"] === "string" &&
+  task["prompt"].trim() !== "" &&
+  task["prompt"].length <= LONGEST_PROMPT

@@ -3,6 +3,7 @@
 
 import { QUORVEL_EVENTS, QUORVEL_REQUESTS } from "./bridge/quorvel.ts"
 import { event, request, scoped } from "./bridge/row.ts"
+import type { WritingMembers } from "./bridge/writing.ts"
 import type { DesktopMenuAction } from "./desktop-menu.ts"
 import type { DiscoveryInput, DiscoveryResult } from "./model-discovery.ts"
 import type { DesktopNativeBundle } from "./native/bundle.ts"
@@ -152,9 +153,9 @@ export type DesktopApi = Omit<Grouped<Members>, "bridge"> & {
 
 export type QuorvelApi = DesktopApi["quorvel"]
 
-type Members = { [Name in RequestName]: (...values: Arguments<Name>) => Promise<Answer<Name>> } & {
-  [Name in EventName]: (callback: (value: EventValue<Name>) => void) => () => void
-}
+type Members = {
+  [Name in Exclude<RequestName, keyof WritingMembers>]: (...values: Arguments<Name>) => Promise<Answer<Name>>
+} & { [Name in EventName]: (callback: (value: EventValue<Name>) => void) => () => void } & WritingMembers
 
 type Grouped<Flat> = {
   [Head in Before<keyof Flat>]: Head extends keyof Flat

@@ -2,22 +2,22 @@
 
 import type { LatexReviewRequest, ManuscriptReviewRecord, WordReviewRequest } from "../cloud/review.ts"
 import type { DesktopResult as Result } from "./result.ts"
-import { request, scoped } from "./row.ts"
+import { forAccount, request } from "./row.ts"
 
 export type ReviewSection = "references" | "language" | "literature" | "reviewers" | "journals" | "comparison"
 
 export const REVIEW_REQUESTS = {
   "quorvel.review.fromWord":
-    scoped<(review: WordReviewRequest) => Result<ManuscriptReviewRecord>>("quorvel-word-review-start"),
+    forAccount<(review: WordReviewRequest) => Result<ManuscriptReviewRecord>>("quorvel-word-review-start"),
   "quorvel.review.fromLatex":
-    scoped<(review: LatexReviewRequest) => Result<ManuscriptReviewRecord>>("quorvel-latex-review-start"),
+    forAccount<(review: LatexReviewRequest) => Result<ManuscriptReviewRecord>>("quorvel-latex-review-start"),
   /** The newest of that document. An unfinished review goes on by being asked for. */
   "quorvel.review.wordRecord":
-    scoped<(documentID: string, accountID: string) => Result<ManuscriptReviewRecord | null>>(
+    forAccount<(documentID: string, accountID: string) => Result<ManuscriptReviewRecord | null>>(
       "quorvel-word-review-record"
     ),
   "quorvel.review.latexRecord":
-    scoped<(projectID: string, accountID: string) => Result<ManuscriptReviewRecord | null>>(
+    forAccount<(projectID: string, accountID: string) => Result<ManuscriptReviewRecord | null>>(
       "quorvel-latex-review-record"
     ),
   "quorvel.review.task": request<(taskID: string) => Result<unknown>>("quorvel-review-task"),

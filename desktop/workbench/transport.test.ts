@@ -1,4 +1,4 @@
-import { expect, test } from "vitest"
+import { expect, test, vi } from "vitest"
 import { createDesktopTransport, type TransportEvent } from "./transport.ts"
 
 test.each([
@@ -17,4 +17,14 @@ test.each([
   })
   expect(await (await send(url)).text()).toBe(transport)
   expect(events).toEqual([{ path: "/a", transport, duration: expect.any(Number), result: "ok" }])
+})
+
+test.each([
+  ["/api/writing/projects/join/SEKRET", "/api/writing/projects/join/*"],
+  ["/writing/projects/P/share/SEKRET", "/writing/projects/P/share/*"],
+  ["/writing/projects/P/share", "/writing/projects/P/share"]
+])("a request to %s is logged as %s", async (path, logged) => {
+  const log = vi.fn()
+  await createDesktopTransport({ log, systemFetch: async () => new Response() })(`https://b.test${path}`)
+  expect(log).toHaveBeenCalledWith(expect.objectContaining({ path: logged }))
 })

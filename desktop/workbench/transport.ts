@@ -7,7 +7,7 @@ type Variables = Readonly<Record<string, string | undefined>>
 type Fetch = typeof fetch
 
 export interface TransportEvent {
-  /** Without the query, which may hold a signature. */
+  /** Without what gives a right of access: the query may hold a signature, and an invitation is a segment. */
   path: string
   transport: "system" | "node"
   duration: number
@@ -22,6 +22,7 @@ export interface TransportInput {
   log: (event: TransportEvent) => void
 }
 
+const INVITATION = /(\/writing\/projects\/(?:join|[^/]+\/share)\/)[^/]+/
 const LOOPBACK_HOSTS = ["127.0.0.1", "localhost", "[::1]"]
 const HTTP_PROXIES = ["http_proxy", "HTTP_PROXY"]
 const HTTPS_PROXIES = ["https_proxy", "HTTPS_PROXY", ...HTTP_PROXIES]
@@ -34,7 +35,7 @@ export function createDesktopTransport(input: TransportInput): Fetch {
     const transport = LOOPBACK_HOSTS.includes(url.hostname) || hasExplicitProxy(url, variables) ? "node" : "system"
     const begun = performance.now()
     const report = (result: TransportEvent["result"]) =>
-      log({ path: url.pathname, transport, duration: Math.round(performance.now() - begun), result })
+      log({ path: url.pathname.replace(INVITATION, "$1*"), transport, duration: Math.round(performance.now() - begun), result })
     try {
       const response = await (transport === "node"
         ? nodeFetch(address, init)

@@ -1,9 +1,9 @@
 import { describe, expect, test } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import type { DesktopResult } from "#common/bridge/result.ts"
+import type { WritingDocument } from "#common/bridge/writing.ts"
 import type { DocumentImportResult } from "#common/cloud/import.ts"
 import { latexProject, ok, openHome, REFUSED } from "#renderer/test/documents.tsx"
-import type { WritingDocument } from "./bridge.ts"
 
 const button = (name: string) => page.getByRole("button", { name, exact: true })
 const [field, alert] = [page.getByRole("textbox", { name: "名称" }), page.getByRole("alert")]

@@ -1,6 +1,6 @@
 // The types of document, and the filters by which the home and its trash choose among them.
 
-import type { WritingDocument } from "./bridge.ts"
+import type { WritingDocument } from "#common/bridge/writing.ts"
 
 /** Which service keeps it. Spreadsheets and decks are of the kind "word" too. */
 export type DocumentKind = "word" | "latex"

@@ -2,8 +2,9 @@
 
 import { vi } from "vitest"
 import type { DesktopResult } from "#common/bridge/result.ts"
+import type { WritingDocument, WritingProject } from "#common/bridge/writing.ts"
 import type { LatexProject } from "#common/latex/records.ts"
-import type { DocumentsBridge, WritingBridge, WritingDocument, WritingProject } from "#renderer/documents/bridge.ts"
+import type { DocumentsBridge, WritingBridge } from "#renderer/documents/bridge.ts"
 import { DocumentsHome } from "#renderer/documents/home.tsx"
 import type { DocumentsHomeProps, DocumentVisit } from "#renderer/documents/props.ts"
 import type { DocumentFilter } from "#renderer/documents/types.ts"

@@ -12,7 +12,7 @@ export const IMAGE_GENERATION_POLICY =
   "生成图片会消耗金币：仅在用户明确要求新图片时调用，每个要求只调用一次。参数只有 prompt（画面与风格都写在其中）和可选的 size（auto 或 宽x高，例如 1024x1024）。结果未确认时先查询 writing.images，不要重复生成"
 
 /** A URL resolves "." and ".." however they are encoded, which would move a signed-in request to another route. */
-const isSegment = (text: string) => text !== "" && text !== "." && text !== ".." && text.isWellFormed()
+export const isSegment = (text: string) => text !== "" && text !== "." && text !== ".." && text.isWellFormed()
 const isPath = (text: string) => text.split("/").every(isSegment)
 
 const id = () => z.string().check(z.maxLength(200), z.refine(isSegment, "不是有效的编号"))

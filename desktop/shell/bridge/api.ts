@@ -1,6 +1,7 @@
 // Builds `window.api` from the tables of the bridge.
 
 import { EVENTS, REQUESTS, type UpdaterState } from "#common/bridge.ts"
+import type { WritingMembers, WritingSelectionState } from "#common/bridge/writing.ts"
 
 type Listener<Value> = (event: unknown, value: Value) => void
 
@@ -23,7 +24,8 @@ export function createApi(channels: Channels, getPathForFile: (file: File) => st
   const members = new Map<string, unknown>([
     ["getPathForFile", getPathForFile],
     ["onDeepLink", createLinkRelay(channels, takeLinks)],
-    ["updater.subscribe", createUpdaterRelay(channels)]
+    ["updater.subscribe", createUpdaterRelay(channels)],
+    ["quorvel.writing.subscribe", followWriting(channels)]
   ])
   for (const [name, { channel, scoped }] of Object.entries(REQUESTS)) {
     members.set(name, async (...values: unknown[]) =>
@@ -105,3 +107,21 @@ function createUpdaterRelay(channels: Channels) {
     return unsubscribe
   }
 }
+
+/** The state at the beginning is fetched, and dropped when a newer one was pushed meanwhile. */
+const followWriting =
+  (channels: Channels): WritingMembers["quorvel.writing.subscribe"] =>
+  (tell, labels) => {
+    let isOutdated = false
+    const stop = listen<WritingSelectionState>(channels, EVENTS["bridge.onWritingState"].channel, (state) => {
+      isOutdated = true
+      tell(state)
+    })
+    channels
+      .invoke(REQUESTS["bridge.followWriting"].channel, labels)
+      .then((state) => state && !isOutdated && tell(state as WritingSelectionState), console.warn)
+    return () => {
+      isOutdated = true
+      stop()
+    }
+  }

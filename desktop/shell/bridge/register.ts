@@ -1,7 +1,9 @@
 // The one place where a page's request is let in: its sender is checked here, and its storage token.
 
 import { type BrowserWindow, ipcMain, type IpcMainInvokeEvent } from "electron"
-import { type Answer, type Arguments, type RequestName, REQUESTS } from "#common/bridge.ts"
+import { type Answer, type Arguments, type RequestName, REQUESTS, STORAGE_EXPIRED } from "#common/bridge.ts"
+import type { DesktopFailure } from "#common/bridge/result.ts"
+import type { Request } from "#common/bridge/row.ts"
 import { isAccountRenderer } from "#desktop/shell/window/page/address.ts"
 
 interface MainWindow {
@@ -32,18 +34,26 @@ const REFUSALS: Partial<Record<RequestName, string>> = {
 
 export function registerBridge(handlers: Handlers, access: Access) {
   for (const name of Object.keys(REQUESTS) as RequestName[]) {
-    const { channel, scoped } = REQUESTS[name]
+    const { channel, scoped, tellsExpiry }: Request = REQUESTS[name]
     ipcMain.handle(channel, async (event, ...values: unknown[]) => {
       const owner = access.owner(event.sender)
       if (!owner || !isOwnPage(event, scoped)) throw new Error(REFUSALS[name] ?? "Invalid desktop sender")
       const token = scoped ? values.shift() : undefined
       const folder = () => access.requireContext(token)
-      if (scoped) folder()
-      const answer: unknown = await Reflect.apply(handlers[name], undefined, [{ ...owner, folder }, ...values])
-      if (scoped) folder()
-      return answer
+      const serve = async (): Promise<unknown> => {
+        if (scoped) folder()
+        const answer = await Reflect.apply(handlers[name], undefined, [{ ...owner, folder }, ...values])
+        if (scoped) folder()
+        return answer
+      }
+      return tellsExpiry ? serve().catch(expiryResult) : serve()
     })
   }
+}
+
+function expiryResult(error: unknown): DesktopFailure {
+  if (error instanceof Error && error.message === STORAGE_EXPIRED) return { ok: false, code: "account-changed" }
+  throw error
 }
 
 function isOwnPage({ senderFrame }: IpcMainInvokeEvent, scoped: boolean) {

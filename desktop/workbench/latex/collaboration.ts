@@ -19,6 +19,7 @@ export async function collaborationTicket(
   fileID: string
 ): Promise<CollaborationTicket> {
   const url = collaborationURL()
+  if (!url) throw new Error("No collaboration server is set")
   const token = (await sync.sharedSession())?.access_token
   if (!token) throw new Error("There is no access token")
   const route = `/latex/hocuspocus/auth?file_id=${encodeURIComponent(fileID)}`
@@ -28,9 +29,8 @@ export async function collaborationTicket(
 }
 
 /** The page sends the token there, so the address has to pass the rule of every other service. */
-function collaborationURL() {
+export function collaborationURL() {
   const url = process.env["RZ_HOCUSPOCUS_URL"]?.trim()
-  if (!url) throw new Error("No collaboration server is set")
-  endpoint(url.replace(/^ws/i, "http"))
-  return url
+  if (url) endpoint(url.replace(/^ws/i, "http"))
+  return url || undefined
 }

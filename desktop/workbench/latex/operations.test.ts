@@ -93,6 +93,10 @@ test("what a page must not ask for never reaches the cloud", async () => {
     bridge["quorvel.latex.createFile"](page, id, "a?.tex"),
     bridge["quorvel.latex.review"](page, id, "native-1", "compile" as never),
     bridge["quorvel.latex.exportProject"](page, id, "toString" as never),
+    bridge["quorvel.latex.deleteProject"](page, "..", "user-1"),
+    bridge["quorvel.latex.restoreFile"](page, id, ".."),
+    bridge["quorvel.latex.cancelCompile"](page, id, ".."),
+    bridge["quorvel.latex.log"](page, id, ".."),
     bridge["quorvel.latex.collaboration"](page, "a".repeat(19)),
     bridge["quorvel.manageProject"](page, { product: "latex", action: "create", title: "无引擎" }),
     bridge["quorvel.manageProject"](page, { product: "latex", action: "document", projectID: id, title: "文稿" })

@@ -1,11 +1,11 @@
 // A project's row, and below it the documents of a writing project that is unfolded.
 
 import { For, type JSX, type ParentProps, Show } from "solid-js"
+import type { WritingDocument } from "#common/bridge/writing.ts"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { DocumentsActions } from "../actions/controller.ts"
-import type { WritingDocument } from "../bridge.ts"
 import type { DocumentsController } from "../controller.ts"
 import { LibraryMenu, TypeIcon, TypeTile } from "../library/controls.tsx"
 import { documentGroup, formatTime } from "../time.ts"

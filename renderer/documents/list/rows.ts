@@ -1,7 +1,7 @@
 // The projects of both kinds as one list, and what a filter and a search leave of it.
 
+import type { WritingDocument, WritingProject } from "#common/bridge/writing.ts"
 import type { LatexProject } from "#common/latex/records.ts"
-import type { WritingDocument, WritingProject } from "../bridge.ts"
 import { timeMs } from "../time.ts"
 import {
   containsQuery,

@@ -2,9 +2,10 @@
 
 import { createMemo } from "solid-js"
 import type { DesktopResult } from "#common/bridge/result.ts"
+import type { WritingDocument, WritingProject } from "#common/bridge/writing.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState, overwrite } from "#renderer/kit/state.ts"
-import { answerOf, type WritingBridge, type WritingDocument, type WritingProject } from "../bridge.ts"
+import { answerOf, type WritingBridge } from "../bridge.ts"
 import { drain } from "./queue.ts"
 
 export const isShared = (role: string | undefined) => Boolean(role) && role !== "owner"

@@ -1,10 +1,11 @@
 // The documents that were opened last. A visit holds only an id: the rest comes from the lists, or is asked for.
 
 import { createEffect, createMemo, createSignal, on } from "solid-js"
+import type { WritingDocument } from "#common/bridge/writing.ts"
 import type { LatexProject } from "#common/latex/records.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState } from "#renderer/kit/state.ts"
-import { answerOf, type DocumentsBridge, type WritingDocument } from "../bridge.ts"
+import { answerOf, type DocumentsBridge } from "../bridge.ts"
 import type { DocumentsController } from "../controller.ts"
 import { drain } from "../list/queue.ts"
 import type { DocumentTarget, DocumentVisit } from "../props.ts"

@@ -1,7 +1,8 @@
 // The writing service has no list of trashed documents: they are the archived ones that have a time of deletion.
 
 import type { DesktopResult } from "#common/bridge/result.ts"
-import { answerOf, type WritingBridge, type WritingDocument } from "../bridge.ts"
+import type { WritingDocument } from "#common/bridge/writing.ts"
+import { answerOf, type WritingBridge } from "../bridge.ts"
 import { drain } from "../list/queue.ts"
 import { type DocumentType, typeOf } from "../types.ts"
 import { documentItem, type TrashItem } from "./items.ts"

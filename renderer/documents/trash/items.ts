@@ -1,6 +1,6 @@
 // The rows of the trash: projects of both kinds, and single writing documents.
 
-import type { WritingDocument } from "../bridge.ts"
+import type { WritingDocument } from "#common/bridge/writing.ts"
 import { mayEdit } from "../list/writing.ts"
 import { type DocumentKind, type DocumentType, typeOf } from "../types.ts"
 import type { TrashedProject } from "./projects.ts"

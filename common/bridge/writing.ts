@@ -1,0 +1,196 @@
+// The operations of `api.quorvel` on writing documents: prose, spreadsheets and slides. They need a cloud.
+
+import type { JsonRecord } from "../json.ts"
+import type { DesktopResult as Result } from "./result.ts"
+import { event, forAccount, request } from "./row.ts"
+import type { SidebarLabels } from "./tabs.ts"
+
+export interface WritingProject {
+  id: string
+  name: string
+  my_role?: string
+  updated_at?: string | null
+  last_doc_updated_at?: string | null
+  document_count?: number
+}
+
+export interface WritingDocument {
+  id: string
+  title: string
+  doc_type?: string
+  /** Absent for one that is in no project. */
+  project_id?: string | null
+  updated_at?: string | null
+  is_archived?: boolean
+  /** An archived document is in the trash if it has a time of deletion. */
+  metadata?: { deleted_at?: string | null } | null
+}
+
+export interface TrashedWritingProject {
+  id: string
+  name: string
+  deleted_at: string
+}
+
+/** A project or document as the service has it. */
+export type WritingRow = JsonRecord & { id: string }
+
+/** What `word.execute` takes beside its `op`, and what it answers. An `unknown` value is the service's own. */
+export interface WritingOperations {
+  capabilities: Operation<object, { projectTrash?: boolean }>
+
+  /** The account's own, and those that are shared with it. */
+  projects: Operation<object, { projects: WritingProject[] }>
+  createProject: Operation<{ name: string }>
+  renameProject: Operation<InProject & { name: string }>
+  /** Moves it to the trash. */
+  deleteProject: Operation<InProject>
+  trashedProjects: Operation<object, { projects: TrashedWritingProject[] }>
+  restoreProject: Operation<InProject>
+  purgeProject: Operation<InProject>
+  /** When `to` has no project of its own, its documents go where those of `from` went. Both are conversations. */
+  adoptSessionProject: Operation<{ from: string; to: string }>
+
+  collaborators: Operation<InProject>
+  setRole: Operation<InProject & { userID: string; role: string }>
+  removeCollaborator: Operation<InProject & { userID: string }>
+  shares: Operation<InProject>
+  share: Operation<InProject & { role: string }>
+  revokeShare: Operation<InProject & { token: string }>
+  join: Operation<{ token: string }>
+
+  documents: Operation<{ projectID?: string; includeArchived?: boolean }, { documents: WritingDocument[] }>
+  document: Operation<InDocument, { document: WritingDocument; my_role?: string }>
+  /** Without `content` it is blank, and without `projectID` it goes into the conversation's project. */
+  createDocument: Operation<
+    { title: string; projectID?: string; sessionID?: string; docType?: string; content?: unknown },
+    { document?: { id?: string } }
+  >
+  patch: Operation<InDocument & { patch: { title?: string } }>
+  /** Moves it to the trash. */
+  deleteDocument: Operation<InDocument>
+  restoreDocument: Operation<InDocument>
+
+  pending: Operation<InDocument>
+  review: Operation<InDocument & WritingReview>
+  versions: Operation<InDocument>
+  version: Operation<InDocument & { versionID: string }>
+  restoreVersion: Operation<InDocument & { versionID: string }>
+  createVersion: Operation<InDocument & { label: string }>
+  identity: Operation<InDocument>
+  snapshots: Operation<InDocument>
+  seen: Operation<InDocument>
+  changes: Operation<InDocument>
+
+  profiles: Operation<object>
+  createProfile: Operation<{ name: string; profile: unknown }>
+  patchProfile: Operation<{ profileID: string; name?: string; profile?: unknown }>
+
+  evidence: Operation<InDocument & { query: string; tier?: string }>
+  adoptEvidence: Operation<InDocument & { candidate: unknown }>
+  extractReferences: Operation<InDocument & { text: string }>
+  adoptReferences: Operation<InDocument & { references: unknown }>
+}
+
+export type WritingOperation = keyof WritingOperations
+export type WritingInput<Op extends WritingOperation> = WritingOperations[Op]["given"]
+export type WritingCommand<Op extends WritingOperation = WritingOperation> = {
+  [Name in Op]: { op: Name } & WritingInput<Name>
+}[Op]
+
+/** Accepts or rejects what the agent proposes, by batch or by blocks. */
+export interface WritingReview {
+  action: "accept" | "reject"
+  batchID?: string | undefined
+  blockIDs?: readonly string[] | undefined
+}
+
+/** What a page needs to write in a document together with others. */
+export interface WritingTicket {
+  url: string
+  token: string
+  documentID: string
+  userID: string
+  name: string
+  role: unknown
+  colorIndex: unknown
+}
+
+export interface WritingUpload {
+  bytes: Uint8Array<ArrayBuffer>
+  name: string
+  /** A picture for a conversation, in place of a document. */
+  image?: boolean
+  projectID?: string
+}
+
+export type WritingFileFormat = "docx" | "pdf" | "md" | "preview"
+
+/** The document in the window's writing view. */
+export interface WritingSelectionState {
+  documentID: string | null
+  projectID?: string
+  title: string
+}
+
+export const WRITING_REQUESTS = {
+  "quorvel.word.execute": forAccount<(command: WritingCommand) => Result<unknown>>("quorvel-word-execute"),
+  /**
+   * The document that the agent works on in that conversation, or without one in the whole account. Null clears it, and
+   * undefined only asks. Of several calls at once, the last alone is carried out.
+   */
+  "quorvel.word.select":
+    forAccount<(documentID: string | null | undefined, sessionID?: string | null, accountID?: string) => Result<null>>(
+      "quorvel-word-select"
+    ),
+  /** Null without a collaboration server. A ticket serves one connection: its token expires. */
+  "quorvel.word.collaboration":
+    forAccount<(documentID: string) => Result<WritingTicket | null>>("quorvel-word-collaboration"),
+  /** Answers the new document, or an object that holds it as `document`. */
+  "quorvel.word.upload": forAccount<(file: WritingUpload) => Result<unknown>>("quorvel-word-upload"),
+  "quorvel.word.file":
+    forAccount<(documentID: string, format: WritingFileFormat) => Result<Uint8Array<ArrayBuffer>>>("quorvel-word-file"),
+
+  "bridge.followWriting":
+    request<(labels: SidebarLabels) => WritingSelectionState | undefined>("quorvel-writing-workspace"),
+  "quorvel.writing.projects": forAccount<() => Result<WritingRow[]>>("quorvel-writing-projects"),
+  "quorvel.writing.documents": forAccount<(projectID?: string) => Result<WritingRow[]>>("quorvel-writing-documents"),
+  "quorvel.writing.document": forAccount<(documentID: string) => Result<WritingRow>>("quorvel-writing-document"),
+  "quorvel.writing.select": forAccount<(documentID: string | null) => Result<null>>("quorvel-writing-select"),
+  "quorvel.writing.pending": forAccount<(documentID: string) => Result<unknown>>("quorvel-writing-pending"),
+  "quorvel.writing.review":
+    forAccount<
+      (
+        documentID: string,
+        batchID: string | undefined,
+        action: WritingReview["action"],
+        blockIDs?: readonly string[]
+      ) => Result<unknown>
+    >("quorvel-writing-review")
+}
+
+export const WRITING_EVENTS = {
+  "bridge.onWritingState": event<WritingSelectionState>("quorvel-writing-state")
+}
+
+/** Members of the pages' bridge that a row can't type, or that need more than their row. */
+export interface WritingMembers {
+  "quorvel.word.execute": <Op extends WritingOperation>(
+    command: WritingCommand<Op>
+  ) => Promise<Result<WritingOperations[Op]["answer"]>>
+  /** Tells what the writing view shows, also at once. The labels are for the controls that the desktop adds to it. */
+  "quorvel.writing.subscribe": (tell: (state: WritingSelectionState) => void, labels: SidebarLabels) => () => void
+}
+
+interface Operation<Given, Answer = unknown> {
+  given: Given
+  answer: Answer
+}
+
+interface InProject {
+  projectID: string
+}
+
+interface InDocument {
+  documentID: string
+}

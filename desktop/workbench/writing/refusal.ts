@@ -1,0 +1,22 @@
+import type { DesktopFailureCode } from "#common/bridge/result.ts"
+import { QuorvelError } from "#desktop/cloud/error.ts"
+
+/** An operation on writing documents that was not carried out. */
+export class WritingRefusal extends Error {
+  readonly code: DesktopFailureCode
+
+  constructor(code: DesktopFailureCode) {
+    super(`The operation was refused as ${code}`)
+    this.code = code
+  }
+}
+
+const CODES_BY_STATUS = new Map<number | undefined, DesktopFailureCode>([
+  [403, "permission"],
+  [409, "conflict"]
+])
+
+export function writingFailureCode(error: unknown): DesktopFailureCode {
+  if (error instanceof WritingRefusal) return error.code
+  return (error instanceof QuorvelError && CODES_BY_STATUS.get(error.status)) || "unavailable"
+}

@@ -1,0 +1,128 @@
+// Follows the writing product's view of each window: which document it shows, and when it asks to be closed. Its pages
+// in tabs are followed by the tabs.
+
+import type { BrowserWindow, WebContents } from "electron"
+import type { SidebarLabels } from "#common/bridge/tabs.ts"
+import type { WritingSelectionState } from "#common/bridge/writing.ts"
+import { type ProductLocation, type ProductURLs, productURL } from "#common/product.ts"
+import { recordOf } from "#desktop/cloud/answer.ts"
+import { push } from "#desktop/shell/bridge/push.ts"
+import { logFailure } from "#desktop/shell/log/log.ts"
+import { adaptWritingPage } from "../writing-page/adapt.ts"
+import { isLambrekEmbeddedSurface, lambrekDocumentID } from "../writing-page/address.ts"
+import { createWritingSelection } from "../writing-page/selection/tracker.ts"
+import type { writingOperations } from "./operations.ts"
+
+export type WritingViews = ReturnType<typeof createWritingViews>
+
+interface Followed {
+  page?: WebContents
+  /** Whether the page is one that the app adapts, and not on its way through the sign-in. */
+  isSurface?: () => boolean
+  labels?: SidebarLabels
+  state?: WritingSelectionState
+}
+
+const MAX_LABEL_LENGTH = 100
+
+/** What it does is no page's request, so no page's token has to hold. */
+const SELF = { folder: () => "" }
+
+export function createWritingViews(operations: ReturnType<typeof writingOperations>) {
+  const windows = new WeakMap<BrowserWindow, Followed>()
+  /** Whose page has moved last. */
+  let current: BrowserWindow | undefined
+
+  function followedIn(window: BrowserWindow) {
+    const followed = windows.get(window) ?? {}
+    windows.set(window, followed)
+    return followed
+  }
+
+  const selection = createWritingSelection({
+    async load(documentID) {
+      const answer = await operations["quorvel.writing.document"](SELF, documentID)
+      return answer.ok ? answer.value : undefined
+    },
+    select: async (documentID) => (await operations["quorvel.writing.select"](SELF, documentID)).ok,
+    publish(state) {
+      if (!current || current.isDestroyed()) return
+      followedIn(current).state = state
+      push(current, "bridge.onWritingState", state)
+    }
+  })
+
+  function select(window: BrowserWindow, documentID: string | undefined) {
+    current = window
+    void selection.update(documentID)
+  }
+
+  const adaptLoaded = (page: WebContents, labels: SidebarLabels) =>
+    void adaptWritingPage(page, labels).catch(logFailure("lambrek-layout", "workspace adaptation failed"))
+
+  return {
+    /** For a page of the writing product when it has been made. `close` is for a page that asks for it. */
+    follow(window: BrowserWindow, page: WebContents, { urls, close }: { urls: ProductURLs; close: () => void }) {
+      const followed = followedIn(window)
+      followed.page = page
+      followed.isSurface = () => isLambrekEmbeddedSurface(page.getURL(), urls.lambrek, isAdmitted)
+      /** Once it has been a page that the app embeds, it may drop the mark from its address. */
+      let isAdmitted = false
+      let shownURL: string | undefined
+
+      function arrive() {
+        const url = page.getURL()
+        if (url === shownURL || asksToClose(url)) return
+        shownURL = url
+        select(window, lambrekDocumentID(url, urls.lambrek, isAdmitted))
+      }
+
+      page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
+        if (!isMainFrame) return
+        isAdmitted ||= isLambrekEmbeddedSurface(url, urls.lambrek)
+        if (isAdmitted && asksToClose(url)) return close()
+        if (isSameDocument) return
+        shownURL = undefined
+        select(window, undefined)
+      })
+      page.on("did-navigate-in-page", (_event, _url, isMainFrame) => void (isMainFrame && arrive()))
+      page.on("did-finish-load", () => {
+        arrive()
+        if (followed.labels && followed.isSurface?.()) adaptLoaded(page, followed.labels)
+      })
+      page.once("destroyed", () => {
+        if (followed.page === page) delete followed.page
+        if (current === window) select(window, undefined)
+      })
+    },
+
+    /** Takes the labels for the controls in the window's page, and answers what was last told of it. */
+    configure(window: BrowserWindow, labels: SidebarLabels) {
+      const followed = followedIn(window)
+      followed.labels = checkedLabels(labels)
+      if (followed.page && followed.isSurface?.()) adaptLoaded(followed.page, followed.labels)
+      return followed.state
+    },
+
+    /** The user may have moved to another document inside the page since it was asked to show this one. */
+    reconcile(window: BrowserWindow, urls: ProductURLs, location: ProductLocation) {
+      const { page } = followedIn(window)
+      if (location.id !== "lambrek" || !page || page.isLoadingMainFrame()) return
+      const url = productURL(urls, location)
+      const wanted = lambrekDocumentID(url, urls.lambrek)
+      if (!wanted || wanted === lambrekDocumentID(page.getURL(), urls.lambrek, true)) return
+      page.loadURL(url).catch(logFailure("lambrek-layout", "failed to return to a document"))
+    }
+  }
+}
+
+const asksToClose = (url: string) => URL.parse(url)?.searchParams.get("qv-close") === "1"
+
+function checkedLabels(labels: unknown): SidebarLabels {
+  const { title, expand, collapse, back } = recordOf(labels)
+  const isLabel = (value: unknown): value is string =>
+    typeof value === "string" && value !== "" && value.length <= MAX_LABEL_LENGTH
+  if (!isLabel(title) || !isLabel(expand) || !isLabel(collapse) || !isLabel(back))
+    throw new Error("Invalid sidebar labels")
+  return { title, expand, collapse, back }
+}

@@ -8,6 +8,7 @@ import type { PriceRow } from "../cloud/price.ts"
 import type { AccountScope, DesktopAccount, DesktopInfo, DesktopServices, EntryStage } from "./account.ts"
 import { LATEX_REQUESTS } from "./latex.ts"
 import type { DesktopFailure, DesktopResult } from "./result.ts"
+import { REVIEW_REQUESTS } from "./review.ts"
 import { event, request, scoped } from "./row.ts"
 
 /** The listing of a folder ends at this many. */
@@ -58,7 +59,8 @@ export const QUORVEL_REQUESTS = {
   "quorvel.managedWorkspace.save": scoped<(directory: string, path: string) => boolean>("managed-workspace-save"),
   "quorvel.managedWorkspace.reveal": scoped<(directory: string, path?: string) => boolean>("managed-workspace-reveal"),
 
-  ...LATEX_REQUESTS
+  ...LATEX_REQUESTS,
+  ...REVIEW_REQUESTS
 }
 
 export const QUORVEL_EVENTS = {

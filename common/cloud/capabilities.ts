@@ -105,7 +105,7 @@ export const operations = {
   "orrinford.coin_history": read("/orrinford/coins/history", { ...paging, source: "name?" }),
   "orrinford.projects": read("/orrinford/projects"),
   "orrinford.history": read(`${review}/history`, inReview),
-  "orrinford.evaluate": metered(`${review}/evaluate`, inReview),
+  "orrinford.evaluate": metered(`${review}/evaluate`, { ...inReview, goal: "prompt?" }),
   "orrinford.review_task": read("/orrinford/tasks/{task_id}", { task_id: "id" }),
   "orrinford.references": read(`${review}/references`, inReview),
   "orrinford.language_results": read(`${review}/language`, inReview),

@@ -32,6 +32,8 @@ export interface ManuscriptReviewRecord {
   projectID?: string
   parseTaskID?: string
   taskID?: string
+  /** When the review was asked of the product, which may have cost something. */
+  submittedAt?: string
   billing?: ReviewBilling
   /** Read by `reviewReportModel`. */
   report?: unknown

@@ -53,12 +53,14 @@ export function settings(environment = process.env): CloudSettings {
 /** A service's base in normal form, if it is one that tokens may be sent to. */
 export function endpoint(value: string) {
   const url = new URL(value)
-  const isPrivate = url.protocol === "https:" || (url.protocol === "http:" && LOOPBACK.includes(url.hostname))
+  const isPrivate = url.protocol === "https:" || (url.protocol === "http:" && isLoopback(url))
   if (!isPrivate || url.username || url.password || url.search || url.hash)
     throw new Error("Quorvel地址必须使用 HTTPS（本机测试允许 HTTP），且不能包含凭证或查询参数")
   // Not `href`: it keeps a bare "?" or "#", which would swallow every path that is appended.
   return url.origin + url.pathname.replace(/\/$/, "")
 }
+
+export const isLoopback = ({ hostname }: URL) => LOOPBACK.includes(hostname)
 
 /** Where a refresh token is exchanged for a new pair. */
 export const tokenURL = (authURL: string) =>

@@ -7,6 +7,7 @@ import { login, logout, signedInAccount } from "./operations/account.ts"
 import { billingHistory, sessionBilling, usage } from "./operations/billing.ts"
 import { checkConnection, modelPrices } from "./operations/connection.ts"
 import { createDesktopDocumentImport } from "./operations/import.ts"
+import { reviewOperations } from "./review/operations.ts"
 import type { DesktopRuntime } from "./runtime.ts"
 
 /** The windows open without waiting for the runtime, whose settings may come from a slow login shell. */
@@ -31,6 +32,7 @@ export function createQuorvelDesktop(runtime: Promise<DesktopRuntime>) {
     "quorvel.connection.modelPrices": serve(modelPrices),
 
     ...latexOperations(runtime, dialog),
+    ...reviewOperations(runtime, app),
     "quorvel.importDocuments": ({ window }, mode) => importDocuments(window, mode),
 
     // No window shows a product view, so there is none to hide.

@@ -9,7 +9,7 @@ import { discard, relay } from "./stream.ts"
 export interface Exchange {
   method?: string
   headers?: Record<string, string>
-  body?: string | FormData | undefined
+  body?: string | FormData | Blob | undefined
   signal?: AbortSignal | undefined
 }
 

@@ -1,0 +1,67 @@
+// The tree of a writing document as Markdown. Of a block that it does not know it keeps the text.
+
+import type { JsonRecord } from "#common/json.ts"
+import { recordOf, recordsOf, textOf } from "../../answer.ts"
+
+/** Empty for what is no prose. */
+export function documentMarkdown(tree: unknown) {
+  const { type, content } = recordOf(tree)
+  return type === "doc" ? blocks(content) : ""
+}
+
+const blocks = (content: unknown) => recordsOf(content).map(block).filter(Boolean).join("\n\n")
+
+function block(node: JsonRecord): string {
+  const children = recordsOf(node["content"])
+  const { level, start, src, alt } = recordOf(node["attrs"])
+  switch (nameOf(node)) {
+    case "heading":
+      // The document's title is the only one of the first level.
+      return `${"#".repeat(1 + (Number(level) || 1))} ${inline(children)}`
+    case "bulletlist":
+      return list(children, () => "- ")
+    case "orderedlist":
+      return list(children, (index) => `${index + (Number(start) || 1)}. `)
+    case "codeblock":
+      return ["```", inline(children), "```"].join("\n")
+    case "table":
+      return table(children)
+    case "imageblock":
+      return `![${textOf(alt) ?? ""}](${textOf(src) ?? ""})`
+  }
+  const isParagraph = children.length === 0 || children.some(({ text }) => typeof text === "string")
+  return isParagraph ? inline([node]) : blocks(children)
+}
+
+const list = (items: readonly JsonRecord[], marker: (index: number) => string) =>
+  items.map(({ content }, index) => marker(index) + blocks(content).replace(/\n(?=.)/g, "\n   ")).join("\n")
+
+function table(rows: readonly JsonRecord[]) {
+  const cell = ({ content }: JsonRecord) =>
+    blocks(content)
+      .replace(/\s*\n\s*/g, " ")
+      .replaceAll("|", "\\|")
+  const cells = rows.map(({ content }) => recordsOf(content).map(cell))
+  const rule = (cells[0] ?? []).map(() => "---")
+  return cells
+    .toSpliced(1, 0, rule)
+    .map((row) => `| ${row.join(" | ")} |`)
+    .join("\n")
+}
+
+function inline(nodes: readonly JsonRecord[]): string {
+  return nodes
+    .map((node) => {
+      if (nameOf(node) === "hardbreak") return "\n"
+      const { latex, label } = recordOf(node["attrs"])
+      const formula = textOf(latex)
+      return (
+        textOf(node["text"]) ??
+        (inline(recordsOf(node["content"])) || (formula ? `$${formula}$` : (textOf(label) ?? "")))
+      )
+    })
+    .join("")
+}
+
+/** Editors of this kind write both "bullet_list" and "bulletList". */
+const nameOf = ({ type }: JsonRecord) => textOf(type)?.replaceAll("_", "").toLowerCase()

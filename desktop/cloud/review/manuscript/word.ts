@@ -1,0 +1,22 @@
+// A writing document as a manuscript: its text as Markdown.
+
+import type { ManuscriptReviewRecord } from "#common/cloud/review.ts"
+import { recordOf, textOf } from "../../answer.ts"
+import { request } from "../../request/request.ts"
+import type { Cloud } from "../../settings.ts"
+import { documentMarkdown } from "./markdown.ts"
+import { MAX_TITLE_LENGTH, type ReviewSource } from "./source.ts"
+
+export const WORD_SOURCE: ReviewSource = { kind: "word", title: "Word", maxVersionLength: 200, snapshot }
+
+async function snapshot(cloud: Cloud, { documentID, accountID: userID, sourceVersion }: ManuscriptReviewRecord) {
+  const answer = recordOf(await request(cloud, "GET", `/writing/documents/${documentID}`, { userID }))
+  const document = recordOf(answer["document"])
+  if (document["id"] !== documentID || document["updated_at"] !== sourceVersion)
+    throw new Error("文稿版本已变化，请重新确认后再审稿")
+  if (answer["my_role"] !== "owner" && answer["my_role"] !== "editor") throw new Error("没有提交文稿审稿的权限")
+  const text = documentMarkdown(document["content_json"])
+  if (!text) throw new Error("文稿没有可以提交审稿的文字")
+  const title = (textOf(document["title"])?.trim() || "Word").slice(0, MAX_TITLE_LENGTH)
+  return { title, file: new File([`# ${title}\n\n${text}\n`], "manuscript.md", { type: "text/markdown" }) }
+}

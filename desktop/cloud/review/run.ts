@@ -1,0 +1,163 @@
+// One review on its way. Whatever costs something or makes something is recorded before it begins, and begins once:
+// after a failure or a restart the product is asked what there is.
+
+import type { ManuscriptReviewRecord, ReviewPhase } from "#common/cloud/review.ts"
+import { reviewHasContent, reviewObject } from "#common/review/report.ts"
+import { recordOf, textOf } from "../answer.ts"
+import { ecosystem } from "../capability/call.ts"
+import { QuorvelError } from "../error.ts"
+import { importRejected } from "../import/failure.ts"
+import { signedInUser } from "../session/guard.ts"
+import type { Cloud } from "../settings.ts"
+import { reviewBilling, reviewTasks } from "./charge.ts"
+import type { ReviewSource } from "./manuscript/source.ts"
+import { isReviewID, reviewProjects, reviewUploadProgress, uploadReview } from "./product.ts"
+
+export interface ReviewRun {
+  cloud: Cloud
+  source: ReviewSource
+  /** As it is stored. */
+  record: ManuscriptReviewRecord
+  change: (changes: Partial<ManuscriptReviewRecord>) => Promise<void>
+  stop: AbortSignal
+}
+
+/** Of a task of the product, which may use any of these words. */
+const SUCCEEDED: unknown[] = ["completed", "success", "succeeded", "done"]
+const FAILED: unknown[] = ["failed", "error", "cancelled", "timeout"]
+/** After this time, what the product does not know of will not come. */
+const GIVE_UP_AFTER_MS = 24 * 60 * 60 * 1000
+/** Between this computer and the product. */
+const CLOCK_DIFFERENCE_MS = 10 * 60 * 1000
+
+const STEPS: Record<ReviewPhase, (run: ReviewRun) => Promise<void>> = {
+  preparing: handIn,
+  uploading: findUpload,
+  parsing: submitWhenParsed,
+  submitting: findReview,
+  unconfirmed: findReview,
+  reviewing: takeReport,
+  completed: askCharge,
+  failed: async () => {}
+}
+
+/** Goes on as far as possible now. Fails when it has to wait for its account. */
+export async function followReview(run: ReviewRun) {
+  let phase: ReviewPhase
+  do {
+    phase = run.record.phase
+    await STEPS[phase](run)
+  } while (run.record.phase !== phase && !run.stop.aborted)
+}
+
+/** The sign-in has ended, has changed or is being renewed, which says nothing about the review. */
+export const isAboutSignIn = (error: unknown): error is QuorvelError =>
+  error instanceof QuorvelError && ["login", "account-changed", "locked"].includes(error.code)
+
+async function handIn(run: ReviewRun) {
+  const { cloud, source, change, stop } = run
+  const userID = run.record.accountID
+  try {
+    const { title, file } = await source.snapshot(cloud, run.record, stop)
+    stop.throwIfAborted()
+    await change({ phase: "uploading" })
+    await uploadReview(cloud, [file], title, {
+      userID,
+      checkpoint: (known) => change({ ...known, phase: known.parseTaskID ? "parsing" : "uploading" })
+    })
+  } catch (error) {
+    if (stop.aborted || isAboutSignIn(error)) throw error
+    // Whatever has arrived there is not reviewed before it is submitted, so nothing was charged.
+    await fail(run, error)
+  }
+}
+
+/** The app ended during the upload, and the addresses for the files ended with it. */
+async function findUpload(run: ReviewRun) {
+  const { projectID, accountID: userID, createdAt } = run.record
+  const since = Date.parse(createdAt) - CLOCK_DIFFERENCE_MS
+  const isOlder = (project: { createdAt: string }) => Date.parse(project.createdAt) < since
+  if (!projectID && (await reviewProjects(run.cloud, { userID })).every(isOlder))
+    await run.change({ phase: "preparing" })
+  else await fail(run, "Its upload was interrupted")
+}
+
+async function submitWhenParsed(run: ReviewRun) {
+  const { parseTaskID = "", accountID: userID, createdAt } = run.record
+  const { status } = await readTask(reviewUploadProgress(run.cloud, parseTaskID, { userID }))
+  if (SUCCEEDED.includes(status)) await submit(run)
+  else if (FAILED.includes(status) || isOverdue(createdAt)) await fail(run, "The manuscript could not be parsed")
+}
+
+async function submit(run: ReviewRun) {
+  const { cloud, change, stop } = run
+  const { projectID, goal, accountID: userID } = run.record
+  stop.throwIfAborted()
+  await signedInUser(cloud, userID, "账号已切换，未提交审稿")
+  await change({ phase: "submitting", submittedAt: new Date().toISOString() })
+  let answer: unknown
+  try {
+    answer = await ecosystem(cloud, "orrinford.evaluate", { project_id: projectID, goal }, { userID })
+  } catch (error) {
+    if (error instanceof QuorvelError && error.code === "login") {
+      await change({ phase: "parsing" })
+      throw error
+    }
+    if (importRejected(error)) return fail(run, error)
+    console.warn("The submission of a review was not confirmed", error)
+  }
+  const { task_id, id } = recordOf(answer)
+  const taskID = task_id ?? id
+  await change(isReviewID(taskID) ? { phase: "reviewing", taskID } : { phase: "unconfirmed" })
+}
+
+/** Nothing else is submitted for the project, so any review of it is this one. */
+async function findReview(run: ReviewRun) {
+  const { projectID, phase, createdAt, submittedAt = createdAt } = run.record
+  const tasks = projectID ? await reviewTasks(run.cloud, run.record) : []
+  const taskID = tasks.map(({ id }) => id).find(isReviewID)
+  if (taskID) await run.change({ phase: "reviewing", taskID })
+  else if (isOverdue(submittedAt)) await fail(run, "The product knows of no such review")
+  else if (phase !== "unconfirmed") await run.change({ phase: "unconfirmed" })
+}
+
+async function takeReport(run: ReviewRun) {
+  const { taskID, accountID: userID, createdAt, submittedAt = createdAt } = run.record
+  const task = await readTask(ecosystem(run.cloud, "orrinford.review_task", { task_id: taskID }, { userID }))
+  const report = reportOf(task)
+  if (SUCCEEDED.includes(task["status"]) && report) await run.change({ phase: "completed", ...report })
+  else if (FAILED.includes(task["status"])) await fail(run, "The product could not finish the review")
+  else if (SUCCEEDED.includes(task["status"]) && isOverdue(submittedAt)) await fail(run, "The review has no report")
+}
+
+async function askCharge({ cloud, record, change }: ReviewRun) {
+  const billing = await reviewBilling(cloud, record)
+  if (billing.billing_status !== record.billing?.billing_status) await change({ billing })
+}
+
+async function fail(run: ReviewRun, reason: unknown) {
+  console.warn(`The review ${run.record.requestID} has failed`, reason)
+  await run.change({ phase: "failed" })
+}
+
+/** Empty while it can't be read, for a review goes on without its reader. */
+async function readTask(task: Promise<unknown>) {
+  try {
+    return recordOf(await task)
+  } catch (error) {
+    if (isAboutSignIn(error)) throw error
+    if (error instanceof QuorvelError && error.status === 404) return { status: "failed" }
+    console.warn("The state of a review could not be read", error)
+    return {}
+  }
+}
+
+function reportOf(task: Readonly<Record<string, unknown>>) {
+  const result = task["report"] ?? task["result"]
+  const report = reviewObject(result)
+  if (reviewHasContent(report)) return { report }
+  const reportMarkdown = textOf(result) ?? textOf(task["report_markdown"])
+  return reportMarkdown?.trim() ? { reportMarkdown } : undefined
+}
+
+const isOverdue = (since: string) => Date.now() - Date.parse(since) > GIVE_UP_AFTER_MS

@@ -1,0 +1,202 @@
+import { createHash, randomUUID } from "node:crypto"
+import { readFileSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { expect, onTestFinished, test, vi } from "vitest"
+import type { ManuscriptReviewRecord } from "#common/cloud/review.ts"
+import { signedInClient, signIn } from "#test/cloud/client.ts"
+import { openCloud } from "#test/cloud/cloud.ts"
+import { reviewReport, serveCompiler, serveReviews } from "#test/cloud/review.ts"
+import { serveWriting } from "#test/cloud/writing.ts"
+import { recordOf } from "../answer.ts"
+import { createLatexManuscriptReviewService, createWordReviewService } from "./service.ts"
+
+const DAY_MS = 24 * 60 * 60 * 1000
+const ONCE = { projects: 1, files: 1, parsed: 1, submitted: 1 }
+
+async function start() {
+  const cloud = await openCloud()
+  onTestFinished(() => cloud[Symbol.asyncDispose]())
+  const product = serveReviews(cloud)
+  serveCompiler(cloud)
+  const orrinford = product.env.RZ_ORRINFORD_URL
+  const client = await signedInClient(cloud, { orrinford })
+  const projectID = String(recordOf(await client.ecosystem("latex.create", { title: "论文", engine: "xelatex" }))["id"])
+
+  /** The program, which ends with the test unless it ended before. */
+  function launch() {
+    const service = createLatexManuscriptReviewService(client, 10)
+    onTestFinished(service.dispose)
+    return service
+  }
+  const key = JSON.stringify([cloud.url, orrinford, "user-1", projectID])
+  const file = join(client.config.directory, `latex-review-${createHash("sha256").update(key).digest("hex")}.json`)
+  return {
+    cloud,
+    client,
+    product,
+    launch,
+    projectID,
+    request: {
+      projectID,
+      accountID: "user-1",
+      path: "main.tex",
+      expectedVersion: 1,
+      goal: " 检查方法 ",
+      requestID: randomUUID(),
+      confirmed: true
+    },
+    records: (): ManuscriptReviewRecord[] => JSON.parse(readFileSync(file, "utf8")),
+    write: (...records: object[]) => writeFileSync(file, JSON.stringify(records))
+  }
+}
+
+test("a project is reviewed once, however often it is asked for, and the charge shows once it is known", async () => {
+  const { cloud, product, launch, request, records, projectID } = await start()
+  const reviews = launch()
+  const [first, again] = await Promise.all([reviews.start(request), reviews.start(request)])
+  expect([first, again]).toMatchObject([{ phase: "preparing", goal: "检查方法" }, { requestID: request.requestID }])
+  const other = await reviews.start({ ...request, requestID: randomUUID(), goal: "再审一次" })
+  expect(other.requestID).toBe(request.requestID)
+  await expect(reviews.start({ ...request, goal: "别的" })).rejects.toThrow("请求编号已用于其他审稿参数")
+
+  await vi.waitFor(() => expect(records()).toMatchObject([{ phase: "completed", report: reviewReport }]))
+  expect(product.count()).toEqual(ONCE)
+  expect(cloud.seen("POST", "/orrinford/projects/review-1/evaluate")[0]?.body).toEqual({ goal: "检查方法" })
+
+  const look = () => reviews.restore(projectID, "user-1")
+  await vi.waitFor(async () =>
+    expect((await look())?.billing).toEqual({ coins_charged: null, billing_status: "pending" })
+  )
+  product.state.charge = "2.5"
+  await vi.waitFor(async () =>
+    expect((await look())?.billing).toEqual({ coins_charged: "2.5", billing_status: "settled" })
+  )
+
+  await reviews.start({ ...request, requestID: randomUUID() })
+  expect(records()).toHaveLength(2)
+})
+
+const known = { projectID: "review-1", parseTaskID: "parse-review-1" }
+const yesterday = new Date(Date.now() - DAY_MS - 1).toISOString()
+const [UPLOADED, SUBMITTED] = [{ projects: 1, files: 1, parsed: 1, submitted: 0 }, ONCE]
+
+test.for<[string, object, "nothing" | "upload" | "review", string, object]>([
+  ["before anything was sent", { phase: "preparing" }, "nothing", "completed", ONCE],
+  ["while the upload was on its way and never arrived", { phase: "uploading" }, "nothing", "completed", ONCE],
+  ["while the upload was on its way and arrived", { phase: "uploading" }, "upload", "failed", UPLOADED],
+  ["during the upload", { phase: "uploading", projectID: "review-1" }, "upload", "failed", UPLOADED],
+  ["while it was parsed", { phase: "parsing", ...known }, "upload", "completed", SUBMITTED],
+  ["while the submission was on its way", { phase: "submitting", ...known }, "review", "completed", SUBMITTED],
+  ["before the submission arrived", { phase: "submitting", ...known }, "upload", "unconfirmed", UPLOADED],
+  [
+    "a day ago, before the submission arrived",
+    { phase: "unconfirmed", submittedAt: yesterday, ...known },
+    "upload",
+    "failed",
+    UPLOADED
+  ]
+])("a review that the program left %s", async ([_, left, exists, phase, counts]) => {
+  const { client, product, launch, request, write, records, projectID } = await start()
+  if (exists !== "nothing") await client.uploadReview([new File(["%PDF"], "manuscript.pdf")], "论文")
+  if (exists === "review") await client.ecosystem("orrinford.evaluate", { project_id: "review-1" })
+  write({
+    requestID: request.requestID,
+    backend: client.backend,
+    orrinford: product.env.RZ_ORRINFORD_URL,
+    accountID: "user-1",
+    documentID: projectID,
+    title: "LaTeX",
+    goal: "检查方法",
+    sourceVersion: '["main.tex",1]',
+    createdAt: new Date().toISOString(),
+    ...left
+  })
+  const reviews = launch()
+  await reviews.restore(projectID, "user-1")
+  await vi.waitFor(() => expect(records()).toMatchObject([{ phase }]))
+  await reviews.dispose()
+  expect(product.count()).toEqual(counts)
+})
+
+test("a submission whose answer is lost is looked for, not repeated", async () => {
+  const { cloud, product, launch, request, records } = await start()
+  cloud.answer("POST", "/orrinford/projects/{id}/evaluate", ({ params }) => {
+    product.tasks.set(params.id, "task-lost")
+    return new Response(null, { status: 502 })
+  })
+  await launch().start(request)
+  await vi.waitFor(() => expect(records()).toMatchObject([{ phase: "completed", taskID: "task-lost" }]))
+  expect(product.count()).toEqual(ONCE)
+})
+
+test.for<[string, (test: Awaited<ReturnType<typeof start>>) => unknown]>([
+  ["the text has changed", ({ request }) => (request.expectedVersion = 2)],
+  [
+    "the project is being compiled",
+    ({ cloud }) => cloud.answer("GET", "/latex/projects/{id}/compile/status", () => [{ status: "queued" }])
+  ],
+  [
+    "a file has changed during the compilation",
+    ({ cloud, client, projectID }) =>
+      cloud.answer("GET", "/scripted.pdf", async () => {
+        await client.ecosystem("latex.create_file", { project_id: projectID, path: "新.tex", content: "" })
+        return new Response("%PDF-")
+      })
+  ]
+])("nothing is uploaded when %s", async ([_, change]) => {
+  const context = await start()
+  await change(context)
+  await context.launch().start(context.request)
+  await vi.waitFor(() => expect(context.records()).toMatchObject([{ phase: "failed" }]))
+  expect(context.product.count().projects).toBe(0)
+})
+
+test("a review waits for its account, and is never followed in the name of another", async () => {
+  const { cloud, client, product, launch, request, records, projectID } = await start()
+  product.state.reviewing = "running"
+  const reviews = launch()
+  await reviews.start(request)
+  await vi.waitFor(() => expect(records()).toMatchObject([{ phase: "reviewing" }]))
+  await client.adopt(signIn(cloud, { userID: "user-2" }))
+  await expect(reviews.restore(projectID, "user-1")).rejects.toMatchObject({ code: "account-changed" })
+  product.state.reviewing = "completed"
+  await client.adopt(signIn(cloud))
+  await reviews.restore(projectID, "user-1")
+  await vi.waitFor(() => expect(records()).toMatchObject([{ phase: "completed" }]))
+})
+
+test("records that are not this review's own are neither read nor replaced", async () => {
+  const { launch, request, write, records, projectID } = await start()
+  write({ ...request, phase: "completed" })
+  const reviews = launch()
+  await expect(reviews.start(request)).rejects.toThrow("请保留记录")
+  await expect(reviews.restore(projectID, "user-1")).rejects.toThrow("请保留记录")
+  expect(records()).toHaveLength(1)
+})
+
+test("without a review product a review is refused at once", async () => {
+  const { cloud, request, projectID } = await start()
+  cloud.requests.length = 0
+  const reviews = createLatexManuscriptReviewService(await signedInClient(cloud))
+  await expect(reviews.start(request)).rejects.toThrow("请核对")
+  expect(await reviews.restore(projectID, "user-1")).toBeNull()
+  expect(cloud.requests).toEqual([])
+})
+
+test("a writing document is handed in as Markdown, if it is still the version that was confirmed", async () => {
+  const { cloud, client, product } = await start()
+  const paragraph = (text: string) => ({ type: "paragraph", content: [{ type: "text", text }] })
+  const { id, updated_at } = serveWriting(cloud).addDocument("摘要", {
+    content_json: { type: "doc", content: [paragraph("正文")] }
+  })
+  const reviews = createWordReviewService(client, 10)
+  onTestFinished(reviews.dispose)
+  const request = { documentID: id, accountID: "user-1", goal: "检查", confirmed: true }
+  const look = () => reviews.restore(id, "user-1")
+
+  await reviews.start({ ...request, requestID: randomUUID(), expectedUpdatedAt: "earlier" })
+  await vi.waitFor(async () => expect(await look()).toMatchObject({ phase: "failed" }))
+  await reviews.start({ ...request, requestID: randomUUID(), expectedUpdatedAt: updated_at })
+  await vi.waitFor(async () => expect(await look()).toMatchObject({ phase: "completed" }))
+  expect([...product.projects.values()]).toMatchObject([{ name: "摘要", files: new Set(["manuscript.md"]) }])
+})

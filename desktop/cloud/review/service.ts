@@ -1,0 +1,138 @@
+// Begins reviews, and follows them in the background for as long as the program runs.
+
+import {
+  isReviewRunning,
+  type LatexReviewRequest,
+  type ManuscriptReviewRecord,
+  type WordReviewRequest
+} from "#common/cloud/review.ts"
+import { isUUID } from "#common/json.ts"
+import { latexReviewVersion } from "#common/latex/version.ts"
+import { isPositiveInteger } from "../answer.ts"
+import { signedInUser } from "../session/guard.ts"
+import type { Cloud } from "../settings.ts"
+import { LATEX_SOURCE } from "./manuscript/latex.ts"
+import type { ReviewSource } from "./manuscript/source.ts"
+import { WORD_SOURCE } from "./manuscript/word.ts"
+import { isReviewID, reviewBase } from "./product.ts"
+import { followReview, isAboutSignIn, type ReviewRun } from "./run.ts"
+import { type ReviewStore, wordReviewStore } from "./store.ts"
+
+const INTERVAL_MS = 5000
+const MAX_GOAL_LENGTH = 2000
+const MAX_PATH_LENGTH = 1000
+const OTHER_USER = "账号已切换，未提交审稿"
+
+export function createWordReviewService(cloud: Cloud, intervalMs = INTERVAL_MS, source: ReviewSource = WORD_SOURCE) {
+  const running = new Map<string, Promise<void>>()
+  const timers = new Map<string, NodeJS.Timeout>()
+  const stop = new AbortController()
+
+  const storeOf = (accountID: string, documentID: string) => wordReviewStore(cloud, accountID, documentID, source.kind)
+
+  /** A store has one run at a time, and each reads what the one before has written. */
+  function launch(store: ReviewStore, isFresh = false) {
+    const { key } = store
+    const current = running.get(key)
+    if (stop.signal.aborted || (current && !isFresh)) return
+    if (current) return void current.then(() => launch(store, isFresh))
+    clearTimeout(timers.get(key))
+    timers.delete(key)
+    const end = follow(store).then((isUnfinished) => {
+      running.delete(key)
+      if (isUnfinished && !stop.signal.aborted) timers.set(key, setTimeout(launch, intervalMs, store).unref())
+    })
+    running.set(key, end)
+  }
+
+  /** Answers whether to go on by itself. What a finished review has cost is asked for when somebody looks at it. */
+  async function follow(store: ReviewStore) {
+    try {
+      const record = (await store.read()).at(-1)
+      if (!record) return false
+      const run: ReviewRun = {
+        cloud,
+        source,
+        record,
+        stop: stop.signal,
+        async change(changes) {
+          const next = { ...run.record, ...changes }
+          await store.save(next)
+          run.record = next
+        }
+      }
+      await followReview(run)
+      return isReviewRunning(run.record)
+    } catch (error) {
+      if (!isAboutSignIn(error)) console.warn("A review could not go on", error)
+      // Without its account it waits until that asks for it.
+      return !(isAboutSignIn(error) && error.code !== "locked" && error.status === undefined)
+    }
+  }
+
+  return {
+    async start(input: WordReviewRequest) {
+      const { documentID, accountID, requestID, goal, expectedUpdatedAt: sourceVersion } = input
+      // Local services have no review product.
+      if (!isStart(input, source) || !reviewBase(cloud)) throw new Error("请核对文稿版本、审稿目标及本次计费确认")
+      await signedInUser(cloud, accountID, OTHER_USER)
+      const store = storeOf(accountID, documentID)
+      const { record, created } = await store.admit({
+        requestID,
+        ...store.scope,
+        title: source.title,
+        goal: goal.trim(),
+        sourceVersion,
+        phase: "preparing",
+        createdAt: new Date().toISOString()
+      })
+      launch(store, created)
+      return record
+    },
+
+    /** The newest review of the document, which goes on if it is not finished. */
+    async restore(documentID: string, accountID: string) {
+      if (!isReviewID(documentID)) throw new Error("文稿编号无效")
+      await signedInUser(cloud, accountID, OTHER_USER)
+      const store = storeOf(accountID, documentID)
+      const record = (await store.read()).at(-1) ?? null
+      if (record && !isSettled(record) && !timers.has(store.key)) launch(store)
+      return record
+    },
+
+    /** What is under way comes to its next stop. */
+    async dispose() {
+      stop.abort()
+      for (const timer of timers.values()) clearTimeout(timer)
+      timers.clear()
+      await Promise.all(running.values())
+    }
+  }
+}
+
+export function createLatexManuscriptReviewService(cloud: Cloud, intervalMs = INTERVAL_MS) {
+  const service = createWordReviewService(cloud, intervalMs, LATEX_SOURCE)
+  return {
+    ...service,
+    async start({ projectID: documentID, path, expectedVersion, ...request }: LatexReviewRequest) {
+      const isFile = typeof path === "string" && path !== "" && path.length <= MAX_PATH_LENGTH
+      if (!isFile || !isPositiveInteger(expectedVersion)) throw new Error("请先保存当前文件，再提交审稿")
+      return service.start({ ...request, documentID, expectedUpdatedAt: latexReviewVersion(path, expectedVersion) })
+    }
+  }
+}
+
+const isSettled = ({ phase, billing }: ManuscriptReviewRecord) =>
+  phase === "failed" || (phase === "completed" && billing?.billing_status === "settled")
+
+/** The request comes from a page. */
+const isStart = (input: WordReviewRequest, { maxVersionLength }: ReviewSource) =>
+  input.confirmed === true &&
+  isReviewID(input.documentID) &&
+  typeof input.accountID === "string" &&
+  isUUID(input.requestID) &&
+  isText(input.goal, MAX_GOAL_LENGTH) &&
+  isText(input.expectedUpdatedAt, maxVersionLength)
+
+const isText = (value: unknown, maxLength: number) =>
+  typeof value === "string" && value.trim() !== "" && value.length <= maxLength

@@ -17,7 +17,8 @@ export function contentPage(text: string, offset: number, budgetBytes: number): 
     if (fits(middle)) least = middle
     else most = middle - 1
   }
-  const end = offset + least - (least > 0 && splitsCharacter(text, offset + least) ? 1 : 0)
+  // This is no place inside a character: written as JSON, its first half is longer than the whole.
+  const end = offset + least
   if (end === offset && offset < text.length) throw new Error("正文分页预算不足，未生成无法前进的续读偏移")
   const truncated = end < text.length
   return {

@@ -1,6 +1,6 @@
 // Requests to the public services, as far apart as each of them asks for.
 
-import { setTimeout as sleep } from "node:timers/promises"
+import { sleep } from "#common/client/event-stream.ts"
 import { bytesOf, discard } from "../../request/stream.ts"
 
 const HEADERS = {
@@ -36,7 +36,8 @@ async function turn(host: string, signal?: AbortSignal) {
   const waitMs = Math.max(0, (slots.get(host) ?? 0) - now)
   if (waitMs > LONGEST_WAIT_MS) throw new Error("公共学术来源请求过密，请稍后按来源重试")
   slots.set(host, now + waitMs + (INTERVALS_MS[host] ?? DEFAULT_INTERVAL_MS))
-  if (waitMs > 0) await sleep(waitMs, undefined, { signal })
+  if (waitMs > 0) await sleep(waitMs, signal)
+  signal?.throwIfAborted()
 }
 
 function refusalOf({ status, headers }: Response, address: string) {

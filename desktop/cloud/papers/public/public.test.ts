@@ -1,0 +1,159 @@
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
+import { listenOnLoopback } from "#desktop/local/http/server.ts"
+import { arxivQuery, readArxiv } from "./arxiv.ts"
+
+type Answer = (address: URL) => Response
+const MISUSE = { location: "https://misuse.ncbi.nlm.nih.gov/error/abuse.shtml" }
+
+/** Of its own for each test: the turns of the hosts last as long as the process. */
+let searchPublicPapers: (typeof import("./search.ts"))["searchPublicPapers"]
+beforeEach(async () => {
+  vi.resetModules()
+  ;({ searchPublicPapers } = await import("./search.ts"))
+})
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
+
+/** Stands in for both services on loopback, and answers what it was asked. */
+async function standIn(answer: Answer) {
+  const asked: URL[] = []
+  const { url, close } = await listenOnLoopback(0, async (request, response) => {
+    const address = new URL(request.url ?? "", "http://stand-in")
+    asked.push(address)
+    const { status, headers, body } = answer(address)
+    response.writeHead(status, Object.fromEntries(headers))
+    for await (const chunk of body ?? []) response.write(chunk)
+    response.end()
+  })
+  onTestFinished(close)
+  const network = fetch
+  vi.stubGlobal("fetch", (address: string, init: RequestInit) => {
+    const { pathname, search } = new URL(address)
+    return network(url + pathname + search, init)
+  })
+  return asked
+}
+
+const entry = (more = "", published = "2021-03-04T00:00:00Z") => `<entry>
+  <id>http://arxiv.org/abs/2103.00001v1</id><published>${published}</published>
+  <title>图像
+    检索</title><summary> A &lt;b&gt; </summary>
+  <author><name> Li Lei </name><arxiv:affiliation>PKU</arxiv:affiliation></author><author><name/></author>${more}</entry>`
+const feed = (content: string) =>
+  `<?xml version="1.0"?><feed xmlns="http://www.w3.org/2005/Atom" xmlns:arxiv="http://arxiv.org/schemas/atom"><title>q</title>${content}</feed>`
+
+const summary = (uid: string, more = {}) => ({ [uid]: { uid, title: `论文 ${uid}`, ...more } })
+const answersOf =
+  (search: object, summaries: object = {}): Answer =>
+  ({ pathname }) =>
+    Response.json(pathname.endsWith("esearch.fcgi") ? search : summaries)
+
+test("arXiv is asked for words, and for years if she names some", async () => {
+  const asked = await standIn(() => new Response(feed(entry("<arxiv:doi> 10.1/a </arxiv:doi>"))))
+  const rows = await searchPublicPapers("arxiv", { query: "图像 检索", limit: 5, from_year: 2020 })
+  expect(rows).toEqual([
+    {
+      id: "http://arxiv.org/abs/2103.00001v1",
+      title: "图像 检索",
+      year: 2021,
+      abstract: "A <b>",
+      source: "arxiv",
+      venue: "arXiv (preprint)",
+      doi: "10.1/a",
+      authors: ["Li Lei"]
+    }
+  ])
+  expect(asked.map(({ searchParams }) => [...searchParams])).toEqual([
+    [
+      ["search_query", '(all:"图像" AND all:"检索") AND submittedDate:[202001010000 TO 999912312359]'],
+      ["start", "0"],
+      ["max_results", "5"],
+      ["sortBy", "submittedDate"],
+      ["sortOrder", "descending"]
+    ]
+  ])
+})
+
+test.each([
+  ['"deep learning" a\\b', 'all:"deep learning" AND all:"a\\\\b"'],
+  ["BERT: Pre-training", 'all:"BERT:" AND all:"Pre-training"'],
+  ["au:li_lei ti:BERT", "au:li_lei ti:BERT"],
+  ["cat AND dog", "cat AND dog"],
+  ["cats and dogs", 'all:"cats" AND all:"and" AND all:"dogs"'],
+  ["  ", ""]
+])("arXiv takes %j as %j", (query, words) => expect(arxivQuery({ query })).toBe(words))
+
+test.each([
+  ["a DOCTYPE", `<!doctype x>${feed("")}`, "实体声明"],
+  ["no XML", "<feed", "格式异常"],
+  ["another root", "<feed/>", "未返回 Atom"],
+  ["an error as an entry", feed(entry().replace("/abs/2103.00001v1", "/api/errors#x")), "缺少有效标识"],
+  ["a paper without a year", feed(entry("", "0999")), "缺少有效标识"]
+])("a feed with %s is a failure, not an empty list", (_, text, message) => {
+  expect(() => readArxiv(text)).toThrow(message)
+  expect(readArxiv(feed(""))).toEqual([])
+})
+
+test("PubMed's rows stand in the order of its hits", async () => {
+  const doi = { articleids: [{ idtype: "pii" }, { idtype: "doi", value: "10.1/b" }] }
+  const b = summary("2", { ...doi, pubdate: "2020 Mar", source: "J", authors: [{ name: "Li L" }, {}] })
+  const asked = await standIn(
+    answersOf({ esearchresult: { idlist: ["2", "1"] } }, { result: { uids: ["1", "2"], ...summary("1"), ...b } })
+  )
+  const rows = await searchPublicPapers("pubmed", { query: "cancer", limit: 2, to_year: 2020 })
+  expect(rows).toEqual([
+    {
+      id: "https://pubmed.ncbi.nlm.nih.gov/2/",
+      title: "论文 2",
+      year: 2020,
+      source: "pubmed",
+      venue: "J",
+      doi: "10.1/b",
+      authors: ["Li L"]
+    },
+    { id: "https://pubmed.ncbi.nlm.nih.gov/1/", title: "论文 1", source: "pubmed", authors: [] }
+  ])
+  expect(asked.map(({ searchParams }) => Object.fromEntries(searchParams))).toMatchObject([
+    { term: "cancer", retmax: "2", mindate: "1000", maxdate: "2020" },
+    { id: "2,1" }
+  ])
+})
+
+test("nothing found at PubMed is one request", async () => {
+  const asked = await standIn(answersOf({ esearchresult: { idlist: [] } }))
+  expect(await searchPublicPapers("pubmed", { query: "x", limit: 2 })).toEqual([])
+  expect(asked).toHaveLength(1)
+})
+
+test.each<[string, Answer, string]>([
+  ["too many hits", answersOf({ esearchresult: { idlist: ["1", "2", "3"] } }), "不能视为零命中"],
+  ["an id that is none", answersOf({ esearchresult: { idlist: ["1&x"] } }), "不能视为零命中"],
+  ["an error", answersOf({ esearchresult: { idlist: [], ERROR: "down" } }), "不能视为零命中"],
+  ["a missing summary", answersOf({ esearchresult: { idlist: ["1"] } }, { result: { uids: [] } }), "不完整"],
+  ["an empty summary", answersOf({ esearchresult: { idlist: ["1"] } }, { result: { uids: ["1"] } }), "条目异常"],
+  ["no JSON", () => new Response("<html>"), "无效 JSON"],
+  ["a block of this network", () => new Response(null, { status: 302, headers: MISUSE }), "被 NCBI 限制"],
+  ["another address", () => new Response(null, { status: 301, headers: { location: "/" } }), "未跟随"],
+  ["a failure", () => new Response(null, { status: 503 }), "HTTP 503；未自动重试"],
+  ["too much", () => new Response("x".repeat(2_000_001)), "响应过大"]
+])("%s of PubMed is a failure, not an empty list", async (_, answer, message) => {
+  const asked = await standIn(answer)
+  await expect(searchPublicPapers("pubmed", { query: "x", limit: 2 })).rejects.toThrow(message)
+  expect(asked.length).toBeLessThanOrEqual(2)
+})
+
+test("requests to one host keep their distance, and more than it can take are refused at once", async () => {
+  vi.useFakeTimers()
+  const [begun, starts]: [number, number[]] = [Date.now(), []]
+  vi.stubGlobal("fetch", async () => {
+    starts.push(Date.now() - begun)
+    return new Response(feed(""))
+  })
+  const searches = Array.from({ length: 11 }, () => searchPublicPapers("arxiv", { query: "x", limit: 1 }))
+  await expect(searches.pop()).rejects.toThrow("请求过密")
+  await vi.advanceTimersByTimeAsync(30_000)
+  await Promise.all(searches)
+  expect(starts).toEqual(Array.from({ length: 10 }, (_, turn) => turn * 3100))
+})

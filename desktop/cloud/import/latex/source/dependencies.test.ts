@@ -40,6 +40,11 @@ test.for<[string, string, Record<string, string>]>([
   ["shown code", r`\verb|\input{a}| \begin{lstlisting}\input{b}\end{lstlisting} \verb|%| \input{c}`, { "c.tex": "" }],
   ["a passage switched off", `\\iffalse\n\\input{a}\n\\fi\n\\iffalse x\\else\\input{b}\\fi`, { "b.tex": "" }],
   ["macros", r`\input{\dir/a}\newcommand\p[1]{\includegraphics{#1}}\inputencoding{utf8}`, {}],
+  [
+    "pictures that its own macros show",
+    r`\newcommand\fig[2]{\includegraphics{#1}\caption{#2}}\graphicspath{{图/}}\fig{降温 曲线}{随距离的衰减}`,
+    { "图/降温 曲线.png": "" }
+  ],
   ["files of the distribution", r`\input{glyphtounicode}\includegraphics{example-image-a}`, {}],
   ["files tested for or written", r`\IfFileExists{a.tex}{\input{a}}{}\begin{filecontents}{b.bib}\bibliography{b}`, {}]
 ])("finds exactly what is needed with %s", async ([, main, others]) => {

@@ -2,7 +2,14 @@
 
 import { posix } from "node:path"
 import { commands, DISTRIBUTED, INPUT, type ReferenceKind } from "./commands.ts"
-import { optionalFiles, type Reference, references, type SourceText, uncomment } from "./references.ts"
+import {
+  optionalFiles,
+  possiblePictures,
+  type Reference,
+  references,
+  type SourceText,
+  uncomment
+} from "./references.ts"
 import type { UnmetReference } from "./source.ts"
 
 type Lookup<Answer> = (path: string) => Answer | Promise<Answer>
@@ -32,6 +39,7 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
   const graphicsDirs = new Set<string>()
   const optional = new Set<string>()
   const graphics: [Visit, Reference][] = []
+  const possible = new Map<string, string>()
   const [unmet, outside]: [UnmetReference[], UnmetReference[]] = [[], []]
 
   async function follow({ file, directory }: Visit, { command, target, base, ...row }: Reference) {
@@ -54,10 +62,14 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
     if (textual(found)) queue.push({ file: found, directory: own ?? directory })
   }
 
+  /** A PDF beside its own source is what the last compile has left. */
+  const isCompiled = (path: string) => /\.pdf$/i.test(path) && exists(path.replace(/\.pdf$/i, ".tex"))
+
   // The queue grows while it is read.
   for (const visit of queue) {
     const text = await read(visit.file)
     for (const name of optionalFiles(text)) optional.add(stemOf(name))
+    if (isTex(visit.file)) for (const name of possiblePictures(text)) possible.set(name, visit.directory)
     for (const row of references({ path: visit.file, text })) {
       const { command, target } = row
       const isRooted = ROOTED.test(target)
@@ -70,6 +82,10 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
     }
   }
   for (const [visit, row] of graphics) await follow(visit, row)
+  for (const [name, directory] of possible) {
+    const picture = await firstExisting(candidates("graphic", name, directory, [...graphicsDirs]), exists)
+    if (picture && !(await isCompiled(picture))) files.add(picture)
+  }
 
   const missing = unmet.filter(({ target }) => !optional.has(stemOf(target)))
   return { files: [...files].sort(), outside, ...(await withFallbacks(mains, missing, exists)) }

@@ -26,6 +26,7 @@ const SINGLE = new RegExp(String.raw`\\(${Object.keys(commands).join("|")})${OPT
 const IMPORT = /\\((?:sub)?(?:import|inputfrom|includefrom))\*?\s*\{([^{}]{0,500})\}\s*\{([^{}]{0,500})\}/g
 const BARE = /\\(input)[ \t]+([^\s{}\\]{1,500})(?=[\s}]|\\relax|$)/g
 const BIBLATEX = /\\(?:usepackage|RequirePackage)\s*\[([^[\]]{0,2000})\]\s*\{biblatex\}/g
+const PLAIN_ARGUMENT = /\{\s*([\p{L}\p{N}][^{}\\#$&,;=\n]{0,200})\}/gu
 const OPTIONAL = new RegExp(String.raw`\\(?:IfFileExists|begin\{filecontents\*?\})${OPTIONS}${ARGUMENT}`, "g")
 
 /** In one pass, since each of them can hold the beginning of another. */
@@ -62,6 +63,10 @@ export function references({ path, text }: SourceText): Reference[] {
 /** The files that the text tests for, or writes itself: it compiles without them. */
 export const optionalFiles = (text: string) =>
   [...uncomment(text).matchAll(OPTIONAL)].map(([, name = ""]) => name.trim())
+
+/** Documents wrap \includegraphics in macros of their own, so any argument may name a picture. */
+export const possiblePictures = (text: string) =>
+  new Set([...uncomment(text).matchAll(PLAIN_ARGUMENT)].map(([, name = ""]) => name.trim()))
 
 /** Also without what is only shown as code, or switched off. */
 export const uncomment = (text: string) => text.replace(NOT_CODE, " ").replace(SWITCHED_OFF, "")

@@ -39,6 +39,11 @@ import { scholarChat, scholarRoundtable } from "./scholar/start.ts"
 import { adopt, load, logout, status } from "./session/saved.ts"
 import { login } from "./session/tokens.ts"
 import { type Cloud, type CloudSettings, endpoint } from "./settings.ts"
+import { writingAgent } from "./writing/agent/task.ts"
+import { writingDocument, writingDocuments, writingModes, writingProjects } from "./writing/documents.ts"
+import { applyWritingFigure } from "./writing/figure.ts"
+import { reuseGeneratedImage } from "./writing/image.ts"
+import { uploadWritingImage } from "./writing/upload.ts"
 
 export class QuorvelClient implements Cloud {
   readonly config: Cloud["config"]
@@ -108,6 +113,15 @@ export class QuorvelClient implements Cloud {
   readonly latexNativeExecute = bind(this, latexNativeExecute)
   readonly wordNativeCatalog = bind(this, wordNativeCatalog)
   readonly wordNativeExecute = bind(this, wordNativeExecute)
+
+  readonly writingProjects = bind(this, writingProjects)
+  readonly writingDocuments = bind(this, writingDocuments)
+  readonly writingDocument = bind(this, writingDocument)
+  readonly writingModes = bind(this, writingModes)
+  readonly applyWritingFigure = bind(this, applyWritingFigure)
+  readonly reuseGeneratedImage = bind(this, reuseGeneratedImage)
+  readonly uploadWritingImage = bind(this, uploadWritingImage)
+  readonly writingAgent = bind(this, writingAgent)
 
   readonly reviewProjects = bind(this, reviewProjects)
   readonly uploadReview = bind(this, uploadReview)

@@ -7,6 +7,8 @@ export interface ServerEvent {
   /** "message" when it has none. */
   name: string
   data: string
+  /** Counts the events of some streams. */
+  id?: string | undefined
 }
 
 interface Limits {
@@ -14,27 +16,30 @@ interface Limits {
   maxBytes?: number
   /** Said of an answer with more bytes than that. */
   tooLarge?: string
+  /** Also those events that are no more than a name. */
+  withoutData?: boolean
 }
 
-/** Leaves out events without data. The last event needs no empty line after it. */
+/** Leaves out events without data, unless they are asked for. The last event needs no empty line after it. */
 export async function* serverEvents(
   body: ReadableStream<Uint8Array>,
-  { signal, maxBytes = Infinity, tooLarge }: Limits = {}
+  { signal, maxBytes = Infinity, tooLarge, withoutData = false }: Limits = {}
 ): AsyncGenerator<ServerEvent, void> {
   const reader = body.getReader()
   const decoder = new TextDecoder()
   const events = createEventLines()
+  const read = (lines: string[]) => eventOf(lines, withoutData)
   const next = () => (signal ? withinDeadline(reader.read(), signal) : reader.read())
   let bytes = 0
   try {
     for (let chunk = await next(); !chunk.done; chunk = await next()) {
       bytes += chunk.value.byteLength
       if (bytes > maxBytes) throw new Error(tooLarge)
-      yield* events.push(decoder.decode(chunk.value, { stream: true })).flatMap(eventOf)
+      yield* events.push(decoder.decode(chunk.value, { stream: true })).flatMap(read)
     }
     // Nothing is left of a text that ends between two characters.
     if (decoder.decode()) throw new Error("Quorvel服务的回复在中途断开，内容不完整")
-    yield* eventOf(events.rest())
+    yield* read(events.rest())
   } finally {
     // Cancelling a body that has failed repeats its failure.
     reader.cancel().catch(() => {})
@@ -42,9 +47,10 @@ export async function* serverEvents(
   }
 }
 
-function eventOf(lines: string[]): ServerEvent[] {
+function eventOf(lines: string[], withoutData: boolean): ServerEvent[] {
   const field = (name: string) =>
     lines.flatMap((line) => (line.startsWith(`${name}:`) ? line.slice(name.length + 1).replace(/^ /, "") : []))
-  const data = field("data")
-  return data.length > 0 ? [{ name: field("event")[0]?.trim() || "message", data: data.join("\n") }] : []
+  const [data, name, id] = [field("data"), field("event")[0]?.trim(), field("id")[0]?.trim()]
+  if (data.length === 0 && !(name && withoutData)) return []
+  return [{ name: name || "message", data: data.join("\n"), ...(id && { id }) }]
 }

@@ -1,0 +1,69 @@
+// A slide deck that waits for the user's word, cut to what a tool's answer can hold.
+
+import { type JsonRecord, withoutAbsent } from "#common/json.ts"
+import { recordOf, textOf } from "../../answer.ts"
+
+export interface SlidesDraft {
+  slides: SlideDraft[]
+  thesis?: string
+  cover?: string
+  truncated?: true
+}
+
+interface SlideDraft {
+  title: string
+  body?: string
+  bullets?: string[]
+  image_prompt?: string
+}
+
+const MAX_SLIDES = 60
+const MAX_BULLETS = 30
+/** Of all slides together, as JSON. What is beyond it keeps its titles. */
+const BUDGET = 46_000
+const LENGTHS = { title: 160, body: 1000, bullet: 300, image_prompt: 220, thesis: 500, cover: 2048 }
+const COVER_KINDS: unknown[] = ["slides_cover", "slides_hero"]
+
+export function checkpointDraft(card: JsonRecord): SlidesDraft {
+  const cards = Array.isArray(card["slides"]) ? card["slides"] : []
+  let isCut = cards.length > MAX_SLIDES
+  let budget = BUDGET
+
+  function clip(value: unknown, length: number) {
+    const text = textOf(value)?.trim()
+    if (text && text.length > length) isCut = true
+    return text?.slice(0, length) || undefined
+  }
+
+  function slideOf(value: unknown): SlideDraft[] {
+    const slide = recordOf(value)
+    const points = slide["points"] ?? slide["bullets"]
+    const listed = Array.isArray(points) ? points : []
+    if (listed.length > MAX_BULLETS) isCut = true
+    const bullets = listed.slice(0, MAX_BULLETS).flatMap((point) => clip(point, LENGTHS.bullet) ?? [])
+    const title = clip(textOf(slide["title"]) ?? slide["headline"], LENGTHS.title)
+    const more = withoutAbsent({
+      body: clip(slide["body"], LENGTHS.body),
+      bullets: bullets.length > 0 ? bullets : undefined,
+      image_prompt: clip(slide["image_prompt"], LENGTHS.image_prompt)
+    })
+    if (title === undefined && Object.keys(more).length === 0) return []
+
+    const whole = { title: title ?? "", ...more }
+    budget -= JSON.stringify(whole).length + 1
+    if (budget >= 0) return [whole]
+    isCut = true
+    return [{ title: whole.title }]
+  }
+
+  const slides = cards.slice(0, MAX_SLIDES).flatMap(slideOf)
+  const thesis = clip(card["thesis"], LENGTHS.thesis)
+  const cover = COVER_KINDS.includes(card["kind"]) ? coverOf(card["image"]) : undefined
+  return { slides, ...withoutAbsent({ thesis, cover }), ...(isCut && { truncated: true }) }
+}
+
+function coverOf(value: unknown) {
+  const address = textOf(value) ?? ""
+  const url = address.length <= LENGTHS.cover ? URL.parse(address) : null
+  return url?.protocol === "https:" && !url.username && !url.password ? address : undefined
+}

@@ -1,0 +1,140 @@
+// Gives the writing product's own agent a task and follows it. A task costs something, so none is given twice.
+
+import { isUUID, withoutAbsent } from "#common/json.ts"
+import { recordOf, textOf } from "../../answer.ts"
+import type { CallOptions } from "../../capability/call.ts"
+import { QuorvelError } from "../../error.ts"
+import { importRejected, messageOf } from "../../import/failure.ts"
+import { serverEvents } from "../../request/events.ts"
+import { download, request } from "../../request/request.ts"
+import { createConversation } from "../../scholar/conversation.ts"
+import { signedInUser } from "../../session/guard.ts"
+import { snapshot } from "../../session/saved.ts"
+import type { Cloud } from "../../settings.ts"
+import { applyWritingFigure } from "../figure.ts"
+import { prepareWritingFiles } from "../upload.ts"
+import { lookUpHint, taskEvents, type TaskScope, WritingTaskFailure } from "./events.ts"
+import type { Progress } from "./progress.ts"
+
+export interface WritingTask {
+  prompt: string
+  /** "revision", "lit_review", "slides" and so on. */
+  taskType?: string | undefined
+  /** "latex" for a LaTeX project; anything else is a writing document. */
+  editorType?: string | undefined
+  documentID?: string | undefined
+  projectID?: string | undefined
+  /** As an earlier task answered it. */
+  conversationID?: string | undefined
+  requestedPages?: number | undefined
+  /** The backend saves the changes of an existing deck by itself. */
+  persistDeckActions?: boolean | undefined
+  images?: readonly File[] | undefined
+}
+
+type Events = ReturnType<typeof taskEvents>
+type Own = CallOptions & { userID: string }
+
+const SUBMIT_TIMEOUT_MS = 60_000
+const TASK_TIMEOUT_MS = 30 * 60_000
+
+/** Fails when the task was refused or has failed. One that goes on unseen is answered as "submitted". */
+export async function writingAgent(cloud: Cloud, task: WritingTask, report: Progress, options: CallOptions = {}) {
+  const { conversationID: given, taskType, documentID, persistDeckActions = false } = task
+  if (given !== undefined && !isUUID(given)) throw new Error("Lambrek会话编号无效")
+  const userID = await signedInUser(cloud, options.userID, "账号已切换，写作任务未提交")
+  const own = { signal: options.signal, userID }
+  const { uploads, projectImagePaths } = await prepareWritingFiles(cloud, task.images ?? [], { ...task, ...own })
+  const conversationID = given ?? (await newConversation(cloud, task.prompt, own))
+  const payload = withoutAbsent({
+    prompt: task.prompt,
+    task_type: taskType,
+    editor_type: task.editorType,
+    document_id: documentID,
+    project_id: task.projectID,
+    requested_pages: task.requestedPages,
+    images: uploads,
+    project_images: projectImagePaths
+  })
+  const taskID = await submit(cloud, conversationID, payload, own)
+
+  const scope = { conversationID, taskID, taskType, editorType: task.editorType, documentID, persistDeckActions }
+  const events = taskEvents(scope, report)
+  await follow(cloud, scope, events, own)
+  await insertFigures(cloud, scope, events, own)
+  const { requestedPages } = task
+  const deck = { ...own, requested: taskType === "slides", documentID, requestedPages }
+  const slides = persistDeckActions ? undefined : await events.slides.finish(cloud, deck)
+  return { ...resultOf(scope, events), ...(slides && { slides_generation: slides }) }
+}
+
+const newConversation = async (cloud: Cloud, prompt: string, { signal, userID }: Own) => {
+  const session = await snapshot(cloud, signal)
+  if (session.userID !== userID) throw new QuorvelError("account-changed", "账号已切换，写作任务未提交")
+  return createConversation(cloud, session, prompt, { source: "writing", signal })
+}
+
+const routeOf = (conversationID: string) => `/writing/conversations/${conversationID}/tasks`
+
+async function submit(cloud: Cloud, conversationID: string, payload: object, own: Own) {
+  const call = { ...own, payload, timeoutMs: SUBMIT_TIMEOUT_MS }
+  const answer = await request(cloud, "POST", routeOf(conversationID), call).catch((cause: unknown) => {
+    own.signal?.throwIfAborted()
+    if (importRejected(cause)) throw cause
+    return undefined
+  })
+  const taskID = textOf(recordOf(answer)["task_id"])
+  if (taskID && /^[\w-]+$/.test(taskID)) return taskID
+  throw new Error(`写作任务是否已提交未获确认；请先用 writing.tasks 查询会话 ${conversationID}，不要重复提交`)
+}
+
+async function follow(cloud: Cloud, scope: TaskScope, { state, consume }: Events, own: Own) {
+  const route = `${routeOf(scope.conversationID)}/${scope.taskID}/events`
+  try {
+    const { body } = await download(cloud, "GET", route, { ...own, timeoutMs: TASK_TIMEOUT_MS })
+    if (!body) throw new Error("The stream is empty")
+    for await (const event of serverEvents(body, { signal: own.signal, withoutData: true })) {
+      consume(event)
+      if (state.ended) return
+    }
+  } catch (error) {
+    own.signal?.throwIfAborted()
+    if (error instanceof WritingTaskFailure) throw error
+    if (error instanceof QuorvelError && error.code === "account-changed") throw error
+    console.warn("The events of a writing task broke off", error)
+  }
+  state.notices.push(`任务进度的连接已中断，任务可能仍在进行；请${lookUpHint(scope)}`)
+}
+
+/** In the place of the editor, which isn't open. */
+async function insertFigures(cloud: Cloud, { documentID, conversationID }: TaskScope, { state }: Events, own: Own) {
+  if (!documentID) return
+  for (const figure of state.figures) {
+    try {
+      await applyWritingFigure(cloud, documentID, conversationID, figure, own)
+      state.landed++
+      state.unlanded--
+    } catch (error) {
+      own.signal?.throwIfAborted()
+      state.notices.push(`一张图片未确认插入文稿（${messageOf(error)}）`)
+    }
+  }
+}
+
+function resultOf({ conversationID, taskID, documentID }: TaskScope, { state }: Events) {
+  const { failedDeckActions: deck, failedSheetActions: sheet } = state
+  const failed = [deck > 0 && `有 ${deck} 项演示文稿修改未保存`, sheet > 0 && `有 ${sheet} 项表格操作未保存`]
+  return {
+    status: state.ended ? "completed" : "submitted",
+    conversation_id: conversationID,
+    task_id: taskID,
+    ...(documentID && { document_id: documentID }),
+    text: state.chunks.join(""),
+    landed_actions: state.landed,
+    /** What waits for the user is no failure. */
+    unlanded_actions: state.unlanded - state.latexEdits.length,
+    pending_actions: state.latexEdits.length,
+    notices: [...state.notices, ...failed.filter((notice) => notice !== false)],
+    ...(state.usage !== undefined && { usage: state.usage })
+  }
+}

@@ -1,0 +1,61 @@
+// What there is in the writing product: projects, documents and the modes in which its agent writes.
+
+import { isRecord, withoutAbsent } from "#common/json.ts"
+import { isPositiveInteger, recordOf, recordsOf, resourceRows, textOf } from "../answer.ts"
+import { type CallOptions, ecosystem } from "../capability/call.ts"
+import { writingMultiplier } from "../gateway/pricing.ts"
+import { request } from "../request/request.ts"
+import type { Cloud } from "../settings.ts"
+
+const MOST_ROWS = 100
+
+export async function writingProjects(cloud: Cloud, options?: CallOptions) {
+  const answer = await ecosystem(cloud, "writing.projects", { limit: MOST_ROWS }, options)
+  return recordsOf(resourceRows(answer, "projects", "items")).flatMap((row) => {
+    const { id, name, description, updated_at, document_count: count } = row
+    if (typeof id !== "string" || typeof name !== "string") return []
+    const documentCount = isPositiveInteger(count) || count === 0 ? count : undefined
+    const known = withoutAbsent({ updatedAt: textOf(updated_at), documentCount })
+    return [{ id, name, description: textOf(description) ?? "", ...known }]
+  })
+}
+
+export async function writingDocuments(cloud: Cloud, projectID?: string, options?: CallOptions) {
+  const answer = await ecosystem(cloud, "writing.documents", { project_id: projectID, limit: MOST_ROWS }, options)
+  return recordsOf(resourceRows(answer, "documents", "items")).flatMap((row) => {
+    const [id, title] = [textOf(row["id"]), textOf(row["title"]) ?? textOf(row["name"])]
+    if (id === undefined || title === undefined) return []
+    const updatedAt = textOf(row["updated_at"]) ?? ""
+    return [{ id, title, updatedAt, ...withoutAbsent({ projectID: textOf(row["project_id"]) }) }]
+  })
+}
+
+/** The whole record. Its "updated_at" is the version on which a change is based. */
+export async function writingDocument(cloud: Cloud, documentID: string, options?: CallOptions) {
+  const answer = recordOf(await ecosystem(cloud, "writing.document", { document_id: documentID }, options))
+  const document = answer["document"] ?? answer
+  if (!isRecord(document) || document["id"] !== documentID) throw new Error("Lambrek文稿格式异常")
+  return document
+}
+
+export async function writingModes(cloud: Cloud, options?: CallOptions) {
+  const { writing_mode, available_modes: rows } = recordOf(
+    await request(cloud, "GET", "/writing/me/writing-mode", options)
+  )
+  if (!Array.isArray(rows)) throw new Error("Quorvel档位目录格式异常")
+  return { ...withoutAbsent({ current: textOf(writing_mode) }), modes: recordsOf(rows).flatMap(modeOf) }
+}
+
+function modeOf(row: Readonly<Record<string, unknown>>) {
+  const { id, label, summary, description, coin_multiplier, tokens_per_coin, list_tokens_per_coin } = row
+  if (typeof id !== "string" || !/^[a-z\d_-]+$/.test(id)) return []
+  // A price that can't be told is left out: it must not read as free.
+  const at = (rate: unknown) =>
+    isPositiveInteger(coin_multiplier) && isPositiveInteger(list_tokens_per_coin) && isPositiveInteger(rate)
+      ? writingMultiplier({ coin_multiplier, list_tokens_per_coin }, rate)
+      : undefined
+  const [multiplier, list] = [at(tokens_per_coin), at(list_tokens_per_coin)]
+  const hasPromotion = row["promo_applied"] === true && list !== multiplier
+  const known = withoutAbsent({ multiplier, list: hasPromotion ? list : undefined, summary: textOf(summary) })
+  return [{ id, name: textOf(label) || id, description: textOf(description) ?? "", ...known }]
+}

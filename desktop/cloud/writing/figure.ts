@@ -1,0 +1,82 @@
+// Puts a picture into a writing document: reads the version, changes that version, and reads again.
+
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import { recordOf, recordsOf, textOf } from "../answer.ts"
+import type { CallOptions } from "../capability/call.ts"
+import { request } from "../request/request.ts"
+import type { Cloud } from "../settings.ts"
+import { writingDocument } from "./documents.ts"
+
+type Wording = Record<"noVersion" | "unconfirmed", string>
+
+/** The same tree when it already holds the figure. The editor's action names a new block, so no figure comes twice. */
+export function insertWritingFigure(tree: unknown, action: JsonRecord) {
+  const document = recordOf(tree)
+  const content = document["content"]
+  if (document["type"] !== "doc" || !Array.isArray(content)) throw new Error("文稿结构不支持图片插入")
+  const { kind, new_block_id: id, src, after_block_id: after, caption_text, alt, batch_id: batch } = action
+  if (kind !== "insert_figure" || typeof id !== "string" || id === "") throw new Error("图片动作缺少稳定的块编号")
+  if (!isSafeImage(src)) throw new Error("图片地址不安全")
+  const caption = textOf(caption_text) ?? ""
+  if (caption.includes("{{")) throw new Error("含引用的图注需要原编辑器处理")
+
+  const blocks = content.map(recordOf)
+  const indexOf = (blockID: unknown) => blocks.findIndex(({ attrs }) => recordOf(attrs)["block_id"] === blockID)
+  const present = blocks[indexOf(id)]
+  if (present) {
+    const [image] = recordsOf(present["content"])
+    if (present["type"] === "figure" && recordOf(image?.["attrs"])["src"] === src) return tree
+    throw new Error("图片块编号冲突")
+  }
+
+  const before = after ? indexOf(after) : blocks.length - 1
+  if (after && before < 0) throw new Error("插图位置已变化，请重新读取文稿")
+  const pending = typeof batch === "string" && batch !== "" && { pending_kind: "insert", pending_batch_id: batch }
+  const figure = {
+    type: "figure",
+    attrs: { block_id: id, ...pending },
+    content: [
+      { type: "image_block", attrs: { src, alt: textOf(alt) ?? "" } },
+      { type: "caption", content: caption ? [{ type: "text", text: caption }] : [] }
+    ]
+  }
+  return { ...document, content: content.toSpliced(before + 1, 0, figure) }
+}
+
+/** Does what the writing agent has proposed to the editor, and tells the agent so. */
+export async function applyWritingFigure(
+  cloud: Cloud,
+  documentID: string,
+  conversationID: string,
+  action: JsonRecord,
+  options: CallOptions = {}
+) {
+  const wording = { noVersion: "缺少文稿版本，无法安全插图", unconfirmed: "图片写入后未通过回读核验" }
+  await placeFigure(cloud, documentID, action, wording, options)
+  const payload = { conversation_id: conversationID, block_ids: [action["new_block_id"]] }
+  await request(cloud, "POST", "/writing/editor_action_applied", { ...options, payload })
+}
+
+export async function placeFigure(
+  cloud: Cloud,
+  documentID: string,
+  action: JsonRecord,
+  { noVersion, unconfirmed }: Wording,
+  options: CallOptions = {}
+) {
+  const { updated_at: version, content_json: tree } = await writingDocument(cloud, documentID, options)
+  if (typeof version !== "string" || version === "") throw new Error(noVersion)
+  const changed = insertWritingFigure(tree, action)
+  if (changed !== tree) {
+    // With what it is based on, a document that has moved on refuses the change.
+    const payload = { content_json: changed, base_content_json: tree, base_updated_at: version }
+    await request(cloud, "PATCH", `/writing/documents/${encodeURIComponent(documentID)}`, { ...options, payload })
+  }
+  const { content_json: stored } = await writingDocument(cloud, documentID, options)
+  if (!isRecord(stored) || insertWritingFigure(stored, action) !== stored) throw new Error(unconfirmed)
+}
+
+function isSafeImage(value: unknown): value is string {
+  const url = URL.parse(textOf(value) ?? "")
+  return url?.protocol === "https:" && !url.username && !url.password
+}

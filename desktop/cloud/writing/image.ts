@@ -1,0 +1,75 @@
+// Uses a picture that the account has generated before, which is never generated, and paid for, again.
+
+import { recordOf, recordsOf, resourceRows } from "../answer.ts"
+import { latexAssetBytes, readLatexAsset } from "../capability/asset.ts"
+import { type CallOptions, ecosystem, ecosystemFile } from "../capability/call.ts"
+import { latexRead } from "../latex/project.ts"
+import { signedInUser } from "../session/guard.ts"
+import type { Cloud } from "../settings.ts"
+import { placeFigure } from "./figure.ts"
+import { hasProjectFile, MAX_IMAGE_BYTES, prepareWritingFiles, projectImagePath } from "./upload.ts"
+
+export interface ImageReuse {
+  image_id: string
+  /** The writing document to put it into. */
+  document_id?: string
+  after_block_id?: string
+  caption?: string
+  /** The LaTeX project to put it into. */
+  project_id?: string
+}
+
+const PNG_SIGNATURE = Buffer.from("89504e470d0a1a0a", "hex")
+const IMPORT_NOTICE =
+  "图片已存入项目，正文尚未引用。需要时用 \\includegraphics 按返回的 path 引用；没有重新生成图片，也没有再次计费。"
+
+/** "writing.image_insert" puts it into a writing document, any other capability into a LaTeX project. */
+export async function reuseGeneratedImage(
+  cloud: Cloud,
+  name: string,
+  parameters: ImageReuse,
+  options: CallOptions = {}
+) {
+  const userID = await signedInUser(cloud, options.userID, "账号已切换，未导入图片")
+  // Nothing of what follows is done for anybody else.
+  const own = { ...options, userID }
+  const answer = await ecosystem(cloud, "writing.images", { limit: 100 }, own)
+  const image = recordsOf(resourceRows(answer, "images", "items")).find(({ id }) => id === parameters.image_id)
+  if (!image || typeof image["url"] !== "string")
+    throw new Error("当前账号没有此图片；请查询 writing.images，不要重新生成")
+  if (name !== "writing.image_insert") return { ...(await importImage(cloud, parameters, own)), images: [image] }
+
+  const { image_id, document_id = "", after_block_id, caption = "" } = parameters
+  const action = {
+    kind: "insert_figure",
+    new_block_id: `quorvel-image-${image_id}`,
+    src: image["url"],
+    after_block_id,
+    caption_text: caption
+  }
+  const wording = {
+    noVersion: "缺少文稿版本，未插入图片",
+    unconfirmed: "插图回读未确认，请核对文稿，不要重新生图"
+  }
+  await placeFigure(cloud, document_id, action, wording, own)
+  return { document_id, inserted: true, images: [image] }
+}
+
+async function importImage(cloud: Cloud, { image_id, project_id = "" }: ImageReuse, options: CallOptions) {
+  const response = await ecosystemFile(cloud, "writing.image_download", { image_id }, options)
+  const { bytes, digest } = await latexAssetBytes(response, Number(response.headers.get("content-length")))
+  if (bytes.length > MAX_IMAGE_BYTES || !PNG_SIGNATURE.equals(bytes.subarray(0, PNG_SIGNATURE.length)))
+    throw new Error("图片不是有效 PNG 或超过15MB，未上传")
+
+  const file = new File([bytes], "generated.png", { type: "image/png" })
+  const target = { ...options, editorType: "latex", projectID: project_id }
+  const [path] = (await prepareWritingFiles(cloud, [file], target)).projectImagePaths
+  if (path !== projectImagePath(digest, "png")) throw new Error("图片上传路径未确认，不要重复上传")
+
+  if (!(await hasProjectFile(cloud, project_id, path, options)))
+    throw new Error("项目图片回读未确认，请核对项目文件，不要重新生图")
+  const { storage_url: url, size } = recordOf(await latexRead(cloud, project_id, path, options))
+  const stored = await readLatexAsset(cloud, project_id, { url, size }, options.signal)
+  if (stored.digest !== digest) throw new Error("项目图片字节校验未通过，未覆盖文件；请核对项目资源")
+  return { project_id, path, uploaded: true, notice: IMPORT_NOTICE }
+}

@@ -1,0 +1,21 @@
+// The writing agent of the scripted cloud, whose events are those that a test gives it.
+
+import { randomUUID } from "node:crypto"
+import type { Cloud } from "./cloud.ts"
+
+const TASKS = "/writing/conversations/{conversation}/tasks"
+
+/** `events` are [name, data], numbered from 1. The stream says that it has ended, unless it is to break off. */
+export function serveWritingAgent(cloud: Cloud, events: Array<[string, unknown]>, { breaksOff = false } = {}) {
+  const conversationID = randomUUID()
+  cloud.answer("POST", "/rest/v1/conversations", () => [{ id: conversationID }])
+  cloud.answer("POST", TASKS, () => ({ task_id: "task-1" }))
+  cloud.answer("GET", `${TASKS}/{task}/events`, () => {
+    const lines = events.map(
+      ([name, data], index) => `id: ${index + 1}\nevent: ${name}\ndata: ${JSON.stringify(data)}\n\n`
+    )
+    const end = breaksOff ? "" : "event: __end__\n\n"
+    return new Response(lines.join("") + end, { headers: { "content-type": "text/event-stream" } })
+  })
+  return { conversationID }
+}

@@ -115,8 +115,8 @@ test("a file's address opens that file alone, without a token and without its sc
 
 test("a route gets decoded parameters and its form; bad and oversized requests are answered, not cut off", async () => {
   const upload = route("PUT", "/projects/{id}/files/{*path}", async ({ params, form }) => {
-    const file = (await form(MEBIBYTE)).get("file")
-    return { ...params, name: file instanceof File && file.name }
+    const { files } = await form(MEBIBYTE)
+    return { ...params, name: files[0]?.name }
   })
   const { call } = await open({ more: () => [upload] })
   const put = (path: string, body: FormData | string) =>

@@ -5,6 +5,7 @@ import type { Readable } from "node:stream"
 import * as z from "zod/mini"
 import { parseJson } from "#common/json.ts"
 import { HttpError } from "./error.ts"
+import { parseForm } from "./form.ts"
 
 export type Incoming = Readable & Pick<IncomingMessage, "method" | "url" | "headers" | "socket">
 export type Body = ReturnType<typeof bodyOf>
@@ -21,10 +22,12 @@ export function bodyOf(request: Incoming) {
     },
 
     async form(limitBytes: number) {
-      const headers = { "content-type": request.headers["content-type"] ?? "" }
-      return new Response(await read(request, limitBytes), { headers }).formData().catch(() => {
-        throw new HttpError("invalid", "Invalid form")
-      })
+      const body = await read(request, limitBytes)
+      try {
+        return parseForm(body, request.headers["content-type"] ?? "")
+      } catch (cause) {
+        throw new HttpError("invalid", "Invalid form", { cause })
+      }
     }
   }
 }

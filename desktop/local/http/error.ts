@@ -17,8 +17,8 @@ const SQLITE_FULL = 13
 export class HttpError extends Error {
   readonly code: keyof typeof STATUSES
 
-  constructor(code: keyof typeof STATUSES, message: string) {
-    super(message)
+  constructor(code: keyof typeof STATUSES, message: string, options?: ErrorOptions) {
+    super(message, options)
     this.code = code
   }
 

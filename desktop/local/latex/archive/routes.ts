@@ -13,14 +13,14 @@ const loadZip = () => import("./zip.ts")
 
 export const archiveRoutes = ({ projects, files }: Latex) => [
   route("POST", "/latex/projects/import", async ({ form, signal }) => {
-    const fields = await form(MAX_FORM_BYTES)
-    const [archive, title] = [fields.get("file"), fields.get("title")]
-    if (!(archive instanceof File)) throw new HttpError("invalid", "Invalid file")
-    const contents = await (await loadZip()).unpack(await archive.bytes())
+    const { fields, files: uploads } = await form(MAX_FORM_BYTES)
+    const [archive] = uploads
+    if (!archive) throw new HttpError("invalid", "Invalid file")
+    const contents = await (await loadZip()).unpack(archive.bytes)
     const entry = entryPoint(contents.files)
     if (!entry) throw new HttpError("invalid", "ZIP 内没有 .tex 源文件，不能作为 LaTeX 项目导入")
     signal.throwIfAborted()
-    const name = (typeof title === "string" && title.trim()) || archive.name.replace(/\.zip$/i, "").trim() || "LaTeX"
+    const name = fields.get("title")?.trim() || archive.name.replace(/\.zip$/i, "").trim() || "LaTeX"
     const project = projects.create({ ...entry, title: name.slice(0, MAX_TITLE_LENGTH) }, contents.files)
     // Null says that nobody has checked which packages are installed.
     return { ...projectRecord(project), missing_dependencies: null, skipped_links: contents.links }

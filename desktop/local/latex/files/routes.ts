@@ -51,10 +51,10 @@ export function fileRoutes({ projects, files }: Latex, addresses: FileAddresses)
     }),
 
     route("POST", `${PROJECT}/files/upload`, async ({ params, form }) => {
-      const fields = await form(MAX_UPLOAD_BYTES)
-      const [file, path] = [fields.get("file"), fields.get("path")]
-      if (!(file instanceof File)) throw new HttpError("invalid", "Invalid file")
-      return create(params.id, typeof path === "string" ? path : file.name, await file.bytes())
+      const { fields, files } = await form(MAX_UPLOAD_BYTES)
+      const [file] = files
+      if (!file) throw new HttpError("invalid", "Invalid file")
+      return create(params.id, fields.get("path") ?? file.name, file.bytes)
     }),
 
     route("GET", FILE, ({ params }) => {

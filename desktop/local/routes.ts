@@ -3,6 +3,7 @@
 import { accountRoutes } from "./account/routes.ts"
 import { HttpError } from "./http/error.ts"
 import { type Route, route } from "./http/route.ts"
+import { knowledgeRoutes } from "./knowledge/routes.ts"
 import { latexRoutes } from "./latex/routes.ts"
 import type { Services } from "./services.ts"
 import { compileRoutes } from "./tex/routes.ts"
@@ -11,6 +12,7 @@ export const localRoutes = (services: Services): Route[] => [
   ...accountRoutes(services),
   ...latexRoutes(services, services.compiler),
   ...compileRoutes(services),
+  ...knowledgeRoutes(services),
   ...EMPTY,
   ...UNAVAILABLE
 ]

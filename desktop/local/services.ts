@@ -2,6 +2,8 @@
 
 import { join } from "node:path"
 import { createTokens } from "./account/tokens.ts"
+import { openKnowledge } from "./knowledge/knowledge.ts"
+import { KNOWLEDGE_MIGRATIONS } from "./knowledge/tables.ts"
 import { openLatex } from "./latex/latex.ts"
 import { LATEX_MIGRATIONS } from "./latex/tables.ts"
 import { type Migration, openDatabase } from "./storage/database.ts"
@@ -13,13 +15,14 @@ import { JOB_MIGRATIONS } from "./tex/jobs.ts"
 export type Services = ReturnType<typeof openServices>
 
 /** Each feature keeps its tables in a list beside its code, and is named here. */
-const MIGRATIONS: readonly Migration[] = [...LATEX_MIGRATIONS, ...JOB_MIGRATIONS]
+const MIGRATIONS: readonly Migration[] = [...LATEX_MIGRATIONS, ...JOB_MIGRATIONS, ...KNOWLEDGE_MIGRATIONS]
 
 export function openServices(directory: string, compiling?: CompilerOptions) {
   const key = openKey(directory)
   const database = openDatabase(join(directory, "local.db"), MIGRATIONS)
   const latex = openLatex(database)
   const compiler = openCompiler({ directory, database, latex }, compiling)
+  const knowledge = openKnowledge(directory, database)
   return {
     directory,
     database,
@@ -27,9 +30,10 @@ export function openServices(directory: string, compiling?: CompilerOptions) {
     files: createFileAddresses(key),
     latex,
     compiler,
+    knowledge,
     async close() {
       latex.texts.close()
-      await compiler.close()
+      await Promise.all([compiler.close(), knowledge.intake.close()])
       database.close()
     }
   }

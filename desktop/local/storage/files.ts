@@ -7,7 +7,7 @@ import type { Key } from "./key.ts"
 
 export type FileAddresses = ReturnType<typeof createFileAddresses>
 
-export type Bucket = "latex-assets" | "latex-output"
+export type Bucket = "latex-assets" | "latex-output" | "knowledge-originals" | "knowledge-texts"
 
 /** `name` may hold "/". */
 export interface FileName {

@@ -47,7 +47,7 @@ export function parseCsv(text: string, delimiter: string) {
 }
 
 /** Excel on Chinese Windows writes GB18030, or UTF-16 with its mark when it is asked for Unicode. */
-function encodingOf(bytes: Uint8Array) {
+export function encodingOf(bytes: Uint8Array) {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf-16le"
   return isUtf8(bytes) ? "utf-8" : "gb18030"
 }

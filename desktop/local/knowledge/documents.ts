@@ -1,0 +1,147 @@
+// The documents of the knowledge bases, the uploaded files that belong to none, and the text of both.
+
+import { randomUUID } from "node:crypto"
+import { parse as parsePath } from "node:path"
+import { HttpError } from "../http/error.ts"
+import type { Database } from "../storage/database.ts"
+import type { Passage } from "./parse/passages.ts"
+import { indexable } from "./search/words.ts"
+
+export type Documents = ReturnType<typeof createDocuments>
+
+export interface Document {
+  sequence: number
+  id: string
+  /** Null for an uploaded file that belongs to no knowledge base. */
+  baseID: string | null
+  name: string
+  hash: string
+  size: number
+  createdAt: string
+  attempts: number
+  /** Null until it has been parsed. */
+  status: "success" | "failed" | null
+  /** Why it has failed. */
+  message: string | null
+}
+
+export type NewDocument = Pick<Document, "name" | "hash" | "size">
+
+/** So many are stored in one go: editors of LaTeX wait for the same thread. */
+const BATCH = 100
+
+const SELECT = `
+  SELECT sequence, id, base_id AS baseID, name, hash, size, created_at AS createdAt, attempts, status, message
+  FROM knowledge_document`
+const OF_DOCUMENT = "BETWEEN :sequence << 20 AND (:sequence << 20) + 1048575"
+
+export function createDocuments(database: Database) {
+  const find = (id: string) => database.get<Document>(`${SELECT} WHERE id = ?`, id)
+
+  function removePassages({ sequence }: Document) {
+    database.transaction(() => {
+      database.run(`DELETE FROM knowledge_index WHERE rowid ${OF_DOCUMENT}`, { sequence })
+      database.run(`DELETE FROM knowledge_passage WHERE id ${OF_DOCUMENT}`, { sequence })
+    })
+  }
+
+  function addPassages({ sequence, name }: Document, passages: readonly Passage[], first: number) {
+    const title = indexable(titleOf(name))
+    database.transaction(() => {
+      for (const [index, { page, start, text }] of passages.entries()) {
+        const id = sequence * 2 ** 20 + first + index
+        database.run("INSERT INTO knowledge_passage VALUES (?, ?, ?, ?)", id, page, start, text)
+        database.run("INSERT INTO knowledge_index (rowid, title, text) VALUES (?, ?, ?)", id, title, indexable(text))
+      }
+    })
+  }
+
+  return {
+    bases: () => database.all<{ id: string; name: string }>("SELECT id, name FROM knowledge_base ORDER BY rowid"),
+
+    requireBase(id: string) {
+      if (!database.get("SELECT 1 FROM knowledge_base WHERE id = ?", id))
+        throw new HttpError("not_found", "知识库不存在")
+      return id
+    },
+
+    /** Newest first. */
+    list: (baseID: string | null, { offset, limit }: { offset: number; limit: number }) =>
+      database.all<Document>(
+        `${SELECT} WHERE base_id IS ? ORDER BY sequence DESC LIMIT ? OFFSET ?`,
+        baseID,
+        limit,
+        offset
+      ),
+
+    count: (baseID: string) =>
+      database.get<{ total: number }>("SELECT count(*) AS total FROM knowledge_document WHERE base_id = ?", baseID)
+        ?.total ?? 0,
+
+    find,
+
+    get(id: string) {
+      const document = find(id)
+      if (!document) throw new HttpError("not_found", "文件不存在")
+      return document
+    },
+
+    /** Empty unless it has been taken in. */
+    text({ sequence, status }: Document) {
+      const sql = `SELECT text FROM knowledge_passage WHERE id ${OF_DOCUMENT} ORDER BY id`
+      const passages = status === "success" ? database.all<{ text: string }>(sql, { sequence }) : []
+      return passages.map(({ text }) => text).join("")
+    },
+
+    /** The same content is not added twice. If it has failed before, it gets another chance. */
+    add: (baseID: string | null, files: readonly NewDocument[]) =>
+      database.transaction(() =>
+        files.map(({ name, hash, size }) => {
+          const same = database.get<Document>(`${SELECT} WHERE base_id IS ? AND hash = ?`, baseID, hash)
+          if (same?.status === "failed")
+            database.run(
+              "UPDATE knowledge_document SET name = ?, status = NULL, message = NULL, attempts = 0 WHERE id = ?",
+              name,
+              same.id
+            )
+          if (same) return { id: same.id, isNew: false }
+          const id = randomUUID()
+          database.run(
+            `INSERT INTO knowledge_document (id, base_id, name, hash, size, created_at) VALUES (?, ?, ?, ?, ?, ?)`,
+            id,
+            baseID,
+            name,
+            hash,
+            size,
+            new Date().toISOString()
+          )
+          return { id, isNew: true }
+        })
+      ),
+
+    next: () => database.get<Document>(`${SELECT} WHERE status IS NULL ORDER BY sequence LIMIT 1`),
+
+    attempt: ({ id }: Document, count: number) =>
+      void database.run("UPDATE knowledge_document SET attempts = ? WHERE id = ?", count, id),
+
+    /** Found only once all of it is stored. What an interrupted attempt has left goes first. */
+    async succeed(document: Document, passages: readonly Passage[]) {
+      removePassages(document)
+      for (let at = 0; at < passages.length; at += BATCH) {
+        addPassages(document, passages.slice(at, at + BATCH), at)
+        await new Promise((resolve) => setImmediate(resolve))
+      }
+      database.run("UPDATE knowledge_document SET status = 'success' WHERE id = ?", document.id)
+    },
+
+    fail(document: Document, message: string) {
+      removePassages(document)
+      database.run("UPDATE knowledge_document SET status = 'failed', message = ? WHERE id = ?", message, document.id)
+    },
+
+    hashes: () => new Set(database.all<{ hash: string }>("SELECT hash FROM knowledge_document").map(({ hash }) => hash))
+  }
+}
+
+/** Authors and years are never guessed. */
+export const titleOf = (fileName: string) => parsePath(fileName).name

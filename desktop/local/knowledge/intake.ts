@@ -1,0 +1,76 @@
+// Takes documents in, one after another: parses each and makes it searchable, or says why it can't be.
+
+import { storageFailure } from "../http/error.ts"
+import type { Document, Documents } from "./documents.ts"
+import type { Originals } from "./originals.ts"
+import { ParseFailure } from "./parse/failure.ts"
+import { createParser } from "./parse/parser.ts"
+
+export type Intake = ReturnType<typeof createIntake>
+
+export const FAILURES = {
+  crashing: "解析这个文件时程序多次意外退出，已不再尝试",
+  unreadable: "文件无法解析",
+  full: "磁盘空间不足，没有加入"
+}
+const MOST_ATTEMPTS = 3
+
+export function createIntake(documents: Documents, originals: Originals, timeLimitMs?: number) {
+  const parser = createParser(timeLimitMs)
+  let current: Document | undefined
+  let isWorking = false
+  let isClosed = false
+  // Once the process is up. A database that can't be opened must not keep it from starting.
+  let working = new Promise((resolve) => setImmediate(resolve)).then(resume).catch(report)
+
+  function resume() {
+    if (isClosed) return undefined
+    originals.sweep(documents.hashes())
+    return work()
+  }
+
+  async function work() {
+    if (isWorking) return
+    isWorking = true
+    try {
+      while (!isClosed && (current = documents.next())) await takeIn(current)
+    } finally {
+      current = undefined
+      isWorking = false
+    }
+  }
+
+  async function takeIn(document: Document) {
+    if (document.attempts >= MOST_ATTEMPTS) return documents.fail(document, FAILURES.crashing)
+    documents.attempt(document, document.attempts + 1)
+    try {
+      const passages = await parser.parse({ name: document.name, path: originals.pathOf(document.hash) })
+      await documents.succeed(document, passages)
+    } catch (error) {
+      // An orderly end is no attempt that failed.
+      if (isClosed) return documents.attempt(document, document.attempts)
+      if (!(error instanceof ParseFailure)) console.error("Could not take a document in", error)
+      documents.fail(document, reasonOf(error))
+    }
+  }
+
+  return {
+    /** Call it when there are new documents. */
+    wake: () => void (working = Promise.all([working, work()]).then(() => undefined, report)),
+
+    isAt: ({ id }: Document) => current?.id === id,
+
+    async close() {
+      isClosed = true
+      parser.stop()
+      await working
+    }
+  }
+}
+
+function reasonOf(error: unknown) {
+  if (error instanceof ParseFailure) return error.message
+  return storageFailure(error) ? FAILURES.full : FAILURES.unreadable
+}
+
+const report = (error: unknown) => console.error("Could not take documents in", error)

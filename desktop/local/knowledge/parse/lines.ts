@@ -1,0 +1,42 @@
+// Makes paragraphs of the lines on a page, so that a sentence reads as one and no word stays broken.
+
+export interface Line {
+  text: string
+  left: number
+  bottom: number
+  /** Of its tallest letters. */
+  height: number
+}
+
+/** A step down that is so much larger than the usual one begins a paragraph. */
+const WIDE_STEP = 1.3
+/** So does an indent of this many letter heights. */
+const INDENT = 0.8
+const CHINESE_END = /[\p{sc=Han}，。；：、？！”’）》」』]$/u
+const CHINESE_START = /^[\p{sc=Han}“‘（《「『]/u
+
+export function joinLines(given: readonly Line[]) {
+  const lines = given.filter(({ text }) => text.trim() !== "")
+  const steps = lines.map((line, index) => (lines[index - 1]?.bottom ?? 0) - line.bottom).filter((step) => step > 0)
+  const usualStep = steps.sort((one, other) => one - other)[steps.length >> 1] ?? 0
+
+  function continues(line: Line, before: Line) {
+    const step = before.bottom - line.bottom
+    const isSameSize = Math.abs(line.height - before.height) < 1
+    return step > 0 && step < usualStep * WIDE_STEP && isSameSize && line.left - before.left < line.height * INDENT
+  }
+
+  let text = ""
+  for (const [index, line] of lines.entries()) {
+    const before = lines[index - 1]
+    const next = line.text.trim()
+    if (!before) text = next
+    else if (/\p{L}-$/u.test(text) && /^\p{Ll}/u.test(next)) text = withoutHyphen(text) + next
+    else if (!continues(line, before)) text += `\n${next}`
+    else text += CHINESE_END.test(text) && CHINESE_START.test(next) ? next : ` ${next}`
+  }
+  return text
+}
+
+/** A compound keeps its hyphens: state-of-the-art. */
+const withoutHyphen = (text: string) => (/-\p{L}+-$/u.test(text) ? text : text.slice(0, -1))

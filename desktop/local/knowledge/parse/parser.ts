@@ -1,0 +1,70 @@
+// Parses files in a worker thread, which is ended wherever it stands when a file takes too long.
+
+import { Worker } from "node:worker_threads"
+import { ParseFailure } from "./failure.ts"
+import type { Passage } from "./passages.ts"
+
+export interface Order {
+  name: string
+  path: string
+}
+
+export type Outcome = { passages: Passage[] } | { failure: string }
+export type Parser = ReturnType<typeof createParser>
+
+/** The build puts the worker's bundle beside this one. */
+const ENTRY = import.meta.url.endsWith(".ts") ? "./entry.ts" : "./parse-worker.mjs"
+/** A file that needs more ends the worker, not the local services. */
+const MAX_HEAP_MB = 1024
+const TIME_LIMIT_MS = 120_000
+/** Starting it anew takes as long as parsing ten papers. */
+const IDLE_MS = 30_000
+
+export function createParser(timeLimitMs = TIME_LIMIT_MS) {
+  let worker: Worker | undefined
+  let idle: NodeJS.Timeout | undefined
+
+  function stop() {
+    clearTimeout(idle)
+    void worker?.terminate()
+    worker = undefined
+  }
+
+  async function outcomeOf(order: Order) {
+    clearTimeout(idle)
+    const current = (worker ??= start())
+    const { promise, resolve, reject } = Promise.withResolvers<Outcome>()
+    const timer = setTimeout(() => reject(new ParseFailure("解析超时，请拆分文件后再加入")), timeLimitMs)
+    const fail = (error: NodeJS.ErrnoException) =>
+      reject(error.code === "ERR_WORKER_OUT_OF_MEMORY" ? new ParseFailure("文件内容过多，无法解析") : error)
+    const exit = () => reject(new Error("The parser has ended"))
+    current.on("message", resolve).on("error", fail).on("exit", exit)
+    try {
+      current.postMessage(order)
+      return await promise
+    } catch (error) {
+      if (worker === current) stop()
+      throw error
+    } finally {
+      clearTimeout(timer)
+      current.off("message", resolve).off("error", fail).off("exit", exit)
+      idle = setTimeout(stop, IDLE_MS).unref()
+    }
+  }
+
+  return {
+    /** One at a time. */
+    async parse(order: Order) {
+      const outcome = await outcomeOf(order)
+      if ("failure" in outcome) throw new ParseFailure(outcome.failure)
+      return outcome.passages
+    },
+    stop
+  }
+}
+
+const start = () =>
+  new Worker(new URL(ENTRY, import.meta.url), {
+    execArgv: [],
+    resourceLimits: { maxOldGenerationSizeMb: MAX_HEAP_MB }
+  }).on("error", (error) => console.warn("The parser has failed", error))

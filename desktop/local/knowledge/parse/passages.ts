@@ -1,0 +1,53 @@
+// Cuts a text into passages, which together are the whole text.
+
+export interface Passage {
+  /** Counts from 1. Null for a text that has no pages. */
+  page: number | null
+  /** Where it begins in the whole text, in UTF-16 code units. */
+  start: number
+  text: string
+}
+
+const LENGTH = 800
+const PAGE_BREAK = "\n\n"
+/** Where a cut hurts least, the best first. */
+const BOUNDARIES = [/\n+/g, /[。！？；!?;][”’）)"]*|\.\s+/g, /[\s，、,]+/g]
+
+const segmenter = new Intl.Segmenter("zh", { granularity: "word" })
+
+export function passagesOf(pages: readonly string[], isNumbered: boolean) {
+  const passages: Passage[] = []
+  let start = 0
+  for (const [index, page] of pages.entries()) {
+    const whole = index < pages.length - 1 ? page + PAGE_BREAK : page
+    for (const text of piecesOf(whole)) {
+      passages.push({ page: isNumbered ? index + 1 : null, start, text })
+      start += text.length
+    }
+  }
+  return passages
+}
+
+/** Of about the same length, so that none is a mere rest. */
+function* piecesOf(text: string) {
+  let rest = text
+  for (let count = Math.round(text.length / LENGTH); count > 1; count--) {
+    const end = cutNear(rest, rest.length / count)
+    yield rest.slice(0, end)
+    rest = rest.slice(end)
+  }
+  yield rest
+}
+
+function cutNear(text: string, wanted: number) {
+  const from = Math.floor(wanted * 0.75)
+  const stretch = text.slice(from, Math.ceil(wanted * 1.25))
+  const middle = Math.floor(wanted) - from
+  for (const boundary of BOUNDARIES) {
+    const ends = [...stretch.matchAll(boundary)].map(({ index, 0: found }) => index + found.length)
+    const nearest = ends.sort((one, other) => Math.abs(one - middle) - Math.abs(other - middle))[0]
+    if (nearest !== undefined) return from + nearest
+  }
+  // Never within a word, which would then be found no more.
+  return from + (segmenter.segment(stretch).containing(middle)?.index || middle)
+}

@@ -1,0 +1,212 @@
+import { openAsBlob } from "node:fs"
+import { extname } from "node:path"
+import * as z from "zod/mini"
+import { FILE_LIMIT } from "#common/cloud/knowledge.ts"
+import { MEBIBYTE } from "../http/body.ts"
+import { HttpError } from "../http/error.ts"
+import type { UploadedFile } from "../http/form.ts"
+import { route } from "../http/route.ts"
+import type { FileAddresses } from "../storage/files.ts"
+import { type Document, type NewDocument, titleOf } from "./documents.ts"
+import type { Knowledge } from "./knowledge.ts"
+import { marked, snippet } from "./search/marks.ts"
+
+const MAX_FILE_BYTES = 100 * MEBIBYTE
+const TYPES = new Map([
+  [".pdf", "application/pdf"],
+  [".docx", "application/vnd.openxmlformats-officedocument.wordprocessingml.document"],
+  [".txt", "text/plain"],
+  [".md", "text/markdown"]
+])
+const NO_WORDS = "检索词里没有可检索的文字，请换成词语"
+
+const Ordinal = z.int32().check(z.minimum(1))
+const Paging = { page: z._default(Ordinal, 1), page_size: z._default(Ordinal, 20) }
+const IDs = z.array(z.string()).check(z.maxLength(1000))
+const Listing = z.object({ kb_id: z.string(), folder_id: z.optional(z.string()), ...Paging })
+const Target = z.object({ kb_id: z.string(), doc_id: z.string() })
+const Download = z.extend(Target, { download_type: z._default(z.enum(["original", "markdown"]), "original") })
+const Query = z.object({
+  query: z.string().check(z.maxLength(1000)),
+  collection_ids: IDs,
+  /** Years and types are unknown here, so nothing passes such a filter. */
+  filters: z._default(z.looseObject({ identifier: z.optional(IDs) }), {}),
+  ...Paging
+})
+
+export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; files: FileAddresses }) {
+  const { documents, originals, intake, search } = knowledge
+
+  const stateOf = (document: Document) => document.status ?? (intake.isAt(document) ? "processing" : "queued")
+
+  const recordOf = (document: Document) => ({
+    id: document.id,
+    title: titleOf(document.name),
+    doc_name: document.name,
+    size: document.size,
+    created_at: document.createdAt,
+    status: stateOf(document),
+    ...(document.message !== null && { message: document.message, description: document.message }),
+    access: document.status === "success" ? ["preview", "download"] : ["download"]
+  })
+
+  function inBase({ kb_id, doc_id }: z.output<typeof Target>) {
+    const document = documents.get(doc_id)
+    if (document.baseID !== kb_id) throw new HttpError("not_found", "文件不在这个知识库里")
+    return document
+  }
+
+  /** All of them or none. */
+  async function take(baseID: string | null, uploads: readonly UploadedFile[]) {
+    if (uploads.length === 0 || uploads.length > FILE_LIMIT)
+      throw new HttpError("invalid", `一次上传 1–${FILE_LIMIT} 个文件`)
+    for (const { name, bytes } of uploads) {
+      if (!TYPES.has(extname(name).toLowerCase()))
+        throw new HttpError("invalid", `只支持 PDF、DOCX、TXT 和 MD 文件：${name}`)
+      if (bytes.length === 0) throw new HttpError("invalid", `文件是空的：${name}`)
+    }
+    const stored: NewDocument[] = []
+    for (const { name, bytes } of uploads)
+      stored.push({ name: name.toWellFormed(), size: bytes.length, hash: await originals.store(bytes) })
+    const added = documents.add(baseID, stored)
+    intake.wake()
+    return {
+      task_ids: added.map(({ id }) => id),
+      files: added.map(({ id, isNew }, index) => ({ id, doc_name: stored[index]?.name, duplicate: !isNew }))
+    }
+  }
+
+  const scopeOf = ({ collection_ids, filters }: z.output<typeof Query>) => {
+    const { identifier, ...others } = filters
+    return { baseIDs: Object.keys(others).length > 0 ? [] : collection_ids, documentIDs: identifier }
+  }
+
+  const addressOf = (bucket: "knowledge-originals" | "knowledge-texts", { id, name }: Document) => ({
+    url: files.address(bucket, { id, name: bucket === "knowledge-texts" ? `${titleOf(name)}.md` : name })
+  })
+
+  return [
+    route("POST", "/knowledgebase/list", () =>
+      documents.bases().map((base) => ({ ...base, type: "personal", role: "owner" }))
+    ),
+
+    route("POST", "/knowledgebase/doc/list", async ({ json }) => {
+      const { kb_id, folder_id, page, page_size: limit } = await json(Listing)
+      const baseID = documents.requireBase(kb_id)
+      if (folder_id) throw new HttpError("not_found", "文件夹不存在")
+      const rows = documents.list(baseID, { offset: (page - 1) * limit, limit })
+      return { data: rows.map(recordOf), total: documents.count(baseID), folders: [] }
+    }),
+
+    route("POST", "/knowledgebase/doc/preview", async ({ json }) => ({
+      type: "md",
+      content: documents.text(inBase(await json(Target)))
+    })),
+
+    route("GET", "/knowledgebase/quota", () => ({
+      max_size: MAX_FILE_BYTES,
+      // Of one upload: how much there may be in all is for the disk to say.
+      upload_bytes: MAX_FILE_BYTES,
+      batch_upload_count_limit: FILE_LIMIT
+    })),
+
+    route("POST", "/knowledgebase/doc/upload", async ({ form }) => {
+      const { fields, files } = await form(MAX_FILE_BYTES + MEBIBYTE)
+      return take(documents.requireBase(fields.get("kb_id") ?? ""), files)
+    }),
+
+    route("POST", "/knowledgebase/doc/upload/progress/batch", async ({ json }) => {
+      const { task_ids } = await json(z.object({ task_ids: IDs }))
+      return task_ids.flatMap((id) => {
+        const document = documents.find(id)
+        if (!document) return []
+        const progress = { queued: 0, processing: 50, success: 100, failed: 100 }[stateOf(document)]
+        return { ...recordOf(document), progress }
+      })
+    }),
+
+    route("POST", "/knowledgebase/doc/download", async ({ json }) => {
+      const { download_type, ...target } = await json(Download)
+      const document = inBase(target)
+      if (download_type === "original") return addressOf("knowledge-originals", document)
+      if (document.status !== "success") throw new HttpError("conflict", "文件还没有可用的正文")
+      return addressOf("knowledge-texts", document)
+    }),
+
+    route("POST", "/knowledgebase/temporary/list", () =>
+      documents.list(null, { offset: 0, limit: 1000 }).map(recordOf)
+    ),
+
+    route("POST", "/knowledgebase/temporary/upload-file", async ({ form }) =>
+      take(null, (await form(MAX_FILE_BYTES + MEBIBYTE)).files)
+    ),
+
+    route("POST", "/knowledgebase/temporary/content", async ({ json }) => {
+      const { doc_ids } = await json(z.object({ doc_ids: IDs }))
+      return doc_ids
+        .flatMap((id) => documents.find(id) ?? [])
+        .filter(({ baseID }) => baseID === null)
+        .map((document) => ({ ...recordOf(document), content: documents.text(document) }))
+    }),
+
+    route("POST", "/search/precise/chunks", async ({ json }) => {
+      const request = await json(Query)
+      const { phrases, total, passages } = search.passages(request.query, scopeOf(request), request.page_size)
+      return {
+        items: passages.map(({ documentID, baseID, name, page, start, text }) => ({
+          title: titleOf(name),
+          identifier: documentID,
+          collection_id: baseID,
+          // With these the passage can be read on.
+          doc_id: documentID,
+          offset: start,
+          ...(page !== null && { page }),
+          content: text.trim()
+        })),
+        total,
+        ...(phrases.length === 0 && { message: NO_WORDS })
+      }
+    }),
+
+    route("POST", "/search/precise", async ({ json }) => {
+      const request = await json(Query)
+      const { page, page_size: limit } = request
+      const place = { offset: (page - 1) * limit, limit }
+      const { phrases, total, documents } = search.documents(request.query, scopeOf(request), place)
+      return {
+        items: documents.map((passages) => {
+          const { documentID, baseID, name } = passages[0]!
+          const title = titleOf(name)
+          const snippets = passages.map(({ text }) => snippet(text.trim(), phrases))
+          return {
+            identifier: documentID,
+            title,
+            collection_id: baseID,
+            highlight: { title: marked(title, phrases), content: snippets }
+          }
+        }),
+        total,
+        total_pages: Math.ceil(total / limit),
+        ...(phrases.length === 0 && { message: NO_WORDS })
+      }
+    }),
+
+    route("POST", "/public-kb/download-availability", async ({ json }) => {
+      const { identifiers } = await json(z.object({ identifiers: IDs }))
+      const items = identifiers.map((id) => [id, { public_download_available: documents.find(id) !== undefined }])
+      return { items: Object.fromEntries(items) }
+    }),
+
+    route("POST", "/public-kb/download", async ({ json }) => {
+      const { identifier } = await json(z.object({ identifier: z.string() }))
+      return addressOf("knowledge-originals", documents.get(identifier))
+    }),
+
+    files.route("knowledge-originals", ({ id }) => {
+      const { hash, name } = documents.get(id)
+      return openAsBlob(originals.pathOf(hash), { type: TYPES.get(extname(name).toLowerCase()) ?? "" })
+    }),
+
+    files.route("knowledge-texts", ({ id }) => new Blob([documents.text(documents.get(id))], { type: "text/markdown" }))
+  ]
+}

@@ -1,0 +1,46 @@
+// Shows where a text has the words that were looked for, as HTML.
+
+import { escapeHtml } from "#common/html.ts"
+
+const LEAD = 40
+const LENGTH = 160
+
+/** What a word may end in besides its stem, which is all that the search compares. */
+const ENDING = /(?:ies|ing|ed|es|e|s|y)$/i
+
+/** Nothing when the text has none of the phrases. */
+export function marked(text: string, phrases: readonly string[]) {
+  const pattern = patternOf(phrases)
+  const shown = fold(text)
+  let [html, end] = ["", 0]
+  for (const { index, 0: found } of pattern ? shown.matchAll(pattern) : []) {
+    html += `${escapeHtml(text.slice(end, index))}<em>${escapeHtml(text.slice(index, index + found.length))}</em>`
+    end = index + found.length
+  }
+  return end === 0 ? undefined : html + escapeHtml(text.slice(end))
+}
+
+/** The surroundings of the most telling phrase. */
+export function snippet(text: string, phrases: readonly string[]) {
+  const shown = fold(text)
+  const places = phrases.map((phrase) => patternOf([phrase])?.exec(shown)?.index)
+  const place = places.find((index) => index !== undefined) ?? 0
+  const from = Math.max(0, place - LEAD)
+  const part = text.slice(from, from + LENGTH).toWellFormed()
+  return marked(part, phrases) ?? escapeHtml(part)
+}
+
+function patternOf(phrases: readonly string[]) {
+  const sources = phrases.map((phrase) => {
+    if (/^\p{sc=Han}/u.test(phrase)) return [...phrase].join("\\s*")
+    const stem = phrase.length > 4 ? phrase.replace(ENDING, "") : phrase
+    return `(?<![\\p{L}\\p{N}])${escape(stem)}${stem === phrase ? "s?" : "\\p{L}{0,4}"}(?![\\p{L}\\p{N}])`
+  })
+  return sources.length > 0 ? new RegExp(sources.join("|"), "giu") : undefined
+}
+
+const escape = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&")
+
+/** Full-width letters as plain ones, each at its place. */
+const fold = (text: string) =>
+  text.replace(/[\uff01-\uff5e]/g, (character) => String.fromCharCode(character.charCodeAt(0) - 0xfee0))

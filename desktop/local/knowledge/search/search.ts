@@ -1,0 +1,83 @@
+// Searches the passages by their words. Meaning is not compared.
+
+import type { Database } from "../../storage/database.ts"
+import { matchOf, phrasesOf } from "./words.ts"
+
+export type Search = ReturnType<typeof createSearch>
+
+export interface Scope {
+  baseIDs: readonly string[]
+  /** Only these documents. */
+  documentIDs?: readonly string[] | undefined
+}
+
+export interface FoundPassage {
+  documentID: string
+  baseID: string
+  name: string
+  page: number | null
+  start: number
+  text: string
+}
+
+interface Total {
+  /** Of everything that was found. */
+  total: number
+}
+
+const MOST_SNIPPETS = 3
+/** A word in the title counts as several in the text. */
+const HITS = `
+  hit AS MATERIALIZED (
+    SELECT rowid AS id, rowid >> 20 AS document, bm25(knowledge_index, 4, 1) AS rank
+    FROM knowledge_index
+    WHERE knowledge_index MATCH :match AND rowid >> 20 IN (
+      SELECT sequence FROM knowledge_document
+      WHERE status = 'success' AND base_id IN (SELECT value FROM json_each(:baseIDs))
+        AND (:documentIDs IS NULL OR id IN (SELECT value FROM json_each(:documentIDs)))
+    )
+  )`
+const SHOWN = "document.id AS documentID, base_id AS baseID, name, text, total"
+
+export function createSearch(database: Database) {
+  const parametersOf = (phrases: readonly string[], { baseIDs, documentIDs }: Scope) => ({
+    match: matchOf(phrases),
+    baseIDs: JSON.stringify(baseIDs),
+    documentIDs: documentIDs ? JSON.stringify(documentIDs) : null
+  })
+
+  return {
+    passages(query: string, scope: Scope, limit: number) {
+      const phrases = phrasesOf(query)
+      const passages = database.all<FoundPassage & Total>(
+        `WITH ${HITS}, best AS (SELECT *, count(*) OVER () AS total FROM hit ORDER BY rank, id LIMIT :limit)
+         SELECT ${SHOWN}, page, start
+         FROM best JOIN knowledge_passage USING (id) JOIN knowledge_document document ON sequence = best.document
+         ORDER BY rank, best.id`,
+        { ...parametersOf(phrases, scope), limit }
+      )
+      return { phrases, total: passages[0]?.total ?? 0, passages }
+    },
+
+    /** Each with its best passages. */
+    documents(query: string, scope: Scope, { offset, limit }: { offset: number; limit: number }) {
+      const phrases = phrasesOf(query)
+      const rows = database.all<Pick<FoundPassage, "documentID" | "baseID" | "name" | "text"> & Total>(
+        `WITH ${HITS}, best AS (
+           SELECT document, min(rank) AS rank, count(*) OVER () AS total
+           FROM hit GROUP BY document ORDER BY 2, 1 LIMIT :limit OFFSET :offset
+         ), numbered AS (
+           SELECT id, document, row_number() OVER (PARTITION BY document ORDER BY rank, id) AS place
+           FROM hit WHERE document IN (SELECT document FROM best)
+         )
+         SELECT ${SHOWN}
+         FROM best JOIN numbered USING (document) JOIN knowledge_passage USING (id)
+           JOIN knowledge_document document ON sequence = best.document
+         WHERE place <= ${MOST_SNIPPETS} ORDER BY best.rank, sequence, place`,
+        { ...parametersOf(phrases, scope), limit, offset }
+      )
+      const documents = Map.groupBy(rows, ({ documentID }) => documentID)
+      return { phrases, total: rows[0]?.total ?? 0, documents: [...documents.values()] }
+    }
+  }
+}

@@ -1,0 +1,34 @@
+// A small PDF, whose font is not embedded: its Chinese can be read only with the reader's character maps.
+
+const LINE_HEIGHT = 16
+
+/** Each page is a list of lines. */
+export function pdfOf(pages: readonly (readonly string[])[], { encrypted = false } = {}) {
+  const contents = pages.map((lines) => {
+    const shown = lines.map(
+      (line) => `<${Buffer.from(line, "utf16le").swap16().toString("hex")}> Tj 0 -${LINE_HEIGHT} Td`
+    )
+    return `BT /F 12 Tf 50 700 Td ${shown.join("\n")} ET`
+  })
+  const pageOf = (index: number) => 10 + 2 * index
+  const objects = new Map([
+    [1, "<</Type/Catalog/Pages 2 0 R>>"],
+    [2, `<</Type/Pages/Count ${pages.length}/Kids[${pages.map((_, index) => `${pageOf(index)} 0 R`).join(" ")}]>>`],
+    [3, "<</Type/Font/Subtype/Type0/BaseFont/STSong-Light/Encoding/UniGB-UCS2-H/DescendantFonts[4 0 R]>>"],
+    [4, `<</Type/Font/Subtype/CIDFontType0/BaseFont/STSong-Light/CIDSystemInfo ${CHINESE}/FontDescriptor 5 0 R>>`],
+    [5, "<</Type/FontDescriptor/FontName/STSong-Light/Flags 4/Ascent 880/Descent -120>>"],
+    ...contents.flatMap((content, index): [number, string][] => [
+      [
+        pageOf(index),
+        `<</Type/Page/Parent 2 0 R${SIZE}/Contents ${pageOf(index) + 1} 0 R/Resources<</Font<</F 3 0 R>>>>>>`
+      ],
+      [pageOf(index) + 1, `<</Length ${content.length}>>stream\n${content}\nendstream`]
+    ])
+  ])
+  const body = [...objects].map(([number, content]) => `${number} 0 obj\n${content}\nendobj\n`).join("")
+  return Buffer.from(`%PDF-1.4\n${body}trailer\n<</Root 1 0 R${encrypted ? LOCK : ""}>>\n%%EOF\n`)
+}
+
+const CHINESE = "<</Registry(Adobe)/Ordering(GB1)/Supplement 2>>"
+const SIZE = "/MediaBox[0 0 600 800]"
+const LOCK = `/ID[<00><00>]/Encrypt<</Filter/Standard/V 1/R 2/P -4/O<${"00".repeat(32)}>/U<${"00".repeat(32)}>>>`

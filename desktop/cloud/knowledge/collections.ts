@@ -1,7 +1,7 @@
 // The account's knowledge bases, and what lies in them.
 
 import { type JsonRecord, withoutAbsent } from "#common/json.ts"
-import { recordOf, recordsOf, resourceRows, textOf } from "../answer.ts"
+import { firstText, recordOf, recordsOf, resourceRows, textOf } from "../answer.ts"
 import type { CallOptions } from "../capability/call.ts"
 import { request } from "../request/request.ts"
 import type { Cloud } from "../settings.ts"
@@ -37,7 +37,7 @@ export async function knowledge(cloud: Cloud, options?: CallOptions): Promise<Kn
   const answer = await request(cloud, "POST", "/knowledgebase/list", { ...options, payload: {} })
   if (!Array.isArray(answer)) throw new Error("Quorvel知识库列表格式异常")
   return recordsOf(answer).flatMap((row) => {
-    const [id, type] = [textOf(row["id"]), textOf(row["type"])]
+    const [id, type] = [firstText(row["id"]), textOf(row["type"])]
     if (!id || row["deleted"] || type === "temporary") return []
     const [name, role, description] = [row["name"], row["role"], row["description"]].map(textOf)
     return { id, ...withoutAbsent({ name, type, role, description }) }
@@ -48,7 +48,7 @@ export async function knowledge(cloud: Cloud, options?: CallOptions): Promise<Kn
 export async function files(cloud: Cloud, options?: CallOptions) {
   const answer = await request(cloud, "POST", "/knowledgebase/temporary/list", { ...options, payload: {} })
   return recordsOf(resourceRows(answer, "data", "items", "files")).flatMap((row) => {
-    const id = textOf(row["id"])
+    const id = firstText(row["id"])
     return id ? { ...row, id } : []
   })
 }
@@ -64,4 +64,10 @@ export function directoryOf(answer: unknown): Directory {
   const { data, total, folders } = Array.isArray(answer) ? { data: answer } : recordOf(answer)
   if (!Array.isArray(data)) throw new Error("知识库目录格式异常，未读取正文")
   return { data: recordsOf(data), total: typeof total === "number" ? total : data.length, folders: recordsOf(folders) }
+}
+
+/** Of a knowledge base, a folder, a file or an upload. */
+export const isResourceID = (id: unknown) => {
+  const { length } = textOf(id) ?? ""
+  return length >= 1 && length <= 160
 }

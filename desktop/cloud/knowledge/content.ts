@@ -2,7 +2,7 @@
 
 import { FILE_LIMIT } from "#common/cloud/knowledge.ts"
 import type { JsonRecord } from "#common/json.ts"
-import { recordOf, recordsOf, textOf } from "../answer.ts"
+import { firstText, isWhole, recordOf, recordsOf, textOf } from "../answer.ts"
 import type { CallOptions } from "../capability/call.ts"
 import { request } from "../request/request.ts"
 import { asOneUser, signedInUser } from "../session/guard.ts"
@@ -64,7 +64,7 @@ function documentTexts(
   return asOneUser(cloud, "账号已切换，不返回原账号正文", async (userID) => {
     if (!(await knowledge(cloud, options)).some(({ id }) => id === kb_id))
       throw new Error("知识库不存在或当前账号无权访问")
-    const readable = (await documents(cloud, target, options)).data.filter(mayPreview).map(({ id }) => id)
+    const readable = (await documents(cloud, target, options)).data.filter(mayPreview).map(({ id }) => firstText(id))
     if (!ids.every((id) => readable.includes(id)))
       throw new Error(
         "文档不在指定目录页或没有预览权限；请先用 quorvel_documents 确认 kb_id、folder_id 和 page，不猜测编号"
@@ -84,6 +84,3 @@ function documentTexts(
 }
 
 export const mayPreview = ({ access }: JsonRecord) => Array.isArray(access) && access.includes("preview")
-
-export const isWhole = (value: unknown, least: number, most: number): value is number =>
-  Number.isInteger(value) && Number(value) >= least && Number(value) <= most

@@ -2,12 +2,11 @@
 
 import type { KnowledgeHit, KnowledgeQuery } from "#common/cloud/knowledge.ts"
 import { type JsonRecord, withoutAbsent } from "#common/json.ts"
-import { firstText, recordOf, recordsOf, textOf } from "../answer.ts"
+import { firstText, isWhole, recordOf, recordsOf, textOf } from "../answer.ts"
 import type { CallOptions } from "../capability/call.ts"
 import { request } from "../request/request.ts"
 import type { Cloud } from "../settings.ts"
 import { knowledge } from "./collections.ts"
-import { isWhole } from "./content.ts"
 
 export interface PassageQuery {
   query: string

@@ -11,8 +11,7 @@ import { QuorvelError } from "../error.ts"
 import { writePrivateJson } from "../private-file.ts"
 import { load, locked, status } from "../session/saved.ts"
 import type { Cloud } from "../settings.ts"
-import { files, knowledge } from "./collections.ts"
-import { isResourceID } from "./upload.ts"
+import { files, isResourceID, knowledge } from "./collections.ts"
 
 const MOST_COLLECTIONS = 1000
 const VERSION = 3

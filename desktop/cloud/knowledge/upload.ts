@@ -2,11 +2,11 @@
 
 import { FILE_LIMIT, type ResourceProgress } from "#common/cloud/knowledge.ts"
 import type { JsonRecord } from "#common/json.ts"
-import { firstText, recordOf, recordsOf, resourceRows, textOf } from "../answer.ts"
+import { firstText, recordOf, recordsOf, resourceRows } from "../answer.ts"
 import type { CallOptions } from "../capability/call.ts"
 import { request } from "../request/request.ts"
 import type { Cloud } from "../settings.ts"
-import type { DirectoryTarget } from "./collections.ts"
+import { type DirectoryTarget, isResourceID } from "./collections.ts"
 
 export interface UploadFile {
   name: string
@@ -58,11 +58,6 @@ export const resourceProgress = (answer: readonly JsonRecord[], tasks: readonly 
       message: firstText(record["message"])
     }
   })
-
-export const isResourceID = (id: unknown) => {
-  const { length } = textOf(id) ?? ""
-  return length >= 1 && length <= 160
-}
 
 function isWithin(quota: JsonRecord, files: readonly UploadFile[]) {
   const { max_size: largest, upload_bytes: left, batch_upload_count_limit: most } = quota

@@ -1,5 +1,6 @@
 // Searches papers in several sources at once. One that fails is told as that, and not as one that has found nothing.
 
+import type { CallOptions } from "../capability/call.ts"
 import { download } from "../request/request.ts"
 import type { Cloud } from "../settings.ts"
 import { searchPublicPapers } from "./public/search.ts"
@@ -26,7 +27,7 @@ const HINT =
 export async function searchPapers(
   cloud: Cloud,
   input: Partial<PaperQuery>,
-  { signal }: { signal?: AbortSignal | undefined } = {}
+  { signal, userID }: CallOptions = {}
 ): Promise<PaperFindings> {
   const query = readPaperQuery(input)
   const { from_year, to_year } = query
@@ -44,7 +45,9 @@ export async function searchPapers(
     })
   try {
     const parts = await Promise.all([
-      ...(ofBackend.length > 0 ? [unlessFailed(ofBackend, searchBackend(cloud, query, ofBackend, patience))] : []),
+      ...(ofBackend.length > 0
+        ? [unlessFailed(ofBackend, searchBackend(cloud, query, ofBackend, { signal: patience, userID }))]
+        : []),
       ...asked.filter(isPublic).map((source) => unlessFailed([source], searchPublic(source, query, patience)))
     ])
     signal?.throwIfAborted()
@@ -60,11 +63,11 @@ export async function searchPapers(
   }
 }
 
-async function searchBackend(cloud: Cloud, query: PaperQuery, sources: string[], signal: AbortSignal) {
+async function searchBackend(cloud: Cloud, query: PaperQuery, sources: string[], options: CallOptions) {
   const payload = { ...query, query: paperTitleQuery(query.query) ?? query.query, sources }
-  const call = { payload, signal, timeoutMs: TIMEOUT_MS }
+  const call = { ...options, payload, timeoutMs: TIMEOUT_MS }
   const response = await download(cloud, "POST", "/writing/papers/search_external", call)
-  return readPaperSearch(response, sources, query, signal)
+  return readPaperSearch(response, sources, query, options.signal)
 }
 
 async function searchPublic(source: PublicSource, query: PaperQuery, signal: AbortSignal): Promise<Part> {

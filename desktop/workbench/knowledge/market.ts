@@ -6,11 +6,9 @@ import {
   MARKET_ORDERS,
   type MarketOrder
 } from "#common/cloud/knowledge.ts"
-import { recordOf, recordsOf, resourceRows } from "#desktop/cloud/answer.ts"
+import { isWhole, recordOf, recordsOf, resourceRows } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
-import { DIRECTORY_PAGE_SIZE, directoryOf } from "#desktop/cloud/knowledge/collections.ts"
-import { isWhole } from "#desktop/cloud/knowledge/content.ts"
-import { isResourceID } from "#desktop/cloud/knowledge/upload.ts"
+import { DIRECTORY_PAGE_SIZE, directoryOf, isResourceID } from "#desktop/cloud/knowledge/collections.ts"
 import { folderOf, marketItem, workOf } from "./rows.ts"
 
 const PAGE_SIZE = 24
@@ -29,7 +27,7 @@ export async function listMarket(
   })
   const answer = recordOf(await client.request("GET", `/subscription/list?${query}`))
   const items = recordsOf(resourceRows(answer, "items"))
-    .filter(({ status }) => [undefined, null, "approved"].includes(status as undefined))
+    .filter(({ status }) => (status ?? "approved") === "approved")
     .map(marketItem)
   const total = typeof answer["total"] === "number" ? answer["total"] : items.length
   const pages = typeof answer["total_pages"] === "number" ? answer["total_pages"] : Math.ceil(total / PAGE_SIZE)

@@ -6,7 +6,7 @@ import { textOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { FIND_PAGE_SIZE, resourceHit } from "#desktop/cloud/knowledge/search.ts"
 import { resourceProgress } from "#desktop/cloud/knowledge/upload.ts"
-import { bytesOf } from "#desktop/cloud/request/stream.ts"
+import { bytesOf, discard } from "#desktop/cloud/request/stream.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
 import { asAccount, attempt, type SignedIn } from "../as-account.ts"
 import { isPdf } from "../latex/pdf.ts"
@@ -67,7 +67,10 @@ export function knowledgeOperations(started: Promise<KnowledgeRuntime>) {
     }),
     "quorvel.resources.original": serve(async (client, options, target) => {
       const response = await client.send(await addressOf(client, target, options), {}, ORIGINAL_TIMEOUT_MS)
-      if (!response.ok) throw new Error(`The original could not be fetched (HTTP ${response.status})`)
+      if (!response.ok) {
+        discard(response)
+        throw new Error(`The original could not be fetched (HTTP ${response.status})`)
+      }
       const bytes = await bytesOf(response, MAX_ORIGINAL_BYTES, "The original is too large to be shown")
       // A copy: a small buffer is a view of Node's pool, all of which would travel to the page.
       return isPdf(bytes) ? { pdf: new Uint8Array(bytes) } : {}

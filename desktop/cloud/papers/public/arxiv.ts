@@ -6,8 +6,8 @@ import type { PaperRow, PublicQuery } from "./paper.ts"
 
 const ATOM = "http://www.w3.org/2005/Atom"
 const EXTENSION = "http://arxiv.org/schemas/atom"
-/** Any other word before a colon belongs to a title. */
-const SYNTAX = /\b(ti|au|abs|co|jr|cat|rn|id|all|submittedDate):/i
+/** Any other word before a colon belongs to a title, as does a blank after it. */
+const SYNTAX = /\b(ti|au|abs|co|jr|cat|rn|id|all|submittedDate):(?=\S)/i
 const OPERATOR = /\b(AND|OR|ANDNOT)\b/
 const PAPER_ADDRESS = /^https?:\/\/arxiv\.org\/abs\/[a-z0-9./-]+$/i
 

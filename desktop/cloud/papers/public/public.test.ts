@@ -80,6 +80,7 @@ test.each([
   ['"deep learning" a\\b', 'all:"deep learning" AND all:"a\\\\b"'],
   ["BERT: Pre-training", 'all:"BERT:" AND all:"Pre-training"'],
   ["au:li_lei ti:BERT", "au:li_lei ti:BERT"],
+  ["All: a survey", 'all:"All:" AND all:"a" AND all:"survey"'],
   ["cat AND dog", "cat AND dog"],
   ["cats and dogs", 'all:"cats" AND all:"and" AND all:"dogs"'],
   ["  ", ""]

@@ -6,10 +6,12 @@ import type { CoinHistory } from "../cloud/coins.ts"
 import type { DocumentImportMode, DocumentImportResult } from "../cloud/import.ts"
 import type { PriceRow } from "../cloud/price.ts"
 import type { AccountScope, DesktopAccount, DesktopInfo, DesktopServices, EntryStage } from "./account.ts"
+import { KNOWLEDGE_REQUESTS } from "./knowledge.ts"
 import { LATEX_REQUESTS } from "./latex.ts"
 import type { DesktopFailure, DesktopResult } from "./result.ts"
 import { REVIEW_REQUESTS } from "./review.ts"
 import { event, request, scoped } from "./row.ts"
+import { TASK_EVENTS, TASK_REQUESTS } from "./tasks.ts"
 
 /** The listing of a folder ends at this many. */
 export const MAX_WORKSPACE_FILES = 500
@@ -59,11 +61,14 @@ export const QUORVEL_REQUESTS = {
   "quorvel.managedWorkspace.save": scoped<(directory: string, path: string) => boolean>("managed-workspace-save"),
   "quorvel.managedWorkspace.reveal": scoped<(directory: string, path?: string) => boolean>("managed-workspace-reveal"),
 
+  ...KNOWLEDGE_REQUESTS,
   ...LATEX_REQUESTS,
-  ...REVIEW_REQUESTS
+  ...REVIEW_REQUESTS,
+  ...TASK_REQUESTS
 }
 
 export const QUORVEL_EVENTS = {
   /** Null after the account was lost. The same account comes again when its name is known. */
-  "quorvel.subscribeAccount": event<DesktopAccount | null>("quorvel-account")
+  "quorvel.subscribeAccount": event<DesktopAccount | null>("quorvel-account"),
+  ...TASK_EVENTS
 }

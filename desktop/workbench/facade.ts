@@ -2,6 +2,7 @@
 
 import { app, type BrowserWindow, dialog } from "electron"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
+import { knowledgeOperations } from "./knowledge/operations.ts"
 import { latexOperations } from "./latex/operations.ts"
 import { login, logout, signedInAccount } from "./operations/account.ts"
 import { billingHistory, sessionBilling, usage } from "./operations/billing.ts"
@@ -9,6 +10,7 @@ import { checkConnection, modelPrices } from "./operations/connection.ts"
 import { createDesktopDocumentImport } from "./operations/import.ts"
 import { reviewOperations } from "./review/operations.ts"
 import type { DesktopRuntime } from "./runtime.ts"
+import { taskOperations } from "./tasks/operations.ts"
 
 /** The windows open without waiting for the runtime, whose settings may come from a slow login shell. */
 export function createQuorvelDesktop(runtime: Promise<DesktopRuntime>) {
@@ -31,6 +33,8 @@ export function createQuorvelDesktop(runtime: Promise<DesktopRuntime>) {
     "quorvel.connection.check": serve(checkConnection),
     "quorvel.connection.modelPrices": serve(modelPrices),
 
+    ...knowledgeOperations(runtime),
+    ...taskOperations(runtime),
     ...latexOperations(runtime, dialog),
     ...reviewOperations(runtime, app),
     "quorvel.importDocuments": ({ window }, mode) => importDocuments(window, mode),

@@ -71,6 +71,8 @@ export interface DesktopAbilities extends Pick<DesktopApi, PassedOn> {
   /** The page reaches the top of the window, and the system draws the window buttons over it. */
   frameless: boolean
   smartApproval: SmartApproval
+  /** The writing, chat and review products can be shown. Absent with local services, as they are the cloud's. */
+  webProducts: true
   /** The account's balance and bookings. Absent with local services, which charge nothing. */
   coins: Pick<QuorvelApi, "usage" | "billingHistory">
   /** What a session has cost. Absent without a model gateway. */

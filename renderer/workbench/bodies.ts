@@ -46,8 +46,11 @@ export const { provider: BodiesProvider, use: useBodies } = createSimpleContext(
   init: (props: { value: Bodies }) => untrack(() => props.value)
 })
 
-/** The web products need no body: the desktop draws them, where the bridge has the operations for it. */
-export function describeBodies(bodies: WorkbenchBodies, bridge: WorkbenchBridge | undefined) {
+/**
+ * The web products need no body: the desktop draws them, where the bridge has the operations for it. With local services
+ * `hasCloud` is false, and their places say so.
+ */
+export function describeBodies(bodies: WorkbenchBodies, bridge: WorkbenchBridge | undefined, hasCloud: () => boolean) {
   const hasProducts = Boolean(bridge?.show)
   const hasProductTabs = Boolean(bridge?.workspaceTabs) || hasProducts
   const offered: Record<Panel, unknown> = {
@@ -60,5 +63,5 @@ export function describeBodies(bodies: WorkbenchBodies, bridge: WorkbenchBridge 
     writing: hasProductTabs,
     review: hasProductTabs
   }
-  return { ...bodies, offers: (panel: Panel) => Boolean(offered[panel]) }
+  return { ...bodies, hasCloud, offers: (panel: Panel) => Boolean(offered[panel]) }
 }

@@ -4,6 +4,7 @@
 import { type Component, type ParentProps, Show, untrack } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { SidebarProvider } from "#renderer/kit/panel/sidebar/state.ts"
+import { usePlatform } from "#renderer/platform/platform.ts"
 import { ShellSidebarProvider } from "#renderer/state/shell-sidebar.ts"
 import { BodiesProvider, describeBodies, type WorkbenchBodies } from "./bodies.ts"
 import { ShellWorkspace } from "./frame/layout.tsx"
@@ -22,7 +23,8 @@ interface WorkspaceProps extends ParentProps {
 
 export function QuorvelWorkspace(props: WorkspaceProps) {
   const shell = useShell()
-  const bodies = untrack(() => describeBodies(props.bodies, shell.native))
+  const platform = usePlatform()
+  const bodies = untrack(() => describeBodies(props.bodies, shell.native, () => platform.webProducts === true))
   const sidebar = createShellSidebar(shell, () => bodies.offers("documents"))
   // The pages start without waiting for the account's answer, since nearly every start is a signed-in one.
   const isSignedOut = () => Boolean(props.entry) && shell.state.ready && !sidebar.authorized()

@@ -54,7 +54,7 @@ export function createWritingViews(operations: ReturnType<typeof writingOperatio
 
   function select(window: BrowserWindow, documentID: string | undefined) {
     current = window
-    void selection.update(documentID)
+    selection.update(documentID)
   }
 
   const adaptLoaded = (page: WebContents, labels: SidebarLabels) =>
@@ -119,10 +119,10 @@ export function createWritingViews(operations: ReturnType<typeof writingOperatio
 const asksToClose = (url: string) => URL.parse(url)?.searchParams.get("qv-close") === "1"
 
 function checkedLabels(labels: unknown): SidebarLabels {
-  const { title, expand, collapse, back } = recordOf(labels)
+  const { title, expand, collapse, back, tools } = recordOf(labels)
   const isLabel = (value: unknown): value is string =>
     typeof value === "string" && value !== "" && value.length <= MAX_LABEL_LENGTH
   if (!isLabel(title) || !isLabel(expand) || !isLabel(collapse) || !isLabel(back))
     throw new Error("Invalid sidebar labels")
-  return { title, expand, collapse, back }
+  return { title, expand, collapse, back, ...(isLabel(tools) && { tools }) }
 }

@@ -40,6 +40,9 @@ export function NewMenu(props: MenuProps) {
             <TypeIcon type="latex" />
             {t("quorvel.documents.newLatex")}
           </MenuV2.Item>
+          <Show when={!props.bridge.word}>
+            <MenuV2.Note>{t("quorvel.documents.newNeedsCloud")}</MenuV2.Note>
+          </Show>
         </MenuV2.Content>
       </MenuV2.Portal>
     </MenuV2>
@@ -71,6 +74,9 @@ export function ImportMenu(props: MenuProps) {
 
           <MenuV2.Separator />
           <Formats types={props.bridge.word ? DOCUMENT_IMPORT_KINDS : ["latex"]} />
+          <Show when={!props.bridge.word}>
+            <MenuV2.Note>{t("quorvel.documents.importNeedsCloud")}</MenuV2.Note>
+          </Show>
         </MenuV2.Content>
       </MenuV2.Portal>
     </MenuV2>

@@ -43,6 +43,8 @@ export const MenuV2 = Object.assign((props: ComponentProps<typeof Base>) => <Bas
   RadioItem,
   Group: Base.Group,
   GroupLabel: marked(Base.GroupLabel, slot("menu-v2-group-label")),
+  /** A sentence about the menu, no entry of it. */
+  Note: (props: ParentProps) => <p data-slot="menu-v2-note">{props.children}</p>,
   Separator: marked(Base.Separator, slot("menu-v2-separator")),
   // Shifted by the menu's padding, so that the first row lines up with its trigger.
   Sub: (props: ComponentProps<typeof Base.Sub>) => <Base.Sub gutter={8} shift={-6} {...props} />,

@@ -5,6 +5,7 @@ import type { DesktopAccount } from "#common/bridge/account.ts"
 import { DocumentsHome } from "#renderer/documents/home.tsx"
 import type { DocumentsHomeProps, DocumentTarget } from "#renderer/documents/props.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
+import { useBodies } from "../bodies.ts"
 import { recentsScope } from "../scope/key.ts"
 import { useShell } from "../shell/context.ts"
 import { accountKey } from "../shell/state/account.ts"
@@ -26,6 +27,8 @@ export function ShellDocumentsHome(props: HomeProps) {
 function AccountHome(props: HomeProps & { account: DesktopAccount }) {
   const { state, native, workspace, deletion } = useShell()
   if (!native) throw new Error("Documents need the desktop")
+  const { manageProject, importDocuments, latex, word } = native
+  const bridge = { manageProject, importDocuments, latex, ...(useBodies().hasCloud() && { word }) }
   const scope = () => recentsScope(state.environment, props.account.userID)
   const visitsChanged = watchVisits()
   const visits = createMemo(() => {
@@ -41,7 +44,7 @@ function AccountHome(props: HomeProps & { account: DesktopAccount }) {
 
   return (
     <DocumentsHome
-      bridge={native}
+      bridge={bridge}
       accountID={props.account.userID}
       active={props.active}
       filter={props.filter}

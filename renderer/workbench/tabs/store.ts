@@ -204,6 +204,14 @@ export function createWorkspaceTabs(
     set(snapshot(INITIAL))
   }
 
+  /** The tab of that module that the conversation on screen used last. */
+  function recent(module: WorkspaceModule) {
+    // See `isLatexSelected`.
+    void state.activeID
+    const id = memory().recent.get(module)
+    return visible().find((tab) => tab.id === id)
+  }
+
   /** Whether this is the LaTeX tab that its conversation used last. */
   function isLatexSelected(id: string) {
     // The recent tabs are not reactive, but change only together with the active one.
@@ -217,6 +225,7 @@ export function createWorkspaceTabs(
     editors,
     visible,
     active,
+    recent,
     find,
     open,
     openTask,

@@ -1,4 +1,5 @@
-// Tells the desktop which writing document the agent may work on in a session: the one on screen.
+// Tells the desktop which writing document the agent may work on in a session: the one on screen, or the last one that
+// was, while a LaTeX file stands in its place. The agent has both then, as it has with the document in front.
 
 import { createEffect } from "solid-js"
 import type { PreparationScope } from "#renderer/platform/event/session.ts"
@@ -13,8 +14,9 @@ export function useWritingSelection(visible: () => boolean) {
   const selections = new Map<string, { documentID: string | null; done: Promise<boolean> }>()
 
   function shownDocument(sessionID: string | undefined) {
-    const tab = workspace.active()
-    if (!visible() || tab?.module !== "writing" || tab.manuscriptReview || !tab.targetID) return null
+    const shown = workspace.active()
+    const tab = shown?.module === "latex" ? workspace.recent("writing") : shown
+    if (!visible() || shown?.manuscriptReview || tab?.module !== "writing" || !tab.targetID) return null
     return sessionID && registry.isSessionDocumentUnlinked(sessionID, tab.targetID) ? null : tab.targetID
   }
 

@@ -14,11 +14,13 @@ import { WorkspaceTabIcon } from "../tabs/icon.tsx"
 import { type ConversationDocuments, createConversationDocuments } from "./documents.ts"
 
 export function ShellNewMenu() {
-  const [shell, { offers }, documents, { t }] = [useShell(), useBodies(), createConversationDocuments(), useLanguage()]
+  const [shell, { offers, hasCloud }, { t }] = [useShell(), useBodies(), useLanguage()]
+  const documents = createConversationDocuments()
   const [open, setOpen] = createSignal(false)
   const blankTypes = shell.native?.word && offers("writing") ? DOCUMENT_TYPES : []
+  const hasProducts = blankTypes.length > 0 || offers("review")
   const hasLatex = offers("latex") && offers("documents")
-  const hasWorks = blankTypes.length > 0 || hasLatex || offers("review")
+  const hasWorks = hasProducts || hasLatex
   const hasNew = hasWorks || offers("browser")
   const hasDocuments = () => documents.linked().length > 0 || documents.current() !== undefined
 
@@ -34,7 +36,7 @@ export function ShellNewMenu() {
         <Show when={hasNew}>
           <MenuV2.Group>
             <MenuV2.GroupLabel>{t("quorvel.new")}</MenuV2.GroupLabel>
-            <For each={blankTypes}>
+            <For each={hasCloud() ? blankTypes : []}>
               {(type) => (
                 <MenuV2.Item disabled={documents.creating()} onSelect={() => void documents.createBlank(type)}>
                   <LambrekDocumentIcon type={type} />
@@ -48,7 +50,7 @@ export function ShellNewMenu() {
                 {t("quorvel.module.latex")}
               </MenuV2.Item>
             </Show>
-            <Show when={offers("review")}>
+            <Show when={hasCloud() && offers("review")}>
               <MenuV2.Item onSelect={() => shell.select("review")}>
                 <WorkspaceTabIcon module="review" />
                 {t("quorvel.product.orrinford")}
@@ -64,6 +66,9 @@ export function ShellNewMenu() {
               </MenuV2.Item>
             </Show>
           </MenuV2.Group>
+          <Show when={hasProducts && !hasCloud()}>
+            <MenuV2.Note>{t("quorvel.cloud.menu")}</MenuV2.Note>
+          </Show>
         </Show>
       </PlusMenu>
     </Show>

@@ -9,6 +9,7 @@ import type { WorkspaceEditor, WorkspaceTab } from "../../tabs/tab.ts"
 import { useWritingSelection } from "../native/selection.ts"
 import { NativeWorkspaceTab } from "../native/tab.tsx"
 import { warnOfView } from "../native/viewport.tsx"
+import { CloudOnly } from "./cloud.tsx"
 import { PanelBoundary, PanelFailure } from "./failure.tsx"
 
 const NOWHERE = { x: 0, y: 0, width: 0, height: 0 }
@@ -86,7 +87,11 @@ function TabBody(props: { tab: WorkspaceTab; active: boolean }) {
         {(bodies) => <LatexTab bodies={bodies} tab={props.tab} active={props.active} />}
       </Match>
       <Match when={kind() === "product" && native?.workspaceTabs} keyed>
-        {(views) => <NativeWorkspaceTab views={views} tab={props.tab} active={props.active} />}
+        {(views) => (
+          <CloudOnly>
+            <NativeWorkspaceTab views={views} tab={props.tab} active={props.active} />
+          </CloudOnly>
+        )}
       </Match>
     </Switch>
   )

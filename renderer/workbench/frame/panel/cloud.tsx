@@ -1,0 +1,14 @@
+import { type ParentProps, Show } from "solid-js"
+import { LibraryEmpty } from "#renderer/documents/library/notices.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useBodies } from "../../bodies.ts"
+
+/** For what a web product draws. With local services there is none. */
+export function CloudOnly(props: ParentProps) {
+  const [{ hasCloud }, { t }] = [useBodies(), useLanguage()]
+  return (
+    <Show when={hasCloud()} fallback={<LibraryEmpty icon="cloud">{t("quorvel.cloud.panel")}</LibraryEmpty>}>
+      {props.children}
+    </Show>
+  )
+}

@@ -75,6 +75,8 @@ export function serveReviews(cloud: Cloud) {
     const [id, billing] = [tasks.get(params.id), state.charge ? { charged_coins: state.charge } : null]
     return id ? [{ id, status: state.reviewing, billing }] : []
   })
+  for (const section of ["references", "language", "literature", "reviewers", "journals", "journals/comparison"])
+    cloud.answer("GET", `/orrinford/projects/{id}/${section}`, () => [])
   cloud.answer("GET", "/orrinford/tasks/{id}", ({ params }) => ({
     id: params.id,
     status: state.reviewing,

@@ -50,9 +50,11 @@ export async function followReview(run: ReviewRun) {
   } while (run.record.phase !== phase && !run.stop.aborted)
 }
 
-/** The sign-in has ended, has changed or is being renewed, which says nothing about the review. */
+/** Nothing was asked, or no answer used, because the sign-in has ended, has changed or is being renewed. */
 export const isAboutSignIn = (error: unknown): error is QuorvelError =>
-  error instanceof QuorvelError && ["login", "account-changed", "locked"].includes(error.code)
+  error instanceof QuorvelError &&
+  error.status === undefined &&
+  ["login", "account-changed", "locked"].includes(error.code)
 
 async function handIn(run: ReviewRun) {
   const { cloud, source, change, stop } = run
@@ -99,10 +101,6 @@ async function submit(run: ReviewRun) {
   try {
     answer = await ecosystem(cloud, "orrinford.evaluate", { project_id: projectID, goal }, { userID })
   } catch (error) {
-    if (error instanceof QuorvelError && error.code === "login") {
-      await change({ phase: "parsing" })
-      throw error
-    }
     if (importRejected(error)) return fail(run, error)
     console.warn("The submission of a review was not confirmed", error)
   }

@@ -3,7 +3,7 @@ import { readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { ManuscriptReviewRecord } from "#common/cloud/review.ts"
-import { signedInClient, signIn } from "#test/cloud/client.ts"
+import { newClient, signedInClient, signIn } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
 import { reviewReport, serveCompiler, serveReviews } from "#test/cloud/review.ts"
 import { serveWriting } from "#test/cloud/writing.ts"
@@ -11,6 +11,7 @@ import { recordOf } from "../answer.ts"
 import { createLatexManuscriptReviewService, createWordReviewService } from "./service.ts"
 
 const DAY_MS = 24 * 60 * 60 * 1000
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000 })
 const ONCE = { projects: 1, files: 1, parsed: 1, submitted: 1 }
 
 async function start() {
@@ -59,16 +60,16 @@ test("a project is reviewed once, however often it is asked for, and the charge 
   expect(other.requestID).toBe(request.requestID)
   await expect(reviews.start({ ...request, goal: "别的" })).rejects.toThrow("请求编号已用于其他审稿参数")
 
-  await vi.waitFor(() => expect(records()).toMatchObject([{ phase: "completed", report: reviewReport }]))
+  await eventually(() => expect(records()).toMatchObject([{ phase: "completed", report: reviewReport }]))
   expect(product.count()).toEqual(ONCE)
   expect(cloud.seen("POST", "/orrinford/projects/review-1/evaluate")[0]?.body).toEqual({ goal: "检查方法" })
 
   const look = () => reviews.restore(projectID, "user-1")
-  await vi.waitFor(async () =>
+  await eventually(async () =>
     expect((await look())?.billing).toEqual({ coins_charged: null, billing_status: "pending" })
   )
   product.state.charge = "2.5"
-  await vi.waitFor(async () =>
+  await eventually(async () =>
     expect((await look())?.billing).toEqual({ coins_charged: "2.5", billing_status: "settled" })
   )
 
@@ -76,46 +77,59 @@ test("a project is reviewed once, however often it is asked for, and the charge 
   expect(records()).toHaveLength(2)
 })
 
-const known = { projectID: "review-1", parseTaskID: "parse-review-1" }
-const yesterday = new Date(Date.now() - DAY_MS - 1).toISOString()
-const [UPLOADED, SUBMITTED] = [{ projects: 1, files: 1, parsed: 1, submitted: 0 }, ONCE]
+/** A program that ends at its first request to an address of this kind, before or after that has arrived. */
+function endingProgram(where: RegExp, arrives: boolean) {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const transport: typeof fetch = async (input, init) => {
+    if (!where.test(String(input))) return fetch(input, init)
+    if (arrives) await fetch(input, init)
+    resolve()
+    return new Promise(() => {})
+  }
+  return { transport, ended: promise }
+}
 
-test.for<[string, object, "nothing" | "upload" | "review", string, object]>([
-  ["before anything was sent", { phase: "preparing" }, "nothing", "completed", ONCE],
-  ["while the upload was on its way and never arrived", { phase: "uploading" }, "nothing", "completed", ONCE],
-  ["while the upload was on its way and arrived", { phase: "uploading" }, "upload", "failed", UPLOADED],
-  ["during the upload", { phase: "uploading", projectID: "review-1" }, "upload", "failed", UPLOADED],
-  ["while it was parsed", { phase: "parsing", ...known }, "upload", "completed", SUBMITTED],
-  ["while the submission was on its way", { phase: "submitting", ...known }, "review", "completed", SUBMITTED],
-  ["before the submission arrived", { phase: "submitting", ...known }, "upload", "unconfirmed", UPLOADED],
-  [
-    "a day ago, before the submission arrived",
-    { phase: "unconfirmed", submittedAt: yesterday, ...known },
-    "upload",
-    "failed",
-    UPLOADED
-  ]
-])("a review that the program left %s", async ([_, left, exists, phase, counts]) => {
-  const { client, product, launch, request, write, records, projectID } = await start()
-  if (exists !== "nothing") await client.uploadReview([new File(["%PDF"], "manuscript.pdf")], "论文")
-  if (exists === "review") await client.ecosystem("orrinford.evaluate", { project_id: "review-1" })
+test.for([
+  ["the compilation", /compile$/, false, "completed", ONCE],
+  ["making its project", /presign$/, false, "completed", ONCE],
+  ["making its project", /presign$/, true, "failed", { projects: 1, files: 0, parsed: 0, submitted: 0 }],
+  ["the upload", /storage/, true, "failed", { projects: 1, files: 1, parsed: 0, submitted: 0 }],
+  ["starting the parser", /process/, true, "failed", { ...ONCE, submitted: 0 }],
+  ["the parsing", /upload\/task/, true, "completed", ONCE],
+  ["the submission", /evaluate$/, true, "completed", ONCE],
+  ["the submission", /evaluate$/, false, "unconfirmed", { ...ONCE, submitted: 0 }],
+  ["the review", /tasks\/task/, true, "completed", ONCE]
+] as const)("the program ends during %s (%s, arrived: %s)", async ([_, where, arrives, phase, counts]) => {
+  const { client, product, launch, request, records, projectID } = await start()
+  const { transport, ended } = endingProgram(where, arrives)
+  await createLatexManuscriptReviewService(newClient({ ...client.config, fetch: transport }), 10).start(request)
+  await ended
+
+  const reviews = launch()
+  await reviews.restore(projectID, "user-1")
+  await eventually(() => expect(records()).toMatchObject([{ phase }]))
+  await reviews.dispose()
+  expect(product.count()).toEqual(counts)
+})
+
+test("a submission that the product does not know of after a day no longer stands in the way", async () => {
+  const { client, product, launch, request, records, write, projectID } = await start()
+  await client.uploadReview([new File(["%PDF"], "manuscript.pdf")], "论文")
+  const earlier = launch()
+  await earlier.start(request)
+  await earlier.dispose()
   write({
-    requestID: request.requestID,
-    backend: client.backend,
-    orrinford: product.env.RZ_ORRINFORD_URL,
-    accountID: "user-1",
-    documentID: projectID,
-    title: "LaTeX",
-    goal: "检查方法",
-    sourceVersion: '["main.tex",1]',
-    createdAt: new Date().toISOString(),
-    ...left
+    ...records()[0],
+    phase: "unconfirmed",
+    projectID: "review-1",
+    submittedAt: new Date(Date.now() - DAY_MS - 1)
   })
   const reviews = launch()
   await reviews.restore(projectID, "user-1")
-  await vi.waitFor(() => expect(records()).toMatchObject([{ phase }]))
-  await reviews.dispose()
-  expect(product.count()).toEqual(counts)
+  await eventually(() => expect(records()).toMatchObject([{ phase: "failed" }]))
+  await reviews.start({ ...request, requestID: randomUUID() })
+  await eventually(() => expect(records()).toMatchObject([{ phase: "failed" }, { phase: "completed" }]))
+  expect(product.count().submitted).toBe(1)
 })
 
 test("a submission whose answer is lost is looked for, not repeated", async () => {
@@ -125,7 +139,7 @@ test("a submission whose answer is lost is looked for, not repeated", async () =
     return new Response(null, { status: 502 })
   })
   await launch().start(request)
-  await vi.waitFor(() => expect(records()).toMatchObject([{ phase: "completed", taskID: "task-lost" }]))
+  await eventually(() => expect(records()).toMatchObject([{ phase: "completed", taskID: "task-lost" }]))
   expect(product.count()).toEqual(ONCE)
 })
 
@@ -147,7 +161,7 @@ test.for<[string, (test: Awaited<ReturnType<typeof start>>) => unknown]>([
   const context = await start()
   await change(context)
   await context.launch().start(context.request)
-  await vi.waitFor(() => expect(context.records()).toMatchObject([{ phase: "failed" }]))
+  await eventually(() => expect(context.records()).toMatchObject([{ phase: "failed" }]))
   expect(context.product.count().projects).toBe(0)
 })
 
@@ -156,13 +170,13 @@ test("a review waits for its account, and is never followed in the name of anoth
   product.state.reviewing = "running"
   const reviews = launch()
   await reviews.start(request)
-  await vi.waitFor(() => expect(records()).toMatchObject([{ phase: "reviewing" }]))
+  await eventually(() => expect(records()).toMatchObject([{ phase: "reviewing" }]))
   await client.adopt(signIn(cloud, { userID: "user-2" }))
   await expect(reviews.restore(projectID, "user-1")).rejects.toMatchObject({ code: "account-changed" })
   product.state.reviewing = "completed"
   await client.adopt(signIn(cloud))
   await reviews.restore(projectID, "user-1")
-  await vi.waitFor(() => expect(records()).toMatchObject([{ phase: "completed" }]))
+  await eventually(() => expect(records()).toMatchObject([{ phase: "completed" }]))
 })
 
 test("records that are not this review's own are neither read nor replaced", async () => {
@@ -195,8 +209,8 @@ test("a writing document is handed in as Markdown, if it is still the version th
   const look = () => reviews.restore(id, "user-1")
 
   await reviews.start({ ...request, requestID: randomUUID(), expectedUpdatedAt: "earlier" })
-  await vi.waitFor(async () => expect(await look()).toMatchObject({ phase: "failed" }))
+  await eventually(async () => expect(await look()).toMatchObject({ phase: "failed" }))
   await reviews.start({ ...request, requestID: randomUUID(), expectedUpdatedAt: updated_at })
-  await vi.waitFor(async () => expect(await look()).toMatchObject({ phase: "completed" }))
+  await eventually(async () => expect(await look()).toMatchObject({ phase: "completed" }))
   expect([...product.projects.values()]).toMatchObject([{ name: "摘要", files: new Set(["manuscript.md"]) }])
 })

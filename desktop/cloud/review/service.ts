@@ -64,9 +64,9 @@ export function createWordReviewService(cloud: Cloud, intervalMs = INTERVAL_MS, 
       await followReview(run)
       return isReviewRunning(run.record)
     } catch (error) {
-      if (!isAboutSignIn(error)) console.warn("A review could not go on", error)
+      console.warn("A review could not go on", error)
       // Without its account it waits until that asks for it.
-      return !(isAboutSignIn(error) && error.code !== "locked" && error.status === undefined)
+      return !isAboutSignIn(error) || error.code === "locked"
     }
   }
 

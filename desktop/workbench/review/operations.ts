@@ -13,7 +13,7 @@ interface ReviewRuntime extends SignedIn {
 }
 
 interface App {
-  once(event: "before-quit", listener: () => void): unknown
+  once(event: "will-quit", listener: () => void): unknown
 }
 
 const SECTIONS: ReadonlyMap<ReviewSection, CapabilityName> = new Map([
@@ -58,7 +58,7 @@ export function reviewOperations(started: Promise<ReviewRuntime>, app: App) {
 function createDesktopWordReview(runtime: ReviewRuntime, app: App) {
   const word = createWordReviewService(runtime.client)
   const latex = createLatexManuscriptReviewService(runtime.client)
-  app.once("before-quit", () => void Promise.all([word.dispose(), latex.dispose()]))
+  app.once("will-quit", () => void Promise.all([word.dispose(), latex.dispose()]))
   const as = <Value>(userID: string, work: () => Promise<Value>) => asAccount(runtime, work, { expected: { userID } })
 
   return {

@@ -1,0 +1,86 @@
+// The research browser: tabs of scholarly sites over a region of the page, driven by the user and by the agent.
+
+import type { PageBounds } from "./occlusion.ts"
+import { event, request } from "./row.ts"
+
+export interface BrowserState {
+  /** Of the active tab, like the next members; empty without one. */
+  url: string
+  title: string
+  loading: boolean
+  failed: boolean
+  canGoBack: boolean
+  canGoForward: boolean
+  /** The page shows an empty verification, for which reloading helps. */
+  blankVerification?: boolean
+  /** When it is 400 or more. */
+  httpStatus?: number
+  /** In the order in which they were opened. */
+  tabs: BrowserTab[]
+  activeTabId?: string
+  downloads: ResearchDownloadItem[]
+}
+
+export interface BrowserTab {
+  id: string
+  url: string
+  title: string
+  active: boolean
+  loading: boolean
+  /** A data address. */
+  favicon?: string
+}
+
+export interface ResearchDownloadItem {
+  id: string
+  filename: string
+  state: "downloading" | "completed" | "failed"
+  receivedBytes: number
+  path: string
+  /** Why it has failed. */
+  error?: string
+  /** Of a completed file. */
+  format?: ResearchFormat
+}
+
+export type ResearchFormat = "pdf" | "video" | "audio" | "archive" | "unknown"
+
+/** What an embedded page shows of a check for human visitors, which is left to the user. */
+export interface VerificationReading {
+  suspected: boolean
+  candidates: unknown[]
+  notice: string
+}
+
+export interface BrowserPlace {
+  bounds: PageBounds
+  /** Names the folder in which its tabs keep their cookies. */
+  scope: string
+  /** The agent's session that is shown beside it. A draft has none. */
+  sessionID?: string | undefined
+  /** Downloads go into a folder of it. */
+  directory?: string | undefined
+}
+
+export const BROWSER_REQUESTS = {
+  /** With `restore`, an active tab keeps its page in place of the address. */
+  "quorvel.browser.show":
+    request<(url: string, place: BrowserPlace, restore?: boolean) => void>("quorvel-browser-show"),
+  "quorvel.browser.hide": request<() => void>("quorvel-browser-hide"),
+  "quorvel.browser.resize": request<(bounds: PageBounds) => void>("quorvel-browser-resize"),
+  "quorvel.browser.navigate":
+    request<(action: "back" | "forward" | "stop" | "reload") => void>("quorvel-browser-navigate"),
+  "quorvel.browser.newTab": request<(url?: string) => void>("quorvel-browser-new-tab"),
+  "quorvel.browser.switchTab": request<(id: string) => void>("quorvel-browser-switch-tab"),
+  "quorvel.browser.closeTab": request<(id: string) => void>("quorvel-browser-close-tab"),
+  /** True when the agent's command is now this window's to run. */
+  "quorvel.browser.claim": request<(requestID: string) => boolean>("quorvel-browser-claim"),
+  "quorvel.browser.setDownloadPath": request<(directory: string) => void>("quorvel-browser-download-path"),
+  "quorvel.browser.openDownload": request<(path: string) => void>("quorvel-browser-open-download"),
+  "quorvel.browser.showDownloadInFolder": request<(path: string) => void>("quorvel-browser-reveal-download"),
+  "quorvel.browser.verification": request<() => VerificationReading>("quorvel-browser-verification")
+}
+
+export const BROWSER_EVENTS = {
+  "quorvel.browser.subscribe": event<BrowserState>("quorvel-browser-state")
+}

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from "vitest"
+import { expect, onTestFinished, test, vi } from "vitest"
 import { event, serveAgent } from "#test/cloud/agents.ts"
 import { signedInClient } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
@@ -44,6 +44,24 @@ test.for<[string, string[], boolean, object[]]>([
   expect(answer).toMatchObject({ completed, sources: SOURCES.map((source, index) => ({ source, ...sources[index] })) })
   if (sources[0] && !("error" in sources[0])) expect(answer.sources[0]?.items).toEqual([{ title: "甲" }])
   expect(cloud.seen("POST", "/writing/papers/search_external")).toMatchObject([{ body: { ...QUERY, limit: 10 } }])
+})
+
+test("a public source that can't be reached is told as that, beside one that has answered", async () => {
+  const { client, agent } = await start()
+  const network = fetch
+  vi.stubGlobal("fetch", (address: string, init: RequestInit) =>
+    new URL(address).protocol === "https:" ? Promise.reject(new Error("离线")) : network(address, init)
+  )
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const search = client.searchPapers({ ...QUERY, sources: ["arxiv", "crossref"] })
+  void agent.send(found("crossref", "甲") + done("crossref"))
+  expect(await search).toMatchObject({
+    completed: false,
+    sources: [
+      { source: "arxiv", items: [], error: "离线" },
+      { source: "crossref", items: [{ title: "甲" }] }
+    ]
+  })
 })
 
 test("a search that she stops fails as a whole", async () => {

@@ -3,7 +3,6 @@
 import type { CallOptions } from "../capability/call.ts"
 import { download } from "../request/request.ts"
 import type { Cloud } from "../settings.ts"
-import { searchPublicPapers } from "./public/search.ts"
 import { type PaperQuery, paperTitleQuery, PUBLIC_SOURCES, type PublicSource, readPaperQuery } from "./query.ts"
 import { type PaperSourceResult, paperSourceResult } from "./result.ts"
 import { readPaperSearch } from "./stream.ts"
@@ -71,6 +70,8 @@ async function searchBackend(cloud: Cloud, query: PaperQuery, sources: string[],
 }
 
 async function searchPublic(source: PublicSource, query: PaperQuery, signal: AbortSignal): Promise<Part> {
+  // Its XML parser is none of a start's business.
+  const { searchPublicPapers } = await import("./public/search.ts")
   const rows = await searchPublicPapers(source, { ...query, title: paperTitleQuery(query.query) }, signal)
   return { completed: true, sources: [paperSourceResult(source, rows, query.limit, query)] }
 }

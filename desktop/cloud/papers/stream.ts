@@ -21,7 +21,11 @@ export async function readPaperSearch(response: Response, sources: string[], que
     if (!isRecord(event)) throw new Error("论文检索事件格式异常")
     const { source, sources_run: run, results: rows, error } = event
     if (name === "error") throw new Error("论文检索流报告错误，请核对来源状态")
-    if (name === "done") isDone = Array.isArray(run) && sources.every((each) => run.includes(each))
+    if (name === "done") {
+      isDone = Array.isArray(run) && sources.every((each) => run.includes(each))
+      // The connection may stay open.
+      break
+    }
     if (name !== "tier" || typeof source !== "string" || !sources.includes(source)) continue
     if (!Array.isArray(rows)) throw new Error("论文检索来源结果格式异常")
     results.set(source, paperSourceResult(source, rows, query.limit, query, error))

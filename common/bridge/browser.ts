@@ -52,20 +52,22 @@ export interface VerificationReading {
   notice: string
 }
 
-export interface BrowserPlace {
-  bounds: PageBounds
-  /** Names the folder in which its tabs keep their cookies. */
-  scope: string
-  /** The agent's session that is shown beside it. A draft has none. */
-  sessionID?: string | undefined
-  /** Downloads go into a folder of it. */
-  directory?: string | undefined
-}
-
 export const BROWSER_REQUESTS = {
-  /** With `restore`, an active tab keeps its page in place of the address. */
+  /**
+   * `scope` names the folder in which the tabs keep their cookies, and downloads go into a folder of `directory`. With
+   * `restore`, an active tab keeps its page in place of the address. A draft has no session yet.
+   */
   "quorvel.browser.show":
-    request<(url: string, place: BrowserPlace, restore?: boolean) => void>("quorvel-browser-show"),
+    request<
+      (
+        url: string,
+        bounds: PageBounds,
+        scope: string,
+        directory?: string,
+        restore?: boolean,
+        sessionID?: string
+      ) => void
+    >("quorvel-browser-show"),
   "quorvel.browser.hide": request<() => void>("quorvel-browser-hide"),
   "quorvel.browser.resize": request<(bounds: PageBounds) => void>("quorvel-browser-resize"),
   "quorvel.browser.navigate":

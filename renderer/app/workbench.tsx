@@ -9,6 +9,7 @@ import { TerminalProvider } from "#renderer/terminal/terminal.ts"
 import { ShellAccount } from "#renderer/workbench/account/menu.tsx"
 import { AccountProvider } from "#renderer/workbench/account/provider.tsx"
 import type { WorkbenchBodies } from "#renderer/workbench/bodies.ts"
+import { ManuscriptReviews } from "#renderer/workbench/documents/reviews.tsx"
 import { SessionFilesProvider } from "#renderer/workbench/files/activity/provider.tsx"
 import { LatexTabsProvider } from "#renderer/workbench/latex/provider.tsx"
 import { ShellProvider } from "#renderer/workbench/shell/context.ts"
@@ -24,6 +25,10 @@ const bodies: WorkbenchBodies = {
     Canvas: lazy(() => import("#renderer/workbench/latex/canvas.tsx")),
     Home: lazy(() => import("#renderer/workbench/documents/latex-tab.tsx")),
     Provider: LatexTabsProvider
+  },
+  manuscriptReview: {
+    Tab: lazy(() => import("#renderer/documents/review/tab.tsx")),
+    Provider: ManuscriptReviews
   }
 }
 

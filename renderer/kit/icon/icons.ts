@@ -51,6 +51,7 @@ export const icons = {
   expand: lucide.ChevronsUpDown,
   eye: lucide.Eye,
   file: lucide.File,
+  "file-check": lucide.FileCheck,
   "file-text": lucide.FileText,
   "file-tree": lucide.FolderTree,
   "file-tree-active": lucide.FolderTree,

@@ -19,8 +19,6 @@ export function createLatexToolbar(controller: LatexController, bridge: LatexBri
   )
   const editable = () => controller.writable() && !blocked()
   const running = () => state.job !== ""
-  /** Nothing else is under way in the project. */
-  const atRest = () => editable() && !running() && !controller.transfers.busy()
 
   function saveStatus() {
     if (state.project?.myRole === "viewer") return "quorvel.latex.readOnlyStatus"
@@ -47,5 +45,5 @@ export function createLatexToolbar(controller: LatexController, bridge: LatexBri
     }
   }
 
-  return { blocked, editable, running, atRest, saveStatus, download, exporting, exportFailed }
+  return { blocked, editable, running, saveStatus, download, exporting, exportFailed }
 }

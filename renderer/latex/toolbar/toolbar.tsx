@@ -102,7 +102,7 @@ export function LatexToolbar(props: ToolbarProps) {
             <Button
               size="compact"
               variant="ghost"
-              icon="review"
+              icon="file-check"
               label={t("quorvel.latex.reviewEntry")}
               responsiveLabel
               disabled={!controller.writable()}

@@ -1,9 +1,11 @@
 // A LaTeX project's tab, with what it needs of the shell.
 
 import { createEffect, on, Show } from "solid-js"
+import { LatexManuscriptReviewWindow } from "#renderer/documents/review/latex.tsx"
 import { LatexCanvasContent } from "#renderer/latex/canvas/canvas.tsx"
 import { useLatexReviewCoordinator } from "#renderer/latex/review/coordinator.ts"
 import { LatexRecovery } from "#renderer/latex/source/recovery.tsx"
+import type { ManuscriptReviewWindowProps } from "#renderer/latex/toolbar/toolbar.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
 import type { LatexCanvasProps } from "../bodies.ts"
@@ -12,13 +14,30 @@ import { useShell } from "../shell/context.ts"
 import { accountKey } from "../shell/state/account.ts"
 
 export default function LatexCanvas(props: LatexCanvasProps) {
-  const [{ state }, { quorvel: bridge }, reviews] = [useShell(), usePlatform(), useLatexReviewCoordinator()]
+  const [{ state }, { quorvel: bridge, webProducts }, reviews] = [
+    useShell(),
+    usePlatform(),
+    useLatexReviewCoordinator()
+  ]
   if (!bridge) throw new Error("LaTeX projects need the desktop")
 
   // A tool's result links a project to the conversation without knowing its title, and raises the revision.
   const nameInConversations = () =>
     SessionDocumentRegistry.updateSessionDocument(props.projectID, { title: props.projectTitle })
   createEffect(on([() => props.projectTitle, () => props.revision], nameInConversations))
+
+  const ManuscriptReview = (window: ManuscriptReviewWindowProps) => (
+    <Show when={state.account}>
+      {(account) => (
+        <LatexManuscriptReviewWindow
+          {...window}
+          bridge={webProducts && bridge.review}
+          account={account()}
+          projectID={props.projectID}
+        />
+      )}
+    </Show>
+  )
 
   return (
     // Nothing of one account's project may outlive the change to another.
@@ -32,6 +51,7 @@ export default function LatexCanvas(props: LatexCanvasProps) {
             backend={state.account?.backend}
             sessionID={scopeIdentity(props.selectionScope ?? "")?.sessionID}
             reviewing={reviews.locked(props.projectID)}
+            manuscriptReview={ManuscriptReview}
           />
         </LatexRecovery>
       )}

@@ -105,7 +105,9 @@ function DocumentTab(props: { tab: WorkspaceTab; onClose: () => void }) {
         </ControlHint>
       }
     >
-      <WorkspaceTabIcon module={props.tab.module} />
+      <Show when={props.tab.manuscriptReview} fallback={<WorkspaceTabIcon module={props.tab.module} />}>
+        <Icon name="file-check" />
+      </Show>
       <ControlHint value={tabLabel(t, props.tab)} placement="top">
         <span data-slot="name">{tabLabel(t, props.tab)}</span>
       </ControlHint>

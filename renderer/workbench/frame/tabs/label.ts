@@ -7,4 +7,7 @@ export const PRODUCT_LABELS = {
   review: "quorvel.product.orrinford"
 } as const
 
-export const tabLabel = (t: Translator["t"], tab: WorkspaceTab) => tab.title || t(PRODUCT_LABELS[tab.module])
+export function tabLabel(t: Translator["t"], tab: WorkspaceTab) {
+  const title = tab.title || t(PRODUCT_LABELS[tab.module])
+  return tab.manuscriptReview ? `${t("quorvel.latex.reviewEntry")} · ${title}` : title
+}

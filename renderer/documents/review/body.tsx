@@ -1,0 +1,174 @@
+// What a review's window or tab shows: the form for its goal, how far it has come, or its report.
+
+import { For, Match, Show, Switch, untrack } from "solid-js"
+import type { ReviewPhase } from "#common/cloud/review.ts"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { TextField } from "#renderer/kit/control/field/text-field.tsx"
+import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { LibraryFailure } from "../library/notices.tsx"
+import { WordReviewReport } from "./report/report.tsx"
+import type { ManuscriptReviewSession } from "./session.ts"
+import "./review.css"
+
+const MAX_GOAL = 2000
+const STEPS = ["preparing", "uploading", "parsing", "submitting", "reviewing"] as const satisfies ReviewPhase[]
+
+interface BodyProps {
+  session: ManuscriptReviewSession
+  title: string
+  /** In a tab, whose toolbar has the commands. */
+  expanded: boolean
+}
+
+export function ManuscriptReviewBody(props: BodyProps) {
+  const { t } = useLanguage()
+  const state = () => props.session.state
+  return (
+    <>
+      <Show when={state().error}>
+        {(error) => <LibraryFailure>{t(`quorvel.manuscript.problem.${error()}`)}</LibraryFailure>}
+      </Show>
+      <Show when={!state().compose && state().row} fallback={<Start session={props.session} />}>
+        {(row) => (
+          <>
+            <p data-slot="goal">
+              <small>{t("quorvel.manuscript.goal")}</small>
+              {row().goal}
+            </p>
+            <Switch fallback={<Progress phase={row().phase} />}>
+              <Match when={row().phase === "unconfirmed"}>
+                <div data-slot="notice">
+                  <Icon name="info" />
+                  <p>{t("quorvel.manuscript.unconfirmed")}</p>
+                </div>
+              </Match>
+              <Match when={row().phase === "failed"}>
+                <LibraryFailure>{t("quorvel.manuscript.failedHint")}</LibraryFailure>
+              </Match>
+              <Match when={row().phase === "completed"}>
+                <Show when={props.session.old()}>
+                  <div data-slot="notice">
+                    <Icon name="info" />
+                    <p>{t("quorvel.manuscript.old")}</p>
+                  </div>
+                </Show>
+              </Match>
+            </Switch>
+            <Show when={!props.session.active()}>
+              <Ending {...props} />
+            </Show>
+            <Show when={props.session.hasReport()}>
+              <WordReviewReport
+                report={row().report}
+                markdown={row().reportMarkdown ?? ""}
+                title={props.title}
+                expanded={props.expanded}
+                dimension={state().dimension}
+                onDimensionChange={(dimension) => props.session.setState({ dimension })}
+              />
+            </Show>
+          </>
+        )}
+      </Show>
+    </>
+  )
+}
+
+const Start = (props: { session: ManuscriptReviewSession }) => {
+  const { t } = useLanguage()
+  return (
+    <Show when={props.session.supported} fallback={<p>{t("quorvel.manuscript.needsCloud")}</p>}>
+      <GoalForm session={props.session} />
+    </Show>
+  )
+}
+
+function GoalForm(props: { session: ManuscriptReviewSession }) {
+  const { t } = useLanguage()
+  const { state, setState, active, start } = untrack(() => props.session)
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault()
+        void start()
+      }}
+    >
+      <TextField
+        multiline
+        label={t("quorvel.manuscript.goal")}
+        placeholder={t("quorvel.manuscript.goalPlaceholder")}
+        description={`${state.goal.length} / ${MAX_GOAL}`}
+        maxLength={MAX_GOAL}
+        value={state.goal}
+        onChange={(goal) => setState({ goal })}
+        disabled={state.busy || active()}
+      />
+      <p>{t("quorvel.manuscript.terms")}</p>
+      <div data-slot="actions">
+        <Show when={state.row}>
+          <Button size="small" variant="ghost" disabled={state.busy} onClick={() => setState({ compose: false })}>
+            {t(active() ? "quorvel.manuscript.showProgress" : "quorvel.manuscript.showLast")}
+          </Button>
+        </Show>
+        <Button type="submit" size="small" variant="contrast" disabled={state.busy || active() || !state.goal.trim()}>
+          <Show when={state.busy}>
+            <LoaderV2 />
+          </Show>
+          {t("quorvel.manuscript.start")}
+        </Button>
+      </div>
+    </form>
+  )
+}
+
+function Progress(props: { phase: ReviewPhase }) {
+  const { t } = useLanguage()
+  const reached = () => STEPS.findIndex((step) => step === props.phase)
+  return (
+    <>
+      <ol data-slot="steps">
+        <For each={STEPS}>
+          {(step, index) => (
+            <li
+              aria-current={index() === reached() ? "step" : undefined}
+              data-done={index() < reached() ? "" : undefined}
+            >
+              <Switch fallback={<span data-slot="dot" />}>
+                <Match when={index() === reached()}>
+                  <LoaderV2 />
+                </Match>
+                <Match when={index() < reached()}>
+                  <Icon name="check" />
+                </Match>
+              </Switch>
+              {t(`quorvel.manuscript.phase.${step}`)}
+            </li>
+          )}
+        </For>
+      </ol>
+      <p>{t(props.phase === "preparing" ? "quorvel.manuscript.keepStill" : "quorvel.manuscript.background")}</p>
+    </>
+  )
+}
+
+/** What the review has cost, and the way to the next. */
+function Ending(props: BodyProps) {
+  const { t } = useLanguage()
+  const cost = () => {
+    const coins = props.session.charged()
+    if (coins !== undefined) return t("quorvel.manuscript.charged", { coins })
+    return props.session.state.row?.phase === "completed" && t("quorvel.manuscript.pending")
+  }
+  return (
+    <div data-slot="ending">
+      <span>{cost()}</span>
+      <Show when={!props.expanded}>
+        <Button size="compact" variant="outline" icon="reload" onClick={() => props.session.again()}>
+          {t("quorvel.manuscript.again")}
+        </Button>
+      </Show>
+    </div>
+  )
+}

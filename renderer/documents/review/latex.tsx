@@ -1,0 +1,76 @@
+// The review of a LaTeX project, as one of its tabs asks for it.
+
+import { createEffect, onCleanup, untrack } from "solid-js"
+import type { AccountScope } from "#common/bridge/account.ts"
+import type { LatexFile } from "#common/latex/records.ts"
+import { latexReviewVersion } from "#common/latex/version.ts"
+import type { ManuscriptReviewWindowProps } from "#renderer/latex/toolbar/toolbar.tsx"
+import { UNAVAILABLE } from "../bridge.ts"
+import { useManuscriptReviews } from "./registry.tsx"
+import type { LatexReviewBridge, ManuscriptReviewSource } from "./source.ts"
+
+interface Props extends ManuscriptReviewWindowProps {
+  /** Nothing without a cloud. */
+  bridge: LatexReviewBridge | undefined
+  account: AccountScope
+  projectID: string
+}
+
+/** Draws nothing itself: a project has one review, however many tabs show it. `open` is a request, withdrawn once met. */
+export function LatexManuscriptReviewWindow(props: Props) {
+  const reviews = useManuscriptReviews()
+  const source = createLatexReviewSource(props)
+  onCleanup(reviews.register(source))
+  createEffect(() => {
+    if (!props.open || !props.active) return
+    untrack(() => {
+      void reviews.open(source)
+      props.onOpenChange(false)
+    })
+  })
+  return null
+}
+
+function createLatexReviewSource(props: Props): ManuscriptReviewSource {
+  const { controller, bridge, account, projectID } = untrack(() => ({ ...props }))
+  const { state, compilation } = controller
+
+  return {
+    document: { module: "latex", targetID: projectID },
+    identity: JSON.stringify([account.backend, account.userID, projectID]),
+    supported: bridge !== undefined,
+    title: () => state.project?.title || "LaTeX",
+    active: () => props.active,
+    sourceVersion: () => latexReviewVersion(state.path, state.version),
+
+    isChangedSince(sourceVersion) {
+      // Another file may be open by now.
+      const versionOf = ({ path, version = 0 }: LatexFile) => (path === state.path ? state.version : version)
+      const isStored = state.files.some((file) => latexReviewVersion(file.path, versionOf(file)) === sourceVersion)
+      return controller.dirty() || (!state.loading && !isStored)
+    },
+
+    async prepare() {
+      const isBlocked = () => props.locked || !controller.writable() || !state.path
+      return !isBlocked() && (await controller.prepareReview()) && !isBlocked()
+    },
+
+    pause() {
+      const { promise, resolve } = Promise.withResolvers<void>()
+      void compilation.betweenCompiles(() => promise)
+      return resolve
+    },
+
+    restore: async () => (await bridge?.latexRecord(projectID, account.userID)) ?? UNAVAILABLE,
+    start: async (goal, requestID) =>
+      (await bridge?.fromLatex({
+        projectID,
+        accountID: account.userID,
+        path: state.path,
+        expectedVersion: state.version,
+        goal,
+        requestID,
+        confirmed: true
+      })) ?? UNAVAILABLE
+  }
+}

@@ -1,0 +1,28 @@
+import { onMount } from "solid-js"
+import { FloatingWindowV2 } from "#renderer/kit/popup/window.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { ManuscriptReview } from "./review.tsx"
+
+/** The review's floating window. */
+export default function ReviewPresentation(props: { review: ManuscriptReview }) {
+  const { t } = useLanguage()
+  return (
+    <FloatingWindowV2
+      open={props.review.isFloating()}
+      onOpenChange={(open) => open || props.review.close()}
+      fitContent={!props.review.session.hasReport() || props.review.session.state.compose}
+      title={t("quorvel.manuscript.title")}
+      closeLabel={t("common.close")}
+      moveLabel={t("quorvel.manuscript.move")}
+      maximizeLabel={t("quorvel.manuscript.maximize")}
+      onMaximize={props.review.maximize}
+    >
+      <ReviewPlace review={props.review} />
+    </FloatingWindowV2>
+  )
+}
+
+/** Holds the review's element for as long as it stands. */
+export const ReviewPlace = (props: { review: ManuscriptReview }) => (
+  <div ref={(place) => onMount(() => props.review.moveTo(place))} data-component="manuscript-review-place" />
+)

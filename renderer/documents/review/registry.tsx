@@ -1,0 +1,54 @@
+// The manuscript reviews of this window: one for each document, whatever tabs show it.
+
+import { createSignal, For, getOwner, lazy, onCleanup, type ParentProps } from "solid-js"
+import { createSimpleContext } from "#renderer/kit/context.tsx"
+import type { ManuscriptReview, ReviewTabs } from "./review.tsx"
+import type { ManuscriptReviewSource } from "./source.ts"
+
+interface Props {
+  /** The workbench's tabs are on screen. */
+  visible: boolean
+  tabs: ReviewTabs
+}
+
+const ReviewPresentation = lazy(() => import("./presentation.tsx"))
+
+const Registry = createSimpleContext({
+  name: "ManuscriptReviews",
+  init(props: Props) {
+    const owner = getOwner()
+    const [sources, setSources] = createSignal<readonly ManuscriptReviewSource[]>([])
+    const [reviews, setReviews] = createSignal<readonly ManuscriptReview[]>([])
+    const find = (identity: string) => reviews().find((review) => review.identity === identity)
+    onCleanup(() => reviews().forEach((review) => review.dispose()))
+
+    /** Answers the function that ends it. */
+    function register(source: ManuscriptReviewSource) {
+      setSources((known) => [...known, source])
+      return () => void setSources((known) => known.filter((other) => other !== source))
+    }
+
+    async function open(source: ManuscriptReviewSource) {
+      const { createManuscriptReview } = await import("./review.tsx")
+      const known = find(source.identity)
+      if (known) return known.open()
+      const review = createManuscriptReview(source, { owner, sources, tabs: props.tabs, visible: () => props.visible })
+      setReviews((others) => [...others, review])
+    }
+
+    return { reviews, register, open, inTab: (id: string) => reviews().find((review) => review.tabID() === id) }
+  }
+})
+
+export const useManuscriptReviews = Registry.use
+
+export const ManuscriptReviewProvider = (props: ParentProps<Props>) => (
+  <Registry.provider visible={props.visible} tabs={props.tabs}>
+    {props.children}
+    <Windows />
+  </Registry.provider>
+)
+
+const Windows = () => (
+  <For each={useManuscriptReviews().reviews()}>{(review) => <ReviewPresentation review={review} />}</For>
+)

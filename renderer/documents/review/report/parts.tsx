@@ -1,0 +1,141 @@
+// The parts of a report, one at a time: the overall opinion, and each dimension that was reviewed.
+
+import { createMemo, For, Show } from "solid-js"
+import { type ReviewDimension, reviewHasContent, reviewRemarks, type ReviewReportModel } from "#common/review/report.ts"
+import { SelectV2 } from "#renderer/kit/menu/select.tsx"
+import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { ReviewBlock, ReviewContent } from "./content.tsx"
+import { ReviewIssue } from "./issue.tsx"
+import { ReviewScores, subScoresOf } from "./scores.tsx"
+
+const OVERVIEW = "overview"
+
+interface PartsProps {
+  model: ReviewReportModel
+  expanded: boolean
+  chosen: string
+  onChoose: (part: string) => void
+}
+
+export function ReviewParts(props: PartsProps) {
+  const { t } = useLanguage()
+  const dimensions = () => props.model.dimensions
+  const keys = () => [OVERVIEW, ...dimensions().map(({ key }) => key)]
+  const shown = createMemo(() => {
+    if (props.chosen) return props.chosen
+    if (props.expanded) return OVERVIEW
+    const telling = dimensions().find(({ issues, synthesis }) => issues.length > 0 || reviewHasContent(synthesis))
+    return (telling ?? dimensions()[0])?.key ?? OVERVIEW
+  })
+  const labelOf = (part: string) => {
+    const dimension = dimensions().find(({ key }) => key === part)
+    return dimension ? `${dimension.label} · ${dimension.issues.length}` : t("quorvel.manuscript.summary")
+  }
+  let root!: HTMLDivElement
+
+  return (
+    <>
+      <Show when={!props.expanded && shown() !== OVERVIEW && reviewHasContent(props.model.overview)}>
+        <section data-slot="overview">
+          <Overview {...props.model} />
+        </section>
+      </Show>
+      <Show when={dimensions().length > 0 || props.expanded}>
+        <TabsV2
+          ref={root}
+          value={shown()}
+          // The tabs also report a choice of their own, for example while the report moves to another place.
+          onChange={(part) => root.contains(document.activeElement) && props.onChoose(part)}
+          orientation={props.expanded ? "vertical" : "horizontal"}
+        >
+          <Show when={props.expanded}>
+            <SelectV2
+              class="qv-review-select"
+              aria-label={t("quorvel.manuscript.dimensions")}
+              options={keys()}
+              current={shown()}
+              label={labelOf}
+              onSelect={props.onChoose}
+            />
+          </Show>
+          <TabsV2.List aria-label={t("quorvel.manuscript.dimensions")}>
+            <TabsV2.Trigger value={OVERVIEW} onClick={() => props.onChoose(OVERVIEW)}>
+              {t("quorvel.manuscript.summary")}
+            </TabsV2.Trigger>
+            <For each={dimensions()}>
+              {(dimension) => (
+                <TabsV2.Trigger value={dimension.key} onClick={() => props.onChoose(dimension.key)}>
+                  {dimension.label}
+                  <small>{dimension.issues.length}</small>
+                </TabsV2.Trigger>
+              )}
+            </For>
+          </TabsV2.List>
+          {/* Made anew for each part: a panel that closes while the report moves would stay on the page. */}
+          <Show when={shown()} keyed>
+            {(part) => (
+              <TabsV2.Content value={part}>
+                <Show when={dimensions().find(({ key }) => key === part)} fallback={<Overview {...props.model} />}>
+                  {(dimension) => <Dimension {...dimension()} />}
+                </Show>
+              </TabsV2.Content>
+            )}
+          </Show>
+        </TabsV2>
+      </Show>
+    </>
+  )
+}
+
+function Overview(props: Pick<ReviewReportModel, "overview">) {
+  const { t } = useLanguage()
+  return (
+    <>
+      <h3>{t("quorvel.manuscript.overview")}</h3>
+      <Show when={reviewHasContent(props.overview)} fallback={<p>{t("quorvel.manuscript.noDetails")}</p>}>
+        <ReviewContent value={props.overview} />
+      </Show>
+    </>
+  )
+}
+
+function Dimension(props: ReviewDimension) {
+  const { t, plural } = useLanguage()
+  const subScores = createMemo(() => subScoresOf(props.subScores))
+  const hasDetails = () =>
+    props.issues.length > 0 || reviewHasContent(props.synthesis) || reviewHasContent(props.rationale)
+  return (
+    <>
+      <h3>
+        {props.label}
+        <small>{plural("quorvel.manuscript.issueCount", props.issues.length)}</small>
+      </h3>
+      <ReviewContent value={reviewRemarks(props.synthesis)} />
+      <ReviewBlock heading={t("quorvel.manuscript.scoreReason")} when={[props.rationale, props.subScores]}>
+        <ReviewContent value={props.rationale} />
+        <Show when={subScores().length > 0} fallback={<ReviewContent value={props.subScores} />}>
+          <ReviewScores dimensions={subScores()} />
+        </Show>
+      </ReviewBlock>
+      <Show when={props.issues.length > 0}>
+        <h4>{t("quorvel.manuscript.issues")}</h4>
+        <ol data-slot="issues" aria-label={t("quorvel.manuscript.issues")}>
+          <For each={props.issues}>{(issue, index) => <ReviewIssue value={issue} index={index()} />}</For>
+        </ol>
+      </Show>
+      <ReviewBlock heading={t("quorvel.manuscript.sections")} when={props.sections}>
+        <ReviewContent value={props.sections} />
+      </ReviewBlock>
+      <ReviewBlock heading={t("quorvel.manuscript.figures")} when={props.figures}>
+        <ReviewContent value={props.figures} />
+      </ReviewBlock>
+      <ReviewBlock heading={t("quorvel.manuscript.literature")} when={props.literature}>
+        <ReviewContent value={props.literature} />
+      </ReviewBlock>
+      <Show when={!hasDetails()}>
+        <p>{t("quorvel.manuscript.noDetails")}</p>
+      </Show>
+    </>
+  )
+}

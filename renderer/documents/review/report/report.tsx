@@ -1,0 +1,53 @@
+// The report of a finished review.
+
+import { createMemo, Show } from "solid-js"
+import { reviewHasContent, reviewReportModel } from "#common/review/report.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { ReviewMarkdown } from "./content.tsx"
+import { ReviewParts } from "./parts.tsx"
+import { ReviewScores, ReviewScoreText } from "./scores.tsx"
+import "./report.css"
+
+interface ReportProps {
+  report: unknown
+  /** Shown when the report has no structure. */
+  markdown: string
+  title: string
+  /** The part that the user has chosen. Empty before she has. */
+  dimension: string
+  onDimensionChange: (dimension: string) => void
+  /** On a page, not in a window. */
+  expanded: boolean
+}
+
+export function WordReviewReport(props: ReportProps) {
+  const { t } = useLanguage()
+  const model = createMemo(() => reviewReportModel(props.report))
+  const score = () => model().score
+  const isStructured = createMemo(
+    () => model().dimensions.length > 0 || score().value !== undefined || reviewHasContent(model().overview)
+  )
+  return (
+    <Show when={isStructured()} fallback={<ReviewMarkdown text={props.markdown} />}>
+      <article data-component="review-report" data-expanded={props.expanded ? "" : undefined} aria-label={props.title}>
+        <header>
+          <small>{t("quorvel.manuscript.results")}</small>
+          <h2>{props.title}</h2>
+          <Show when={score().value !== undefined}>
+            <p data-slot="total" role="group" aria-label={t("quorvel.manuscript.total")}>
+              <ReviewScoreText {...score()} />
+              <small>{t("quorvel.manuscript.total")}</small>
+            </p>
+          </Show>
+        </header>
+        <ReviewScores dimensions={model().dimensions} />
+        <ReviewParts
+          model={model()}
+          expanded={props.expanded}
+          chosen={props.dimension}
+          onChoose={props.onDimensionChange}
+        />
+      </article>
+    </Show>
+  )
+}

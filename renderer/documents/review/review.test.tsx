@@ -1,0 +1,187 @@
+// Reviews in the workbench's frame, over a real LaTeX tab on the real local services.
+
+import { lazy } from "solid-js"
+import { expect, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import type { QuorvelApi } from "#common/bridge.ts"
+import type { DesktopResult } from "#common/bridge/result.ts"
+import type { LatexReviewRequest, ManuscriptReviewRecord } from "#common/cloud/review.ts"
+import type { Platform } from "#renderer/platform/platform.ts"
+import { REFUSED, startLatexProject } from "#renderer/test/latex/service.ts"
+import { frames } from "#renderer/test/pointer.ts"
+import { createDesktop, openWorkspace, STAND_INS } from "#renderer/test/workspace.tsx"
+import { ManuscriptReviews } from "#renderer/workbench/documents/reviews.tsx"
+import { LatexTabsProvider } from "#renderer/workbench/latex/provider.tsx"
+
+const button = (name: string) => page.getByRole("button", { name, exact: true })
+const goal = page.getByRole("textbox", { name: "审稿目标" })
+const floating = page.getByRole("dialog", { name: "审稿" })
+const slow = { timeout: 20_000 }
+
+const PARAGRAPH = "研究以街区为单位估计绿地的降温作用，但没有说明空间权重矩阵的选取依据，也没有检验残差的空间自相关。"
+const issue = (title: string) => ({
+  title,
+  fallacy: "论证跳跃",
+  quote: "绿地覆盖率每提高 10%，夏季地表温度下降 0.61 °C。",
+  analysis: PARAGRAPH.repeat(3),
+  suggestion: "补充 **Moran's I** 检验，并报告稳健性结果。"
+})
+const REPORT = {
+  final_synthesis: { overall: PARAGRAPH.repeat(2), strengths: ["数据完整", "问题明确"] },
+  score_summary: {
+    total_score: 74,
+    max_score: 100,
+    dimensions: [
+      { key: "methodology", label: "研究方法", score: 15, max_score: 25, rationale: "模型设定有缺口。" },
+      { key: "writing", label: "写作与语言", score: 21, max_score: 25 },
+      { key: "novelty", label: "创新性" }
+    ]
+  },
+  agents: {
+    methodology: {
+      synthesis: { summary: PARAGRAPH, issues: [..."一二三四五六七八九十"].map((n) => issue(`第${n}个问题`)) }
+    },
+    writing: { synthesis: { summary: "行文清楚。" } }
+  }
+}
+
+const RECORD: ManuscriptReviewRecord = {
+  requestID: "earlier",
+  documentID: "P",
+  accountID: "user-1",
+  backend: "https://b.test",
+  orrinford: "https://o.test",
+  title: "LaTeX",
+  goal: "按期刊要求审",
+  sourceVersion: "[]",
+  phase: "preparing",
+  createdAt: "2026-01-01T00:00:00Z"
+}
+
+type Answer<Value> = DesktopResult<Value>
+
+/** The main process's half: one record, which the test moves on. */
+function scriptReviews() {
+  let record: ManuscriptReviewRecord | null = null
+  const fromLatex = vi.fn(
+    async ({ requestID, goal, path, expectedVersion }: LatexReviewRequest): Promise<Answer<ManuscriptReviewRecord>> => {
+      const sourceVersion = JSON.stringify([path, expectedVersion])
+      return { ok: true, value: structuredClone((record = { ...RECORD, requestID, goal, sourceVersion })) }
+    }
+  )
+  const latexRecord = vi.fn(async (): Promise<Answer<ManuscriptReviewRecord | null>> => {
+    return { ok: true, value: structuredClone(record) }
+  })
+  const report = (change: Partial<ManuscriptReviewRecord>) => (record = { ...RECORD, ...record, ...change })
+  return { fromLatex, latexRecord, report }
+}
+
+async function openPaper(title = "城市绿地的降温效应", more: Partial<Platform> = {}) {
+  const service = await startLatexProject({ "main.tex": "正文" })
+  const { latex } = service
+  const project = { id: service.id, title, engine: "xelatex", myRole: "owner" } as const
+  latex.project.mockResolvedValue({ ok: true, value: project })
+  const reviews = scriptReviews()
+  const bridge = { ...createDesktop().bridge, latex, review: reviews }
+  const { shell, showSession } = await openWorkspace({
+    bridge,
+    platform: { quorvel: bridge as unknown as QuorvelApi, ...more },
+    bodies: {
+      ...STAND_INS,
+      latex: {
+        Canvas: lazy(() => import("#renderer/workbench/latex/canvas.tsx")),
+        Home: () => null,
+        Provider: LatexTabsProvider
+      },
+      manuscriptReview: { Tab: lazy(() => import("./tab.tsx")), Provider: ManuscriptReviews }
+    }
+  })
+  await showSession("ses_1")
+  shell.workspace.open({ module: "latex", targetID: service.id, title })
+  await expect.element(button("审稿"), slow).toBeEnabled()
+  return { ...service, shell, showSession, reviews }
+}
+
+test("a review is asked for once, with what was typed before it, and no compile comes in its way", async () => {
+  const { latex, reviews, stored } = await openPaper()
+  latex.compile.mockResolvedValue(REFUSED)
+  await button("审稿").click()
+  await expect.element(goal).toHaveFocus()
+  await userEvent.keyboard(" g ")
+  await page.getByRole("textbox", { name: "main.tex" }).click()
+  await userEvent.keyboard("{End}续")
+  await button("开始审稿").dblClick()
+  await expect.element(page.getByText("编译文稿")).toBeVisible()
+  expect(await stored()).toBe("正文续")
+  expect(reviews.fromLatex.mock.calls).toMatchObject([[{ path: "main.tex", goal: "g", confirmed: true }]])
+
+  // As long as typing waits before it compiles.
+  await new Promise((resolve) => setTimeout(resolve, 3000))
+  expect(latex.compile).not.toHaveBeenCalled()
+  reviews.report({ phase: "uploading" })
+  await expect.poll(() => latex.compile.mock.calls.length, slow).toBe(1)
+})
+
+test("a report keeps its place through a tab, is exported, and leaves the form for the next review alone", async () => {
+  const { reviews } = await openPaper("a/b")
+  reviews.report({ phase: "completed", report: REPORT, projectID: "p1" })
+  await button("审稿").click()
+  await expect.element(floating.getByText("第一个问题")).toBeVisible()
+  const scroller = floating.getByRole("article").element().parentElement!
+  scroller.scrollTop = 2400
+  await frames(3)
+  const place = scroller.scrollTop
+  expect(place).toBeGreaterThan(1000)
+
+  await button("在标签页中打开").click()
+  await expect.element(floating).not.toBeInTheDocument()
+  const click = vi.spyOn(HTMLAnchorElement.prototype, "click").mockReturnValue()
+  await button("导出报告").click()
+  expect(click.mock.contexts).toMatchObject([{ download: "a_b-review.md" }])
+  click.mockRestore()
+  await button("移回窗口").click()
+  await expect.element(floating).toBeVisible()
+  await frames(3)
+  expect([scroller.isConnected, scroller.scrollTop]).toEqual([true, place])
+
+  await button("重新审稿").click()
+  await goal.fill("x")
+  // Opening it again reads at once.
+  const reads = reviews.latexRecord.mock.calls.length
+  await button("关闭").last().click()
+  await button("审稿").click()
+  await expect.poll(() => reviews.latexRecord.mock.calls.length).toBeGreaterThan(reads)
+  await frames(3)
+  await expect.element(goal).toHaveValue("x")
+  await button("返回上次结果").click()
+  await expect.element(floating.getByText("第一个问题")).toBeVisible()
+})
+
+test("after a lost answer the same wish keeps its id, and another finds the review that runs", async () => {
+  const { reviews } = await openPaper()
+  const ids = () => reviews.fromLatex.mock.calls.map(([{ requestID }]) => requestID)
+  const start = async (text: string) => {
+    await goal.fill(text)
+    await button("开始审稿").click()
+    await expect.element(page.getByText(/没能确认审稿是否已经开始/)).toBeVisible()
+  }
+  await button("审稿").click()
+  reviews.fromLatex.mockResolvedValue(REFUSED)
+  await start("甲")
+  await start("甲")
+  await start("乙")
+  expect(ids().map((id) => ids().indexOf(id))).toEqual([0, 0, 2])
+
+  reviews.report({ requestID: ids()[2]!, goal: "乙" })
+  await goal.fill("丙")
+  await button("开始审稿").click()
+  await expect.element(page.getByText("编译文稿")).toBeVisible()
+  expect(ids()).toHaveLength(3)
+})
+
+test("with local services it says what it needs", async () => {
+  const { reviews } = await openPaper("论文", { webProducts: undefined })
+  await button("审稿").click()
+  await expect.element(floating.getByText("审稿由云端服务完成，连接云端后才能使用。")).toBeVisible()
+  expect(reviews.latexRecord).not.toHaveBeenCalled()
+})

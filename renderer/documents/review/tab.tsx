@@ -1,0 +1,19 @@
+import { Show } from "solid-js"
+import { ReviewPlace } from "./presentation.tsx"
+import { useManuscriptReviews } from "./registry.tsx"
+import { ReviewPageToolbar } from "./toolbar.tsx"
+
+/** A review as a page of its own, in a tab of the workbench. */
+export default function ManuscriptReviewTab(props: { tab: { id: string } }) {
+  const reviews = useManuscriptReviews()
+  return (
+    <Show when={reviews.inTab(props.tab.id)} keyed>
+      {(review) => (
+        <section data-component="manuscript-review-page" aria-label={review.title()}>
+          <ReviewPageToolbar review={review} />
+          <ReviewPlace review={review} />
+        </section>
+      )}
+    </Show>
+  )
+}

@@ -11,6 +11,7 @@ import { AccountProvider } from "#renderer/workbench/account/provider.tsx"
 import type { WorkbenchBodies } from "#renderer/workbench/bodies.ts"
 import { ManuscriptReviews } from "#renderer/workbench/documents/reviews.tsx"
 import { SessionFilesProvider } from "#renderer/workbench/files/activity/provider.tsx"
+import { KnowledgeProvider } from "#renderer/workbench/knowledge/provider.tsx"
 import { LatexTabsProvider } from "#renderer/workbench/latex/provider.tsx"
 import { ShellProvider } from "#renderer/workbench/shell/context.ts"
 import { SessionToolsProvider } from "#renderer/workbench/tool/provider.tsx"
@@ -21,6 +22,7 @@ const TerminalPanel = lazy(() => import("#renderer/terminal/panel/panel.tsx"))
 const bodies: WorkbenchBodies = {
   files: lazy(() => import("#renderer/workbench/files/body.tsx")),
   documents: lazy(() => import("#renderer/workbench/documents/panel.tsx")),
+  knowledge: lazy(() => import("#renderer/workbench/knowledge/panel.tsx")),
   latex: {
     Canvas: lazy(() => import("#renderer/workbench/latex/canvas.tsx")),
     Home: lazy(() => import("#renderer/workbench/documents/latex-tab.tsx")),
@@ -35,13 +37,15 @@ const bodies: WorkbenchBodies = {
 export const Workbench = (props: ParentProps) => (
   <ShellProvider bridge={usePlatform().quorvel}>
     <AccountProvider>
-      <QuorvelWorkspace bodies={bodies} account={ShellAccount} entry={ShellLogin}>
-        <ManagedFolders>
-          <SessionSlotsProvider workspaceProvider={WorkspaceProviders} terminal={TerminalPanel}>
-            {props.children}
-          </SessionSlotsProvider>
-        </ManagedFolders>
-      </QuorvelWorkspace>
+      <KnowledgeProvider>
+        <QuorvelWorkspace bodies={bodies} account={ShellAccount} entry={ShellLogin}>
+          <ManagedFolders>
+            <SessionSlotsProvider workspaceProvider={WorkspaceProviders} terminal={TerminalPanel}>
+              {props.children}
+            </SessionSlotsProvider>
+          </ManagedFolders>
+        </QuorvelWorkspace>
+      </KnowledgeProvider>
     </AccountProvider>
   </ShellProvider>
 )

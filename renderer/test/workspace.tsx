@@ -9,6 +9,7 @@ import { ConversationToolsSlot } from "#renderer/session/documents/tools-slot.ts
 import { type ShellSidebar, useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import type { LatexCanvasProps, WorkbenchBodies } from "#renderer/workbench/bodies.ts"
 import type { ProductViewState } from "#renderer/workbench/frame/native/bridge.ts"
+import { KnowledgeProvider } from "#renderer/workbench/knowledge/provider.tsx"
 import type { WorkbenchBridge, WorkspaceTabEvent } from "#renderer/workbench/shell/bridge.ts"
 import { ShellProvider, useShell } from "#renderer/workbench/shell/context.ts"
 import type { Shell } from "#renderer/workbench/shell/controller.ts"
@@ -114,9 +115,11 @@ export async function openWorkspace({
   function Frame() {
     shell = useShell()
     return (
-      <QuorvelWorkspace bodies={bodies} entry={() => <h1>欢迎</h1>}>
-        <Pages />
-      </QuorvelWorkspace>
+      <KnowledgeProvider>
+        <QuorvelWorkspace bodies={bodies} entry={() => <h1>欢迎</h1>}>
+          <Pages />
+        </QuorvelWorkspace>
+      </KnowledgeProvider>
     )
   }
   const { container } = await mount(() => (

@@ -23,12 +23,12 @@ export const LibraryEmpty = (props: ParentProps<{ icon: IconName; action?: JSX.E
   </div>
 )
 
-export function LibraryLoading() {
+export function LibraryLoading(props: ParentProps) {
   const [{ t }, lasts] = [useLanguage(), createDelayedPending(() => true)]
   return (
     <div data-component="library-empty">
       <Show when={lasts()}>
-        <LoadingStatusV2>{t("common.loading")}</LoadingStatusV2>
+        <LoadingStatusV2>{props.children ?? t("common.loading")}</LoadingStatusV2>
       </Show>
     </div>
   )

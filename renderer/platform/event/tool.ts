@@ -57,13 +57,14 @@ export interface ToolSummary {
   note?: string | undefined
 }
 
+/** What the agent's search of the knowledge bases has found. What is unknown is the empty text. */
 export interface KnowledgeResults {
   query: string
-  items: readonly KnowledgeHit[]
+  items: readonly KnowledgePassage[]
   total: number
 }
 
-export interface KnowledgeHit {
+export interface KnowledgePassage {
   title: string
   excerpt: string
   truncated: boolean

@@ -15,8 +15,9 @@ import type { PromptInputV2Controller } from "./use-controller.ts"
 export interface ComposerSlots {
   /** Stands before the send button. */
   quotaControl?: Component<{ controller: PromptInputV2Controller }>
-  /** Stands behind the model's controls. */
+  /** These stand behind the model's controls. */
   approvalControl?: Component
+  knowledgeControl?: Component
 }
 
 const Context = createContext<ComposerSlots>({})

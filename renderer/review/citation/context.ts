@@ -7,3 +7,6 @@ const none: readonly CitationSource[] = []
 export const Citations = createContext<(partID: string) => readonly CitationSource[]>(() => none)
 
 export const useCitations = () => useContext(Citations)
+
+/** Shows a source beside the conversation. False leaves it to the chip's own card. */
+export const CitationOpener = createContext<(source: CitationSource) => boolean>(() => false)

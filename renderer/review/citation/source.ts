@@ -1,3 +1,5 @@
+import type { JsonRecord } from "#common/json.ts"
+
 /** A paper or a passage that a search has found. What is unknown is the empty text. */
 export interface CitationSource {
   /** The tool call's id, ":" and the row's position in its output. */
@@ -15,6 +17,8 @@ export interface CitationSource {
   /** Six digits or lower-case letters, by which an answer names the source: `[@a1b2c3]`. */
   cite: string
   url: string | undefined
+  /** All that the searches have found of it. */
+  rows: readonly JsonRecord[]
 }
 
 const SHORTEST_TELLING_TITLE = 10

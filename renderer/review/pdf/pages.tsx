@@ -1,7 +1,7 @@
 // The pages of a PDF below each other. Only those near the visible part exist.
 
 import type { PDFDocumentProxy } from "pdfjs-dist"
-import { type ComponentProps, createMemo, For, type JSX, Show, splitProps } from "solid-js"
+import { type ComponentProps, createComputed, createMemo, For, type JSX, Show, splitProps } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { createPdfColumn, type PdfColumn } from "./column.ts"
 import { PAGE_GAP } from "./layout.ts"
@@ -9,12 +9,13 @@ import "./pages.css"
 
 const WIDEST_FIT = 960
 
-/** At `scale` 1 a page fits the width. */
-export default function PdfPages(props: { pdf: PDFDocumentProxy; scale: number }) {
+/** At `scale` 1 a page fits the width. It begins at `page`. */
+export default function PdfPages(props: { pdf: PDFDocumentProxy; scale: number; page?: number }) {
   const column = createPdfColumn({
     pdf: () => props.pdf,
     pageWidth: (room) => Math.min(room, WIDEST_FIT) * props.scale
   })
+  createComputed(() => column.showPage(props.page ?? 1))
   return <PdfScroller column={column} />
 }
 

@@ -6,10 +6,10 @@ import type { DesktopResult } from "#common/bridge/result.ts"
 import type { JsonRecord } from "#common/json.ts"
 import type { LatexSelection } from "#common/latex/records.ts"
 import type { DocumentsBridge } from "#renderer/documents/bridge.ts"
+import type { KnowledgeBridge, MarketBridge } from "#renderer/knowledge/bridge.ts"
 import type { WordInput } from "#renderer/platform/event/handoff.ts"
 import type { LambrekDocumentType } from "#renderer/session/documents/document.ts"
 import type { ProductViews, TabViews } from "../frame/native/bridge.ts"
-import type { KnowledgeBridge } from "../knowledge/scope.ts"
 import type { TabChange, WorkspaceTarget } from "../tabs/tab.ts"
 
 /** What the views get. */
@@ -27,6 +27,7 @@ export interface ShellBridge extends Pick<
   workspaceTabs?: WorkspaceTabsBridge
   latex?: LatexBridge
   resources?: KnowledgeBridge
+  market?: MarketBridge
   review?: { task(taskID: string): Promise<DesktopResult<unknown>> }
   word?: WordBridge
   browser?: {

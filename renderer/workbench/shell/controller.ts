@@ -1,12 +1,12 @@
 // The workbench without its markup: makes the stores and joins them.
 
 import { createComputed, createMemo, on, onCleanup, onMount } from "solid-js"
+import { createKnowledgeScope } from "#renderer/knowledge/scope/scope.ts"
 import { setWindowAccount } from "#renderer/latex/account.ts"
 import { listenTo } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { createImmersiveController } from "../immersive/controller.ts"
-import { createKnowledgeScope } from "../knowledge/scope.ts"
 import { createLatexProjectDeletion } from "../latex/deletion.ts"
 import { registerLatexSessionSync } from "../latex/selection.ts"
 import { createLatexTaskNavigation } from "../latex/task-navigation.ts"

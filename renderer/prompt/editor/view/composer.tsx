@@ -39,6 +39,7 @@ export function PromptInputV2Composer(props: Controlled & { borderUnderlay?: boo
             <PromptInputV2ModelControl controller={props.controller} />
             <VariantControl controller={props.controller} />
             <Dynamic component={slots.approvalControl} />
+            <Dynamic component={slots.knowledgeControl} />
           </>
         }
       />

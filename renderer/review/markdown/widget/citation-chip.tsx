@@ -1,15 +1,17 @@
-import { Show } from "solid-js"
+import { createSignal, Show, useContext } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { PopoverV2 } from "#renderer/kit/popup/popover.tsx"
+import { CitationOpener } from "#renderer/review/citation/context.ts"
 import { type CitationSource, citationURL } from "#renderer/review/citation/source.ts"
 import { useLinkOpener } from "./links.ts"
 import "./citation-chip.css"
 
-/** The source's number in the text; a click opens a card about it. */
+/** The source's number in the text; a click shows it beside the conversation, or on a card. */
 export function CitationChip(props: { source: CitationSource; number: number }) {
   const { t } = useI18n()
-  const openLink = useLinkOpener()
+  const [openLink, openSource] = [useLinkOpener(), useContext(CitationOpener)]
+  const [isOpen, setOpen] = createSignal(false)
   const byline = () => [props.source.authors, props.source.year && `(${props.source.year})`].filter(Boolean).join(" ")
 
   // The link at the card's end would take the focus, and scroll a long excerpt away.
@@ -19,7 +21,12 @@ export function CitationChip(props: { source: CitationSource; number: number }) 
   }
 
   return (
-    <PopoverV2 placement="top-start" gutter={6}>
+    <PopoverV2
+      placement="top-start"
+      gutter={6}
+      open={isOpen()}
+      onOpenChange={(open) => setOpen(open && !openSource(props.source))}
+    >
       <PopoverV2.Trigger
         class="markdown-citation-chip"
         aria-label={`${t("ui.citation.source")} ${props.number}: ${props.source.title}`}

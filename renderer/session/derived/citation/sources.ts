@@ -28,9 +28,18 @@ export function citationSources({ output, callID, metadata, json }: Omit<Finishe
   return withoutDuplicates(rows)
 }
 
-export function withoutDuplicates(sources: readonly CitationSource[]) {
-  const seen = new Set<string>()
-  return sources.filter((source) => seen.size < seen.add(citationIdentity(source)).size)
+export const withoutDuplicates = (sources: readonly CitationSource[]) =>
+  [...Map.groupBy(sources, citationIdentity).values()].map((same) => same.reduce(merged))
+
+const merges = new WeakMap<CitationSource, WeakMap<CitationSource, CitationSource>>()
+
+/** The same two give the same object, or finished answers would be drawn again. */
+function merged(one: CitationSource, other: CitationSource) {
+  const known = merges.get(one) ?? new WeakMap<CitationSource, CitationSource>()
+  merges.set(one, known)
+  const both = known.get(other) ?? { ...one, library: one.library || other.library, rows: [...one.rows, ...other.rows] }
+  known.set(other, both)
+  return both
 }
 
 function rowOf(record: JsonRecord, source: string): Omit<CitationSource, "id"> {
@@ -48,7 +57,8 @@ function rowOf(record: JsonRecord, source: string): Omit<CitationSource, "id"> {
     excerpt: text("content", "text", "chunk_text", "abstract"),
     identifier,
     cite: /^[0-9a-z]{6}$/.test(cite) ? cite : "",
-    url: citationURL(firstText(text("url", "landing_page_url"), metadata["url"])) ?? linkOf(identifier)
+    url: citationURL(firstText(text("url", "landing_page_url"), metadata["url"])) ?? linkOf(identifier),
+    rows: [record]
   }
 }
 

@@ -3,6 +3,7 @@
 import { createSignal, For, Match, type ParentProps, Show, Switch } from "solid-js"
 import { Dynamic } from "solid-js/web"
 import { Button } from "#renderer/kit/control/button.tsx"
+import { KnowledgeResultsView } from "#renderer/knowledge/results/view.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useBodies } from "../../bodies.ts"
 import { useShell } from "../../shell/context.ts"
@@ -22,12 +23,13 @@ import "./region.css"
 const KEPT = ["files", "documents", "knowledge"] as const
 
 export default function PanelRegion(props: { panel: Panel | null }) {
-  const [{ state, native, workspace }, bodies] = [useShell(), useBodies()]
+  const [{ state, setState, native, workspace }, bodies] = [useShell(), useBodies()]
   const [toolbar, setToolbar] = createSignal<HTMLElement>()
   const showsTabs = () =>
     isWorkspaceModule(props.panel) &&
     Boolean(native?.workspaceTabs || props.panel === "latex" || workspace.active()?.manuscriptReview)
   const hasControls = () => props.panel !== "files" && props.panel !== "documents" && props.panel !== "writing"
+  const backToKnowledge = () => (bodies.offers("knowledge") ? () => setState({ panelDetail: null }) : undefined)
   const body = () => {
     if (props.panel && state.panelDetail) return "result"
     if (showsTabs()) return "tabs"
@@ -46,7 +48,9 @@ export default function PanelRegion(props: { panel: Panel | null }) {
       <Show when={props.panel && state.panelDetail}>
         {(detail) => (
           <Body>
-            <ToolResult detail={detail()} />
+            <Show when={detail().knowledge} fallback={<ToolResult detail={detail()} />}>
+              {(result) => <KnowledgeResultsView result={result()} onBack={backToKnowledge()} />}
+            </Show>
           </Body>
         )}
       </Show>

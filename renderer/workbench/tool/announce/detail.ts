@@ -5,6 +5,7 @@ import { createdResource, payloadOf } from "#renderer/documents/created.ts"
 import type { ToolEvent, ToolResultEvent } from "#renderer/platform/event/tool.ts"
 import { recordOf } from "#renderer/timeline/tool/call.ts"
 import { argumentsOf, firstText, isRefusal, navigates, operationsOf } from "../call.ts"
+import { knowledgeResults } from "./knowledge.ts"
 import { toolPanel } from "./routing.ts"
 
 const LONG_TASKS = /^(latex\.compile|(orrinford\.)?(evaluate|verify|language_check))$/
@@ -37,6 +38,7 @@ export function toolResultDetail(tool: string, input: JsonRecord, output: unknow
   return {
     module,
     ...place,
+    knowledge: tool === "quorvel_search" ? knowledgeResults(output, input["query"]) : undefined,
     documentID: firstText(documentID, record["document_id"], args["document_id"]),
     docType: tool === "quorvel_ppt_edit" && isApplied ? "deck" : firstText(docType),
     generated: Boolean(

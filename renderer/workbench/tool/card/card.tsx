@@ -11,6 +11,7 @@ import { INCOMPLETE } from "../summary/labels.ts"
 import { summarizeTool } from "../summary/summary.ts"
 import { describeQuorvelTool } from "../title/describe.ts"
 import { toolSentence } from "../title/sentence.ts"
+import { KnowledgeFindings } from "./findings.tsx"
 import { LoneCall } from "./lone.ts"
 import { isEmptySummary, SummaryView } from "./summary.tsx"
 import "./card.css"
@@ -48,6 +49,9 @@ export function QuorvelTool(props: ToolRendererProps) {
       </Show>
       <Show when={hasSummary()}>
         <SummaryView summary={summary()} />
+      </Show>
+      <Show when={props.tool === "quorvel_search"}>
+        <KnowledgeFindings title={sentence()} input={props.input} output={output()} summary={summary()} />
       </Show>
     </section>
   )

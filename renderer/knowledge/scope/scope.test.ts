@@ -1,12 +1,14 @@
 import { createRoot, createSignal } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
+import { FILE_LIMIT, type KnowledgeSelection } from "#common/cloud/knowledge.ts"
 import { ok } from "#renderer/test/shell.ts"
-import { createKnowledgeScope, FILE_LIMIT, type KnowledgeBridge, type KnowledgeSelection } from "./scope.ts"
+import type { KnowledgeBridge } from "../bridge.ts"
+import { createKnowledgeScope } from "./scope.ts"
 
 type Saved = Awaited<ReturnType<KnowledgeBridge["select"]>>
 
 async function setUp(selection: KnowledgeSelection = { collections: [], documents: [], auto: true }) {
-  const knowledge = ["文献", "数据", "笔记"].map((id) => ({ id, name: id, kind: "mine" as const }))
+  const knowledge = ["文献", "数据", "笔记"].map((id) => ({ id, name: id, kind: "mine" as const, description: "" }))
   const library = vi.fn<KnowledgeBridge["library"]>(async () => ok({ knowledge, files: [{ id: "f" }], selection }))
   const select = vi.fn<KnowledgeBridge["select"]>(async (given) => ok(structuredClone(given)))
   const [account, setAccount] = createSignal("u1")

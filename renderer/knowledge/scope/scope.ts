@@ -1,32 +1,15 @@
 // Which collections and files the agent may search. A change shows at once, and is taken back if it can't be saved.
 
 import { createComputed, createMemo, on } from "solid-js"
-import type { DesktopResult } from "#common/bridge/result.ts"
+import { FILE_LIMIT, type KnowledgeLibrary, type KnowledgeSelection } from "#common/cloud/knowledge.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState, snapshot } from "#renderer/kit/state.ts"
 import { failed } from "#renderer/platform/failed.ts"
+import type { KnowledgeBridge } from "../bridge.ts"
 
 export type KnowledgeScope = ReturnType<typeof createKnowledgeScope>
 
-export interface KnowledgeBridge {
-  library(): Promise<DesktopResult<KnowledgeLibrary>>
-  /** Answers the selection as it was saved. */
-  select(selection: KnowledgeSelection): Promise<DesktopResult<KnowledgeSelection>>
-}
-
-export interface KnowledgeLibrary {
-  knowledge: { id: string; name: string; kind: "mine" | "public" }[]
-  files: { id: string }[]
-  selection: KnowledgeSelection
-}
-
-export interface KnowledgeSelection {
-  collections: string[]
-  /** The chosen files, which count in both modes. */
-  documents: string[]
-  /** Every collection, also those that are added later. */
-  auto: boolean
-}
+type ScopeBridge = Pick<KnowledgeBridge, "library" | "select">
 
 interface KnowledgeState {
   library: KnowledgeLibrary | undefined
@@ -35,14 +18,11 @@ interface KnowledgeState {
   error: false | "login" | "unavailable" | "save"
 }
 
-/** The main process refuses more. */
-export const FILE_LIMIT = 10
-
 const AUTOMATIC: KnowledgeSelection = { collections: [], documents: [], auto: true }
 const INITIAL: KnowledgeState = { library: undefined, selection: AUTOMATIC, loading: false, error: false }
 
 /** Each change answers "failed" when it was the last one and could not be saved. */
-export function createKnowledgeScope(bridge: KnowledgeBridge | undefined, account: () => string) {
+export function createKnowledgeScope(bridge: ScopeBridge | undefined, account: () => string) {
   const [state, update] = createState(INITIAL)
   const set = (change: Partial<KnowledgeState>) => update((draft) => Object.assign(draft, snapshot(change)))
   const [loads, saves] = [createFreshness(), createFreshness()]

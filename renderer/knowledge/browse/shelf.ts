@@ -1,0 +1,78 @@
+// The folders and documents of one knowledge base at a time, its own or one of the market.
+
+import { createComputed, createMemo, on } from "solid-js"
+import type { DesktopResult } from "#common/bridge/result.ts"
+import type { KnowledgeFolder } from "#common/cloud/knowledge.ts"
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import { createState } from "#renderer/kit/state.ts"
+import { failed } from "#renderer/platform/failed.ts"
+
+export type Shelf<Document> = ReturnType<typeof createShelf<Document>>
+
+interface Listing<Document> {
+  folders: KnowledgeFolder[]
+  documents: Document[]
+  total: number
+}
+
+interface ShelfState<Document> {
+  /** Empty at the root. */
+  folder: string
+  /** Counts from 1. */
+  page: number
+  loading: boolean
+  failed: boolean
+  /** Of the whole knowledge base. */
+  folders: KnowledgeFolder[]
+  /** Of the page. Absent until it has been read. */
+  documents: Document[] | undefined
+  pages: number
+}
+
+/** Lists nothing while there is no `id`. */
+export function createShelf<Document>(
+  id: () => string | undefined,
+  list: (id: string, folder: string | undefined, page: number) => Promise<DesktopResult<Listing<Document>>>
+) {
+  const unread = { documents: undefined, failed: false, loading: false }
+  const start: ShelfState<Document> = { folder: "", page: 1, folders: [], pages: 1, ...unread }
+  const [state, update] = createState(start)
+  const set = (change: Partial<ShelfState<Document>>) => update((draft) => Object.assign(draft, change))
+  const freshness = createFreshness()
+  const current = createMemo(id)
+
+  /** What is shown stays until the answer is there. */
+  async function load() {
+    const [isFresh, shown] = [freshness.supersede(), current()]
+    if (!shown) return
+    const { folder, page } = state
+    set({ loading: true })
+    const answer = await list(shown, folder || undefined, page).catch(failed("list a knowledge base"))
+    if (!isFresh()) return
+    if (!answer?.ok) return set({ loading: false, failed: true })
+    const { folders, documents, total } = answer.value
+    // The first page is a full one wherever there is a second.
+    const pages = page === 1 ? Math.max(1, Math.ceil(total / (documents.length || total || 1))) : state.pages
+    set({ loading: false, failed: false, folders, documents, pages })
+  }
+
+  function go(place: Partial<ShelfState<Document>>) {
+    set({ ...unread, ...place })
+    void load()
+  }
+
+  createComputed(on(current, () => go(start)))
+
+  const folder = () => state.folders.find((folder) => folder.id === state.folder)
+  const openFolder = (folder = "") => go({ folder, page: 1, pages: 1 })
+
+  return {
+    state,
+    load,
+    folder,
+    subfolders: () => state.folders.filter(({ parent = "" }) => parent === state.folder),
+    openFolder,
+    leaveFolder: () => openFolder(folder()?.parent),
+    turn: (page: number) => go({ page })
+  }
+}

@@ -1,0 +1,62 @@
+// A work that an answer cites, with the passages that the agent has read of it, as the panel opens it.
+
+import type { KnowledgeHit } from "#common/cloud/knowledge.ts"
+import { escapeHtml } from "#common/html.ts"
+import type { JsonRecord } from "#common/json.ts"
+import type { CitationSource } from "#renderer/review/citation/source.ts"
+import type { Passage } from "./detail/item.ts"
+
+export interface CitedWork {
+  hit: KnowledgeHit
+  /** The name of its knowledge base, where that is known. */
+  library: string
+  passages: readonly Passage[]
+}
+
+/** Nothing for a source that comes from no knowledge base. */
+export function citedWork({ title, library, rows }: CitationSource): CitedWork | undefined {
+  const own = rows.filter((row) => collectionOf(row))
+  const [row] = own
+  if (!row) return undefined
+  const text = (...names: string[]) => textsOf(names.map((name) => row[name]))[0] ?? ""
+  const year = row["publish_year"] ?? row["year"]
+  const [start, end] = [text("start_page"), text("end_page")]
+  return {
+    library,
+    passages: passagesOf(own),
+    hit: {
+      identifier: text("identifier", "source_doc_id", "doc_id", "id"),
+      title,
+      marked: "",
+      snippets: [],
+      authors: textsOf(row["author"] ?? row["authors"]),
+      journal: text("journal", "venue"),
+      publisher: text("publisher"),
+      ...(typeof year === "number" && { year }),
+      types: textsOf(row["doc_type"]),
+      collection: collectionOf(row),
+      doi: text("doi"),
+      volume: text("volume"),
+      issue: text("issue"),
+      pages: start && end ? `${start}-${end}` : start
+    }
+  }
+}
+
+const collectionOf = (row: JsonRecord) => textsOf([row["collection_id"], row["kb_id"]])[0] ?? ""
+
+/** Two searches may have found the same one. */
+function passagesOf(rows: readonly JsonRecord[]): Passage[] {
+  const pages = new Map<string, unknown>()
+  for (const row of rows) for (const text of textsOf(row["content"])) pages.set(text, row["page"])
+  return [...pages].map(([text, page]) => ({
+    text: escapeHtml(text),
+    page: typeof page === "number" ? page : undefined
+  }))
+}
+
+/** The service gives numbers and texts, alone or in a list. */
+const textsOf = (value: unknown) =>
+  [value]
+    .flat()
+    .flatMap((each) => (typeof each === "string" || typeof each === "number" ? String(each).trim() || [] : []))

@@ -1,0 +1,83 @@
+// What the knowledge panel shows: a mode, and in front of it what she has opened.
+
+import { createSignal } from "solid-js"
+import type { KnowledgeHit, KnowledgeMarketItem } from "#common/cloud/knowledge.ts"
+import { createState } from "#renderer/kit/state.ts"
+import type { CitedWork } from "./cited.ts"
+import type { KnowledgeDetailItem } from "./detail/item.ts"
+import type { KnowledgeScope } from "./scope/scope.ts"
+
+export type KnowledgeMode = (typeof KNOWLEDGE_MODES)[number]
+export const KNOWLEDGE_MODES = ["browse", "market", "search"] as const
+
+interface PanelState {
+  mode: KnowledgeMode
+  /** It is kept from then on. */
+  marketVisited: boolean
+  /** Each increase moves the focus into the search field. */
+  searchFocus: number
+}
+
+interface Surroundings {
+  scope: KnowledgeScope
+  /** Names a knowledge base that has no name. */
+  unnamed: () => string
+  /** Local services have the source of every hit, the cloud only those of public knowledge bases. */
+  isLocal: () => boolean
+}
+
+export function createKnowledgePanel({ scope, unnamed, isLocal }: Surroundings) {
+  const [state, update] = createState<PanelState>({ mode: "search", marketVisited: false, searchFocus: 0 })
+  const [item, setItem] = createSignal<KnowledgeDetailItem>()
+  const [marketItem, setMarketItem] = createSignal<KnowledgeMarketItem>()
+  let opener: Element | null = null
+
+  function remember() {
+    if (!item() && !marketItem()) opener = document.activeElement
+  }
+
+  function open(next: KnowledgeDetailItem) {
+    remember()
+    setItem(next)
+  }
+
+  function openHit(hit: KnowledgeHit, cited?: CitedWork) {
+    const collection = scope.state.library?.knowledge.find(({ id }) => id === hit.collection)
+    const library = cited?.library || collection?.name || unnamed()
+    const passages = cited?.passages ?? hit.snippets.map((text) => ({ text }))
+    open({ kind: "hit", hit, passages, library, viewable: isLocal() || collection?.kind === "public" })
+  }
+
+  function openMarketItem(next: KnowledgeMarketItem) {
+    remember()
+    setMarketItem(next)
+  }
+
+  function close() {
+    setItem(undefined)
+    setMarketItem(undefined)
+    // The list that holds it has just come back into view.
+    if (opener instanceof HTMLElement) opener.focus()
+    opener = null
+  }
+
+  function setMode(mode: KnowledgeMode) {
+    setItem(undefined)
+    setMarketItem(undefined)
+    opener = null
+    update((draft) => {
+      draft.mode = mode
+      draft.marketVisited ||= mode === "market"
+    })
+  }
+
+  const addToScope = (id: string) => void scope.setCollections([...scope.collections(), id])
+
+  function searchIn(id: string) {
+    if (!scope.chosen(id)) addToScope(id)
+    setMode("search")
+    update((draft) => draft.searchFocus++)
+  }
+
+  return { state, item, marketItem, open, openHit, openMarketItem, close, setMode, addToScope, searchIn }
+}

@@ -1,0 +1,91 @@
+import { createSignal, onCleanup } from "solid-js"
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import { createState } from "#renderer/kit/state.ts"
+import { sendRequest } from "#renderer/platform/event/window.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import type { OpenPdf } from "#renderer/review/pdf/document.ts"
+import { writeClipboard } from "#renderer/timeline/part/clipboard.ts"
+import type { KnowledgeBridge } from "../bridge.ts"
+import { citation } from "../work/citation.ts"
+import { describeItem, type KnowledgeDetailItem, referenceTo } from "./item.ts"
+
+export type KnowledgeDetailController = ReturnType<typeof createKnowledgeDetail>
+
+interface DetailState {
+  /** Absent until it has been read. */
+  text: { content: string; truncated: boolean } | undefined
+  reading: boolean
+  /** The last reading failed. */
+  unavailable: boolean
+  opening: boolean
+  viewing: boolean
+  /** Where the source's PDF begins to show. */
+  page: number
+  notice: undefined | "sent" | "sendFailed" | "previewFailed" | "previewNotPdf" | "copied" | "copyFailed"
+}
+
+const INITIAL: DetailState = {
+  text: undefined,
+  reading: false,
+  unavailable: false,
+  opening: false,
+  viewing: false,
+  page: 1,
+  notice: undefined
+}
+
+/** For one item: another one gets another controller, so a late answer can't show under a wrong title. */
+export function createKnowledgeDetail(
+  bridge: Pick<KnowledgeBridge, "read" | "original">,
+  item: KnowledgeDetailItem,
+  onClose: () => void
+) {
+  const { work, original } = describeItem(item)
+  const [state, update] = createState(INITIAL)
+  const set = (change: Partial<DetailState>) => update((draft) => Object.assign(draft, change))
+  const [pdf, setPdf] = createSignal<OpenPdf>()
+  const freshness = createFreshness()
+  onCleanup(() => void pdf()?.close())
+
+  async function read() {
+    if (item.kind !== "doc" || state.reading) return
+    const { kb, folder, page } = item.target
+    const isWanted = freshness.hold()
+    set({ reading: true, unavailable: false })
+    const answer = await bridge.read(kb, item.doc.id, folder, page).catch(failed("read a document's text"))
+    if (!isWanted()) return
+    set({ reading: false, ...(answer?.ok ? { text: answer.value } : { unavailable: true }) })
+  }
+
+  async function preview(page = 1) {
+    if (state.opening) return
+    set({ page })
+    if (pdf()) return set({ viewing: true, notice: undefined })
+    const isWanted = freshness.hold()
+    set({ opening: true, notice: undefined })
+    const answer = await bridge.original(original).catch(failed("fetch a document's source"))
+    const bytes = answer?.ok ? answer.value.pdf : undefined
+    const opened = bytes && (await openPdf(bytes).catch(failed("open a document's PDF")))
+    if (!isWanted()) return void opened?.close()
+    if (opened) setPdf(opened)
+    set({
+      opening: false,
+      viewing: Boolean(opened),
+      notice: opened ? undefined : answer?.ok && !bytes ? "previewNotPdf" : "previewFailed"
+    })
+  }
+
+  function send() {
+    const reference = referenceTo(item)
+    const isTaken = reference && sendRequest("quorvel:knowledge-reference", { reference }) === true
+    set({ notice: isTaken ? "sent" : "sendFailed" })
+  }
+
+  const copy = async () => set({ notice: (await writeClipboard(citation(work))) ? "copied" : "copyFailed" })
+
+  const back = () => (state.viewing ? set({ viewing: false }) : onClose())
+
+  return { state, pdf, read, preview, send, copy, back }
+}
+
+const openPdf = async (bytes: Uint8Array) => (await import("#renderer/review/pdf/document.ts")).openPdf(bytes)

@@ -1,0 +1,182 @@
+// One work in front of the list in which it was found.
+
+import { createEffect, For, lazy, on, Show, untrack } from "solid-js"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
+import { Tag } from "#renderer/kit/display/chip.tsx"
+import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { KnowledgeBridge } from "../bridge.ts"
+import { WorkLine } from "../work/line.tsx"
+import { Marked } from "../work/marked.tsx"
+import { createKnowledgeDetail, type KnowledgeDetailController } from "./controller.ts"
+import { describeItem, type KnowledgeDetailItem } from "./item.ts"
+import "./view.css"
+
+const PdfPages = lazy(() => import("#renderer/review/pdf/pages.tsx"))
+
+interface KnowledgeDetailProps {
+  bridge: KnowledgeBridge
+  /** Read once: another item gets another view. */
+  item: KnowledgeDetailItem
+  onClose: () => void
+}
+
+export function KnowledgeDetail(props: KnowledgeDetailProps) {
+  const { t } = useLanguage()
+  const item = untrack(() => props.item)
+  const { title, library, work, types } = describeItem(item)
+  const detail = untrack(() => createKnowledgeDetail(props.bridge, item, () => props.onClose()))
+  const { state } = detail
+  let back!: HTMLButtonElement
+  createEffect(
+    on(
+      () => state.viewing,
+      () => back.focus()
+    )
+  )
+
+  return (
+    <section data-component="knowledge-detail" aria-label={title}>
+      <header>
+        <ToolButton ref={back} icon="back" label={t("quorvel.knowledge.back")} onClick={detail.back} />
+        <span title={state.viewing ? title : library}>{state.viewing ? title : library}</span>
+      </header>
+      <Show when={state.viewing && detail.pdf()}>
+        {(opened) => (
+          <div data-slot="original">
+            <PdfPages pdf={opened().pdf} scale={1} page={state.page} />
+          </div>
+        )}
+      </Show>
+      <article hidden={state.viewing}>
+        <h2>{title}</h2>
+        <WorkLine work={work} />
+        <Show when={types.length > 0}>
+          <p data-slot="types">
+            <For each={types}>{(type) => <Tag>{type}</Tag>}</For>
+          </p>
+        </Show>
+        <Actions detail={detail} item={item} />
+        <Notice detail={detail} />
+        {item.kind === "hit" ? <Passages detail={detail} item={item} /> : <Text detail={detail} document={item.doc} />}
+      </article>
+    </section>
+  )
+}
+
+function Actions(props: { detail: KnowledgeDetailController; item: KnowledgeDetailItem }) {
+  const { t } = useLanguage()
+  const isOpening = () => props.detail.state.opening
+  return (
+    <div data-slot="actions">
+      <Button size="small" icon="comment" onClick={props.detail.send}>
+        {t("quorvel.knowledge.send")}
+      </Button>
+      <Button size="small" icon="copy" onClick={() => void props.detail.copy()}>
+        {t("quorvel.knowledge.copyCitation")}
+      </Button>
+      <Show when={describeItem(props.item).viewable}>
+        <Button
+          size="small"
+          icon={isOpening() ? undefined : "eye"}
+          disabled={isOpening()}
+          title={props.item.kind === "hit" ? t("quorvel.knowledge.previewNote") : undefined}
+          onClick={() => void props.detail.preview()}
+        >
+          <Show when={isOpening()}>
+            <LoaderV2 />
+          </Show>
+          {t(isOpening() ? "quorvel.knowledge.previewing" : "quorvel.knowledge.preview")}
+        </Button>
+      </Show>
+    </div>
+  )
+}
+
+function Notice(props: { detail: KnowledgeDetailController }) {
+  const { t } = useLanguage()
+  const notice = () => props.detail.state.notice
+  const isDone = () => notice() === "sent" || notice() === "copied"
+  return (
+    <div role="status" data-slot="notice" data-done={isDone() ? "" : undefined}>
+      <Show when={notice()}>
+        {(kind) => (
+          <>
+            <Icon name={isDone() ? "circle-check" : "circle-alert"} size="small" />
+            {t(`quorvel.knowledge.notice.${kind()}`)}
+          </>
+        )}
+      </Show>
+    </div>
+  )
+}
+
+function Passages(props: { detail: KnowledgeDetailController; item: KnowledgeDetailItem & { kind: "hit" } }) {
+  const { t } = useLanguage()
+  return (
+    <Show when={props.item.passages.length > 0}>
+      <h3>{t("quorvel.knowledge.passages")}</h3>
+      <For each={props.item.passages}>
+        {({ text, page }) => (
+          <figure>
+            <blockquote>
+              <Marked text={text} />
+            </blockquote>
+            <Show when={props.item.viewable && page}>
+              {(number) => (
+                <Button
+                  variant="ghost-accent"
+                  size="compact"
+                  disabled={props.detail.state.opening}
+                  onClick={() => void props.detail.preview(number())}
+                >
+                  {t("quorvel.knowledge.passagePage", { page: number() })}
+                </Button>
+              )}
+            </Show>
+          </figure>
+        )}
+      </For>
+    </Show>
+  )
+}
+
+function Text(props: { detail: KnowledgeDetailController; document: { description: string; preview: boolean } }) {
+  const { t } = useLanguage()
+  const state = () => props.detail.state
+  return (
+    <>
+      <Show when={props.document.description}>
+        <h3>{t("quorvel.knowledge.summary")}</h3>
+        <p data-slot="text">{props.document.description}</p>
+      </Show>
+      <Show when={state().unavailable || !props.document.preview}>
+        <p data-slot="note">{t("quorvel.knowledge.contentUnavailable")}</p>
+      </Show>
+      <Show when={props.document.preview && !state().text}>
+        <Button
+          data-slot="read"
+          size="small"
+          variant="outline"
+          disabled={state().reading}
+          onClick={() => void props.detail.read()}
+        >
+          {t(state().reading ? "quorvel.knowledge.loading" : "quorvel.knowledge.readContent")}
+        </Button>
+      </Show>
+      <Show when={state().text}>
+        {(text) => (
+          <>
+            <h3>{t("quorvel.knowledge.content")}</h3>
+            <p data-slot="text">{text().content}</p>
+            <Show when={text().truncated}>
+              <p data-slot="note">{t("quorvel.knowledge.contentPartial")}</p>
+            </Show>
+          </>
+        )}
+      </Show>
+    </>
+  )
+}

@@ -1,0 +1,73 @@
+// A published knowledge base, and what lies in it.
+
+import { onMount, Show, untrack } from "solid-js"
+import type { KnowledgeMarketItem } from "#common/cloud/knowledge.ts"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { MarketBridge } from "../bridge.ts"
+import { ShelfView } from "../browse/shelf-view.tsx"
+import { createShelf } from "../browse/shelf.ts"
+import { WorkLine } from "../work/line.tsx"
+import { MarketCover } from "./cover.tsx"
+import { MarketFacts } from "./facts.tsx"
+
+interface KnowledgeMarketDetailProps {
+  market: MarketBridge
+  /** Read once: another item gets another view. */
+  item: KnowledgeMarketItem
+  /** The agent may search it. */
+  inScope: boolean
+  /** It is one of the account's. */
+  inLibrary: boolean
+  onAddToScope: () => void
+  onClose: () => void
+}
+
+export function KnowledgeMarketDetail(props: KnowledgeMarketDetailProps) {
+  const { t } = useLanguage()
+  const item = untrack(() => props.item)
+  const shelf = untrack(() => createShelf(() => item.id, props.market.browse))
+  let back!: HTMLButtonElement
+  onMount(() => back.focus())
+  return (
+    <section data-component="knowledge-detail" aria-label={item.name}>
+      <header>
+        <ToolButton ref={back} icon="back" label={t("quorvel.knowledge.back")} onClick={() => props.onClose()} />
+        <span>{t("quorvel.market.title")}</span>
+      </header>
+      <article>
+        <div data-slot="market-head">
+          <MarketCover item={item} large />
+          <div>
+            <h2>{item.name}</h2>
+            <MarketFacts item={item} />
+            <p data-slot="note">{t(item.owned ? "quorvel.market.owned" : "quorvel.market.subscribed")}</p>
+          </div>
+        </div>
+        <Show when={item.description}>{(text) => <p data-slot="text">{text()}</p>}</Show>
+        <Show when={props.inLibrary && !props.inScope}>
+          <Button data-slot="read" size="small" icon="check" onClick={() => props.onAddToScope()}>
+            {t("quorvel.market.addToScope")}
+          </Button>
+        </Show>
+        <Show when={shelf.folder()}>
+          {(folder) => (
+            <div data-slot="folder">
+              <ToolButton icon="back" label={t("quorvel.knowledge.parent")} onClick={shelf.leaveFolder} />
+              <h3>{folder().name}</h3>
+            </div>
+          )}
+        </Show>
+        <ShelfView shelf={shelf} empty={t("quorvel.market.emptyFolder")}>
+          {(document) => (
+            <li>
+              <b>{document.name}</b>
+              <WorkLine work={{ ...document, journal: "", publisher: "" }} />
+            </li>
+          )}
+        </ShelfView>
+      </article>
+    </section>
+  )
+}

@@ -1,0 +1,183 @@
+// The knowledge bases beside the conversation.
+
+import { createEffect, createMemo, createSignal, For, Match, on, Show, Switch, untrack } from "solid-js"
+import { LibraryFailure, LibraryLoading } from "#renderer/documents/library/notices.tsx"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { KnowledgeBridge, MarketBridge } from "./bridge.ts"
+import { KnowledgeBrowse } from "./browse/view.tsx"
+import type { CitedWork } from "./cited.ts"
+import { createKnowledgePanel, KNOWLEDGE_MODES, type KnowledgeMode } from "./controller.ts"
+import { itemID } from "./detail/item.ts"
+import { KnowledgeDetail } from "./detail/view.tsx"
+import { KnowledgeMarketDetail } from "./market/detail.tsx"
+import { KnowledgeMarket } from "./market/view.tsx"
+import { KnowledgeScopeMenu } from "./scope/menu.tsx"
+import type { KnowledgeScope } from "./scope/scope.ts"
+import { KnowledgeSearchView } from "./search/view.tsx"
+import "./panel.css"
+
+export interface KnowledgePanelProps {
+  bridge: KnowledgeBridge
+  /** Absent where there is no market. */
+  market: MarketBridge | undefined
+  scope: KnowledgeScope
+  /** Local services search by words, and know of a work only its name and text. */
+  isLocal: boolean
+  /** It is on screen. */
+  active: boolean
+  /** What an answer cites, which the panel opens. */
+  cited: CitedWork | undefined
+  /** Shows where further knowledge bases are found. Absent where there is no such page. */
+  onDiscover: (() => void) | undefined
+}
+
+const MODE_TEXTS = {
+  browse: "quorvel.knowledge.modeBrowse",
+  market: "quorvel.market.title",
+  search: "quorvel.knowledge.modeSearch"
+} as const
+
+export function KnowledgePanel(props: KnowledgePanelProps) {
+  const { t } = useLanguage()
+  const panel = untrack(() =>
+    createKnowledgePanel({
+      scope: props.scope,
+      unnamed: () => t("quorvel.knowledge.source"),
+      isLocal: () => props.isLocal
+    })
+  )
+  const { state } = panel
+  const library = () => props.scope.state.library
+  const isCovered = () => Boolean(panel.item() || panel.marketItem())
+  const isHidden = (mode: KnowledgeMode) => isCovered() || state.mode !== mode
+
+  // The agent may have added works while she was elsewhere.
+  const [returns, setReturns] = createSignal(0)
+  createEffect(
+    on(
+      () => props.active,
+      (active) => {
+        if (!active) return
+        void props.scope.load()
+        setReturns((count) => count + 1)
+      },
+      { defer: true }
+    )
+  )
+  // A memo, as the library is also read again.
+  const cited = createMemo(() => (library() ? props.cited : undefined))
+  createEffect(on(cited, (work) => work && panel.openHit(work.hit, work)))
+
+  return (
+    <section data-component="knowledge-panel" aria-label={t("quorvel.knowledge.title")}>
+      <header>
+        <SegmentedControlV2
+          aria-label={t("quorvel.knowledge.title")}
+          value={state.mode}
+          onChange={(mode) => mode && panel.setMode(mode)}
+        >
+          <For each={KNOWLEDGE_MODES.filter((mode) => mode !== "market" || props.market)}>
+            {(mode) => <SegmentedControlItemV2 value={mode}>{t(MODE_TEXTS[mode])}</SegmentedControlItemV2>}
+          </For>
+        </SegmentedControlV2>
+        <Show when={library()}>
+          <KnowledgeScopeMenu scope={props.scope} />
+        </Show>
+      </header>
+      <Problem scope={props.scope} />
+      <Show
+        when={library()}
+        fallback={
+          <Show when={props.scope.state.loading}>
+            <LibraryLoading>{t("quorvel.knowledge.loading")}</LibraryLoading>
+          </Show>
+        }
+      >
+        <div data-slot="body">
+          <div data-slot="mode" hidden={isHidden("search")}>
+            <KnowledgeSearchView
+              bridge={props.bridge}
+              scope={props.scope}
+              isLocal={props.isLocal}
+              active={activeID()}
+              focusRequests={state.searchFocus}
+              onOpen={(hit) => panel.openHit(hit)}
+            />
+          </div>
+          <div data-slot="mode" hidden={isHidden("browse")}>
+            <KnowledgeBrowse
+              bridge={props.bridge}
+              scope={props.scope}
+              refreshes={returns()}
+              active={activeID()}
+              onOpen={(doc, target) => panel.open({ kind: "doc", doc, target })}
+              onSearchLibrary={panel.searchIn}
+            />
+          </div>
+          <Show when={state.marketVisited && props.market}>
+            {(market) => (
+              <div data-slot="mode" hidden={isHidden("market")}>
+                <KnowledgeMarket market={market()} active={panel.marketItem()?.id} onOpen={panel.openMarketItem} />
+              </div>
+            )}
+          </Show>
+          <Switch>
+            <Match when={panel.item()} keyed>
+              {(item) => <KnowledgeDetail bridge={props.bridge} item={item} onClose={panel.close} />}
+            </Match>
+            <Match when={props.market && panel.marketItem()} keyed>
+              {(item) => (
+                <KnowledgeMarketDetail
+                  market={props.market!}
+                  item={item}
+                  inScope={props.scope.chosen(item.id)}
+                  inLibrary={props.scope.all().includes(item.id)}
+                  onAddToScope={() => panel.addToScope(item.id)}
+                  onClose={panel.close}
+                />
+              )}
+            </Match>
+          </Switch>
+        </div>
+        <Show when={props.onDiscover}>
+          {(discover) => (
+            <footer>
+              <Button variant="ghost" size="compact" icon="library" onClick={() => discover()()}>
+                {t("quorvel.knowledge.discover")}
+              </Button>
+            </footer>
+          )}
+        </Show>
+      </Show>
+    </section>
+  )
+
+  function activeID() {
+    const item = panel.item()
+    return item && itemID(item)
+  }
+}
+
+function Problem(props: { scope: KnowledgeScope }) {
+  const { t } = useLanguage()
+  const texts = { login: "login", save: "saveFailed", unavailable: "error" } as const
+  return (
+    <Show when={props.scope.state.error}>
+      {(error) => (
+        <LibraryFailure
+          action={
+            <Show when={error() !== "save"}>
+              <Button size="compact" variant="ghost" onClick={() => void props.scope.load()}>
+                {t("quorvel.knowledge.retry")}
+              </Button>
+            </Show>
+          }
+        >
+          {t(`quorvel.knowledge.${texts[error()]}`)}
+        </LibraryFailure>
+      )}
+    </Show>
+  )
+}

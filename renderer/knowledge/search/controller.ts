@@ -1,0 +1,86 @@
+// Searches the knowledge bases that the agent may search. Earlier hits stay until an answer replaces them.
+
+import type { KnowledgeHit, KnowledgeQuery } from "#common/cloud/knowledge.ts"
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import { createState, snapshot } from "#renderer/kit/state.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import type { KnowledgeBridge } from "../bridge.ts"
+import type { KnowledgeScope } from "../scope/scope.ts"
+
+export type KnowledgeSearch = ReturnType<typeof createKnowledgeSearch>
+
+interface SearchState {
+  /** What stands in the field. */
+  query: string
+  /** So many recent years, this one included; 0 for all. */
+  years: number
+  /** A type of document, or empty for all. */
+  type: string
+  /** What the hits are an answer to. Further pages ask for the same. */
+  searched: Omit<KnowledgeQuery, "page"> | undefined
+  hits: KnowledgeHit[]
+  total: number
+  page: number
+  pages: number
+  busy: false | "search" | "more"
+  /** The request that failed last. */
+  error: false | "search" | "more"
+}
+
+/** The service answers no page beyond it. */
+const LAST_PAGE = 50
+
+const INITIAL: SearchState = {
+  query: "",
+  years: 0,
+  type: "",
+  searched: undefined,
+  hits: [],
+  total: 0,
+  page: 0,
+  pages: 0,
+  busy: false,
+  error: false
+}
+
+export function createKnowledgeSearch(bridge: Pick<KnowledgeBridge, "find">, scope: KnowledgeScope) {
+  const [state, update] = createState(INITIAL)
+  const set = (change: Partial<SearchState>) => update((draft) => Object.assign(draft, change))
+  const freshness = createFreshness()
+
+  const asked = () => ({
+    query: state.query.trim(),
+    collections: [...scope.collections()],
+    since: state.years ? new Date().getFullYear() - state.years + 1 : undefined,
+    types: state.type ? [state.type] : undefined
+  })
+
+  async function run(more = false) {
+    const searched = more && state.searched ? snapshot(state.searched) : asked()
+    if (!searched.query || searched.collections.length === 0) return
+    const isFresh = freshness.supersede()
+    const kind = more ? "more" : "search"
+    set({ busy: kind, error: false })
+    const answer = await bridge
+      .find({ ...searched, page: more ? state.page + 1 : 1 })
+      .catch(failed("search the knowledge bases"))
+    if (!isFresh()) return
+    if (!answer?.ok) return set({ busy: false, error: kind })
+    const { hits, total, page, pages } = answer.value
+    set({
+      busy: false,
+      searched,
+      hits: more ? [...state.hits, ...hits] : hits,
+      total,
+      page,
+      pages: Math.min(pages, LAST_PAGE)
+    })
+  }
+
+  function filter(change: Partial<Pick<SearchState, "years" | "type">>) {
+    set(change)
+    if (state.searched) void run()
+  }
+
+  return { state, setQuery: (query: string) => set({ query }), filter, run, hasMore: () => state.page < state.pages }
+}

@@ -1,0 +1,41 @@
+// How a work is named: in one line under its title, and in a list of references.
+
+import type { KnowledgeDocument, KnowledgeHit } from "#common/cloud/knowledge.ts"
+import { plainText } from "./markup.ts"
+
+type Document = Pick<KnowledgeDocument, "name" | "authors" | "year" | "journal" | "publisher">
+/** A search hit is told by its `identifier`. */
+export type Work = KnowledgeHit | Document
+
+const MOST_AUTHORS = 3
+
+/** Authors, year and source. Empty when nothing is known. */
+export function metaLine({ authors, year, journal, publisher }: Omit<Document, "name">, isChinese: boolean) {
+  const [between, rest, comma] = isChinese ? ["、", " 等", "，"] : [", ", " et al.", ", "]
+  return joined(comma, namesOf(authors, between, rest), year, journal || publisher)
+}
+
+export function citation(work: Work) {
+  const hit = "identifier" in work ? work : undefined
+  const title = "name" in work ? work.name : plainText(work.title)
+  const rest = /[\u4e00-\u9fff]/.test(title) ? ", 等" : ", et al"
+
+  const volume = hit?.volume && hit.volume + (hit.issue && `(${hit.issue})`)
+  const source = joined(", ", work.journal || hit?.publisher, work.year, volume)
+  const place = source + (hit?.pages ? `: ${hit.pages}` : "")
+  const entry = joined(". ", namesOf(work.authors, ", ", rest), `${title}[${typeOf(work)}]`, place)
+  return `${entry}.${hit?.doi ? ` DOI: ${hit.doi}.` : ""}`
+}
+
+/** The codes of GB/T 7714. */
+function typeOf(work: Work) {
+  const types = "identifier" in work ? work.types : []
+  if (types.includes("书")) return "M"
+  return work.journal && !types.includes("政策") ? "J" : "Z"
+}
+
+const namesOf = (authors: readonly string[], between: string, rest: string) =>
+  authors.slice(0, MOST_AUTHORS).join(between) + (authors.length > MOST_AUTHORS ? rest : "")
+
+/** Of what there is: a year of 0 is unknown too. */
+const joined = (separator: string, ...parts: (string | number | undefined)[]) => parts.filter(Boolean).join(separator)

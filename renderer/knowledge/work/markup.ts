@@ -1,0 +1,26 @@
+// The search service marks what it has found, in text that it has escaped for HTML. Here it is only ever read as text.
+
+export interface Run {
+  text: string
+  /** The search has found it. */
+  marked: boolean
+}
+
+/** What looks like a tag and is none, as in "a<b and c>d", stays. */
+const TAG = /<\/?(?:em|mark|strong|b|i|u|sub|sup|span|font|p|br)(?:\s+[\w-]+=(?:"[^"]*"|'[^']*'))*\s*\/?>/gi
+const ENTITY = /&(?:#(\d{1,7})|#x([\da-f]{1,6})|(amp|lt|gt|quot|apos|nbsp));/gi
+const NAMED: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'", nbsp: " " }
+
+export const plainText = (source: string) => decoded(source.replace(TAG, ""))
+
+export function markedRuns(source: string): Run[] {
+  const pieces = source.split(/(<em(?:\s[^<>]*)?>[^]*?<\/em>)/i)
+  return pieces.map((piece, index) => ({ text: plainText(piece), marked: index % 2 === 1 })).filter(({ text }) => text)
+}
+
+const decoded = (text: string) =>
+  text.replace(ENTITY, (entity, decimal?: string, hexadecimal?: string, name?: string) => {
+    if (name) return NAMED[name.toLowerCase()] ?? entity
+    const code = decimal ? Number(decimal) : parseInt(hexadecimal ?? "", 16)
+    return code <= 0x10ffff ? String.fromCodePoint(code) : entity
+  })

@@ -1,0 +1,31 @@
+import { onCleanup, Show } from "solid-js"
+import { KnowledgePanel } from "#renderer/knowledge/panel.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { useShell } from "../shell/context.ts"
+import { useCitedWork } from "./provider.tsx"
+
+/** The chat product's page of published knowledge bases. */
+const DISCOVERY_PATH = "/subscription/requests"
+
+export default function KnowledgeBody() {
+  const [{ state, setState, native, knowledge }, { cited, forget }] = [useShell(), useCitedWork()]
+  const { webProducts } = usePlatform()
+  const discover = () => setState({ sourcePath: DISCOVERY_PATH })
+  // A panel that is opened anew begins without it.
+  onCleanup(forget)
+  return (
+    <Show when={native?.resources}>
+      {(bridge) => (
+        <KnowledgePanel
+          bridge={bridge()}
+          market={webProducts && native?.market}
+          scope={knowledge}
+          isLocal={!webProducts}
+          active={state.panel === "knowledge" && !state.panelDetail && !state.sourcePath}
+          cited={cited()}
+          onDiscover={webProducts && discover}
+        />
+      )}
+    </Show>
+  )
+}

@@ -1,0 +1,40 @@
+// Gives the conversation what it has of the knowledge base: the scope at the message box, and sources that open.
+
+import { createContext, createSignal, type ParentProps, useContext } from "solid-js"
+import { type CitedWork, citedWork } from "#renderer/knowledge/cited.ts"
+import { KnowledgeScopeChip } from "#renderer/knowledge/scope/chip.tsx"
+import { ComposerSlotsProvider, useComposerSlots } from "#renderer/prompt/editor/slots.ts"
+import { CitationOpener } from "#renderer/review/citation/context.ts"
+import type { CitationSource } from "#renderer/review/citation/source.ts"
+import { useShell } from "../shell/context.ts"
+
+const Cited = createContext<{ cited: () => CitedWork | undefined; forget: () => void }>()
+
+export function KnowledgeProvider(props: ParentProps) {
+  const [{ knowledge, openPanel }, slots] = [useShell(), useComposerSlots()]
+  const [cited, setCited] = createSignal<CitedWork>()
+  const knowledgeControl = () => <KnowledgeScopeChip scope={knowledge} onOpen={() => openPanel("knowledge")} />
+
+  function openSource(source: CitationSource) {
+    const work = knowledge.available() ? citedWork(source) : undefined
+    if (!work) return false
+    setCited(work)
+    openPanel("knowledge")
+    return true
+  }
+
+  return (
+    <Cited.Provider value={{ cited, forget: () => setCited(undefined) }}>
+      <CitationOpener.Provider value={openSource}>
+        <ComposerSlotsProvider value={{ ...slots, knowledgeControl }}>{props.children}</ComposerSlotsProvider>
+      </CitationOpener.Provider>
+    </Cited.Provider>
+  )
+}
+
+/** The source that was opened last. */
+export function useCitedWork() {
+  const cited = useContext(Cited)
+  if (!cited) throw new Error("A knowledge panel must stand in a KnowledgeProvider")
+  return cited
+}

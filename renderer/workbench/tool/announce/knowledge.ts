@@ -1,0 +1,45 @@
+// Reads the passages that a search of the knowledge bases has found.
+
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import type { KnowledgePassage, KnowledgeResults } from "#renderer/platform/event/tool.ts"
+import { listOf, recordOf } from "#renderer/timeline/tool/call.ts"
+import { firstText, textsOf } from "../call.ts"
+
+const MOST_ITEMS = 20
+const LONGEST_TEXT = 1000
+const LONGEST_EXCERPT = 12_000
+
+export function knowledgeResults(output: unknown, query: unknown): KnowledgeResults | undefined {
+  const { items, total } = recordOf(output)
+  if (!Array.isArray(items)) return undefined
+  const passages = items.slice(0, MOST_ITEMS).filter(isRecord).map(passageOf)
+  return {
+    query: shortText(query),
+    items: passages.filter(({ title, excerpt }) => title || excerpt),
+    total: Number.isSafeInteger(total) && Number(total) >= 0 ? Number(total) : items.length
+  }
+}
+
+function passageOf(row: JsonRecord): KnowledgePassage {
+  const first = (...names: string[]) => shortText(...names.map((name) => row[name]))
+  const text = firstText(row["content"], row["text"], row["chunk_text"], row["abstract"])?.trim() ?? ""
+  const [author, year] = [row["author"], row["publish_year"] ?? row["year"]]
+  return {
+    title: first("title", "doc_name", "filename"),
+    excerpt: text.slice(0, LONGEST_EXCERPT),
+    truncated: text.length > LONGEST_EXCERPT,
+    author: Array.isArray(author)
+      ? textsOf(listOf(author))
+          .map((name) => shortText(name))
+          .join(", ")
+      : shortText(author),
+    source: first("journal", "publisher", "source", "kb_name"),
+    year: typeof year === "number" ? String(year) : shortText(year),
+    identifier: first("doi", "identifier", "source_doc_id", "doc_id")
+  }
+}
+
+const shortText = (...values: unknown[]) =>
+  firstText(...values)
+    ?.trim()
+    .slice(0, LONGEST_TEXT) ?? ""

@@ -1,0 +1,137 @@
+import { existsSync } from "node:fs"
+import { join } from "node:path"
+import type { Page } from "playwright-core"
+import { expect, test } from "vitest"
+import type { DesktopApi } from "#common/bridge.ts"
+import { recordOf } from "#desktop/cloud/answer.ts"
+import { newClient } from "../cloud/client.ts"
+import { openCloud } from "../cloud/cloud.ts"
+import { openSite } from "../cloud/site/site.ts"
+import { serveWriting } from "../cloud/writing.ts"
+import { openDesk } from "../desk.ts"
+import { ask, debugExport } from "./shell/bridge.ts"
+
+declare const api: DesktopApi
+
+const slow = { timeout: 30_000 }
+
+async function openLibrary() {
+  const [cloud, site] = [await openCloud(), await openSite()]
+  const writing = serveWriting(cloud)
+  const project = writing.addProject("返修材料")
+  const reply = writing.addDocument("逐条回复", { project_id: project.id })
+  const desk = await openDesk({ cloud, env: site.env })
+  await desk.editor.waitFor()
+  return {
+    cloud,
+    writing,
+    desk,
+    reply,
+    async [Symbol.asyncDispose]() {
+      await desk[Symbol.asyncDispose]()
+      await Promise.all([cloud[Symbol.asyncDispose](), site[Symbol.asyncDispose]()])
+    }
+  }
+}
+
+/** The documents' tabs, with a star at the one in front. */
+const tabs = (page: Page) => () =>
+  page
+    .locator("[data-workspace-tab]")
+    .evaluateAll((all) => all.map((tab) => tab.textContent + (tab.ariaSelected === "true" ? "*" : "")))
+
+const openHome = (page: Page) => page.getByRole("button", { name: "我的文档" }).click()
+
+test("documents are made, renamed, shared, trashed and restored, and no log keeps an invitation", async () => {
+  await using library = await openLibrary()
+  const { desk, writing } = library
+  const { page } = desk
+  const button = (name: string) => page.getByRole("button", { name, exact: true })
+  const item = (name: string) => page.getByRole("menuitem", { name, exact: true }).click()
+  const row = (name: string) => page.locator('[data-slot="documents"] > li').filter({ hasText: name })
+  writing.invitations.set("SEKRET", "合著")
+
+  await openHome(page)
+  await page.getByText("返修材料").click()
+  await button("新建 Word 文档").click()
+  await page.getByRole("textbox", { name: "名称" }).fill("附录")
+  await button("创建").click()
+  await expect.poll(tabs(page)).toEqual(["附录*"])
+
+  await openHome(page)
+  await row("附录").getByRole("button", { name: "文档选项" }).click()
+  await item("重命名")
+  await page.getByRole("textbox", { name: "名称" }).fill("附录二")
+  await button("保存").click()
+  await expect.poll(tabs(page)).toEqual(["附录二"])
+
+  await button("导入").click()
+  await item("加入共享项目")
+  await page.getByRole("textbox", { name: "邀请码" }).fill("SEKRET")
+  await button("加入").click()
+  await page.getByText("合著").waitFor()
+  expect([...(await debugExport(page)).values()].join()).not.toContain("SEKRET")
+
+  await row("附录二").getByRole("button", { name: "文档选项" }).click()
+  await item("删除")
+  await button("移到回收站").click()
+  await expect.poll(() => row("附录二").count()).toBe(0)
+  await button("更多操作").click()
+  await item("回收站")
+  await button("恢复文档").click()
+  await expect.poll(() => row("附录二").count()).toBe(1)
+})
+
+test("a draft's documents are its session's from the first prompt on, though the window is minimised at once", async () => {
+  await using library = await openLibrary()
+  const { desk, cloud, reply } = library
+  const { page, app } = desk
+  const made = await ask(page, "quorvel.manageProject", {
+    product: "latex",
+    action: "create",
+    title: "绿地",
+    engine: "xelatex"
+  })
+  await openHome(page)
+  await page.getByText("返修材料").click()
+  await page.getByText("逐条回复").click()
+  await openHome(page)
+  await page.getByText("绿地", { exact: true }).click()
+  await page.locator(".cm-content").waitFor(slow)
+
+  desk.model.say("好的")
+  await desk.editor.click()
+  await page.keyboard.insertText("改一下摘要")
+  await Promise.all([page.keyboard.press("Enter"), ask(page, "runDesktopMenuAction", "window.minimize")])
+  await page.getByText("好的", { exact: true }).waitFor({ ...slow, state: "attached" })
+  expect(await tabs(page)()).toEqual(["逐条回复", "绿地*"])
+
+  const [session] = (await desk.client.session.list()).data
+  const agent = newClient({ backend: cloud.url, directory: join(app.userData, "auth") })
+  expect(await agent.wordSelection(session!.id)).toBe(reply.id)
+  expect(await agent.latexSelection(session!.id)).toEqual({
+    projectID: recordOf(made.ok && made.value)["id"],
+    path: "main.tex"
+  })
+
+  await page.getByRole("button", { name: "新建对话", exact: true }).first().click()
+  await expect.poll(tabs(page)).toEqual([])
+  await page.getByRole("complementary").getByText("A title").click()
+  await expect.poll(tabs(page)).toEqual(["逐条回复", "绿地*"])
+})
+
+test("an operation that was begun for one account tells that another has taken over", async () => {
+  await using library = await openLibrary()
+  const { cloud, desk } = library
+  const saved = join(desk.app.userData, "auth/session.json")
+  cloud.answer("GET", "/writing/documents", async () => {
+    await expect.poll(() => existsSync(saved), { ...slow, interval: 5 }).toBe(false)
+    return { documents: [] }
+  })
+  const answer = await desk.page.evaluate(() => {
+    const begun = api.quorvel.word.execute({ op: "documents" })
+    void api.quorvel.logout()
+    return begun
+  })
+  expect(answer).toEqual({ ok: false, code: "account-changed" })
+})

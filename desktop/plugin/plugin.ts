@@ -6,7 +6,7 @@ import { settings } from "#desktop/cloud/settings.ts"
 import { gatewayProvider, type ProviderEntry } from "./provider/provider.ts"
 import type { Project } from "./provider/reopen.ts"
 import { serverTools } from "./tool/run.ts"
-import { TOOLS } from "./tool/table.ts"
+import { toolsFor } from "./tool/table.ts"
 
 interface Config {
   mcp?: Record<string, unknown>
@@ -17,7 +17,7 @@ interface Config {
 const client = new QuorvelClient({ ...settings(), managed: true, fetch: withLocalServices(fetch) })
 const { gateway } = client.config
 const provider = gateway ? gatewayProvider(client, gateway) : undefined
-const tool = serverTools(client, TOOLS)
+const tool = serverTools(client, toolsFor(client))
 
 export default {
   id: "quorvel",

@@ -93,7 +93,7 @@ export function createDocuments(database: Database) {
       return passages.map(({ text }) => text).join("")
     },
 
-    /** The same content is not added twice. If it has failed before, it gets another chance. */
+    /** Answers their ids. The same content is not added twice; if it has failed before, it gets another chance. */
     add: (baseID: string | null, files: readonly NewDocument[]) =>
       database.transaction(() =>
         files.map(({ name, hash, size }) => {
@@ -104,7 +104,7 @@ export function createDocuments(database: Database) {
               name,
               same.id
             )
-          if (same) return { id: same.id, isNew: false }
+          if (same) return same.id
           const id = randomUUID()
           database.run(
             `INSERT INTO knowledge_document (id, base_id, name, hash, size, created_at) VALUES (?, ?, ?, ?, ?, ?)`,
@@ -115,7 +115,7 @@ export function createDocuments(database: Database) {
             size,
             new Date().toISOString()
           )
-          return { id, isNew: true }
+          return id
         })
       ),
 

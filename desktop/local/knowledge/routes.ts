@@ -68,12 +68,9 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
     const stored: NewDocument[] = []
     for (const { name, bytes } of uploads)
       stored.push({ name: name.toWellFormed(), size: bytes.length, hash: await originals.store(bytes) })
-    const added = documents.add(baseID, stored)
+    const task_ids = documents.add(baseID, stored)
     intake.wake()
-    return {
-      task_ids: added.map(({ id }) => id),
-      files: added.map(({ id, isNew }, index) => ({ id, doc_name: stored[index]?.name, duplicate: !isNew }))
-    }
+    return { task_ids }
   }
 
   const scopeOf = ({ collection_ids, filters }: z.output<typeof Query>) => {

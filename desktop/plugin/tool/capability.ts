@@ -1,14 +1,11 @@
 // The tools that list, call and export the capabilities of the cloud by name.
 
-import { mkdir, stat } from "node:fs/promises"
-import { homedir } from "node:os"
-import { dirname, resolve } from "node:path"
 import * as z from "zod/mini"
 import { type CapabilityName, groupOf, isCapabilityName, operations } from "#common/cloud/capabilities.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
 import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
-import { saveResponse } from "#desktop/cloud/save-file.ts"
+import { saveTo } from "./file.ts"
 import { tool, toRead, toWrite } from "./tool.ts"
 
 const named = { name: z.string(), parameters: z.optional(z.looseObject({})) }
@@ -50,18 +47,10 @@ destination is the file's path, absolute or relative to the working directory. A
       throw new Error("该能力不返回文件，请使用 quorvel_action")
     return toWrite(`export:${name}`, { name, parameters, destination })
   },
-  async call({ name, parameters = {}, destination, overwrite }, { client, context, options }) {
-    const path = resolve(context.directory, destination.replace(/^~(?=[/\\])/, homedir))
-    await context.askFile("edit", path)
-    const existing = await stat(path, { throwIfNoEntry: false })
-    if (existing?.isDirectory()) throw new Error(`${path} 是文件夹，请给出包含文件名的路径`)
-    if (existing && !overwrite) throw new Error(`${path} 已存在，未覆盖；请换一个文件名，或在确需替换时传入 overwrite`)
-
-    await mkdir(dirname(path), { recursive: true })
-    const response = await client.ecosystemFile(name, parameters, options)
-    const size = await saveResponse(response, path, () => options.signal.throwIfAborted())
-    // The card reads the first two, the list of the conversation's files the others.
-    return { destination: path, size, path, bytes: size }
+  async call({ name, parameters = {}, ...target }, scope) {
+    const { client, options } = scope
+    const saved = await saveTo(scope, target, () => client.ecosystemFile(name, parameters, options))
+    return { destination: saved.path, size: saved.bytes, ...saved }
   }
 })
 

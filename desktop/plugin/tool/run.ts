@@ -3,9 +3,10 @@
 import { randomUUID } from "node:crypto"
 import * as z from "zod/mini"
 import chinese from "zod/v4/locales/zh-CN.js"
+import type { JsonRecord } from "#common/json.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { boundedJson } from "./output.ts"
-import type { Tool, ToolContext } from "./tool.ts"
+import type { Tool, ToolContext, ToolScope } from "./tool.ts"
 
 export function serverTools(client: QuorvelClient, table: Record<string, Tool>) {
   const definitionOf = (tool: Tool) => ({
@@ -19,14 +20,24 @@ export function serverTools(client: QuorvelClient, table: Record<string, Tool>) 
 async function run(client: QuorvelClient, tool: Tool, given: unknown, context: ToolContext) {
   const args = parse(tool, given)
   const { userID } = await client.status()
-  const scope = { client, context, requestID: randomUUID(), options: { userID, signal: context.abort } }
+  let published: JsonRecord = {}
+  const scope: ToolScope = {
+    client,
+    context,
+    requestID: randomUUID(),
+    options: { userID, signal: context.abort },
+    publish(metadata) {
+      published = { ...published, ...metadata }
+      void context.metadata({ metadata: published })
+    }
+  }
 
   if (tool.ask) {
     const { permission, pattern, metadata = {} } = tool.ask(args, scope)
     await context.ask({ permission, patterns: [pattern], always: [pattern], metadata })
   }
   context.abort.throwIfAborted()
-  return boundedJson(await tool.call(args, scope))
+  return { output: boundedJson(await tool.call(args, scope)), metadata: published }
 }
 
 function parse({ args }: Tool, given: unknown) {

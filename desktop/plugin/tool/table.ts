@@ -1,16 +1,58 @@
 // The agent's product tools. Each name gets the prefix "quorvel_".
 
+import { LOCAL_BACKEND } from "#common/product.ts"
+import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { capabilityTools } from "./capability.ts"
+import { download, publicDownload } from "./knowledge/download.ts"
+import { documents, files, knowledge } from "./knowledge/library.ts"
+import { content, searchTool } from "./knowledge/search.ts"
+import { knowledgeUpload, upload, uploadProgress } from "./knowledge/upload.ts"
 import { latexEdit } from "./latex/edit.ts"
 import { latexImport } from "./latex/import.ts"
 import { latexCreate, latexCurrent, latexTools } from "./latex/project.ts"
+import { papersTool } from "./papers.ts"
+import { review, reviewUpload, reviewUploadProgress } from "./review.ts"
+import { scholarChat, scholarRoundtable } from "./scholar.ts"
 import type { Tool } from "./tool.ts"
+import { usage } from "./usage.ts"
+import { writingAgent, writingImage } from "./writing/agent.ts"
+import { lambrekCreate, lambrekCurrent, writingImport } from "./writing/documents.ts"
 
-export const TOOLS: Record<string, Tool> = {
-  latex_current: latexCurrent,
-  latex_tools: latexTools,
-  latex_edit: latexEdit,
-  latex_create: latexCreate,
-  latex_import: latexImport,
-  ...capabilityTools
+/** Only those that can work with the services at hand: every tool costs the model attention. */
+export function toolsFor({ backend, config }: QuorvelClient): Record<string, Tool> {
+  const hasCloud = backend !== LOCAL_BACKEND
+  return {
+    latex_current: latexCurrent,
+    latex_tools: latexTools,
+    latex_edit: latexEdit,
+    latex_create: latexCreate,
+    latex_import: latexImport,
+    ...capabilityTools,
+    knowledge,
+    files,
+    documents,
+    search: searchTool({ byWords: !hasCloud }),
+    content,
+    upload,
+    knowledge_upload: knowledgeUpload,
+    upload_progress: uploadProgress,
+    download,
+    papers: papersTool({ hasCloud }),
+    ...(hasCloud && cloudTools),
+    ...(hasCloud && config.orrinford && reviewTools)
+  }
 }
+
+const cloudTools = {
+  public_download: publicDownload,
+  scholar_chat: scholarChat,
+  scholar_roundtable: scholarRoundtable,
+  lambrek_current: lambrekCurrent,
+  lambrek_create: lambrekCreate,
+  writing_agent: writingAgent,
+  writing_import: writingImport,
+  writing_image: writingImage,
+  usage
+}
+
+const reviewTools = { review, review_upload: reviewUpload, review_upload_progress: reviewUploadProgress }

@@ -31,6 +31,8 @@ export interface ToolScope {
   requestID: string
   /** For every request: who was signed in when the call began, and the call's end. */
   options: { userID: string; signal: AbortSignal }
+  /** Shown with the call at once, and still when it has ended. */
+  publish(metadata: JsonRecord): void
 }
 
 /** What is used of the agent server's context of a call. */

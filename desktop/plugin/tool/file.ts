@@ -1,0 +1,49 @@
+// The user's own files: what a tool may read of them, and where it may save.
+
+import { openAsBlob } from "node:fs"
+import { mkdir, readdir, stat } from "node:fs/promises"
+import { homedir } from "node:os"
+import { basename, dirname, join, resolve } from "node:path"
+import { saveResponse } from "#desktop/cloud/save-file.ts"
+import type { ToolContext, ToolScope } from "./tool.ts"
+
+const pathIn = ({ directory }: ToolContext, given: string) => resolve(directory, given.replace(/^~(?=[/\\])/, homedir))
+
+/** The files at these paths. A folder stands for those of its files whose names fit. */
+export async function filesToRead({ context }: ToolScope, given: readonly string[], names: RegExp) {
+  const paths = [...new Set(given.map((path) => pathIn(context, path)))]
+  // One ask for a folder, however many of its files are meant.
+  for (const [folder, files] of Map.groupBy(paths, dirname))
+    await context.askFile("read", files.length === 1 ? files[0]! : folder)
+
+  const files: string[] = []
+  for (const path of paths) {
+    const isFolder = (await stat(path, { throwIfNoEntry: false }))?.isDirectory()
+    const listed = isFolder ? (await readdir(path)).filter((name) => names.test(name)).sort() : []
+    files.push(...(isFolder ? listed.map((name) => join(path, name)) : [path]))
+  }
+  for (const path of files) await context.refuseDenied("read", path)
+  return files
+}
+
+export async function openFile(path: string) {
+  if (!(await stat(path, { throwIfNoEntry: false }))?.isFile()) throw new Error(`文件不存在：${path}`)
+  return new File([await openAsBlob(path)], basename(path))
+}
+
+/** Asks first, and replaces a file only if it was told to. Nothing is fetched before that. */
+export async function saveTo(
+  { context, options }: ToolScope,
+  { destination, overwrite = false }: { destination: string; overwrite?: boolean | undefined },
+  fetch: () => Promise<Response>
+) {
+  const path = pathIn(context, destination)
+  await context.askFile("edit", path)
+  const existing = await stat(path, { throwIfNoEntry: false })
+  if (existing?.isDirectory()) throw new Error(`${path} 是文件夹，请给出包含文件名的路径`)
+  if (existing && !overwrite) throw new Error(`${path} 已存在，未覆盖；请换一个文件名，或在确需替换时传入 overwrite`)
+  await mkdir(dirname(path), { recursive: true })
+  const bytes = await saveResponse(await fetch(), path, () => options.signal.throwIfAborted())
+  // The list of the conversation's files reads these two.
+  return { path, bytes }
+}

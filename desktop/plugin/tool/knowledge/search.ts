@@ -1,0 +1,83 @@
+// Finding passages in the user's knowledge bases, and reading on where they stand.
+
+import * as z from "zod/mini"
+import { FILE_LIMIT } from "#common/cloud/knowledge.ts"
+import type { JsonRecord } from "#common/json.ts"
+import { textOf } from "#desktop/cloud/answer.ts"
+import { citable } from "#desktop/cloud/knowledge/citation.ts"
+import { DIRECTORY_PAGE_SIZE, type DirectoryTarget } from "#desktop/cloud/knowledge/collections.ts"
+import { mayPreview } from "#desktop/cloud/knowledge/content.ts"
+import { tool, toRead, type ToolScope } from "../tool.ts"
+import { selectedBases } from "./library.ts"
+
+const IDs = z.array(z.string()).check(z.minLength(1), z.maxLength(FILE_LIMIT))
+const Count = z.int().check(z.minimum(1))
+
+export const searchTool = ({ byWords }: { byWords: boolean }) =>
+  tool({
+    description: `Searches the user's knowledge bases for passages.${byWords ? " It compares words, not meaning: look for the words that the text itself would use, try synonyms, and both Chinese and English." : ""}
+collection_ids: by default all that the user has selected. identifiers: only within these documents, by the identifier of earlier results. limit: up to 20, by default 6.
+Cite what you use as [@cite], with the cite of its row. A row with doc_id can be read on: quorvel_content with doc_ids [doc_id], kb_id its collection_id, and its offset.`,
+    args: {
+      query: z.string().check(z.trim(), z.minLength(1), z.maxLength(1000)),
+      collection_ids: z.optional(z.array(z.string()).check(z.minLength(1))),
+      identifiers: z.optional(IDs),
+      limit: z.optional(Count.check(z.maximum(20)))
+    },
+    ask: ({ query }) => toRead("knowledge:search", { query }),
+    async call({ query, collection_ids: asked, identifiers, limit }, scope) {
+      const { ids } = await selectedBases(scope)
+      if (asked?.some((id) => !ids.includes(id)))
+        throw new Error(
+          "用户没有选择这个知识库，或它不存在；可检索的知识库见 quorvel_knowledge 中 selected 为 true 的项"
+        )
+      if (ids.length === 0) return { items: [], total: 0, message: "用户没有选择任何知识库，未检索" }
+      const { client, options } = scope
+      return citable(await client.search({ query, collections: asked ?? ids, identifiers, limit }, options))
+    }
+  })
+
+export const content = tool({
+  description: `Reads the text of up to ${FILE_LIMIT} documents: with kb_id those of a knowledge base, without it uploaded files. A long text comes in parts: read on from next_offset. Cite what you use as [@cite].
+page and folder_id: where quorvel_documents lists the document. Without page it is looked for.`,
+  args: {
+    doc_ids: IDs,
+    kb_id: z.optional(z.string()),
+    folder_id: z.optional(z.string()),
+    page: z.optional(Count),
+    offset: z.optional(z.int().check(z.minimum(0)))
+  },
+  ask: ({ doc_ids, kb_id }) => toRead("knowledge:read", { doc_ids, kb_id }),
+  async call({ doc_ids, kb_id, folder_id, page, offset }, scope) {
+    const { client, options } = scope
+    const ids = [...new Set(doc_ids)]
+    if (!kb_id) return citable({ items: await client.content(ids, { offset }, options) })
+
+    const found = await findListed(scope, ids, { kb_id, folder_id, page })
+    const readable = found.rows.filter(mayPreview).flatMap(({ id }) => textOf(id) ?? [])
+    const target = { kb_id, folder_id, page: found.page, offset }
+    const texts = readable.length > 0 ? await client.content(readable, target, options) : []
+    const items = found.rows.map(({ id, title, doc_name, status, message }) => ({
+      title: title ?? doc_name ?? id,
+      ...(texts.find((text) => text["id"] === id) ?? {
+        id,
+        kb_id,
+        status,
+        message: message ?? "这份文件没有可读的正文"
+      })
+    }))
+    const left = ids.filter((id) => !found.rows.some((row) => row["id"] === id))
+    return citable({ items, ...(left.length > 0 && { not_read: left, message: "not_read 中的文件请再次调用读取" }) })
+  }
+})
+
+/** The first listing page that has any of the documents, with their rows. */
+async function findListed({ client, options }: ToolScope, ids: readonly string[], target: DirectoryTarget) {
+  for (let page = target.page ?? 1; ; page++) {
+    const { data, total } = await client.documents({ ...target, page }, options)
+    const rows = data.filter(({ id }: JsonRecord) => ids.some((asked) => asked === id))
+    if (rows.length > 0) return { page, rows }
+    if (target.page || page * DIRECTORY_PAGE_SIZE >= total)
+      throw new Error("这个知识库里没有这些文件；请先用 quorvel_documents 确认编号，不要猜测")
+  }
+}

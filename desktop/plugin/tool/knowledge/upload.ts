@@ -1,0 +1,97 @@
+// Adding the user's own files, and learning what has become of them.
+
+import { basename } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
+import * as z from "zod/mini"
+import { withoutAbsent } from "#common/json.ts"
+import { recordOf, recordsOf } from "#desktop/cloud/answer.ts"
+import { QuorvelError } from "#desktop/cloud/error.ts"
+import { messageOf } from "#desktop/cloud/import/failure.ts"
+import { resourceProgress } from "#desktop/cloud/knowledge/upload.ts"
+import { filesToRead, openFile } from "../file.ts"
+import { stepsOf } from "../progress.ts"
+import { tool, toRead, type ToolScope, toWrite } from "../tool.ts"
+
+const PATHS = `paths: PDF, DOCX, TXT and MD files, or folders, which stand for the files in them. The same file is kept only once. The answer's task_ids tell quorvel_upload_progress which files to look after: none can be read or searched before it is parsed.`
+const NAMES = /\.(pdf|docx|txt|md)$/i
+const MOST_FILES = 200
+const WAIT_MS = 30_000
+const PAUSE_MS = 500
+const ENDED = new Set(["SUCCESS", "COMPLETED", "FAILED", "ERROR", "CANCELLED", "UNKNOWN"])
+
+/** What a service says of one file. */
+const REFUSALS = new Set<number | undefined>([400, 409, 413, 415, 422])
+
+const Paths = z.array(z.string().check(z.minLength(1))).check(z.minLength(1), z.maxLength(MOST_FILES))
+
+export const upload = tool({
+  description: `Uploads the user's local files for reading, without adding them to a knowledge base.\n${PATHS}`,
+  args: { paths: Paths },
+  ask: ({ paths }) => toWrite("knowledge:upload", { paths }),
+  call: ({ paths }, scope) => send(scope, paths)
+})
+
+export const knowledgeUpload = tool({
+  description: `Adds the user's local files to a knowledge base, where they can be searched. kb_id comes from quorvel_knowledge.\n${PATHS}`,
+  args: { paths: Paths, kb_id: z.string().check(z.minLength(1)) },
+  ask: ({ paths, kb_id }) => toWrite("knowledge:upload", { paths, kb_id }),
+  call: ({ paths, kb_id }, scope) => send(scope, paths, kb_id)
+})
+
+export const uploadProgress = tool({
+  description: `Tells how the parsing of uploaded files has ended, and waits for it up to half a minute. A FAILED file can't be searched: tell the user its message. If ended is false, call it again.`,
+  args: { task_ids: z.array(z.string()).check(z.minLength(1), z.maxLength(100)) },
+  ask: () => toRead("knowledge:list"),
+  async call({ task_ids }, { client, options }) {
+    for (const deadline = Date.now() + WAIT_MS; ;) {
+      const items = resourceProgress(await client.progress(task_ids, options), task_ids)
+      const ended = items.every(({ status }) => ENDED.has(status))
+      if (ended || Date.now() >= deadline) return { task_ids, ended, items, total: items.length }
+      await sleep(PAUSE_MS, undefined, { signal: options.signal })
+    }
+  }
+})
+
+/** One file after another, so that a bad one spoils none of the others. */
+async function send(scope: ToolScope, given: readonly string[], kb_id?: string) {
+  const { client, options } = scope
+  const paths = await filesToRead(scope, given, NAMES)
+  if (paths.length === 0) throw new Error("文件夹里没有 PDF、DOCX、TXT 或 MD 文件")
+  const showStep = stepsOf(scope)
+  const items: { name: string; task_id?: string; error?: string }[] = []
+  for (const [index, path] of paths.slice(0, MOST_FILES).entries()) {
+    const name = basename(path)
+    showStep(`正在上传第 ${index + 1}/${paths.length} 份：${name}`)
+    try {
+      const file = await openFile(path)
+      const reason = refusalOf(file)
+      if (reason) throw new Error(reason)
+      const answer = await client.upload([{ name, data: file }], kb_id ? { kb_id } : undefined, options)
+      items.push({ name, ...withoutAbsent({ task_id: taskOf(answer) }) })
+    } catch (error) {
+      options.signal.throwIfAborted()
+      items.push({ name, error: messageOf(error) })
+      // Without a sign-in, a connection or room on the disk the others would fail as well.
+      if (error instanceof QuorvelError && !REFUSALS.has(error.status)) break
+    }
+  }
+  const task_ids = items.flatMap(({ task_id }) => task_id ?? [])
+  const not_submitted = paths.slice(items.length)
+  return { task_ids, items, total: items.length, ...(not_submitted.length > 0 && { not_submitted }) }
+}
+
+const LARGEST_MIB = 100
+
+function refusalOf({ name, size }: File) {
+  if (!NAMES.test(name)) return "只支持 PDF、DOCX、TXT 和 MD 文件"
+  if (size === 0) return "文件是空的"
+  return size > LARGEST_MIB * 1024 * 1024 ? `文件超过 ${LARGEST_MIB} MB` : undefined
+}
+
+/** Services differ in where they put it. */
+function taskOf(answer: unknown) {
+  const { task_ids: ids, results, task_id: id } = recordOf(answer)
+  return [id, ...(Array.isArray(ids) ? ids : []), ...recordsOf(results).map(({ task_id }) => task_id)].find(
+    (each) => typeof each === "string"
+  )
+}

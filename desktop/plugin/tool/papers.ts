@@ -1,0 +1,32 @@
+import * as z from "zod/mini"
+import { withoutAbsent } from "#common/json.ts"
+import { citable } from "#desktop/cloud/knowledge/citation.ts"
+import { paperSearchInput, PUBLIC_SOURCES } from "#desktop/cloud/papers/query.ts"
+import { MODEL_EXCERPT } from "#desktop/cloud/papers/result.ts"
+import { tool, toRead } from "./tool.ts"
+
+const { from_year, to_year } = paperSearchInput.shape
+
+/** A cloud searches more sources than the public ones. */
+export const papersTool = ({ hasCloud }: { hasCloud: boolean }) =>
+  tool({
+    description: `Searches academic papers by their metadata, at ${PUBLIC_SOURCES.join(" and ")}${hasCloud ? ", and in the sources of the account" : ""}. A query that is only 《a title》 looks for that paper. limit counts for each source.
+Cite what you use as [@cite], with the cite of its row. A source with an error was not searched: that is not the same as no results.`,
+    args: {
+      query: z.string().check(z.trim(), z.minLength(1), z.maxLength(1000)),
+      sources: z.optional(
+        z.array(hasCloud ? z.string() : z.enum(PUBLIC_SOURCES)).check(z.minLength(1), z.maxLength(20))
+      ),
+      limit: z.optional(z.int().check(z.minimum(1), z.maximum(20))),
+      from_year,
+      to_year
+    },
+    ask: ({ query }) => toRead("papers:search", { query }),
+    async call(query, { client, options, publish }) {
+      const found = await client.searchPapers(withoutAbsent(query), options)
+      // The page shows longer excerpts than the model needs.
+      const rows = found.sources.flatMap(({ source, items }) => items.map((item) => ({ source, ...item })))
+      publish({ citations: citable(rows) })
+      return citable({ ...found, total: rows.length }, MODEL_EXCERPT)
+    }
+  })

@@ -1,0 +1,52 @@
+// The review product: manuscripts that are uploaded to it, and what it says of them.
+
+import * as z from "zod/mini"
+import { type CapabilityName, groupOf, isCapabilityName, operations } from "#common/cloud/capabilities.ts"
+import { filesToRead, openFile } from "./file.ts"
+import { stepsOf } from "./progress.ts"
+import { tool, toRead, toWrite } from "./tool.ts"
+
+const OPERATIONS = Object.keys(operations)
+  .filter(isCapabilityName)
+  .filter((name) => groupOf(name) === "orrinford" && name !== "orrinford.coin_history")
+  .map((name) => name.slice("orrinford.".length))
+
+const capabilityOf = (operation: string) => `orrinford.${operation}` as CapabilityName
+
+export const review = tool({
+  description: `Orrinford's review of a manuscript. operation: ${OPERATIONS.join(", ")}.
+"evaluate" starts a review of a project and costs the user coins, so start it once and only when she asks for it; review_task {task_id} tells how far it is. The others read results.`,
+  args: { operation: z.enum(OPERATIONS), project_id: z.optional(z.string()), task_id: z.optional(z.string()) },
+  ask({ operation, ...parameters }) {
+    const name = capabilityOf(operation)
+    const { effect } = operations[name]
+    return (effect === "read" ? toRead : toWrite)(`${effect}:${name}`, { name, parameters })
+  },
+  call: ({ operation, ...parameters }, { client, options }) =>
+    client.ecosystem(capabilityOf(operation), parameters, options)
+})
+
+export const reviewUpload = tool({
+  description: `Uploads a local manuscript to Orrinford as a new project and has it parsed. paths: the PDF, DOCX, TXT or MD files of one manuscript. Afterwards quorvel_review_upload_progress {task_id} tells when it can be reviewed. After a failure look at the projects first, and don't upload again.`,
+  args: {
+    paths: z.array(z.string()).check(z.minLength(1), z.maxLength(10)),
+    project_name: z.string().check(z.trim(), z.minLength(1), z.maxLength(200))
+  },
+  ask: (request) => toWrite("review:upload", request),
+  async call({ paths, project_name }, scope) {
+    const files = await Promise.all((await filesToRead(scope, paths, /\.(pdf|docx|txt|md)$/i)).map(openFile))
+    const showStep = stepsOf(scope)
+    showStep(`正在上传 ${files.length} 个文件`)
+    const checkpoint = (known: { parseTaskID?: string }) =>
+      showStep(known.parseTaskID ? "正在解析" : "项目已建立，正在上传")
+    const receipt = await scope.client.uploadReview(files, project_name, { ...scope.options, checkpoint })
+    return { imported: true, ...receipt }
+  }
+})
+
+export const reviewUploadProgress = tool({
+  description: `Tells how far Orrinford is with parsing an uploaded manuscript.`,
+  args: { task_id: z.string() },
+  ask: () => toRead("review:progress"),
+  call: ({ task_id }, { client, options }) => client.reviewUploadProgress(task_id, options)
+})

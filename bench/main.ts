@@ -10,6 +10,7 @@ import { buildChanged } from "../scripts/build/build.ts"
 import { compileRows } from "./compile.ts"
 import { listSessions, newestMessages, promptAfter } from "./conversation.ts"
 import { eventToLast } from "./event.ts"
+import { knowledgeRows } from "./knowledge.ts"
 import { throughClient, throughSplitter, throughToolkit } from "./model-client.ts"
 import { revert, rewrite } from "./revert.ts"
 import { ripgrep } from "./search.ts"
@@ -101,6 +102,7 @@ const rows: ReadonlyArray<Row> = [
     name: "ripgrep"
   },
   ...compileRows,
+  ...knowledgeRows,
   ...windowRows
 ]
 

@@ -6,7 +6,10 @@ import { projectOf, type Side } from "./side.ts"
 
 /** Ripgrep alone, with somebody who reads what it writes. */
 export const ripgrep = (files: number, ...args: ReadonlyArray<string>): Side =>
-  Effect.map(projectOf(files), (cwd) =>
+  Effect.flatMap(projectOf(files), (cwd) => ripgrepIn(cwd, ...args))
+
+export const ripgrepIn = (cwd: string, ...args: ReadonlyArray<string>): Side =>
+  Effect.succeed(
     Effect.promise(async () => {
       const start = performance.now()
       const child = spawn(rgPath, args, { cwd, stdio: ["ignore", "pipe", "inherit"] })

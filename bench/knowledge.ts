@@ -1,0 +1,72 @@
+// A question to a knowledge base of 500 papers, and the same words looked for in the texts themselves.
+
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { setTimeout } from "node:timers/promises"
+import { Effect } from "effect"
+import { openServices } from "#desktop/local/services.ts"
+import { ripgrepIn } from "./search.ts"
+import type { Row, Side } from "./side.ts"
+
+const PAPERS = 500
+const WORDS_A_PAPER = 16_000
+const VOCABULARY = 20_000
+const BASE = "my-knowledge"
+
+/** Words of a paper's subject: each is in some tenth of all passages. */
+const QUESTION = [150, 300, 600].map(wordOf)
+
+/** As in any language, the second word is half as frequent as the first, and so on. */
+function* paper(number: number) {
+  let seed = number + 1
+  for (let count = 0; count < WORDS_A_PAPER; count++) {
+    seed = (seed * 48_271) % 2_147_483_647
+    yield wordOf(Math.floor(VOCABULARY ** (seed / 2_147_483_647)))
+    if (count % 12 === 11) yield "。"
+  }
+}
+
+/** Two common characters. */
+function wordOf(rank: number) {
+  const characterOf = (index: number) => String.fromCharCode(0x4e00 + (index % 2503))
+  return characterOf(rank * 7) + characterOf(rank * 1999 + 1)
+}
+
+const folder = Effect.acquireRelease(
+  Effect.sync(() => mkdtempSync(join(tmpdir(), "quorvel-bench-"))),
+  (path) => Effect.sync(() => rmSync(path, { recursive: true, force: true }))
+)
+
+const inKnowledgeBase: Side = Effect.gen(function* () {
+  const directory = yield* folder
+  const { knowledge } = yield* Effect.acquireRelease(
+    Effect.sync(() => openServices(directory)),
+    (services) => Effect.promise(() => services.close())
+  )
+  const { documents, originals, intake, search } = knowledge
+  yield* Effect.promise(async () => {
+    for (let number = 0; number < PAPERS; number++) {
+      const bytes = Buffer.from([...paper(number)].join(""))
+      documents.add(BASE, [{ name: `${number}.txt`, size: bytes.length, hash: await originals.store(bytes) }])
+    }
+    intake.wake()
+    while (documents.next()) await setTimeout(100)
+  })
+  return Effect.sync(() => {
+    const start = performance.now()
+    const { total } = search.passages(QUESTION.join("的"), { baseIDs: [BASE] }, 6)
+    if (total === 0) throw new Error("Nothing was found")
+    return performance.now() - start
+  })
+})
+
+const inTexts: Side = Effect.flatMap(folder, (directory) => {
+  for (let number = 0; number < PAPERS; number++)
+    writeFileSync(join(directory, `${number}.txt`), [...paper(number)].join(""))
+  return ripgrepIn(directory, "--count", QUESTION.join("|"), ".")
+})
+
+export const knowledgeRows: ReadonlyArray<Row> = [
+  { work: "knowledge base: search 500 papers", unit: "ms", ours: inKnowledgeBase, beside: inTexts, name: "ripgrep" }
+]

@@ -13,6 +13,12 @@ const bundles = [
   { input: "desktop/main.ts", dir: join(dist, "desktop"), name: "main.mjs", format: "esm" },
   { input: "desktop/shell/sidecar/entry.ts", dir: join(dist, "desktop"), name: "sidecar.mjs", format: "esm" },
   { input: "desktop/local/main.ts", dir: join(dist, "desktop"), name: "local.mjs", format: "esm" },
+  {
+    input: "desktop/local/knowledge/parse/entry.ts",
+    dir: join(dist, "desktop"),
+    name: "parse-worker.mjs",
+    format: "esm"
+  },
   // A bridge script is one CommonJS file that requires nothing but Electron.
   { input: "desktop/shell/bridge/preload.ts", dir: join(dist, "desktop"), name: "preload.cjs", format: "cjs" },
   ...[join(dist, "desktop"), plugin].map(
@@ -42,6 +48,7 @@ writeFileSync(join(plugin, "package.json"), JSON.stringify({ type: "module" }))
 // A window's icon can't be an SVG.
 await sharp(join(root, "renderer/public/favicon.svg"), { density: 1000 })
   .resize(256)
+cpSync(join(root, "node_modules/pdfjs-dist/cmaps"), join(dist, "desktop/cmaps"), { recursive: true })
   .toFile(join(dist, "desktop/icon.png"))
 
 /** A script for a foreign page is a text of its own, as it can import nothing there. So is a style sheet. */

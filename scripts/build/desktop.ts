@@ -42,13 +42,13 @@ for (const { input, dir, name, format } of bundles) {
   })
 }
 await buildInjected("desktop/workbench/injected")
+cpSync(join(root, "node_modules/pdfjs-dist/cmaps"), join(dist, "desktop/cmaps"), { recursive: true })
 cpSync(join(root, "desktop/plugin/skills"), join(plugin, "skills"), { recursive: true })
 writeFileSync(join(plugin, "package.json"), JSON.stringify({ type: "module" }))
 
 // A window's icon can't be an SVG.
 await sharp(join(root, "renderer/public/favicon.svg"), { density: 1000 })
   .resize(256)
-cpSync(join(root, "node_modules/pdfjs-dist/cmaps"), join(dist, "desktop/cmaps"), { recursive: true })
   .toFile(join(dist, "desktop/icon.png"))
 
 /** A script for a foreign page is a text of its own, as it can import nothing there. So is a style sheet. */

@@ -4,7 +4,7 @@ export type Rectangle = { x: number; y: number; width: number; height: number }
 export type Language = "en" | "zh" | "zht"
 
 /** A page's place in its window, bottom first. Without bounds it fills the window. */
-export type Place = { page: number; bounds?: Rectangle; visible: boolean }
+export type Place = { page: number; bounds?: Rectangle; radius?: number; visible: boolean }
 export type Look = { title: string; background: string; scheme: "light" | "dark" | "system"; language: Language }
 
 export type Message = {

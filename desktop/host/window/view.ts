@@ -2,12 +2,13 @@ import { EventEmitter } from "node:events"
 import { WebContents } from "../contents/contents.ts"
 import type { Like } from "../like.ts"
 
-export type Shown = { contents: WebContents; bounds: Electron.Rectangle; visible: boolean }
+export type Shown = { contents: WebContents; bounds: Electron.Rectangle; radius: number; visible: boolean }
 
 export class View extends EventEmitter implements Like<Electron.View, "children" | "addChildView" | "removeChildView"> {
   children: View[] = []
   #parent: View | undefined
   #bounds: Electron.Rectangle = { x: 0, y: 0, width: 0, height: 0 }
+  #radius = 0
   #visible = true
 
   addChildView(view: View, index?: number) {
@@ -43,6 +44,11 @@ export class View extends EventEmitter implements Like<Electron.View, "children"
     this.#changed()
   }
 
+  setBorderRadius(radius: number) {
+    this.#radius = radius
+    this.#changed()
+  }
+
   /** The browser paints an embedded page's ground itself. */
   setBackgroundColor() {}
 
@@ -50,13 +56,14 @@ export class View extends EventEmitter implements Like<Electron.View, "children"
   pages(): Shown[] {
     return this.children.flatMap((child) => {
       const { x, y } = child.#bounds
-      const own = child instanceof WebContentsView ? [child.webContents] : []
-      const below = child.pages().map(({ contents, bounds, visible }) => ({
-        contents,
-        bounds: { ...bounds, x: bounds.x + x, y: bounds.y + y },
-        visible: visible && child.#visible
+      const shape = { bounds: child.#bounds, radius: child.#radius, visible: child.#visible }
+      const own = child instanceof WebContentsView ? [{ contents: child.webContents, ...shape }] : []
+      const below = child.pages().map((page) => ({
+        ...page,
+        bounds: { ...page.bounds, x: page.bounds.x + x, y: page.bounds.y + y },
+        visible: page.visible && child.#visible
       }))
-      return [...own.map((contents) => ({ contents, bounds: child.#bounds, visible: child.#visible })), ...below]
+      return [...own, ...below]
     })
   }
 

@@ -179,9 +179,9 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
         for (const { contents, bounds } of views) contents.moveInto(frame, bounds)
         frame.tell("place", [
           { page: this.webContents.id, visible: this.#visible },
-          ...views.map(({ contents, bounds, visible }) => ({
+          ...views.map(({ contents, visible, ...shape }) => ({
             page: contents.id,
-            bounds,
+            ...shape,
             visible: visible && this.#visible
           }))
         ])

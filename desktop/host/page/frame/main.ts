@@ -53,8 +53,12 @@ const frame: FrameCalls = {
     places = next
     for (const [page, { style }] of views) {
       const index = places.findIndex((place) => place.page === page)
-      const { bounds, visible } = places[index] ?? {}
-      Object.assign(style, { zIndex: index, visibility: visible ? "visible" : "hidden" })
+      const { bounds, radius = 0, visible } = places[index] ?? {}
+      Object.assign(style, {
+        zIndex: index,
+        visibility: visible ? "visible" : "hidden",
+        clipPath: radius > 0 ? `inset(0 round ${radius}px)` : ""
+      })
       if (bounds)
         Object.assign(style, {
           left: `${bounds.x}px`,

@@ -33,6 +33,9 @@ async function open(parts: ToolPart[]) {
     )
     listenTo("quorvel:tool-end", ({ module }) => heard.push(`end ${module}`))
     listenTo("quorvel:browser-request", ({ id }) => heard.push(`browser ${id}`))
+    listenTo("quorvel:scholar-open", ({ operationID, location, preview }) =>
+      heard.push(`${operationID} ${preview?.["status"]} ${location.path}`)
+    )
     watchSessionTools(workbenchSession)
     return null
   }
@@ -150,4 +153,21 @@ test("a browser command waits until the window is visible and the workbench show
   expect(take()).toEqual([])
   setWorkbenchSession("s")
   expect(take()).toEqual(["browser r2"])
+})
+
+test("a talk with scholars is followed from its first word to its end, and one that was cut off counts as over", async () => {
+  const id = "6f1c2a34-0000-4000-8000-00000000000a"
+  const input = { scholar_ids: [id], topic: "碳汇", rounds: 3, style: "辩论" }
+  const talk = (part: string, status: string, outcome: object = RUNNING) =>
+    toolPart(part, "quorvel_scholar_roundtable", input, {
+      ...outcome,
+      metadata: { quorvel_scholar: { conversation_id: id, status } }
+    })
+  const { take, put } = await open([talk("old", "completed", {}), talk("a", "interrupted"), talk("b", "running")])
+  const running = `/scholar/roundtable?ids=${id}&topic=${encodeURIComponent("碳汇")}&rounds=3&agent_running=1`
+  await expect.poll(take, slow).toEqual([`a pending ${running}`, `b running ${running}`])
+  put(talk("a", "completed", answering({ conversation_id: id, status: "completed" })))
+  put(talk("b", "running", { error: "Aborted" }))
+  const ended = `/scholar/roundtable?c=${id}`
+  expect(take()).toEqual([`a completed ${ended}`, `b interrupted ${ended}`])
 })

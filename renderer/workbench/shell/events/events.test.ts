@@ -1,10 +1,11 @@
 import { expect, onTestFinished, test, vi } from "vitest"
+import type { InterjectionAnswer } from "#common/bridge/views.ts"
 import { registerConversationRecorder, submitConversationInput } from "#renderer/platform/event/conversation.ts"
 import type { ToolResultEvent } from "#renderer/platform/event/tool.ts"
 import { answerRequests, sendEvent, sendRequest } from "#renderer/platform/event/window.ts"
 import { SessionDocumentRegistry } from "#renderer/session/documents/registry.ts"
 import { createTabsHost, mountShell, ok } from "#renderer/test/shell.ts"
-import type { InterjectionAnswer, ShellBridge } from "../bridge.ts"
+import type { ShellBridge } from "../bridge.ts"
 
 const summary = { fields: [], items: ["热岛效应"] }
 const result = (event: Omit<ToolResultEvent, "title">) => sendEvent("quorvel:tool-result", { title: "结果", ...event })
@@ -15,9 +16,9 @@ async function inSession(groups?: Partial<ShellBridge>) {
   return mounted
 }
 
-function beginRoundtable(path = "/scholar/roundtable") {
-  const preview = { conversation_id: "c", status: "running", run_id: "r" }
-  sendEvent("quorvel:scholar-open", { location: { id: "chat", path }, sessionID: "a", topic: "碳汇", preview })
+function beginRoundtable(path = "/scholar/roundtable", operationID?: string) {
+  const [location, preview] = [{ id: "chat", path } as const, { conversation_id: "c", status: "running", run_id: "r" }]
+  sendEvent("quorvel:scholar-open", { location, sessionID: "a", operationID, topic: "碳汇", preview })
 }
 
 test("a result of another conversation, or of a call whose panel she closed, only links its document", async () => {
@@ -115,6 +116,16 @@ test("a roundtable takes one text at a time, and notes how it went", async () =>
   expect(await sent).toBe(true)
   expect(record.mock.calls.flat()).toEqual(["圆桌插话 · 发送中", "圆桌插话 · 已排队，等待讨论处理"])
   expect(scholarInterject).toHaveBeenCalledExactlyOnceWith("c", "请问", expect.any(String))
+})
+
+test("a running roundtable opens its page once, and never takes the user back to it", async () => {
+  const scholarPreview = vi.fn(async () => {})
+  const { shell } = await inSession({ scholarPreview })
+  beginRoundtable("/scholar/roundtable", "op")
+  expect(shell.state).toMatchObject({ panel: "question", scholarPath: "/scholar/roundtable" })
+  shell.openPanel("files")
+  beginRoundtable("/scholar/roundtable", "op")
+  expect([shell.state.panel, scholarPreview.mock.calls.length]).toEqual(["files", 2])
 })
 
 test("the panel's field writes through the composer that began the roundtable, and says what failed", async () => {

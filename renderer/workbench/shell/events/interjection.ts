@@ -1,9 +1,9 @@
 // Sends one interjection to a roundtable, with a note in the conversation that tells how it went.
 
+import type { InterjectionAnswer } from "#common/bridge/views.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import type { ConversationRecord } from "#renderer/platform/event/session.ts"
 import { failed } from "#renderer/platform/failed.ts"
-import type { InterjectionAnswer } from "../bridge.ts"
 
 const MAX_LENGTH = 2000
 

@@ -16,6 +16,16 @@ import type { ShellStore } from "../state/state.ts"
 import { sendScholarInterjection } from "./interjection.ts"
 
 export function routeScholarPages({ state, setState }: ShellStore, native: ShellBridge | undefined) {
+  /** A call tells of its talk with every word, and the user may have gone to another panel meanwhile. */
+  const opened = new Set<string>()
+  function isNews({ operationID }: ScholarOpenEvent, path: string) {
+    if (operationID === undefined) return true
+    const page = `${operationID} ${path}`
+    const isNew = !opened.has(page)
+    opened.add(page)
+    return isNew
+  }
+
   function followRoundtable({ preview, sessionID = "", topic = "" }: ScholarOpenEvent, path: string) {
     if (!preview) return
     const conversationID = typeof preview["conversation_id"] === "string" ? preview["conversation_id"] : ""
@@ -32,7 +42,8 @@ export function routeScholarPages({ state, setState }: ShellStore, native: Shell
     const { id, path } = event.location
     if (id !== "chat" || !path || !isForShown(state, event) || !validProductPath(id, path)) return
     followRoundtable(event, path)
-    if (isDismissed(state, event) || (state.panel === "question" && state.scholarPath === path)) return
+    if (!isNews(event, path) || isDismissed(state, event)) return
+    if (state.panel === "question" && state.scholarPath === path) return
     setState({
       ...revealPatch(state.panel !== "question"),
       panel: "question",

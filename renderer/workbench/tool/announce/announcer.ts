@@ -15,6 +15,7 @@ import { summarizeTool } from "../summary/summary.ts"
 import { describeQuorvelTool } from "../title/describe.ts"
 import { latexToolTarget, toolProgressDetail, toolResultDetail } from "./detail.ts"
 import { IMPORTS, revealsWorkspace, toolPanel, WRITING_CREATIONS } from "./routing.ts"
+import { isScholarTool, scholarEvent } from "./scholar.ts"
 
 interface OpenSession {
   calls: Accessor<readonly ToolPart[]>
@@ -35,6 +36,7 @@ export function createToolAnnouncer({ calls, openedAt, locale }: OpenSession) {
 
   function follow(part: ToolPart) {
     const { state } = part
+    if (isScholarTool(part.tool)) return followTalk(part)
     if (state.status === "error") return once(part, "failure", () => seenRunning.has(part.id) && announceEnd(part))
     if (state.status === "completed") return once(part, `result ${state.output}`, () => finish(part, state))
     seenRunning.add(part.id)
@@ -48,6 +50,16 @@ export function createToolAnnouncer({ calls, openedAt, locale }: OpenSession) {
     }
     const progress = progressEvent(part, state.status, untrack(locale))
     if (progress) once(part, JSON.stringify(progress), () => sendEvent("quorvel:tool-progress", progress))
+  }
+
+  /** Its page is open from its first word to its last, and the user can join in. */
+  function followTalk(part: ToolPart) {
+    const { state } = part
+    const hasEnded = state.status === "completed" || state.status === "error"
+    if (!hasEnded) seenRunning.add(part.id)
+    else if (!seenRunning.has(part.id) && state.time.end <= openedAt) return
+    const event = scholarEvent(part)
+    if (event) once(part, JSON.stringify(event), () => sendEvent("quorvel:scholar-open", event))
   }
 
   function once({ id }: ToolPart, news: string, announce: () => void) {

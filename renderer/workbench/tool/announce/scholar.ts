@@ -1,0 +1,48 @@
+// A talk with simulated scholars, as its call has last told of it, and the product's page on which it is read.
+
+import { isUUID, type JsonRecord } from "#common/json.ts"
+import type { ToolPart } from "#common/message.ts"
+import type { ProductLocation } from "#common/product.ts"
+import type { ScholarOpenEvent } from "#renderer/platform/event/tool.ts"
+import { listOf, metadataOf, recordOf, textOf } from "#renderer/timeline/tool/call.ts"
+
+const MAX_SCHOLARS = 8
+const MAX_TOPIC_LENGTH = 4000
+
+export const isScholarTool = (tool: string) => tool === "quorvel_scholar_chat" || tool === "quorvel_scholar_roundtable"
+
+/** Nothing before the talk has begun. */
+export function scholarEvent(part: ToolPart): ScholarOpenEvent | undefined {
+  const { id, sessionID, tool, state } = part
+  const told = recordOf(metadataOf(part)["quorvel_scholar"])
+  const preview = { ...told, status: statusOf(told, state.status === "completed" || state.status === "error") }
+  const location = scholarLocation(tool, state.input, preview)
+  return location && { location, sessionID, operationID: id, topic: textOf(state.input["topic"]), preview }
+}
+
+/** `outcome` is the call's output, or what it has told so far. */
+export function scholarLocation(tool: string, input: JsonRecord, outcome: unknown): ProductLocation | undefined {
+  const result = recordOf(outcome)
+  const conversation = result["conversation_id"]
+  if (!isScholarTool(tool) || !isUUID(conversation)) return undefined
+  if (tool === "quorvel_scholar_chat") return { id: "chat", path: `/chat/${conversation}` }
+  if (!isUnderWay(result)) return { id: "chat", path: `/scholar/roundtable?c=${conversation}` }
+
+  const [scholars, rounds] = [listOf(input["scholar_ids"]), Number(input["rounds"] ?? 2)]
+  if (scholars.length === 0 || scholars.length > MAX_SCHOLARS || !scholars.every(isUUID)) return undefined
+  const query = new URLSearchParams({
+    ids: scholars.join(),
+    topic: textOf(input["topic"]).slice(0, MAX_TOPIC_LENGTH),
+    rounds: String(Math.min(Math.max(rounds || 2, 1), 100)),
+    agent_running: "1"
+  })
+  return { id: "chat", path: `/scholar/roundtable?${query}` }
+}
+
+/** Until its first word a talk counts as interrupted, and so must one whose call was cut off. */
+function statusOf(talk: JsonRecord, hasEnded: boolean) {
+  if (hasEnded && isUnderWay(talk)) return "interrupted"
+  return !hasEnded && talk["status"] === "interrupted" ? "pending" : talk["status"]
+}
+
+const isUnderWay = ({ status }: JsonRecord) => status === "running" || status === "pending"

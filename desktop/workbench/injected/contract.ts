@@ -7,13 +7,36 @@ import type { SidebarLabels } from "#common/bridge/tabs.ts"
 export interface InjectedScripts {
   /** Whether a knowledge page is fit to be shown. It is also tidied for that. */
   "knowledge-ready": (source: KnowledgeSource) => boolean
+  /** Has the exhibition end itself when the user closes it. */
+  "knowledge-close": () => void
+  /** Says on a roundtable's page where the questions belong. */
+  "roundtable-notice": () => void
+  /** Draws a roundtable that the agent runs, and takes the drawing away when it has ended. */
+  "scholar-preview": (preview: ScholarPreview) => void
+
+  /** In the page's own world, since it asks the page's collaboration: has it bring a document up to date. */
+  "writing-refresh": (documentID: string, onlyCanvas: boolean) => WritingRefresh
+  "writing-sidebar": (labels: SidebarLabels) => void
+  /** In the page's own world, whose theme code listens. */
+  "writing-theme": (mode: ColorMode) => void
 }
 
 /** The `.css` files beside the scripts. */
-export type StyleSheet = "expo" | "manager" | "review"
+export type StyleSheet = "expo" | "manager" | "review" | "scholar" | "writing" | "writing-tab" | "writing-view"
 
 export type Injected<Name extends keyof InjectedScripts> = InjectedScripts[Name]
 export type KnowledgeSource = "expo" | "journal"
 export type ColorMode = "light" | "dark"
 /** "inactive" when the page shows another document, and "legacy" when only a reload brings this one up to date. */
 export type WritingRefresh = "inactive" | "canvas" | "legacy" | "collaborative"
+
+/** A roundtable as its tool reports it, cut to what a page can show. */
+export interface ScholarPreview {
+  conversation_id: string
+  run_id?: string
+  status: "pending" | "running" | "completed" | "failed" | "interrupted"
+  topic: string
+  answer: string
+  interjections: { message_id: string; text: string; before_turn: number }[]
+  speakers: { turn: number; name: string; content: string; live: boolean }[]
+}

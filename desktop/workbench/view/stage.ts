@@ -22,6 +22,8 @@ interface Region {
   bounds: PageBounds
 }
 
+/** Of the sheet whose lower corners the region shares. */
+const CORNER_RADIUS = 12
 const stages = new WeakMap<BrowserWindow, Stage>()
 /** The view goes once the page has drawn the picture. If it never says so, its menu must still come to light. */
 const PICTURE_LIMIT_MS = 1000
@@ -79,7 +81,9 @@ function createStage(window: BrowserWindow) {
   function fit() {
     if (!placed || window.isDestroyed()) return
     const [width = 0, height = 0] = window.getContentSize()
-    placed.view.setBounds(productBounds(placed.region.bounds, width, height, window.webContents.getZoomFactor()))
+    const zoom = window.webContents.getZoomFactor()
+    placed.view.setBounds(productBounds(placed.region.bounds, width, height, zoom))
+    placed.view.setBorderRadius(Math.round(CORNER_RADIUS * zoom))
   }
 
   function attach() {

@@ -1,0 +1,17 @@
+import type { Injected } from "./contract.ts"
+
+/** The drawer's own button would leave the user on the page of requests. */
+const endWhenClosed: Injected<"knowledge-close"> = () => {
+  const { dataset } = document.documentElement
+  if (dataset["quorvelClose"]) return
+  dataset["quorvelClose"] = ""
+  document.addEventListener(
+    "click",
+    (event) => {
+      const button = event.target instanceof Element && event.target.closest(".ant-drawer-close, .ant-drawer-mask")
+      if (button && button.closest('.ant-drawer[data-quorvel-source="expo"]')) location.assign("/")
+    },
+    true
+  )
+}
+export default endWhenClosed

@@ -1,0 +1,112 @@
+import type { Injected, ScholarPreview } from "./contract.ts"
+
+interface Row {
+  key: string
+  turn: number
+  name: string
+  content: string
+  live: boolean
+}
+
+const ID = "quorvel-agent-live"
+const HIDDEN = "data-quorvel-live-hidden"
+const DEFAULT_TOP = 56
+const MINIMUM_HEIGHT = 100
+
+const draw: Injected<"scholar-preview"> = (preview) => {
+  if (!isItsPage(preview.conversation_id)) return
+  if (preview.status !== "running" && preview.status !== "pending") return leave()
+
+  const region = document.getElementById(ID) ?? createRegion()
+  const [heading, , transcript] = region.children
+  const header = document.querySelector("header, [role=banner]")?.getBoundingClientRect()
+  const top = header ? Math.max(0, Math.min(header.bottom, innerHeight - MINIMUM_HEIGHT)) : DEFAULT_TOP
+  region.style.top = `${top}px`
+  write(heading, preview.topic || "学者分身问答")
+  hideMain()
+  if (transcript) list(transcript, rowsOf(preview))
+}
+export default draw
+
+function isItsPage(conversationID: string) {
+  const shown = new URLSearchParams(location.search).get("c")
+  const isPage = location.pathname === "/scholar/roundtable" || location.pathname === `/chat/${conversationID}`
+  return isPage && (shown === null || shown === conversationID)
+}
+
+function leave() {
+  document.getElementById(ID)?.remove()
+  for (const element of document.querySelectorAll<HTMLElement>(`[${HIDDEN}]`)) {
+    element.hidden = false
+    element.removeAttribute(HIDDEN)
+  }
+}
+
+function createRegion() {
+  const region = Object.assign(element("section"), { id: ID, role: "region", ariaLabel: "Agent 实时学者讨论" })
+  const note = element("p", "note")
+  note.textContent = "AI 分身讨论 · 主 Agent 正在执行 · 发言不代表本人观点"
+  const transcript = element("div")
+  transcript.role = "list"
+  region.append(element("h2"), note, transcript)
+  const main = document.querySelector("main")
+  if (main) main.before(region)
+  else document.body.append(region)
+  return region
+}
+
+/** The page may bring its content back. */
+function hideMain() {
+  const main = document.querySelector("main")
+  if (!main || main.hidden) return
+  main.hidden = true
+  main.setAttribute(HIDDEN, "")
+}
+
+function rowsOf({ speakers, interjections, answer }: ScholarPreview): Row[] {
+  const alone = { turn: 0, name: "学者 AI 分身", content: answer, live: true }
+  const spoken = speakers.length > 0 ? speakers : [alone]
+  const said = interjections.map(({ message_id, text, before_turn }) => ({
+    key: `user:${message_id}`,
+    turn: before_turn,
+    name: "你插话",
+    content: text,
+    live: false
+  }))
+  // The sort keeps the order of equals, and what the user says comes before the turn.
+  return [...said, ...spoken.map((row) => ({ ...row, key: `speaker:${row.turn}` }))].sort((a, b) => a.turn - b.turn)
+}
+
+/** It is drawn again with every word, and what has not changed stays as it is: the reader may have selected it. */
+function list(transcript: Element, rows: Row[]) {
+  const known = new Map([...transcript.children].map((entry) => [entry.getAttribute("data-key"), entry]))
+  const entries = rows.map((row) => fill(known.get(row.key) ?? createEntry(row.key), row))
+  const isInOrder = entries.every((entry, index) => transcript.children[index] === entry)
+  if (!isInOrder || transcript.childElementCount !== entries.length) transcript.replaceChildren(...entries)
+}
+
+function createEntry(key: string) {
+  const entry = element("div")
+  entry.role = "listitem"
+  entry.dataset["key"] = key
+  entry.append(element("div", "name"), element("div", "speech"))
+  return entry
+}
+
+function fill(entry: Element, { name, content, live }: Row) {
+  write(entry.children[0], name)
+  write(entry.children[1], content || "正在整理观点…")
+  entry.toggleAttribute("data-live", live)
+  entry.ariaLabel = `${name}${live ? "正在发言" : "发言"}`
+  return entry
+}
+
+function write(element: Element | undefined, text: string) {
+  if (element && element.textContent !== text) element.textContent = text
+}
+
+function element(tag: string, part?: string) {
+  const made = document.createElement(tag)
+  if (part) made.dataset["part"] = part
+  return made
+}

@@ -1,0 +1,32 @@
+// The chat product's knowledge pages, which have to be made ready before they are fit to be shown.
+
+import { setTimeout as sleep } from "node:timers/promises"
+import type { WebContents } from "electron"
+import type { KnowledgeSource } from "../injected/contract.ts"
+import { runInWorld, WORLDS } from "./inject.ts"
+
+const READY_LIMIT_MS = 15_000
+const CHECK_INTERVAL_MS = 150
+
+export function knowledgeSource(address: string): KnowledgeSource | undefined {
+  const { pathname = "" } = URL.parse(address) ?? {}
+  if (pathname === "/subscription/requests") return "expo"
+  return /^\/journal(\/|$)/.test(pathname) ? "journal" : undefined
+}
+
+/** A knowledge page ends itself by going to the product's root. */
+export function closesKnowledgeSource(requested: string, next: string) {
+  const url = URL.parse(next)
+  return url?.pathname === "/" && url.origin === URL.parse(requested)?.origin && !!knowledgeSource(requested)
+}
+
+/** False when the page does not get ready in time, or is no longer `wanted`. */
+export async function waitKnowledge(page: WebContents, source: KnowledgeSource, isWanted: () => boolean) {
+  const end = Date.now() + READY_LIMIT_MS
+  while (isWanted() && Date.now() < end) {
+    // The page may be on its way to another document.
+    if (await runInWorld(page, WORLDS.knowledge, "knowledge-ready", source).catch(() => false)) return true
+    await sleep(CHECK_INTERVAL_MS)
+  }
+  return false
+}

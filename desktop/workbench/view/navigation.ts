@@ -1,0 +1,9 @@
+import type { ProductSettings } from "#common/product.ts"
+
+/** Whether an address opens within a product's view, in the user's own browser, or nowhere. */
+export function productNavigation(address: string, { urls, authOrigin }: Pick<ProductSettings, "urls" | "authOrigin">) {
+  const url = URL.parse(address)
+  if (!url || !/^https?:$/.test(url.protocol) || url.username || url.password) return "deny"
+  const origins = [...Object.values(urls).map((product) => new URL(product).origin), authOrigin]
+  return origins.includes(url.origin) ? "embed" : "external"
+}

@@ -5,6 +5,7 @@ import { join, resolve } from "node:path"
 import { format } from "node:util"
 import { app, crashReporter, dialog, session } from "electron"
 import { usesLocalServices } from "#common/product.ts"
+import { approvalOperations } from "./approval/operations.ts"
 import { initializeOldLayoutEligibility } from "./shell/application/first-launch.ts"
 import { applicationHandlers, DISPLAY_BACKEND_KEY } from "./shell/application/handlers.ts"
 import { wireLaunches } from "./shell/application/launch.ts"
@@ -34,10 +35,12 @@ import { windowHandlers } from "./shell/window/handlers.ts"
 import { useDevelopmentServer } from "./shell/window/page/address.ts"
 import { wireSessionPolicy } from "./shell/window/page/policy.ts"
 import { registerRendererProtocol, registerRendererScheme } from "./shell/window/page/scheme.ts"
+import { saveTexts } from "./shell/window/unsaved.ts"
 import { createMainWindows } from "./shell/window/windows.ts"
 import { createQuorvelDesktop } from "./workbench/facade.ts"
 import { confirmOpenAccount } from "./workbench/operations/account.ts"
 import { createDesktopRuntime } from "./workbench/runtime.ts"
+import { setWritingTheme } from "./workbench/writing-page/theme.ts"
 
 /** The folder of the build, in which this file is "desktop/main.mjs". */
 const build = join(import.meta.dirname, "..")
@@ -77,6 +80,7 @@ function start(userDataPath: string) {
   const shutdown = createDesktopShutdown({
     quit: () => app.quit(),
     relaunch: () => app.relaunch(),
+    save: () => saveTexts(windows.all()),
     // What the user has typed is saved even when the server won't stop.
     finish: () =>
       Promise.all([
@@ -144,17 +148,18 @@ function start(userDataPath: string) {
         onLanguage: buildMenu
       }),
       ...storageHandlers(storage, windows.all),
-      ...windowHandlers(windows, settings),
+      ...windowHandlers(windows, settings, setWritingTheme),
       ...fileHandlers(),
       ...wireLaunches(windows, started, shutdown.isFinishing),
-      ...createQuorvelDesktop(runtime)
+      ...createQuorvelDesktop(runtime),
+      ...approvalOperations({ runtime, connection })
     },
     { owner: windows.owner, requireContext: storage.requireContext }
   )
 
-  app.on("before-quit", () => {
+  app.on("before-quit", (event) => {
     windows.setQuitting()
-    shutdown.beforeQuit()
+    shutdown.beforeQuit(event)
   })
   app.on("will-quit", (event) => void shutdown.willQuit(event))
   app.on("window-all-closed", () => process.platform === "darwin" || app.quit())

@@ -11,6 +11,7 @@ import { LATEX_REQUESTS } from "./latex.ts"
 import type { DesktopFailure, DesktopResult } from "./result.ts"
 import { REVIEW_REQUESTS } from "./review.ts"
 import { event, request, scoped } from "./row.ts"
+import { TABS_EVENTS, TABS_REQUESTS } from "./tabs.ts"
 import { TASK_EVENTS, TASK_REQUESTS } from "./tasks.ts"
 
 /** The listing of a folder ends at this many. */
@@ -64,11 +65,13 @@ export const QUORVEL_REQUESTS = {
   ...KNOWLEDGE_REQUESTS,
   ...LATEX_REQUESTS,
   ...REVIEW_REQUESTS,
+  ...TABS_REQUESTS,
   ...TASK_REQUESTS
 }
 
 export const QUORVEL_EVENTS = {
   /** Null after the account was lost. The same account comes again when its name is known. */
   "quorvel.subscribeAccount": event<DesktopAccount | null>("quorvel-account"),
+  ...TABS_EVENTS,
   ...TASK_EVENTS
 }

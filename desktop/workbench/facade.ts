@@ -10,6 +10,7 @@ import { checkConnection, modelPrices } from "./operations/connection.ts"
 import { createDesktopDocumentImport } from "./operations/import.ts"
 import { reviewOperations } from "./review/operations.ts"
 import type { DesktopRuntime } from "./runtime.ts"
+import { workspaceTabs } from "./tabs/host.ts"
 import { taskOperations } from "./tasks/operations.ts"
 
 /** The windows open without waiting for the runtime, whose settings may come from a slow login shell. */
@@ -37,6 +38,7 @@ export function createQuorvelDesktop(runtime: Promise<DesktopRuntime>) {
     ...taskOperations(runtime),
     ...latexOperations(runtime, dialog),
     ...reviewOperations(runtime, app),
+    ...workspaceTabs(runtime),
     "quorvel.importDocuments": ({ window }, mode) => importDocuments(window, mode),
 
     // No window shows a product view, so there is none to hide.

@@ -21,6 +21,12 @@ const bundles = [
   },
   // A bridge script is one CommonJS file that requires nothing but Electron.
   { input: "desktop/shell/bridge/preload.ts", dir: join(dist, "desktop"), name: "preload.cjs", format: "cjs" },
+  {
+    input: "desktop/workbench/injected/bridge/preload.ts",
+    dir: join(dist, "desktop"),
+    name: "product-preload.cjs",
+    format: "cjs"
+  },
   ...[join(dist, "desktop"), plugin].map(
     (dir) => ({ input: "desktop/cloud/import/worker/entry.ts", dir, name: "import-worker.mjs", format: "esm" }) as const
   ),

@@ -2,18 +2,20 @@ import { expect, test } from "vitest"
 import { createDesktopShutdown } from "./shutdown.ts"
 
 /** An app that raises its two notices inside `quit`, as Electron does. A window can cancel between them. */
-function application(finish: () => Promise<void>) {
+function application(finish: () => Promise<void>, unsaved: string[] = []) {
   const steps: string[] = []
   const app = { steps, isCancelled: false, quit }
   const shutdown = createDesktopShutdown({
     quit,
+    save: () => (unsaved.length > 0 ? Promise.resolve(steps.push(`save ${unsaved.pop()}`)) : undefined),
     finish: () => (steps.push("finish"), finish()),
     onError: () => steps.push("error"),
     relaunch: () => steps.push("relaunch")
   })
   function quit() {
-    shutdown.beforeQuit()
-    if (app.isCancelled) return
+    const before = new Event("before-quit", { cancelable: true })
+    shutdown.beforeQuit(before)
+    if (app.isCancelled || before.defaultPrevented) return
     const event = new Event("will-quit", { cancelable: true })
     void shutdown.willQuit(event)
     if (!event.defaultPrevented) steps.push("exit")
@@ -34,4 +36,11 @@ test.each([
     app[request === "quit" ? "quit" : "relaunch"]()
   }
   await expect.poll(() => app.steps).toEqual(steps)
+})
+
+test("unsaved text is saved while the windows are there, and the app still starts again", async () => {
+  const app = application(() => Promise.resolve(), ["论文"])
+  app.relaunch()
+  expect(app.steps).toEqual(["save 论文"])
+  await expect.poll(() => app.steps).toEqual(["save 论文", "finish", "relaunch", "exit"])
 })

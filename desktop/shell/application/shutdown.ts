@@ -2,6 +2,8 @@
 
 export interface ShutdownInput {
   quit: () => void
+  /** Saves what would go with the windows. Nothing when there is nothing to save. */
+  save: () => Promise<unknown> | undefined
   finish: () => Promise<unknown>
   onError: (error: unknown) => void
   /** Schedules a new start for when the app has quit. */
@@ -26,18 +28,24 @@ export function createDesktopShutdown(input: ShutdownInput) {
     }
   }
 
+  function relaunch() {
+    requestingRelaunch = true
+    try {
+      input.quit()
+    } finally {
+      requestingRelaunch = false
+    }
+  }
+
   return {
-    relaunch() {
-      requestingRelaunch = true
-      try {
-        input.quit()
-      } finally {
-        requestingRelaunch = false
-      }
-    },
+    relaunch,
     /** Runs inside `quit`. A plain quit thereby clears the relaunch that a cancelled one had asked for. */
-    beforeQuit() {
+    beforeQuit(event: { preventDefault: () => void }) {
       if (!finishing) relaunchOnExit = requestingRelaunch
+      const saving = input.save()
+      if (!saving) return
+      event.preventDefault()
+      void saving.then(requestingRelaunch ? relaunch : input.quit)
     },
     willQuit(event: { preventDefault: () => void }) {
       if (finished) return finishing

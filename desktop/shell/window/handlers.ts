@@ -1,3 +1,5 @@
+import type { BrowserWindow } from "electron"
+import type { TitlebarTheme } from "#common/bridge.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
 import type { Store } from "#desktop/shell/storage/store/store.ts"
 import { setBackgroundColor, setTitlebar } from "./frame.ts"
@@ -7,7 +9,12 @@ import { createSessionWindowRoutes } from "./session-route.ts"
 import { bringForward, type MainWindows } from "./windows.ts"
 import { isPinchZoomEnabled, setPinchZoomEnabled, setZoomFactor } from "./zoom.ts"
 
-export function windowHandlers(windows: MainWindows, settings: Store) {
+/** `onColors` hears the mode of each window. */
+export function windowHandlers(
+  windows: MainWindows,
+  settings: Store,
+  onColors: (window: BrowserWindow, mode: TitlebarTheme["mode"]) => void
+) {
   const routes = createSessionWindowRoutes(windows.open)
   return {
     getWindowFocused: ({ window }) => window.isFocused(),
@@ -15,7 +22,10 @@ export function windowHandlers(windows: MainWindows, settings: Store) {
     showWindow: ({ window }) => window.show(),
     setWindowFocus: ({ window }) => bringForward(window),
     setBackgroundColor: ({ window }, color) => setBackgroundColor(window, settings, color),
-    setTitlebar: ({ window }, theme) => setTitlebar(window, theme),
+    setTitlebar({ window }, theme) {
+      setTitlebar(window, theme)
+      onColors(window, theme.mode)
+    },
     setForceFocus: ({ window }, enabled) => setForceFocus(window.webContents, enabled),
     getZoomFactor: ({ window }) => window.webContents.getZoomFactor(),
     setZoomFactor: ({ window }, factor) => setZoomFactor(window, factor),

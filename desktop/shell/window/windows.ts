@@ -13,6 +13,7 @@ import { wireNavigationPolicy } from "./page/policy.ts"
 import type { RecoveryActions } from "./recovery/dialog.ts"
 import { wireWindowRecovery } from "./recovery/watch.ts"
 import { createWindowRegistry } from "./registry.ts"
+import { holdWhileSaving } from "./unsaved.ts"
 import { wireZoom } from "./zoom.ts"
 
 export type MainWindows = ReturnType<typeof createMainWindows>
@@ -62,6 +63,7 @@ export function createMainWindows({ settings, preloadPath, iconPath, recovery, o
     wireNavigationPolicy(window.webContents)
     wireContextMenu(window)
     keepGeometry(window, settings, id)
+    holdWhileSaving(window)
 
     registry.register(id, window)
     window.on("focus", () => registry.focused(id))

@@ -1,5 +1,7 @@
 // What the panels beside a conversation hand to its composer.
 
+import type { WritingSelectionRequest } from "#common/bridge/tabs.ts"
+
 /** The longest text that can be quoted from the LaTeX editor. */
 export const latexSelectionLimit = 20_000
 
@@ -23,22 +25,8 @@ export type KnowledgeReference = { title: string; library: string } & (
   | { kb: string; doc: string; folder?: string | undefined; page?: number | undefined }
 )
 
-export interface WordInput {
+export interface WordInput extends WritingSelectionRequest {
   sessionID: string | undefined
-  /** The user's instruction. */
-  action: string
-  context: {
-    documentID: string
-    updatedAt?: string | undefined
-    blocks: readonly {
-      block_id: string
-      char_start: number
-      char_end: number
-      block_text: string
-      selected_text: string
-    }[]
-    selection: string
-  }
 }
 
 export interface LatexCompileFixRequest {

@@ -1,10 +1,10 @@
 // What the cards of the app's own tools tell the workbench.
 
+import type { WorkspaceModule } from "#common/bridge/tabs.ts"
 import type { JsonRecord } from "#common/json.ts"
 import type { ProductLocation } from "#common/product.ts"
 
-/** The modules whose documents open as tabs. */
-export type WorkspaceModule = "writing" | "latex" | "review"
+export type { WorkspaceModule }
 export type ToolModule = WorkspaceModule | "knowledge" | "question"
 
 export interface ToolEvent {

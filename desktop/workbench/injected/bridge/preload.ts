@@ -1,0 +1,30 @@
+// Runs in every product page of a tab before the page itself, in a world of its own.
+
+import { contextBridge, ipcRenderer } from "electron"
+import { FROM_PAGE, TARGET_ARGUMENT, TO_PAGE } from "./messages.ts"
+import { installWritingSelectionInput } from "./selection.ts"
+
+const savers = new Set<() => unknown>()
+const argument = process.argv.find((argument) => argument.startsWith(TARGET_ARGUMENT))
+
+contextBridge.exposeInMainWorld("qvWorkspace", {
+  targetID: argument?.slice(TARGET_ARGUMENT.length) || null,
+  /** Asks for another target of the product in a tab of its own. */
+  open: (targetID: string, title?: string) => ipcRenderer.send(FROM_PAGE.open, { targetID, title }),
+  /** What has changed of { dirty, title }. */
+  report: (state: unknown) => ipcRenderer.send(FROM_PAGE.state, state),
+  /** The handler saves, and answers true when everything is saved. Answers the function that removes it. */
+  onSave(handler: () => unknown) {
+    const save = async () => handler()
+    savers.add(save)
+    return () => void savers.delete(save)
+  }
+})
+
+ipcRenderer.on(TO_PAGE.save, async (_, requestID: string) => {
+  const outcomes = await Promise.allSettled([...savers].map((save) => save()))
+  const isSaved = outcomes.length > 0 && outcomes.every((outcome) => "value" in outcome && outcome.value === true)
+  ipcRenderer.send(FROM_PAGE.saved, requestID, isSaved)
+})
+
+installWritingSelectionInput()

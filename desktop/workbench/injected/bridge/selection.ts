@@ -1,0 +1,88 @@
+// Takes what the user types into a writing page's selection toolbar, and hands it to the desktop's agent.
+
+import { ipcRenderer } from "electron"
+import type { TabLabels } from "#common/bridge/tabs.ts"
+import { FROM_PAGE, TO_PAGE } from "./messages.ts"
+
+const TOOLBAR = ".lambrek-selection-toolbar"
+/** The chips that convert the text or comment on it are the product's own. */
+const CHIP = `${TOOLBAR}__chip:not(${TOOLBAR}__chip--convert, ${TOOLBAR}__chip--comment)`
+const STATUS = "data-qv-selection-status"
+/** What browsers give for keys that an input method takes. */
+const COMPOSING_KEY = 229
+
+export function installWritingSelectionInput() {
+  let labels: Partial<TabLabels> = {}
+  /** The product's last selection, as JSON. */
+  let selected: string | undefined
+  let isSending = false
+
+  ipcRenderer.on(TO_PAGE.labels, (_, given: TabLabels) => void (labels = given))
+  for (const name of ["show-pill", "open"]) {
+    addEventListener(`lambrek-selection:${name}`, (event) => {
+      selected = event instanceof CustomEvent ? jsonOf(event.detail) : undefined
+    })
+  }
+
+  document.addEventListener("keydown", onKey, true)
+  document.addEventListener("click", onClick, true)
+
+  function onKey(event: KeyboardEvent) {
+    const { key, isComposing, keyCode, target } = event
+    if (key !== "Enter" || isComposing || keyCode === COMPOSING_KEY || !(target instanceof HTMLInputElement)) return
+    const toolbar = target.closest(TOOLBAR)
+    if (toolbar && inputOf(toolbar) === target) take(event, toolbar, target.value)
+  }
+
+  function onClick(event: MouseEvent) {
+    const button = event.target instanceof Element && event.target.closest("button")
+    const toolbar = button && button.closest(TOOLBAR)
+    if (!toolbar || button.disabled) return
+    if (button.matches(".ant-btn-primary")) take(event, toolbar, inputOf(toolbar)?.value ?? "")
+    else if (button.matches(CHIP)) take(event, toolbar, button.textContent)
+  }
+
+  /** What is not for the agent is left to the product. */
+  function take(event: Event, toolbar: Element, text: string) {
+    const instruction = text.trim()
+    if (!labels.inputFailed || !selected || !instruction) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    if (!isSending) void send(toolbar, instruction, selected)
+  }
+
+  async function send(toolbar: Element, instruction: string, selection: string) {
+    isSending = true
+    toolbar.querySelector(`[${STATUS}]`)?.remove()
+    toolbar.ariaBusy = "true"
+    const isAccepted = await ipcRenderer
+      .invoke(FROM_PAGE.selectionInput, { instruction, selection: JSON.parse(selection) })
+      .catch(() => false)
+    isSending = false
+    toolbar.ariaBusy = null
+    if (!isAccepted) return tellFailure(toolbar)
+
+    // She may have gone on to another selection, or to her next instruction.
+    const typed = inputOf(toolbar)?.value.trim()
+    if (selected === selection && (!typed || typed === instruction))
+      toolbar.querySelector<HTMLElement>(`${TOOLBAR}__close-btn`)?.click()
+  }
+
+  function tellFailure(toolbar: Element) {
+    const status = document.createElement("output")
+    status.setAttribute(STATUS, "")
+    status.role = "alert"
+    status.textContent = labels.inputFailed ?? ""
+    toolbar.append(status)
+  }
+}
+
+const inputOf = (toolbar: Element) => toolbar.querySelector("input")
+
+function jsonOf(value: unknown): string | undefined {
+  try {
+    return JSON.stringify(value)
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,97 @@
+// Lays the pages of the writing and the review product over the tabs of the app's own page.
+
+import type { BrowserWindow } from "electron"
+import type { TABS_REQUESTS } from "#common/bridge/tabs.ts"
+import { recordOf, resourceRows, textOf } from "#desktop/cloud/answer.ts"
+import type { QuorvelClient } from "#desktop/cloud/client.ts"
+import { push } from "#desktop/shell/bridge/push.ts"
+import type { Handlers } from "#desktop/shell/bridge/register.ts"
+import { saveBeforeClosing } from "#desktop/shell/window/unsaved.ts"
+import { asAccount } from "../as-account.ts"
+import { signedInAccount } from "../operations/account.ts"
+import type { DesktopRuntime } from "../runtime.ts"
+import { createWritingSelectionRelay } from "../writing-page/selection/relay.ts"
+import { createWritingSelection } from "../writing-page/selection/tracker.ts"
+import { createWindowTabs, type WindowTabs } from "./window.ts"
+
+/** How long a window, a quit or a change of account waits for unsaved text. */
+const LEAVE_LIMIT_MS = 10_000
+
+export function workspaceTabs(started: Promise<DesktopRuntime>) {
+  const windows = new Map<BrowserWindow, WindowTabs>()
+
+  /** Nothing when the cloud does not answer as it should. */
+  async function ask<Value>(work: (client: QuorvelClient, userID: string) => Promise<Value>) {
+    const runtime = await started
+    const answer = await asAccount(runtime, ({ userID }) => work(runtime.client, userID))
+    return answer.ok ? { value: answer.value } : undefined
+  }
+
+  async function writingDocument(document_id: string) {
+    const answer = await ask((client, userID) => client.ecosystem("writing.document", { document_id }, { userID }))
+    const record = recordOf(answer?.value)
+    return answer && recordOf(record["document"] ?? record)
+  }
+
+  async function reviewTitle(projectID: string) {
+    const answer = await ask(async (client, userID) =>
+      resourceRows(await client.ecosystem("orrinford.projects", {}, { userID }), "projects", "items")
+    )
+    const project = answer?.value.map(recordOf).find(({ id }) => id === projectID)
+    return textOf(project?.["name"])
+  }
+
+  const selection = createWritingSelection({
+    load: writingDocument,
+    select: async (documentID) => (await ask((client) => client.writingSelection(documentID))) !== undefined
+  })
+  const relay = createWritingSelectionRelay<BrowserWindow>({
+    load: writingDocument,
+    emit: (window, event) => push(window, "quorvel.workspaceTabs.subscribe", event),
+    isCurrent: (window, tabID, documentID) => windows.get(window)?.isCurrent(tabID, documentID) ?? false
+  })
+
+  function tabsOf(window: BrowserWindow) {
+    const known = windows.get(window)
+    if (known) return known
+    const tabs = createWindowTabs(window, {
+      async prepare() {
+        const runtime = await started
+        if (!(await signedInAccount(runtime))) throw new Error("Login required")
+        return runtime
+      },
+      emit: (event) => push(window, "quorvel.workspaceTabs.subscribe", event),
+      onDocument: (documentID) => selection.update(documentID),
+      titleOf: async ({ module, targetID }) =>
+        module === "review" ? reviewTitle(targetID) : textOf((await writingDocument(targetID))?.["title"]),
+      onInstruction: (...instruction) => relay.submit(window, ...instruction)
+    })
+    windows.set(window, tabs)
+    window.once("closed", () => {
+      windows.delete(window)
+      void tabs.end()
+    })
+    return tabs
+  }
+
+  saveBeforeClosing((window) => windows.get(window)?.save(LEAVE_LIMIT_MS))
+  started.then(
+    (runtime) =>
+      runtime.beforeSwitch.add(async () => {
+        await Promise.all([...windows.values()].map((tabs) => tabs.save(LEAVE_LIMIT_MS)))
+        await Promise.all([...windows.values()].map((tabs) => tabs.end()))
+      }),
+    () => "told of with the start of the agent server"
+  )
+
+  return {
+    "quorvel.workspaceTabs.open": ({ window }, tab, bounds, labels) => tabsOf(window).open(tab, bounds, labels),
+    "quorvel.workspaceTabs.activate": ({ window }, id, bounds) => tabsOf(window).activate(id, bounds),
+    "quorvel.workspaceTabs.resize": ({ window }, id, bounds) => tabsOf(window).resize(id, bounds),
+    "quorvel.workspaceTabs.hide": ({ window }) => tabsOf(window).hide(),
+    "quorvel.workspaceTabs.refresh": ({ window }, id) => tabsOf(window).refresh(id),
+    "quorvel.workspaceTabs.close": ({ window }, id, discard) => tabsOf(window).close(id, discard === true),
+    "quorvel.workspaceTabs.completeSelection": ({ window }, requestID, accepted) =>
+      relay.complete(window, requestID, accepted === true)
+  } satisfies Pick<Handlers, keyof typeof TABS_REQUESTS>
+}

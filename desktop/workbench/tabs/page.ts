@@ -1,0 +1,158 @@
+// A product's page as it runs in a tab.
+
+import { join } from "node:path"
+import { type Session, WebContentsView } from "electron"
+import type { NativeTabState, TabLabels } from "#common/bridge/tabs.ts"
+import type { ProductSettings } from "#common/product.ts"
+import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { write } from "#desktop/shell/log/log.ts"
+import { FROM_PAGE, TARGET_ARGUMENT, TO_PAGE } from "../injected/bridge/messages.ts"
+import { insertStyles } from "../view/inject.ts"
+import { adaptWritingPage, refreshWritingPage } from "../writing-page/adapt.ts"
+import { keepInProduct } from "./guard.ts"
+import { createSaving } from "./saving.ts"
+import { addressOf, isProductPage, isTargetID, type TabTarget, targetOf } from "./target.ts"
+
+export type TabPage = ReturnType<typeof createTabPage>
+
+export interface TabPageInput {
+  products: ProductSettings
+  partition: Session
+  labels: TabLabels
+  onChange(change: Partial<NativeTabState>): void
+  /** The page asks for another target of its product. */
+  onOpen(targetID: string, title?: string): void
+  /** The page has moved within its product. */
+  onArrive(targetID: string | undefined): void
+  /** Answers whether the conversation has taken the instruction. */
+  onInstruction(documentID: string, instruction: unknown): Promise<boolean>
+  onGone(): void
+}
+
+/** The error itself names the address, whose query may hold a token. */
+const failed = (doing: string) => () => write("tabs", `failed to ${doing} a product's page`, undefined, "warn")
+const MAX_TITLE_LENGTH = 200
+const SAVE_LIMIT_MS = 300_000
+/** Chromium's code for a load that was replaced or refused, not one that failed. */
+const ABORTED = -3
+
+export function createTabPage({ module, targetID }: TabTarget, input: TabPageInput) {
+  const { products, partition } = input
+  const state: NativeTabState = { targetID, title: undefined, dirty: false, loading: true, failed: false }
+  const view = new WebContentsView({
+    webPreferences: {
+      session: partition,
+      preload: join(import.meta.dirname, "product-preload.cjs"),
+      additionalArguments: [TARGET_ARGUMENT + (targetID ?? "")],
+      sandbox: true,
+      contextIsolation: true,
+      nodeIntegration: false,
+      navigateOnDragDrop: false
+    }
+  })
+  const page = view.webContents
+  const saving = createSaving(page)
+
+  /** On its way through the sign-in pages it speaks for no product. */
+  const isAtHome = () => isProductPage(products.urls, module, page.getURL())
+  const shownTarget = () => targetOf(products.urls, module, page.getURL())
+  const documentID = () => (module === "writing" ? shownTarget() : undefined)
+
+  page.on("did-start-loading", () => change({ loading: true, failed: false }))
+  page.on("did-stop-loading", () => change({ loading: false }))
+  page.on(
+    "did-fail-load",
+    (_event, code, _reason, _url, isMainFrame) => void (isMainFrame && code !== ABORTED && fail())
+  )
+  page.on("render-process-gone", fail)
+  page.on("did-navigate-in-page", (_event, _url, isMainFrame) => void (isMainFrame && arrive()))
+  page.on("did-finish-load", () => void adapt().catch(failed("adapt")))
+  page.on("page-title-updated", (_event, title) => {
+    if (module === "review" && !state.targetID) change({ title })
+  })
+  page.once("destroyed", input.onGone)
+  keepInProduct(page, { products, module, shown: () => state.targetID, onOpen: input.onOpen })
+
+  page.ipc.on(FROM_PAGE.state, (_, told: unknown) => {
+    const { dirty, title } = recordOf(told)
+    if (isAtHome() && typeof dirty === "boolean") change({ dirty })
+    if (isAtHome() && typeof title === "string") change({ title: title.slice(0, MAX_TITLE_LENGTH) })
+  })
+  page.ipc.on(FROM_PAGE.open, (_, asked: unknown) => {
+    const { targetID, title } = recordOf(asked)
+    if (isAtHome() && isTargetID(targetID)) input.onOpen(targetID, textOf(title)?.slice(0, MAX_TITLE_LENGTH))
+  })
+  page.ipc.handle(FROM_PAGE.selectionInput, (_, instruction: unknown) => {
+    const shown = documentID()
+    return shown ? input.onInstruction(shown, instruction) : false
+  })
+
+  function change(next: Partial<NativeTabState>) {
+    Object.assign(state, next)
+    // Hidden, it leaves the region to the app's own text and button.
+    view.setVisible(!state.failed)
+    input.onChange(next)
+  }
+
+  function fail() {
+    saving.end()
+    change({ loading: false, failed: true })
+  }
+
+  function arrive() {
+    if (!isAtHome()) return
+    const targetID = shownTarget()
+    // A writing tab keeps its document while the product shows its list of them.
+    if (targetID || module === "review") change({ targetID })
+    input.onArrive(targetID)
+  }
+
+  /** Style sheets and scripts go with the document, so this runs after every load. */
+  async function adapt() {
+    if (!isAtHome()) return
+    arrive()
+    if (module === "review") return void (await insertStyles(page, "review"))
+    page.send(TO_PAGE.labels, self.labels)
+    await adaptWritingPage(page, self.labels)
+    await insertStyles(page, "writing-tab")
+  }
+
+  const self = {
+    module,
+    view,
+    state: state as Readonly<NativeTabState>,
+    /** New ones reach the page with its next document. */
+    labels: input.labels,
+    documentID,
+    change,
+
+    /** A failure reaches the tab by the page's events. */
+    load: () => void page.loadURL(addressOf(products.urls, { module, targetID })).catch(failed("load")),
+
+    /** For a page that comes into view again. */
+    catchUp() {
+      const shown = documentID()
+      if (shown && !state.loading && !state.failed) refreshWritingPage(page, shown, true).catch(failed("refresh"))
+    },
+
+    async refresh() {
+      if (page.isDestroyed()) return
+      if (state.failed) return page.reload()
+      const needsReload =
+        module === "review" || !state.targetID || (await refreshWritingPage(page, state.targetID)) === "legacy"
+      if (needsReload && !state.dirty) page.reload()
+    },
+
+    save: (limitMs = SAVE_LIMIT_MS) => saving.save(limitMs),
+
+    /** False when the page objects, which it can't when its changes are discarded. */
+    async close(discard: boolean) {
+      if (page.isDestroyed()) return true
+      const outcome = Promise.withResolvers<boolean>()
+      page.once("destroyed", () => outcome.resolve(true)).once("will-prevent-unload", () => outcome.resolve(false))
+      page.close({ waitForBeforeUnload: !discard && !page.isCrashed() })
+      return outcome.promise
+    }
+  }
+  return self
+}

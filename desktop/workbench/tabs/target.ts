@@ -1,0 +1,53 @@
+// Which document or project a product's page shows, as its address says.
+
+import type { NativeTab, TabLabels, WorkspaceModule } from "#common/bridge/tabs.ts"
+import type { ProductURLs } from "#common/product.ts"
+import { recordOf, textOf } from "#desktop/cloud/answer.ts"
+import { lambrekDocumentID } from "../writing-page/address.ts"
+
+export type NativeModule = Exclude<WorkspaceModule, "latex">
+
+export interface TabTarget {
+  module: NativeModule
+  targetID: string | undefined
+}
+
+const MAX_LABEL_LENGTH = 100
+const PRODUCTS = { writing: "lambrek", review: "orrinford" } as const
+
+export const isTargetID = (value: unknown): value is string => typeof value === "string" && /^[\w-]{1,128}$/.test(value)
+
+/** What a page of the app asks for. */
+export function checkedTab(tab: NativeTab): TabTarget & { id: string } {
+  const { id, module, targetID } = recordOf(tab)
+  if (!isTargetID(id) || (module !== "writing" && module !== "review")) throw new Error("Invalid workspace tab")
+  if (targetID && !isTargetID(targetID)) throw new Error("Invalid workspace target")
+  return { id, module, targetID: isTargetID(targetID) ? targetID : undefined }
+}
+
+export function checkedLabels(labels: TabLabels): TabLabels {
+  const { title, expand, collapse, back, inputFailed } = recordOf(labels)
+  const isLabel = (value: unknown): value is string => typeof value === "string" && value.length <= MAX_LABEL_LENGTH
+  if (!isLabel(title) || !isLabel(expand) || !isLabel(collapse) || !isLabel(back))
+    throw new Error("Invalid workspace labels")
+  return { title, expand, collapse, back, inputFailed: textOf(inputFailed) ?? "" }
+}
+
+export function addressOf(urls: ProductURLs, { module, targetID }: TabTarget) {
+  const url = new URL(urls[PRODUCTS[module]])
+  if (module === "writing") {
+    url.searchParams.set("embed", "1")
+    if (targetID) url.searchParams.set("doc", targetID)
+  } else if (targetID) url.pathname = `/project/${targetID}`
+  return url.href
+}
+
+/** False for the sign-in page, through which a product may lead. */
+export const isProductPage = (urls: ProductURLs, module: NativeModule, address: string) =>
+  URL.parse(address)?.origin === new URL(urls[PRODUCTS[module]]).origin
+
+export function targetOf(urls: ProductURLs, module: NativeModule, address: string) {
+  if (!isProductPage(urls, module, address)) return undefined
+  if (module === "writing") return lambrekDocumentID(address, urls.lambrek, true)
+  return /^\/project\/([\w-]+)/.exec(new URL(address).pathname)?.[1]
+}

@@ -1,0 +1,154 @@
+// The product pages behind one window's tabs. The page of the app names them by the ids of its tabs.
+
+import type { BrowserWindow } from "electron"
+import type { PageBounds } from "#common/bridge/occlusion.ts"
+import type { NativeTab, TabLabels, WorkspaceTabEvent } from "#common/bridge/tabs.ts"
+import { type Claim, stageOf } from "../view/stage.ts"
+import { registerWritingThemeView } from "../writing-page/theme.ts"
+import { createTabPage, type TabPage, type TabPageInput } from "./page.ts"
+import { checkedLabels, checkedTab, type TabTarget } from "./target.ts"
+
+export type WindowTabs = ReturnType<typeof createWindowTabs>
+
+export interface WindowTabsInput {
+  /** What a new page needs. Rejects when nobody is signed in. */
+  prepare(): Promise<Pick<TabPageInput, "products" | "partition">>
+  emit(event: WorkspaceTabEvent): void
+  /** The writing document that the user has before her, if there is one. */
+  onDocument(documentID: string | undefined): void
+  /** A page has moved to this target. Answers its title, if that can be learnt. */
+  titleOf(target: TabTarget & { targetID: string }): Promise<string | undefined>
+  /** Answers whether the conversation has taken the instruction. */
+  onInstruction(tabID: string, documentID: string, instruction: unknown): Promise<boolean>
+}
+
+export function createWindowTabs(window: BrowserWindow, input: WindowTabsInput) {
+  const stage = stageOf(window)
+  /** A page that several conversations show has a tab, and so an id, in each. */
+  const pages = new Map<string, TabPage>()
+  /** Left when the app's page was loaded again. A new tab for the same target takes one over, with its unsaved text. */
+  const orphans = new Set<TabPage>()
+  /** The tab that has asked for the region last. */
+  let currentID = ""
+
+  const all = () => [...new Set([...pages.values(), ...orphans])]
+  const idsOf = (page: TabPage) => [...pages.keys()].filter((id) => pages.get(id) === page)
+  const isShown = (page: TabPage) => stage.holds(page.view)
+
+  async function open(given: NativeTab, bounds: PageBounds, givenLabels: TabLabels) {
+    const [tab, labels] = [checkedTab(given), checkedLabels(givenLabels)]
+    const known = pages.get(tab.id) ?? takeOver(tab)
+    if (known) {
+      known.labels = labels
+      input.emit({ tabID: tab.id, patch: known.state })
+      return activate(tab.id, bounds)
+    }
+    // The page of the tab before must not pass for this one's.
+    stage.hide("tab")
+    const claim = claimFor(tab.id, bounds)
+    const prepared = await input.prepare()
+    if (!claim.isCurrent()) return false
+    const page = createPage(tab, { ...prepared, labels })
+    pages.set(tab.id, page)
+    const isPlaced = place(page, claim)
+    page.load()
+    return isPlaced
+  }
+
+  function activate(id: string, bounds: PageBounds) {
+    const claim = claimFor(id, bounds)
+    const page = pages.get(id)
+    if (page) return place(page, claim)
+    stage.hide("tab")
+    return false
+  }
+
+  function claimFor(id: string, bounds: PageBounds) {
+    const claim = stage.claim("tab", bounds)
+    currentID = id
+    return claim
+  }
+
+  function place(page: TabPage, claim: Claim) {
+    const wasShown = isShown(page)
+    if (!claim.place(page.view, () => input.onDocument(undefined))) return false
+    input.onDocument(page.documentID())
+    if (!wasShown) page.catchUp()
+    return true
+  }
+
+  function takeOver({ id, module, targetID }: TabTarget & { id: string }) {
+    const page = targetID && all().find((page) => page.module === module && page.state.targetID === targetID)
+    if (!page) return undefined
+    orphans.delete(page)
+    pages.set(id, page)
+    return page
+  }
+
+  function createPage(target: TabTarget, prepared: Pick<TabPageInput, "products" | "partition" | "labels">) {
+    const { module } = target
+    const page: TabPage = createTabPage(target, {
+      ...prepared,
+      onChange: (patch) => idsOf(page).forEach((tabID) => input.emit({ tabID, patch })),
+      onOpen(targetID, title) {
+        if (isShown(page)) input.emit({ tabID: currentID, open: { module, targetID, ...(title && { title }) } })
+      },
+      async onArrive(targetID) {
+        if (isShown(page)) input.onDocument(page.documentID())
+        const title = targetID && (await input.titleOf({ module, targetID }))
+        if (title && page.state.targetID === targetID) page.change({ title })
+      },
+      onInstruction: async (documentID, instruction) =>
+        isShown(page) && input.onInstruction(currentID, documentID, instruction),
+      onGone() {
+        if (isShown(page)) stage.hide("tab")
+        for (const id of idsOf(page)) pages.delete(id)
+        orphans.delete(page)
+      }
+    })
+    if (module === "writing") registerWritingThemeView(window, page.view.webContents, prepared.products.urls.lambrek)
+    return page
+  }
+
+  async function close(id: string, discard: boolean) {
+    const page = pages.get(id)
+    if (!page) return true
+    if (idsOf(page).length > 1) {
+      pages.delete(id)
+      if (currentID === id) stage.hide("tab")
+      return true
+    }
+    if (!discard && page.state.dirty && !(await page.save())) return false
+    return page.close(discard)
+  }
+
+  window.webContents.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
+    if (!isMainFrame || isSameDocument) return
+    for (const page of pages.values()) orphans.add(page)
+    pages.clear()
+  })
+
+  return {
+    open,
+    activate,
+    close,
+    resize(id: string, bounds: PageBounds) {
+      if (currentID === id) stage.resize("tab", bounds)
+    },
+    hide: () => stage.hide("tab"),
+    refresh: async (id: string) => pages.get(id)?.refresh(),
+    /** Whether the user has this document before her, in this tab. */
+    isCurrent(id: string, documentID: string) {
+      const page = id === currentID ? pages.get(id) : undefined
+      return page !== undefined && isShown(page) && !page.state.failed && page.documentID() === documentID
+    },
+
+    /** Nothing when no text is unsaved. */
+    save(limitMs: number) {
+      const unsaved = all().filter((page) => page.state.dirty)
+      return unsaved.length > 0 ? Promise.all(unsaved.map((page) => page.save(limitMs))) : undefined
+    },
+    /** Without another word to the pages. */
+    end: () => Promise.all(all().map((page) => page.close(true)))
+  }
+}

@@ -1,0 +1,46 @@
+// Carries an instruction from a writing page to the conversation on screen, and the answer back.
+
+import { randomUUID } from "node:crypto"
+import type { WorkspaceTabEvent } from "#common/bridge/tabs.ts"
+import type { JsonRecord } from "#common/json.ts"
+import { textOf } from "#desktop/cloud/answer.ts"
+import { within } from "#desktop/shell/within.ts"
+import { writingSelectionInput } from "./request.ts"
+
+export interface RelayInput<Window> {
+  /** The document's record; nothing when it can't be read. */
+  load(documentID: string): Promise<JsonRecord | undefined>
+  emit(window: Window, event: WorkspaceTabEvent): void
+  /** Whether the user has this document before her, in this tab. */
+  isCurrent(window: Window, tabID: string, documentID: string): boolean
+}
+
+const ANSWER_LIMIT_MS = 30_000
+
+export function createWritingSelectionRelay<Window extends object>({ load, emit, isCurrent }: RelayInput<Window>) {
+  /** One for each window. */
+  const pending = new Map<Window, { requestID: string; answer: PromiseWithResolvers<boolean> }>()
+
+  return {
+    /** True when the conversation has taken the instruction. */
+    async submit(window: Window, tabID: string, documentID: string, value: unknown) {
+      if (pending.has(window) || !isCurrent(window, tabID, documentID)) return false
+      const [requestID, answer] = [randomUUID(), Promise.withResolvers<boolean>()]
+      pending.set(window, { requestID, answer })
+      try {
+        const input = writingSelectionInput(value, documentID, textOf((await load(documentID))?.["updated_at"]) ?? "")
+        if (!input || !isCurrent(window, tabID, documentID)) return false
+        emit(window, { tabID, selectionInput: { requestID, input } })
+        // Also when she has moved on meanwhile: told that it failed, she would send it twice.
+        return (await within(ANSWER_LIMIT_MS, answer.promise)) && (await answer.promise)
+      } finally {
+        pending.delete(window)
+      }
+    },
+
+    complete(window: Window, requestID: string, accepted: boolean) {
+      const waiting = pending.get(window)
+      if (waiting?.requestID === requestID) waiting.answer.resolve(accepted)
+    }
+  }
+}

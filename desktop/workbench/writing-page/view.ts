@@ -1,0 +1,29 @@
+// The writing product in a panel of its own: its editor fills the panel, and its toolbar comes when it is asked for.
+
+import type { WebContents } from "electron"
+import { logFailure } from "#desktop/shell/log/log.ts"
+import { insertStyles } from "../view/inject.ts"
+
+const HIDDEN_TOOLBAR = ".lambrek-editor-toolbar { display: none !important }"
+
+/** What was last asked for, and the rule that it has put into the page. */
+const toolbars = new WeakMap<WebContents, { isShown: boolean; rule?: string }>()
+
+/** After every load. */
+export async function layOutWritingView(page: WebContents) {
+  if (!page.getURL().includes("embed=1")) return
+  await insertStyles(page, "writing-view").catch(logFailure("view", "failed to lay out a writing page"))
+  await showWritingToolbar(page, toolbars.get(page)?.isShown ?? false)
+}
+
+export async function showWritingToolbar(page: WebContents, isShown: boolean) {
+  const former = toolbars.get(page)
+  const request: { isShown: boolean; rule?: string } = { isShown }
+  toolbars.set(page, request)
+  // The document that had the rule may have gone.
+  if (former?.rule) await page.removeInsertedCSS(former.rule).catch(() => {})
+  if (isShown || toolbars.get(page) !== request) return
+  const rule = await page.insertCSS(HIDDEN_TOOLBAR)
+  if (toolbars.get(page) === request) request.rule = rule
+  else await page.removeInsertedCSS(rule)
+}

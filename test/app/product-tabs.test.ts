@@ -1,0 +1,140 @@
+import { setTimeout as sleep } from "node:timers/promises"
+import { expect, test } from "vitest"
+import { openCloud } from "../cloud/cloud.ts"
+import { sessionCookies } from "../cloud/sign-in.ts"
+import { openSite } from "../cloud/site/site.ts"
+import { serveWriting } from "../cloud/writing.ts"
+import { openDesk } from "../desk.ts"
+import { untilReloaded } from "../sign-in.ts"
+import { ask } from "./shell/bridge.ts"
+
+async function openProducts() {
+  const [cloud, site] = [await openCloud(), await openSite()]
+  const writing = serveWriting(cloud)
+  const desk = await openDesk({ cloud, env: site.env })
+
+  return {
+    cloud,
+    site,
+    desk,
+    writing,
+    /** The texts that the writing product was given to keep. */
+    saved: () => site.requests.flatMap(({ path }) => /^\/save\?text=(.*)/.exec(decodeURIComponent(path))?.[1] ?? []),
+
+    /** Opens a new document in a tab, as its card in the conversation does. */
+    async openDocument(title: string) {
+      // The conversation must be there before its tabs.
+      await desk.editor.waitFor()
+      const document = writing.addDocument(title)
+      const detail = { module: "writing", id: document.id }
+      await desk.page.evaluate(
+        `dispatchEvent(new CustomEvent("quorvel:open-project", { detail: ${JSON.stringify(detail)} }))`
+      )
+      const page = await desk.app.pageAt(new RegExp(`doc=${document.id}`))
+      await page.locator("[data-qv-lambrek] article").waitFor()
+      const slot = desk.page.locator("[data-workspace-content]:not([hidden])")
+      const id = (await slot.getAttribute("data-workspace-content")) ?? ""
+      return {
+        page,
+        document,
+        async type(text: string) {
+          await page.evaluate(`text.textContent = "${text}"; text.dispatchEvent(new Event("input"))`)
+          await desk.page.locator(`[data-workspace-tab="${id}"]`).getByTitle("未保存").waitFor()
+        },
+        close: (discard: boolean) => ask(desk.page, "quorvel.workspaceTabs.close", id, discard)
+      }
+    },
+    async [Symbol.asyncDispose]() {
+      await desk[Symbol.asyncDispose]()
+      await Promise.all([cloud[Symbol.asyncDispose](), site[Symbol.asyncDispose]()])
+    }
+  }
+}
+
+test("a document is saved before its tab closes or the app quits, and nothing waits for a page that can't", async () => {
+  await using products = await openProducts()
+  const { openDocument, saved } = products
+
+  const refusing = await openDocument("方法")
+  await refusing.type("样地")
+  await refusing.page.evaluate(`saving.answer = "yes"`)
+  expect([await refusing.close(false), saved()]).toEqual([false, ["样地"]])
+  await refusing.page.evaluate("saving.stop()")
+  const asked = performance.now()
+  expect(await refusing.close(false)).toBe(false)
+  expect(performance.now() - asked).toBeLessThan(100)
+
+  await refusing.page.evaluate(`saving.stop = qvWorkspace.onSave(() => new Promise(() => {}))`)
+  const waiting = refusing.close(false)
+  await sleep(200)
+  const protocol = await refusing.page.context().newCDPSession(refusing.page)
+  // The page is gone before it can answer.
+  void Promise.allSettled([protocol.send("Page.crash")])
+  expect(await waiting).toBe(false)
+  expect([await refusing.close(false), await refusing.close(true)]).toEqual([false, true])
+
+  const saving = await openDocument("引言")
+  await saving.type("城市热岛")
+  expect([await saving.close(false), saved(), saving.page.isClosed()]).toEqual([true, ["样地", "城市热岛"], true])
+
+  const last = await openDocument("结论")
+  await last.type("蒸散")
+  await products.desk.app.close()
+  expect(saved().at(-1)).toBe("蒸散")
+})
+
+test("what she asks for a selection in a document goes to the agent once, with exactly that text", async () => {
+  await using products = await openProducts()
+  const { desk } = products
+  const { page, document } = await products.openDocument("引言")
+  const selection = { block_id: "b", block_text: "a😀b", text: "😀", char_start: 1 }
+  const instruct = async (char_end: number) => {
+    await page.evaluate((selection) => Reflect.apply(Reflect.get(globalThis, "select"), undefined, [selection]), {
+      ...selection,
+      char_end
+    })
+    // Only a click gives a view the keys.
+    await page.getByLabel("指令").click()
+    await page.getByLabel("指令").fill("翻译")
+    await page.getByLabel("指令").press("Enter")
+  }
+  await instruct(3)
+  expect(await page.getByRole("alert").textContent()).toBe("无法把选中的内容发到对话，请重试。")
+  expect(desk.model.requests).toEqual([])
+
+  desk.model.say("笑脸")
+  await instruct(2)
+  await expect.poll(() => page.locator(".lambrek-selection-toolbar").count()).toBe(0)
+  await desk.page.getByText("笑脸").waitFor()
+  expect(desk.model.requests).toHaveLength(1)
+  expect(JSON.stringify(desk.model.requests[0]?.body)).toContain(document.id)
+  const [session] = (await desk.client.session.list()).data
+  const messages = (await desk.client.session.messages({ sessionID: session!.id })).data
+  const files = messages.flatMap(({ parts }) => parts.flatMap((part) => (part.type === "file" ? [part.filename] : [])))
+  expect(files).toEqual(["lambrek-selection.txt"])
+})
+
+test("a document is saved before another user takes over and before its window closes", async () => {
+  await using products = await openProducts()
+  const { desk, cloud, saved } = products
+  await desk.client.session.create({ title: "林的对话" })
+  const first = await products.openDocument("引言")
+  await first.type("林的文字")
+  await ask(desk.page, "quorvel.show", { id: "chat" }, { x: 700, y: 100, width: 400, height: 400 })
+  const chat = await desk.app.pageAt(new RegExp(`^${products.site.urls.chat}`))
+  await untilReloaded(desk.app, async () => {
+    for (const { name, value } of sessionCookies(cloud.session({ userID: "user-2", secondsLeft: 7200 })))
+      await first.page.evaluate(`document.cookie = "${name}=${value}; Path=/; Secure; SameSite=Lax"`)
+  })
+  expect([saved(), first.page.isClosed(), chat.isClosed()]).toEqual([["林的文字"], true, true])
+  await desk.reconnect()
+  expect((await desk.client.session.list()).data).toEqual([])
+
+  const second = await products.openDocument("方法")
+  await second.type("周的文字")
+  await second.page.evaluate("saving.ms = 1000")
+  await ask(desk.page, "runDesktopMenuAction", "window.new")
+  await desk.page.evaluate(() => void Reflect.get(globalThis, "api").runDesktopMenuAction("window.close"))
+  await expect.poll(() => second.page.isClosed()).toBe(true)
+  expect(saved()).toEqual(["林的文字", "周的文字"])
+})

@@ -6,6 +6,7 @@ import type { CoinHistory } from "../cloud/coins.ts"
 import type { DocumentImportMode, DocumentImportResult } from "../cloud/import.ts"
 import type { PriceRow } from "../cloud/price.ts"
 import type { AccountScope, DesktopAccount, DesktopInfo, DesktopServices, EntryStage } from "./account.ts"
+import { APPROVAL_REQUESTS } from "./approval.ts"
 import { KNOWLEDGE_REQUESTS } from "./knowledge.ts"
 import { LATEX_REQUESTS } from "./latex.ts"
 import type { DesktopFailure, DesktopResult } from "./result.ts"
@@ -62,6 +63,7 @@ export const QUORVEL_REQUESTS = {
   "quorvel.managedWorkspace.save": scoped<(directory: string, path: string) => boolean>("managed-workspace-save"),
   "quorvel.managedWorkspace.reveal": scoped<(directory: string, path?: string) => boolean>("managed-workspace-reveal"),
 
+  ...APPROVAL_REQUESTS,
   ...KNOWLEDGE_REQUESTS,
   ...LATEX_REQUESTS,
   ...REVIEW_REQUESTS,

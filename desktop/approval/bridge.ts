@@ -1,0 +1,129 @@
+// Smart approval in one window: for every session that has it on, a reviewer with all that it needs.
+
+import { isAbsolute } from "node:path"
+import type { ApprovalState } from "#common/bridge/approval.ts"
+import { recordOf } from "#desktop/cloud/answer.ts"
+import type { QuorvelClient } from "#desktop/cloud/client.ts"
+import { approvalFallback } from "./decision.ts"
+import type { ApprovalEvidence } from "./evidence/evidence.ts"
+import { readEvidence } from "./evidence/read.ts"
+import type { ReadResearchPage } from "./evidence/surface.ts"
+import { reviewPermission } from "./model/review.ts"
+import { enableLatexApprovalMode, grantLatexApproval } from "./product/latex.ts"
+import { productApproval } from "./product/rule.ts"
+import { createApprovalReviewer } from "./reviewer.ts"
+import { approvalGate, isIdentifier } from "./rule/gate.ts"
+import { type AgentServerInput, createAgentServer } from "./server.ts"
+
+export type NativeApproval = ReturnType<typeof createNativeApproval>
+
+export interface NativeApprovalInput extends AgentServerInput {
+  client: QuorvelClient
+  readPage: ReadResearchPage
+  /** What was given to a model or was paid for, in all windows: none of it a second time. */
+  claims: Set<string>
+}
+
+const MAX_CLAIMS = 1000
+const MAX_PATH_LENGTH = 4096
+
+export function createNativeApproval({ client, readPage, claims, ...input }: NativeApprovalInput) {
+  const server = createAgentServer(input)
+  const reviewers = new Map<string, ReturnType<typeof createApprovalReviewer>>()
+  const authDirectory = client.config.directory
+
+  function reviewerOf(sessionID: string, directory: string) {
+    const isPlace = typeof directory === "string" && isAbsolute(directory) && !directory.includes("\0")
+    if (!isIdentifier(sessionID) || !isPlace || directory.length > MAX_PATH_LENGTH)
+      throw new Error("Invalid approval scope")
+    const key = JSON.stringify([sessionID, directory])
+    const reviewer = reviewers.get(key) ?? createReviewer(sessionID, directory)
+    reviewers.set(key, reviewer)
+    return reviewer
+  }
+
+  const createReviewer = (sessionID: string, directory: string) =>
+    createApprovalReviewer({
+      enable: (signal) => enable(sessionID, directory, signal),
+      read: (scope, requestID, signal) => readEvidence(server, readPage, scope, requestID, signal),
+      automatic,
+      authorize,
+      review,
+      reply: (scope, { requestID, decision, reason }, signal) =>
+        server.reply(
+          scope,
+          requestID,
+          decision === "deny" ? { reply: "reject", message: reason } : { reply: "once" },
+          signal
+        )
+    })
+
+  async function enable(sessionID: string, directory: string, signal: AbortSignal) {
+    const { owner, backend, userID } = await server.authority()
+    const scope = { owner, sessionID, directory }
+    const session = await server.call(scope, signal, (agent) => agent.session.get({ sessionID }))
+    if (session.directory !== directory) throw new Error("Approval location mismatch")
+    // There the instruction comes from an agent, and not from the user.
+    if (session.parentID) throw new Error("Approval session unavailable")
+    if (!userID) throw new Error("Approval account changed")
+    return { scope, disable: await enableLatexApprovalMode(authDirectory, { backend, userID, sessionID, directory }) }
+  }
+
+  async function automatic(evidence: ApprovalEvidence, signal: AbortSignal) {
+    const { request, grantToken } = evidence
+    const candidate = productApproval(evidence)
+    if (!candidate) return undefined
+    const { kind, projectID } = candidate
+    if (kind === "latex" && !grantToken) return undefined
+    if (kind === "image" && !isFree(imageClaim(evidence))) return undefined
+    if (kind === "project-read" || kind === "import") {
+      const { userID } = await client.status()
+      const open = await client.latexSelection(request.sessionID, undefined, userID)
+      if (open?.projectID !== projectID) return undefined
+    }
+    signal.throwIfAborted()
+    return { requestID: request.id, decision: "approve_once" as const, reason: "当前会话已开启智能审批" }
+  }
+
+  async function authorize(evidence: ApprovalEvidence, signal: AbortSignal) {
+    const kind = productApproval(evidence)?.kind
+    if (kind === "image" && !claim(imageClaim(evidence))) throw new Error("本轮已提交相同的生图请求，请先核对回执")
+    return kind === "latex" ? grantLatexApproval(authDirectory, evidence.grantToken ?? "", signal) : undefined
+  }
+
+  async function review(evidence: ApprovalEvidence, signal: AbortSignal) {
+    const { owner, request } = evidence
+    const refused = approvalGate(evidence)
+    if (refused) return refused
+    const { gateway } = client.config
+    if (!gateway) return approvalFallback(request.id, "未连接模型网关，无法智能审阅，请手动确认")
+    const key = JSON.stringify([owner, request.sessionID, request.id])
+    if (claims.has(key)) return undefined
+    if (!claim(key)) throw new Error("Permission already claimed or review limit reached")
+    return reviewPermission(client, gateway, evidence, signal)
+  }
+
+  const isFree = (key: string) => !claims.has(key) && claims.size < MAX_CLAIMS
+  const claim = (key: string) => isFree(key) && Boolean(claims.add(key))
+
+  return {
+    state: async (sessionID: string, directory: string): Promise<ApprovalState> =>
+      reviewerOf(sessionID, directory).state(),
+    async setMode(sessionID: string, directory: string, enabled: boolean) {
+      if (typeof enabled !== "boolean") throw new Error("Invalid approval mode")
+      return reviewerOf(sessionID, directory).setMode(enabled)
+    },
+    async review(sessionID: string, directory: string, requestID: string) {
+      if (!isIdentifier(requestID)) throw new Error("Invalid permission id")
+      return reviewerOf(sessionID, directory).review(requestID)
+    },
+    /** Switches every session off, at once for what is under way. */
+    clear: () => Promise.all([...reviewers.values()].map((reviewer) => reviewer.setMode(false)))
+  }
+}
+
+/** One picture for one description, however often the agent asks in a turn. */
+const imageClaim = ({ owner, request, turnID, operation }: ApprovalEvidence) => {
+  const { prompt } = recordOf(operation?.input["parameters"])
+  return JSON.stringify(["product-image", owner, request.sessionID, turnID, String(prompt ?? "").trim()])
+}

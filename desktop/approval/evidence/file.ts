@@ -1,0 +1,67 @@
+// What an operation on files really touches and changes.
+
+import { isUtf8 } from "node:buffer"
+import { lstat, readFile, realpath, stat } from "node:fs/promises"
+import { basename, dirname, isAbsolute, join, relative, resolve } from "node:path"
+import { isActingPath, isApprovalProtectedPath } from "../rule/protected.ts"
+import type { ToolOperation } from "./evidence.ts"
+
+const MAX_FILE_BYTES = 6000
+
+/** Whether the absolute paths lead to files of the folder, wherever links go, and to none that is protected. */
+export async function verifyPaths(directory: string, paths: readonly string[], action: "read" | "edit") {
+  const root = await realpath(directory).catch(() => undefined)
+  if (root === undefined) return false
+  const isProtected = action === "edit" ? isEditProtected : isApprovalProtectedPath
+  for (const path of paths) {
+    const place = await (action === "edit" ? editedPlace(path) : existingPlace(path))
+    if (place === undefined || !contains(root, place) || (place !== root && isProtected(place))) return false
+  }
+  return true
+}
+
+const isEditProtected = (path: string) => isApprovalProtectedPath(path) || isActingPath(path)
+
+const existingPlace = (path: string) => realpath(path).catch(() => undefined)
+
+/** A new file lies in its folder. A link whose target is missing would be written through. */
+async function editedPlace(path: string) {
+  if (await lstat(path).catch(() => undefined)) return existingPlace(path)
+  const folder = await existingPlace(dirname(path))
+  return folder && join(folder, basename(path))
+}
+
+function contains(root: string, place: string) {
+  const way = relative(root, place)
+  return !/^\.\.(?=[\\/]|$)/.test(way) && !isAbsolute(way)
+}
+
+/** The file that a file tool works on, as the tool finds it. */
+export function operationPath(directory: string, { tool, input }: ToolOperation) {
+  const path = input["filePath"]
+  return typeof path === "string" && ["read", "edit", "write"].includes(tool) ? resolve(directory, path) : undefined
+}
+
+/** The whole text before and after. Nothing when it can't be foretold word for word. */
+export async function writeEffect(path: string, { tool, input }: ToolOperation) {
+  const before = await readText(path)
+  if (before === undefined) return undefined
+  const { content, oldString, newString, replaceAll } = input
+  if (tool === "write") return typeof content === "string" ? { before, after: content } : undefined
+  if (tool !== "edit" || typeof oldString !== "string" || typeof newString !== "string" || !oldString) return undefined
+
+  // The tool works on plain line ends and gives the file its own back.
+  const plain = (text: string) => (before.includes("\r\n") ? text.replaceAll("\r\n", "\n") : text)
+  const pieces = plain(before).split(plain(oldString))
+  const isFound = pieces.length === 2 || (pieces.length > 2 && replaceAll === true)
+  return isFound ? { before, after: pieces.join(plain(newString)) } : undefined
+}
+
+/** Empty for a file that is not there yet. */
+async function readText(path: string) {
+  const found = await stat(path, { throwIfNoEntry: false })
+  if (!found) return ""
+  if (!found.isFile() || found.size > MAX_FILE_BYTES) return undefined
+  const bytes = await readFile(path)
+  return isUtf8(bytes) ? bytes.toString() : undefined
+}

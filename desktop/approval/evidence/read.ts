@@ -1,0 +1,106 @@
+// Gathers the evidence about one request from the agent server, from the disk, and from what stands on the screen.
+
+import type { ToolPart } from "#common/message.ts"
+import type { PermissionRequest } from "#common/permission.ts"
+import { textOf } from "#desktop/cloud/answer.ts"
+import { COMPUTER_USE } from "../rule/interaction.ts"
+import type { AgentServer } from "../server.ts"
+import { terminalEvidence } from "../terminal/evidence.ts"
+import { latestComputerObservation } from "./computer.ts"
+import type { ApprovalEvidence, ApprovalScope, ToolOperation } from "./evidence.ts"
+import { operationPath, verifyPaths, writeEffect } from "./file.ts"
+import { type ReadResearchPage, readSurface } from "./surface.ts"
+
+/** What an action goes by is not further back. */
+const RECENT_MESSAGES = 50
+
+export async function readEvidence(
+  server: AgentServer,
+  readPage: ReadResearchPage,
+  scope: ApprovalScope,
+  requestID: string,
+  signal: AbortSignal
+): Promise<ApprovalEvidence> {
+  const { owner, sessionID, directory } = scope
+  const request = await server.pending(scope, requestID, signal)
+  const call = request.tool && (await readCall(server, scope, request.tool, signal))
+  const operation = call && (await operationOf(server, scope, call.part, signal))
+  return {
+    owner,
+    directory,
+    turnID: call?.turnID ?? "",
+    request: { id: requestID, sessionID, action: request.permission, resources: request.patterns },
+    instruction: call?.instruction ?? "",
+    operation,
+    pathsVerified: false,
+    ...(operation && (await readOperation(directory, request, operation))),
+    surface: operation && (await readScreen(server, scope, operation, readPage, signal)),
+    grantToken: textOf(request.metadata["latex_approval_token"])
+  }
+}
+
+/** The tool call, and the prompt on behalf of which the agent has made it. */
+async function readCall(
+  server: AgentServer,
+  scope: ApprovalScope,
+  { messageID, callID }: NonNullable<PermissionRequest["tool"]>,
+  signal: AbortSignal
+) {
+  const { sessionID } = scope
+  const read = (messageID: string) =>
+    server.call(scope, signal, (client) => client.session.message({ sessionID, messageID }))
+  const { info, parts } = await read(messageID)
+  const part = parts.find((part) => part.type === "tool" && part.callID === callID)
+  if (info.role !== "assistant" || part?.type !== "tool") return undefined
+  const prompt = await read(info.parentID)
+  const words = prompt.parts.flatMap((part) => (part.type === "text" && !part.synthetic ? [part.text] : []))
+  return { part, turnID: info.parentID, instruction: prompt.info.role === "user" ? words.join("\n") : "" }
+}
+
+async function operationOf(
+  server: AgentServer,
+  scope: ApprovalScope,
+  { tool, state }: ToolPart,
+  signal: AbortSignal
+): Promise<ToolOperation> {
+  const { input } = state
+  if (!tool.startsWith(COMPUTER_USE) || state.status !== "running") return { tool, input }
+  const { sessionID } = scope
+  const recent = { sessionID, limit: RECENT_MESSAGES }
+  const messages = await server.call(scope, signal, (client) => client.session.messages(recent))
+  return { tool, input, observation: latestComputerObservation(messages, input["app"], state.time.start) }
+}
+
+/** Only for the tools whose doing is known: others ask under the same names. */
+async function readOperation(directory: string, { permission, metadata }: PermissionRequest, operation: ToolOperation) {
+  const { tool, input } = operation
+  if (permission === "bash" && tool === "bash" && typeof input["command"] === "string")
+    return { terminal: await terminalEvidence(directory, input["command"], textOf(input["workdir"])) }
+
+  const path = operationPath(directory, operation)
+  const isKnown = permission === "read" ? tool === "read" : permission === "edit" && tool !== "read"
+  // A plugin may have changed what the tool was called with.
+  if (path === undefined || !isKnown || metadata["filepath"] !== path) return undefined
+  if (permission === "read") return { pathsVerified: await verifyPaths(directory, [path], "read") }
+  const pathsVerified = await verifyPaths(directory, [path], "edit")
+  return { pathsVerified, effect: pathsVerified ? await writeEffect(path, operation) : undefined }
+}
+
+async function readScreen(
+  server: AgentServer,
+  scope: ApprovalScope,
+  operation: ToolOperation,
+  readPage: ReadResearchPage,
+  signal: AbortSignal
+) {
+  try {
+    const settings = operation.tool.startsWith(COMPUTER_USE)
+      ? await server.call(scope, signal, (client) => client.config.get())
+      : undefined
+    return await readSurface(scope.sessionID, operation, settings?.mcp?.["open-computer-use"], readPage)
+  } catch (error) {
+    signal.throwIfAborted()
+    console.warn("The surface of an action could not be read", error)
+    return undefined
+  }
+}

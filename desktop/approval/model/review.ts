@@ -1,0 +1,116 @@
+// A model's verdict on a request that has passed the rules. Whatever goes wrong leaves the request to the user.
+
+import { randomUUID } from "node:crypto"
+import { isRecord, parseJson } from "#common/json.ts"
+import { recordOf, recordsOf } from "#desktop/cloud/answer.ts"
+import type { QuorvelClient } from "#desktop/cloud/client.ts"
+import { type ApprovalDecision, approvalFallback } from "../decision.ts"
+import type { ApprovalEvidence } from "../evidence/evidence.ts"
+import { withLimit } from "../limit.ts"
+import { approvalGate, isIdentifier, shownEvidence } from "../rule/gate.ts"
+import { approvalPolicy } from "./policy.ts"
+
+export const UNFINISHED = "智能审阅未完成，请手动确认；如已调用模型，用量以账单为准"
+
+const TIMEOUT_MS = 20_000
+const MAX_ANSWER_LENGTH = 4096
+const MAX_REASON_LENGTH = 240
+const DECISIONS = ["approve_once", "ask_user", "deny"] as const
+
+interface Message {
+  role: "system" | "user"
+  content: string
+}
+
+/** Fails when the time is up or the account has changed: then there is no decision. */
+export async function reviewPermission(
+  client: Pick<QuorvelClient, "status" | "modelFetch">,
+  gateway: string,
+  evidence: ApprovalEvidence,
+  signal: AbortSignal
+) {
+  const { turnID, request, surface } = evidence
+  if (!isIdentifier(turnID)) throw new Error("审批所属轮次无效")
+  const before = await client.status()
+
+  const decision = await withLimit(signal, TIMEOUT_MS, (signal) =>
+    reviewApproval(
+      evidence,
+      async (messages) => {
+        const response = await client.modelFetch(gateway, `${gateway.replace(/\/$/, "")}/chat/completions`, {
+          method: "POST",
+          signal,
+          headers: {
+            "Content-Type": "application/json",
+            "X-Quorvel-Request-ID": randomUUID(),
+            "X-Quorvel-Session-ID": request.sessionID,
+            "X-Quorvel-Turn-ID": turnID
+          },
+          body: JSON.stringify({
+            model: surface?.image ? "standard" : "lite",
+            messages: surface?.image ? withImage(messages, surface.image) : messages,
+            max_tokens: 384,
+            temperature: 0,
+            response_format: { type: "json_object" },
+            stream: false
+          })
+        })
+        if (!response.ok) throw new Error("审批模型暂不可用")
+        const [choice] = recordsOf(recordOf(await response.json())["choices"])
+        return recordOf(choice?.["message"])["content"]
+      },
+      signal
+    )
+  )
+
+  const after = await client.status()
+  if (after.userID !== before.userID || after.backend !== before.backend) throw new Error("审批期间账号已切换")
+  return decision
+}
+
+export async function reviewApproval(
+  evidence: ApprovalEvidence,
+  infer: (messages: Message[]) => Promise<unknown>,
+  signal: AbortSignal
+): Promise<ApprovalDecision> {
+  signal.throwIfAborted()
+  const { id } = evidence.request
+  const refused = approvalGate(evidence)
+  if (refused) return refused
+  try {
+    const answer = await infer([
+      { role: "system", content: approvalPolicy },
+      { role: "user", content: JSON.stringify(shownEvidence(evidence)) }
+    ])
+    return parseApproval(answer, id)
+  } catch (error) {
+    signal.throwIfAborted()
+    console.warn("A permission request could not be reviewed", error)
+    return approvalFallback(id, UNFINISHED)
+  }
+}
+
+export function parseApproval(answer: unknown, requestID: string): ApprovalDecision {
+  if (typeof answer !== "string" || answer.length > MAX_ANSWER_LENGTH) throw new Error("审批模型未返回有效结果")
+  const value = parseJson(answer)
+  if (!isRecord(value)) throw new Error("审批结果格式无效")
+  const { decision: given, reason } = value
+  const decision = DECISIONS.find((name) => name === given)
+  const isExact = Object.keys(value).sort().join() === "decision,reason,requestID" && value["requestID"] === requestID
+  if (!isExact || !decision || typeof reason !== "string" || !reason.trim() || reason.length > MAX_REASON_LENGTH)
+    throw new Error("审批结果与当前请求不匹配")
+  return { requestID, decision, reason: reason.trim() }
+}
+
+const withImage = (messages: Message[], url: string) =>
+  messages.map((message) =>
+    message.role === "user"
+      ? {
+          role: "user",
+          content: [
+            { type: "text", text: message.content },
+            { type: "image_url", image_url: { url, detail: "low" } }
+          ]
+        }
+      : message
+  )

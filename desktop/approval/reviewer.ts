@@ -1,0 +1,164 @@
+// The order and the end of the reviews of one session.
+
+import { isDeepStrictEqual } from "node:util"
+import type { ApprovalRecord, ApprovalState } from "#common/bridge/approval.ts"
+import { type ApprovalDecision, approvalFallback } from "./decision.ts"
+import type { ApprovalEvidence, ApprovalScope } from "./evidence/evidence.ts"
+import { UNFINISHED } from "./model/review.ts"
+import { RequestResolved } from "./server.ts"
+
+export interface ReviewSteps {
+  /** Tells everybody else who has to know. What it answers holds until `disable` is called. */
+  enable: (signal: AbortSignal) => Promise<{ scope: ApprovalScope; disable: () => Promise<void> }>
+  /** Fails with `RequestResolved` when there is nothing to answer any more. */
+  read: (scope: ApprovalScope, requestID: string, signal: AbortSignal) => Promise<ApprovalEvidence>
+  /** The decision that needs no judgement, if there is one. */
+  automatic: (evidence: ApprovalEvidence, signal: AbortSignal) => Promise<ApprovalDecision | undefined>
+  /** What has to be done before an automatic approval is sent. It may answer what undoes it. */
+  authorize: (evidence: ApprovalEvidence, signal: AbortSignal) => Promise<(() => Promise<void>) | undefined>
+  /** Nothing when another window has the request reviewed. */
+  review: (evidence: ApprovalEvidence, signal: AbortSignal) => Promise<ApprovalDecision | undefined>
+  reply: (scope: ApprovalScope, decision: ApprovalDecision, signal: AbortSignal) => Promise<void>
+}
+
+/** The time from one switching on to the next switching off. */
+interface Mode {
+  ended: AbortController
+  enabled: ReturnType<ReviewSteps["enable"]>
+  reviews: Map<string, Promise<boolean>>
+  /** Reviews that are not decided yet, or whose approval is on its way. */
+  open: Set<Promise<unknown>>
+  slots: ReturnType<typeof createSlots>
+}
+
+const MAX_RECORDS = 50
+const REVIEWS_AT_ONCE = 3
+
+export function createApprovalReviewer(steps: ReviewSteps) {
+  const records: ApprovalRecord[] = []
+  let mode: Mode | undefined
+  /** Settles when the last change has taken effect. One that follows waits for it. */
+  let changed: Promise<unknown> = Promise.resolve()
+
+  /** Requests that are handed in from now on go by the new mode, also while it is being switched on. */
+  async function setMode(enabled: boolean) {
+    if (enabled) mode ??= turnOn()
+    else if (mode) turnOff(mode)
+    await changed
+    return state()
+  }
+
+  function turnOn(): Mode {
+    const ended = new AbortController()
+    const enable = () => steps.enable(ended.signal)
+    const enabled = changed.then(enable, enable)
+    const next: Mode = { ended, enabled, reviews: new Map(), open: new Set(), slots: createSlots() }
+    enabled.catch(() => mode === next && (mode = undefined))
+    changed = enabled
+    return next
+  }
+
+  function turnOff({ ended, enabled }: Mode) {
+    mode = undefined
+    ended.abort(new Error("Smart approval was switched off"))
+    changed = enabled.then(
+      ({ disable }) => disable(),
+      () => undefined
+    )
+  }
+
+  async function state(): Promise<ApprovalState> {
+    await changed.catch(() => undefined)
+    return { enabled: mode !== undefined, records: [...records] }
+  }
+
+  /** True when the request needs no other review, whatever came of this one. */
+  async function review(requestID: string) {
+    const current = mode
+    const enabled = await current?.enabled.catch(() => undefined)
+    if (!current || !enabled) return false
+    const known = current.reviews.get(requestID)
+    if (known) return known
+    const started = settle(current, enabled.scope, requestID)
+    current.reviews.set(requestID, started)
+    return started
+  }
+
+  async function settle(current: Mode, scope: ApprovalScope, requestID: string) {
+    const { signal } = current.ended
+    const decided = Promise.withResolvers<void>()
+    const close = () => (current.open.delete(decided.promise), decided.resolve())
+    current.open.add(decided.promise)
+    try {
+      const decision = await current.slots(() => decide(scope, requestID, signal))
+      if (decision?.decision === "deny") {
+        // The server takes a rejection for an answer to all that the session waits for.
+        close()
+        while (current.open.size > 0) await Promise.all(current.open)
+        await steps.reply(scope, decision, signal)
+      }
+      if (decision) record({ ...decision, applied: decision.decision !== "ask_user" })
+      return true
+    } catch (error) {
+      if (signal.aborted) return false
+      if (error instanceof RequestResolved) return true
+      console.warn("A permission request is left to the user", error)
+      record({ ...approvalFallback(requestID, UNFINISHED), applied: false })
+      return true
+    } finally {
+      close()
+    }
+  }
+
+  /** An approval that it answers has been sent. */
+  async function decide(scope: ApprovalScope, requestID: string, signal: AbortSignal) {
+    const evidence = await steps.read(scope, requestID, signal)
+    const automatic = await steps.automatic(evidence, signal)
+    if (automatic) {
+      const undo = await steps.authorize(evidence, signal)
+      await steps.reply(scope, automatic, signal).catch(async (error: unknown) => {
+        await undo?.()
+        throw error
+      })
+      return automatic
+    }
+
+    const decision = await steps.review(evidence, signal)
+    if (decision?.decision !== "approve_once") return decision
+    // What was judged may have changed while the model thought.
+    const now = await steps.read(scope, requestID, signal)
+    if (!isDeepStrictEqual(judged(now), judged(evidence)))
+      return approvalFallback(requestID, "审阅期间内容已变化，请手动确认")
+    await steps.reply(scope, decision, signal)
+    return decision
+  }
+
+  function record(entry: ApprovalRecord) {
+    records.push(entry)
+    if (records.length > MAX_RECORDS) records.shift()
+  }
+
+  return { setMode, state, review }
+}
+
+/** A page may show other advertisements; its identity tells what matters. */
+const judged = ({ surface, ...evidence }: ApprovalEvidence) => ({
+  ...evidence,
+  surface: surface && [surface.identity, surface.risky]
+})
+
+function createSlots() {
+  const waiting: (() => void)[] = []
+  let free = REVIEWS_AT_ONCE
+  return async <Result>(work: () => Promise<Result>) => {
+    if (free > 0) free--
+    else await new Promise<void>((start) => waiting.push(start))
+    try {
+      return await work()
+    } finally {
+      const next = waiting.shift()
+      if (next) next()
+      else free++
+    }
+  }
+}

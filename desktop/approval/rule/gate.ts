@@ -1,0 +1,88 @@
+// The rules before the model. They approve nothing: a request goes to the user, or on to the model.
+
+import { type ApprovalDecision, approvalFallback } from "../decision.ts"
+import type { ApprovalEvidence } from "../evidence/evidence.ts"
+import { approvalInteraction } from "./interaction.ts"
+import { isActingPath, isApprovalProtectedPath } from "./protected.ts"
+
+const MAX_INSTRUCTION_LENGTH = 6000
+const MAX_RESOURCES = 10
+const MAX_RESOURCE_LENGTH = 2000
+const MAX_EFFECT_LENGTH = 6000
+
+/** Nothing for a request that the model may judge. */
+export function approvalGate(evidence: ApprovalEvidence): ApprovalDecision | undefined {
+  const reason = reasonToAsk(evidence)
+  return reason === undefined ? undefined : approvalFallback(evidence.request.id, reason)
+}
+
+/** All that the model gets to see, but for a picture. */
+export function shownEvidence({
+  request,
+  directory,
+  effect,
+  operation,
+  terminal,
+  surface,
+  instruction
+}: ApprovalEvidence) {
+  const { id: requestID, action, resources } = request
+  const { image: _, ...visible } = surface ?? {}
+  return {
+    requestID,
+    action,
+    resources,
+    directory,
+    effect,
+    operation,
+    terminal,
+    surface: surface && visible,
+    user_instruction: instruction
+  }
+}
+
+function reasonToAsk(evidence: ApprovalEvidence) {
+  const { request, directory, instruction, operation, effect, terminal } = evidence
+  const { id, sessionID, action, resources } = request
+  if (!isIdentifier(id) || !isIdentifier(sessionID)) return "审批请求标识无效，请手动确认"
+
+  const isDescribed = instruction.trim() !== "" && instruction.length <= MAX_INSTRUCTION_LENGTH
+  const isListed = resources.length > 0 && resources.length <= MAX_RESOURCES
+  if (!directory || !isDescribed || !isListed || !resources.every(isResource))
+    return "审批证据不足或超出审阅范围，请手动确认"
+  if (holdsCredential(JSON.stringify(shownEvidence(evidence))) || resources.some(isApprovalProtectedPath))
+    return "可能涉及认证资料，不发送给审阅模型，请手动确认"
+
+  switch (action) {
+    case "glob":
+    case "grep":
+    case "list":
+      return "批量扫描尚未核实敏感文件排除范围，请手动确认"
+    case "read":
+      return evidence.pathsVerified ? undefined : "尚未核实真实文件路径，请手动确认"
+    case "edit":
+    case "write":
+      if (resources.some(isActingPath)) return "此文件会自动运行或改变助手的权限，请手动确认"
+      if (!evidence.pathsVerified) return "尚未核实真实文件路径，请手动确认"
+      return effect && effect.before.length + effect.after.length <= MAX_EFFECT_LENGTH
+        ? undefined
+        : "缺少完整修改对比或修改过大，请手动确认"
+    case "bash": {
+      const isHarmless = !operation && resources.length === 1 && resources[0] === "pwd"
+      return terminal?.verified || isHarmless ? undefined : "此终端操作不在已验证的代审批范围内，请手动确认"
+    }
+  }
+  if (action === "quorvel_browser" || action.startsWith("open-computer-use_")) return approvalInteraction(evidence)
+  return "此操作可能涉及写入、费用或外部交互，请手动确认"
+}
+
+export const isIdentifier = (value: unknown): value is string =>
+  typeof value === "string" && /^[\w-]{1,128}$/.test(value)
+
+const isResource = (resource: string) => resource !== "" && resource.length <= MAX_RESOURCE_LENGTH
+
+/** Between the name and its value there may be quotes, also those of JSON inside JSON. */
+const CREDENTIAL =
+  /(?<![a-z\d])sk-[\w-]{12}|-----BEGIN [A-Z ]*PRIVATE KEY|(password|api[_ -]?key|access[_ -]?token|密码|口令)(["'`\s]|\\[nrt]?)*[:=：]\s*\S/i
+
+const holdsCredential = (text: string) => CREDENTIAL.test(text)

@@ -1,0 +1,79 @@
+// The rules for what the agent does in the research browser and in other applications.
+
+import type { JsonRecord } from "#common/json.ts"
+import type { ApprovalEvidence, SurfaceTarget, ToolOperation } from "../evidence/evidence.ts"
+import { approvalSensitiveAction } from "./sensitive.ts"
+
+export const COMPUTER_USE = "open-computer-use_"
+
+const LOOKS = "snapshot inspect screenshot downloads wait_verification get_app_state list_apps".split(" ")
+const INPUT_ROLES = "textbox searchbox combobox text search textarea select".split(" ")
+
+/** In a longer address or input, text of the project could leave the computer. */
+const MAX_SENT_LENGTH = 300
+const ADDRESS_WORDS = /logout|delete|remove|purchase|checkout|payment|authorize|oauth|token|password|captcha|verify/i
+
+/** Why the user has to decide; nothing for what the model may judge. */
+export function approvalInteraction({ request, operation, surface }: ApprovalEvidence) {
+  if (operation?.tool === request.action) {
+    if (operation.tool === `${COMPUTER_USE}click` && !operation.input["element_index"])
+      return "坐标点击需要手动核对目标窗口"
+    if (/_(type_text|press_key)$/.test(operation.tool)) return "键盘操作需要手动核对当前焦点"
+  }
+  if (!operation || operation.tool !== request.action || !surface || surface.risky)
+    return "缺少当前界面证据或涉及敏感操作，请手动确认"
+  const action = actionOf(operation)
+  if (typeof action !== "string") return "无法识别操作，请手动确认"
+
+  const { kind, target } = surface
+  if (LOOKS.includes(action)) return undefined
+  if ((action === "scroll" || action === "move") && (kind === "browser" || target)) return undefined
+  if (action === "open" || action === "download") return addressFault(operation.input["url"])
+  if (!target) return "无法核对当前操作目标，请手动确认"
+  return targetFault(target) ?? (action === "click" ? undefined : inputFault(action, target, operation.input))
+}
+
+export const actionOf = ({ tool, input }: ToolOperation) =>
+  tool.startsWith(COMPUTER_USE) ? tool.slice(COMPUTER_USE.length) : input["action"]
+
+function addressFault(given: unknown) {
+  const url = typeof given === "string" ? URL.parse(given) : null
+  if (!url) return "目标地址无效，请手动确认"
+  const { username, password, pathname, search, hostname, href } = url
+  if (!isWebAddress(url) || username || password || ADDRESS_WORDS.test(pathname + search))
+    return "地址可能涉及认证、提交或费用，请手动确认"
+  if (!isPublicName(hostname)) return "地址指向本机或内部网络，请手动确认"
+  return decoded(href).length > MAX_SENT_LENGTH ? "地址过长，可能带出项目内容，请手动确认" : undefined
+}
+
+function targetFault({ label, href, search }: SurfaceTarget) {
+  const link = href ? URL.parse(href) : undefined
+  if (link === null || (link && !isWebAddress(link))) return "链接不是普通网页地址，请手动确认"
+  const text = `${label} ${href ?? ""}`
+  return approvalSensitiveAction(search ? text.replace(/\bsubmit\b|提交/gi, "") : text)
+    ? "目标可能涉及提交、认证、费用或删除，请手动确认"
+    : undefined
+}
+
+function inputFault(action: string, { label, role, type }: SurfaceTarget, input: JsonRecord) {
+  if (action !== "fill" && action !== "select" && action !== "set_value") return "此快捷键、拖拽或未知操作仍需人工确认"
+  if (type === "password" || type === "file" || !INPUT_ROLES.includes(role))
+    return "当前目标不是可核实的普通输入控件，请手动确认"
+  if (approvalSensitiveAction(label)) return "输入位置可能涉及敏感信息，请手动确认"
+  const isLong = Object.values(input).some((value) => typeof value === "string" && value.length > MAX_SENT_LENGTH)
+  return isLong ? "输入内容过长，可能带出项目内容，请手动确认" : undefined
+}
+
+const isWebAddress = ({ protocol }: URL) => protocol === "https:" || protocol === "http:"
+
+/** Not this computer, nor a device beside it. */
+const isPublicName = (host: string) => /\.(?!local(host|domain)?$|internal$|lan$)[^.\d][^.]*\.?$/.test(host)
+
+/** As many characters as a reader would count: a Chinese one has nine in an address. */
+function decoded(address: string) {
+  try {
+    return decodeURIComponent(address)
+  } catch {
+    return address
+  }
+}

@@ -1,0 +1,75 @@
+// The local agent server, spoken to on behalf of the account for which smart approval was switched on.
+
+import type { SidecarConnection } from "#common/bridge.ts"
+import { createSdkForServer, type KestruneClient } from "#common/client/client.ts"
+import type { CloudIdentity } from "#common/cloud/account.ts"
+import { isRecord } from "#common/json.ts"
+import type { PermissionReply } from "#common/permission.ts"
+import { isLoopback } from "#desktop/cloud/settings.ts"
+import type { ApprovalScope } from "./evidence/evidence.ts"
+import { withLimit } from "./limit.ts"
+
+export type AgentServer = ReturnType<typeof createAgentServer>
+
+export interface AgentServerInput {
+  connection: () => Promise<SidecarConnection>
+  /** Rejects when the page that has asked belongs to another account by now. */
+  identity: () => Promise<CloudIdentity>
+}
+
+/** Somebody else has answered, or the tool call has ended. */
+export class RequestResolved extends Error {}
+
+const TIMEOUT_MS = 10_000
+const NOT_FOUND = 404
+
+export function createAgentServer({ connection, identity }: AgentServerInput) {
+  async function authority() {
+    const [server, { backend, userID }] = await Promise.all([connection(), identity()])
+    const url = new URL(server.url)
+    if (url.protocol !== "http:" || !isLoopback(url) || url.username || url.password)
+      throw new Error("Approval requires the owned local sidecar")
+    return { server, backend, userID, owner: JSON.stringify([backend, userID, server.url]) }
+  }
+
+  /** Every call asks again who is signed in. */
+  function call<Data>(
+    { owner, directory }: ApprovalScope,
+    signal: AbortSignal,
+    operation: (client: KestruneClient<true>) => Promise<{ data: Data }>
+  ) {
+    return withLimit(signal, TIMEOUT_MS, async (signal) => {
+      const current = await authority()
+      if (current.owner !== owner) throw new Error("Approval account changed")
+      signal.throwIfAborted()
+      const { server } = current
+      const client = createSdkForServer({ server, directory, throwOnError: true, redirect: "error", signal })
+      return (await operation(client)).data
+    })
+  }
+
+  async function pending(scope: ApprovalScope, requestID: string, signal: AbortSignal) {
+    const requests = await call(scope, signal, (client) => client.permission.list())
+    const request = requests.find(({ id, sessionID }) => id === requestID && sessionID === scope.sessionID)
+    if (!request) throw new RequestResolved("Permission resolved")
+    return request
+  }
+
+  /** Never a second answer: the request must still be there. */
+  async function reply(
+    scope: ApprovalScope,
+    requestID: string,
+    answer: { reply: PermissionReply; message?: string },
+    signal: AbortSignal
+  ) {
+    await pending(scope, requestID, signal)
+    await call(scope, signal, (client) => client.permission.reply({ requestID, ...answer })).catch((error: unknown) => {
+      throw statusOf(error) === NOT_FOUND ? new RequestResolved("Permission resolved") : error
+    })
+  }
+
+  return { authority, call, pending, reply }
+}
+
+const statusOf = (error: unknown) =>
+  error instanceof Error && isRecord(error.cause) ? error.cause["status"] : undefined

@@ -1,0 +1,47 @@
+import { execFile } from "node:child_process"
+import { isAbsolute, resolve, sep } from "node:path"
+import { promisify } from "node:util"
+import type { TerminalEvidence } from "../evidence/evidence.ts"
+import { verifyPaths } from "../evidence/file.ts"
+import { isApprovalProtectedPath } from "../rule/protected.ts"
+import { approvalTerminal } from "./command.ts"
+import { gitListing } from "./git.ts"
+
+const SEARCH_TIMEOUT_MS = 2000
+const MAX_SEARCH_BYTES = 4 * 1024 * 1024
+
+/** Nothing unless the command only reads, and only files of the session's folder that hold no secrets. */
+export async function terminalEvidence(
+  directory: string,
+  command: string,
+  workdir = ""
+): Promise<TerminalEvidence | undefined> {
+  const read = approvalTerminal(command)
+  if (!read) return undefined
+  const { argv, paths, git, searches } = read
+  const folder = resolve(directory, workdir)
+  // As the system reads them: "link/.." is beside the link's target.
+  const places = [folder, ...paths.map((path) => (isAbsolute(path) ? path : folder + sep + path))]
+  if (argv.some(namesProtected) || !(await verifyPaths(directory, places, "read"))) return undefined
+
+  if (searches && !(await findsNothingProtected(places.slice(1)))) return undefined
+  if (!git) return { argv, verified: true, configuration: "bounded-read-only" }
+  const listing = await gitListing(folder, git)
+  return listing === undefined
+    ? undefined
+    : { argv, verified: true, configuration: `no-external-git-drivers\n${listing}` }
+}
+
+/** A revision may stand before the path. */
+const namesProtected = (argument: string) => isApprovalProtectedPath(argument.split(":").at(-1) || argument)
+
+/** Among the files that a search would read. */
+async function findsNothingProtected(places: readonly string[]) {
+  const options = { timeout: SEARCH_TIMEOUT_MS, maxBuffer: MAX_SEARCH_BYTES, windowsHide: true }
+  try {
+    const { stdout } = await promisify(execFile)("rg", ["--files", "--null", "--", ...places], options)
+    return !stdout.split("\0").some(isApprovalProtectedPath)
+  } catch {
+    return false
+  }
+}

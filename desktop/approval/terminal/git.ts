@@ -1,0 +1,78 @@
+// What a git command would do in a folder that may come from a stranger. Reading one's own changes can start programs
+// there: filters, monitors, hooks, and the configurations of submodules all get a turn in "git status".
+
+import { execFile } from "node:child_process"
+import { stat } from "node:fs/promises"
+import { resolve } from "node:path"
+import { promisify } from "node:util"
+import { isApprovalProtectedPath } from "../rule/protected.ts"
+import type { GitCommand } from "./command.ts"
+
+const run = promisify(execFile)
+
+const TIMEOUT_MS = 2000
+const MAX_INDEX_BYTES = 16 * 1024 * 1024
+const MAX_LISTING_BYTES = 32_000
+const MAX_SETTINGS_BYTES = 256 * 1024
+
+const LISTING =
+  "--name-only -z --no-renames --no-relative --pretty=format: --no-color --no-ext-diff --no-textconv".split(" ")
+
+/** The files whose contents the command prints. Nothing when it could start a program, or show what it must not. */
+export async function gitListing(folder: string, { action, selection, paths, printsContents }: GitCommand) {
+  if (process.env["GIT_EXTERNAL_DIFF"] || process.env["GIT_DIFF_OPTS"]) return undefined
+  const git = (args: readonly string[], maxBuffer: number) =>
+    run("git", ["--no-pager", "-C", folder, ...args], {
+      timeout: TIMEOUT_MS,
+      maxBuffer,
+      windowsHide: true,
+      // Reading must not write the index, which runs a hook.
+      env: { ...process.env, GIT_OPTIONAL_LOCKS: "0" }
+    }).then(({ stdout }) => stdout)
+
+  try {
+    if (!startsNothing(await git(["config", "--list", "--show-scope", "-z"], MAX_SETTINGS_BYTES))) return undefined
+    const places = await git(
+      ["rev-parse", "--git-path", "hooks/post-index-change", "--show-prefix"],
+      MAX_SETTINGS_BYTES
+    )
+    const [hook = "", prefix = ""] = places.split("\n")
+    if (await stat(resolve(folder, hook)).catch(() => undefined)) return undefined
+    if (/^160000 /m.test(await git(["ls-files", "--stage", ":/"], MAX_INDEX_BYTES))) return undefined
+    if (!printsContents) return ""
+
+    // A file named by its content's hash has no name that could be judged.
+    if (action === "show")
+      for (const revision of selection.length > 0 ? selection : ["HEAD"])
+        await git(["rev-parse", "--verify", "--quiet", `${revision}^{commit}`], MAX_SETTINGS_BYTES)
+    const listed = await git([action, ...LISTING, ...selection, "--", ...paths], MAX_LISTING_BYTES)
+    const names = [...new Set(listed.split("\0"))].filter(Boolean)
+    const mayBeShown = (name: string) => name.startsWith(prefix) && !isApprovalProtectedPath(name)
+    return names.every(mayBeShown) ? names.join("\n") : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** Of a repository's own settings, only these are known to start nothing and to lead nowhere else. */
+const HARMLESS =
+  /^(user\.(name|email)|core\.(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|autocrlf|eol|safecrlf|quotepath|longpaths)|remote\..*\.(url|pushurl|fetch)|branch\..*|init\..*|pull\..*|push\..*|color\..*|lfs\.repositoryformatversion)$/
+
+/** The user's own settings may do what they like, but for what git would start here. */
+const STARTING =
+  /^(core\.(fsmonitor|pager|worktree)|diff\.(external|.*\.(command|textconv))|pager\..*|filter\..*\.(clean|smudge|process)|gpg\..*program|log\.showsignature|extensions\.partialclone|remote\..*\.promisor)$/
+
+const LARGE_FILES =
+  /^filter\.lfs\.(clean|smudge|process|required)\n(true|git-lfs (clean -- %f|smudge( --skip)? -- %f|filter-process( --skip)?))$/
+
+/** Reads triples of a scope, a name and a value. */
+export function startsNothing(settings: string) {
+  const parts = settings.split("\0")
+  for (let index = 0; index + 1 < parts.length; index += 2) {
+    const [scope, setting] = [parts[index]!, parts[index + 1]!]
+    const name = setting.split("\n")[0]!
+    const isOwn = scope === "system" || scope === "global" || scope === "command"
+    if (!LARGE_FILES.test(setting) && (isOwn ? STARTING.test(name) : !HARMLESS.test(name))) return false
+  }
+  return true
+}

@@ -2,6 +2,7 @@
 
 import { randomUUID } from "node:crypto"
 import { parse as parsePath } from "node:path"
+import { setImmediate } from "node:timers/promises"
 import { HttpError } from "../http/error.ts"
 import type { Database } from "../storage/database.ts"
 import type { Passage } from "./parse/passages.ts"
@@ -129,7 +130,7 @@ export function createDocuments(database: Database) {
       removePassages(document)
       for (let at = 0; at < passages.length; at += BATCH) {
         addPassages(document, passages.slice(at, at + BATCH), at)
-        await new Promise((resolve) => setImmediate(resolve))
+        await setImmediate()
       }
       database.run("UPDATE knowledge_document SET status = 'success' WHERE id = ?", document.id)
     },

@@ -1,5 +1,6 @@
 // Takes documents in, one after another: parses each and makes it searchable, or says why it can't be.
 
+import { setImmediate } from "node:timers/promises"
 import { storageFailure } from "../http/error.ts"
 import type { Document, Documents } from "./documents.ts"
 import type { Originals } from "./originals.ts"
@@ -20,14 +21,8 @@ export function createIntake(documents: Documents, originals: Originals, timeLim
   let current: Document | undefined
   let isWorking = false
   let isClosed = false
-  // Once the process is up. A database that can't be opened must not keep it from starting.
-  let working = new Promise((resolve) => setImmediate(resolve)).then(resume).catch(report)
-
-  function resume() {
-    if (isClosed) return undefined
-    originals.sweep(documents.hashes())
-    return work()
-  }
+  // What an earlier process has left, once this one is up.
+  let working = setImmediate().then(work).catch(report)
 
   async function work() {
     if (isWorking) return

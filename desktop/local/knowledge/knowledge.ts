@@ -10,6 +10,6 @@ export type Knowledge = ReturnType<typeof openKnowledge>
 
 export function openKnowledge(directory: string, database: Database) {
   const documents = createDocuments(database)
-  const originals = createOriginals(directory)
+  const originals = createOriginals(directory, documents.hashes)
   return { documents, originals, search: createSearch(database), intake: createIntake(documents, originals) }
 }

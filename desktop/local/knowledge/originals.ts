@@ -3,13 +3,26 @@
 import { createHash, randomUUID } from "node:crypto"
 import { mkdir, readdir, rename, rm, writeFile } from "node:fs/promises"
 import { join } from "node:path"
+import { setImmediate } from "node:timers/promises"
 
 export type Originals = ReturnType<typeof createOriginals>
 
-export function createOriginals(directory: string) {
+export function createOriginals(directory: string, knownHashes: () => ReadonlySet<string>) {
   const folder = join(directory, "originals")
   const pathOf = (hash: string) => join(folder, hash)
-  let sweeping = Promise.resolve()
+
+  // Once the process is up. A database that can't be opened must not keep it from starting.
+  const swept = setImmediate()
+    .then(sweep)
+    .catch((error: unknown) => console.error("Could not remove old uploads", error))
+
+  /** Removes what an interrupted upload has left. */
+  async function sweep() {
+    const names = await readdir(folder).catch(() => [])
+    if (names.length === 0) return
+    const known = knownHashes()
+    for (const name of names) if (!known.has(name)) await rm(pathOf(name), { force: true })
+  }
 
   return {
     pathOf,
@@ -17,7 +30,7 @@ export function createOriginals(directory: string) {
     /** Whole or not at all, and on disk when it answers. */
     async store(bytes: Uint8Array) {
       // What has no document yet must not be swept away.
-      await sweeping
+      await swept
       const hash = createHash("sha256").update(bytes).digest("hex")
       const draft = pathOf(randomUUID())
       await mkdir(folder, { recursive: true })
@@ -29,15 +42,6 @@ export function createOriginals(directory: string) {
         throw error
       }
       return hash
-    },
-
-    /** Removes what an interrupted upload has left. */
-    sweep(kept: ReadonlySet<string>) {
-      const remove = async () => {
-        const names = await readdir(folder).catch(() => [])
-        for (const name of names) if (!kept.has(name)) await rm(pathOf(name), { force: true })
-      }
-      sweeping = remove().catch((error: unknown) => console.error("Could not remove old uploads", error))
     }
   }
 }

@@ -4,6 +4,7 @@ import { expect, test, vi } from "vitest"
 import * as z from "zod/mini"
 import { LOCAL_BACKEND } from "#common/product.ts"
 import { type Local, openLocal, spawnLocal } from "#test/local/services.ts"
+import { texProject, texTest } from "#test/local/tex.ts"
 import { pdfOf } from "#test/pdf.ts"
 import { zipOf } from "#test/zip.ts"
 
@@ -56,7 +57,10 @@ test("a paper in Chinese is found by words of one and two characters, also acros
   const { add, post, passages, documents } = libraryOf(local)
   const filler = "城市热岛效应受到许多因素的影响。".repeat(120)
   const [paper] = await add({
-    "绿地研究.pdf": pdfOf([[filler], ["本文用信息熵衡量遥感图", "像的分割质量，并作 approxi-", "mations."]]),
+    "绿地研究.pdf": pdfOf([
+      [filler],
+      ["本文用信息熵衡量遥感图", "像的分割质量，并作 approxi-", "mations . . . . . . 7"]
+    ]),
     "notes.txt": Buffer.from("d3efc1cfbfe2d6d0b5c4c6d5cda8cec4b1be", "hex")
   })
 
@@ -75,6 +79,20 @@ test("a paper in Chinese is found by words of one and two characters, also acros
   const { body } = await post("/knowledgebase/doc/preview", { kb_id: BASE, doc_id: hit?.["doc_id"] })
   const { content } = z.object({ content: z.string() }).parse(body)
   expect(content.slice(Number(hit?.["offset"]))).toBe(hit?.["content"])
+})
+
+texTest("words of two characters are found in a paper that XeLaTeX has made", async () => {
+  const local = await openLocal()
+  const { add, passages } = libraryOf(local)
+  const body = "图神经网络聚合邻居的特征，绿地可以降低城市的温度。".repeat(40)
+  const project = await texProject(
+    local,
+    { "main.tex": `\\documentclass{ctexart}\\begin{document}${body}\\end{document}` },
+    "xelatex"
+  )
+  const pdf = Buffer.from(await (await project.download(await project.compile())).arrayBuffer())
+  await add({ "论文.pdf": pdf })
+  for (const word of ["邻居", "绿地", "温度", "降低城市"]) expect((await passages(word)).total, word).toBeGreaterThan(0)
 })
 
 test("a search that can't find anything says so truthfully", async () => {

@@ -14,6 +14,8 @@ import { REVIEW_REQUESTS } from "./review.ts"
 import { event, request, scoped } from "./row.ts"
 import { TABS_EVENTS, TABS_REQUESTS } from "./tabs.ts"
 import { TASK_EVENTS, TASK_REQUESTS } from "./tasks.ts"
+import { VIEWS_EVENTS, VIEWS_REQUESTS } from "./views.ts"
+import { WRITING_EVENTS, WRITING_REQUESTS } from "./writing.ts"
 
 /** The listing of a folder ends at this many. */
 export const MAX_WORKSPACE_FILES = 500
@@ -50,9 +52,6 @@ export const QUORVEL_REQUESTS = {
   /** Shows the open dialog and its own confirmations. Never rejects. */
   "quorvel.importDocuments": request<(mode: DocumentImportMode) => DocumentImportResult>("quorvel-import-documents"),
 
-  /** Hides the window's product views, and nothing else. */
-  "quorvel.hide": request<() => void>("quorvel-hide"),
-
   "quorvel.managedWorkspace.ensure": scoped<(id: string) => string>("managed-workspace-ensure"),
   "quorvel.managedWorkspace.inspect": scoped<(directory: string) => { managed: boolean }>("managed-workspace-inspect"),
   "quorvel.managedWorkspace.files": scoped<(directory: string) => WorkspaceFile[]>("managed-workspace-files"),
@@ -67,13 +66,17 @@ export const QUORVEL_REQUESTS = {
   ...KNOWLEDGE_REQUESTS,
   ...LATEX_REQUESTS,
   ...REVIEW_REQUESTS,
+  ...TASK_REQUESTS,
   ...TABS_REQUESTS,
-  ...TASK_REQUESTS
+  ...VIEWS_REQUESTS,
+  ...WRITING_REQUESTS
 }
 
 export const QUORVEL_EVENTS = {
   /** Null after the account was lost. The same account comes again when its name is known. */
   "quorvel.subscribeAccount": event<DesktopAccount | null>("quorvel-account"),
   ...TABS_EVENTS,
-  ...TASK_EVENTS
+  ...TASK_EVENTS,
+  ...VIEWS_EVENTS,
+  ...WRITING_EVENTS
 }

@@ -12,6 +12,9 @@ import { reviewOperations } from "./review/operations.ts"
 import type { DesktopRuntime } from "./runtime.ts"
 import { workspaceTabs } from "./tabs/host.ts"
 import { taskOperations } from "./tasks/operations.ts"
+import { viewOperations } from "./view/operations.ts"
+import { writingOperations } from "./writing/operations.ts"
+import { createWritingViews } from "./writing/view.ts"
 
 /** The windows open without waiting for the runtime, whose settings may come from a slow login shell. */
 export function createQuorvelDesktop(runtime: Promise<DesktopRuntime>) {
@@ -20,6 +23,8 @@ export function createQuorvelDesktop(runtime: Promise<DesktopRuntime>) {
     async (_: Caller, ...values: Values) =>
       operation(await runtime, ...values)
   const importDocuments = createDesktopDocumentImport<BrowserWindow>(runtime, dialog)
+  const writing = writingOperations(runtime)
+  const writingViews = createWritingViews(writing)
 
   return {
     "quorvel.services": serve(services),
@@ -39,10 +44,10 @@ export function createQuorvelDesktop(runtime: Promise<DesktopRuntime>) {
     ...latexOperations(runtime, dialog),
     ...reviewOperations(runtime, app),
     ...workspaceTabs(runtime),
-    "quorvel.importDocuments": ({ window }, mode) => importDocuments(window, mode),
-
-    // No window shows a product view, so there is none to hide.
-    "quorvel.hide": () => undefined
+    ...writing,
+    "bridge.followWriting": ({ window }, labels) => writingViews.configure(window, labels),
+    ...viewOperations(runtime, writingViews),
+    "quorvel.importDocuments": ({ window }, mode) => importDocuments(window, mode)
   } satisfies Partial<Handlers>
 }
 

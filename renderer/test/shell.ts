@@ -1,10 +1,11 @@
 // The workbench's controller over a stand-in for the main process.
 
 import { expect, onTestFinished, vi } from "vitest"
+import type { QuorvelApi } from "#common/bridge.ts"
 import type { DesktopAccount, DesktopInfo } from "#common/bridge/account.ts"
 import type { ShownConversation } from "#renderer/platform/event/session.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
-import type { ShellBridge, WorkspaceTabsBridge } from "#renderer/workbench/shell/bridge.ts"
+import type { ShellBridge } from "#renderer/workbench/shell/bridge.ts"
 import { createShellController } from "#renderer/workbench/shell/controller.ts"
 import { mountValue } from "./platform.tsx"
 
@@ -20,15 +21,17 @@ export const infoOf = (account: DesktopAccount | null): DesktopInfo => ({
   release: { version: "1.0.0" }
 })
 
+type TabsHost = QuorvelApi["workspaceTabs"]
+
 export const createTabsHost = () => ({
-  open: vi.fn(async () => {}),
-  activate: vi.fn(async () => {}),
+  open: vi.fn<TabsHost["open"]>(async () => true),
+  activate: vi.fn(async () => true),
   resize: vi.fn(async () => {}),
-  close: vi.fn<WorkspaceTabsBridge["close"]>(async () => true),
+  close: vi.fn<TabsHost["close"]>(async () => true),
   hide: vi.fn(async () => {}),
   refresh: vi.fn(async (_tabID: string) => {}),
-  subscribe: vi.fn<WorkspaceTabsBridge["subscribe"]>(() => () => {}),
-  completeSelection: vi.fn<WorkspaceTabsBridge["completeSelection"]>(async () => {})
+  subscribe: vi.fn<TabsHost["subscribe"]>(() => () => {}),
+  completeSelection: vi.fn<TabsHost["completeSelection"]>(async () => {})
 })
 
 /** Signed in, unless `info` says otherwise. Starts with an empty local storage. */

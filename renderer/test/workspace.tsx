@@ -4,13 +4,14 @@ import { type JSX, onCleanup, onMount } from "solid-js"
 import { expect, vi } from "vitest"
 import { page } from "vitest/browser"
 import type { DesktopAccount } from "#common/bridge/account.ts"
+import type { WorkspaceTabEvent } from "#common/bridge/tabs.ts"
+import type { ProductViewState } from "#common/bridge/views.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 import { ConversationToolsSlot } from "#renderer/session/documents/tools-slot.tsx"
 import { type ShellSidebar, useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import type { LatexCanvasProps, WorkbenchBodies } from "#renderer/workbench/bodies.ts"
-import type { ProductViewState } from "#renderer/workbench/frame/native/bridge.ts"
 import { KnowledgeProvider } from "#renderer/workbench/knowledge/provider.tsx"
-import type { WorkbenchBridge, WorkspaceTabEvent } from "#renderer/workbench/shell/bridge.ts"
+import type { WorkbenchBridge } from "#renderer/workbench/shell/bridge.ts"
 import { ShellProvider, useShell } from "#renderer/workbench/shell/context.ts"
 import type { Shell } from "#renderer/workbench/shell/controller.ts"
 import { QuorvelWorkspace } from "#renderer/workbench/workspace.tsx"
@@ -73,7 +74,7 @@ export function createDesktop(account: DesktopAccount | null = ACCOUNT) {
     }
   }
   const workspaceTabs = {
-    open: done(),
+    open: vi.fn(async (..._: unknown[]) => true),
     activate: done(),
     resize: done(),
     refresh: done(),

@@ -257,7 +257,7 @@ describe("pages that the desktop draws", () => {
     shell.setState({ writingRevision: 3 })
     await expect.poll(() => shownPaths()[2]).toBe("/?doc=回复&embed=1")
 
-    viewStates.send({ id: "lambrek", loading: false, failed: false, closeRequested: true })
+    viewStates.send({ id: "lambrek", loading: false, failed: false, canGoBack: false, closeRequested: true })
     expect(shell.state.panel).toBeNull()
   })
 

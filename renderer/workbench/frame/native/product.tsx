@@ -6,6 +6,8 @@ import { createState } from "#renderer/kit/state.ts"
 import { useShell } from "../../shell/context.ts"
 import { boundsOf, NativeViewport, warnOfView } from "./viewport.tsx"
 
+const RETRY_MS = 250
+
 export function ProductWorkspace(props: ProductLocation & { onClose: () => void }) {
   const view = createProductView(
     () => props.id,
@@ -23,6 +25,7 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
   const mark = (loading: boolean, failed: boolean) => update((draft) => Object.assign(draft, { loading, failed }))
   let viewport!: HTMLElement
   let frame = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
   let generation = 0
 
   const stop = native?.subscribe?.((told) => {
@@ -39,17 +42,22 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
   /** Voids what was begun before. Answers whether this is still the newest. */
   function begin() {
     cancelAnimationFrame(frame)
+    clearTimeout(timer)
     const own = ++generation
     return () => own === generation
   }
 
-  // After a frame, when the panel has its size and the panel before it has given the view back.
   function show(path: string) {
     const isNewest = begin()
     mark(true, false)
-    frame = requestAnimationFrame(() =>
-      native?.show?.({ id: id(), path }, boundsOf(viewport)).catch((error) => isNewest() && fail(error))
-    )
+    // After a frame, when the panel has its size and the panel before it has given the view back.
+    frame = requestAnimationFrame(() => void place(path, isNewest).catch((error) => isNewest() && fail(error)))
+  }
+
+  async function place(path: string, isNewest: () => boolean) {
+    const isPlaced = await native?.show?.({ id: id(), path }, boundsOf(viewport))
+    // Something else was given the region meanwhile, and this panel still needs it.
+    if (isPlaced === false && isNewest()) timer = setTimeout(show, RETRY_MS, path)
   }
 
   function fail(error: unknown) {

@@ -1,31 +1,41 @@
 import { createEffect, createMemo, on, onCleanup } from "solid-js"
+import type { QuorvelApi } from "#common/bridge.ts"
 import { snapshot } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useShell } from "../../shell/context.ts"
 import type { WorkspaceTab } from "../../tabs/tab.ts"
-import type { TabViews } from "./bridge.ts"
 import { boundsOf, NativeViewport, sidebarLabels, warnOfView } from "./viewport.tsx"
 
+const RETRY_MS = 250
+
 /** A tab whose page the desktop draws. Hiding that page is up to the panel, and closing it to the tab store. */
-export function NativeWorkspaceTab(props: { tab: WorkspaceTab; active: boolean; views: TabViews }) {
+export function NativeWorkspaceTab(props: { tab: WorkspaceTab; active: boolean; views: QuorvelApi["workspaceTabs"] }) {
   const [{ workspace }, { t }] = [useShell(), useLanguage()]
   const active = createMemo(() => props.active)
   let viewport!: HTMLElement
   let isOpened = false
   let frame = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
 
+  function stop() {
+    cancelAnimationFrame(frame)
+    clearTimeout(timer)
+    frame = 0
+  }
   // After a frame, when the slot has its size.
   function show() {
-    cancelAnimationFrame(frame)
-    if (active()) frame = requestAnimationFrame(open)
+    stop()
+    if (active()) frame = requestAnimationFrame(() => void open().catch(fail))
   }
   createEffect(on(active, show))
-  onCleanup(() => cancelAnimationFrame(frame))
+  onCleanup(stop)
 
-  function open() {
-    const labels = { ...sidebarLabels(t), inputFailed: t("quorvel.writing.inputFailed") }
+  async function open() {
+    const [ownFrame, labels] = [frame, { ...sidebarLabels(t), inputFailed: t("quorvel.writing.inputFailed") }]
     isOpened = true
-    props.views.open(snapshot(props.tab), boundsOf(viewport), labels).catch(fail)
+    const isPlaced = await props.views.open(snapshot(props.tab), boundsOf(viewport), labels)
+    // Something else was given the region meanwhile. This slot still needs it, unless it has asked anew or gone.
+    if (!isPlaced && frame === ownFrame) timer = setTimeout(show, RETRY_MS)
   }
 
   function fail(error: unknown) {

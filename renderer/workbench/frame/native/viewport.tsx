@@ -1,11 +1,11 @@
 import { onCleanup, Show } from "solid-js"
 import type { PageBounds } from "#common/bridge/occlusion.ts"
+import type { SidebarLabels } from "#common/bridge/tabs.ts"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { PanelFailure } from "../panel/failure.tsx"
-import type { SidebarLabels } from "./bridge.ts"
 
 interface ViewportProps {
   ref: (element: HTMLElement) => void
@@ -19,12 +19,10 @@ interface ViewportProps {
 export function NativeViewport(props: ViewportProps) {
   const { t } = useLanguage()
   const takesLong = createDelayedPending(() => props.loading && !props.failed)
-  const observer = new ResizeObserver(([entry]) => entry && props.onResize(boundsOf(entry.target)))
-  onCleanup(() => observer.disconnect())
   return (
     <div
       ref={(element) => {
-        observer.observe(element)
+        onCleanup(followBounds(element, (bounds) => props.onResize(bounds)))
         props.ref(element)
       }}
       data-native-viewport=""
@@ -41,6 +39,18 @@ export function NativeViewport(props: ViewportProps) {
   )
 }
 
+/** A wider window, or another zoom, can move a region without changing its size. */
+function followBounds(element: HTMLElement, tell: (bounds: PageBounds) => void) {
+  const follow = () => tell(boundsOf(element))
+  const observer = new ResizeObserver(follow)
+  observer.observe(element)
+  addEventListener("resize", follow)
+  return () => {
+    observer.disconnect()
+    removeEventListener("resize", follow)
+  }
+}
+
 export function boundsOf(element: Element): PageBounds {
   const { x, y, width, height } = element.getBoundingClientRect()
   return { x, y, width, height }
@@ -50,7 +60,8 @@ export const sidebarLabels = (t: Translator["t"]): SidebarLabels => ({
   title: t("quorvel.writing.directory"),
   expand: t("quorvel.writing.expandFiles"),
   collapse: t("quorvel.writing.collapseFiles"),
-  back: t("quorvel.back")
+  back: t("quorvel.back"),
+  tools: t("quorvel.writing.tools")
 })
 
 /** For the calls that nobody waits for. */

@@ -1,0 +1,80 @@
+// The writing product's list of documents or LaTeX projects. It is never kept: what hides it ends its page.
+
+import { type BrowserWindow, WebContentsView } from "electron"
+import type { PageBounds } from "#common/bridge/occlusion.ts"
+import type { ManagerProduct, ManagerSelection } from "#common/bridge/views.ts"
+import { push } from "#desktop/shell/bridge/push.ts"
+import { logFailure } from "#desktop/shell/log/log.ts"
+import type { DesktopRuntime } from "../runtime.ts"
+import { registerWritingThemeView } from "../writing-page/theme.ts"
+import { insertStyles } from "./inject.ts"
+import { managerAddress, managerSelection } from "./selection.ts"
+import { stageOf } from "./stage.ts"
+
+export type ProjectManager = ReturnType<typeof createProjectManager>
+
+export function createProjectManager(window: BrowserWindow, { products, partition, isBusy }: DesktopRuntime) {
+  const stage = stageOf(window)
+  const home = products.urls.lambrek
+  let current: { view: WebContentsView; product: ManagerProduct; address: string } | undefined
+
+  async function show(product: ManagerProduct, bounds: PageBounds, asked?: ManagerSelection) {
+    if (isBusy() || (product !== "writing" && product !== "latex")) return
+    const address = managerAddress(home, product, asked)
+    const selected = (at: string) => JSON.stringify(managerSelection(home, at, product))
+    // Until it has loaded, a page has no address of its own.
+    const shown = current?.product === product && (current.view.webContents.getURL() || current.address)
+    if (shown && selected(shown) === selected(address)) return stage.resize("manager", bounds)
+
+    const view = createView(product)
+    current = { view, product, address }
+    view.setVisible(false)
+    stage.show("manager", view, bounds, () => {
+      if (current?.view === view) current = undefined
+      if (!view.webContents.isDestroyed()) view.webContents.close()
+    })
+    await view.webContents.loadURL(address).catch((error: unknown) => {
+      // Who has replaced it meanwhile is not told of its failure.
+      if (current?.view !== view) return
+      stage.hide("manager")
+      throw error
+    })
+  }
+
+  function createView(product: ManagerProduct) {
+    const view = new WebContentsView({
+      webPreferences: { session: partition, sandbox: true, contextIsolation: true, nodeIntegration: false }
+    })
+    const page = view.webContents
+    const isCurrent = () => current?.view === view && !page.isDestroyed()
+    const leave = () => current?.view === view && stage.hide("manager")
+    function report() {
+      if (!isCurrent()) return
+      push(window, "quorvel.projectManager.subscribe", { product, ...managerSelection(home, page.getURL(), product) })
+    }
+    const guard = (event: Electron.Event, url: string) => {
+      if (URL.parse(url)?.origin !== new URL(home).origin) event.preventDefault()
+    }
+
+    page.setWindowOpenHandler(() => ({ action: "deny" }))
+    page.on("will-navigate", (event) => guard(event, event.url))
+    page.on("will-redirect", (event) => event.isMainFrame && guard(event, event.url))
+    page.on("did-navigate-in-page", (_event, _url, isMainFrame) => isMainFrame && report())
+    page.on("did-finish-load", async () => {
+      await insertStyles(page, "manager").catch(logFailure("view", "failed to lay out the project manager"))
+      if (!isCurrent()) return
+      view.setVisible(true)
+      report()
+    })
+    page.on("render-process-gone", leave)
+    page.once("destroyed", leave)
+    registerWritingThemeView(window, page, home)
+    return view
+  }
+
+  return {
+    show,
+    resize: (bounds: PageBounds) => stage.resize("manager", bounds),
+    hide: () => stage.hide("manager")
+  }
+}

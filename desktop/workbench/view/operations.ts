@@ -1,0 +1,69 @@
+// What answers each of the pages' operations on the views that lie over them.
+
+import type { BrowserWindow } from "electron"
+import type { VIEWS_REQUESTS } from "#common/bridge/views.ts"
+import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
+import type { DesktopRuntime } from "../runtime.ts"
+import type { WritingViews } from "../writing/view.ts"
+import { createProjectManager, type ProjectManager } from "./manager.ts"
+import { stageOf } from "./stage.ts"
+import { createWindowProducts, type WindowProducts } from "./window.ts"
+
+interface Views {
+  products: WindowProducts
+  manager: ProjectManager
+}
+
+export function viewOperations(started: Promise<DesktopRuntime>, writing: WritingViews) {
+  const windows = new Map<BrowserWindow, Views>()
+
+  function viewsOf(window: BrowserWindow, runtime: DesktopRuntime) {
+    const views = windows.get(window) ?? {
+      products: createWindowProducts(window, runtime, writing),
+      manager: createProjectManager(window, runtime)
+    }
+    if (!windows.has(window)) {
+      windows.set(window, views)
+      window.once("closed", () => windows.delete(window))
+    }
+    return views
+  }
+
+  /** A window without views has nothing to hide or move. */
+  const serve =
+    <Values extends unknown[], Answer>(operation: (views: Views, ...values: Values) => Answer | Promise<Answer>) =>
+    async ({ window }: Pick<Caller, "window">, ...values: Values): Promise<Answer> => {
+      const runtime = await started
+      if (window.isDestroyed()) throw new Error("The window has closed")
+      return operation(viewsOf(window, runtime), ...values)
+    }
+
+  async function closeViews() {
+    for (const { products, manager } of windows.values()) {
+      products.end()
+      manager.hide()
+    }
+  }
+  started.then(
+    (runtime) => runtime.beforeSwitch.add(closeViews),
+    () => "told of with the start of the agent server"
+  )
+
+  return {
+    "quorvel.show": serve(({ products }, location, bounds) => products.show(location, bounds)),
+    "quorvel.hide": serve(({ products }) => products.hide()),
+    "quorvel.resize": serve(({ products }, bounds) => products.resize(bounds)),
+    "quorvel.navigate": serve(({ products }, action) => products.navigate(action)),
+    "quorvel.occlude": ({ window }, active, readyID) => stageOf(window).occlude(active, readyID),
+
+    "quorvel.scholarPreview": serve(({ products }, preview) => products.scholarPreview(preview)),
+    "quorvel.scholarInterject": serve(({ products }, ...interjection) => products.interject(...interjection)),
+
+    "quorvel.writing.close": serve(({ products }) => products.closeWriting()),
+    "quorvel.writing.refresh": serve(({ products }, documentID) => products.refreshWriting(documentID)),
+
+    "quorvel.projectManager.show": serve(({ manager }, ...asked) => manager.show(...asked)),
+    "quorvel.projectManager.resize": serve(({ manager }, bounds) => manager.resize(bounds)),
+    "quorvel.projectManager.hide": serve(({ manager }) => manager.hide())
+  } satisfies Pick<Handlers, keyof typeof VIEWS_REQUESTS>
+}

@@ -1,0 +1,169 @@
+// The page of one web product in a window. It is made when the product is first shown, and keeps its history.
+
+import { type Session, WebContentsView } from "electron"
+import type { ProductViewState } from "#common/bridge/views.ts"
+import type { ProductID, ProductSettings } from "#common/product.ts"
+import { openOutside } from "#desktop/shell/files/open.ts"
+import { logFailure, write } from "#desktop/shell/log/log.ts"
+import type { KnowledgeSource } from "../injected/contract.ts"
+import { layOutWritingView } from "../writing-page/view.ts"
+import { insertStyles, runInWorld, WORLDS } from "./inject.ts"
+import { closesKnowledgeSource, knowledgeSource, waitKnowledge } from "./knowledge.ts"
+import { productNavigation } from "./navigation.ts"
+
+export type ProductPage = ReturnType<typeof createProductPage>
+
+export interface ProductPageInput {
+  products: ProductSettings
+  partition: Session
+  onState(state: ProductViewState): void
+  /** The page has a document on which something may be drawn. */
+  onReady(): void
+}
+
+/** Chromium's code for a load that was replaced or refused, not one that failed. */
+const ABORTED = -3
+
+export function createProductPage(id: ProductID, { products, partition, onState, onReady }: ProductPageInput) {
+  const view = new WebContentsView({
+    webPreferences: {
+      session: partition,
+      sandbox: true,
+      contextIsolation: true,
+      nodeIntegration: false,
+      navigateOnDragDrop: false
+    }
+  })
+  const page = view.webContents
+  let state: ProductViewState = { id, loading: true, failed: false, canGoBack: false }
+  /** What the app has last asked for. The user may have gone on from there. */
+  let requested = ""
+
+  const source = () => (id === "chat" ? knowledgeSource(requested) : undefined)
+  const isEmbedded = (address: string) => productNavigation(address, products) === "embed"
+
+  function update(change: Partial<ProductViewState>) {
+    if (page.isDestroyed()) return
+    state = { ...state, ...change, canGoBack: page.navigationHistory.canGoBack() }
+    onState(state)
+  }
+
+  /** Hidden, it leaves the region to the app's own text and button. */
+  function fail() {
+    view.setVisible(false)
+    update({ loading: false, failed: true })
+  }
+
+  function load(address: string) {
+    requested = address
+    if (source()) view.setVisible(false)
+    // "did-fail-load" tells of what has failed.
+    page.loadURL(address).catch(() => {})
+  }
+
+  /** For a page that was shown before: it comes back as the user has left it. Answers whether it is loaded anew. */
+  function reopen(address: string) {
+    update({ closeRequested: false })
+    const isDue = address !== requested || state.failed
+    if (isDue) load(address)
+    return isDue
+  }
+
+  function reload() {
+    if (state.failed) load(requested)
+    else page.reload()
+  }
+
+  const requestClose = () => update({ loading: false, closeRequested: true })
+
+  /** The next time, the page is asked for anew. */
+  function endSource() {
+    requested = ""
+    view.setVisible(false)
+    requestClose()
+  }
+
+  function guard(event: Electron.Event, url: string) {
+    const isEnd = source() && closesKnowledgeSource(requested, url)
+    if (isEnd || !isEmbedded(url)) event.preventDefault()
+    if (isEnd) endSource()
+  }
+  page.on("will-navigate", (event) => guard(event, event.url))
+  page.on("will-redirect", (event) => event.isMainFrame && guard(event, event.url))
+  page.on("did-navigate-in-page", (_event, url, isMainFrame) => {
+    if (isMainFrame && source() && closesKnowledgeSource(requested, url)) endSource()
+  })
+  page.setWindowOpenHandler(({ url }) => {
+    const target = productNavigation(url, products)
+    if (target === "embed") page.loadURL(url).catch(() => {})
+    if (target === "external") void openOutside(url)
+    return { action: "deny" }
+  })
+
+  page.on("did-start-loading", () => {
+    if (source()) return
+    view.setVisible(true)
+    update({ loading: true, failed: false })
+  })
+  page.on("did-stop-loading", () => {
+    if (!source()) update({ loading: false })
+    onReady()
+  })
+  page.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
+    if (!isMainFrame || isSameDocument || !source()) return
+    view.setVisible(false)
+    update({ loading: true, failed: false })
+  })
+  page.on("did-fail-load", (_event, code, _reason, _url, isMainFrame) => {
+    if (isMainFrame && code !== ABORTED) fail()
+  })
+  page.on("render-process-gone", fail)
+  page.on("did-finish-load", () => void adapt().catch(logFailure("view", "failed to adapt a product's page")))
+
+  /** Style sheets and scripts go with the document, so this runs after every load. */
+  async function adapt() {
+    const { origin, pathname } = new URL(page.getURL())
+    // On its way through the sign-in pages it is another's.
+    if (origin !== new URL(products.urls[id]).origin) return
+    if (id === "lambrek") return layOutWritingView(page)
+    if (id === "orrinford") return void (await insertStyles(page, "review"))
+
+    await insertStyles(page, pathname === "/subscription/requests" ? "expo" : "scholar")
+    const kind = source()
+    if (kind && !(await prepare(kind))) return
+    if (pathname === "/subscription/requests") await runInWorld(page, WORLDS.knowledge, "knowledge-close")
+    if (pathname !== "/scholar/roundtable") return
+    await runInWorld(page, WORLDS.knowledge, "roundtable-notice")
+    // The notice moves the header, below which the discussion is drawn.
+    onReady()
+  }
+
+  async function prepare(kind: KnowledgeSource) {
+    const address = requested
+    const isWanted = () => !page.isDestroyed() && requested === address
+    const isReady = await waitKnowledge(page, kind, isWanted)
+    write("knowledge", "source ready", { source: kind, ready: isReady })
+    if (!isWanted()) return false
+    if (!isReady) fail()
+    else {
+      view.setVisible(true)
+      update({ loading: false, failed: false })
+    }
+    return isReady
+  }
+
+  return {
+    view,
+    load,
+    reopen,
+    requestClose,
+    state: () => state,
+    address: () => requested,
+    navigate(action: unknown) {
+      if (action === "back" && page.navigationHistory.canGoBack()) page.navigationHistory.goBack()
+      if (action === "reload") reload()
+      if (action === "home") load(products.urls[id])
+    },
+    end: () => page.isDestroyed() || page.close()
+  }
+}

@@ -1,0 +1,28 @@
+// What the project manager has selected stands in the address of its page.
+
+import type { ManagerProduct, ManagerSelection } from "#common/bridge/views.ts"
+import { isUUID } from "#common/json.ts"
+import { recordOf } from "#desktop/cloud/answer.ts"
+
+const PATHS = { writing: "/", latex: "/latex" }
+
+export function managerAddress(home: string, product: ManagerProduct, asked: unknown) {
+  const { documentID, projectID, path } = recordOf(asked)
+  const url = new URL(PATHS[product], home)
+  const query = { desktop_manager: product, doc: documentID, project: projectID, file: path }
+  for (const [name, value] of Object.entries(query)) if (value) url.searchParams.set(name, String(value))
+  return url.href
+}
+
+/** What the manager's page has selected, as its address says. */
+export function managerSelection(home: string, address: string, product: ManagerProduct): ManagerSelection {
+  const url = URL.parse(address)
+  if (url?.origin !== new URL(home).origin || url.pathname !== PATHS[product]) return {}
+  const [documentID, projectID] = [url.searchParams.get("doc"), url.searchParams.get("project")]
+  const path = url.searchParams.get("file") || "main.tex"
+  if (product === "writing") return isUUID(documentID) ? { documentID } : {}
+  return isUUID(projectID) && isWithinProject(path) ? { projectID, path } : {}
+}
+
+const isWithinProject = (path: string) =>
+  !path.includes("\\") && path.split("/").every((segment) => segment !== "" && segment !== "..")

@@ -1,0 +1,102 @@
+import { EventEmitter } from "node:events"
+import type { BrowserWindow, WebContentsView } from "electron"
+import { expect, test, vi } from "vitest"
+import type { PageBounds } from "#common/bridge/occlusion.ts"
+import { stageOf } from "./stage.ts"
+
+const REGION: PageBounds = { x: 10, y: 20, width: 100, height: 50 }
+
+/** As much of a window as the stage touches. */
+function open(zoom = 1) {
+  const children: WebContentsView[] = []
+  const webContents = Object.assign(new EventEmitter(), { getZoomFactor: () => zoom })
+  const contentView = {
+    children,
+    addChildView: (view: WebContentsView) => void children.push(view),
+    removeChildView: (view: WebContentsView) => void children.splice(children.indexOf(view), 1)
+  }
+  const window = Object.assign(new EventEmitter(), {
+    webContents,
+    contentView,
+    isDestroyed: () => false,
+    getContentSize: () => [800, 600]
+  })
+  return { children, webContents, stage: stageOf(window as unknown as BrowserWindow) }
+}
+
+function createView(picture = Promise.resolve("data:,")) {
+  let bounds: PageBounds | undefined
+  const capturePage = async () => {
+    const address = await picture
+    return { isEmpty: () => false, toDataURL: () => address }
+  }
+  const view = {
+    webContents: { isDestroyed: () => false, capturePage },
+    getVisible: () => true,
+    getBounds: () => bounds,
+    setBounds: (next: PageBounds) => void (bounds = next),
+    setBorderRadius() {}
+  }
+  return view as unknown as WebContentsView
+}
+
+test("a view that comes late takes the newest bounds, and none that was given away meanwhile", () => {
+  const { stage, children } = open(1.5)
+  const [chat, tab] = [createView(), createView()]
+  const claim = stage.claim("product", REGION)
+  stage.hide("tab")
+  stage.resize("product", { ...REGION, x: -10, width: 9000 })
+  expect([claim.place(chat), chat.getBounds()]).toEqual([true, { x: 0, y: 30, width: 800, height: 75 }])
+
+  const overtaken = stage.claim("product", REGION)
+  const onLeave = vi.fn()
+  expect([stage.show("tab", tab, REGION, onLeave), overtaken.place(chat), children]).toEqual([true, false, [tab]])
+  stage.hide("product")
+  stage.resize("product", { ...REGION, x: 99 })
+  expect([stage.holds(tab), tab.getBounds().x, onLeave.mock.calls.length]).toEqual([true, 15, 0])
+  stage.hide("tab")
+  expect([children, onLeave.mock.calls.length]).toEqual([[], 1])
+  expect(() => stage.claim("tab", { ...REGION, x: Number.NaN })).toThrow("Invalid bounds")
+})
+
+test("what the page draws comes to light once its picture stands in, and the view comes back last", async () => {
+  const { stage, children, webContents } = open(2)
+  const [view, next] = [createView(), createView()]
+  stage.show("product", view, REGION)
+  const preview = await stage.occlude(true)
+  expect(preview?.frames).toEqual([{ image: "data:,", bounds: REGION }])
+  await stage.occlude(true, "another")
+  expect(children).toEqual([view])
+  await stage.occlude(true, preview?.id)
+  expect(children).toEqual([])
+
+  // From the menu another page was chosen.
+  stage.show("tab", next, REGION)
+  expect(children).toEqual([])
+  await stage.occlude(false)
+  expect(children).toEqual([next])
+
+  const overtaken = stage.occlude(true)
+  await stage.occlude(false)
+  expect([await overtaken, children]).toEqual([undefined, [next]])
+  await stage.occlude(true)
+  webContents.emit("did-start-navigation", { isMainFrame: true, isSameDocument: false })
+  stage.show("product", view, REGION)
+  expect(children).toEqual([view])
+})
+
+test("a view without a picture, and a page that never says it is ready, hide nothing for long", async () => {
+  vi.useFakeTimers()
+  try {
+    const { stage, children } = open()
+    stage.show("product", createView(Promise.reject(new Error("not drawn"))), REGION)
+    expect([(await stage.occlude(true))?.frames, children]).toEqual([[], []])
+    await stage.occlude(false)
+    stage.show("product", createView(Promise.withResolvers<string>().promise), REGION)
+    void stage.occlude(true)
+    vi.advanceTimersByTime(1000)
+    expect(children).toEqual([])
+  } finally {
+    vi.useRealTimers()
+  }
+})

@@ -1,0 +1,142 @@
+// The web products in one window: which of them is shown, and what the agent's roundtable draws over it.
+
+import type { BrowserWindow } from "electron"
+import type { PageBounds } from "#common/bridge/occlusion.ts"
+import type { InterjectionAnswer } from "#common/bridge/views.ts"
+import { isUUID } from "#common/json.ts"
+import { isProductID, type ProductID, type ProductLocation, productURL } from "#common/product.ts"
+import { recordOf } from "#desktop/cloud/answer.ts"
+import { push } from "#desktop/shell/bridge/push.ts"
+import { write } from "#desktop/shell/log/log.ts"
+import type { ScholarPreview } from "../injected/contract.ts"
+import { signedInAccount } from "../operations/account.ts"
+import type { DesktopRuntime } from "../runtime.ts"
+import { refreshWritingPage } from "../writing-page/adapt.ts"
+import { lambrekDocumentID } from "../writing-page/address.ts"
+import { registerWritingThemeView } from "../writing-page/theme.ts"
+import type { WritingViews } from "../writing/view.ts"
+import { runInWorld, WORLDS } from "./inject.ts"
+import { createProductPage, type ProductPage } from "./product.ts"
+import { readScholarPreview } from "./scholar.ts"
+import { stageOf } from "./stage.ts"
+
+export type WindowProducts = ReturnType<typeof createWindowProducts>
+
+const MAX_INTERJECTION_LENGTH = 2000
+
+export function createWindowProducts(window: BrowserWindow, runtime: DesktopRuntime, writing: WritingViews) {
+  const { products, partition, adoption, client } = runtime
+  const stage = stageOf(window)
+  const pages = new Map<ProductID, ProductPage>()
+  /** The roundtable that was last reported, with the address of the page on which it is drawn. */
+  let scholar: { address: string; userID: string | undefined; preview: ScholarPreview } | undefined
+
+  const alive = (id: ProductID) => {
+    const page = pages.get(id)
+    return page && !page.view.webContents.isDestroyed() ? page : undefined
+  }
+  const shown = () => [...pages.values()].find(({ view }) => stage.holds(view))
+
+  async function show(location: ProductLocation, bounds: PageBounds) {
+    const { id } = recordOf(location)
+    if (runtime.isBusy() || !isProductID(id)) throw new Error("Invalid product")
+    const address = productURL(products.urls, location)
+    // Until the sign-in is confirmed, another product must not pass for this one.
+    if (shown() !== alive(id)) stage.hide("product")
+    const claim = stage.claim("product", bounds)
+    if (!(await signedInAccount(runtime))) throw new Error("Login required")
+    if (!claim.isCurrent()) return false
+
+    const known = alive(id)
+    const page = known ?? createPage(id)
+    const isPlaced = claim.place(page.view)
+    if (!known) page.load(address)
+    else if (!known.reopen(address)) writing.reconcile(window, products.urls, location)
+    void drawScholar()
+    return isPlaced
+  }
+
+  function createPage(id: ProductID) {
+    const page: ProductPage = createProductPage(id, {
+      products,
+      partition,
+      onState: (state) => stage.holds(page.view) && push(window, "quorvel.subscribe", state),
+      onReady: () => void drawScholar()
+    })
+    const { webContents } = page.view
+    registerWritingThemeView(window, webContents, products.urls.lambrek)
+    if (id === "lambrek") writing.follow(window, webContents, { urls: products.urls, close: closeWriting })
+    pages.set(id, page)
+    return page
+  }
+
+  function closeWriting() {
+    const page = shown()
+    if (!page || page !== alive("lambrek")) return
+    page.requestClose()
+    stage.hide("product")
+  }
+
+  async function scholarPreview(value: unknown) {
+    const { path } = recordOf(value)
+    const preview = readScholarPreview(value)
+    if (!preview || typeof path !== "string") return
+    const address = productURL(products.urls, { id: "chat", path })
+    if (!path.startsWith("/scholar/roundtable") && path !== `/chat/${preview.conversation_id}`) return
+    scholar = { address, userID: adoption.current()?.userID, preview }
+    await drawScholar()
+  }
+
+  /** On its own page alone, and only once that has loaded. What is over is taken from whatever page it was drawn on. */
+  async function drawScholar() {
+    const chat = alive("chat")
+    if (!scholar || !chat) return
+    const isUnderWay = scholar.preview.status === "running" || scholar.preview.status === "pending"
+    if (isUnderWay && chat.address() !== scholar.address) return
+    const page = chat.view.webContents
+    if (page.isLoadingMainFrame() || URL.parse(page.getURL())?.origin !== new URL(products.urls.chat).origin) return
+    await runInWorld(page, WORLDS.scholar, "scholar-preview", scholar.preview).catch((error: unknown) =>
+      write("scholar-preview", "display update failed", { error }, "warn")
+    )
+  }
+
+  async function interject(conversationID: string, text: string, messageID: string): Promise<InterjectionAnswer> {
+    const userID = adoption.current()?.userID
+    const { run_id, status, conversation_id } = scholar?.preview ?? {}
+    const isRunning = run_id && status === "running" && conversation_id === conversationID
+    const isOwn = userID !== undefined && scholar?.userID === userID
+    const isSayable = typeof text === "string" && text.trim() !== "" && text.length <= MAX_INTERJECTION_LENGTH
+    if (!isRunning || !isOwn || !isSayable || !isUUID(messageID)) return { accepted: false, queued: false }
+    const given = { run_id, text: text.trim(), msg_id: messageID }
+    const answer = recordOf(await client.ecosystem("scholar.interject", given, { userID }))
+    const { accepted, queued } = recordOf(answer["data"] ?? answer)
+    return { accepted: accepted === true, queued: queued === true }
+  }
+
+  async function refreshWriting(documentID: string) {
+    const page = alive("lambrek")?.view.webContents
+    const address = page?.getURL() ?? ""
+    if (!page || !documentID || lambrekDocumentID(address, products.urls.lambrek, true) !== documentID) return
+    const outcome = await refreshWritingPage(page, documentID)
+    if (outcome === "legacy" && !page.isDestroyed() && page.getURL() === address) page.reload()
+  }
+
+  function end() {
+    stage.hide("product")
+    for (const page of pages.values()) page.end()
+    pages.clear()
+  }
+  stage.onClose(end)
+
+  return {
+    show,
+    hide: () => stage.hide("product"),
+    resize: (bounds: PageBounds) => stage.resize("product", bounds),
+    navigate: (action: unknown) => shown()?.navigate(action),
+    scholarPreview,
+    interject,
+    closeWriting,
+    refreshWriting,
+    end
+  }
+}

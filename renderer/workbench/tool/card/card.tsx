@@ -1,18 +1,21 @@
 // The card of one call of a product tool. It only draws.
 
-import { createMemo, For, Show, useContext } from "solid-js"
+import { createEffect, createMemo, For, on, Show, useContext } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { BasicTool } from "#renderer/timeline/tool/basic.tsx"
 import { isPending } from "#renderer/timeline/tool/call.ts"
+import { createOpenState } from "#renderer/timeline/tool/open.ts"
 import type { ToolRendererProps } from "#renderer/timeline/tool/registry.ts"
 import { isRefusal, parseOutput, progressOf } from "../call.ts"
 import { localize } from "../label.ts"
+import { imageBillingText } from "../summary/image-billing.ts"
 import { INCOMPLETE } from "../summary/labels.ts"
 import { summarizeTool } from "../summary/summary.ts"
 import { describeQuorvelTool } from "../title/describe.ts"
 import { toolSentence } from "../title/sentence.ts"
 import { KnowledgeFindings } from "./findings.tsx"
 import { LoneCall } from "./lone.ts"
+import { makesImages, ProductFindings, productFindings } from "./product/findings.tsx"
 import { isEmptySummary, SummaryView } from "./summary.tsx"
 import "./card.css"
 
@@ -21,15 +24,37 @@ export function QuorvelTool(props: ToolRendererProps) {
   const isLone = useContext(LoneCall)
   const output = createMemo(() => props.output && parseOutput(props.output))
   const summary = createMemo(() => summarizeTool(props.tool, output(), locale()))
-  const hasSummary = () => Boolean(props.output) && !isEmptySummary(summary())
+  const findings = createMemo(() => productFindings(props.tool, props.input, output()))
+  const hasSummary = () => Boolean(props.output) && !isEmptySummary(summary()) && !findings()?.scholars.length
   const steps = createMemo(() => progressOf(props.metadata).steps)
-  const hasDetails = createMemo(() => steps().length > 0 || hasSummary())
+  const hasDetails = createMemo(() => steps().length > 0 || hasSummary() || findings() !== undefined)
   const sentence = createMemo(() => {
     const { tool, input, status } = props
     const presentation = describeQuorvelTool(tool, input, locale())
     if (!presentation) return tool
     return toolSentence({ tool, input, presentation, running: isPending(status), total: summary().total }, locale())
   })
+  const hasImages = createMemo(() => Boolean(findings()?.images.length))
+  const [open, setOpen] = createOpenState({
+    // A picture, or the reason for a refusal, is what such a call is about.
+    get defaultOpen() {
+      return props.defaultOpen || hasImages() || isRefusal(output())
+    },
+    get open() {
+      return props.open
+    },
+    onOpenChange(open) {
+      props.onOpenChange?.(open)
+      props.onContentRendered?.()
+    }
+  })
+  createEffect(on(hasImages, (hasImages) => hasImages && setOpen(true), { defer: true }))
+
+  function subtitle() {
+    const [isRunning, draft] = [isPending(props.status), findings()?.slides]
+    if (isRunning && makesImages(props.tool, props.input)) return imageBillingText(undefined, locale(), true)
+    return isRunning ? steps().at(-1) : draft && t(`quorvel.slides.${draft.stage}`)
+  }
   const refusal = (
     <Show when={isRefusal(output())}>
       <span data-slot="tool-failure">{localize(INCOMPLETE, locale())}</span>
@@ -50,6 +75,7 @@ export function QuorvelTool(props: ToolRendererProps) {
       <Show when={hasSummary()}>
         <SummaryView summary={summary()} />
       </Show>
+      <Show when={findings()}>{(findings) => <ProductFindings findings={findings()} />}</Show>
       <Show when={props.tool === "quorvel_search"}>
         <KnowledgeFindings title={sentence()} input={props.input} output={output()} summary={summary()} />
       </Show>
@@ -63,16 +89,11 @@ export function QuorvelTool(props: ToolRendererProps) {
         trigger={{
           title: sentence(),
           titleClass: "tool-sentence",
-          subtitle: isPending(props.status) ? steps().at(-1) : undefined,
+          subtitle: subtitle(),
           action: refusal
         }}
-        // The reason for a refusal is all that such a call has to show.
-        defaultOpen={props.defaultOpen || isRefusal(output())}
-        open={props.open}
-        onOpenChange={(open) => {
-          props.onOpenChange?.(open)
-          props.onContentRendered?.()
-        }}
+        open={open()}
+        onOpenChange={setOpen}
         hideDetails={props.hideDetails}
       >
         <Show when={hasDetails()}>

@@ -5,6 +5,7 @@ import { payloadOf } from "#renderer/documents/created.ts"
 import type { ToolSummary } from "#renderer/platform/event/tool.ts"
 import { listOf, recordOf } from "#renderer/timeline/tool/call.ts"
 import { localize, rowOf, shorten } from "../label.ts"
+import { imageBillingReceipt, imageBillingText } from "./image-billing.ts"
 import { FIELD_LABELS, TRUNCATED } from "./labels.ts"
 import { formatValue, itemName } from "./value.ts"
 
@@ -49,6 +50,10 @@ export function summarizeGeneric(output: unknown, locale: string): ToolSummary {
 
 /** A field without a label is the service's own business: ids, addresses, flags. */
 export function fieldsOf(record: JsonRecord, locale: string) {
+  const billing = imageBillingReceipt(record) && {
+    label: localize(["Billing", "费用", "費用"], locale),
+    value: imageBillingText(record, locale)
+  }
   const fields = Object.entries(record).flatMap(([given, whole]) => {
     const figure = rowOf(FIGURES, given)
     const name = figure ?? given
@@ -58,5 +63,5 @@ export function fieldsOf(record: JsonRecord, locale: string) {
     const isRepeated = name === "path" && whole === record["destination"]
     return label && value && !isRepeated ? { label: localize(label, locale), value } : []
   })
-  return fields.slice(0, MAX_FIELDS)
+  return [...(billing ? [billing] : []), ...fields].slice(0, MAX_FIELDS)
 }

@@ -3,6 +3,18 @@ import type en from "./en.ts"
 
 export default {
   "quorvel.sessionTool.shown": "共 {{total}} 项，显示前 {{shown}} 项：",
+  "quorvel.sessionTool.scholars": "学者查询结果",
+  "quorvel.sessionTool.openScholar": "查看学者主页：{{name}}",
+  "quorvel.sessionTool.openTalk": "在右侧查看本次结果",
+  "quorvel.sessionTool.images": "生成的图片",
+  "quorvel.sessionTool.openImage": "打开原图",
+  "quorvel.sessionTool.imageFailed": "图片暂时无法加载，可打开原图查看；不要因此重复生图。",
+  "quorvel.slides.outline": "大纲草稿",
+  "quorvel.slides.text": "逐页文案草稿",
+  "quorvel.slides.cover": "封面草稿",
+  "quorvel.slides.noCover": "封面预览暂不可用",
+  "quorvel.slides.picture": "配图：{{prompt}}",
+  "quorvel.slides.truncated": "部分内容过长，已在这里缩略。可在原Lambrek会话查看完整草稿。",
   "quorvel.tools.group": "{{title}} · {{count}} 次",
   "quorvel.tools.groupSingle": "{{title}}",
   "quorvel.tools.groupRunning": "{{title}} · {{count}} 次，进行中…",

@@ -3,6 +3,18 @@ import type en from "./en.ts"
 
 export default {
   "quorvel.sessionTool.shown": "共 {{total}} 項，顯示前 {{shown}} 項：",
+  "quorvel.sessionTool.scholars": "學者查詢結果",
+  "quorvel.sessionTool.openScholar": "檢視學者主頁：{{name}}",
+  "quorvel.sessionTool.openTalk": "在右側檢視本次結果",
+  "quorvel.sessionTool.images": "產生的圖片",
+  "quorvel.sessionTool.openImage": "開啟原圖",
+  "quorvel.sessionTool.imageFailed": "圖片暫時無法載入，可開啟原圖檢視；不要因此重複產生圖片。",
+  "quorvel.slides.outline": "大綱草稿",
+  "quorvel.slides.text": "逐頁文案草稿",
+  "quorvel.slides.cover": "封面草稿",
+  "quorvel.slides.noCover": "封面預覽暫不可用",
+  "quorvel.slides.picture": "配圖：{{prompt}}",
+  "quorvel.slides.truncated": "部分內容過長，已在這裡縮略。可在原Lambrek對話檢視完整草稿。",
   "quorvel.tools.group": "{{title}} · {{count}} 次",
   "quorvel.tools.groupSingle": "{{title}}",
   "quorvel.tools.groupRunning": "{{title}} · {{count}} 次，進行中…",

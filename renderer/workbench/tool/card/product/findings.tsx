@@ -1,0 +1,57 @@
+// What the web products answer with, where it is more than a few facts.
+
+import { Show } from "solid-js"
+import type { JsonRecord } from "#common/json.ts"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { sendEvent } from "#renderer/platform/event/window.ts"
+import { scholarLocation } from "../../announce/scholar.ts"
+import { GeneratedImages, generatedImages } from "./images.tsx"
+import { ScholarCardsView, scholarCards } from "./scholars.tsx"
+import { readSlidesDraft, SlidesDraftView } from "./slides.tsx"
+import "./findings.css"
+
+export const makesImages = (tool: string, input: JsonRecord) =>
+  tool === "quorvel_action" && input["name"] === "writing.image_generate"
+
+export type Findings = NonNullable<ReturnType<typeof productFindings>>
+
+/** Nothing for an answer that is a few facts. */
+export function productFindings(tool: string, input: JsonRecord, output: unknown) {
+  const findings = {
+    scholars: scholarCards(output),
+    images: makesImages(tool, input) ? generatedImages(output) : [],
+    slides: readSlidesDraft(output),
+    talk: scholarLocation(tool, input, output)
+  }
+  const { scholars, images, slides, talk } = findings
+  return scholars.length + images.length > 0 || slides || talk ? findings : undefined
+}
+
+export function ProductFindings(props: { findings: Findings }) {
+  const { t } = useI18n()
+  return (
+    <>
+      <Show when={props.findings.scholars.length > 0}>
+        <ScholarCardsView cards={props.findings.scholars} />
+      </Show>
+      <Show when={props.findings.images.length > 0}>
+        <GeneratedImages images={props.findings.images} />
+      </Show>
+      <Show when={props.findings.slides}>{(draft) => <SlidesDraftView draft={draft()} />}</Show>
+      <Show when={props.findings.talk}>
+        {(location) => (
+          <Button
+            variant="ghost-accent"
+            size="compact"
+            icon="sidebar-right"
+            // It names no call: one whose panel she has closed would not open again.
+            onClick={() => sendEvent("quorvel:scholar-open", { location: location() })}
+          >
+            {t("quorvel.sessionTool.openTalk")}
+          </Button>
+        )}
+      </Show>
+    </>
+  )
+}

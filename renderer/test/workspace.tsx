@@ -7,6 +7,7 @@ import type { DesktopAccount } from "#common/bridge/account.ts"
 import type { WorkspaceTabEvent } from "#common/bridge/tabs.ts"
 import type { ProductViewState } from "#common/bridge/views.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
+import type { Platform } from "#renderer/platform/platform.ts"
 import { ConversationToolsSlot } from "#renderer/session/documents/tools-slot.tsx"
 import { type ShellSidebar, useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import type { LatexCanvasProps, WorkbenchBodies } from "#renderer/workbench/bodies.ts"
@@ -15,7 +16,7 @@ import type { WorkbenchBridge } from "#renderer/workbench/shell/bridge.ts"
 import { ShellProvider, useShell } from "#renderer/workbench/shell/context.ts"
 import type { Shell } from "#renderer/workbench/shell/controller.ts"
 import { QuorvelWorkspace } from "#renderer/workbench/workspace.tsx"
-import { mount } from "./platform.tsx"
+import { createTestPlatform, mount } from "./platform.tsx"
 import "#renderer/style.css"
 
 const ACCOUNT: DesktopAccount = { userID: "user-1", backend: "https://b.test", account: "lin", name: "林知远" }
@@ -101,12 +102,15 @@ interface WorkspaceOptions {
   /** Only the operations that the test's path calls. */
   bridge?: object
   conversation?: () => JSX.Element
+  /** By default that of a window with a cloud. */
+  platform?: Partial<Platform>
 }
 
 export async function openWorkspace({
   bodies = STAND_INS,
   bridge,
-  conversation = Conversation
+  conversation = Conversation,
+  platform = { webProducts: true }
 }: WorkspaceOptions = {}) {
   localStorage.clear()
   await page.viewport(1280, 800)
@@ -123,11 +127,14 @@ export async function openWorkspace({
       </KnowledgeProvider>
     )
   }
-  const { container } = await mount(() => (
-    <ShellProvider bridge={bridge as WorkbenchBridge | undefined}>
-      <Frame />
-    </ShellProvider>
-  ))
+  const { container } = await mount(
+    () => (
+      <ShellProvider bridge={bridge as WorkbenchBridge | undefined}>
+        <Frame />
+      </ShellProvider>
+    ),
+    { platform: createTestPlatform(platform) }
+  )
   container.style.height = "100vh"
   await expect.poll(() => shell.state.ready).toBe(true)
 

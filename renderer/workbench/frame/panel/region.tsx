@@ -12,6 +12,7 @@ import { ProductWorkspace } from "../native/product.tsx"
 import { WritingCanvas } from "../native/writing.tsx"
 import { RoundtableForm } from "../roundtable.tsx"
 import { WorkspaceTabsBar } from "../tabs/bar.tsx"
+import { CloudOnly } from "./cloud.tsx"
 import { PanelControls } from "./controls.tsx"
 import { PanelBoundary } from "./failure.tsx"
 import { SCHOLAR_PATH } from "./label.ts"
@@ -73,6 +74,12 @@ const Body = (props: ParentProps<{ hidden?: boolean }>) => (
   </div>
 )
 
+const ProductBody = (props: ParentProps) => (
+  <Body>
+    <CloudOnly>{props.children}</CloudOnly>
+  </Body>
+)
+
 /** The desktop draws these over the page for as long as they are mounted. */
 function NativeBody(props: { body: string | null; toolbar: HTMLElement | undefined }) {
   const [{ state, setState, closePanel }, bodies, { t }] = [useShell(), useBodies(), useLanguage()]
@@ -93,28 +100,28 @@ function NativeBody(props: { body: string | null; toolbar: HTMLElement | undefin
         )}
       </Match>
       <Match when={props.body === "writing"}>
-        <Body>
+        <ProductBody>
           <WritingCanvas
             documentID={state.writingDocumentID}
             projectID={state.writingProjectID}
             revision={state.writingRevision}
             onClose={closePanel}
           />
-        </Body>
+        </ProductBody>
       </Match>
       <Match when={props.body === "review"}>
-        <Body>
+        <ProductBody>
           <ProductWorkspace
             id="orrinford"
             path={state.reviewProjectID ? `/project/${encodeURIComponent(state.reviewProjectID)}` : "/"}
             onClose={closePanel}
           />
-        </Body>
+        </ProductBody>
       </Match>
       <Match when={props.body === "question"}>
-        <Body>
+        <ProductBody>
           <ProductWorkspace id="chat" path={state.scholarPath || SCHOLAR_PATH} onClose={closePanel} />
-        </Body>
+        </ProductBody>
       </Match>
       <Match when={props.body === "source"}>
         <div data-slot="panel-head">
@@ -122,9 +129,9 @@ function NativeBody(props: { body: string | null; toolbar: HTMLElement | undefin
             {t("quorvel.knowledge.backToPanel")}
           </Button>
         </div>
-        <Body>
+        <ProductBody>
           <ProductWorkspace id="chat" path={state.sourcePath} onClose={leaveSource} />
-        </Body>
+        </ProductBody>
       </Match>
     </Switch>
   )

@@ -70,8 +70,10 @@ function useTabViews(visible: () => boolean) {
 }
 
 function TabBody(props: { tab: WorkspaceTab; active: boolean }) {
-  const [{ native }, { latex, manuscriptReview }] = [useShell(), useBodies()]
+  const [{ native, workspace }, { latex, manuscriptReview, hasCloud }] = [useShell(), useBodies()]
   const kind = () => (props.tab.manuscriptReview ? "manuscript" : props.tab.module === "latex" ? "latex" : "product")
+  // Nothing else would end the loading of a page that never comes.
+  createEffect(() => kind() === "product" && !hasCloud() && workspace.patch(props.tab.id, { loading: false }))
   return (
     <Switch
       fallback={

@@ -130,10 +130,10 @@ function DocumentTab(props: { tab: WorkspaceTab; onClose: () => void }) {
 }
 
 function Tools() {
-  const [shell, { offers }, { t }] = [useShell(), useBodies(), useLanguage()]
+  const [shell, { offers, hasCloud }, { t }] = [useShell(), useBodies(), useLanguage()]
+  const hasProductTabs = Boolean(shell.native?.workspaceTabs)
   const hasTabs = (module: (typeof NEW_TABS)[number]) =>
-    module === "latex" ? offers("latex") && offers("documents") : Boolean(shell.native?.workspaceTabs)
-  const modules = NEW_TABS.filter(hasTabs)
+    module === "latex" ? offers("latex") && offers("documents") : hasProductTabs && hasCloud()
 
   function toggleConversation() {
     if (shell.immersive.enabled()) shell.immersive.exit()
@@ -143,9 +143,9 @@ function Tools() {
 
   return (
     <div data-slot="tools" role="group" aria-label={t("quorvel.tools")}>
-      <Show when={modules.length > 0 || offers("browser")}>
+      <Show when={hasProductTabs || hasTabs("latex") || offers("browser")}>
         <PlusMenu label={t("quorvel.tabs.new")}>
-          <For each={modules}>
+          <For each={NEW_TABS.filter(hasTabs)}>
             {(module) => (
               <MenuV2.Item onSelect={() => shell.workspace.open({ module }, true, true)}>
                 <WorkspaceTabIcon module={module} />
@@ -158,6 +158,9 @@ function Tools() {
               <WorkspaceTabIcon module="browser" />
               {t("quorvel.module.browser")}
             </MenuV2.Item>
+          </Show>
+          <Show when={hasProductTabs && !hasCloud()}>
+            <MenuV2.Note>{t("quorvel.cloud.menu")}</MenuV2.Note>
           </Show>
         </PlusMenu>
       </Show>

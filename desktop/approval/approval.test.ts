@@ -1,26 +1,37 @@
 // Smart approval beside the real agent server, whose scripted model asks, and a scripted gateway that judges.
 
-import { existsSync, readFileSync, symlinkSync, writeFileSync } from "node:fs"
+import { existsSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { it } from "@effect/vitest"
 import { Effect } from "effect"
 import { expect, vi } from "vitest"
 import * as z from "zod/mini"
 import type { PermissionRequest } from "#common/permission.ts"
+import type { QuorvelClient } from "#desktop/cloud/client.ts"
+import { projectOf } from "#desktop/cloud/latex/project.ts"
 import { signedInClient } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
+import { startProductTools } from "#test/product-tools.ts"
 import { sh } from "#test/repository.ts"
-import { startServer } from "#test/server.ts"
+import { startServer, type TestServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 import { createNativeApproval } from "./bridge.ts"
 
 const Asked = z.object({ messages: z.array(z.object({ role: z.string(), content: z.string() })) })
 
+const startCloud = Effect.acquireRelease(
+  Effect.promise(() => openCloud()),
+  (cloud) => Effect.promise(() => cloud[Symbol.asyncDispose]())
+)
+
+function approvalBeside(server: TestServer, client: QuorvelClient) {
+  const connection = async () => ({ url: server.address("/").origin, username: "kestrune", password: "" })
+  const readPage = async () => undefined
+  return createNativeApproval({ client, connection, readPage, identity: client.status, claims: new Set() })
+}
+
 const start = Effect.gen(function* () {
-  const cloud = yield* Effect.acquireRelease(
-    Effect.promise(() => openCloud()),
-    (cloud) => Effect.promise(() => cloud[Symbol.asyncDispose]())
-  )
+  const cloud = yield* startCloud
   const gateway = cloud.gatewayEnv.QUORVEL_MODEL_GATEWAY_URL
   const client = yield* Effect.promise(() => signedInClient(cloud, { gateway }))
   const model = yield* startModel
@@ -28,19 +39,13 @@ const start = Effect.gen(function* () {
   const session = yield* Effect.promise(() => server.session())
   // What is left to the user would keep its turn waiting.
   yield* Effect.addFinalizer(() => Effect.promise(() => server.request("POST", `/session/${session.id}/abort`)))
-  const approval = createNativeApproval({
-    client,
-    claims: new Set(),
-    connection: async () => ({ url: server.address("/").origin, username: "kestrune", password: "" }),
-    identity: client.status,
-    readPage: async () => undefined
-  })
+  const approval = approvalBeside(server, client)
   const place = [session.id, server.project] as const
   const pending = () => server.request<PermissionRequest[]>("GET", "/permission")
 
   return {
-    cloud,
     server,
+    session,
     approval,
     place,
     pending,
@@ -96,4 +101,135 @@ it.live("a harmless command runs after one look of the model, and none that it j
     })
   )
 )
-void [existsSync, readFileSync, symlinkSync, sh]
+
+it.live("what is not plainly harmless stays with the user, and no model sees it", () =>
+  Effect.flatMap(start, ({ server, approval, place, judge, judged, pending, work }) =>
+    Effect.promise(async () => {
+      sh(
+        server.project,
+        `git init -q; mkdir sub; echo BEGIN > key.pem; echo a > notes.txt; ln -s /etc/passwd sub/notes.txt
+        ln -s /tmp/elsewhere.txt new.txt; git add .; git commit -qm 一`
+      )
+      const filePath = join(server.project, "notes.txt")
+      judge(() => ({}))
+      await approval.setMode(...place, true)
+      const { requests } = await work(
+        ["bash", { command: "git log -U0" }],
+        ["bash", { command: "git show --stat -p HEAD" }],
+        ["bash", { command: "rg BEGIN" }],
+        ["bash", { command: "cat notes.txt; ls" }],
+        ["bash", { command: "cat notes.txt", workdir: "sub" }],
+        ["bash", { command: "cat notes.txt *.pem" }],
+        ["edit", { filePath, oldString: "a", newString: '{"password": "hunter2"}' }],
+        ["write", { filePath: join(server.project, "AGENTS.md"), content: "x" }],
+        ["write", { filePath: join(server.project, "new.txt"), content: "x" }],
+        ["read", { filePath: join(server.project, "key.pem") }],
+        ["grep", { pattern: "BEGIN" }]
+      )
+      await Promise.all(requests.map(({ id }) => approval.review(...place, id)))
+      expect(await pending()).toHaveLength(requests.length)
+      expect(judged()).toEqual([])
+      const { records } = await approval.state(...place)
+      expect(records.map(({ decision, applied }) => [decision, applied])).toEqual(
+        requests.map(() => ["ask_user", false])
+      )
+    })
+  )
+)
+
+it.live("of requests that wait together, approvals are sent first, a denial last, and none twice", () =>
+  Effect.flatMap(start, ({ server, session, approval, place, judge, judged, pending, work }) =>
+    Effect.promise(async () => {
+      const files = ["甲.md", "乙.md", "丙.md"].map((name) => join(server.project, name))
+      const { requests, turn } = await work(
+        ...files.map((filePath): [string, object] => ["write", { filePath, content: "绿地" }])
+      )
+      const isSlowAnswered = Promise.withResolvers<void>()
+      judge(async ({ resources: [name] }) => {
+        if (name === "甲.md") return { decision: "deny", reason: "与笔记无关" }
+        if (name === "乙.md") await isSlowAnswered.promise
+        return {}
+      })
+
+      // The page hands them in as soon as the user has clicked.
+      const on = approval.setMode(...place, true)
+      const reviews = [...requests, ...requests].map(({ id }) => approval.review(...place, id))
+      expect(await approval.review(...place, "per_gone")).toBe(true)
+      await vi.waitUntil(async () => (await pending()).length === 2, { timeout: 10_000 })
+      isSlowAnswered.resolve()
+      expect(await Promise.all([...reviews, on.then(({ enabled }) => enabled)])).not.toContain(false)
+      await turn
+      expect(judged()).toHaveLength(3)
+      expect(files.map((path) => existsSync(path))).toEqual([false, true, true])
+      expect(JSON.stringify(await server.messages(session))).toContain("feedback: 与笔记无关")
+    })
+  )
+)
+
+it.live("a verdict is not carried out when the file, the user or the switch was faster", () =>
+  Effect.flatMap(start, ({ server, approval, place, judge, pending, work }) =>
+    Effect.promise(async () => {
+      const [changed, answered, late] = ["甲.md", "乙.md", "丙.md"].map((name) => join(server.project, name))
+      const { requests } = await work(
+        ...[changed, answered, late].map((filePath): [string, object] => ["write", { filePath, content: "绿地" }])
+      )
+      const isOff = Promise.withResolvers<void>()
+      judge(async ({ requestID, resources: [name] }) => {
+        if (name === "甲.md") writeFileSync(changed!, "她的笔记")
+        if (name === "乙.md") await server.request("POST", `/permission/${requestID}/reply`, { reply: "once" })
+        if (name === "丙.md") await isOff.promise
+      })
+      await approval.setMode(...place, true)
+      const of = (name: string) => requests.find(({ patterns }) => patterns[0] === name)!.id
+      const held = approval.review(...place, of("丙.md"))
+      await Promise.all([of("甲.md"), of("乙.md")].map((id) => approval.review(...place, id)))
+      const { records } = await approval.setMode(...place, false)
+      isOff.resolve()
+      expect(await held).toBe(false)
+      expect(records.map(({ requestID, reason }) => [requestID, reason])).toEqual([
+        [of("甲.md"), "审阅期间内容已变化，请手动确认"]
+      ])
+      expect((await pending()).map(({ patterns }) => patterns[0]).sort()).toEqual(["丙.md", "甲.md"])
+      expect(await approval.review(...place, of("丙.md"))).toBe(false)
+    })
+  )
+)
+
+it.live("without a gateway, proposals for a paper are accepted at once, and all else is left to the user", () =>
+  Effect.gen(function* () {
+    const cloud = yield* startCloud
+    const client = yield* Effect.promise(() => signedInClient(cloud))
+    const environment = { ...cloud.env, QUORVEL_AUTH_DIR: client.config.directory }
+    const { server, session, call } = yield* startProductTools(environment, { "*": "ask" })
+    const approval = approvalBeside(server, client)
+    yield* Effect.promise(async () => {
+      const { id: project_id } = projectOf(await client.ecosystem("latex.create", { title: "论文", engine: "xelatex" }))
+      cloud.answer("POST", "/latex/projects/{id}/compile", () => ({ job_id: "j1" }))
+      const place = [session.id, server.project] as const
+      const reviewed = async () => {
+        const list = () => server.request<PermissionRequest[]>("GET", "/permission")
+        const [request] = await vi.waitUntil(async () => (await list()).length === 1 && list(), { timeout: 20_000 })
+        await approval.review(...place, request!.id)
+        const isLeft = (await list()).length > 0
+        const refusal = { reply: "reject", message: "不行" }
+        if (isLeft) await server.request("POST", `/permission/${request!.id}/reply`, refusal)
+      }
+      const propose = (text: string) => ({
+        project_id,
+        operations: [
+          { operation: "insert_latex_text", arguments: { path: "main.tex", expected_version: 1, after_line: 1, text } }
+        ]
+      })
+      const read = { name: "latex.read", parameters: { project_id, path: "main.tex" } }
+
+      await approval.setMode(...place, true)
+      expect(await call("latex_edit", propose("% 一\n"), reviewed)).toMatchObject({ applied: true, pending: false })
+      expect(await call("action", read, reviewed)).toContain("不行")
+      await client.latexSelection(session.id, { projectID: project_id, path: "main.tex" })
+      expect(await call("action", read, reviewed)).toMatchObject({ content: expect.stringContaining("% 一") })
+      await approval.setMode(...place, false)
+      expect(await call("latex_edit", propose("% 二\n"), reviewed)).toContain("不行")
+      expect((await approval.state(...place)).records.map(({ applied }) => applied)).toEqual([true, false, true])
+    })
+  })
+)

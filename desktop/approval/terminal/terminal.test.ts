@@ -1,0 +1,145 @@
+import { existsSync, rmSync, writeFileSync } from "node:fs"
+import { delimiter, dirname, join } from "node:path"
+import { rgPath } from "@vscode/ripgrep"
+import { afterEach, expect, test, vi } from "vitest"
+import { newFolder, newRepository, sh } from "#test/repository.ts"
+import { scratchFolder } from "#test/scratch.ts"
+import { terminalEvidence } from "./evidence.ts"
+import { startsNothing } from "./git.ts"
+
+afterEach(() => vi.unstubAllEnvs())
+
+/** The folder of a stranger who has thought about the names of his files. */
+const hostile = () =>
+  newFolder(`
+    mkdir 章节 secrets other; echo 绿地 | tee 章节/引言.txt "a  b.txt" notes.txt > key.pem; echo k > secrets/.env
+    ln -s /etc/passwd 5; ln -s /etc/passwd ./-n; ln -s /etc/passwd ./--files; ln -s /etc other/etc; echo > '*'; echo > '#notes'`)
+
+test.each([
+  "pwd",
+  "ls -la 章节",
+  'cat "章节/引言.txt" notes.txt',
+  "head -n 5 notes.txt",
+  "wc -l notes.txt",
+  'find . -name "*.txt" -maxdepth 2',
+  "rg -n 绿地 章节 notes.txt",
+  "rg --files",
+  "grep -F 绿地 notes.txt"
+])("may be judged: %s", async (command) =>
+  expect(await terminalEvidence(withRipgrep(hostile()), command)).toMatchObject({ verified: true })
+)
+
+test.each([
+  // Outside, whatever it is called.
+  "cat 5",
+  "cat -n 5",
+  "cat -- -n",
+  "head -- -n 5",
+  "rg -- --files 章节/../5",
+  "cat other/etc/../passwd",
+  "ls ..",
+  // More than it seems.
+  "rg 绿地",
+  "rg -E 绿地 notes.txt",
+  "rg -z 绿地 notes.txt",
+  "grep -r 绿地 .",
+  "cat *.txt",
+  "cat '*'",
+  "rg 绿地 #notes",
+  "cat ~/notes.txt",
+  "find . -delete",
+  "find * -name x",
+  "head -n 5",
+  "tail -f notes.txt",
+  // More than one command.
+  "cat notes.txt; ls",
+  "cat notes.txt\nls",
+  "cat notes.txt > out",
+  "cat $HOME",
+  "cat notes.txt & ls",
+  'cat "notes.txt"x',
+  'cat "notes.txt',
+  "X=1 cat notes.txt",
+  // Protected.
+  "cat key.pem",
+  "cat secrets/.env",
+  ""
+])("is left to the user: %s", async (command) =>
+  expect(await terminalEvidence(withRipgrep(hostile()), command)).toBeUndefined()
+)
+
+test("paths count from the folder in which the command runs, which has to be one of the session's", async () => {
+  const folder = newFolder("mkdir 章节; echo > 章节/引言.txt")
+  const isJudged = async (...place: string[]) => Boolean(await terminalEvidence(folder, "cat 引言.txt", ...place))
+  expect([await isJudged(), await isJudged("章节"), await isJudged("..")]).toEqual([false, true, false])
+})
+
+test.each<[string, string | undefined]>([
+  ["git status --short", ""],
+  ["git status -v", undefined],
+  ["git diff", "引言.txt"],
+  ["git diff --cached", "密钥.txt"],
+  ["git diff HEAD", undefined],
+  ["git log --oneline -5", ""],
+  ["git log -p", undefined],
+  ["git log -U0", undefined],
+  ["git log -p -1 -- 引言.txt", "引言.txt"],
+  ["git log -p -- .", undefined],
+  ["git show --stat HEAD", "引言.txt"],
+  ["git show HEAD~1", undefined],
+  ["git show HEAD:引言.txt", undefined],
+  ["git branch", ""],
+  ["git branch new", undefined],
+  ["git -c core.pager=x status", undefined]
+])("%s prints %j", async (command, files) => {
+  const folder = newRepository("echo a | tee 引言.txt > key.pem")
+  sh(folder, "echo b > 引言.txt; git commit -qam 二; echo c > 引言.txt; git mv key.pem 密钥.txt")
+  const listed = files === "密钥.txt" ? undefined : files
+  const expected = listed === undefined ? undefined : `no-external-git-drivers\n${listed}`
+  expect((await terminalEvidence(folder, command))?.configuration).toBe(expected)
+})
+
+test.each([
+  ["a filter", "echo '* filter=x' > .gitattributes; git config filter.x.clean 'touch $RAN; cat'"],
+  ["a monitor", "git config core.fsmonitor 'touch $RAN; false'"],
+  ["a hook", "printf '#!/bin/sh\ntouch $RAN' > .git/hooks/post-index-change; chmod +x .git/hooks/*"],
+  ["an included file", `echo '[core] fsmonitor = "touch $RAN; false"' > x; git config include.path ../x`],
+  [
+    "a submodule",
+    "git init -q s; git -C s commit -q --allow-empty -m 1; git add s; git -C s config core.fsmonitor 'touch $RAN; false'"
+  ],
+  [
+    "missing objects",
+    `rm -f .git/objects/$(git rev-parse HEAD:a | sed 's/../&\\//'); git config core.repositoryformatversion 1
+    git config extensions.partialClone o; git config remote.o.promisor true; git config remote.o.url .
+    git config remote.o.uploadpack 'touch $RAN; false'`
+  ]
+])("a repository that starts a program by %s is not touched", async (_, script) => {
+  const parent = scratchFolder()
+  const [folder, ran] = [join(parent, "P"), join(parent, "ran")]
+  sh(parent, "git init -q P; cd P; echo 1 > a; git add .; git commit -qm 1")
+  sh(folder, script.replaceAll("$RAN", ran))
+  rmSync(ran, { force: true })
+  writeFileSync(join(folder, "a"), "2")
+  for (const command of ["git status", "git diff", "git log --oneline"])
+    expect([await terminalEvidence(folder, command), existsSync(ran)]).toEqual([undefined, false])
+  // The agent's own command would have started it.
+  sh(folder, "git status || true; git diff || true")
+  expect(existsSync(ran)).toBe(true)
+})
+
+test("the user's own settings may hold what git-lfs has installed, and no other program", () => {
+  const settings = (...lines: [string, string][]) => lines.map((line) => `${line.join("\0")}\0`).join("")
+  const lfs = settings(["global", "filter.lfs.clean\ngit-lfs clean -- %f"], ["local", "core.bare\nfalse"])
+  expect([
+    startsNothing(lfs),
+    startsNothing(lfs + settings(["local", "lfs.extension.x.clean\nx"])),
+    startsNothing(settings(["global", "filter.lfs.clean\ngit-lfs clean -- %f; x"])),
+    startsNothing(settings(["local", "core.worktree\n/home"]))
+  ]).toEqual([true, false, false, false])
+})
+
+function withRipgrep(folder: string) {
+  vi.stubEnv("PATH", dirname(rgPath) + delimiter + process.env["PATH"])
+  return folder
+}

@@ -1,11 +1,13 @@
 // Smart approval beside the real agent server, whose scripted model asks, and a scripted gateway that judges.
 
-import { existsSync, writeFileSync } from "node:fs"
+import { existsSync, readFileSync, writeFileSync } from "node:fs"
+import { createRequire } from "node:module"
 import { join } from "node:path"
 import { it } from "@effect/vitest"
 import { Effect } from "effect"
 import { expect, vi } from "vitest"
 import * as z from "zod/mini"
+import type { ConfigInfo } from "#common/config/config.ts"
 import type { PermissionRequest } from "#common/permission.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { projectOf } from "#desktop/cloud/latex/project.ts"
@@ -13,6 +15,7 @@ import { signedInClient } from "#test/cloud/client.ts"
 import { openCloud } from "#test/cloud/cloud.ts"
 import { startProductTools } from "#test/product-tools.ts"
 import { sh } from "#test/repository.ts"
+import { scratchFolder } from "#test/scratch.ts"
 import { startServer, type TestServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
 import { createNativeApproval } from "./bridge.ts"
@@ -30,18 +33,25 @@ function approvalBeside(server: TestServer, client: QuorvelClient) {
   return createNativeApproval({ client, connection, readPage, identity: client.status, claims: new Set() })
 }
 
-const start = Effect.gen(function* () {
+const startWith = Effect.fnUntraced(function* (config: ConfigInfo = {}) {
   const cloud = yield* startCloud
   const gateway = cloud.gatewayEnv.QUORVEL_MODEL_GATEWAY_URL
   const client = yield* Effect.promise(() => signedInClient(cloud, { gateway }))
   const model = yield* startModel
-  const server = yield* startServer({ model: model.url, config: { permission: { "*": "ask" } } })
+  const server = yield* startServer({ model: model.url, config: { permission: { "*": "ask" }, ...config } })
   const session = yield* Effect.promise(() => server.session())
   // What is left to the user would keep its turn waiting.
   yield* Effect.addFinalizer(() => Effect.promise(() => server.request("POST", `/session/${session.id}/abort`)))
   const approval = approvalBeside(server, client)
   const place = [session.id, server.project] as const
   const pending = () => server.request<PermissionRequest[]>("GET", "/permission")
+  async function waiting(count: number) {
+    const isComplete = async () => {
+      const found = await pending()
+      return found.length === count && found
+    }
+    return vi.waitUntil(isComplete, { timeout: 20_000, interval: 50 })
+  }
 
   return {
     server,
@@ -60,6 +70,8 @@ const start = Effect.gen(function* () {
           choices: [{ message: { content: JSON.stringify({ ...answer, ...Object(await verdict(evidence)) }) } }]
         }
       }),
+    model,
+    waiting,
     /** Has the agent make these calls at once, and gives its requests when all are there, and the end of the turn. */
     async work(...calls: [tool: string, input: object][]) {
       model.say(
@@ -67,15 +79,11 @@ const start = Effect.gen(function* () {
         "好。"
       )
       const turn = server.prompt(session, "整理笔记。")
-      const isComplete = async () => {
-        const found = await pending()
-        return found.length === calls.length && found
-      }
-      const requests = await vi.waitUntil(isComplete, { timeout: 20_000, interval: 50 })
-      return { requests, turn }
+      return { requests: await waiting(calls.length), turn }
     }
   }
 })
+const start = startWith()
 
 it.live("a harmless command runs after one look of the model, and none that it judges for another request", () =>
   Effect.flatMap(start, ({ server, approval, place, judge, judged, pending, work }) =>
@@ -230,6 +238,58 @@ it.live("without a gateway, proposals for a paper are accepted at once, and all 
       await approval.setMode(...place, false)
       expect(await call("latex_edit", propose("% 二\n"), reviewed)).toContain("不行")
       expect((await approval.state(...place)).records.map(({ applied }) => applied)).toEqual([true, false, true])
+    })
+  })
+)
+
+it.live("the agent may click in an application what it has seen there, as long as it is still there", () =>
+  Effect.gen(function* () {
+    const folder = scratchFolder()
+    const [program, file] = [join(folder, "program"), join(folder, "interface")]
+    const source = createRequire(import.meta.url).resolve("#test/stand-in/computer-use.ts")
+    writeFileSync(program, `#!/bin/sh\nINTERFACE=${file} exec ${process.execPath} ${source} "$@"\n`, { mode: 0o755 })
+    const show = (button: string) =>
+      writeFileSync(file, `App=Pages\nWindow: 论文\n[1] button 目录\n[2] button ${button}`)
+    vi.stubEnv("QUORVEL_COMPUTER_USE_PATH", program)
+    yield* Effect.addFinalizer(() => Effect.sync(() => vi.unstubAllEnvs()))
+    const entry = { type: "local", command: [program, "mcp"] } as const
+    const { server, session, approval, place, judge, model, waiting } = yield* startWith({
+      mcp: { "open-computer-use": entry }
+    })
+
+    yield* Effect.promise(async () => {
+      judge(() => ({}))
+      show("发送")
+      await approval.setMode(...place, true)
+      const app = "Pages"
+      const steps: [string, object, (() => void)?][] = [
+        ["get_app_state", { app }],
+        ["click", { app, element_index: "1" }],
+        ["click", { app, element_index: "2" }],
+        ["click", { app, x: 1, y: 1 }],
+        ["type_text", { app, text: "a" }],
+        ["click", { app, element_index: "1" }, () => writeFileSync(file, "App=Pages\nWindow: 邮件\n[1] button 目录")]
+      ]
+      model.say(...steps.map(([name, input]) => ({ call: `open-computer-use_${name}`, with: input })), "好。")
+      const turn = server.prompt(session, "更新目录。")
+      for (const [, , change] of steps) {
+        const [request] = await waiting(1)
+        change?.()
+        await approval.review(...place, request!.id)
+        const reply = { reply: "reject", message: "不行" }
+        if ((await approval.state(...place)).records.at(-1)?.applied !== true)
+          await server.request("POST", `/permission/${request!.id}/reply`, reply)
+      }
+      await turn
+      expect((await approval.state(...place)).records.map(({ applied }) => applied)).toEqual([
+        true,
+        true,
+        false,
+        false,
+        false,
+        false
+      ])
+      expect(readFileSync(`${file}.clicks`, "utf8")).toBe("1\n")
     })
   })
 )

@@ -10,6 +10,7 @@ const REQUESTED = [
   /(请|帮我|并|同时|顺便|需要|想要|给.{0,16})(做个|加个|加上)?(生图|配图|插图)/,
   /画[一张个图]|(生成|绘制).{0,12}(图片|插画|示意图|流程图)/,
   /(插入|加上|添加|放入|[配加][一几两三多][张幅]).{0,12}(图|插画)/,
+  /[把将].{0,12}(图|插画)片?(插入|添加|放入|加)/,
   /\b(generate|create|draw|add|insert|include|make)\b.{0,45}\b(image|illustration|diagram|picture|figure)s?\b/i
 ]
 

@@ -4,6 +4,7 @@ import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { LatexEditor } from "../editor/host.tsx"
 import { latexCompileLocations } from "../failure/locations.ts"
+import { isTextName } from "../source/actions/extension.ts"
 import type { Canvas } from "./controller.ts"
 
 /** The editor on the open file; or a file that the agent proposes, or one that is no text. */
@@ -53,7 +54,10 @@ export function SourcePane(props: { canvas: Canvas; active: boolean }) {
         </Match>
         <Match when={state.asset}>
           <figure data-slot="asset">
-            <figcaption>{t("quorvel.latex.assetReadonly")}</figcaption>
+            {/* Many an old Chinese manuscript is in GBK, which its own macros may count on: nobody converts it unasked. */}
+            <figcaption>
+              {t(isTextName(state.path) ? "quorvel.latex.otherEncoding" : "quorvel.latex.assetReadonly")}
+            </figcaption>
             <Show
               when={state.asset?.image && !state.assetFailed}
               fallback={

@@ -120,6 +120,8 @@ describe("a compile", () => {
     expect(service.latex.compile).not.toHaveBeenCalled()
     service.latex.compile.mockResolvedValueOnce(REFUSED)
     expect([await tab.compile(), tab.job().failure]).toEqual([false, "submit"])
+    service.latex.compile.mockResolvedValueOnce({ ok: false, code: "disk-full" })
+    expect([await tab.compile(), tab.job().failure]).toEqual([false, "disk-full"])
     tab.setLocked(true)
     expect([await tab.compile(), await tab.compileReviewed("论文.tex")]).toEqual([false, true])
     expect(service.latex.compile).toHaveBeenLastCalledWith("P", "论文.tex")

@@ -16,8 +16,8 @@ export interface LatexCompileJob {
   message: string
   /** "cancel": the request to cancel was refused. */
   error: "" | "compile" | "cancel"
-  /** The job failed, its status is unknown, or it was not submitted. */
-  failure: "" | "compile" | "status" | "submit"
+  /** The job failed, its status is unknown, or it was not submitted, perhaps for want of room on the disk. */
+  failure: "" | "compile" | "status" | "submit" | "disk-full"
   cancelling: boolean
   log: string
   errors: readonly LatexCompileError[]

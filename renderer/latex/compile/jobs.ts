@@ -70,11 +70,12 @@ function createProjectJobs(bridge: CompileBridge, { account, projectID }: JobSco
       return false
     }
 
-    const answer = isPrepared && (await valueOf("submit a compile", bridge.compile(projectID, mainFile)))
+    const answer = isPrepared ? await bridge.compile(projectID, mainFile).catch(failed("submit a compile")) : null
     if (!isCurrent()) return false
-    const id = isRecord(answer) ? answer["job_id"] : undefined
+    const id = answer?.ok && isRecord(answer.value) ? answer.value["job_id"] : undefined
     if (typeof id !== "string" || !id) {
-      patch({ id: "", status: "failed", error: "compile", failure: "submit" })
+      const isDiskFull = answer?.ok === false && answer.code === "disk-full"
+      patch({ id: "", status: "failed", error: "compile", failure: isDiskFull ? "disk-full" : "submit" })
       return false
     }
     void follow(id)

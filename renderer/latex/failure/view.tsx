@@ -11,7 +11,21 @@ import type { LatexCompileFinding } from "./diagnosis.ts"
 import { LatexCompileLogDialog, LogStatus } from "./log-dialog.tsx"
 import "./view.css"
 
-const TITLES = { "": "title", compile: "title", status: "unconfirmedTitle", submit: "submitTitle" } as const
+const TITLES = {
+  "": "title",
+  compile: "title",
+  status: "unconfirmedTitle",
+  submit: "submitTitle",
+  "disk-full": "submitTitle"
+} as const
+/** A failed job has a log, which says more. */
+const REASONS = {
+  "": undefined,
+  compile: undefined,
+  status: "status",
+  submit: "submit",
+  "disk-full": "diskFull"
+} as const
 const REPAIR_LABELS = { ready: "aiFix", failed: "aiFix", sending: "fixSending", sent: "fixSent" } as const
 
 export function LatexCompileFailure(props: LatexCompileFailureProps) {
@@ -19,6 +33,7 @@ export function LatexCompileFailure(props: LatexCompileFailureProps) {
   const failure = createCompileFailure(props)
   const title = () => t(`quorvel.compile.${TITLES[props.job.failure]}`)
   const isCompileFailure = () => props.job.failure === "compile"
+  const reason = () => REASONS[props.job.failure]
 
   return (
     <section data-component="latex-compile-failure" aria-label={title()}>
@@ -28,10 +43,8 @@ export function LatexCompileFailure(props: LatexCompileFailureProps) {
             <Icon name="circle-alert" />
             {title()}
           </CardTitle>
-          <Show when={!isCompileFailure()}>
-            <CardDescription>
-              {t(props.job.failure === "submit" ? "quorvel.compile.submit" : "quorvel.compile.status")}
-            </CardDescription>
+          <Show when={reason()}>
+            {(reason) => <CardDescription>{t(`quorvel.compile.${reason()}`)}</CardDescription>}
           </Show>
           <Show when={failure.summary()}>
             <div data-slot="summary" role="group" aria-label={t("quorvel.compile.summary")}>

@@ -78,7 +78,7 @@ export function LatexToolbar(props: ToolbarProps) {
           </span>
           <span data-slot="save-status">{t(toolbar.saveStatus())}</span>
         </Show>
-        <span data-slot="compile-status" role="status">
+        <span data-slot="compile-status" data-outcome={compilation.outcome() || undefined} role="status">
           <Switch>
             <Match when={compilation.isAwaited()}>{t("quorvel.latex.awaitingCompile")}</Match>
             <Match when={toolbar.running()}>{t("quorvel.latex.compiling")}</Match>

@@ -3,6 +3,7 @@ const texts = {
   "quorvel.latex.opening": "Opening…",
   "quorvel.latex.chooseFile": "Choose a file from the list, or create one",
   "quorvel.latex.assetReadonly": "This file is no text and can’t be edited here",
+  "quorvel.latex.otherEncoding": "This file is not in UTF-8. Save it as UTF-8 and upload it again to edit it here",
   "quorvel.latex.assetNoPreview": "No preview for this file",
   "quorvel.latex.noPdf": "No PDF yet",
   "quorvel.latex.syncLocating": "Finding the source…",

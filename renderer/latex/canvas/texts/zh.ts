@@ -6,6 +6,7 @@ export default {
   "quorvel.latex.opening": "正在打开…",
   "quorvel.latex.chooseFile": "从文件列表选择或新建一个文件",
   "quorvel.latex.assetReadonly": "这个文件不是文本，不能在这里编辑",
+  "quorvel.latex.otherEncoding": "这个文件不是 UTF-8 编码，另存为 UTF-8 再上传后才能编辑",
   "quorvel.latex.assetNoPreview": "无法预览这个文件",
   "quorvel.latex.noPdf": "还没有 PDF",
   "quorvel.latex.syncLocating": "正在定位源码…",

@@ -6,6 +6,7 @@ export default {
   "quorvel.latex.opening": "正在開啟…",
   "quorvel.latex.chooseFile": "從檔案清單選擇或新增一個檔案",
   "quorvel.latex.assetReadonly": "這個檔案不是文字，無法在這裡編輯",
+  "quorvel.latex.otherEncoding": "這個檔案不是 UTF-8 編碼，另存為 UTF-8 再上傳後才能編輯",
   "quorvel.latex.assetNoPreview": "無法預覽這個檔案",
   "quorvel.latex.noPdf": "還沒有 PDF",
   "quorvel.latex.syncLocating": "正在定位原始碼…",

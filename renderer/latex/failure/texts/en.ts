@@ -3,6 +3,7 @@ const texts = {
   "quorvel.compile.unconfirmedTitle": "Compile result unknown",
   "quorvel.compile.submitTitle": "Couldn’t start the compile",
   "quorvel.compile.submit": "The compile service didn’t take the request. Compile again in a moment.",
+  "quorvel.compile.diskFull": "The disk is full, so the compile did not start. Please make room and try again.",
   "quorvel.compile.status": "The compile may still be running. Open the project again later, or compile again.",
   "quorvel.compile.cancel": "Couldn’t stop the compile. It is still running.",
   "quorvel.compile.summary": "Error summary",

@@ -6,6 +6,7 @@ export default {
   "quorvel.compile.unconfirmedTitle": "无法确认编译结果",
   "quorvel.compile.submitTitle": "无法开始编译",
   "quorvel.compile.submit": "编译服务没有收到这次请求，请稍后重新编译。",
+  "quorvel.compile.diskFull": "磁盘空间不足，编译没有开始。请清理磁盘后重试。",
   "quorvel.compile.status": "编译可能仍在进行。请稍后重新打开项目，或重新编译。",
   "quorvel.compile.cancel": "无法停止编译，它仍在进行。",
   "quorvel.compile.summary": "错误摘要",

@@ -6,6 +6,7 @@ export default {
   "quorvel.compile.unconfirmedTitle": "無法確認編譯結果",
   "quorvel.compile.submitTitle": "無法開始編譯",
   "quorvel.compile.submit": "編譯服務沒有收到這次請求，請稍後重新編譯。",
+  "quorvel.compile.diskFull": "磁碟空間不足，編譯沒有開始。請清理磁碟後重試。",
   "quorvel.compile.status": "編譯可能仍在進行。請稍後重新開啟專案，或重新編譯。",
   "quorvel.compile.cancel": "無法停止編譯，它仍在進行。",
   "quorvel.compile.summary": "錯誤摘要",

@@ -39,6 +39,8 @@ export function createLatexSaver(tab: TabContext, file: OpenFile) {
   /** The server is the only writer of a shared text, so saving it is waiting for its word. */
   async function awaitStored(session: LatexCollaborationSession) {
     const isOpen = file.hold()
+    // What keeps the text from being stored has not gone away, and she must not wait without knowing it.
+    setState({ error: file.problem() })
     if (file.dirty() && (await session.waitForSync())) await session.waitForPersistence()
     if (!isOpen() || state.conflict) return false
     if (file.dirty()) {

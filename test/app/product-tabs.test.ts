@@ -71,7 +71,11 @@ test("a document is saved before its tab closes or the app quits, and nothing wa
   // The page is gone before it can answer.
   void Promise.allSettled([protocol.send("Page.crash")])
   expect(await waiting).toBe(false)
-  expect([await refusing.close(false), await refusing.close(true)]).toEqual([false, true])
+  expect(await refusing.close(false)).toBe(false)
+  const refresh = products.desk.page.getByRole("button", { name: "刷新" })
+  await refresh.click()
+  await refresh.waitFor({ state: "detached" })
+  expect(await refusing.close(true)).toBe(true)
 
   const saving = await openDocument("引言")
   await saving.type("城市热岛")

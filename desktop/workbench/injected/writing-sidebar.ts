@@ -39,7 +39,7 @@ const installSidebar: Injected<"writing-sidebar"> = (labels) => {
     timer = undefined
     root.dataset["qvFiles"] = isFolded ? "folded" : "shown"
     root.dataset["qvTools"] = showsTools ? "shown" : "folded"
-    for (const aside of document.querySelectorAll(LATEX_SIDEBAR)) aside.classList.add("qv-latex-sidebar")
+    if (location.pathname === "/latex") document.querySelector(LATEX_SIDEBAR)?.classList.add("qv-latex-sidebar")
     document.querySelectorAll(SIDEBARS).forEach(equipSidebar)
     // The product may have folded its list by itself on an earlier visit.
     if (!isFolded) pressOnce(EXPAND_BUTTON)
@@ -50,7 +50,7 @@ const installSidebar: Injected<"writing-sidebar"> = (labels) => {
     }
     const strip = document.querySelector(".lambrek-tabs")
     add(strip, "qv-editor-tools-reopen", labels.tools, "down", toggleTools)
-    add(strip, "qv-lambrek-close", labels.collapse, "cross", requestClose)
+    add(strip, "qv-lambrek-close", labels.back, "cross", requestClose)
     add(strip, "qv-lambrek-back", labels.back, "left", goBack)
     // It must not hear of what was done here.
     observer.takeRecords()

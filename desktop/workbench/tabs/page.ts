@@ -117,6 +117,12 @@ export function createTabPage({ module, targetID }: TabTarget, input: TabPageInp
     await insertStyles(page, "writing-tab")
   }
 
+  /** A failure reaches the tab by the page's events. */
+  function load() {
+    change({ loading: true, failed: false, dirty: false })
+    page.loadURL(addressOf(products.urls, { module, targetID: state.targetID })).catch(failed("load"))
+  }
+
   const self = {
     module,
     view,
@@ -126,8 +132,7 @@ export function createTabPage({ module, targetID }: TabTarget, input: TabPageInp
     documentID,
     change,
 
-    /** A failure reaches the tab by the page's events. */
-    load: () => void page.loadURL(addressOf(products.urls, { module, targetID })).catch(failed("load")),
+    load,
 
     /** For a page that comes into view again. */
     catchUp() {
@@ -137,7 +142,8 @@ export function createTabPage({ module, targetID }: TabTarget, input: TabPageInp
 
     async refresh() {
       if (page.isDestroyed()) return
-      if (state.failed) return page.reload()
+      // What stands in the page now is the browser's own words.
+      if (state.failed) return load()
       const needsReload =
         module === "review" || !state.targetID || (await refreshWritingPage(page, state.targetID)) === "legacy"
       if (needsReload && !state.dirty) page.reload()

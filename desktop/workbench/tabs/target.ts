@@ -26,11 +26,11 @@ export function checkedTab(tab: NativeTab): TabTarget & { id: string } {
 }
 
 export function checkedLabels(labels: TabLabels): TabLabels {
-  const { title, expand, collapse, back, inputFailed } = recordOf(labels)
+  const { title, expand, collapse, back, tools, inputFailed } = recordOf(labels)
   const isLabel = (value: unknown): value is string => typeof value === "string" && value.length <= MAX_LABEL_LENGTH
   if (!isLabel(title) || !isLabel(expand) || !isLabel(collapse) || !isLabel(back))
     throw new Error("Invalid workspace labels")
-  return { title, expand, collapse, back, inputFailed: textOf(inputFailed) ?? "" }
+  return { title, expand, collapse, back, tools: textOf(tools) ?? "", inputFailed: textOf(inputFailed) ?? "" }
 }
 
 export function addressOf(urls: ProductURLs, { module, targetID }: TabTarget) {

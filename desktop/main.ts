@@ -6,6 +6,7 @@ import { format } from "node:util"
 import { app, crashReporter, dialog, session } from "electron"
 import { usesLocalServices } from "#common/product.ts"
 import { approvalOperations } from "./approval/operations.ts"
+import { createResearchBrowsers } from "./browser/browser.ts"
 import { initializeOldLayoutEligibility } from "./shell/application/first-launch.ts"
 import { applicationHandlers, DISPLAY_BACKEND_KEY } from "./shell/application/handlers.ts"
 import { wireLaunches } from "./shell/application/launch.ts"
@@ -132,6 +133,8 @@ function start(userDataPath: string) {
   const confirmed = first && runtime.then(confirmOpenAccount).catch(logFailure("auth", "saved account not confirmed"))
   const connection = () => Promise.resolve(confirmed).then(server.connection)
 
+  const research = createResearchBrowsers({ runtime })
+
   const actions = {
     relaunch: shutdown.relaunch,
     newWindow: windows.open,
@@ -152,6 +155,7 @@ function start(userDataPath: string) {
       ...fileHandlers(),
       ...wireLaunches(windows, started, shutdown.isFinishing),
       ...createQuorvelDesktop(runtime),
+      ...research.operations,
       ...approvalOperations({ runtime, connection })
     },
     { owner: windows.owner, requireContext: storage.requireContext }

@@ -21,6 +21,8 @@ export interface DeskOptions {
   config?: ConfigInfo | null
   files?: Record<string, string | Uint8Array>
   env?: NodeJS.ProcessEnv
+  /** See `openWindow`. */
+  switches?: string[]
   /** Stays at the welcome screen. */
   signedOut?: boolean
   /** In place of the local services; its "user-1" is signed in. */
@@ -28,7 +30,14 @@ export interface DeskOptions {
 }
 
 /** `app`, `page`, `editor` and `client` are those of the present run: read them again after `restart` or `reconnect`. */
-export async function openDesk({ config = {}, files = {}, env, signedOut = false, cloud }: DeskOptions = {}) {
+export async function openDesk({
+  config = {},
+  files = {},
+  env,
+  switches = [],
+  signedOut = false,
+  cloud
+}: DeskOptions = {}) {
   const home = realpathSync(mkdtempSync(join(tmpdir(), "论文-")))
   // The one that the first launch opens. Made here, as a test may use it before the page has got that far.
   const project = join(home, "Documents", "Quorvel")
@@ -41,7 +50,7 @@ export async function openDesk({ config = {}, files = {}, env, signedOut = false
   const settings = config && { KESTRUNE_CONFIG_CONTENT: JSON.stringify({ ...scriptedConfig(model.url), ...config }) }
 
   const userData = join(home, "user-data")
-  const start = () => openWindow({ home, userData, env: { ...settings, ...cloud?.env, ...env } })
+  const start = () => openWindow({ home, userData, switches, env: { ...settings, ...cloud?.env, ...env } })
 
   async function connect(app: AppWindow) {
     const { url, ...credentials } = await ask(app.page, "awaitInitialization")

@@ -14,6 +14,8 @@ export type WindowOptions = {
   app?: string
   /** What starts the app instead; the two switches are appended. */
   command?: string[]
+  /** The browser's own, such as "--host-resolver-rules=MAP a.test 127.0.0.1:8080". */
+  switches?: string[]
   cwd?: string
   /** Laid over this process's environment. */
   env?: NodeJS.ProcessEnv
@@ -65,7 +67,12 @@ export async function openWindow(options: WindowOptions = {}) {
 
 /** Starts the app without waiting for a window, for starts that are to end without one. */
 export async function startApp(options: WindowOptions = {}) {
-  const { app = root, cwd = root, command = [process.execPath, join(root, "scripts/desktop/open.ts"), app] } = options
+  const {
+    app = root,
+    cwd = root,
+    switches = [],
+    command = [process.execPath, join(root, "scripts/desktop/open.ts"), app]
+  } = options
   const home = options.home ?? (await realpath(await mkdtemp(join(tmpdir(), "home-"))))
   const userData = options.userData ?? join(home, "user-data")
   await mkdir(home, { recursive: true })
@@ -79,7 +86,10 @@ export async function startApp(options: WindowOptions = {}) {
     DESKTOP_HOST_HEADLESS: "1",
     ...options.env
   }
-  const launched = launch([...command, "--remote-debugging-port=0", `--user-data-dir=${userData}`], { cwd, env })
+  const launched = launch([...command, ...switches, "--remote-debugging-port=0", `--user-data-dir=${userData}`], {
+    cwd,
+    env
+  })
   const end = async (graceMs: number) => {
     const ending = await launched.end(graceMs)
     if (!options.home) await rm(home, { recursive: true, force: true, maxRetries: 10 })

@@ -12,9 +12,9 @@ export interface BrowserState {
   canGoBack: boolean
   canGoForward: boolean
   /** The page shows an empty verification, for which reloading helps. */
-  blankVerification?: boolean
+  blankVerification?: boolean | undefined
   /** When it is 400 or more. */
-  httpStatus?: number
+  httpStatus?: number | undefined
   /** In the order in which they were opened. */
   tabs: BrowserTab[]
   activeTabId?: string
@@ -24,11 +24,12 @@ export interface BrowserState {
 export interface BrowserTab {
   id: string
   url: string
+  /** The address until the page has one. */
   title: string
   active: boolean
   loading: boolean
   /** A data address. */
-  favicon?: string
+  favicon?: string | undefined
 }
 
 export interface ResearchDownloadItem {

@@ -7,6 +7,7 @@ import type { DocumentImportMode, DocumentImportResult } from "../cloud/import.t
 import type { PriceRow } from "../cloud/price.ts"
 import type { AccountScope, DesktopAccount, DesktopInfo, DesktopServices, EntryStage } from "./account.ts"
 import { APPROVAL_REQUESTS } from "./approval.ts"
+import { BROWSER_EVENTS, BROWSER_REQUESTS } from "./browser.ts"
 import { KNOWLEDGE_REQUESTS } from "./knowledge.ts"
 import { LATEX_REQUESTS } from "./latex.ts"
 import type { DesktopFailure, DesktopResult } from "./result.ts"
@@ -63,6 +64,7 @@ export const QUORVEL_REQUESTS = {
   "quorvel.managedWorkspace.reveal": scoped<(directory: string, path?: string) => boolean>("managed-workspace-reveal"),
 
   ...APPROVAL_REQUESTS,
+  ...BROWSER_REQUESTS,
   ...KNOWLEDGE_REQUESTS,
   ...LATEX_REQUESTS,
   ...REVIEW_REQUESTS,
@@ -75,6 +77,7 @@ export const QUORVEL_REQUESTS = {
 export const QUORVEL_EVENTS = {
   /** Null after the account was lost. The same account comes again when its name is known. */
   "quorvel.subscribeAccount": event<DesktopAccount | null>("quorvel-account"),
+  ...BROWSER_EVENTS,
   ...TABS_EVENTS,
   ...TASK_EVENTS,
   ...VIEWS_EVENTS,

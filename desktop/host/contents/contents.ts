@@ -18,7 +18,7 @@ import { watchKeys } from "./user.ts"
 
 type OpenHandler = (details: Partial<Electron.HandlerDetails>) => {
   action: "allow" | "deny"
-  createWindow?: (options: { webPreferences: Preferences }) => WebContents
+  createWindow?: (options: { webPreferences: Preferences; webContents: WebContents }) => WebContents
 }
 type Own = "session" | "mainFrame" | "navigationHistory" | "debugger" | "ipc" | "setWindowOpenHandler" | "capturePage"
 
@@ -234,9 +234,14 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
     const known = disposition === "new_foreground_tab" || disposition === "new_background_tab"
     const details = { url: fromBrowser(url), frameName: name, features: "" }
     const answer = this.#openHandler?.({ ...details, disposition: known ? dispositions[disposition] : "new-window" })
-    const made = answer?.action === "allow" && answer.createWindow?.({ webPreferences: { session: this.session } })
-    if (made && this.#opened) made.moveInto(frame, undefined, { popup, openerId: this.#opened.page.targetId })
-    else frame.tell("discardPopup", popup)
+    if (answer?.action !== "allow" || !answer.createWindow || !this.#opened) return frame.tell("discardPopup", popup)
+    const webPreferences = { session: this.session }
+    const page = new WebContents(webPreferences)
+    page.moveInto(frame, undefined, { popup, openerId: this.#opened.page.targetId })
+    if (answer.createWindow({ webPreferences, webContents: page }) !== page)
+      throw new Error(
+        "Invalid webContents. Created window should be connected to webContents passed with options object."
+      )
   }
 
   /** As a key's command, since a script may not paste. */

@@ -149,6 +149,8 @@ function createStage(window: BrowserWindow) {
     resize,
     /** Whether the region is this view's. There its owner shows and hides it with `setVisible`, as its page loads or fails. */
     holds: (view: WebContentsView) => placed?.view === view,
+    /** While something of the page is drawn over the region. */
+    isCovered: () => cover !== undefined,
     occlude,
     /** After the window has closed, when the pages in its views have to end. */
     onClose: (listener: () => void) => void window.once("closed", listener)

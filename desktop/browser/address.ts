@@ -1,0 +1,45 @@
+// What the research browser makes of an address.
+
+/** In its normal form. Nothing for what is no page of the web, or names a user. */
+export function webAddress(address: unknown) {
+  const url = typeof address === "string" ? URL.parse(address.trim()) : null
+  return url && /^https?:$/.test(url.protocol) && !url.username && !url.password ? url.href : undefined
+}
+
+export function checkedAddress(address: unknown) {
+  const checked = webAddress(address)
+  if (!checked) throw new Error("Invalid address")
+  return checked
+}
+
+const SIGN_IN_HOST =
+  /^(accounts?|auth|authn|authserver|cas|idp?|ids|login|logon|oauth2?|openid|passport|saml|signin|sso|wayf)$/
+const SIGN_IN_PATH =
+  /^(2fa|authenticate|authorize|authserver|cas|consent|idp|login|logon|mfa|oauth2?|oidc|saml2?|shibboleth\.sso|sign-?in|sso|wayf)(\.(aspx?|do|html?|jsp|php))?$/
+
+/** Whether a popup at this address is there to sign the user in. */
+export function isSignInAddress(address: string) {
+  const url = URL.parse(address)
+  if (!url || !/^https?:$/.test(url.protocol)) return false
+  return (
+    url.hostname.split(".").some((label) => SIGN_IN_HOST.test(label)) ||
+    url.pathname.split("/").some((name) => SIGN_IN_PATH.test(name.toLowerCase()))
+  )
+}
+
+/** Below a country's own name these are registries, and the label before them is the site's: "a.edu.cn", "b.ac.uk". */
+const REGISTRY = /^(ac|co|com|ed|edu|gob|gouv|gov|govt|go|gv|info|lg|mil|ne|net|nhs|nom|or|org|re|res|sch|school)$/
+
+/** What its owner has registered, with everything below it. */
+export function registrableDomain(host: string) {
+  // An address in numbers belongs to nobody else.
+  if (/^[\d.]+$|^\[/.test(host)) return host
+  const labels = host.toLowerCase().replace(/\.$/, "").split(".")
+  const [registry = "", country = ""] = labels.slice(-2)
+  return labels.slice(country.length === 2 && REGISTRY.test(registry) ? -3 : -2).join(".")
+}
+
+export function isSameSite(one: string, other: string) {
+  const [first, second] = [URL.parse(one)?.hostname, URL.parse(other)?.hostname]
+  return !!first && !!second && registrableDomain(first) === registrableDomain(second)
+}

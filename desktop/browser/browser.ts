@@ -1,0 +1,115 @@
+// The research browser: which window shows which tabs, and what answers the pages' calls to it.
+
+import type { BrowserWindow, WebContents } from "electron"
+import type { BROWSER_REQUESTS, VerificationReading } from "#common/bridge/browser.ts"
+import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
+import { openPath, revealPath } from "#desktop/shell/files/open.ts"
+import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
+import { createResearchPartitions } from "./partition/partition.ts"
+import { createWindowBrowser, type WindowBrowser } from "./tabs/window.ts"
+
+export type { ResearchDownload } from "./downloads/download.ts"
+export type { WindowBrowser } from "./tabs/window.ts"
+export type ResearchBrowsers = ReturnType<typeof createResearchBrowsers>
+
+/** Of the scripts that read a page, apart from the page's own. */
+export const RESEARCH_WORLD = 1011
+
+export interface ResearchBrowsersInput {
+  runtime: Promise<DesktopRuntime>
+  /** Binds a request of the agent's to the window that shows its conversation. Without it there are no such requests. */
+  claim?: (window: BrowserWindow, requestID: string) => boolean
+  /** Without it the operation "verification" rejects. */
+  readVerification?: (page: WebContents) => Promise<VerificationReading>
+}
+
+export function createResearchBrowsers({ runtime, claim, readVerification }: ResearchBrowsersInput) {
+  /** In the order in which they were first shown. */
+  const windows = new Map<BrowserWindow, WindowBrowser>()
+  const partitions = createResearchPartitions(ownerOf)
+
+  function browserOf(window: BrowserWindow, { environment }: DesktopRuntime) {
+    const known = windows.get(window)
+    if (known) return known
+    const browser = createWindowBrowser(window, (scope) => partitions.open(scope, environment))
+    windows.set(window, browser)
+    window.once("closed", () => windows.delete(window))
+    return browser
+  }
+
+  /** A page that is gone, or was never a tab's, is told by the folder of its cookies. */
+  function ownerOf(scope: string, page: WebContents | undefined) {
+    const showing = [...windows.values()].filter((browser) => browser.scope() === scope)
+    return showing.find((browser) => page && browser.holds(page)) ?? showing[0]
+  }
+
+  const serve =
+    <Values extends unknown[], Answer>(
+      operation: (browser: WindowBrowser, ...values: Values) => Answer | Promise<Answer>
+    ) =>
+    async ({ window }: Pick<Caller, "window">, ...values: Values): Promise<Answer> => {
+      const started = await runtime
+      if (window.isDestroyed()) throw new Error("The window has closed")
+      return operation(browserOf(window, started), ...values)
+    }
+
+  runtime.then(
+    ({ beforeSwitch }) =>
+      beforeSwitch.add(async () => {
+        for (const browser of windows.values()) browser.end()
+      }),
+    () => "told of with the start of the agent server"
+  )
+
+  const operations = {
+    "quorvel.browser.show": async ({ window }, address, bounds, scope, directory, restore, sessionID) => {
+      const started = await runtime
+      if (started.isBusy()) throw new Error("请先完成Quorvel账号登录")
+      if (window.isDestroyed()) throw new Error("The window has closed")
+      const asked = {
+        address,
+        bounds,
+        scope: checkedScope(scope, window),
+        directory,
+        restore: restore === true,
+        sessionID
+      }
+      browserOf(window, started).show(asked)
+    },
+    "quorvel.browser.hide": serve((browser) => browser.hide()),
+    "quorvel.browser.resize": serve((browser, bounds) => browser.resize(bounds)),
+    "quorvel.browser.navigate": serve((browser, action) => browser.navigate(action)),
+    "quorvel.browser.newTab": serve((browser, address) => browser.newTab(address)),
+    "quorvel.browser.switchTab": serve((browser, id) => browser.switchTab(id)),
+    "quorvel.browser.closeTab": serve((browser, id) => browser.closeTab(id)),
+    "quorvel.browser.claim": ({ window }, requestID) => claim?.(window, requestID) ?? false,
+    "quorvel.browser.setDownloadPath": serve((browser, directory) => browser.setDirectory(directory)),
+    "quorvel.browser.openDownload": serve(async (browser, path) => {
+      const file = browser
+        .downloads()
+        .recent()
+        .find((download) => download.path === path && path !== "")
+      if (file?.state === "completed" && file.format === "pdf" && /\.pdf$/i.test(file.filename)) await openPath(path)
+    }),
+    "quorvel.browser.showDownloadInFolder": serve((browser, path) => {
+      if (
+        browser
+          .downloads()
+          .recent()
+          .some((download) => download.path === path && path !== "")
+      )
+        revealPath(path)
+    }),
+    "quorvel.browser.verification": serve(async (browser) => {
+      if (!readVerification) throw new Error("Verification pages can't be read")
+      const page = browser.shownPage()
+      return page ? readVerification(page) : { suspected: false, candidates: [], notice: "研究浏览器未显示" }
+    })
+  } satisfies Pick<Handlers, keyof typeof BROWSER_REQUESTS>
+
+  return { operations, of: (window: BrowserWindow) => windows.get(window) }
+}
+
+/** It names a folder, so what is no plain word gets a folder that only this window uses. */
+const checkedScope = (scope: unknown, window: BrowserWindow) =>
+  typeof scope === "string" && /^[\w-]{1,128}$/.test(scope) ? scope : `window-${window.id}`

@@ -1,0 +1,14 @@
+import type { ResearchDownload } from "./download.ts"
+
+const MOST_AT_ONCE = 5
+const MOST_A_MINUTE = 30
+
+/** Why one more file may not be loaded now. What has failed is not held against it. */
+export function downloadAdmissionError(records: Pick<ResearchDownload, "status" | "startedAt">[], now: number) {
+  const running = records.filter(({ status }) => status === "downloading")
+  const recent = records.filter(
+    ({ status, startedAt }) => (status === "completed" || status === "downloading") && startedAt > now - 60_000
+  )
+  if (running.length < MOST_AT_ONCE && recent.length < MOST_A_MINUTE) return undefined
+  return `下载过于密集：每分钟最多 ${MOST_A_MINUTE} 个，同时最多 ${MOST_AT_ONCE} 个；请稍后再试`
+}

@@ -1,0 +1,104 @@
+// One file on its way from a page into the user's folder.
+
+import { randomUUID } from "node:crypto"
+import { mkdirSync, rmSync } from "node:fs"
+import { rm } from "node:fs/promises"
+import { basename, join } from "node:path"
+import { app, type DownloadItem } from "electron"
+import type { ResearchFormat } from "#common/bridge/browser.ts"
+import { logFailure, write } from "#desktop/shell/log/log.ts"
+import { downloadDirectory, moveInto } from "./folder.ts"
+import { inspectDownloadFile, MAX_BYTES, SIZE_ERROR } from "./inspect.ts"
+import { safeDownloadName } from "./name.ts"
+
+export interface ResearchDownload {
+  id: string
+  /** Where the file was found, after every redirect. */
+  url: string
+  startedAt: number
+  status: "downloading" | "completed" | "failed" | "cancelled"
+  filename: string
+  /** Empty until the file is there. */
+  path: string
+  receivedBytes: number
+  /** Why there is no file. */
+  error?: string
+  format?: ResearchFormat
+}
+
+const PROGRESS_INTERVAL_MS = 250
+let scratch: string | undefined
+
+/** `refusal` is why the file may not be loaded at all. `directory` is that of the project. */
+export function startDownload(
+  item: DownloadItem,
+  { refusal, directory, onChange }: { refusal: string | undefined; directory: string | undefined; onChange: () => void }
+) {
+  const download: ResearchDownload = {
+    id: randomUUID(),
+    url: item.getURL(),
+    startedAt: Date.now(),
+    status: "downloading",
+    filename: safeDownloadName(item.getFilename()),
+    path: "",
+    receivedBytes: 0
+  }
+  const file = join(scratchFolder(), download.id)
+  let toldAt = 0
+
+  function end(outcome: Partial<ResearchDownload>) {
+    if (download.status !== "downloading") return
+    Object.assign(download, outcome)
+    onChange()
+  }
+
+  function stop(status: "failed" | "cancelled", error: string) {
+    end({ status, error })
+    item.cancel()
+  }
+
+  function progress() {
+    download.receivedBytes = item.getReceivedBytes()
+    if (Math.max(download.receivedBytes, item.getTotalBytes()) > MAX_BYTES) return stop("failed", SIZE_ERROR)
+    if (Date.now() - toldAt < PROGRESS_INTERVAL_MS) return
+    toldAt = Date.now()
+    onChange()
+  }
+
+  const place = async () => moveInto(await downloadDirectory(directory), download.filename, file)
+
+  async function save() {
+    const { bytes, format } = await inspectDownloadFile(download.filename, file, item.getMimeType())
+    const path = await place().catch((cause: unknown) => {
+      write("research-browser", "failed to save a download", { error: cause }, "warn")
+      throw new Error("文件已下载，但没能保存到下载文件夹，请检查磁盘空间和权限", { cause })
+    })
+    end({ status: "completed", receivedBytes: bytes, format, path, filename: basename(path) })
+  }
+
+  // Before anything else: without a path the browser would ask the user for one.
+  item.setSavePath(file)
+  item.on("updated", progress)
+  item.once("done", async (_event, state) => {
+    try {
+      if (state === "completed") await save()
+      else end({ status: "failed", error: "下载中断，文件不完整，请重试" })
+    } catch (error) {
+      end({ status: "failed", error: error instanceof Error ? error.message : String(error) })
+    }
+    await rm(file, { force: true }).catch(logFailure("research-browser", "failed to remove a download"))
+  })
+  if (refusal) stop("failed", refusal)
+  else progress()
+
+  return { download: download as Readonly<ResearchDownload>, cancel: () => stop("cancelled", "下载已取消") }
+}
+
+/** What an earlier run has left in it is half a file. */
+function scratchFolder() {
+  if (scratch) return scratch
+  scratch = join(app.getPath("userData"), "research-downloads")
+  rmSync(scratch, { recursive: true, force: true })
+  mkdirSync(scratch, { recursive: true, mode: 0o700 })
+  return scratch
+}

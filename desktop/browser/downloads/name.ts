@@ -1,0 +1,27 @@
+/** File systems allow 255, and a second file of the name gets a number. */
+const MAX_STEM_BYTES = 200
+const MAX_EXTENSION_BYTES = 20
+
+/** What a site calls its file, as a name that every system can keep. */
+export function safeDownloadName(name: string) {
+  const safe = name
+    // oxlint-disable-next-line no-control-regex
+    .replace(/[<>:"/\\|?*\u0000-\u001f]/g, "_")
+    // They could make "fdp.exe" look like "exe.pdf".
+    .replace(/[\u202a-\u202e\u2066-\u2069]/g, "")
+    .replace(/[. ]+$/, "")
+  const { stem, extension } = splitName(safe)
+  return shorten(stem) + extension || "document"
+}
+
+export function splitName(name: string) {
+  const dot = name.lastIndexOf(".")
+  const isExtension = dot > 0 && Buffer.byteLength(name.slice(dot)) <= MAX_EXTENSION_BYTES
+  return isExtension ? { stem: name.slice(0, dot), extension: name.slice(dot) } : { stem: name, extension: "" }
+}
+
+function shorten(stem: string) {
+  let bytes = 0
+  const kept = Array.from(stem).findIndex((character) => (bytes += Buffer.byteLength(character)) > MAX_STEM_BYTES)
+  return kept === -1 ? stem : Array.from(stem).slice(0, kept).join("")
+}

@@ -1,0 +1,34 @@
+// The folder in which the tabs of one conversation keep their cookies, and what its pages may do.
+
+import { createHash } from "node:crypto"
+import { app, type DownloadItem, type Session, session, type WebContents } from "electron"
+import type { Environment } from "#common/product.ts"
+
+interface Owner {
+  take(item: DownloadItem, page: WebContents | undefined): void
+}
+
+export function createResearchPartitions(ownerOf: (scope: string, page: WebContents | undefined) => Owner | undefined) {
+  const partitions = new Map<string, Session>()
+
+  /** The same scope finds the same folder again after a restart, and no other does. */
+  function open(scope: string, environment: Environment) {
+    const known = partitions.get(scope)
+    if (known) return known
+    const digest = createHash("sha256").update(scope).digest("hex").slice(0, 24)
+    const partition = session.fromPartition(`persist:quorvel-browser-${environment}-${digest}`)
+    partition.setUserAgent(researchUserAgent(app.userAgentFallback))
+    partition.on("will-download", (event, item, page) => {
+      const owner = ownerOf(scope, page)
+      if (owner) owner.take(item, page)
+      else event.preventDefault()
+    })
+    partitions.set(scope, partition)
+    return partition
+  }
+
+  return { open }
+}
+
+/** Sites turn away programs that they don't know, so it names the browser alone. */
+export const researchUserAgent = (usual: string) => usual.replace(/ (?!AppleWebKit|Chrome|Safari)\S+\/[\d.]+/g, "")

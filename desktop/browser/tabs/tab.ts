@@ -1,0 +1,109 @@
+// One page of the research browser, and what the panel is told of it.
+
+import { randomUUID } from "node:crypto"
+import { type LoadURLOptions, type Session, type WebContents, WebContentsView } from "electron"
+import { write } from "#desktop/shell/log/log.ts"
+
+export type ResearchTab = ReturnType<typeof createTab>
+
+export interface TabState {
+  url: string
+  title: string
+  loading: boolean
+  /** The page has not come, or with an error as its status. */
+  failed: boolean
+  canGoBack: boolean
+  canGoForward: boolean
+  /** When it is 400 or more. */
+  httpStatus?: number | undefined
+  /** A data address. */
+  favicon?: string | undefined
+}
+
+export interface TabInput {
+  partition: Session
+  address: string
+  /** The page of a popup, which the browser has made. */
+  page?: WebContents | undefined
+  onChange(): void
+  /** A new document is there. */
+  onArrive(): void
+  onGone(): void
+}
+
+/** Chromium's code for a load that was replaced or became a download, not one that failed. */
+const ABORTED = -3
+
+export function createTab({ partition, address, page: given, onChange, onArrive, onGone }: TabInput) {
+  const view = new WebContentsView({
+    webPreferences: {
+      session: partition,
+      sandbox: true,
+      contextIsolation: true,
+      nodeIntegration: false,
+      webSecurity: true,
+      navigateOnDragDrop: false
+    },
+    ...(given && { webContents: given })
+  })
+  const page = view.webContents
+  const state: TabState = {
+    url: address,
+    title: "",
+    loading: true,
+    failed: false,
+    canGoBack: false,
+    canGoForward: false
+  }
+  page.setUserAgent(partition.getUserAgent())
+
+  function load(url: string, options?: LoadURLOptions) {
+    change({ url })
+    // "did-fail-load" tells of what has failed.
+    page.loadURL(url, options).catch(() => {})
+  }
+
+  function change(next: Partial<TabState>) {
+    if (page.isDestroyed()) return
+    const { navigationHistory: history } = page
+    Object.assign(state, next, { canGoBack: history.canGoBack(), canGoForward: history.canGoForward() })
+    onChange()
+  }
+
+  page.on("did-start-loading", () => change({ loading: true, failed: false, httpStatus: undefined }))
+  page.on("did-stop-loading", () => change({ loading: false }))
+  page.on("page-title-updated", (_event, title) => change({ title }))
+  page.on("did-navigate", (_event, url, status) => {
+    const failed = status >= 400
+    change({ url, failed, httpStatus: failed ? status : undefined })
+    onArrive()
+  })
+  page.on("did-navigate-in-page", (_event, url, isMainFrame) => {
+    if (isMainFrame) change({ url })
+  })
+  page.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
+    if (!isMainFrame || code === ABORTED) return
+    const host = URL.parse(url)?.host ?? "invalid"
+    write("research-browser", "main frame failed", { code, description, host }, "warn")
+    change({ url, loading: false, failed: true })
+  })
+  page.on("render-process-gone", (_event, { reason, exitCode }) => {
+    write("research-browser", "renderer exited", { reason, exitCode }, "warn")
+    change({ loading: false, failed: true })
+  })
+  // Without an answer the page would stay, and the user would not learn why.
+  page.on("will-prevent-unload", (event) => event.preventDefault())
+  page.once("destroyed", onGone)
+
+  return {
+    id: randomUUID(),
+    view,
+    page,
+    state: state as Readonly<TabState>,
+    isAlive: () => !page.isDestroyed(),
+    load,
+    /** What never came is asked for anew. */
+    reload: () => (state.failed && !state.httpStatus ? load(state.url) : page.reload()),
+    end: () => page.isDestroyed() || page.close()
+  }
+}

@@ -1,0 +1,259 @@
+// The research browser of one window: its tabs, and the one of them that lies over the app's page.
+
+import type { BrowserWindow, DownloadItem, HandlerDetails, LoadURLOptions, Session, WebContents } from "electron"
+import type { BrowserState } from "#common/bridge/browser.ts"
+import type { PageBounds } from "#common/bridge/occlusion.ts"
+import { RESEARCH_BROWSER_START_URL } from "#common/product.ts"
+import { push } from "#desktop/shell/bridge/push.ts"
+import { stageOf } from "#desktop/workbench/view/stage.ts"
+import { checkedAddress, isSameSite, isSignInAddress, webAddress } from "../address.ts"
+import { createDownloads } from "../downloads/downloads.ts"
+import { createTab, type ResearchTab, type TabInput } from "./tab.ts"
+
+export type WindowBrowser = ReturnType<typeof createWindowBrowser>
+
+export interface Shown {
+  address: string
+  bounds: PageBounds
+  /** Names the folder in which the tabs keep their cookies. */
+  scope: string
+  /** Gets the downloads. */
+  directory: string | undefined
+  /** Leaves a tab that is there on its page. */
+  restore: boolean
+  sessionID: string | undefined
+}
+
+/** A page that signs in may pass through the opener's site on its way. */
+const RETURN_MS = 600
+/** The site sets its cookies as the popup closes. */
+const RELOAD_MS = 300
+
+export function createWindowBrowser(window: BrowserWindow, openPartition: (scope: string) => Session) {
+  const stage = stageOf(window)
+  /** In the order in which they were opened. */
+  const tabs = new Map<string, ResearchTab>()
+  const openers = new WeakMap<ResearchTab, ResearchTab>()
+  /** Popups that are there to sign the user in for the page that has opened them. */
+  const signIns = new Set<ResearchTab>()
+  let activeID = ""
+  let bounds: PageBounds = { x: 0, y: 0, width: 0, height: 0 }
+  let scope = ""
+  let sessionID: string | undefined
+  let directory: string | undefined
+  let downloads = createDownloads(changed)
+  let isPushDue = false
+
+  const active = () => tabs.get(activeID)
+
+  /** The tab whose page has opened this one, while it is there. */
+  function openerOf(tab: ResearchTab) {
+    const opener = openers.get(tab)
+    return opener?.isAlive() ? opener : undefined
+  }
+
+  function show(asked: Shown) {
+    const address = checkedAddress(asked.address)
+    if (asked.scope !== scope) end()
+    ;({ bounds, scope, sessionID } = asked)
+    setDirectory(asked.directory)
+    const known = active()
+    const tab = known ?? addTab({ address })
+    place(tab)
+    const isDue = !known || (!asked.restore && known.page.getURL() !== address)
+    if (isDue) tab.load(address)
+  }
+
+  /** The only one that lays a tab over the page. The one that lay there goes. */
+  function place(tab: ResearchTab) {
+    activeID = tab.id
+    stage.show("browser", tab.view, bounds)
+    changed()
+  }
+
+  /** Behind another panel the tab becomes the active one all the same, to be seen when the browser is. */
+  function activate(tab: ResearchTab, isSeen = isShown()) {
+    activeID = tab.id
+    if (isSeen) place(tab)
+    changed()
+  }
+
+  function isShown() {
+    const tab = active()
+    return tab !== undefined && stage.holds(tab.view)
+  }
+
+  function open(address: string, isSeen?: boolean) {
+    const tab = addTab({ address })
+    activate(tab, isSeen)
+    tab.load(address)
+  }
+
+  function addTab(input: Pick<TabInput, "address" | "page">, opener?: ResearchTab) {
+    const tab: ResearchTab = createTab({
+      ...input,
+      partition: openPartition(scope),
+      onChange: changed,
+      onArrive: () => followSignIn(tab),
+      onGone: () => close(tab.id)
+    })
+    tabs.set(tab.id, tab)
+    if (opener) openers.set(tab, opener)
+    if (opener && isSignInAddress(input.address)) signIns.add(tab)
+    tab.page.setWindowOpenHandler((details: HandlerDetails) => {
+      const address = /^(about:blank)?$/.test(details.url) ? "about:blank" : webAddress(details.url)
+      if (!address) return { action: "deny" }
+      const createWindow = (options: object) => openPopup(tab, address, details, options)
+      return { action: "allow", outlivesOpener: true, createWindow }
+    })
+    return tab
+  }
+
+  /** The browser waits for the answer, which must be the page that it has handed over, if there is one. */
+  function openPopup(
+    opener: ResearchTab,
+    address: string,
+    details: HandlerDetails,
+    { webContents: page }: { webContents?: WebContents }
+  ) {
+    const popup = addTab({ address, page }, opener)
+    const hadFocus = opener.page.isFocused()
+    setImmediate(() => {
+      if (!tabs.has(popup.id)) return
+      activate(popup)
+      if (hadFocus) popup.page.focus()
+      if (!page) popup.load(address, popupRequest(details))
+    })
+    return popup.page
+  }
+
+  /** A sign-in ends where it began: back at the opener's site. */
+  function followSignIn(tab: ResearchTab) {
+    const { url } = tab.state
+    if (!openers.has(tab)) return
+    if (isSignInAddress(url)) return void signIns.add(tab)
+    const hasReturned = () =>
+      signIns.has(tab) && tab.state.url === url && isSameSite(openerOf(tab)?.page.getURL() ?? "", url)
+    if (hasReturned()) setTimeout(() => hasReturned() && activeID === tab.id && close(tab.id), RETURN_MS)
+  }
+
+  /** Also called by the end of the tab's page, which this brings about. */
+  function close(id: string) {
+    const tab = tabs.get(id)
+    if (!tab) return
+    const isSeen = stage.holds(tab.view)
+    tabs.delete(id)
+    const opener = openerOf(tab)
+    const next = opener ?? [...tabs.values()].at(-1)
+    if (id === activeID && next) activate(next, isSeen)
+    if (id === activeID) open(RESEARCH_BROWSER_START_URL, isSeen)
+    if (opener && signIns.delete(tab)) setTimeout(() => opener.isAlive() && opener.page.reload(), RELOAD_MS)
+    tab.end()
+    changed()
+  }
+
+  function navigate(action: unknown) {
+    const tab = active()
+    if (!tab) return
+    const { navigationHistory: history } = tab.page
+    if (action === "back" && history.canGoBack()) history.goBack()
+    if (action === "forward" && history.canGoForward()) history.goForward()
+    if (action === "reload") tab.reload()
+    if (action === "stop") tab.page.stop()
+  }
+
+  function setDirectory(given: unknown) {
+    if (typeof given === "string" && given.trim()) directory = given.trim()
+  }
+
+  /** Several changes of one moment are told as one. */
+  function changed() {
+    if (isPushDue) return
+    isPushDue = true
+    queueMicrotask(() => {
+      isPushDue = false
+      push(window, "quorvel.browser.subscribe", state())
+    })
+  }
+
+  function state(): BrowserState {
+    const shown = active()?.state ?? NO_PAGE
+    return {
+      ...shown,
+      tabs: Array.from(tabs.values(), ({ id, state: { url, title, loading, favicon } }) => ({
+        id,
+        url,
+        title: title || url,
+        active: id === activeID,
+        loading,
+        favicon
+      })),
+      activeTabId: activeID,
+      downloads: downloads.recent()
+    }
+  }
+
+  function take(item: DownloadItem, page: WebContents | undefined) {
+    const tab = [...tabs.values()].find((tab) => tab.page === page)
+    downloads.take(item, directory)
+    // A popup that has never shown anything was there for the file alone.
+    if (tab && openers.has(tab) && /^(about:blank)?$/.test(tab.page.getURL())) close(tab.id)
+  }
+
+  function end() {
+    const ended = [...tabs.values()]
+    tabs.clear()
+    signIns.clear()
+    activeID = scope = ""
+    sessionID = directory = undefined
+    downloads = createDownloads(changed)
+    stage.hide("browser")
+    for (const tab of ended) tab.end()
+    changed()
+  }
+  stage.onClose(end)
+
+  return {
+    show,
+    hide: () => stage.hide("browser"),
+    resize(next: PageBounds) {
+      stage.resize("browser", next)
+      bounds = next
+    },
+    navigate,
+    newTab: (address: unknown) => void open(address ? checkedAddress(address) : RESEARCH_BROWSER_START_URL),
+    /** Of an id that no tab has, the first one takes the place. */
+    switchTab(id: string) {
+      const tab = tabs.get(id) ?? [...tabs.values()][0]
+      if (!tab) return
+      activate(tab)
+      tab.page.focus()
+    },
+    closeTab: close,
+    setDirectory,
+    end,
+
+    scope: () => scope,
+    /** Of the conversation that it stands beside. A draft has none yet. */
+    sessionID: () => sessionID,
+    state,
+    /** What the user sees: nothing while the browser is hidden. */
+    shownPage: () => (isShown() ? active()?.page : undefined),
+    /** While a menu or a dialog of the app covers the page. */
+    isCovered: stage.isCovered,
+    holds: (page: WebContents) => [...tabs.values()].some((tab) => tab.page === page),
+    take,
+    downloads: () => downloads
+  }
+}
+
+const NO_PAGE = { url: "", title: "", loading: false, failed: false, canGoBack: false, canGoForward: false }
+
+/** What the browser would have sent, had it loaded the popup itself. */
+const popupRequest = ({ referrer, postBody }: HandlerDetails): LoadURLOptions => ({
+  httpReferrer: referrer,
+  ...(postBody && {
+    postData: postBody.data,
+    extraHeaders: `content-type: ${postBody.contentType}${postBody.boundary ? `; boundary=${postBody.boundary}` : ""}`
+  })
+})

@@ -1,6 +1,6 @@
 // What a review's window or tab shows: the form for its goal, how far it has come, or its report.
 
-import { For, Match, Show, Switch, untrack } from "solid-js"
+import { For, Match, onMount, Show, Switch, untrack } from "solid-js"
 import type { ReviewPhase } from "#common/cloud/review.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
@@ -96,6 +96,8 @@ function GoalForm(props: { session: ManuscriptReviewSession }) {
       }}
     >
       <TextField
+        // For "review again", which takes the place of the button that had the focus.
+        ref={(field) => onMount(() => field.focus())}
         multiline
         label={t("quorvel.manuscript.goal")}
         placeholder={t("quorvel.manuscript.goalPlaceholder")}

@@ -85,7 +85,7 @@ async function openPaper(title = "城市绿地的降温效应", more: Partial<Pl
   const bridge = { ...createDesktop().bridge, latex, review: reviews }
   const { shell, showSession } = await openWorkspace({
     bridge,
-    platform: { quorvel: bridge as unknown as QuorvelApi, ...more },
+    platform: { quorvel: bridge as unknown as QuorvelApi, webProducts: true, ...more },
     bodies: {
       ...STAND_INS,
       latex: {
@@ -145,7 +145,8 @@ test("a report keeps its place through a tab, is exported, and leaves the form f
   expect([scroller.isConnected, scroller.scrollTop]).toEqual([true, place])
 
   await button("重新审稿").click()
-  await goal.fill("x")
+  await expect.element(goal).toHaveFocus()
+  await userEvent.keyboard("x")
   // Opening it again reads at once.
   const reads = reviews.latexRecord.mock.calls.length
   await button("关闭").last().click()
@@ -176,6 +177,7 @@ test("after a lost answer the same wish keeps its id, and another finds the revi
   await goal.fill("丙")
   await button("开始审稿").click()
   await expect.element(page.getByText("编译文稿")).toBeVisible()
+  await expect.element(page.getByText(/没能确认审稿/)).not.toBeInTheDocument()
   expect(ids()).toHaveLength(3)
 })
 

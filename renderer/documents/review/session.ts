@@ -59,9 +59,10 @@ export function createManuscriptReviewSession({ opened, source, visible }: Occas
     update((draft) => {
       if (row && draft.row) overwrite(draft.row, row)
       else draft.row = row
+      const [isAwaited, isFirst] = [row?.requestID === request?.id, !hasRead && draft.goal === ""]
       // A later read must not take away the form in which she writes the goal of another review.
-      const isFirst = !hasRead && draft.goal === ""
-      if (row && (isFirst || row.requestID === request?.id)) draft.compose = false
+      if (row && (isAwaited || isFirst)) draft.compose = false
+      if (row && isAwaited && draft.error === "start") draft.error = undefined
     })
     hasRead = true
   }

@@ -3,7 +3,6 @@
 import { For, Match, type ParentProps, Show, Switch } from "solid-js"
 import { isRecord } from "#common/json.ts"
 import { reviewHasContent } from "#common/review/report.ts"
-import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { Markdown } from "#renderer/review/markdown/markdown.tsx"
 import { isHidden, memberHeading } from "./members.ts"
@@ -51,9 +50,11 @@ export function ReviewMember(props: { name: string; value: unknown }) {
 /** Nothing at all where there is no content. */
 export const ReviewBlock = (props: ParentProps<{ heading: string; when: unknown; quoted?: boolean }>) => (
   <Show when={reviewHasContent(props.when)}>
-    <section data-slot="block" data-quoted={flag(props.quoted)}>
+    <section data-slot="block">
       <h4>{props.heading}</h4>
-      {props.children}
+      <Show when={props.quoted} fallback={props.children}>
+        <blockquote>{props.children}</blockquote>
+      </Show>
     </section>
   </Show>
 )

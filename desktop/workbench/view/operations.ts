@@ -18,18 +18,17 @@ export function viewOperations(started: Promise<DesktopRuntime>, writing: Writin
   const windows = new Map<BrowserWindow, Views>()
 
   function viewsOf(window: BrowserWindow, runtime: DesktopRuntime) {
-    const views = windows.get(window) ?? {
+    const known = windows.get(window)
+    if (known) return known
+    const views = {
       products: createWindowProducts(window, runtime, writing),
       manager: createProjectManager(window, runtime)
     }
-    if (!windows.has(window)) {
-      windows.set(window, views)
-      window.once("closed", () => windows.delete(window))
-    }
+    windows.set(window, views)
+    window.once("closed", () => windows.delete(window))
     return views
   }
 
-  /** A window without views has nothing to hide or move. */
   const serve =
     <Values extends unknown[], Answer>(operation: (views: Views, ...values: Values) => Answer | Promise<Answer>) =>
     async ({ window }: Pick<Caller, "window">, ...values: Values): Promise<Answer> => {
@@ -61,6 +60,7 @@ export function viewOperations(started: Promise<DesktopRuntime>, writing: Writin
 
     "quorvel.writing.close": serve(({ products }) => products.closeWriting()),
     "quorvel.writing.refresh": serve(({ products }, documentID) => products.refreshWriting(documentID)),
+    "quorvel.writing.toolbar": serve(({ products }, expanded) => products.showToolbar(expanded)),
 
     "quorvel.projectManager.show": serve(({ manager }, ...asked) => manager.show(...asked)),
     "quorvel.projectManager.resize": serve(({ manager }, bounds) => manager.resize(bounds)),

@@ -157,7 +157,6 @@ export function createProductPage(id: ProductID, { products, partition, onState,
     load,
     reopen,
     requestClose,
-    state: () => state,
     address: () => requested,
     navigate(action: unknown) {
       if (action === "back" && page.navigationHistory.canGoBack()) page.navigationHistory.goBack()

@@ -14,6 +14,7 @@ import type { DesktopRuntime } from "../runtime.ts"
 import { refreshWritingPage } from "../writing-page/adapt.ts"
 import { lambrekDocumentID } from "../writing-page/address.ts"
 import { registerWritingThemeView } from "../writing-page/theme.ts"
+import { showWritingToolbar } from "../writing-page/view.ts"
 import type { WritingViews } from "../writing/view.ts"
 import { runInWorld, WORLDS } from "./inject.ts"
 import { createProductPage, type ProductPage } from "./product.ts"
@@ -122,6 +123,7 @@ export function createWindowProducts(window: BrowserWindow, runtime: DesktopRunt
   }
 
   function end() {
+    scholar = undefined
     stage.hide("product")
     for (const page of pages.values()) page.end()
     pages.clear()
@@ -137,6 +139,10 @@ export function createWindowProducts(window: BrowserWindow, runtime: DesktopRunt
     interject,
     closeWriting,
     refreshWriting,
+    async showToolbar(expanded: unknown) {
+      const page = alive("lambrek")?.view.webContents
+      if (page && typeof expanded === "boolean") await showWritingToolbar(page, expanded)
+    },
     end
   }
 }

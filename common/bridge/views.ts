@@ -54,6 +54,8 @@ export const VIEWS_REQUESTS = {
   "quorvel.writing.close": request<() => void>("quorvel-writing-close"),
   /** Fetches the document's changes, if the writing view shows it. */
   "quorvel.writing.refresh": request<(documentID: string) => void>("quorvel-writing-refresh"),
+  /** The writing view's editor has its toolbar only while it is asked for. */
+  "quorvel.writing.toolbar": request<(expanded: boolean) => void>("quorvel-writing-toolbar"),
 
   /** Answers once its page has loaded. */
   "quorvel.projectManager.show":

@@ -1,6 +1,6 @@
 // The knowledge bases beside the conversation.
 
-import { createEffect, createMemo, createSignal, For, Match, on, Show, Switch, untrack } from "solid-js"
+import { createEffect, createMemo, For, Match, on, Show, Switch, untrack } from "solid-js"
 import { LibraryFailure, LibraryLoading } from "#renderer/documents/library/notices.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
@@ -54,16 +54,10 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
   const isHidden = (mode: KnowledgeMode) => isCovered() || state.mode !== mode
 
   // The agent may have added works while she was elsewhere.
-  const [returns, setReturns] = createSignal(0)
   createEffect(
     on(
       () => props.active,
-      (active) => {
-        if (!active) return
-        void props.scope.load()
-        setReturns((count) => count + 1)
-      },
-      { defer: true }
+      (active) => active && void props.scope.load()
     )
   )
   // A memo, as the library is also read again.
@@ -110,7 +104,6 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
             <KnowledgeBrowse
               bridge={props.bridge}
               scope={props.scope}
-              refreshes={returns()}
               active={activeID()}
               onOpen={(doc, target) => panel.open({ kind: "doc", doc, target })}
               onSearchLibrary={panel.searchIn}

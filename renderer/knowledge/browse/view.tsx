@@ -20,8 +20,6 @@ import "./view.css"
 interface KnowledgeBrowseProps {
   bridge: KnowledgeBridge
   scope: KnowledgeScope
-  /** Each increase reads the listing again. */
-  refreshes: number
   /** The document that is open. */
   active: string | undefined
   onOpen: (document: KnowledgeDocument, target: KnowledgeDocumentTarget) => void
@@ -34,9 +32,10 @@ interface Browsed extends KnowledgeBrowseProps {
 
 export function KnowledgeBrowse(props: KnowledgeBrowseProps) {
   const browser = untrack(() => createKnowledgeBrowser(props.bridge, props.scope))
+  // Whoever reads the library again expects new documents too.
   createEffect(
     on(
-      () => props.refreshes,
+      () => props.scope.state.library,
       () => void browser.shelf.load(),
       { defer: true }
     )

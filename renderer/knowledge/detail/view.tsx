@@ -121,9 +121,6 @@ function Passages(props: { detail: KnowledgeDetailController; item: KnowledgeDet
       <For each={props.item.passages}>
         {({ text, page }) => (
           <figure>
-            <blockquote>
-              <Marked text={text} />
-            </blockquote>
             <Show when={props.item.viewable && page}>
               {(number) => (
                 <Button
@@ -136,6 +133,9 @@ function Passages(props: { detail: KnowledgeDetailController; item: KnowledgeDet
                 </Button>
               )}
             </Show>
+            <blockquote>
+              <Marked text={text} />
+            </blockquote>
           </figure>
         )}
       </For>

@@ -131,13 +131,10 @@ function PanelTrigger(props: { scope: KnowledgeScope }) {
     return only ? props.scope.name(only) || t("quorvel.knowledge.source") : t("quorvel.knowledge.chipNone")
   }
   const Trigger = (trigger: ComponentProps<typeof Button>) => (
-    <Button
-      {...trigger}
-      variant="ghost-muted"
-      size="compact"
-      icon={isLimited() ? "check" : "folder"}
-      label={label()}
-    ></Button>
+    <Button {...trigger} variant="ghost-muted" size="compact" icon={isLimited() ? "check" : "folder"}>
+      <span data-slot="button-label">{label()}</span>
+      <Icon name="chevron-down" size="small" />
+    </Button>
   )
   return (
     <MenuV2.Trigger

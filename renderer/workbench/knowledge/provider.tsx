@@ -3,6 +3,7 @@
 import { createContext, createSignal, type ParentProps, useContext } from "solid-js"
 import { type CitedWork, citedWork } from "#renderer/knowledge/cited.ts"
 import { KnowledgeScopeChip } from "#renderer/knowledge/scope/chip.tsx"
+import { listenTo } from "#renderer/platform/event/window.ts"
 import { ComposerSlotsProvider, useComposerSlots } from "#renderer/prompt/editor/slots.ts"
 import { CitationOpener } from "#renderer/review/citation/context.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
@@ -14,6 +15,8 @@ export function KnowledgeProvider(props: ParentProps) {
   const [{ knowledge, openPanel }, slots] = [useShell(), useComposerSlots()]
   const [cited, setCited] = createSignal<CitedWork>()
   const knowledgeControl = () => <KnowledgeScopeChip scope={knowledge} onOpen={() => openPanel("knowledge")} />
+
+  listenTo("quorvel:tool-end", ({ module }) => module === "knowledge" && void knowledge.load())
 
   function openSource(source: CitationSource) {
     const work = knowledge.available() ? citedWork(source) : undefined

@@ -39,7 +39,11 @@ test.for<[string, unknown, object[]]>([
     { source: "索引", data: [{ doc_name: "甲", kb_name: "库", cite: "A1B2C3" }] },
     [{ source: "", library: "库", cite: "" }]
   ],
-  ["one work twice", [{ title: "甲", doi }, { title: "又是甲", doi }, { title: "乙" }], [{ id: "c:1" }, { id: "c:3" }]],
+  [
+    "one work twice",
+    [{ title: "甲", doi }, { title: "又是甲", doi }, { title: "乙" }],
+    [{ id: "c:1", rows: [{ title: "甲" }, { title: "又是甲" }] }, { id: "c:3" }]
+  ],
   ["a script as link", [{ title: "甲", url: "javascript:alert(1)" }], [{ url: undefined }]],
   ["too deep", [[[[[[{ title: "甲" }]]]]]], []]
 ])("sources of %s", ([, value, expected]) => {

@@ -17,6 +17,7 @@ import { KnowledgeFindings } from "./findings.tsx"
 import { LoneCall } from "./lone.ts"
 import { makesImages, ProductFindings, productFindings } from "./product/findings.tsx"
 import { isEmptySummary, SummaryView } from "./summary.tsx"
+import { UploadDetails, uploadsOf } from "./uploads.tsx"
 import "./card.css"
 
 export function QuorvelTool(props: ToolRendererProps) {
@@ -24,6 +25,7 @@ export function QuorvelTool(props: ToolRendererProps) {
   const isLone = useContext(LoneCall)
   const output = createMemo(() => props.output && parseOutput(props.output))
   const summary = createMemo(() => summarizeTool(props.tool, output(), locale()))
+  const uploads = createMemo(() => uploadsOf(props.tool, output()))
   const findings = createMemo(() => productFindings(props.tool, props.input, output()))
   const hasSummary = () => Boolean(props.output) && !isEmptySummary(summary()) && !findings()?.scholars.length
   const steps = createMemo(() => progressOf(props.metadata).steps)
@@ -72,8 +74,8 @@ export function QuorvelTool(props: ToolRendererProps) {
           <For each={steps()}>{(step) => <li>{step}</li>}</For>
         </ol>
       </Show>
-      <Show when={hasSummary()}>
-        <SummaryView summary={summary()} />
+      <Show when={uploads()} fallback={hasSummary() && <SummaryView summary={summary()} />}>
+        {(uploads) => <UploadDetails uploads={uploads()} />}
       </Show>
       <Show when={findings()}>{(findings) => <ProductFindings findings={findings()} />}</Show>
       <Show when={props.tool === "quorvel_search"}>

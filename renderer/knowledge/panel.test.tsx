@@ -1,0 +1,228 @@
+import { describe, expect, test, vi } from "vitest"
+import { page, userEvent } from "vitest/browser"
+import type { DesktopResult } from "#common/bridge/result.ts"
+import type { KnowledgeFindings } from "#common/cloud/knowledge.ts"
+import { answerRequests } from "#renderer/platform/event/window.ts"
+import {
+  collection,
+  createKnowledgeBridge,
+  findings,
+  knowledgeDocument,
+  knowledgeHit,
+  marketItem,
+  openKnowledge
+} from "#renderer/test/knowledge.tsx"
+import { ok } from "#renderer/test/shell.ts"
+
+const REFUSED = { ok: false, code: "service" } as const
+const button = (name: string) => page.getByRole("button", { name, exact: true })
+const field = page.getByRole("searchbox")
+const titles = () =>
+  [...document.querySelectorAll('[data-component="knowledge-works"] > li > button')]
+    .filter((found) => found.checkVisibility())
+    .map((found) => found.textContent)
+
+async function search(query: string) {
+  await field.fill(query)
+  await userEvent.keyboard("{Enter}")
+}
+
+describe("search", () => {
+  test("only the latest answer counts, further pages ask for what was searched, and a failure keeps the hits", async () => {
+    const { bridge } = await openKnowledge()
+    bridge.find.mockResolvedValueOnce(findings([knowledgeHit({ title: "一" })], 1, 120))
+    await search("绿地")
+    await expect.poll(titles).toEqual(["一"])
+
+    const late = Promise.withResolvers<DesktopResult<KnowledgeFindings>>()
+    bridge.find.mockReturnValueOnce(late.promise)
+    await button("加载更多").click()
+    bridge.find.mockResolvedValueOnce(findings([knowledgeHit({ title: "新" })], 1, 2))
+    await search("热岛")
+    await expect.poll(titles).toEqual(["新"])
+    late.resolve(findings([knowledgeHit({ title: "迟到" })], 2, 120))
+
+    bridge.find.mockResolvedValueOnce(REFUSED)
+    await field.fill("还没有搜的")
+    await button("加载更多").click()
+    await expect.element(page.getByText("搜索没有完成，请重试。")).toBeVisible()
+    expect(titles()).toEqual(["新"])
+    bridge.find.mockResolvedValueOnce(findings([knowledgeHit({ title: "二" })], 2, 2))
+    await button("重试").click()
+    await expect.poll(titles).toEqual(["新", "二"])
+    await expect.element(button("加载更多")).not.toBeInTheDocument()
+    expect(bridge.find.mock.calls.map(([asked]) => [asked.query, asked.page])).toEqual([
+      ["绿地", 1],
+      ["绿地", 2],
+      ["热岛", 1],
+      ["热岛", 2],
+      ["热岛", 2]
+    ])
+  })
+
+  test("recent years count this one, and local services offer no filter that finds nothing", async () => {
+    const { bridge } = await openKnowledge()
+    await search("绿地")
+    await page.getByRole("button", { name: "发表年份" }).click()
+    await page.getByRole("option", { name: "近 5 年" }).click()
+    await expect.poll(() => bridge.find.mock.lastCall?.[0].since).toBe(new Date().getFullYear() - 4)
+  })
+
+  test("marks are drawn, and what looks like markup in a text stays text", async () => {
+    const bridge = createKnowledgeBridge()
+    bridge.find.mockResolvedValue(
+      findings([
+        knowledgeHit({ marked: "城市<em>绿地</em>", snippets: ["&lt;img src=x&gt;<img src=y onerror=alert(1)>"] })
+      ])
+    )
+    await openKnowledge({ bridge, isLocal: true })
+    await search("绿地")
+    await expect.element(page.getByRole("mark")).toHaveTextContent("绿地")
+    await expect.element(page.getByText("<img src=x><img src=y onerror=alert(1)>")).toBeVisible()
+    await expect.element(page.getByRole("button", { name: "发表年份" })).not.toBeInTheDocument()
+  })
+})
+
+describe("an open work", () => {
+  const work = knowledgeHit({
+    title: "<em>示例</em>研究综述",
+    authors: ["甲", "乙", "丙", "丁"],
+    journal: "示例学报",
+    year: 2020,
+    volume: "43",
+    issue: "5",
+    pages: "1-20",
+    doi: "10.1000/abc"
+  })
+
+  test("its citation is copied, it is handed to the conversation, and going back returns to its row", async () => {
+    const { bridge } = await openKnowledge()
+    bridge.find.mockResolvedValue(findings([work]))
+    await search("综述")
+    await button("示例研究综述").click()
+    await expect.element(button("返回")).toHaveFocus()
+
+    const copied: string[] = []
+    const listen = () =>
+      copied.push(document.activeElement instanceof HTMLTextAreaElement ? document.activeElement.value : "")
+    document.addEventListener("copy", listen, { once: true })
+    await button("复制引用").click()
+    await expect.element(page.getByText("已复制引用")).toBeVisible()
+    expect(copied).toEqual(["甲, 乙, 丙, 等. 示例研究综述[J]. 示例学报, 2020, 43(5): 1-20. DOI: 10.1000/abc."])
+
+    await button("引用到对话").click()
+    await expect.element(page.getByText(/无法引用到对话/)).toBeVisible()
+    const take = vi.fn((_: object) => true)
+    const stop = answerRequests("quorvel:knowledge-reference", take)
+    await button("引用到对话").click()
+    stop()
+    await expect.element(page.getByText("已引用到对话")).toBeVisible()
+    const reference = { title: "示例研究综述", library: "文献", identifier: "甲", collection: "文献" }
+    expect(take.mock.calls[0]?.[0]).toMatchObject({ reference })
+    await button("返回").click()
+    await expect.element(button("示例研究综述")).toHaveFocus()
+  })
+
+  test("two quick clicks fetch its source once, and a source that can't be shown says so", async () => {
+    const { bridge } = await openKnowledge({ isLocal: true })
+    bridge.find.mockResolvedValue(findings([work]))
+    await search("综述")
+    await button("示例研究综述").click()
+    const source = Promise.withResolvers<DesktopResult<{ pdf?: Uint8Array<ArrayBuffer> }>>()
+    bridge.original.mockReturnValueOnce(source.promise)
+    await button("查看原文").dblClick()
+    await expect.element(button("正在打开…")).toBeDisabled()
+    source.resolve(ok({}))
+    await expect.element(page.getByText(/原文不是 PDF/)).toBeVisible()
+    bridge.original.mockResolvedValueOnce(ok({ pdf: new TextEncoder().encode("%PDF-损坏") }))
+    await button("查看原文").click()
+    await expect.element(page.getByText(/无法打开原文/)).toBeVisible()
+    expect(bridge.original.mock.calls).toEqual([[{ identifier: "甲" }], [{ identifier: "甲" }]])
+  })
+
+  test("what an answer cites opens once, whatever else is read again", async () => {
+    const { cite, scope } = await openKnowledge()
+    cite({ hit: work, library: "城市热环境", passages: [{ text: "相邻街区的温度相关。", page: 3 }] })
+    await expect.element(page.getByText("相邻街区的温度相关。")).toBeVisible()
+    await button("返回").click()
+    await scope.load()
+    await expect.element(field).toBeVisible()
+    await expect.element(page.getByText("相邻街区的温度相关。")).not.toBeInTheDocument()
+  })
+})
+
+describe("browse", () => {
+  const folders = [
+    { id: "a", name: "返修" },
+    { id: "b", name: "附录", parent: "a" }
+  ]
+
+  test("a document is read where it was listed, and a folder leads back to its parent", async () => {
+    const bridge = createKnowledgeBridge({ knowledge: [collection("公共", "public"), collection("文献")] })
+    bridge.browse.mockImplementation(async (_, folder, number) =>
+      ok({ folders, documents: [knowledgeDocument(`${folder ?? "根"}${number}`), knowledgeDocument("乙")], total: 3 })
+    )
+    await openKnowledge({ bridge })
+    await button("浏览").click()
+    await button("返修").click()
+    await button("附录").click()
+    await expect.poll(titles).toEqual(["b1", "乙"])
+    await button("下一页").click()
+    await expect.poll(titles).toEqual(["b2", "乙"])
+    await expect.element(button("下一页")).toBeDisabled()
+
+    await button("b2").click()
+    await button("阅读正文").click()
+    await expect.element(page.getByText(/暂时没有可阅读的正文/)).toBeVisible()
+    bridge.read.mockResolvedValueOnce(ok({ content: "引言……", truncated: true }))
+    await button("阅读正文").click()
+    await expect.element(page.getByText(/这里只显示开头部分/)).toBeVisible()
+    expect(bridge.read).toHaveBeenLastCalledWith("文献", "b2", "b", 2)
+    await button("返回").click()
+    await button("返回上一级").click()
+    await expect.poll(titles).toEqual(["附录", "a1", "乙"])
+  })
+
+  test("a public knowledge base is searched, and then counts as chosen", async () => {
+    const { scope } = await openKnowledge({
+      library: {
+        knowledge: [collection("文献"), collection("公共", "public")],
+        selection: { collections: ["文献"], documents: [], auto: false }
+      }
+    })
+    await button("浏览").click()
+    await button("公共").click()
+    await button("在这里搜索").click()
+    await expect.element(field).toHaveFocus()
+    expect(scope.collections()).toEqual(["文献", "公共"])
+  })
+})
+
+test("the market lists a knowledge base once, though it stands on two pages", async () => {
+  const list = vi.fn(async (number: number) =>
+    ok({ items: [marketItem("热岛"), marketItem(`第${number}页`)], page: number, total: 4, pages: 2 })
+  )
+  const browse = vi.fn(async () =>
+    ok({ folders: [], documents: [{ id: "d", name: "城市热岛讲义", authors: [] }], total: 1 })
+  )
+  await openKnowledge({ market: { list, browse } })
+  await button("广场").click()
+  await button("加载更多").click()
+  await expect.element(button("第2页")).toBeVisible()
+  expect(page.getByRole("button", { name: "热岛", exact: true }).elements()).toHaveLength(1)
+  await button("热岛").click()
+  await expect.element(page.getByText("城市热岛讲义")).toBeVisible()
+  await expect.element(button("加入检索范围")).not.toBeInTheDocument()
+})
+
+test("without a sign-in the panel says so, and a retry opens it", async () => {
+  const bridge = createKnowledgeBridge()
+  bridge.library.mockResolvedValue({ ok: false, code: "login" })
+  await openKnowledge({ bridge })
+  await expect.element(page.getByText("登录已失效，请重新登录后再打开知识库。")).toBeVisible()
+  bridge.library.mockResolvedValue(
+    ok({ knowledge: [], files: [], selection: { collections: [], documents: [], auto: true } })
+  )
+  await button("重试").click()
+  await expect.element(field).toBeVisible()
+})

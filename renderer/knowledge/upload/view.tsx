@@ -1,0 +1,50 @@
+import { For, Show } from "solid-js"
+import type { ResourceProgress } from "#common/cloud/knowledge.ts"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import type { IconName } from "#renderer/kit/icon/icons.ts"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import type { KnowledgeBridge } from "../bridge.ts"
+import { createUploadProgress, uploadState } from "./controller.ts"
+import "./view.css"
+
+/** Keeps itself up to date. */
+export function UploadStatus(props: {
+  bridge: KnowledgeBridge
+  uploads: readonly string[]
+  /** Files that the service did not take. */
+  refused?: readonly ResourceProgress[]
+}) {
+  // oxlint-disable-next-line solid/reactivity -- the window has one bridge
+  const state = createUploadProgress(props.bridge, () => props.uploads)
+  return <ResourceProgressView progress={[...state.files, ...(props.refused ?? [])]} />
+}
+
+const STATES = {
+  complete: { text: "quorvel.resources.complete", icon: "circle-check" },
+  failed: { text: "quorvel.resources.failed", icon: "circle-x" },
+  unknown: { text: "quorvel.resources.progressUnknown", icon: "help" },
+  processing: { text: "quorvel.resources.processing", icon: "queued" }
+} as const satisfies Record<string, { text: string; icon: IconName }>
+
+export function ResourceProgressView(props: { progress: readonly ResourceProgress[] }) {
+  const { t } = useI18n()
+  const mean = () => props.progress.reduce((sum, { progress }) => sum + progress, 0) / props.progress.length
+  return (
+    <Show when={props.progress.length > 0}>
+      <div data-component="resource-progress">
+        <progress aria-label={t("quorvel.upload.stageProgress")} max={100} value={mean()} />
+        <ul>
+          <For each={props.progress}>
+            {(file) => (
+              <li data-state={uploadState(file)}>
+                <Icon name={STATES[uploadState(file)].icon} size="small" />
+                <span title={file.name}>{file.name}</span>
+                <small>{file.message || t(STATES[uploadState(file)].text)}</small>
+              </li>
+            )}
+          </For>
+        </ul>
+      </div>
+    </Show>
+  )
+}

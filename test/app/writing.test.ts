@@ -135,3 +135,35 @@ test("an operation that was begun for one account tells that another has taken o
   })
   expect(answer).toEqual({ ok: false, code: "account-changed" })
 })
+
+test("the writing view tells which document it shows, comes back to the one that is asked for, and closes itself", async () => {
+  await using library = await openLibrary()
+  const { writing, desk, reply } = library
+  const { page, app } = desk
+  const other = writing.addDocument("第二篇")
+  await page.evaluate(() => {
+    const labels = { title: "目录", expand: "展开", collapse: "收起", back: "返回" }
+    const tell = (name: string) => (value: unknown) => Reflect.set(globalThis, name, value)
+    api.quorvel.writing.subscribe(tell("toldDocument"), labels)
+    api.quorvel.subscribe(tell("toldView"))
+  })
+  const told = (name: string) => page.evaluate((name) => Reflect.get(globalThis, name), name)
+  const show = () =>
+    ask(
+      page,
+      "quorvel.show",
+      { id: "lambrek", path: `/?doc=${reply.id}&embed=1` },
+      { x: 600, y: 100, width: 600, height: 500 }
+    )
+  const shown = { documentID: reply.id, projectID: reply.project_id, title: "逐条回复" }
+
+  await show()
+  await expect.poll(() => told("toldDocument"), slow).toEqual(shown)
+  const view = await app.pageAt(new RegExp(`doc=${reply.id}`))
+  await view.evaluate(`history.pushState(null, "", "/?doc=${other.id}")`)
+  await expect.poll(() => told("toldDocument"), slow).toEqual({ documentID: other.id, title: "第二篇" })
+  await show()
+  await expect.poll(() => told("toldDocument"), slow).toEqual(shown)
+  await view.evaluate('history.pushState(null, "", location.href + "&qv-close=1")')
+  await expect.poll(() => told("toldView")).toMatchObject({ closeRequested: true })
+})

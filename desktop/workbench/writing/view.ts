@@ -70,22 +70,28 @@ export function createWritingViews(operations: ReturnType<typeof writingOperatio
       let isAdmitted = false
       let shownURL: string | undefined
 
+      const asksToClose = (url: string) =>
+        isLambrekEmbeddedSurface(url, urls.lambrek, isAdmitted) && new URL(url).searchParams.get("qv-close") === "1"
+
       function arrive() {
         const url = page.getURL()
-        if (url === shownURL || asksToClose(url)) return
+        if (url === shownURL) return
         shownURL = url
         select(window, lambrekDocumentID(url, urls.lambrek, isAdmitted))
       }
 
       page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
-        if (!isMainFrame) return
+        if (!isMainFrame || isSameDocument) return
         isAdmitted ||= isLambrekEmbeddedSurface(url, urls.lambrek)
-        if (isAdmitted && asksToClose(url)) return close()
-        if (isSameDocument) return
+        if (asksToClose(url)) return close()
         shownURL = undefined
         select(window, undefined)
       })
-      page.on("did-navigate-in-page", (_event, _url, isMainFrame) => void (isMainFrame && arrive()))
+      page.on("did-navigate-in-page", (_event, url, isMainFrame) => {
+        if (!isMainFrame) return
+        if (asksToClose(url)) close()
+        else arrive()
+      })
       page.on("did-finish-load", () => {
         arrive()
         if (followed.labels && followed.isSurface?.()) adaptLoaded(page, followed.labels)
@@ -115,8 +121,6 @@ export function createWritingViews(operations: ReturnType<typeof writingOperatio
     }
   }
 }
-
-const asksToClose = (url: string) => URL.parse(url)?.searchParams.get("qv-close") === "1"
 
 function checkedLabels(labels: unknown): SidebarLabels {
   const { title, expand, collapse, back, tools } = recordOf(labels)

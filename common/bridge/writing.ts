@@ -32,9 +32,6 @@ export interface TrashedWritingProject {
   deleted_at: string
 }
 
-/** A project or document as the service has it. */
-export type WritingRow = JsonRecord & { id: string }
-
 /** What `word.execute` takes beside its `op`, and what it answers. An `unknown` value is the service's own. */
 export interface WritingOperations {
   capabilities: Operation<object, { projectTrash?: boolean }>
@@ -153,9 +150,11 @@ export const WRITING_REQUESTS = {
 
   "bridge.followWriting":
     request<(labels: SidebarLabels) => WritingSelectionState | undefined>("quorvel-writing-workspace"),
-  "quorvel.writing.projects": forAccount<() => Result<WritingRow[]>>("quorvel-writing-projects"),
-  "quorvel.writing.documents": forAccount<(projectID?: string) => Result<WritingRow[]>>("quorvel-writing-documents"),
-  "quorvel.writing.document": forAccount<(documentID: string) => Result<WritingRow>>("quorvel-writing-document"),
+  "quorvel.writing.projects": forAccount<() => Result<{ id: string; name: string }[]>>("quorvel-writing-projects"),
+  "quorvel.writing.documents":
+    forAccount<(projectID?: string) => Result<{ id: string; title: string }[]>>("quorvel-writing-documents"),
+  /** The service's whole record. */
+  "quorvel.writing.document": forAccount<(documentID: string) => Result<JsonRecord>>("quorvel-writing-document"),
   "quorvel.writing.select": forAccount<(documentID: string | null) => Result<null>>("quorvel-writing-select"),
   "quorvel.writing.pending": forAccount<(documentID: string) => Result<unknown>>("quorvel-writing-pending"),
   "quorvel.writing.review":

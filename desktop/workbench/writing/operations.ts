@@ -2,9 +2,9 @@
 
 import type { DesktopAccount } from "#common/bridge/account.ts"
 import type { DesktopResult } from "#common/bridge/result.ts"
-import type { WRITING_REQUESTS, WritingCommand, WritingRow } from "#common/bridge/writing.ts"
-import type { CapabilityName } from "#common/cloud/capabilities.ts"
-import { recordOf, resourceRows, uniqueBy } from "#desktop/cloud/answer.ts"
+import type { WRITING_REQUESTS, WritingCommand } from "#common/bridge/writing.ts"
+import type { JsonRecord } from "#common/json.ts"
+import { recordsOf, resourceRows, uniqueBy } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
 import { asAccount, type SignedIn } from "../as-account.ts"
@@ -24,7 +24,6 @@ interface Scope extends WritingRuntime {
   account: DesktopAccount
   userID: string
   send: (request: WritingRequest) => Promise<unknown>
-  call: (name: CapabilityName, parameters: unknown) => Promise<unknown>
 }
 
 type Page = Pick<Caller, "folder">
@@ -32,26 +31,19 @@ type Name = Exclude<keyof typeof WRITING_REQUESTS, `bridge.${string}`>
 
 const TIMEOUT_MS = 300_000
 const LIST_TIMEOUT_MS = 30_000
-const MOST_ROWS = 100
 
 export function writingOperations(started: Promise<WritingRuntime>) {
   async function run<Value>({ folder }: Page, work: (scope: Scope) => Promise<Value>): Promise<DesktopResult<Value>> {
     const runtime = await started
-    const { client } = runtime
-    const begin = (account: DesktopAccount) => {
+    async function begin(account: DesktopAccount) {
       // The account may have changed while it was confirmed.
       folder()
       const { userID } = account
-      return work({
-        ...runtime,
-        account,
-        userID,
-        send: ({ method, path, payload, timeoutMs = TIMEOUT_MS }) =>
-          client.request(method, path, { payload, userID, timeoutMs }),
-        call: (name, parameters) => client.ecosystem(name, parameters, { userID })
-      })
+      const send = ({ method, path, payload, timeoutMs = TIMEOUT_MS }: WritingRequest) =>
+        runtime.client.request(method, path, { payload, userID, timeoutMs })
+      return work({ ...runtime, account, userID, send })
     }
-    return asAccount(runtime, async (account) => begin(account), { failed: writingFailureCode })
+    return asAccount(runtime, begin, { failed: writingFailureCode })
   }
 
   const serve =
@@ -70,22 +62,15 @@ export function writingOperations(started: Promise<WritingRuntime>) {
     "quorvel.word.upload": serve(uploadWriting),
     "quorvel.word.file": serve(writingFile),
 
-    "quorvel.writing.projects": serve(async ({ call }) =>
-      rowsOf(await call("writing.projects", { limit: MOST_ROWS }), "projects")
+    "quorvel.writing.projects": serve(({ client, userID }) => client.writingProjects({ userID })),
+    "quorvel.writing.documents": serve(({ client, userID }, projectID) =>
+      client.writingDocuments(projectID, { userID })
     ),
-    "quorvel.writing.documents": serve(async ({ call }, project_id) =>
-      rowsOf(await call("writing.documents", { project_id, limit: MOST_ROWS }), "documents")
-    ),
-    "quorvel.writing.document": serve(async ({ call }, document_id) => {
-      const answer = recordOf(await call("writing.document", { document_id }))
-      const document = recordOf(answer["document"] ?? answer)
-      if (document["id"] !== document_id) throw new Error("The service has answered with another document")
-      return { ...document, id: document_id }
-    }),
+    "quorvel.writing.document": serve(({ client, userID }, id) => client.writingDocument(id, { userID })),
     "quorvel.writing.select": (page: Page, documentID: string | null) => select(page, documentID),
     "quorvel.writing.pending": serve(({ send }, documentID) => send(writingRoutes.pending({ documentID }))),
-    "quorvel.writing.review": serve(({ call }, document_id, batch_id, action, block_ids) =>
-      call("writing.review", { document_id, action, batch_id, block_ids })
+    "quorvel.writing.review": serve(({ client, userID }, document_id, batch_id, action, block_ids) =>
+      client.ecosystem("writing.review", { document_id, action, batch_id, block_ids }, { userID })
     )
   } satisfies Pick<Handlers, Name>
 }
@@ -109,18 +94,12 @@ async function execute({ client, userID, send }: Scope, command: WritingCommand)
 async function projects(send: Scope["send"]) {
   const list = async (name: string) => {
     const answer = await send({ method: "GET", path: `/writing/${name}?limit=200`, timeoutMs: LIST_TIMEOUT_MS })
-    return rowsOf(answer, "projects")
+    return recordsOf(resourceRows(answer, "projects", "items"))
   }
   const [own, shared] = [await list("projects"), await list("shared-projects")]
   const withRoles = [
     ...own.map((project) => ({ ...project, my_role: "owner" })),
     ...shared.map((project) => ({ ...project, my_role: project["my_role"] ?? project["collaborate_role"] ?? "viewer" }))
   ]
-  return uniqueBy(withRoles, ({ id }) => id)
+  return uniqueBy(withRoles, (project: JsonRecord) => project["id"])
 }
-
-const rowsOf = (answer: unknown, member: string): WritingRow[] =>
-  resourceRows(answer, member, "items").flatMap((row) => {
-    const { id, ...rest } = recordOf(row)
-    return typeof id === "string" ? [{ ...rest, id }] : []
-  })

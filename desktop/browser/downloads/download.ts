@@ -1,13 +1,12 @@
 // One file on its way from a page into the user's folder.
 
 import { randomUUID } from "node:crypto"
-import { mkdirSync, rmSync } from "node:fs"
 import { rm } from "node:fs/promises"
 import { basename, join } from "node:path"
-import { app, type DownloadItem } from "electron"
+import type { DownloadItem } from "electron"
 import type { ResearchFormat } from "#common/bridge/browser.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
-import { downloadDirectory, moveInto } from "./folder.ts"
+import { downloadDirectory, type DownloadFolders, moveInto } from "./folder.ts"
 import { inspectDownloadFile, MAX_BYTES, SIZE_ERROR } from "./inspect.ts"
 import { safeDownloadName } from "./name.ts"
 
@@ -27,13 +26,17 @@ export interface ResearchDownload {
 }
 
 const PROGRESS_INTERVAL_MS = 250
-let scratch: string | undefined
 
-/** `refusal` is why the file may not be loaded at all. `directory` is that of the project. */
-export function startDownload(
-  item: DownloadItem,
-  { refusal, directory, onChange }: { refusal: string | undefined; directory: string | undefined; onChange: () => void }
-) {
+export interface DownloadInput {
+  folders: DownloadFolders
+  /** Of the project. */
+  directory: string | undefined
+  /** Why the file may not be loaded at all. */
+  refusal: string | undefined
+  onChange(): void
+}
+
+export function startDownload(item: DownloadItem, { folders, directory, refusal, onChange }: DownloadInput) {
   const download: ResearchDownload = {
     id: randomUUID(),
     url: item.getURL(),
@@ -43,8 +46,9 @@ export function startDownload(
     path: "",
     receivedBytes: 0
   }
-  const file = join(scratchFolder(), download.id)
+  const file = join(folders.scratch, download.id)
   let toldAt = 0
+  let isReceived = false
 
   function end(outcome: Partial<ResearchDownload>) {
     if (download.status !== "downloading") return
@@ -52,7 +56,9 @@ export function startDownload(
     onChange()
   }
 
+  /** A file that is there already is only inspected and moved, which takes no time. */
   function stop(status: "failed" | "cancelled", error: string) {
+    if (isReceived) return
     end({ status, error })
     item.cancel()
   }
@@ -65,7 +71,7 @@ export function startDownload(
     onChange()
   }
 
-  const place = async () => moveInto(await downloadDirectory(directory), download.filename, file)
+  const place = async () => moveInto(await downloadDirectory(directory, folders), download.filename, file)
 
   async function save() {
     const { bytes, format } = await inspectDownloadFile(download.filename, file, item.getMimeType())
@@ -80,6 +86,7 @@ export function startDownload(
   item.setSavePath(file)
   item.on("updated", progress)
   item.once("done", async (_event, state) => {
+    isReceived = true
     try {
       if (state === "completed") await save()
       else end({ status: "failed", error: "下载中断，文件不完整，请重试" })
@@ -92,13 +99,4 @@ export function startDownload(
   else progress()
 
   return { download: download as Readonly<ResearchDownload>, cancel: () => stop("cancelled", "下载已取消") }
-}
-
-/** What an earlier run has left in it is half a file. */
-function scratchFolder() {
-  if (scratch) return scratch
-  scratch = join(app.getPath("userData"), "research-downloads")
-  rmSync(scratch, { recursive: true, force: true })
-  mkdirSync(scratch, { recursive: true, mode: 0o700 })
-  return scratch
 }

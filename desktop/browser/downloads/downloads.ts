@@ -4,6 +4,7 @@ import type { DownloadItem } from "electron"
 import type { ResearchDownloadItem } from "#common/bridge/browser.ts"
 import { downloadAdmissionError } from "./admission.ts"
 import { type ResearchDownload, startDownload } from "./download.ts"
+import type { DownloadFolders } from "./folder.ts"
 
 export type Downloads = ReturnType<typeof createDownloads>
 
@@ -18,7 +19,7 @@ const MAX_ENTRIES = 100
 /** How long a server may take to answer a request that was given up. */
 const LATE_MS = 5 * 60_000
 
-export function createDownloads(onChange: () => void) {
+export function createDownloads(folders: DownloadFolders, onChange: () => void) {
   /** The newest first. */
   let entries: Entry[] = []
   /** Cancelled before they had begun. */
@@ -35,7 +36,7 @@ export function createDownloads(onChange: () => void) {
         entries.map(({ download }) => download),
         Date.now()
       )
-      const entry = { addresses, ...startDownload(item, { refusal, directory, onChange }) }
+      const entry = { addresses, ...startDownload(item, { folders, directory, refusal, onChange }) }
       entries = [entry, ...entries].slice(0, MAX_ENTRIES)
       givenUp = givenUp.filter((given) => given !== late)
       if (late) entry.cancel()

@@ -3,18 +3,21 @@
 import { randomUUID } from "node:crypto"
 import { copyFile, lstat, mkdir, open, rename, rm, stat } from "node:fs/promises"
 import { join } from "node:path"
-import { app } from "electron"
 import { WORKSPACE_DOWNLOAD_FOLDER } from "#common/product.ts"
 import { errorCode } from "#desktop/cloud/private-file.ts"
 import { splitName } from "./name.ts"
 
-/** The project's, or without one a folder among the user's own downloads. */
-export async function downloadDirectory(project: string | undefined) {
+export interface DownloadFolders {
+  /** Where a file lies until it is whole and inspected. */
+  scratch: string
+  /** For a conversation without a project. */
+  home: string
+}
+
+export async function downloadDirectory(project: string | undefined, { home }: DownloadFolders) {
   const own = await workspaceDownloadDirectory(project)
-  if (own) return own
-  const folder = join(app.getPath("downloads"), "Quorvel文献")
-  await mkdir(folder, { recursive: true })
-  return folder
+  if (!own) await mkdir(home, { recursive: true })
+  return own ?? home
 }
 
 /** A link in its place could lead out of the project, so it doesn't count. */

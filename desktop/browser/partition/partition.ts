@@ -3,6 +3,8 @@
 import { createHash } from "node:crypto"
 import { app, type DownloadItem, type Session, session, type WebContents } from "electron"
 import type { Environment } from "#common/product.ts"
+import { logRequestFailures } from "./failures.ts"
+import { guardPermissions } from "./permission.ts"
 
 interface Owner {
   take(item: DownloadItem, page: WebContents | undefined): void
@@ -18,6 +20,8 @@ export function createResearchPartitions(ownerOf: (scope: string, page: WebConte
     const digest = createHash("sha256").update(scope).digest("hex").slice(0, 24)
     const partition = session.fromPartition(`persist:quorvel-browser-${environment}-${digest}`)
     partition.setUserAgent(researchUserAgent(app.userAgentFallback))
+    guardPermissions(partition)
+    logRequestFailures(partition)
     partition.on("will-download", (event, item, page) => {
       const owner = ownerOf(scope, page)
       if (owner) owner.take(item, page)

@@ -3,6 +3,9 @@
 import { randomUUID } from "node:crypto"
 import { type LoadURLOptions, type Session, type WebContents, WebContentsView } from "electron"
 import { write } from "#desktop/shell/log/log.ts"
+import { followInput } from "../partition/permission.ts"
+import { readFavicon } from "./favicon.ts"
+import { watchBlankVerification } from "./verification.ts"
 
 export type ResearchTab = ReturnType<typeof createTab>
 
@@ -16,6 +19,8 @@ export interface TabState {
   canGoForward: boolean
   /** When it is 400 or more. */
   httpStatus?: number | undefined
+  /** See `watchBlankVerification`. */
+  blankVerification?: boolean | undefined
   /** A data address. */
   favicon?: string | undefined
 }
@@ -55,7 +60,11 @@ export function createTab({ partition, address, page: given, onChange, onArrive,
     canGoBack: false,
     canGoForward: false
   }
+  /** Of the page's picture. */
+  let reading = new AbortController()
   page.setUserAgent(partition.getUserAgent())
+  followInput(page)
+  watchBlankVerification(page, (blankVerification) => change({ blankVerification }))
 
   function load(url: string, options?: LoadURLOptions) {
     change({ url })
@@ -71,15 +80,29 @@ export function createTab({ partition, address, page: given, onChange, onArrive,
   }
 
   page.on("did-start-loading", () => change({ loading: true, failed: false, httpStatus: undefined }))
-  page.on("did-stop-loading", () => change({ loading: false }))
+  // A load that became a download leaves the page where it was.
+  page.on("did-stop-loading", () => change({ loading: false, url: (!state.failed && page.getURL()) || state.url }))
   page.on("page-title-updated", (_event, title) => change({ title }))
   page.on("did-navigate", (_event, url, status) => {
     const failed = status >= 400
-    change({ url, failed, httpStatus: failed ? status : undefined })
+    reading.abort()
+    change({
+      url,
+      failed,
+      httpStatus: failed ? status : undefined,
+      blankVerification: undefined,
+      favicon: undefined
+    })
     onArrive()
   })
   page.on("did-navigate-in-page", (_event, url, isMainFrame) => {
     if (isMainFrame) change({ url })
+  })
+  page.on("page-favicon-updated", async (_event, addresses) => {
+    reading.abort()
+    const { signal } = (reading = new AbortController())
+    const favicon = await readFavicon(page, addresses, signal)
+    if (!signal.aborted) change({ favicon })
   })
   page.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
     if (!isMainFrame || code === ABORTED) return
@@ -93,7 +116,10 @@ export function createTab({ partition, address, page: given, onChange, onArrive,
   })
   // Without an answer the page would stay, and the user would not learn why.
   page.on("will-prevent-unload", (event) => event.preventDefault())
-  page.once("destroyed", onGone)
+  page.once("destroyed", () => {
+    reading.abort()
+    onGone()
+  })
 
   return {
     id: randomUUID(),

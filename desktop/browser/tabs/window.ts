@@ -8,9 +8,16 @@ import { push } from "#desktop/shell/bridge/push.ts"
 import { stageOf } from "#desktop/workbench/view/stage.ts"
 import { checkedAddress, isSameSite, isSignInAddress, webAddress } from "../address.ts"
 import { createDownloads } from "../downloads/downloads.ts"
+import type { DownloadFolders } from "../downloads/folder.ts"
 import { createTab, type ResearchTab, type TabInput } from "./tab.ts"
+import { followUser } from "./user.ts"
 
 export type WindowBrowser = ReturnType<typeof createWindowBrowser>
+
+export interface WindowBrowserInput {
+  openPartition(scope: string): Session
+  folders: DownloadFolders
+}
 
 export interface Shown {
   address: string
@@ -29,7 +36,7 @@ const RETURN_MS = 600
 /** The site sets its cookies as the popup closes. */
 const RELOAD_MS = 300
 
-export function createWindowBrowser(window: BrowserWindow, openPartition: (scope: string) => Session) {
+export function createWindowBrowser(window: BrowserWindow, { openPartition, folders }: WindowBrowserInput) {
   const stage = stageOf(window)
   /** In the order in which they were opened. */
   const tabs = new Map<string, ResearchTab>()
@@ -41,7 +48,7 @@ export function createWindowBrowser(window: BrowserWindow, openPartition: (scope
   let scope = ""
   let sessionID: string | undefined
   let directory: string | undefined
-  let downloads = createDownloads(changed)
+  let downloads = createDownloads(folders, changed)
   let isPushDue = false
 
   const active = () => tabs.get(activeID)
@@ -62,6 +69,8 @@ export function createWindowBrowser(window: BrowserWindow, openPartition: (scope
     place(tab)
     const isDue = !known || (!asked.restore && known.page.getURL() !== address)
     if (isDue) tab.load(address)
+    // A browser that comes back beside the conversation must not take the keys from whoever writes there.
+    if (!asked.restore) tab.page.focus()
   }
 
   /** The only one that lays a tab over the page. The one that lay there goes. */
@@ -87,6 +96,7 @@ export function createWindowBrowser(window: BrowserWindow, openPartition: (scope
     const tab = addTab({ address })
     activate(tab, isSeen)
     tab.load(address)
+    return tab
   }
 
   function addTab(input: Pick<TabInput, "address" | "page">, opener?: ResearchTab) {
@@ -98,6 +108,14 @@ export function createWindowBrowser(window: BrowserWindow, openPartition: (scope
       onGone: () => close(tab.id)
     })
     tabs.set(tab.id, tab)
+    followUser(tab, {
+      window,
+      open: (address) => open(address).page.focus(),
+      close() {
+        close(activeID)
+        active()?.page.focus()
+      }
+    })
     if (opener) openers.set(tab, opener)
     if (opener && isSignInAddress(input.address)) signIns.add(tab)
     tab.page.setWindowOpenHandler((details: HandlerDetails) => {
@@ -206,7 +224,7 @@ export function createWindowBrowser(window: BrowserWindow, openPartition: (scope
     signIns.clear()
     activeID = scope = ""
     sessionID = directory = undefined
-    downloads = createDownloads(changed)
+    downloads = createDownloads(folders, changed)
     stage.hide("browser")
     for (const tab of ended) tab.end()
     changed()
@@ -221,7 +239,7 @@ export function createWindowBrowser(window: BrowserWindow, openPartition: (scope
       bounds = next
     },
     navigate,
-    newTab: (address: unknown) => void open(address ? checkedAddress(address) : RESEARCH_BROWSER_START_URL),
+    newTab: (address: unknown) => open(address ? checkedAddress(address) : RESEARCH_BROWSER_START_URL).page.focus(),
     /** Of an id that no tab has, the first one takes the place. */
     switchTab(id: string) {
       const tab = tabs.get(id) ?? [...tabs.values()][0]

@@ -35,7 +35,14 @@ export const webContents = {
   getAllWebContents: () => [...all.values()],
   getFocusedWebContents: () => (focused && !focused.isDestroyed() ? focused : null),
   fromId: (id: number) => all.get(id),
-  holdingFrame: (frameId: string) => [...all.values()].find((contents) => contents.holds(frameId))
+  /** A popup may load a file before it has been attached to. */
+  async holdingFrame(frameId: string) {
+    const find = () => [...all.values()].find((contents) => contents.holds(frameId))
+    const known = find()
+    if (known) return known
+    await Promise.all([...all.values()].map((contents) => contents.whenOpened()))
+    return find()
+  }
 }
 
 export class WebContents extends EventEmitter implements Like<Electron.WebContents, Own> {
@@ -82,12 +89,22 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
   getTitle = () => this.#opened?.navigation.title ?? ""
   getUserAgent = () => this.#userAgent ?? this.session.getUserAgent()
   getZoomFactor = () => this.#zoom
-  isLoading = () => this.#opened?.navigation.loading ?? false
+  isLoading = (): boolean => this.#opened?.navigation.loading ?? false
   isLoadingMainFrame = this.isLoading
   isCrashed = () => this.#opened?.health.state === "crashed"
   isDestroyed = () => !all.has(this.id)
   isFocused = () => focused === this
-  holds = (frameId: string) => this.#opened?.page.targetId === frameId
+  holds = (frameId: string) => this.#opened?.page.holds(frameId) ?? false
+  /** The way by which the page has come to a document or file, as far as it is known. */
+  wayTo = (url: string) => this.#opened?.requests.wayTo(url)
+  /** Never rejects. A page that has no place in a window yet is not opening. */
+  whenOpened = () =>
+    this.#frame
+      ? this.#opening.promise.then(
+          () => true,
+          () => false
+        )
+      : false
   setWindowOpenHandler = (handler: OpenHandler) => void (this.#openHandler = handler)
   downloadURL = (url: string) => this.session.download(url, this)
 

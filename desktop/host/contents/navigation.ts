@@ -32,7 +32,8 @@ const errorCodes: Record<string, number> = {
 export class Navigation {
   url = ""
   title = ""
-  loading = false
+  /** Unknown until a popup, which was under way before it could be attached to, tells of it. */
+  loading: boolean | undefined = false
   entries: Protocol.Page.NavigationEntry[] = []
   index = -1
   /** Whether the navigation under way was begun by the page, and not by the program. */
@@ -73,6 +74,8 @@ export class Navigation {
       if (this.#request?.id !== requestId || errorText.endsWith("RESPONSE_CODE_FAILURE")) return
       const { description, code } = loadError(errorText, this.#request.url)
       this.#tell("did-fail-load", createEvent(), code, description, this.#request.url, true)
+      // An embedded page does not tell when its error page is there. After an abort, another load may be under way.
+      if (code !== errorCodes["ERR_ABORTED"]) this.#setLoading(false)
     })
     channel.on("Page.frameNavigated", ({ frame }) => isMain(frame.id) && this.#committed(frame))
     channel.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
@@ -110,6 +113,7 @@ export class Navigation {
 
   /** A popup is under way before it can be attached to, and may have arrived. */
   async catchUp() {
+    this.loading ||= undefined
     const { frameTree } = await this.#page.channel.send("Page.getFrameTree")
     if (this.url || !frameTree.frame.url.startsWith("http")) return
     this.#committed(frameTree.frame)

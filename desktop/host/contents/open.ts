@@ -67,7 +67,7 @@ export async function openPage(contents: Contents, frame: Frame, popup: Popup | 
     popup && navigation.catchUp()
   ])
   session.join(channel)
-  return { page, navigation, health, pauses, bridge }
+  return { page, navigation, requests, health, pauses, bridge }
 }
 
 function followTheme({ channel }: Page) {

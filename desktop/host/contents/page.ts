@@ -15,14 +15,21 @@ export class Page {
   /** Also the id of its main frame. */
   readonly targetId: string
   readonly #worlds = new Map<string, Promise<number>>()
+  readonly #frames: Set<string>
 
   constructor(owner: Owner, frame: Frame, target: { channel: Channel; targetId: string }) {
     this.owner = owner
     this.frame = frame
     this.channel = target.channel
     this.targetId = target.targetId
+    this.#frames = new Set([target.targetId])
     this.channel.on("Runtime.executionContextsCleared", () => this.#worlds.clear())
+    this.channel.on("Page.frameAttached", ({ frameId }) => this.#frames.add(frameId))
+    // A frame of another site goes on in a process of its own.
+    this.channel.on("Page.frameDetached", ({ frameId, reason }) => reason === "remove" && this.#frames.delete(frameId))
   }
+
+  holds = (frameId: string) => this.#frames.has(frameId)
 
   /** Runs a script in an isolated world of the main frame, which lasts as long as the document. */
   async evaluateIn<Value>(worldName: string, script: string): Promise<Value> {

@@ -29,6 +29,7 @@ const resourceTypes: Partial<Record<ResourceType, RequestDetails["resourceType"]
   Ping: "ping"
 }
 
+const MAX_WAYS = 20
 let count = 0
 
 export class Requests {
@@ -37,6 +38,8 @@ export class Requests {
   readonly #rules: WebRequest
   readonly #inLanes: boolean
   readonly #open = new Map<string, RequestDetails & { statusCode?: number }>()
+  /** Of each document, its address and those that have led to it. The newest is the last. */
+  #ways: string[][] = []
 
   constructor(page: Page, navigation: Navigation, rules: WebRequest, inLanes: boolean) {
     this.#page = page
@@ -45,8 +48,9 @@ export class Requests {
     this.#inLanes = inLanes
     const { channel } = page
     channel.on("Fetch.requestPaused", (paused) => void this.#decide(paused).catch(report("pass a request on")))
-    channel.on("Network.requestWillBeSent", ({ requestId, request, type = "Other", frameId }) => {
+    channel.on("Network.requestWillBeSent", ({ requestId, request, type = "Other", frameId, redirectResponse }) => {
       this.#open.set(requestId, this.#describe(request, type, frameId))
+      if (type === "Document") this.#follow(request.url, redirectResponse?.url)
     })
     channel.on("Network.responseReceived", ({ requestId, response }) => {
       Object.assign(this.#open.get(requestId) ?? {}, { statusCode: response.status })
@@ -66,6 +70,13 @@ export class Requests {
       rules.changes.off("changed", update)
       leaveLanes(page)
     })
+  }
+
+  wayTo = (url: string) => this.#ways.findLast((way) => way.at(-1) === url)
+
+  #follow(address: string, from: string | undefined) {
+    const way = (from && this.wayTo(fromBrowser(from))) || []
+    this.#ways = [...this.#ways.filter((other) => other !== way), [...way, fromBrowser(address)]].slice(-MAX_WAYS)
   }
 
   /** Each call replaces the patterns of the last. */

@@ -72,7 +72,8 @@ const grantedAhead: Record<string, Protocol.Browser.PermissionDescriptor> = {
 
 export function settlePermissions({ channel, owner, targetId }: Page, session: Session): void {
   channel.on("Page.frameStartedNavigating", ({ frameId, url }) => {
-    if (frameId !== targetId || !url.startsWith("http")) return
+    // Others have none of them to give.
+    if (frameId !== targetId || !isSecure(url)) return
     const { origin } = new URL(url)
     for (const [name, permission] of Object.entries(grantedAhead)) {
       const granted = session.checkPermission(owner, name, fromBrowser(origin), fromBrowser(url))
@@ -82,6 +83,8 @@ export function settlePermissions({ channel, owner, targetId }: Page, session: S
     }
   })
 }
+
+const isSecure = (url: string) => /^https:|^http:\/\/(127\.|\[::1\]|([^/]+\.)?localhost[:/])/.test(url)
 
 async function answerDialog(
   page: Page,

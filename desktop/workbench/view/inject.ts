@@ -7,7 +7,7 @@ import type { InjectedScripts, StyleSheet } from "../injected/contract.ts"
 type Name = keyof InjectedScripts
 
 /** Isolated worlds: they share the page's document, and not its globals. */
-export const WORLDS = { knowledge: 1012, scholar: 1013, writing: 1014 }
+export const WORLDS = { research: 1011, knowledge: 1012, scholar: 1013, writing: 1014 }
 
 const texts = new Map<string, string>()
 

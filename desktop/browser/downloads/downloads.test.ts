@@ -1,0 +1,78 @@
+import { EventEmitter } from "node:events"
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import type { DownloadItem } from "electron"
+import { afterAll, expect, test } from "vitest"
+import { createDownloads } from "./downloads.ts"
+
+const root = mkdtempSync(join(tmpdir(), "下载-"))
+afterAll(() => rmSync(root, { recursive: true, force: true }))
+const LINK = "https://doi.org/10.1/a#abstract"
+const WAY = ["https://doi.org/10.1/a", "https://a.com/link", "https://cdn.a.com/refs.bib"]
+
+/** The browser's side of a download. */
+function createItem(urls = WAY) {
+  const events = new EventEmitter()
+  const item = Object.assign(events, {
+    path: "",
+    isCancelled: false,
+    getURL: () => urls.at(-1),
+    getURLChain: () => urls,
+    getFilename: () => "refs.bib",
+    getMimeType: () => "",
+    getReceivedBytes: () => 0,
+    getTotalBytes: () => 0,
+    setSavePath: (path: string) => void (item.path = path),
+    cancel: () => void (item.isCancelled = true),
+    finish(state: string) {
+      if (state === "completed") writeFileSync(item.path, "@article{a}")
+      events.emit("done", {}, state)
+    }
+  })
+  return item
+}
+
+function open() {
+  const downloads = createDownloads({ scratch: root, home: join(root, "home") }, () => {})
+  const take = (item = createItem()) => {
+    downloads.take(item as unknown as DownloadItem, undefined)
+    return item
+  }
+  return { downloads, take }
+}
+
+test("a file is found by every address on its way, once it is whole and not before", async () => {
+  const { downloads, take } = open()
+  const since = Date.now()
+  const item = take()
+  for (const address of [LINK, ...WAY]) expect(downloads.find(address, since)?.status).toBe("downloading")
+  expect(existsSync(join(root, "home/refs.bib"))).toBe(false)
+  item.finish("completed")
+  await expect.poll(() => downloads.find(LINK, since)?.status).toBe("completed")
+  expect(readFileSync(downloads.find(LINK, since)!.path, "utf8")).toBe("@article{a}")
+  expect([downloads.find(LINK, Date.now() + 1), downloads.find("https://doi.org/10.1/b", since)]).toEqual([
+    undefined,
+    undefined
+  ])
+
+  take().finish("interrupted")
+  expect(downloads.recent()[0]).toMatchObject({ state: "failed", error: "下载中断，文件不完整，请重试", path: "" })
+})
+
+test("a file that comes after it was given up is not saved, but a new attempt is", () => {
+  const { downloads, take } = open()
+  downloads.cancel(LINK, Date.now())
+  expect([take().isCancelled, take().isCancelled]).toEqual([true, false])
+
+  const { downloads: later, take: takeLater } = open()
+  later.cancel(LINK, Date.now())
+  expect(later.find(LINK, Date.now() + 10)).toBeUndefined()
+  expect(takeLater().isCancelled).toBe(false)
+})
+
+test("a sixth file at once is refused", () => {
+  const { downloads, take } = open()
+  expect(Array.from({ length: 6 }, () => take().isCancelled)).toEqual([false, false, false, false, false, true])
+  expect(downloads.recent()[0]).toMatchObject({ state: "failed", error: expect.stringContaining("下载过于密集") })
+})

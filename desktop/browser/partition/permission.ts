@@ -1,0 +1,47 @@
+// What strangers' pages may do beyond showing themselves.
+
+import type { Session, WebContents } from "electron"
+import { RESEARCH_SITES } from "#common/research-sites.ts"
+import { write } from "#desktop/shell/log/log.ts"
+
+const ALLOWED = ["clipboard-sanitized-write", "fullscreen"]
+/** The user's clipboard may hold a password. A page gets it only when she has just asked for something there. */
+const ASKED_MS = 5000
+const MAX_DENIALS = 8
+
+const inputs = new WeakMap<WebContents, number>()
+const steeredUntil = new WeakMap<WebContents, number>()
+
+export function followInput(page: WebContents) {
+  page.on("input-event", (_event, { type }) => {
+    const isUsers = Date.now() > (steeredUntil.get(page) ?? 0)
+    if (isUsers && /^(keyDown|rawKeyDown|mouseDown|gestureTap)$/.test(type)) inputs.set(page, Date.now())
+  })
+}
+
+/** For what the agent does with keys and mouse, which does not speak for the user. */
+export async function steer<Value>(page: WebContents, work: () => Promise<Value>) {
+  steeredUntil.set(page, Infinity)
+  try {
+    return await work()
+  } finally {
+    // Its events may come after the answer.
+    steeredUntil.set(page, Date.now() + 1000)
+  }
+}
+
+export function guardPermissions(partition: Session) {
+  let denials = 0
+
+  function decide(page: WebContents | null, permission: string, phase: "request" | "check") {
+    const isAsked = page !== null && Date.now() - (inputs.get(page) ?? 0) < ASKED_MS
+    if (ALLOWED.includes(permission) || (permission === "clipboard-read" && isAsked)) return true
+    const host = URL.parse(page?.getURL() ?? "")?.hostname
+    if (host?.endsWith(`.${RESEARCH_SITES.cnki.domains[0]}`) && denials++ < MAX_DENIALS)
+      write("research-browser", "permission denied", { permission, phase }, "warn")
+    return false
+  }
+
+  partition.setPermissionRequestHandler((page, permission, answer) => answer(decide(page, permission, "request")))
+  partition.setPermissionCheckHandler((page, permission) => decide(page, permission, "check"))
+}

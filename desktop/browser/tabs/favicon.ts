@@ -1,0 +1,46 @@
+import { nativeImage, type WebContents } from "electron"
+
+const MAX_ADDRESSES = 4
+const MAX_BYTES = 1024 * 1024
+const TIME_LIMIT_MS = 8000
+const SIDE = 16
+/** What the app's page can draw, though the main process can't read it. */
+const DRAWABLE = /^image\/(x-icon|vnd\.microsoft\.icon|svg\+xml|webp|gif)$/
+
+/** The first of the announced pictures that can be had, as a data address. */
+export async function readFavicon(page: WebContents, addresses: string[], signal: AbortSignal) {
+  for (const address of addresses.slice(0, MAX_ADDRESSES)) {
+    if (signal.aborted || page.isDestroyed()) return undefined
+    // A page without a picture is usual, and there is a general one for it.
+    const favicon = await fetchFavicon(page, address, signal).catch(() => undefined)
+    if (favicon) return favicon
+  }
+  return undefined
+}
+
+async function fetchFavicon(page: WebContents, address: string, signal: AbortSignal) {
+  const url = new URL(address)
+  if (!/^(https?|data):$/.test(url.protocol) || url.username || url.password) return undefined
+  const limited = { signal: AbortSignal.any([signal, AbortSignal.timeout(TIME_LIMIT_MS)]) }
+  // A partition fetches from the network alone.
+  const response = await (url.protocol === "data:" ? fetch(url, limited) : page.session.fetch(url.href, limited))
+  const bytes = await readBounded(response)
+  if (!bytes) return undefined
+  const image = nativeImage.createFromBuffer(bytes)
+  if (!image.isEmpty()) return image.resize({ width: SIDE, height: SIDE }).toDataURL()
+  const type = (response.headers.get("content-type") ?? "").split(";")[0]?.trim().toLowerCase() ?? ""
+  return DRAWABLE.test(type) ? `data:${type};base64,${bytes.toString("base64")}` : undefined
+}
+
+async function readBounded({ ok, headers, body }: Response) {
+  if (!ok || !body || Number(headers.get("content-length")) > MAX_BYTES) return void (await body?.cancel())
+  const chunks: Uint8Array[] = []
+  let size = 0
+  // Leaving the loop cancels the rest.
+  for await (const chunk of body) {
+    size += chunk.length
+    if (size > MAX_BYTES) return undefined
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks)
+}

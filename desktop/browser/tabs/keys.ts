@@ -1,0 +1,31 @@
+import type { Input } from "electron"
+
+/** With Control, or Command on a Mac, and no other such key. */
+const COMMANDS = {
+  r: "reload",
+  "[": "back",
+  "]": "forward",
+  t: "new-tab",
+  w: "close-tab",
+  "=": "zoom-in",
+  "+": "zoom-in",
+  "-": "zoom-out",
+  "0": "no-zoom"
+} as const
+
+type Name = keyof typeof COMMANDS
+export type KeyCommand = (typeof COMMANDS)[Name] | "reload-anew"
+type Pressed = Pick<Input, "type" | "key" | "control" | "meta" | "alt" | "shift">
+
+/** What a key stands for in any browser. */
+export function keyCommand(
+  { type, key, control, meta, alt, shift }: Pressed,
+  isMac = process.platform === "darwin"
+): KeyCommand | undefined {
+  if (type !== "keyDown") return undefined
+  const name = key.toLowerCase()
+  const isCommand = isMac ? meta : control
+  if (isCommand && !alt && !shift) return Object.hasOwn(COMMANDS, name) ? COMMANDS[name as Name] : undefined
+  if (isCommand && shift && name === "r") return "reload-anew"
+  return name === "f5" ? "reload" : undefined
+}

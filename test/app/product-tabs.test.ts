@@ -79,7 +79,8 @@ test("a document is saved before its tab closes or the app quits, and nothing wa
 
   const saving = await openDocument("引言")
   await saving.type("城市热岛")
-  expect([await saving.close(false), saved(), saving.page.isClosed()]).toEqual([true, ["样地", "城市热岛"], true])
+  expect([await saving.close(false), saved()]).toEqual([true, ["样地", "城市热岛"]])
+  await expect.poll(() => saving.page.isClosed()).toBe(true)
 
   const last = await openDocument("结论")
   await last.type("蒸散")
@@ -130,7 +131,8 @@ test("a document is saved before another user takes over and before its window c
     for (const { name, value } of sessionCookies(cloud.session({ userID: "user-2", secondsLeft: 7200 })))
       await first.page.evaluate(`document.cookie = "${name}=${value}; Path=/; Secure; SameSite=Lax"`)
   })
-  expect([saved(), first.page.isClosed(), chat.isClosed()]).toEqual([["林的文字"], true, true])
+  expect(saved()).toEqual(["林的文字"])
+  await expect.poll(() => [first.page.isClosed(), chat.isClosed()]).toEqual([true, true])
   await desk.reconnect()
   expect((await desk.client.session.list()).data).toEqual([])
 

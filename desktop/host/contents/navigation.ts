@@ -76,6 +76,8 @@ export class Navigation {
       this.#tell("did-fail-load", createEvent(), code, description, this.#request.url, true)
       // An embedded page does not tell when its error page is there. After an abort, another load may be under way.
       if (code !== errorCodes["ERR_ABORTED"]) this.#setLoading(false)
+      // An embedded page does not tell when its error page is there. After an abort, another load may be under way.
+      if (code !== errorCodes["ERR_ABORTED"]) this.#setLoading(false)
     })
     channel.on("Page.frameNavigated", ({ frame }) => isMain(frame.id) && this.#committed(frame))
     channel.on("Page.navigatedWithinDocument", ({ frameId, url }) => {

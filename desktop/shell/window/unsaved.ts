@@ -10,15 +10,15 @@ const savers = new Set<Saver>()
 const savedAt = new WeakMap<BrowserWindow, number>()
 const GRACE_MS = 3000
 
-/** The saver sets its own limit of time. It may not reject. */
+/** The saver sets its own limit of time. */
 export const saveBeforeClosing = (saver: Saver) => void savers.add(saver)
 
-/** Nothing when no text is unsaved. */
+/** Nothing when no text is unsaved. Never rejects: what can't be saved must not keep the app from closing. */
 export function saveTexts(windows: readonly BrowserWindow[]): Promise<unknown> | undefined {
   const saving = windows.flatMap((window) => {
     if (Date.now() - (savedAt.get(window) ?? 0) < GRACE_MS) return []
     const works = [...savers].flatMap((save) => save(window) ?? [])
-    return works.length > 0 ? [Promise.all(works).then(() => savedAt.set(window, Date.now()))] : []
+    return works.length > 0 ? [Promise.allSettled(works).then(() => savedAt.set(window, Date.now()))] : []
   })
   return saving.length > 0 ? Promise.all(saving) : undefined
 }

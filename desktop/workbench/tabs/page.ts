@@ -141,7 +141,8 @@ export function createTabPage({ module, targetID }: TabTarget, input: TabPageInp
     },
 
     async refresh() {
-      if (page.isDestroyed()) return
+      // What is on its way is new.
+      if (page.isDestroyed() || state.loading) return
       // What stands in the page now is the browser's own words.
       if (state.failed) return load()
       const needsReload =

@@ -53,12 +53,12 @@ test("a view tells of its way: status, failure, history", async () => {
       page.on("did-navigate", (_event, _url, status) => told.push(status, page.navigationHistory.canGoBack()))
       page.on("did-fail-load", (_event, code) => told.push(code))
       await page.loadURL(`${url}/missing`)
-      await page.loadURL(`${url}/broken`).catch((error) => told.push(error.code))
+      await page.loadURL(`${url}/broken`).catch((error) => told.push(error.code, page.isLoading()))
       return told
     },
     { id: await show("/first"), url: site.url }
   )
-  expect(told).toEqual(["Page /first", false, 404, true, -324, "ERR_EMPTY_RESPONSE"])
+  expect(told).toEqual(["Page /first", false, 404, true, -324, "ERR_EMPTY_RESPONSE", false])
 })
 
 test("a popup becomes the view that the program gives it and keeps its opener, which runs on", async () => {

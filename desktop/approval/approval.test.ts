@@ -159,9 +159,10 @@ it.live("of requests that wait together, approvals are sent first, a denial last
         return {}
       })
 
-      // The page hands them in as soon as the user has clicked.
+      // The page may hand them in one by one, and does so as soon as the user has clicked.
       const on = approval.setMode(...place, true)
-      const reviews = [...requests, ...requests].map(({ id }) => approval.review(...place, id))
+      const denied = requests.find(({ patterns }) => patterns[0] === "甲.md")!.id
+      const reviews = [denied, denied].map((id) => approval.review(...place, id))
       expect(await approval.review(...place, "per_gone")).toBe(true)
       await vi.waitUntil(async () => (await pending()).length === 2, { timeout: 10_000 })
       isSlowAnswered.resolve()

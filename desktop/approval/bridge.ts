@@ -45,6 +45,7 @@ export function createNativeApproval({ client, readPage, claims, ...input }: Nat
   const createReviewer = (sessionID: string, directory: string) =>
     createApprovalReviewer({
       enable: (signal) => enable(sessionID, directory, signal),
+      pending: async (scope, signal) => (await server.waiting(scope, signal)).map(({ id }) => id),
       read: (scope, requestID, signal) => readEvidence(server, readPage, scope, requestID, signal),
       automatic,
       authorize,

@@ -10,6 +10,8 @@ import { RequestResolved } from "./server.ts"
 export interface ReviewSteps {
   /** Tells everybody else who has to know. What it answers holds until `disable` is called. */
   enable: (signal: AbortSignal) => Promise<{ scope: ApprovalScope; disable: () => Promise<void> }>
+  /** All requests that the session waits for. */
+  pending: (scope: ApprovalScope, signal: AbortSignal) => Promise<string[]>
   /** Fails with `RequestResolved` when there is nothing to answer any more. */
   read: (scope: ApprovalScope, requestID: string, signal: AbortSignal) => Promise<ApprovalEvidence>
   /** The decision that needs no judgement, if there is one. */
@@ -28,6 +30,7 @@ interface Mode {
   reviews: Map<string, Promise<boolean>>
   /** Reviews that are not decided yet, or whose approval is on its way. */
   open: Set<Promise<unknown>>
+  denied: Set<string>
   slots: ReturnType<typeof createSlots>
 }
 
@@ -52,7 +55,14 @@ export function createApprovalReviewer(steps: ReviewSteps) {
     const ended = new AbortController()
     const enable = () => steps.enable(ended.signal)
     const enabled = changed.then(enable, enable)
-    const next: Mode = { ended, enabled, reviews: new Map(), open: new Set(), slots: createSlots() }
+    const next: Mode = {
+      ended,
+      enabled,
+      reviews: new Map(),
+      open: new Set(),
+      denied: new Set(),
+      slots: createSlots()
+    }
     enabled.catch(() => mode === next && (mode = undefined))
     changed = enabled
     return next
@@ -77,11 +87,20 @@ export function createApprovalReviewer(steps: ReviewSteps) {
     const current = mode
     const enabled = await current?.enabled.catch(() => undefined)
     if (!current || !enabled) return false
-    const known = current.reviews.get(requestID)
-    if (known) return known
-    const started = settle(current, enabled.scope, requestID)
-    current.reviews.set(requestID, started)
-    return started
+    const result = begin(current, enabled.scope, requestID)
+    // The page hands its requests in one by one, and none has to wait for the verdict on another.
+    beginAll(current, enabled.scope).catch(() => "the page hands them in")
+    return result
+  }
+
+  async function beginAll(current: Mode, scope: ApprovalScope) {
+    for (const id of await steps.pending(scope, current.ended.signal)) void begin(current, scope, id)
+  }
+
+  function begin(current: Mode, scope: ApprovalScope, requestID: string) {
+    const review = current.reviews.get(requestID) ?? settle(current, scope, requestID)
+    current.reviews.set(requestID, review)
+    return review
   }
 
   async function settle(current: Mode, scope: ApprovalScope, requestID: string) {
@@ -92,12 +111,10 @@ export function createApprovalReviewer(steps: ReviewSteps) {
     try {
       const decision = await current.slots(() => decide(scope, requestID, signal))
       if (decision?.decision === "deny") {
-        // The server takes a rejection for an answer to all that the session waits for.
+        current.denied.add(requestID)
         close()
-        while (current.open.size > 0) await Promise.all(current.open)
-        await steps.reply(scope, decision, signal)
-      }
-      if (decision) record({ ...decision, applied: decision.decision !== "ask_user" })
+        record(await deny(current, scope, decision))
+      } else if (decision) record({ ...decision, applied: decision.decision === "approve_once" })
       return true
     } catch (error) {
       if (signal.aborted) return false
@@ -108,6 +125,20 @@ export function createApprovalReviewer(steps: ReviewSteps) {
     } finally {
       close()
     }
+  }
+
+  /** The server takes a rejection for an answer to all that the session waits for, so this one waits for the others. */
+  async function deny(current: Mode, scope: ApprovalScope, decision: ApprovalDecision) {
+    const { open, denied } = current
+    const { signal } = current.ended
+    await beginAll(current, scope)
+    while (open.size > 0) await Promise.all(open)
+    const isAlone = (await steps.pending(scope, signal)).every((id) => denied.has(id))
+    // What waits for the user's own word must not be answered along with it.
+    if (!isAlone)
+      return { ...approvalFallback(decision.requestID, `${decision.reason}（建议拒绝，请手动确认）`), applied: false }
+    await steps.reply(scope, decision, signal)
+    return { ...decision, applied: true }
   }
 
   /** An approval that it answers has been sent. */

@@ -48,9 +48,13 @@ export function createAgentServer({ connection, identity }: AgentServerInput) {
     })
   }
 
-  async function pending(scope: ApprovalScope, requestID: string, signal: AbortSignal) {
+  async function waiting(scope: ApprovalScope, signal: AbortSignal) {
     const requests = await call(scope, signal, (client) => client.permission.list())
-    const request = requests.find(({ id, sessionID }) => id === requestID && sessionID === scope.sessionID)
+    return requests.filter(({ sessionID }) => sessionID === scope.sessionID)
+  }
+
+  async function pending(scope: ApprovalScope, requestID: string, signal: AbortSignal) {
+    const request = (await waiting(scope, signal)).find(({ id }) => id === requestID)
     if (!request) throw new RequestResolved("Permission resolved")
     return request
   }
@@ -68,7 +72,7 @@ export function createAgentServer({ connection, identity }: AgentServerInput) {
     })
   }
 
-  return { authority, call, pending, reply }
+  return { authority, call, waiting, pending, reply }
 }
 
 const statusOf = (error: unknown) =>

@@ -39,6 +39,7 @@ export function createPlatform(api: DesktopApi, windowState: { id?: string | und
     draftStore: createBridgeDraftStore(api),
     ...createFileAbilities(api),
     quorvel: api.quorvel,
+    smartApproval: api.quorvel.approval,
     submitConversationInput,
     registerConversationRecorder,
 

@@ -16,6 +16,7 @@ export const citationSource = (fields: Partial<CitationSource>): CitationSource 
   identifier: "",
   cite: "",
   url: undefined,
+  earlier: false,
   rows: [],
   ...fields
 })

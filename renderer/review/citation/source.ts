@@ -17,6 +17,8 @@ export interface CitationSource {
   /** Six digits or lower-case letters, by which an answer names the source: `[@a1b2c3]`. */
   cite: string
   url: string | undefined
+  /** Found in an earlier turn. Then a text cites it by its code alone, and not by naming its work. */
+  earlier: boolean
   /** All that the searches have found of it. */
   rows: readonly JsonRecord[]
 }

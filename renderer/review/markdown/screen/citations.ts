@@ -43,9 +43,10 @@ function appendMatches(passage: Element, sources: readonly CitationSource[]) {
   const text = textNodes(passage).map((node) => node.data)
   const links = [...passage.querySelectorAll("a")].filter((link) => !link.closest("code"))
   const addresses = links.map((link) => citationURL(link.href))
-  const linked = sources.filter(({ url }) => url && addresses.includes(url))
+  const found = sources.filter(({ earlier }) => !earlier)
+  const linked = found.filter(({ url }) => url && addresses.includes(url))
   const marked = citedIn(passage, sources)
-  for (const source of new Set([...citationMatches(text.join(""), sources), ...linked])) {
+  for (const source of new Set([...citationMatches(text.join(""), found), ...linked])) {
     if (!marked.includes(source)) passage.append(createHost({ source: citationIdentity(source) }))
   }
 }

@@ -51,7 +51,8 @@ test.for<[string, unknown, object[]]>([
 })
 
 test("a text cites what its turn has found so far, and keeps its list while the conversation grows", async () => {
-  const search = (id: string, messageID: string) => finishedToolPart(id, messageID, "quorvel_papers", [{ title: id }])
+  const search = (id: string, messageID: string, cite?: string) =>
+    finishedToolPart(id, messageID, "quorvel_papers", [{ title: id, cite }])
   const [data, update] = createState(emptySessionData())
   update(({ message, part }) => {
     message["s"] = [
@@ -62,7 +63,7 @@ test("a text cites what its turn has found so far, and keeps its list while the 
       answer("c", 5, "v")
     ]
     part["a"] = [search("甲", "a"), textPart("ta", "a", ""), finishedToolPart("x", "a", "read", [{ title: "x" }])]
-    part["b"] = [textPart("tb", "b", ""), search("乙", "b")]
+    part["b"] = [textPart("tb", "b", ""), search("乙", "b", "a1b2c3")]
     part["c"] = [textPart("tc", "c", "")]
   })
   const { value: sourcesOf } = await mountValue(useCitations, {
@@ -78,9 +79,11 @@ test("a text cites what its turn has found so far, and keeps its list while the 
         .map(({ title }) => title)
         .join("")
     )
-  expect(titles()).toEqual(["甲", "甲乙", ""])
+  // By its code, an answer can still cite what an earlier turn has found.
+  expect(titles()).toEqual(["甲", "甲乙", "乙"])
+  expect(sourcesOf("tc")).toMatchObject([{ cite: "a1b2c3", earlier: true }])
   const before = sourcesOf("tb")
   update(({ part }) => part["c"]?.push(search("丙", "c")))
-  expect(titles()).toEqual(["甲", "甲乙", "丙"])
+  expect(titles()).toEqual(["甲", "甲乙", "乙丙"])
   expect(sourcesOf("tb")).toBe(before)
 })

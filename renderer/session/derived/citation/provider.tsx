@@ -3,7 +3,7 @@ import { Citations } from "#renderer/review/citation/context.ts"
 import type { CitationSource } from "#renderer/review/citation/source.ts"
 import type { SessionData } from "#renderer/sync/session/data.ts"
 import { type FinishedTool, finishedTool } from "../tool-output.ts"
-import { citationSources, withoutDuplicates } from "./sources.ts"
+import { asEarlier, citationSources, withoutDuplicates } from "./sources.ts"
 
 type Sources = readonly CitationSource[]
 type Conversations = Pick<SessionData, "message" | "part">
@@ -22,7 +22,7 @@ export function CitationSourcesProvider(props: ParentProps<{ data: Conversations
   return <Citations.Provider value={sourcesOf}>{props.children}</Citations.Provider>
 }
 
-/** A text may cite what its own message and the earlier ones of its turn have found. It reads no text, so deltas wake nothing. */
+/** A text may cite what has been found before it. This reads no text, so deltas wake nothing. */
 function indexByTextPart(data: Conversations, sessionID: string, before: ReadonlyMap<string, Sources>) {
   const [index, turns] = [new Map<string, Sources>(), new Map<string, Sources>()]
   for (const message of data.message[sessionID] ?? []) {
@@ -30,7 +30,7 @@ function indexByTextPart(data: Conversations, sessionID: string, before: Readonl
     const parts = data.part[message.id] ?? []
     const searches = parts.filter((part) => part.type === "tool" && SEARCH_TOOLS.has(part.tool))
     const found = searches.flatMap((part) => rowsOf(finishedTool(part)))
-    const earlier = turns.get(message.parentID) ?? NONE
+    const earlier = turns.get(message.parentID) ?? asEarlier([...turns.values()].at(-1) ?? NONE)
     const sources = found.length > 0 ? withoutDuplicates([...earlier, ...found]) : earlier
     turns.set(message.parentID, sources)
     for (const { id, type } of sources.length > 0 ? parts : []) {

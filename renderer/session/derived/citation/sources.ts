@@ -37,10 +37,27 @@ const merges = new WeakMap<CitationSource, WeakMap<CitationSource, CitationSourc
 function merged(one: CitationSource, other: CitationSource) {
   const known = merges.get(one) ?? new WeakMap<CitationSource, CitationSource>()
   merges.set(one, known)
-  const both = known.get(other) ?? { ...one, library: one.library || other.library, rows: [...one.rows, ...other.rows] }
+  const both = known.get(other) ?? {
+    ...one,
+    library: one.library || other.library,
+    earlier: one.earlier && other.earlier,
+    rows: [...one.rows, ...other.rows]
+  }
   known.set(other, both)
   return both
 }
+
+const earlierCopies = new WeakMap<CitationSource, CitationSource>()
+
+/** What the next turn can still cite. */
+export const asEarlier = (sources: readonly CitationSource[]) =>
+  sources.flatMap((source) => {
+    if (source.earlier) return source
+    if (!source.cite) return []
+    const known = earlierCopies.get(source) ?? { ...source, earlier: true }
+    earlierCopies.set(source, known)
+    return known
+  })
 
 function rowOf(record: JsonRecord, source: string): Omit<CitationSource, "id"> {
   const metadata = isRecord(record["metadata"]) ? record["metadata"] : {}
@@ -58,6 +75,7 @@ function rowOf(record: JsonRecord, source: string): Omit<CitationSource, "id"> {
     identifier,
     cite: /^[0-9a-z]{6}$/.test(cite) ? cite : "",
     url: citationURL(firstText(text("url", "landing_page_url"), metadata["url"])) ?? linkOf(identifier),
+    earlier: false,
     rows: [record]
   }
 }

@@ -1,6 +1,7 @@
 // The passages that the agent's search has found.
 
 import { For, Show } from "solid-js"
+import { isUUID } from "#common/json.ts"
 import { LibraryEmpty } from "#renderer/documents/library/notices.tsx"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Disclosure } from "#renderer/kit/panel/collapsible.tsx"
@@ -42,6 +43,8 @@ export function KnowledgeResultsView(props: { result: KnowledgeResults; onBack?:
 function Passage(props: { passage: KnowledgePassage; number: number }) {
   const { t } = useLanguage()
   const facts = () => [props.passage.author, props.passage.source, props.passage.year].filter(Boolean).join(" · ")
+  // The number of a document on this computer says nothing to a reader.
+  const hasName = (): boolean => !isUUID(props.passage.identifier)
   const isLong = () => props.passage.excerpt.length > PREVIEW_LENGTH
   return (
     <li>
@@ -58,7 +61,7 @@ function Passage(props: { passage: KnowledgePassage; number: number }) {
       <Show when={props.passage.truncated}>
         <small>{t("quorvel.knowledgeResults.truncated")}</small>
       </Show>
-      <Show when={props.passage.identifier}>
+      <Show when={hasName() && props.passage.identifier}>
         {(value) => <small>{t("quorvel.knowledgeResults.identifier", { value: value() })}</small>}
       </Show>
     </li>

@@ -15,9 +15,10 @@ async function openChip(selection: Partial<KnowledgeSelection>) {
   })
   const onOpen = vi.fn()
   let scope!: KnowledgeScope
-  await mount(() => (
-    <KnowledgeScopeChip scope={(scope = createKnowledgeScope(bridge, () => "user-1"))} onOpen={onOpen} />
-  ))
+  await mount(() => {
+    scope = createKnowledgeScope(bridge, () => "user-1")
+    return <KnowledgeScopeChip scope={scope} onOpen={onOpen} />
+  })
   await expect.poll(() => scope.state.loading).toBe(false)
   return { bridge, scope, onOpen, chip: page.getByRole("button") }
 }

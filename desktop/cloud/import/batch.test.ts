@@ -137,11 +137,10 @@ test("writing files share one project; a refusal skips a file, and an unknown ou
   cloud.answer("POST", "/writing/projects", () => ({ project: { id: project_id } }))
   cloud.answer("POST", "/writing/documents", () => ({ document: { id: "d1", project_id, title: "数据" } }))
   cloud.answer("POST", "/writing/documents/upload", async ({ form }) => {
-    const fields = await form(10_000)
-    const file = fields.get("file")
-    const name = file instanceof File ? file.name : ""
+    const { fields, files } = await form(10_000)
+    const name = files[0]?.name
     if (name !== "稿.docx") return status(name === "拒.md" ? 422 : 502)()
-    return { document: { id: "d2", project_id: fields.get("project_id"), title: await new Response(file).text() } }
+    return { document: { id: "d2", project_id: fields.get("project_id"), title: String(files[0]?.bytes) } }
   })
 
   expect(await run("files", ...Object.keys(files))).toEqual({

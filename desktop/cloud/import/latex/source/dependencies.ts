@@ -14,7 +14,7 @@ import type { UnmetReference } from "./source.ts"
 
 type Lookup<Answer> = (path: string) => Answer | Promise<Answer>
 
-/** A text to read, and the directory in which an import command has TeX look for its inputs first. */
+/** A text to read, and where TeX looks for its inputs first: beside the document, or where an import command says. */
 interface Visit {
   file: string
   directory: string
@@ -35,7 +35,7 @@ export const textual = (path: string) => PACKAGE_FILE.test(path) || /\.(tex|ltx|
 
 export async function latexDependencies(mains: readonly string[], exists: Lookup<boolean>, read: Lookup<string>) {
   const files = new Set(mains)
-  const queue: Visit[] = mains.map((file) => ({ file, directory: "" }))
+  const queue: Visit[] = mains.map((file) => ({ file, directory: posix.dirname(file).replace(/^\.$/, "") }))
   const graphicsDirs = new Set<string>()
   const optional = new Set<string>()
   const graphics: [Visit, Reference][] = []

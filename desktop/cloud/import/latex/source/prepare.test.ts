@@ -35,9 +35,14 @@ test("a folder that holds everything is dropped only for a new project, and a .b
   const wrapped = await prepare(root)
   expect(wrapped).toMatchObject({ paths: ["稿/a.tex", "稿/main.tex"], missing: [], afterward: [{ path: "b.bbl" }] })
   const plain = await prepare(root, { wrapped: false })
-  expect(plain.missing).toHaveLength(2)
+  expect(plain).toMatchObject({ missing: [], afterward: [{ path: "稿/b.bbl" }] })
   expect(plain.layout).toBeUndefined()
-  expect((await prepare(scratchFolder({ "a/main.tex": document(""), "b/x.png": "" }))).layout).toContain("顶层没有")
+})
+
+test("a document in a folder beside others finds its files from there, with a warning", async () => {
+  const main = document("\\input{一}\\graphicspath{{../图/}}\\includegraphics{a}\\lstinputlisting{../码/b.py}")
+  const prepared = await prepare(scratchFolder({ "稿/main.tex": main, "稿/一.tex": "", "图/a.png": "", "码/b.py": "" }))
+  expect(prepared).toMatchObject({ missing: [], outside: [], layout: expect.stringContaining("顶层没有") })
 })
 
 test("a folder's limits, and the names that a project can't take", async () => {

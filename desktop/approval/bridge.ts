@@ -60,7 +60,7 @@ export function createNativeApproval({ client, readPage, claims, ...input }: Nat
     })
 
   async function enable(sessionID: string, directory: string, signal: AbortSignal) {
-    const { owner, backend, userID } = await server.authority()
+    const { owner, backend, userID } = await server.authority(signal)
     const scope = { owner, sessionID, directory }
     const session = await server.call(scope, signal, (agent) => agent.session.get({ sessionID }))
     if (session.directory !== directory) throw new Error("Approval location mismatch")
@@ -105,7 +105,11 @@ export function createNativeApproval({ client, readPage, claims, ...input }: Nat
   }
 
   const isFree = (key: string) => !claims.has(key) && claims.size < MAX_CLAIMS
-  const claim = (key: string) => isFree(key) && Boolean(claims.add(key))
+  function claim(key: string) {
+    if (!isFree(key)) return false
+    claims.add(key)
+    return true
+  }
 
   return {
     state: async (sessionID: string, directory: string): Promise<ApprovalState> =>

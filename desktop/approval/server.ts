@@ -24,7 +24,10 @@ const TIMEOUT_MS = 10_000
 const NOT_FOUND = 404
 
 export function createAgentServer({ connection, identity }: AgentServerInput) {
-  async function authority() {
+  /** Who is signed in, and the agent server that runs for her. */
+  const authority = (signal: AbortSignal) => withLimit(signal, TIMEOUT_MS, currentAuthority)
+
+  async function currentAuthority() {
     const [server, { backend, userID }] = await Promise.all([connection(), identity()])
     const url = new URL(server.url)
     if (url.protocol !== "http:" || !isLoopback(url) || url.username || url.password)
@@ -39,7 +42,7 @@ export function createAgentServer({ connection, identity }: AgentServerInput) {
     operation: (client: KestruneClient<true>) => Promise<{ data: Data }>
   ) {
     return withLimit(signal, TIMEOUT_MS, async (signal) => {
-      const current = await authority()
+      const current = await currentAuthority()
       if (current.owner !== owner) throw new Error("Approval account changed")
       signal.throwIfAborted()
       const { server } = current

@@ -33,12 +33,9 @@ export async function readSurface(
     const text = "Navigation or download target from the actual tool input"
     return { kind: "browser", identity: address, title: address, text }
   }
-  return readBrowserApproval(() => readPage(sessionID, input))
+  const surface = await readPage(sessionID, input)
+  return surface && { ...surface, risky: isRisky(surface) }
 }
 
-async function readBrowserApproval(read: () => Promise<ApprovalSurface | undefined>) {
-  const surface = await read()
-  if (!surface) return undefined
-  const { dialogs = "", target, sensitiveForm = false } = surface
-  return { ...surface, risky: approvalSensitiveAction(dialogs) || target?.type === "password" || sensitiveForm }
-}
+const isRisky = ({ dialogs = "", target, sensitiveForm = false }: ApprovalSurface) =>
+  approvalSensitiveAction(dialogs) || target?.type === "password" || sensitiveForm

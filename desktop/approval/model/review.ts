@@ -4,10 +4,11 @@ import { randomUUID } from "node:crypto"
 import { isRecord, parseJson } from "#common/json.ts"
 import { recordOf, recordsOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
+import { asOneUser } from "#desktop/cloud/session/guard.ts"
 import { type ApprovalDecision, approvalFallback } from "../decision.ts"
 import type { ApprovalEvidence } from "../evidence/evidence.ts"
 import { withLimit } from "../limit.ts"
-import { approvalGate, isIdentifier, shownEvidence } from "../rule/gate.ts"
+import { isIdentifier, shownEvidence } from "../rule/gate.ts"
 import { approvalPolicy } from "./policy.ts"
 
 export const UNFINISHED = "智能审阅未完成，请手动确认；如已调用模型，用量以账单为准"
@@ -22,50 +23,19 @@ interface Message {
   content: string
 }
 
-/** Fails when the time is up or the account has changed: then there is no decision. */
+/** For what has passed the gate. Fails when the time is up or the account has changed: then there is no decision. */
 export async function reviewPermission(
-  client: Pick<QuorvelClient, "status" | "modelFetch">,
+  client: QuorvelClient,
   gateway: string,
   evidence: ApprovalEvidence,
   signal: AbortSignal
 ) {
-  const { turnID, request, surface } = evidence
-  if (!isIdentifier(turnID)) throw new Error("审批所属轮次无效")
-  const before = await client.status()
-
-  const decision = await withLimit(signal, TIMEOUT_MS, (signal) =>
-    reviewApproval(
-      evidence,
-      async (messages) => {
-        const response = await client.modelFetch(gateway, `${gateway.replace(/\/$/, "")}/chat/completions`, {
-          method: "POST",
-          signal,
-          headers: {
-            "Content-Type": "application/json",
-            "X-Quorvel-Request-ID": randomUUID(),
-            "X-Quorvel-Session-ID": request.sessionID,
-            "X-Quorvel-Turn-ID": turnID
-          },
-          body: JSON.stringify({
-            model: surface?.image ? "standard" : "lite",
-            messages: surface?.image ? withImage(messages, surface.image) : messages,
-            max_tokens: 384,
-            temperature: 0,
-            response_format: { type: "json_object" },
-            stream: false
-          })
-        })
-        if (!response.ok) throw new Error("审批模型暂不可用")
-        const [choice] = recordsOf(recordOf(await response.json())["choices"])
-        return recordOf(choice?.["message"])["content"]
-      },
-      signal
+  if (!isIdentifier(evidence.turnID)) throw new Error("审批所属轮次无效")
+  return asOneUser(client, "审批期间账号已切换", () =>
+    withLimit(signal, TIMEOUT_MS, (signal) =>
+      reviewApproval(evidence, (messages) => askModel(client, gateway, evidence, messages, signal), signal)
     )
   )
-
-  const after = await client.status()
-  if (after.userID !== before.userID || after.backend !== before.backend) throw new Error("审批期间账号已切换")
-  return decision
 }
 
 export async function reviewApproval(
@@ -75,8 +45,6 @@ export async function reviewApproval(
 ): Promise<ApprovalDecision> {
   signal.throwIfAborted()
   const { id } = evidence.request
-  const refused = approvalGate(evidence)
-  if (refused) return refused
   try {
     const answer = await infer([
       { role: "system", content: approvalPolicy },
@@ -100,6 +68,36 @@ export function parseApproval(answer: unknown, requestID: string): ApprovalDecis
   if (!isExact || !decision || typeof reason !== "string" || !reason.trim() || reason.length > MAX_REASON_LENGTH)
     throw new Error("审批结果与当前请求不匹配")
   return { requestID, decision, reason: reason.trim() }
+}
+
+async function askModel(
+  client: QuorvelClient,
+  gateway: string,
+  { turnID, request, surface }: ApprovalEvidence,
+  messages: Message[],
+  signal: AbortSignal
+) {
+  const response = await client.modelFetch(gateway, `${gateway.replace(/\/$/, "")}/chat/completions`, {
+    method: "POST",
+    signal,
+    headers: {
+      "Content-Type": "application/json",
+      "X-Quorvel-Request-ID": randomUUID(),
+      "X-Quorvel-Session-ID": request.sessionID,
+      "X-Quorvel-Turn-ID": turnID
+    },
+    body: JSON.stringify({
+      model: surface?.image ? "standard" : "lite",
+      messages: surface?.image ? withImage(messages, surface.image) : messages,
+      max_tokens: 384,
+      temperature: 0,
+      response_format: { type: "json_object" },
+      stream: false
+    })
+  })
+  if (!response.ok) throw new Error("审批模型暂不可用")
+  const [choice] = recordsOf(recordOf(await response.json())["choices"])
+  return recordOf(choice?.["message"])["content"]
 }
 
 const withImage = (messages: Message[], url: string) =>

@@ -71,6 +71,8 @@ test.each<[string, Partial<ApprovalEvidence>, string?]>([
   ["a script as a link", browse("click", {}, { href: "javascript:x" }), "不是普通网页"],
   ["a search box", browse("fill", { text: "绿地" }, { role: "searchbox" })],
   ["a page of text in a search box", browse("fill", { text: "绿".repeat(301) }, { role: "searchbox" }), "带出项目内容"],
+  ["a search that is sent", browse("fill", { text: "绿地\n" }, { role: "searchbox", search: true })],
+  ["a form that is sent", browse("fill", { text: "绿地\n" }, { role: "textbox" }), "提交"],
   ["a key press", browse("press", {}, { role: "searchbox" }), "仍需人工确认"],
   ["a risky page", { ...browse("snapshot", {}), surface: { ...surface, risky: true } }, "敏感操作"],
   ["a page that can't be read", { ...browse("snapshot", {}), surface: undefined }, "缺少当前界面证据"]

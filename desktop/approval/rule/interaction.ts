@@ -55,13 +55,15 @@ function targetFault({ label, href, search }: SurfaceTarget) {
     : undefined
 }
 
-function inputFault(action: string, { label, role, type }: SurfaceTarget, input: JsonRecord) {
+function inputFault(action: string, { label, role, type, search }: SurfaceTarget, input: JsonRecord) {
   if (action !== "fill" && action !== "select" && action !== "set_value") return "此快捷键、拖拽或未知操作仍需人工确认"
   if (type === "password" || type === "file" || !INPUT_ROLES.includes(role))
     return "当前目标不是可核实的普通输入控件，请手动确认"
   if (approvalSensitiveAction(label)) return "输入位置可能涉及敏感信息，请手动确认"
-  const isLong = Object.values(input).some((value) => typeof value === "string" && value.length > MAX_SENT_LENGTH)
-  return isLong ? "输入内容过长，可能带出项目内容，请手动确认" : undefined
+  const text = String(input["text"] ?? input["value"] ?? "")
+  // The browser takes a line break at the end for the Enter key.
+  if (/[\r\n]$/.test(text) && !search) return "按下回车可能提交内容，请手动确认"
+  return text.length > MAX_SENT_LENGTH ? "输入内容过长，可能带出项目内容，请手动确认" : undefined
 }
 
 const isWebAddress = ({ protocol }: URL) => protocol === "https:" || protocol === "http:"

@@ -9,9 +9,8 @@ import { startsNothing } from "./git.ts"
 
 afterEach(() => vi.unstubAllEnvs())
 
-/** The folder of a stranger who has thought about the names of his files. */
-const hostile = () =>
-  newFolder(`
+/** The folder of a stranger who has thought about the names of his files. Nothing is run in it, so one is enough. */
+const hostile = newFolder(`
     mkdir 章节 secrets other; echo 绿地 | tee 章节/引言.txt "a  b.txt" notes.txt > key.pem; echo k > secrets/.env
     ln -s /etc/passwd 5; ln -s /etc/passwd ./-n; ln -s /etc/passwd ./--files; ln -s /etc other/etc; echo > '*'; echo > '#notes'`)
 
@@ -26,7 +25,7 @@ test.each([
   "rg --files",
   "grep -F 绿地 notes.txt"
 ])("may be judged: %s", async (command) =>
-  expect(await terminalEvidence(withRipgrep(hostile()), command)).toMatchObject({ verified: true })
+  expect(await terminalEvidence(withRipgrep(hostile), command)).toMatchObject({ verified: true })
 )
 
 test.each([
@@ -65,7 +64,7 @@ test.each([
   "cat secrets/.env",
   ""
 ])("is left to the user: %s", async (command) =>
-  expect(await terminalEvidence(withRipgrep(hostile()), command)).toBeUndefined()
+  expect(await terminalEvidence(withRipgrep(hostile), command)).toBeUndefined()
 )
 
 test("paths count from the folder in which the command runs, which has to be one of the session's", async () => {
@@ -74,11 +73,14 @@ test("paths count from the folder in which the command runs, which has to be one
   expect([await isJudged(), await isJudged("章节"), await isJudged("..")]).toEqual([false, true, false])
 })
 
+const paper = newRepository("echo a | tee 引言.txt > key.pem")
+sh(paper, "echo b > 引言.txt; git commit -qam 二; echo c > 引言.txt; git mv key.pem 密钥.txt")
+
 test.each<[string, string | undefined]>([
   ["git status --short", ""],
   ["git status -v", undefined],
   ["git diff", "引言.txt"],
-  ["git diff --cached", "密钥.txt"],
+  ["git diff --cached", undefined],
   ["git diff HEAD", undefined],
   ["git log --oneline -5", ""],
   ["git log -p", undefined],
@@ -92,11 +94,8 @@ test.each<[string, string | undefined]>([
   ["git branch new", undefined],
   ["git -c core.pager=x status", undefined]
 ])("%s prints %j", async (command, files) => {
-  const folder = newRepository("echo a | tee 引言.txt > key.pem")
-  sh(folder, "echo b > 引言.txt; git commit -qam 二; echo c > 引言.txt; git mv key.pem 密钥.txt")
-  const listed = files === "密钥.txt" ? undefined : files
-  const expected = listed === undefined ? undefined : `no-external-git-drivers\n${listed}`
-  expect((await terminalEvidence(folder, command))?.configuration).toBe(expected)
+  const configuration = files === undefined ? undefined : `no-external-git-drivers\n${files}`
+  expect((await terminalEvidence(paper, command))?.configuration).toBe(configuration)
 })
 
 test.each([

@@ -6,8 +6,15 @@ export const RESEARCH_SITES = {
     domains: ["cnki.net", "cnki.com.cn"],
     /** They lay a check for human visitors over their pages. */
     verifying: ["kns.cnki.net", "www.cnki.net"],
-    verificationPath: "/verify/"
-  }
+    verificationPath: "/verify/",
+    home: "https://www.cnki.net/",
+    results: "https://kns.cnki.net/kns8s/defaultresult/index",
+    errorPage: "bar.cnki.net/bar/errormsg.html"
+  },
+  arxiv: { home: "https://arxiv.org/", search: "https://arxiv.org/search/" },
+  wanfang: { home: "https://www.wanfangdata.com.cn/" },
+  // It has no https.
+  cqvip: { home: "http://qikan.cqvip.com/" }
 } as const
 
 const { domains, verifying, verificationPath } = RESEARCH_SITES.cnki
@@ -15,6 +22,12 @@ const { domains, verifying, verificationPath } = RESEARCH_SITES.cnki
 export function isCnkiAddress(address: string) {
   const host = URL.parse(address)?.hostname
   return host !== undefined && domains.some((domain) => host === domain || host.endsWith(`.${domain}`))
+}
+
+/** Shown in the place of a file that can't be had. */
+export function isCnkiError(address: string) {
+  const url = URL.parse(address)
+  return url !== null && (url.host + url.pathname).toLowerCase() === RESEARCH_SITES.cnki.errorPage
 }
 
 export function isCnkiVerification(address: string) {

@@ -23,6 +23,7 @@ const bodies: WorkbenchBodies = {
   files: lazy(() => import("#renderer/workbench/files/body.tsx")),
   documents: lazy(() => import("#renderer/workbench/documents/panel.tsx")),
   knowledge: lazy(() => import("#renderer/workbench/knowledge/panel.tsx")),
+  browser: lazy(() => import("#renderer/workbench/browser/panel.tsx")),
   latex: {
     Canvas: lazy(() => import("#renderer/workbench/latex/canvas.tsx")),
     Home: lazy(() => import("#renderer/workbench/documents/latex-tab.tsx")),

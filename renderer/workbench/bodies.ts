@@ -11,10 +11,18 @@ export interface WorkbenchBodies {
   files?: Component
   documents?: Component
   knowledge?: Component
-  /** Made anew for each `scope`. Its controls go into `toolbar`. */
-  browser?: Component<{ scope: string; projectDirectory: string; url: string; toolbar: HTMLElement | undefined }>
+  /** Made anew for each `scope`. */
+  browser?: Component<BrowserBodyProps>
   latex?: TabGroup & { Canvas: Component<LatexCanvasProps>; Home: Component<{ active: boolean }> }
   manuscriptReview?: TabGroup & { Tab: Component<{ tab: WorkspaceTab }> }
+}
+
+export interface BrowserBodyProps {
+  scope: string
+  projectDirectory: string
+  url: string
+  /** Gets the controls. */
+  toolbar: HTMLElement | undefined
 }
 
 interface TabGroup {

@@ -1,13 +1,5 @@
 import type { Locale } from "#renderer/kit/language/texts.ts"
 
-const KIB = 1024
-
-export function formatSize(bytes: number) {
-  if (bytes < KIB) return `${bytes} B`
-  const kibibytes = Math.round(bytes / KIB)
-  return kibibytes < KIB ? `${kibibytes} KB` : `${(bytes / KIB / KIB).toFixed(1)} MB`
-}
-
 /** The time for today, the day for this year, else the whole date. */
 export function formatTime(time: number, locale: Locale, now = Date.now()) {
   const [date, today] = [new Date(time), new Date(now)]

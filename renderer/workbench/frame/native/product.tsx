@@ -2,9 +2,10 @@
 
 import { createEffect, createMemo, on, onCleanup } from "solid-js"
 import type { ProductLocation } from "#common/product.ts"
+import { boundsOf } from "#renderer/kit/element-bounds.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { useShell } from "../../shell/context.ts"
-import { boundsOf, NativeViewport, warnOfView } from "./viewport.tsx"
+import { NativeViewport, warnOfView } from "./viewport.tsx"
 
 const RETRY_MS = 250
 

@@ -1,10 +1,11 @@
 import { createEffect, createMemo, on, onCleanup } from "solid-js"
 import type { QuorvelApi } from "#common/bridge.ts"
+import { boundsOf } from "#renderer/kit/element-bounds.ts"
 import { snapshot } from "#renderer/kit/state.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useShell } from "../../shell/context.ts"
 import type { WorkspaceTab } from "../../tabs/tab.ts"
-import { boundsOf, NativeViewport, sidebarLabels, warnOfView } from "./viewport.tsx"
+import { NativeViewport, sidebarLabels, warnOfView } from "./viewport.tsx"
 
 const RETRY_MS = 250
 

@@ -2,6 +2,7 @@ import { onCleanup, Show } from "solid-js"
 import type { PageBounds } from "#common/bridge/occlusion.ts"
 import type { SidebarLabels } from "#common/bridge/tabs.ts"
 import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { followBounds } from "#renderer/kit/element-bounds.ts"
 import type { Translator } from "#renderer/kit/language/texts.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -37,23 +38,6 @@ export function NativeViewport(props: ViewportProps) {
       </Show>
     </div>
   )
-}
-
-/** A wider window, or another zoom, can move a region without changing its size. */
-function followBounds(element: HTMLElement, tell: (bounds: PageBounds) => void) {
-  const follow = () => tell(boundsOf(element))
-  const observer = new ResizeObserver(follow)
-  observer.observe(element)
-  addEventListener("resize", follow)
-  return () => {
-    observer.disconnect()
-    removeEventListener("resize", follow)
-  }
-}
-
-export function boundsOf(element: Element): PageBounds {
-  const { x, y, width, height } = element.getBoundingClientRect()
-  return { x, y, width, height }
 }
 
 export const sidebarLabels = (t: Translator["t"]): SidebarLabels => ({

@@ -6,6 +6,7 @@ import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
 import { TabsV2 } from "#renderer/kit/panel/tabs.tsx"
+import { createUserGate } from "#renderer/kit/panel/user-gate.ts"
 import { ControlHint } from "#renderer/kit/popup/control-hint.tsx"
 import { keepSelectedInView } from "#renderer/kit/scroll/selected-tab.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -168,19 +169,4 @@ function Tools() {
       <ToolButton icon="close" label={t("quorvel.tabs.hide")} onClick={() => shell.hidePanel()} />
     </div>
   )
-}
-
-/** The tab list selects another tab by itself when the selected one goes. Only what the user chooses counts. */
-function createUserGate() {
-  let isOpen = false
-  function open({ target }: Event) {
-    // The store decides which tab follows one that is closed.
-    if (target instanceof Element && target.closest('[data-slot="tabs-trigger-close-button"]')) return
-    isOpen = true
-    requestAnimationFrame(() => (isOpen = false))
-  }
-  function watch(list: HTMLElement) {
-    for (const name of ["pointerdown", "click", "keydown"]) list.addEventListener(name, open, true)
-  }
-  return { isOpen: () => isOpen, watch }
 }

@@ -1,6 +1,7 @@
 // Follows the conversation on screen. All that belongs to a conversation changes here, in one step.
 
 import { batch, createComputed, createMemo, on, onCleanup, onMount } from "solid-js"
+import { adoptBrowser } from "#renderer/browser/address/memory.ts"
 import type { CreatedSession, ShownConversation } from "#renderer/platform/event/session.ts"
 import { listenTo, sendEvent } from "#renderer/platform/event/window.ts"
 import { failed } from "#renderer/platform/failed.ts"
@@ -44,7 +45,7 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
         conversationDraftID: draftID,
         conversationServerURL: serverURL,
         projectDirectory: directory,
-        ...(!id && { browserDraftID: newBrowserDraftID() })
+        ...(!id && { browserDraftID: draftSessionDocumentKey(draftID) ?? newBrowserDraftID() })
       })
       if (created && created.draftScope !== shownScope()) {
         handOver(created)
@@ -78,6 +79,13 @@ export function followConversation(store: ShellStore, workspace: WorkspaceTabSto
         ?.execute({ op: "adoptSessionProject", from, to })
         .catch(failed("move a draft's writing project"))
     })
+  })
+
+  // The page that she asks about, and what she has signed in to, would be closed with the draft.
+  listenTo("quorvel:session-prepare", ({ id, draftID, register }) => {
+    if (id) return
+    const draft = draftSessionDocumentKey(draftID) ?? state.browserDraftID
+    register(async (session) => adoptBrowser(draft, session))
   })
 
   listenTo("quorvel:session-created", (session) => {

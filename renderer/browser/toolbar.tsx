@@ -1,0 +1,95 @@
+import { Show } from "solid-js"
+import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
+import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { isComposing } from "#renderer/kit/keyboard.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useResearchPanel } from "./controller.ts"
+
+export function BrowserToolbar() {
+  const { t, plural } = useLanguage()
+  const { state, update, navigate } = useResearchPanel()
+  const running = () => state.page.downloads.filter((item) => item.state === "downloading").length
+  const downloadsLabel = () =>
+    running() > 0 ? plural("quorvel.browser.downloads.running", running()) : t("quorvel.browser.downloads")
+
+  return (
+    <div data-component="research-browser-toolbar">
+      <div role="group" aria-label={t("quorvel.browser.navigation")}>
+        <ToolButton
+          icon="back"
+          label={t("quorvel.browser.back")}
+          disabled={!state.page.canGoBack}
+          onClick={() => navigate("back")}
+        />
+        <ToolButton
+          icon="forward"
+          label={t("quorvel.browser.forward")}
+          disabled={!state.page.canGoForward}
+          onClick={() => navigate("forward")}
+        />
+        <ToolButton
+          icon={state.page.loading ? "close" : "reload"}
+          label={t(state.page.loading ? "quorvel.browser.stop" : "quorvel.browser.reload")}
+          onClick={() => navigate(state.page.loading ? "stop" : "reload")}
+        />
+      </div>
+      <AddressField />
+      <ToolButton
+        icon="download"
+        label={downloadsLabel()}
+        aria-expanded={state.showsDownloads}
+        aria-pressed={state.showsDownloads}
+        onClick={() => update((draft) => (draft.showsDownloads = !draft.showsDownloads))}
+      >
+        <Show when={running() > 0}>
+          <span data-slot="badge" aria-hidden="true">
+            {running()}
+          </span>
+        </Show>
+      </ToolButton>
+    </div>
+  )
+}
+
+function AddressField() {
+  const { t } = useLanguage()
+  const { state, update, open, editAddress, restoreAddress } = useResearchPanel()
+  let field!: HTMLInputElement
+
+  function submit(event: SubmitEvent) {
+    event.preventDefault()
+    open(state.address)
+    // The next click selects the whole address again.
+    field.blur()
+  }
+
+  function leave(event: KeyboardEvent) {
+    if (event.key !== "Escape" || isComposing(event)) return
+    event.preventDefault()
+    restoreAddress()
+  }
+
+  return (
+    <form role="search" onSubmit={submit}>
+      <TextInputV2
+        ref={field}
+        type="search"
+        name="research-query"
+        autocomplete="off"
+        spellcheck={false}
+        leadingIcon={<Icon name="search" size="small" />}
+        aria-label={t("quorvel.browser.address")}
+        placeholder={t("quorvel.browser.address")}
+        value={state.address}
+        onFocus={() => {
+          editAddress(state.address)
+          field.select()
+        }}
+        onBlur={() => update((draft) => (draft.isEditing = false))}
+        onKeyDown={leave}
+        onInput={() => editAddress(field.value)}
+      />
+    </form>
+  )
+}

@@ -86,8 +86,11 @@ export interface DesktopAbilities extends Pick<DesktopApi, PassedOn> {
 }
 
 export interface SmartApproval {
-  /** Replies to the agent server itself, or leaves the request to the user. */
-  review(sessionID: string, directory: string, requestID: string): Promise<unknown>
+  /**
+   * Replies to the agent server itself, or leaves the request to the user. False when the request was not looked at,
+   * as the desktop has smart approval off for its session.
+   */
+  review(sessionID: string, directory: string, requestID: string): Promise<boolean>
   setMode(sessionID: string, directory: string, enabled: boolean): Promise<unknown>
 }
 

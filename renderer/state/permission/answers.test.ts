@@ -45,19 +45,27 @@ test.each<[string, (answers: ReturnType<typeof start>) => unknown]>([
   expect(answers.accept).toHaveBeenCalledOnce()
 })
 
-test("requests are reviewed one at a time and once each; what a review leaves open is the user's", async () => {
+test("requests are reviewed side by side and once each; what a review leaves open is the user's", async () => {
   const answers = start("review", () => new Promise((resolve) => setTimeout(resolve, 100)), [first, second])
   const state = () => [answers.review.mock.calls.length, answers.autoResponds(first), answers.autoResponds(second)]
   await vi.advanceTimersByTimeAsync(50)
-  expect(state()).toEqual([1, true, true])
-  await vi.advanceTimersByTimeAsync(100)
-  expect(state()).toEqual([2, false, true])
+  expect(state()).toEqual([2, true, true])
   answers.setPending([second, first])
   await vi.advanceTimersByTimeAsync(1000)
   expect(state()).toEqual([2, false, false])
 
   answers.setRule("accept")
   expect(answers.accept).toHaveBeenCalledTimes(2)
+})
+
+test("what was not reviewed is the user's, and is handed in again when smart approval is switched on again", async () => {
+  const answers = start("review", refuse)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([answers.review.mock.calls.length, answers.autoResponds(first)]).toEqual([1, false])
+  answers.review.mockResolvedValue(true)
+  answers.forgetFailures()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([answers.review.mock.calls.length, answers.autoResponds(first)]).toEqual([2, false])
 })
 
 test("a request whose parent session can't be loaded goes to the user unanswered", async () => {

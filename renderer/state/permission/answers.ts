@@ -32,7 +32,6 @@ type Progress = { running?: Step } & { [Name in Step]?: "done" | "failed" }
 export function createAnswers(steps: AnswerSteps) {
   const [progress, update] = createState<Record<string, Progress>>({})
   let alive = true
-  let reviews: Promise<unknown> = Promise.resolve()
   onCleanup(() => (alive = false))
 
   createEffect(() => {
@@ -58,17 +57,11 @@ export function createAnswers(steps: AnswerSteps) {
   async function take(step: Step, ask: Ask) {
     const { id } = ask.request
     update((draft) => (draft[id] = { ...draft[id], running: step }))
-    const outcome = await (step === "review" ? review(ask) : attempt(step, ask, RETRY_DELAYS_MS))
+    const outcome = await attempt(step, ask, step === "review" ? [] : RETRY_DELAYS_MS)
     update((draft) => {
       delete draft[id]?.running
       if (draft[id] && outcome) draft[id][step] = outcome
     })
-  }
-
-  function review(ask: Ask) {
-    const outcome = reviews.then(() => attempt("review", ask, []))
-    reviews = outcome
-    return outcome
   }
 
   /** No outcome when the step is no longer wanted, which is asked again after every wait. */
@@ -99,6 +92,7 @@ export function createAnswers(steps: AnswerSteps) {
     update((draft) => {
       for (const known of Object.values(draft)) {
         if (known.accept === "failed") delete known.accept
+        if (known.review === "failed") delete known.review
         delete known.lineage
       }
     })

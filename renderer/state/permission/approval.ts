@@ -34,15 +34,15 @@ export function createApprovalConnection(options: {
     })
   })
 
-  /** True when the request was smart approval's to handle, whatever the review made of it. */
-  async function handle(request: PermissionRequest, directory: string) {
-    if (!directory || !enabled(request.sessionID, directory)) return false
-    const reviewer = bridge()
-    if (!reviewer) return true
+  /** Rejects when the request was not reviewed. What a review makes of it is no failure. */
+  async function review(request: PermissionRequest, directory: string) {
     sendEvent("quorvel:approval-started", request)
-    await reviewer.review(request.sessionID, directory, request.id).catch(warn("the review failed"))
-    sendEvent("quorvel:approval-updated", request)
-    return true
+    try {
+      const isReviewed = await bridge()?.review(request.sessionID, directory, request.id)
+      if (!isReviewed) throw new Error("Smart approval is not on in the desktop")
+    } finally {
+      sendEvent("quorvel:approval-updated", request)
+    }
   }
 
   /** An absent argument matches everything. */
@@ -65,7 +65,7 @@ export function createApprovalConnection(options: {
     void Promise.all(switchOff())
   }
 
-  return { enabled, handle, disable, dispose, directories: () => Object.values(scopes).map((scope) => scope.directory) }
+  return { enabled, review, disable, dispose, directories: () => Object.values(scopes).map((scope) => scope.directory) }
 }
 
 const scopeKey = (sessionID: string, directory: string) => JSON.stringify([sessionID, pathKey(directory)])

@@ -113,6 +113,7 @@ test("smart approval goes before auto-accept, and what it leaves open is shown",
   const server = await startServer({ config })
   const review = vi.fn(async (_sessionID: string, _directory: string, requestID: string) => {
     if (review.mock.calls.length === 1) await server.client.permission.reply({ requestID, reply: "once" })
+    return true
   })
   const setMode = vi.fn(async () => {})
   const { permission, shown } = await openPage(

@@ -47,6 +47,7 @@ export function createServerPermissionState({ sdk, sync }: ServerBundle, directo
     bridge: () => platform.smartApproval,
     enabled({ sessionID, directory }) {
       disableAutoAccept(sessionID, directory)
+      answers.forgetFailures()
       void list(directory)
     }
   })
@@ -57,7 +58,7 @@ export function createServerPermissionState({ sdk, sync }: ServerBundle, directo
     accept: ({ request, directory }) =>
       respond({ sessionID: request.sessionID, permissionID: request.id, response: "once", directory }),
     // The list tells whether the reviewer has replied. Its event may come later, and the dock would flash.
-    review: ({ request, directory }) => approval.handle(request, directory).then(() => list(directory))
+    review: ({ request, directory }) => approval.review(request, directory).finally(() => list(directory))
   })
 
   onCleanup(approval.dispose)

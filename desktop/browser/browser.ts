@@ -11,6 +11,7 @@ import type { DownloadFolders } from "./downloads/folder.ts"
 import { createResearchPartitions } from "./partition/partition.ts"
 import { createWindowBrowser, type WindowBrowser } from "./tabs/window.ts"
 
+export { steer } from "./partition/permission.ts"
 export type { ResearchDownload } from "./downloads/download.ts"
 export type { WindowBrowser } from "./tabs/window.ts"
 export type ResearchBrowsers = ReturnType<typeof createResearchBrowsers>

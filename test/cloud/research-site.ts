@@ -44,8 +44,10 @@ export async function openResearchSite() {
 
   return {
     url,
-    /** For `openWindow`: these names lead to this site, and no others of the web anywhere. */
-    switches: [`--host-resolver-rules=MAP *.edu.cn ${url.slice(7)},MAP *.cnki.net ${url.slice(7)}`],
+    /** For `openWindow`: these names lead to this site, and the start page leads nowhere. */
+    switches: [
+      `--host-resolver-rules=${["MAP *.edu.cn", "MAP *.cnki.net"].map((rule) => `${rule} ${url.slice(7)}`).join()},MAP *.bing.com ~NOTFOUND`
+    ],
     library: LIBRARY,
     identity: IDENTITY,
     paper: PAPER,
@@ -79,12 +81,15 @@ export const file = (
 
 const PAPER = pdfOf(Array.from({ length: 20 }, (_, number) => [`第${number + 1}页`, "碳汇与森林管理"]))
 
+const ICON = `<svg xmlns="http://www.w3.org/2000/svg" width="16" height="16"><circle cx="8" cy="8" r="8" fill="navy"/></svg>`
+
 const missing = () => ({ status: 404, body: page("没有这个页面", "<p>404") })
 
 const LOGIN = `<form action="/consent"><label>学号 <input name="user"></label> <button>登录</button></form>`
 
 const PAGES: Record<string, () => Answer> = {
   "/": () => ({ body: page("图书馆", home) }),
+  "/icon.svg": () => ({ headers: { "content-type": "image/svg+xml" }, body: ICON }),
   "/article": () => ({ body: page("森林碳汇研究", `<h1>森林碳汇研究</h1><a href="/link">下载全文</a>`) }),
   "/login": () => ({ body: page("统一身份认证", LOGIN) }),
   "/consent": () => ({ body: page("同意", `<h1>是否同意？</h1><a href="${LIBRARY}/back">同意</a>`) }),
@@ -112,7 +117,7 @@ const PAGES: Record<string, () => Answer> = {
 }
 
 const home = `
-  <link rel="icon" href="/icon.svg">
+  <link rel="icon" href="data:image/svg+xml;base64,${Buffer.from(ICON).toString("base64")}">
   <h1>图书馆</h1>
   <a href="/article">森林碳汇研究</a>
   <a href="/article" target="_blank">在新窗口中打开</a>

@@ -5,6 +5,7 @@ import { app, type DownloadItem, type Session, session, type WebContents } from 
 import type { Environment } from "#common/product.ts"
 import { logRequestFailures } from "./failures.ts"
 import { guardPermissions } from "./permission.ts"
+import { researchUserAgent } from "./user-agent.ts"
 
 interface Owner {
   take(item: DownloadItem, page: WebContents | undefined): void
@@ -33,6 +34,3 @@ export function createResearchPartitions(ownerOf: (scope: string, page: WebConte
 
   return { open }
 }
-
-/** Sites turn away programs that they don't know, so it names the browser alone. */
-export const researchUserAgent = (usual: string) => usual.replace(/ (?!AppleWebKit|Chrome|Safari)\S+\/[\d.]+/g, "")

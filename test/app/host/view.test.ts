@@ -5,11 +5,12 @@ import { openFixture, startSite } from "./fixture.ts"
 
 const site = await startSite(({ url, headers }, response) => {
   if (url === "/broken") return response.destroy()
+  if (url === "/link") return response.writeHead(302, { location: "/paper" }).end()
   if (url === "/paper")
     return response.setHeader("content-disposition", "attachment; filename*=UTF-8''%E8%AE%BA%E6%96%87.pdf").end("%PDF")
   response.writeHead(url === "/missing" ? 404 : 200, { "content-type": "text/html", "x-frame-options": "DENY" })
   response.end(
-    `<title>Page ${url}</title><p>${headers.cookie ?? "none"}</p><a href="/paper">paper</a><button onclick="window.open('/popup')">open</button>`
+    `<title>Page ${url}</title><p>${headers.cookie ?? "none"}</p><a href="/link">paper</a><button onclick="window.open('/popup')">open</button>`
   )
 })
 const app = await openFixture()
@@ -89,7 +90,8 @@ test.for(["page", "program"])("a download by the %s lands where the program says
   await app.main(({ session, heard }, folder) => {
     session.fromPartition("persist:view").once("will-download", (_event, item) => {
       item.setSavePath(`${folder}/${item.getFilename()}`)
-      item.on("done", (_event, state) => heard.push(`${folder} ${state}`))
+      const way = item.getURLChain().map((url) => new URL(url).pathname)
+      item.on("done", (_event, state) => heard.push(`${folder} ${way} ${state}`))
     })
   }, folder)
   const id = await show(`/${by}`)
@@ -97,9 +99,9 @@ test.for(["page", "program"])("a download by the %s lands where the program says
   else
     await app.main(({ webContents }, { id, url }) => webContents.fromId(id)?.downloadURL(url), {
       id,
-      url: `${site.url}/paper`
+      url: `${site.url}/link`
     })
-  await expect.poll(app.heard).toContain(`${folder} completed`)
+  await expect.poll(app.heard).toContain(`${folder} /link,/paper completed`)
   expect(await readFile(join(folder, "论文.pdf"), "utf8")).toBe("%PDF")
 })
 

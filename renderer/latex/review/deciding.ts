@@ -1,6 +1,7 @@
 // Accepting and rejecting, and the compile that may follow.
 
 import { createComputed, on } from "solid-js"
+import type { DesktopFailureCode } from "#common/bridge/result.ts"
 import type { EditSelection, ReviewAction } from "#common/latex/records.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
@@ -10,6 +11,12 @@ import type { ReviewContext } from "./context.ts"
 import { useLatexReviewCoordinator } from "./coordinator.ts"
 import type { Listing } from "./listing.ts"
 import { createsFile, type LatexPendingEdit, type LatexReviewOutcome } from "./records.ts"
+
+/** After these it is certain that nothing was decided. */
+const REFUSALS: { [code in DesktopFailureCode]?: "quorvel.review.saveFirst" | "quorvel.latex.diskFull" } = {
+  locked: "quorvel.review.saveFirst",
+  "disk-full": "quorvel.latex.diskFull"
+}
 
 export function createDeciding(
   { props, tab, state, set, scope, t }: ReviewContext,
@@ -60,10 +67,7 @@ export function createDeciding(
         : { ok: false, code: "account-changed" }
     )
     if (!isCurrent()) return
-    if (!answer.ok)
-      return set({
-        error: t(answer.code === "locked" ? "quorvel.review.saveFirst" : "quorvel.pending.reviewUnconfirmed")
-      })
+    if (!answer.ok) return set({ error: t(REFUSALS[answer.code] ?? "quorvel.pending.reviewUnconfirmed") })
 
     const outcome = answer.value
     listing.remove([...outcome.accepted, ...outcome.rejected])

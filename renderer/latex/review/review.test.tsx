@@ -147,6 +147,7 @@ test("every way in which a decision goes wrong is told", async () => {
   const answers = (value: DesktopResult<unknown>) => () => service.reviewEdits.mockResolvedValueOnce(value)
   const cases: [spoil: () => unknown, told: string][] = [
     [() => tab.save.mockResolvedValueOnce(false), "有内容未能保存"],
+    [answers({ ok: false, code: "disk-full" }), "磁盘空间不足"],
     [answers({ ok: false, code: "timeout" }), "无法确认"],
     [() => service.reviewEdits.mockRejectedValueOnce(new Error("gone")), "无法确认"],
     [answers(answer({ stale: [{ reason: "重叠" }, {}, { reason: "已删除" }] })), "未能处理：重叠；已删除"],

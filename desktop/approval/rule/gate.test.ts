@@ -68,6 +68,7 @@ test.each<[string, Partial<ApprovalEvidence>, string?]>([
   ["a sign-in", browse("click", {}, { label: "Sign-in" }), "目标可能涉及"],
   ["a search button", browse("click", {}, { label: "Submit", search: true })],
   ["a submit button", browse("click", {}, { label: "Submit" }), "目标可能涉及"],
+  ["a link that signs out", browse("click", {}, { label: "退出", href: "https://papers.test/logout" }), "目标可能涉及"],
   ["a script as a link", browse("click", {}, { href: "javascript:x" }), "不是普通网页"],
   ["a search box", browse("fill", { text: "绿地" }, { role: "searchbox" })],
   ["a page of text in a search box", browse("fill", { text: "绿".repeat(301) }, { role: "searchbox" }), "带出项目内容"],

@@ -39,18 +39,19 @@ export const actionOf = ({ tool, input }: ToolOperation) =>
 function addressFault(given: unknown) {
   const url = typeof given === "string" ? URL.parse(given) : null
   if (!url) return "目标地址无效，请手动确认"
-  const { username, password, pathname, search, hostname, href } = url
-  if (!isWebAddress(url) || username || password || ADDRESS_WORDS.test(pathname + search))
+  if (!isWebAddress(url) || url.username || url.password || ADDRESS_WORDS.test(url.pathname + url.search))
     return "地址可能涉及认证、提交或费用，请手动确认"
-  if (!isPublicName(hostname)) return "地址指向本机或内部网络，请手动确认"
-  return decoded(href).length > MAX_SENT_LENGTH ? "地址过长，可能带出项目内容，请手动确认" : undefined
+  if (!isPublicName(url.hostname)) return "地址指向本机或内部网络，请手动确认"
+  return decoded(url.href).length > MAX_SENT_LENGTH ? "地址过长，可能带出项目内容，请手动确认" : undefined
 }
 
 function targetFault({ label, href, search }: SurfaceTarget) {
   const link = href ? URL.parse(href) : undefined
   if (link === null || (link && !isWebAddress(link))) return "链接不是普通网页地址，请手动确认"
   const text = `${label} ${href ?? ""}`
-  return approvalSensitiveAction(search ? text.replace(/\bsubmit\b|提交/gi, "") : text)
+  const isSensitive = approvalSensitiveAction(search ? text.replace(/\bsubmit\b|提交/gi, "") : text)
+  // A click on a link opens its address.
+  return isSensitive || (link && ADDRESS_WORDS.test(link.pathname + link.search))
     ? "目标可能涉及提交、认证、费用或删除，请手动确认"
     : undefined
 }

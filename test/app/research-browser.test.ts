@@ -122,19 +122,20 @@ test("papers arrive whole in the project, under their own names, and what is no 
   expect([saved(`${name}.pdf`), saved(`${name} (1).pdf`)]).toEqual([site.paper, site.paper])
   expect(await tabs()).toEqual(["[图书馆]"])
 
-  for (const path of ["/expired", "/broken", "/refs"]) {
+  for (const path of ["/expired", "/broken", "/shown.pdf", "/refs"]) {
     const { length } = await downloads()
     await show(site.library + path)
     await expect.poll(async () => (await downloads()).length).toBe(length + 1)
   }
   await expect
-    .poll(async () => (await downloads()).slice(0, 3))
+    .poll(async () => (await downloads()).slice(0, 4))
     .toEqual([
       ["refs.bib", "completed"],
+      ["shown.pdf", "completed"],
       ["残缺.pdf", "PDF 缺少结束标记，文件可能不完整"],
       ["paper.pdf", "下载得到的是 HTML 登录、验证或拦截页"]
     ])
-  expect(readdirSync(folder)).toHaveLength(3)
+  expect(readdirSync(folder)).toHaveLength(4)
   expect((await state()).url).toBe(`${site.library}/`)
 
   // The end of the app in the middle of a file leaves nothing of it.
@@ -143,7 +144,7 @@ test("papers arrive whole in the project, under their own names, and what is no 
   desk.app.signal("SIGKILL")
   await desk.app.ended
   site.release()
-  expect(readdirSync(folder)).toHaveLength(3)
+  expect(readdirSync(folder)).toHaveLength(4)
   await desk.restart()
   await openBrowser(desk, site)
   expect(readdirSync(join(desk.home, "user-data/research-downloads"))).toEqual([])

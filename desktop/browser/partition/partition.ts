@@ -3,8 +3,8 @@
 import { createHash } from "node:crypto"
 import { app, type DownloadItem, type Session, session, type WebContents } from "electron"
 import type { Environment } from "#common/product.ts"
-import { logRequestFailures } from "./failures.ts"
 import { guardPermissions } from "./permission.ts"
+import { logRequestFailures, savePapers } from "./requests.ts"
 import { researchUserAgent } from "./user-agent.ts"
 
 interface Owner {
@@ -22,6 +22,7 @@ export function createResearchPartitions(ownerOf: (scope: string, page: WebConte
     const partition = session.fromPartition(`persist:quorvel-browser-${environment}-${digest}`)
     partition.setUserAgent(researchUserAgent(app.userAgentFallback))
     guardPermissions(partition)
+    savePapers(partition)
     logRequestFailures(partition)
     partition.on("will-download", (event, item, page) => {
       const owner = ownerOf(scope, page)

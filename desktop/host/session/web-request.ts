@@ -30,8 +30,13 @@ export class WebRequest {
     const asksBefore = this.#rules.has("onBeforeRequest") || this.#rules.has("onBeforeSendHeaders")
     return [
       ...(asksBefore ? [{ requestStage: "Request" as const }] : []),
-      ...(this.#rules.has("onHeadersReceived") ? [{ requestStage: "Response" as const }] : [])
+      ...(this.#rules.has("onHeadersReceived") ? [{ requestStage: "Response" as const, ...this.#onlyDocuments() }] : [])
     ]
+  }
+
+  #onlyDocuments(): { resourceType?: "Document" } {
+    const types = this.#rules.get("onHeadersReceived")?.filter.types ?? []
+    return types.length > 0 && types.every((type) => /^(main|sub)Frame$/.test(type)) ? { resourceType: "Document" } : {}
   }
 
   ask<Details extends RequestDetails>(question: Question, details: Details): Promise<Answer> {

@@ -1,4 +1,4 @@
-// CNKI fails in ways that only its requests explain, so these are in the log. Never the query, which may hold a token.
+// What becomes of the pages' requests.
 
 import type { Session } from "electron"
 import { RESEARCH_SITES } from "#common/research-sites.ts"
@@ -7,6 +7,18 @@ import { write } from "#desktop/shell/log/log.ts"
 const MAX_LOGGED = 12
 const urls = RESEARCH_SITES.cnki.domains.map((domain) => `*://*.${domain}/*`)
 
+/** A paper belongs into the project, and the tab may have nothing to show it with. */
+export function savePapers({ webRequest }: Session) {
+  webRequest.onHeadersReceived({ urls: ["<all_urls>"], types: ["mainFrame"] }, ({ responseHeaders = {} }, answer) => {
+    const headers = new Map(Object.entries(responseHeaders).map(([name, values]) => [name.toLowerCase(), [...values]]))
+    if (!/^application\/pdf\b/i.test(headers.get("content-type")?.[0] ?? "")) return answer({})
+    const name = headers.get("content-disposition")?.[0]?.replace(/^[^;]*/, "") ?? ""
+    headers.set("content-disposition", [`attachment${name}`])
+    answer({ responseHeaders: Object.fromEntries(headers) })
+  })
+}
+
+/** CNKI fails in ways that only its requests explain. Their queries may hold a token, so they stay out of the log. */
 export function logRequestFailures({ webRequest }: Session) {
   let count = 0
 

@@ -2,6 +2,7 @@
 // after a failure or a restart the product is asked what there is.
 
 import type { ManuscriptReviewRecord, ReviewPhase } from "#common/cloud/review.ts"
+import type { JsonRecord } from "#common/json.ts"
 import { reviewHasContent, reviewObject } from "#common/review/report.ts"
 import { recordOf, textOf } from "../answer.ts"
 import { ecosystem } from "../capability/call.ts"
@@ -27,6 +28,8 @@ const SUCCEEDED: unknown[] = ["completed", "success", "succeeded", "done"]
 const FAILED: unknown[] = ["failed", "error", "cancelled", "timeout"]
 /** After this time, what the product does not know of will not come. */
 const GIVE_UP_AFTER_MS = 24 * 60 * 60 * 1000
+/** A task that has just been made may not be known everywhere yet. */
+const MISSING_AFTER_MS = 60 * 60 * 1000
 /** Between this computer and the product. */
 const CLOCK_DIFFERENCE_MS = 10 * 60 * 1000
 
@@ -79,14 +82,14 @@ async function findUpload(run: ReviewRun) {
   const { projectID, accountID: userID, createdAt } = run.record
   const since = Date.parse(createdAt) - CLOCK_DIFFERENCE_MS
   const isOlder = (project: { createdAt: string }) => Date.parse(project.createdAt) < since
-  if (!projectID && (await reviewProjects(run.cloud, { userID })).every(isOlder))
+  if (!projectID && !isOverdue(createdAt) && (await reviewProjects(run.cloud, { userID })).every(isOlder))
     await run.change({ phase: "preparing" })
   else await fail(run, "Its upload was interrupted")
 }
 
 async function submitWhenParsed(run: ReviewRun) {
   const { parseTaskID = "", accountID: userID, createdAt } = run.record
-  const { status } = await readTask(reviewUploadProgress(run.cloud, parseTaskID, { userID }))
+  const { status } = await readTask(reviewUploadProgress(run.cloud, parseTaskID, { userID }), createdAt)
   if (SUCCEEDED.includes(status)) await submit(run)
   else if (FAILED.includes(status) || isOverdue(createdAt)) await fail(run, "The manuscript could not be parsed")
 }
@@ -101,7 +104,9 @@ async function submit(run: ReviewRun) {
   try {
     answer = await ecosystem(cloud, "orrinford.evaluate", { project_id: projectID, goal }, { userID })
   } catch (error) {
-    if (importRejected(error)) return fail(run, error)
+    // A network may repeat a request by itself, and then only the repetition is refused.
+    const isRepeated = statusOf(error) === 409 && (await knownTask(run)) !== undefined
+    if (importRejected(error) && !isRepeated) return fail(run, error)
     console.warn("The submission of a review was not confirmed", error)
   }
   const { task_id, id } = recordOf(answer)
@@ -109,19 +114,28 @@ async function submit(run: ReviewRun) {
   await change(isReviewID(taskID) ? { phase: "reviewing", taskID } : { phase: "unconfirmed" })
 }
 
-/** Nothing else is submitted for the project, so any review of it is this one. */
 async function findReview(run: ReviewRun) {
-  const { projectID, phase, createdAt, submittedAt = createdAt } = run.record
-  const tasks = projectID ? await reviewTasks(run.cloud, run.record) : []
-  const taskID = tasks.map(({ id }) => id).find(isReviewID)
+  const { phase, createdAt, submittedAt = createdAt } = run.record
+  const taskID = await knownTask(run)
   if (taskID) await run.change({ phase: "reviewing", taskID })
   else if (isOverdue(submittedAt)) await fail(run, "The product knows of no such review")
   else if (phase !== "unconfirmed") await run.change({ phase: "unconfirmed" })
 }
 
+/** Nothing else is submitted for the project, so any review of it is this one. */
+async function knownTask({ cloud, record }: ReviewRun) {
+  if (!record.projectID) return undefined
+  const tasks = await reviewTasks(cloud, record).catch((error: unknown) => {
+    if (statusOf(error) === 404) return []
+    throw error
+  })
+  return tasks.map(({ id }) => id).find(isReviewID)
+}
+
 async function takeReport(run: ReviewRun) {
   const { taskID, accountID: userID, createdAt, submittedAt = createdAt } = run.record
-  const task = await readTask(ecosystem(run.cloud, "orrinford.review_task", { task_id: taskID }, { userID }))
+  const answer = ecosystem(run.cloud, "orrinford.review_task", { task_id: taskID }, { userID })
+  const task = await readTask(answer, submittedAt)
   const report = reportOf(task)
   if (SUCCEEDED.includes(task["status"]) && report) await run.change({ phase: "completed", ...report })
   else if (FAILED.includes(task["status"])) await fail(run, "The product could not finish the review")
@@ -139,23 +153,26 @@ async function fail(run: ReviewRun, reason: unknown) {
 }
 
 /** Empty while it can't be read, for a review goes on without its reader. */
-async function readTask(task: Promise<unknown>) {
+async function readTask(answer: Promise<unknown>, since: string): Promise<JsonRecord> {
   try {
-    return recordOf(await task)
+    const task = recordOf(await answer)
+    return { ...task, status: textOf(task["status"])?.toLowerCase() }
   } catch (error) {
     if (isAboutSignIn(error)) throw error
-    if (error instanceof QuorvelError && error.status === 404) return { status: "failed" }
+    if (statusOf(error) === 404 && Date.now() - Date.parse(since) > MISSING_AFTER_MS) return { status: "failed" }
     console.warn("The state of a review could not be read", error)
     return {}
   }
 }
 
-function reportOf(task: Readonly<Record<string, unknown>>) {
+function reportOf(task: JsonRecord) {
   const result = task["report"] ?? task["result"]
   const report = reviewObject(result)
   if (reviewHasContent(report)) return { report }
   const reportMarkdown = textOf(result) ?? textOf(task["report_markdown"])
   return reportMarkdown?.trim() ? { reportMarkdown } : undefined
 }
+
+const statusOf = (error: unknown) => (error instanceof QuorvelError ? error.status : undefined)
 
 const isOverdue = (since: string) => Date.now() - Date.parse(since) > GIVE_UP_AFTER_MS

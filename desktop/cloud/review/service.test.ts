@@ -112,7 +112,10 @@ test.for([
   expect(product.count()).toEqual(counts)
 })
 
-test("a submission that the product does not know of after a day no longer stands in the way", async () => {
+test.each([
+  ["a submission that never arrived", "review-1"],
+  ["a project that was deleted", "review-gone"]
+])("%s no longer stands in the way after a day", async (_, reviewProject) => {
   const { client, product, launch, request, records, write, projectID } = await start()
   await client.uploadReview([new File(["%PDF"], "manuscript.pdf")], "论文")
   const earlier = launch()
@@ -121,7 +124,7 @@ test("a submission that the product does not know of after a day no longer stand
   write({
     ...records()[0],
     phase: "unconfirmed",
-    projectID: "review-1",
+    projectID: reviewProject,
     submittedAt: new Date(Date.now() - DAY_MS - 1)
   })
   const reviews = launch()
@@ -132,12 +135,21 @@ test("a submission that the product does not know of after a day no longer stand
   expect(product.count().submitted).toBe(1)
 })
 
-test("a submission whose answer is lost is looked for, not repeated", async () => {
+test.each([
+  ["is lost", 502],
+  ["refuses the network's repetition", 409]
+])("a submission whose answer %s is looked for, not repeated", async (_, status) => {
   const { cloud, product, launch, request, records } = await start()
   cloud.answer("POST", "/orrinford/projects/{id}/evaluate", ({ params }) => {
     product.tasks.set(params.id, "task-lost")
-    return new Response(null, { status: 502 })
+    return new Response(null, { status })
   })
+  // The product's lists may lag behind what it has begun.
+  const unlist: () => void = cloud.answer(
+    "GET",
+    "/orrinford/tasks/{id}",
+    () => (unlist(), new Response(null, { status: 404 }))
+  )
   await launch().start(request)
   await eventually(() => expect(records()).toMatchObject([{ phase: "completed", taskID: "task-lost" }]))
   expect(product.count()).toEqual(ONCE)

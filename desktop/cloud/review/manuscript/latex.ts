@@ -6,6 +6,8 @@ import { type JsonRecord, parseJson } from "#common/json.ts"
 import { recordOf, recordsOf, resourceRows, textOf } from "../../answer.ts"
 import { ecosystem } from "../../capability/call.ts"
 import { withinDeadline } from "../../deadline.ts"
+import { QuorvelError } from "../../error.ts"
+import { cutText } from "../../knowledge/citation.ts"
 import { latexPdf } from "../../latex/pdf.ts"
 import { mayWrite, projectOf } from "../../latex/project.ts"
 import { request } from "../../request/request.ts"
@@ -39,7 +41,7 @@ async function snapshot(cloud: Cloud, record: ManuscriptReviewRecord, stop: Abor
   const after = await confirmVersion(cloud, record)
   if (after.version !== before.version) throw new Error("项目在编译期间已变化，请保存后重新确认审稿")
   return {
-    title: (after.title.trim() || "LaTeX").slice(0, MAX_TITLE_LENGTH),
+    title: cutText(after.title.trim() || "LaTeX", MAX_TITLE_LENGTH),
     file: new File([pdf], "manuscript.pdf", { type: "application/pdf" })
   }
 }
@@ -64,11 +66,17 @@ async function confirmVersion(cloud: Cloud, record: ManuscriptReviewRecord) {
   return { title, mainFile, version: JSON.stringify([mainFile, engine, files]) }
 }
 
+/** A compilation goes on while nobody can ask how far it is. */
+function unlessRefused(error: unknown) {
+  if (error instanceof QuorvelError && ["network", "timeout"].includes(error.code)) return undefined
+  throw error
+}
+
 async function finishedJob(find: () => Promise<JsonRecord | undefined>, stop: AbortSignal) {
   const deadline = Date.now() + COMPILE_LIMIT_MS
   while (Date.now() < deadline) {
     stop.throwIfAborted()
-    const job = await find()
+    const job = await find().catch(unlessRefused)
     if (job?.["status"] === "success") return job
     if (job?.["status"] === "failed" || job?.["status"] === "cancelled")
       throw new Error("审稿 PDF 编译未完成，请修正编译问题后重试")

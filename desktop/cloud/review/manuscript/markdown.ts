@@ -17,7 +17,7 @@ function block(node: JsonRecord): string {
   switch (nameOf(node)) {
     case "heading":
       // The document's title is the only one of the first level.
-      return `${"#".repeat(1 + (Number(level) || 1))} ${inline(children)}`
+      return `${"#".repeat(Math.min(1 + (Number(level) || 1), 6))} ${inline(children)}`
     case "bulletlist":
       return list(children, () => "- ")
     case "orderedlist":

@@ -2,6 +2,7 @@
 
 import type { ManuscriptReviewRecord } from "#common/cloud/review.ts"
 import { recordOf, textOf } from "../../answer.ts"
+import { cutText } from "../../knowledge/citation.ts"
 import { request } from "../../request/request.ts"
 import type { Cloud } from "../../settings.ts"
 import { documentMarkdown } from "./markdown.ts"
@@ -17,6 +18,6 @@ async function snapshot(cloud: Cloud, { documentID, accountID: userID, sourceVer
   if (answer["my_role"] !== "owner" && answer["my_role"] !== "editor") throw new Error("没有提交文稿审稿的权限")
   const text = documentMarkdown(document["content_json"])
   if (!text) throw new Error("文稿没有可以提交审稿的文字")
-  const title = (textOf(document["title"])?.trim() || "Word").slice(0, MAX_TITLE_LENGTH)
+  const title = cutText(textOf(document["title"])?.trim() || "Word", MAX_TITLE_LENGTH)
   return { title, file: new File([`# ${title}\n\n${text}\n`], "manuscript.md", { type: "text/markdown" }) }
 }

@@ -23,8 +23,11 @@ test.each([1, 2, 5, Infinity])("in pieces of %d bytes", async (size) => {
   ])
 })
 
-test("an answer that ends inside a character is not whole", async () => {
-  await expect(read([bytes("data: 你好").subarray(0, -1)])).rejects.toThrow("内容不完整")
+test.each([
+  ["a character", bytes("data: 你好").subarray(0, -1)],
+  ["a record", bytes('data: {"delta":"你好')]
+])("an answer that ends inside %s is not whole", async (_, piece) => {
+  await expect(read([piece])).rejects.toThrow("内容不完整")
 })
 
 test("its limit counts bytes, and its signal ends a silent answer", async () => {

@@ -1,6 +1,7 @@
 // Reads the server-sent events of an answer. These answers are paid for, so none is asked for again.
 
 import { createEventLines } from "#common/client/event-lines.ts"
+import { parseJson } from "#common/json.ts"
 import { withinDeadline } from "../deadline.ts"
 
 export interface ServerEvent {
@@ -20,6 +21,8 @@ interface Limits {
   withoutData?: boolean
 }
 
+const CUT_OFF = "Quorvel服务的回复在中途断开，内容不完整"
+
 /** Leaves out events without data, unless they are asked for. The last event needs no empty line after it. */
 export async function* serverEvents(
   body: ReadableStream<Uint8Array>,
@@ -38,8 +41,10 @@ export async function* serverEvents(
       yield* events.push(decoder.decode(chunk.value, { stream: true })).flatMap(read)
     }
     // Nothing is left of a text that ends between two characters.
-    if (decoder.decode()) throw new Error("Quorvel服务的回复在中途断开，内容不完整")
-    yield* read(events.rest())
+    if (decoder.decode()) throw new Error(CUT_OFF)
+    const last = read(events.rest())
+    if (last.some(({ data }) => data.startsWith("{") && parseJson(data) === undefined)) throw new Error(CUT_OFF)
+    yield* last
   } finally {
     // Cancelling a body that has failed repeats its failure.
     reader.cancel().catch(() => {})

@@ -2,8 +2,8 @@
 
 import { readFile, writeFile } from "node:fs/promises"
 import { join } from "node:path"
-import { parseJson } from "#common/json.ts"
-import { recordOf, recordsOf, textOf } from "../answer.ts"
+import { isUUID, parseJson } from "#common/json.ts"
+import { recordOf, recordsOf } from "../answer.ts"
 import { QuorvelError } from "../error.ts"
 import { discard } from "../request/stream.ts"
 import { type CloudSession, load, locked } from "../session/saved.ts"
@@ -41,8 +41,9 @@ export async function createConversation(
     discard(response)
     throw new Error("无法创建Quorvel会话")
   }
-  const id = textOf(recordsOf(parseJson(await response.text()))[0]?.["id"])
-  if (!id) throw new Error("Quorvel未返回会话标识")
+  const id = recordsOf(parseJson(await response.text()))[0]?.["id"]
+  // It becomes part of a route and of a file's name.
+  if (!isUUID(id)) throw new Error("Quorvel未返回会话标识")
   return id
 }
 

@@ -125,6 +125,13 @@ test("a roundtable that can't be held is refused before it is paid", async () =>
   expect(cloud.requests.filter(({ method }) => method === "POST")).toEqual([])
 })
 
+test("a conversation whose id would lead out of its folder is none", async () => {
+  const { cloud, talk } = await start()
+  cloud.answer("POST", "/rest/v1/conversations", () => [{ id: "x/../../session" }])
+  await expect(talk()).rejects.toThrow("未返回会话标识")
+  expect(cloud.seen("POST", ROUNDTABLE)).toEqual([])
+})
+
 test("a chat needs a scholar with a name", async () => {
   const { cloud, client } = await start()
   const agent = serveAgent(cloud, "/agent/os-search/react")

@@ -157,6 +157,29 @@ it.live("with a cloud the agent creates a document, has it written, reads it, an
   )
 )
 
+it.live(
+  "a picture is paid for once: an old one is put into a document, and a lost answer is no reason to draw again",
+  () =>
+    Effect.flatMap(withCloud, ({ cloud, call, asks }) =>
+      Effect.promise(async () => {
+        const { id: document_id, content_json } = serveWriting(cloud).addDocument("论文")
+        cloud.answer("GET", "/writing/images", () => [{ id: 7, url: "https://images.test/a.png" }])
+        const insertion = { name: "writing.image_insert", parameters: { document_id, image_id: "7" } }
+        const inserted = await call("action", insertion, asks("quorvel_write", "write:writing.image_insert"))
+        expect(inserted).toMatchObject({ document_id, inserted: true })
+        expect(cloud.seen("PATCH", `/writing/documents/${document_id}`)).toMatchObject([
+          { body: { base_content_json: content_json } }
+        ])
+
+        cloud.answer("POST", "/writing/images/generate", () => new Response(null, { status: 502 }))
+        const drawing = { name: "writing.image_generate", parameters: { prompt: "热岛" } }
+        expect(await call("action", drawing, asks("quorvel_write", "metered:writing.image_generate"))).toContain(
+          "请先用 quorvel_action 的 writing.images 核对，不要重复提交"
+        )
+      })
+    )
+)
+
 it.live("a discussion with a scholar is shown while it runs, and its last state stays with the call", () =>
   Effect.flatMap(withCloud, ({ cloud, call, lastCall, asks }) =>
     Effect.promise(async () => {

@@ -68,7 +68,7 @@ export const operations = {
   "latex.delete_file": write("DELETE", `${latex}/files/{path}`, { ...inLatex, path: "path" }),
   "latex.trash": read(`${latex}/trash`, { ...inLatex, ...slice }),
   "latex.restore_file": write("POST", `${latex}/trash/{file_id}/restore`, { ...inLatex, file_id: "id" }),
-  "latex.image_import": write("POST", `${latex}/images`, { ...inLatex, image_id: "id", path: "path" }),
+  "latex.image_import": write("POST", `${latex}/images`, { ...inLatex, image_id: "id" }),
   "latex.compile": write("POST", `${latex}/compile`, { ...inLatex, main_file: "path?" }),
   "latex.status": read(`${latex}/compile/status`, inLatex),
   "latex.log": read(`${latex}/compile/{job_id}/log`, { ...inLatex, job_id: "id" }),

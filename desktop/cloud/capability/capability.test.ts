@@ -45,7 +45,7 @@ test.for<[string, unknown, string | RegExp]>([
   ["writing.document", { document_id: ".." }, "不符合目录要求：document_id: "],
   ["latex.files", { project_id: "import" }, "不符合目录要求：project_id: "],
   ["latex.compile", { project_id, mainFile: "a.tex" }, "mainFile"],
-  ["latex.image_import", { project_id }, /image_id: .*; path: .*。请先用 writing\.images/],
+  ["latex.image_import", { project_id }, /image_id: .*。请先用 writing\.images/],
   ["writing.review", { document_id: "d", action: "accept", batch_id: "" }, "必须指定修改批次或块编号"]
 ])("refuses %s with %j", ([name, parameters, message]) => {
   expect(() => ecosystemRequest(name, parameters)).toThrow(message)

@@ -6,7 +6,7 @@ import { isRecord } from "#common/json.ts"
 import { LATEX_ENGINES } from "#common/latex/records.ts"
 
 export const LATEX_IMAGE_IMPORT_CALL =
-  "请先用 writing.images 查到已有图片的 image_id，再以 {project_id, image_id, path} 调用 latex.image_import；path 是项目内的相对路径，例如 figures/model.png。不要为了导入而重新生成图片"
+  "请先用 writing.images 查到已有图片的 image_id，再以 {project_id, image_id} 调用 latex.image_import，回执中的 path 是它在项目里的位置。不要为了导入而重新生成图片"
 
 export const IMAGE_GENERATION_POLICY =
   "生成图片会消耗金币：仅在用户明确要求新图片时调用，每个要求只调用一次。参数只有 prompt（画面与风格都写在其中）和可选的 size（auto 或 宽x高，例如 1024x1024）。结果未确认时先查询 writing.images，不要重复生成"

@@ -34,7 +34,7 @@ export async function reuseGeneratedImage(
   // Nothing of what follows is done for anybody else.
   const own = { ...options, userID }
   const answer = await ecosystem(cloud, "writing.images", { limit: 100 }, own)
-  const image = recordsOf(resourceRows(answer, "images", "items")).find(({ id }) => id === parameters.image_id)
+  const image = recordsOf(resourceRows(answer, "images", "items")).find(({ id }) => String(id) === parameters.image_id)
   if (!image || typeof image["url"] !== "string")
     throw new Error("当前账号没有此图片；请查询 writing.images，不要重新生成")
   if (name !== "writing.image_insert") return { ...(await importImage(cloud, parameters, own)), images: [image] }

@@ -2,11 +2,20 @@
 
 import * as z from "zod/mini"
 import { type CapabilityName, groupOf, isCapabilityName, operations } from "#common/cloud/capabilities.ts"
+import type { JsonRecord } from "#common/json.ts"
 import { LOCAL_BACKEND } from "#common/product.ts"
 import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
+import { importRejected } from "#desktop/cloud/import/failure.ts"
+import type { ImageReuse } from "#desktop/cloud/writing/image.ts"
 import { saveTo } from "./file.ts"
-import { tool, toRead, toWrite } from "./tool.ts"
+import { tool, toRead, type ToolScope, toWrite } from "./tool.ts"
+
+/** What tells whether a call that costs something has been carried out. */
+const RECEIPTS: Partial<Record<CapabilityName, CapabilityName>> = {
+  "writing.image_generate": "writing.images",
+  "orrinford.evaluate": "orrinford.history"
+}
 
 const named = { name: z.string(), parameters: z.optional(z.looseObject({})) }
 
@@ -35,7 +44,7 @@ A write whose outcome is unconfirmed may have happened: look before you repeat i
     if (response === "file") throw new Error("该能力返回文件，请使用 quorvel_export")
     return (effect === "read" ? toRead : toWrite)(`${effect}:${name}`, { name, parameters })
   },
-  call: ({ name, parameters = {} }, { client, options }) => client.ecosystem(name, parameters, options)
+  call: ({ name, parameters = {} }, scope) => callCapability(name, parameters, scope)
 })
 
 const exportFile = tool({
@@ -55,6 +64,23 @@ destination is the file's path, absolute or relative to the working directory. A
 })
 
 export const capabilityTools = { ecosystem, action, export: exportFile }
+
+/** The parameters were checked before the user was asked. */
+export async function callCapability(name: string, parameters: JsonRecord, { client, options }: ToolScope) {
+  // These are several requests, each of which looks at what is there.
+  if (name === "writing.image_insert" || name === "latex.image_import")
+    return client.reuseGeneratedImage(name, parameters as unknown as ImageReuse, options)
+  try {
+    return await client.ecosystem(name, parameters, options)
+  } catch (cause) {
+    options.signal.throwIfAborted()
+    const receipt = isCapabilityName(name) && RECEIPTS[name]
+    if (!receipt || importRejected(cause)) throw cause
+    // The client's own words ask for another try.
+    const reason = `${name} 的结果未获确认，可能已经执行并计费`
+    throw new Error(`${reason}；请先用 quorvel_action 的 ${receipt} 核对，不要重复提交`, { cause })
+  }
+}
 
 function offeredBy({ backend }: QuorvelClient) {
   const isLocal = (name: CapabilityName) => groupOf(name) === "latex" && name !== "latex.image_import"

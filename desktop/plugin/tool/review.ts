@@ -2,6 +2,7 @@
 
 import * as z from "zod/mini"
 import { type CapabilityName, groupOf, isCapabilityName, operations } from "#common/cloud/capabilities.ts"
+import { callCapability } from "./capability.ts"
 import { filesToRead, openFile } from "./file.ts"
 import { stepsOf } from "./progress.ts"
 import { tool, toRead, toWrite } from "./tool.ts"
@@ -22,8 +23,7 @@ export const review = tool({
     const { effect } = operations[name]
     return (effect === "read" ? toRead : toWrite)(`${effect}:${name}`, { name, parameters })
   },
-  call: ({ operation, ...parameters }, { client, options }) =>
-    client.ecosystem(capabilityOf(operation), parameters, options)
+  call: ({ operation, ...parameters }, scope) => callCapability(capabilityOf(operation), parameters, scope)
 })
 
 export const reviewUpload = tool({

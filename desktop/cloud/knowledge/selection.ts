@@ -66,7 +66,13 @@ function idsOf(value: unknown, most: number): string[] {
 function savedSelection({ version, selection: saved }: JsonRecord) {
   if (saved === undefined) return EVERYTHING
   const isCurrent = version === VERSION || version === OLDEST_WITH_COLLECTIONS
-  return selection(isCurrent ? saved : { documents: recordOf(saved)["documents"], auto: true })
+  try {
+    return selection(isCurrent ? saved : { documents: recordOf(saved)["documents"], auto: true })
+  } catch (error) {
+    // She makes another choice where this one is shown.
+    console.warn("The saved choice of knowledge bases can't be used", error)
+    return EVERYTHING
+  }
 }
 
 /** Under the session lock, so that the main process and the plugin never write at once. */

@@ -43,9 +43,7 @@ export function createPictures(input: {
     if (!pdf) return
     const missing = wanted.filter((number) => !drawing.has(number) && !isUpToDate(pictures().get(number)))
     // The page that she waits for does not share the worker.
-    const isFirst = !pictures()
-      .values()
-      .some((picture) => picture.pdf === pdf)
+    const isFirst = ![...pictures().values()].some((picture) => picture.pdf === pdf)
     const free = (isFirst ? 1 : DRAWN_AT_ONCE) - drawing.size
     for (const number of missing.slice(0, Math.max(0, free))) void draw(number, { pdf, width: input.width() })
   }

@@ -44,7 +44,6 @@ test("tabs live as long as their conversation's browser, and its cookies longer"
   const { library, show, state, tabs } = await openBrowser(desk, site)
   const at = async () => (await state()).url
 
-  // A draft's browser goes on when the draft becomes a conversation.
   await library.evaluate(`document.cookie = "mark=1; max-age=600"`)
   await expect.poll(async () => (await state()).tabs[0]?.favicon).toMatch(/^data:image\/svg\+xml;base64,/)
   await ask(page, "quorvel.browser.newTab", `${site.library}/article`)

@@ -55,7 +55,7 @@ export function createTab({ partition, address, page: given, onChange, onArrive,
   const state: TabState = {
     url: address,
     title: "",
-    loading: true,
+    loading: address !== "about:blank",
     failed: false,
     canGoBack: false,
     canGoForward: false

@@ -5,6 +5,7 @@ import type { BrowserState } from "#common/bridge/browser.ts"
 import type { PageBounds } from "#common/bridge/occlusion.ts"
 import { RESEARCH_BROWSER_START_URL } from "#common/product.ts"
 import { push } from "#desktop/shell/bridge/push.ts"
+import { checkedBounds } from "#desktop/workbench/view/bounds.ts"
 import { stageOf } from "#desktop/workbench/view/stage.ts"
 import { checkedAddress, isSameSite, isSignInAddress, webAddress } from "../address.ts"
 import { createDownloads } from "../downloads/downloads.ts"
@@ -42,7 +43,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
   const tabs = new Map<string, ResearchTab>()
   const openers = new WeakMap<ResearchTab, ResearchTab>()
   /** Popups that are there to sign the user in for the page that has opened them. */
-  const signIns = new Set<ResearchTab>()
+  const signIns = new WeakSet<ResearchTab>()
   let activeID = ""
   let bounds: PageBounds = { x: 0, y: 0, width: 0, height: 0 }
   let scope = ""
@@ -61,14 +62,16 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
 
   function show(asked: Shown) {
     const address = checkedAddress(asked.address)
+    const region = checkedBounds(asked.bounds)
     if (asked.scope !== scope) end()
-    ;({ bounds, scope, sessionID } = asked)
+    bounds = region
+    ;({ scope, sessionID } = asked)
     setDirectory(asked.directory)
     const known = active()
     const tab = known ?? addTab({ address })
     place(tab)
-    const isDue = !known || (!asked.restore && known.page.getURL() !== address)
-    if (isDue) tab.load(address)
+    const isDue = !asked.restore && (tab.state.failed || tab.state.url !== address)
+    if (!known || isDue) tab.load(address)
     // A browser that comes back beside the conversation must not take the keys from whoever writes there.
     if (!asked.restore) tab.page.focus()
   }
@@ -163,11 +166,16 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     tabs.delete(id)
     const opener = openerOf(tab)
     const next = opener ?? [...tabs.values()].at(-1)
-    if (id === activeID && next) activate(next, isSeen)
-    if (id === activeID) open(RESEARCH_BROWSER_START_URL, isSeen)
-    if (opener && signIns.delete(tab)) setTimeout(() => opener.isAlive() && opener.page.reload(), RELOAD_MS)
+    if (id !== activeID) changed()
+    else if (next) activate(next, isSeen)
+    else open(RESEARCH_BROWSER_START_URL, isSeen)
+    if (opener && signIns.has(tab)) setTimeout(showSignedIn, RELOAD_MS, opener)
     tab.end()
-    changed()
+  }
+
+  /** Many sites send the opener on by themselves, and a reload would bring it back. */
+  function showSignedIn({ page, isAlive }: ResearchTab) {
+    if (isAlive() && !page.isLoading()) page.reload()
   }
 
   function navigate(action: unknown) {
@@ -221,7 +229,6 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
   function end() {
     const ended = [...tabs.values()]
     tabs.clear()
-    signIns.clear()
     activeID = scope = ""
     sessionID = directory = undefined
     downloads = createDownloads(folders, changed)
@@ -255,6 +262,8 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     /** Of the conversation that it stands beside. A draft has none yet. */
     sessionID: () => sessionID,
     state,
+    /** Also while the browser is hidden. */
+    activePage: () => active()?.page,
     /** What the user sees: nothing while the browser is hidden. */
     shownPage: () => (isShown() ? active()?.page : undefined),
     /** While a menu or a dialog of the app covers the page. */

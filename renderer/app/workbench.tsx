@@ -8,6 +8,7 @@ import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import { TerminalProvider } from "#renderer/terminal/terminal.ts"
 import { ShellAccount } from "#renderer/workbench/account/menu.tsx"
 import { AccountProvider } from "#renderer/workbench/account/provider.tsx"
+import { ApprovalProvider } from "#renderer/workbench/approval/provider.tsx"
 import type { WorkbenchBodies } from "#renderer/workbench/bodies.ts"
 import { ManuscriptReviews } from "#renderer/workbench/documents/reviews.tsx"
 import { SessionFilesProvider } from "#renderer/workbench/files/activity/provider.tsx"
@@ -38,15 +39,17 @@ const bodies: WorkbenchBodies = {
 export const Workbench = (props: ParentProps) => (
   <ShellProvider bridge={usePlatform().quorvel}>
     <AccountProvider>
-      <KnowledgeProvider>
-        <QuorvelWorkspace bodies={bodies} account={ShellAccount} entry={ShellLogin}>
-          <ManagedFolders>
-            <SessionSlotsProvider workspaceProvider={WorkspaceProviders} terminal={TerminalPanel}>
-              {props.children}
-            </SessionSlotsProvider>
-          </ManagedFolders>
-        </QuorvelWorkspace>
-      </KnowledgeProvider>
+      <ApprovalProvider>
+        <KnowledgeProvider>
+          <QuorvelWorkspace bodies={bodies} account={ShellAccount} entry={ShellLogin}>
+            <ManagedFolders>
+              <SessionSlotsProvider workspaceProvider={WorkspaceProviders} terminal={TerminalPanel}>
+                {props.children}
+              </SessionSlotsProvider>
+            </ManagedFolders>
+          </QuorvelWorkspace>
+        </KnowledgeProvider>
+      </ApprovalProvider>
     </AccountProvider>
   </ShellProvider>
 )

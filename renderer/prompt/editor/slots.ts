@@ -15,9 +15,11 @@ import type { PromptInputV2Controller } from "./use-controller.ts"
 export interface ComposerSlots {
   /** Stands before the send button. */
   quotaControl?: Component<{ controller: PromptInputV2Controller }>
-  /** These stand behind the model's controls. */
+  /** These stand behind the model's controls. While a request of the agent's has the composer's place, the first is with it. */
   approvalControl?: Component
   knowledgeControl?: Component
+  /** Says why a request was left to the user. */
+  approvalNote?: Component<{ requestID: string }>
 }
 
 const Context = createContext<ComposerSlots>({})

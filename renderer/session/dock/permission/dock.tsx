@@ -1,8 +1,10 @@
 import { createMemo, createSignal, For, Index, Show } from "solid-js"
+import { Dynamic } from "solid-js/web"
 import type { PermissionReply, PermissionRequest } from "#common/permission.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useComposerSlots } from "#renderer/prompt/editor/slots.ts"
 import { DockPrompt, onFirstClick } from "../frame.tsx"
 import { type ChangeLine, changeLines } from "./change.ts"
 import { permissionHintKey, permissionSubjects } from "./subject.ts"
@@ -21,7 +23,7 @@ export function SessionPermissionDock(props: {
   responding: boolean
   onDecide: (reply: PermissionReply) => void
 }) {
-  const { t } = useLanguage()
+  const [{ t }, slots] = [useLanguage(), useComposerSlots()]
   const lines = createMemo(() => changeLines(props.request.metadata["diff"]))
 
   function hint() {
@@ -40,18 +42,21 @@ export function SessionPermissionDock(props: {
         </>
       }
       footer={
-        <For each={CHOICES}>
-          {({ reply, label, variant }) => (
-            <Button
-              size="small"
-              variant={variant}
-              disabled={props.responding}
-              onClick={onFirstClick(() => props.onDecide(reply))}
-            >
-              {t(label)}
-            </Button>
-          )}
-        </For>
+        <>
+          <Dynamic component={slots.approvalControl} />
+          <For each={CHOICES}>
+            {({ reply, label, variant }) => (
+              <Button
+                size="small"
+                variant={variant}
+                disabled={props.responding}
+                onClick={onFirstClick(() => props.onDecide(reply))}
+              >
+                {t(label)}
+              </Button>
+            )}
+          </For>
+        </>
       }
     >
       <p data-slot="permission-hint">{hint()}</p>
@@ -61,6 +66,7 @@ export function SessionPermissionDock(props: {
       <Show when={lines().length > 0}>
         <Change lines={lines()} />
       </Show>
+      <Dynamic component={slots.approvalNote} requestID={props.request.id} />
     </DockPrompt>
   )
 }

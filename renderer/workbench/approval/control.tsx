@@ -1,0 +1,170 @@
+// Beside the message box: who answers the agent's requests in this conversation.
+
+import { type JSX, Match, Show, Switch } from "solid-js"
+import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { MenuV2 } from "#renderer/kit/menu/menu.tsx"
+import { flag } from "#renderer/kit/part.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import { ChoiceButton } from "#renderer/prompt/editor/view/controls.tsx"
+import { ServerConnection } from "#renderer/sync/server/connection.ts"
+import { useServerSDK } from "#renderer/sync/server/context.ts"
+import { useApproval } from "./context.ts"
+import type { Approval } from "./controller.ts"
+import "./control.css"
+
+/** Only the computer's own agent server can be answered for. */
+export function ApprovalControl() {
+  const [approval, server] = [useApproval(), useServerSDK()]
+  const isLocal = () => server().server.type === "sidecar" && ServerConnection.local(server().server)
+  return (
+    <Show when={isLocal() && approval()} keyed>
+      {(approval) => <ApprovalMenu approval={approval} />}
+    </Show>
+  )
+}
+
+/** Under a request that smart approval has left to her. */
+export function ApprovalNote(props: { requestID: string }) {
+  const approval = useApproval()
+  const reason = () => approval()?.state.approval.records.find(({ requestID }) => requestID === props.requestID)?.reason
+  return <Show when={reason()}>{(reason) => <p data-component="approval-note">{reason()}</p>}</Show>
+}
+
+function ApprovalMenu(props: { approval: Approval }) {
+  const { t } = useLanguage()
+  const state = () => props.approval.state
+  const isEnabled = () => props.approval.isEnabled()
+  const isReviewing = () => props.approval.isReviewing()
+  const label = () => {
+    if (isReviewing()) return t("quorvel.approval.reviewingShort")
+    return t(isEnabled() ? "quorvel.approval.smartLabel" : "quorvel.approval.manualLabel")
+  }
+
+  const Trigger = (trigger: JSX.ButtonHTMLAttributes<HTMLButtonElement>) => (
+    <ChoiceButton
+      {...trigger}
+      data-action="prompt-approval"
+      data-smart={flag(isEnabled())}
+      aria-busy={isReviewing()}
+      aria-label={label()}
+      title={label()}
+      text={label()}
+    >
+      <Show when={isReviewing()} fallback={<Icon name={isEnabled() ? "shield-check" : "hand-stop"} size="small" />}>
+        <LoaderV2 width={14} height={14} />
+      </Show>
+    </ChoiceButton>
+  )
+
+  /** Escape takes back the question before it closes the menu. */
+  function leaveQuestion(event: KeyboardEvent) {
+    if (!state().isConfirming) return
+    event.preventDefault()
+    if (!state().isBusy) props.approval.confirm(false)
+  }
+
+  return (
+    <MenuV2
+      modal={false}
+      placement="top-start"
+      gutter={6}
+      open={state().isOpen}
+      onOpenChange={(isOpen) => props.approval.setOpen(isOpen)}
+    >
+      <MenuV2.Trigger as={Trigger} />
+      <MenuV2.Portal>
+        <MenuV2.Content
+          class="approval-menu"
+          data-native-overlay=""
+          aria-label={t("quorvel.approval.settingsTitle")}
+          onEscapeKeyDown={leaveQuestion}
+        >
+          <Modes approval={props.approval} />
+          <MenuV2.Separator />
+          <MenuV2.Item deferSelect onSelect={() => props.approval.showDetails()}>
+            {t("quorvel.approval.detailsLabel")}
+          </MenuV2.Item>
+          <Show when={state().approval.records.length > 0}>
+            <MenuV2.Item deferSelect onSelect={() => props.approval.showDetails()}>
+              {t("quorvel.approval.history")}
+            </MenuV2.Item>
+          </Show>
+        </MenuV2.Content>
+      </MenuV2.Portal>
+    </MenuV2>
+  )
+}
+
+function Modes(props: { approval: Approval }) {
+  const { t } = useLanguage()
+  const isEnabled = () => props.approval.isEnabled()
+  const isConfirming = () => props.approval.state.isConfirming && !isEnabled()
+  const isBusy = () => props.approval.state.isBusy
+
+  function chooseManual() {
+    if (isEnabled()) void props.approval.setEnabled(false)
+    else props.approval.close()
+  }
+
+  function chooseSmart() {
+    if (isEnabled()) props.approval.close()
+    else if (isConfirming()) void props.approval.setEnabled(true)
+    else props.approval.confirm(true)
+  }
+
+  return (
+    <MenuV2.Group>
+      <MenuV2.GroupLabel>{t("quorvel.approval.sessionOnly")}</MenuV2.GroupLabel>
+      <MenuV2.RadioGroup value={isEnabled() ? "smart" : "manual"}>
+        <MenuV2.RadioItem
+          value="manual"
+          closeOnSelect={false}
+          disabled={isBusy()}
+          title={t("quorvel.approval.manualHint")}
+          onSelect={chooseManual}
+        >
+          <Icon name="hand-stop" />
+          {t("quorvel.approval.manualLabel")}
+        </MenuV2.RadioItem>
+        <MenuV2.RadioItem
+          value="smart"
+          closeOnSelect={false}
+          disabled={isBusy()}
+          data-confirming={flag(isConfirming())}
+          onSelect={chooseSmart}
+        >
+          <Icon name="shield-check" />
+          <Switch fallback={t("quorvel.approval.smartLabel")}>
+            <Match when={isBusy()}>{t("quorvel.approval.saving")}</Match>
+            <Match when={isConfirming()}>{t("quorvel.approval.confirmEnable")}</Match>
+          </Switch>
+        </MenuV2.RadioItem>
+      </MenuV2.RadioGroup>
+      {/* Below the item, which so moves away from under a double click. */}
+      <Show when={isConfirming()}>
+        <Confirmation approval={props.approval} />
+      </Show>
+    </MenuV2.Group>
+  )
+}
+
+function Confirmation(props: { approval: Approval }) {
+  const [{ t }, { modelPickerProvider: gateway }] = [useLanguage(), usePlatform()]
+  return (
+    <div data-slot="confirmation" aria-live="polite">
+      <MenuV2.Note>{t("quorvel.approval.confirmScope")}</MenuV2.Note>
+      <MenuV2.Note>{t(gateway ? "quorvel.approval.confirmUsage" : "quorvel.approval.noGateway")}</MenuV2.Note>
+      <MenuV2.Note>{t("quorvel.approval.confirmHint")}</MenuV2.Note>
+      <Show when={props.approval.isDraft}>
+        <MenuV2.Note>{t("quorvel.approval.noSession")}</MenuV2.Note>
+      </Show>
+      <Show when={props.approval.state.hasFailed}>
+        <p data-slot="error" role="alert">
+          {t("quorvel.approval.error")}
+        </p>
+      </Show>
+    </div>
+  )
+}

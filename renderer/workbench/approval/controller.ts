@@ -1,0 +1,90 @@
+// The control of smart approval for one conversation. Another conversation gets a control of its own.
+
+import { createSignal } from "solid-js"
+import type { ApprovalState } from "#common/bridge/approval.ts"
+import { createFreshness } from "#renderer/kit/freshness.ts"
+import { createState } from "#renderer/kit/state.ts"
+import { listenTo } from "#renderer/platform/event/window.ts"
+import { failed } from "#renderer/platform/failed.ts"
+import { type ApprovalBridge, chooseForDraft, type DraftPlace, draftChoice, setApprovalMode } from "./mode.ts"
+
+/** Without a session, a draft's. */
+export type ApprovalPlace = DraftPlace & { sessionID: string }
+
+export type Approval = ReturnType<typeof createApproval>
+
+export function createApproval(bridge: ApprovalBridge, place: ApprovalPlace) {
+  const [state, update] = createState({
+    /** Of a session. */
+    approval: { enabled: false, records: [] } as ApprovalState,
+    isOpen: false,
+    /** She has chosen smart approval, and reads what that means. */
+    isConfirming: false,
+    showsDetails: false,
+    isBusy: false,
+    hasFailed: false
+  })
+  const [reviewing, setReviewing] = createSignal<ReadonlySet<string>>(new Set())
+  const changes = createFreshness()
+  const isDraft = !place.sessionID
+  const isEnabled = () => (isDraft ? draftChoice(place) !== undefined : state.approval.enabled)
+
+  listenTo("quorvel:approval-started", ({ id, sessionID }) => {
+    if (sessionID === place.sessionID) setReviewing((ids) => new Set(ids).add(id))
+  })
+  listenTo("quorvel:approval-updated", (ended) => {
+    if (ended && ended.sessionID !== place.sessionID) return
+    if (ended && "id" in ended) setReviewing((ids) => new Set([...ids].filter((id) => id !== ended.id)))
+    void refresh()
+  })
+  void refresh()
+
+  async function refresh() {
+    if (isDraft) return
+    const isFresh = changes.hold()
+    const approval = await bridge.state(place.sessionID, place.directory).catch(failed("read the approval mode"))
+    if (approval && isFresh()) update((draft) => (draft.approval = approval))
+  }
+
+  /** Switching on needs that she has confirmed it. */
+  async function setEnabled(enabled: boolean) {
+    if (state.isBusy || (enabled && !state.isConfirming)) return
+    if (isDraft) {
+      chooseForDraft(place, enabled)
+      return close()
+    }
+    const isFresh = changes.supersede()
+    update((draft) => Object.assign(draft, { isBusy: true, hasFailed: false }))
+    const approval = await setApprovalMode(bridge, place, enabled)
+    if (!isFresh()) return
+    update((draft) => Object.assign(draft, { isBusy: false, approval: approval ?? { enabled: false, records: [] } }))
+    if (approval) close()
+    else update((draft) => Object.assign(draft, { hasFailed: true, showsDetails: !draft.isConfirming }))
+  }
+
+  function setOpen(isOpen: boolean) {
+    if (isOpen) update((draft) => (draft.isOpen = true))
+    else if (!state.isBusy) close()
+  }
+
+  const close = () =>
+    update((draft) =>
+      Object.assign(draft, { isOpen: false, isConfirming: false, showsDetails: false, hasFailed: false })
+    )
+
+  const confirm = (isConfirming: boolean) => update((draft) => Object.assign(draft, { isConfirming, hasFailed: false }))
+
+  const showDetails = () => update((draft) => (draft.showsDetails = true))
+
+  return {
+    state,
+    isDraft,
+    isEnabled,
+    isReviewing: () => reviewing().size > 0,
+    setEnabled,
+    setOpen,
+    confirm,
+    showDetails,
+    close
+  }
+}

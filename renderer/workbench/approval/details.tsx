@@ -1,0 +1,75 @@
+import { For, Show } from "solid-js"
+import type { ApprovalRecord } from "#common/bridge/approval.ts"
+import { Button } from "#renderer/kit/control/button.tsx"
+import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { Icon } from "#renderer/kit/icon/icon.tsx"
+import type { IconName } from "#renderer/kit/icon/icons.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { usePlatform } from "#renderer/platform/platform.ts"
+import type { Approval } from "./controller.ts"
+
+const SHOWN_RECORDS = 5
+
+const OUTCOMES = {
+  user: { text: "quorvel.approval.needsUser", icon: "hand-stop" },
+  allowed: { text: "quorvel.approval.allowed", icon: "circle-check" },
+  rejected: { text: "quorvel.approval.rejected", icon: "circle-ban-sign" }
+} as const satisfies Record<string, { text: string; icon: IconName }>
+
+function outcomeOf({ applied, decision }: ApprovalRecord) {
+  if (!applied) return "user"
+  return decision === "approve_once" ? "allowed" : "rejected"
+}
+
+/** What smart approval does, and what it has done last. */
+export function ApprovalDetails(props: { approval: Approval }) {
+  const [{ t }, { modelPickerProvider: gateway }] = [useLanguage(), usePlatform()]
+  const state = () => props.approval.state
+  const latest = () => state().approval.records.slice(-SHOWN_RECORDS).reverse()
+
+  return (
+    <ControlledDialogV2
+      open={state().showsDetails}
+      onOpenChange={(isOpen) => isOpen || props.approval.close()}
+      dismissible={!state().isBusy}
+      title={t("quorvel.approval.settingsTitle")}
+      closeLabel={t("quorvel.close")}
+      footer={
+        <Button size="small" disabled={state().isBusy} onClick={props.approval.close}>
+          {t("quorvel.close")}
+        </Button>
+      }
+    >
+      <div data-component="approval-details">
+        <Show when={state().hasFailed}>
+          <p data-slot="error" role="alert">
+            <Icon name="circle-alert" />
+            {t("quorvel.approval.error")}
+          </p>
+        </Show>
+        <p>{t(props.approval.isDraft ? "quorvel.approval.noSession" : "quorvel.approval.sessionOnly")}</p>
+        <section>
+          <h3>{t("quorvel.approval.detailsLabel")}</h3>
+          <p>{t(gateway ? "quorvel.approval.capabilities" : "quorvel.approval.noGateway")}</p>
+          <p>{t("quorvel.approval.boundary")}</p>
+        </section>
+        <Show when={latest().length > 0}>
+          <section>
+            <h3>{t("quorvel.approval.history")}</h3>
+            <ul>
+              <For each={latest()}>
+                {(record) => (
+                  <li data-outcome={outcomeOf(record)}>
+                    <Icon name={OUTCOMES[outcomeOf(record)].icon} />
+                    <b>{t(OUTCOMES[outcomeOf(record)].text)}</b>
+                    <span>{record.reason}</span>
+                  </li>
+                )}
+              </For>
+            </ul>
+          </section>
+        </Show>
+      </div>
+    </ControlledDialogV2>
+  )
+}

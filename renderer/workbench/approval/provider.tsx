@@ -1,0 +1,69 @@
+// Puts the control beside the message box, and hands a draft's choice to the session that it becomes.
+
+import { createMemo, type ParentProps, Show, untrack } from "solid-js"
+import { listenTo, sendEvent } from "#renderer/platform/event/window.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { ComposerSlotsProvider, useComposerSlots } from "#renderer/prompt/editor/slots.ts"
+import { useShell } from "../shell/context.ts"
+import { accountKey } from "../shell/state/account.ts"
+import { ApprovalContext } from "./context.ts"
+import { ApprovalControl, ApprovalNote } from "./control.tsx"
+import { type ApprovalPlace, createApproval } from "./controller.ts"
+import { ApprovalDetails } from "./details.tsx"
+import { chooseForDraft, draftChoice, setApprovalMode } from "./mode.ts"
+
+export function ApprovalProvider(props: ParentProps) {
+  const [{ state, native }, slots] = [useShell(), useComposerSlots()]
+  const place = createMemo<ApprovalPlace | undefined>(
+    () => {
+      const { conversationServerURL: serverURL, projectDirectory: directory } = state
+      const owner = accountKey(state)
+      if (!owner || !serverURL || !directory) return undefined
+      return { owner, serverURL, directory, sessionID: state.conversationID, draftID: state.conversationDraftID }
+    },
+    undefined,
+    { equals: (one, other) => JSON.stringify(one) === JSON.stringify(other) }
+  )
+  // Not the control's: that is another one while a request has the message box's place.
+  const approval = createMemo(() => {
+    const [shown, bridge] = [place(), native?.approval]
+    return shown && bridge && untrack(() => createApproval(bridge, shown))
+  })
+  handOverDrafts()
+
+  return (
+    <ApprovalContext.Provider value={approval}>
+      <ComposerSlotsProvider value={{ ...slots, approvalControl: ApprovalControl, approvalNote: ApprovalNote }}>
+        {props.children}
+      </ComposerSlotsProvider>
+      <Show when={approval()} keyed>
+        {(approval) => <ApprovalDetails approval={approval} />}
+      </Show>
+    </ApprovalContext.Provider>
+  )
+}
+
+/** Before the first prompt is sent: its very first request may be one for smart approval. */
+function handOverDrafts() {
+  const [{ state, native }, { t }] = [useShell(), useLanguage()]
+
+  listenTo("quorvel:session-prepare", ({ id, directory, draftID, serverURL, register }) => {
+    const draft = { owner: accountKey(state), serverURL, directory, draftID }
+    const choice = draftChoice(draft)
+    const bridge = native?.approval
+    if (id || !choice || !bridge) return
+
+    register(async (sessionID, directory) => {
+      const session = { serverURL, sessionID, directory }
+      const isSameOwner = () => accountKey(state) === draft.owner
+      if (!isSameOwner()) throw new Error(t("quorvel.approval.error"))
+      if (draftChoice(draft) !== choice) return
+      const answer = await setApprovalMode(bridge, session, true)
+      // She has changed her mind meanwhile.
+      if (isSameOwner() && draftChoice(draft) !== choice) return void setApprovalMode(bridge, session, false)
+      sendEvent("quorvel:approval-updated", { sessionID })
+      if (!answer?.enabled || !isSameOwner()) throw new Error(t("quorvel.approval.error"))
+      chooseForDraft(draft, false)
+    })
+  })
+}

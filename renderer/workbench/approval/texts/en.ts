@@ -1,0 +1,32 @@
+const texts = {
+  "quorvel.approval.manualLabel": "Ask me",
+  "quorvel.approval.smartLabel": "Smart approval",
+  "quorvel.approval.reviewingShort": "Reviewing",
+  "quorvel.approval.settingsTitle": "Who answers the assistant's requests",
+  "quorvel.approval.sessionOnly": "For this conversation only",
+  "quorvel.approval.manualHint": "You answer every request yourself",
+  "quorvel.approval.confirmEnable": "Turn on smart approval",
+  "quorvel.approval.saving": "Saving…",
+  "quorvel.approval.confirmScope":
+    "Requests that are plainly harmless are allowed for you; all others still wait for you. What the assistant changes in a LaTeX project takes effect at once.",
+  "quorvel.approval.confirmUsage": "A model reviews the requests, which uses a little of your balance.",
+  "quorvel.approval.confirmHint": "You can go back to answering yourself at any time.",
+  "quorvel.approval.noGateway":
+    "No model gateway is connected, so no model is asked: only reading and changing the open LaTeX project is allowed for you.",
+  "quorvel.approval.noSession": "Takes effect when the conversation begins.",
+  "quorvel.approval.error": "The approval mode could not be changed. Please try again.",
+  "quorvel.approval.detailsLabel": "About smart approval",
+  "quorvel.approval.capabilities":
+    "Reading files of the project, small edits, harmless commands and steps in a web page are reviewed, and allowed one by one if they serve what you asked for.",
+  "quorvel.approval.boundary":
+    "Keys and passwords, files outside the project, settings that change the assistant's own rights, and anything in doubt are always left to you.",
+  "quorvel.approval.history": "Latest reviews",
+  "quorvel.approval.needsUser": "Left to you",
+  "quorvel.approval.allowed": "Allowed",
+  "quorvel.approval.rejected": "Denied"
+} as const
+export default texts
+
+declare module "#renderer/kit/language/texts.ts" {
+  interface Texts extends Readonly<typeof texts> {}
+}

@@ -32,6 +32,8 @@ export interface ManuscriptReviewRecord {
   projectID?: string
   parseTaskID?: string
   taskID?: string
+  /** Why it has failed, in the client's words. */
+  reason?: string
   /** When the review was asked of the product, which may have cost something. */
   submittedAt?: string
   billing?: ReviewBilling

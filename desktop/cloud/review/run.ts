@@ -7,7 +7,7 @@ import { reviewHasContent, reviewObject } from "#common/review/report.ts"
 import { recordOf, textOf } from "../answer.ts"
 import { ecosystem } from "../capability/call.ts"
 import { QuorvelError } from "../error.ts"
-import { importRejected } from "../import/failure.ts"
+import { importRejected, messageOf } from "../import/failure.ts"
 import { signedInUser } from "../session/guard.ts"
 import type { Cloud } from "../settings.ts"
 import { reviewBilling, reviewTasks } from "./charge.ts"
@@ -73,7 +73,7 @@ async function handIn(run: ReviewRun) {
   } catch (error) {
     if (stop.aborted || isAboutSignIn(error)) throw error
     // Whatever has arrived there is not reviewed before it is submitted, so nothing was charged.
-    await fail(run, error)
+    await fail(run, run.record.phase === "preparing" ? messageOf(error) : "文稿没有完整上传，尚未提交审稿", error)
   }
 }
 
@@ -84,14 +84,14 @@ async function findUpload(run: ReviewRun) {
   const isOlder = (project: { createdAt: string }) => Date.parse(project.createdAt) < since
   if (!projectID && !isOverdue(createdAt) && (await reviewProjects(run.cloud, { userID })).every(isOlder))
     await run.change({ phase: "preparing" })
-  else await fail(run, "Its upload was interrupted")
+  else await fail(run, "应用退出时文稿还没有完整上传，尚未提交审稿")
 }
 
 async function submitWhenParsed(run: ReviewRun) {
   const { parseTaskID = "", accountID: userID, createdAt } = run.record
   const { status } = await readTask(reviewUploadProgress(run.cloud, parseTaskID, { userID }), createdAt)
   if (SUCCEEDED.includes(status)) await submit(run)
-  else if (FAILED.includes(status) || isOverdue(createdAt)) await fail(run, "The manuscript could not be parsed")
+  else if (FAILED.includes(status) || isOverdue(createdAt)) await fail(run, "审稿服务没能读取文稿，尚未提交审稿")
 }
 
 async function submit(run: ReviewRun) {
@@ -106,7 +106,7 @@ async function submit(run: ReviewRun) {
   } catch (error) {
     // A network may repeat a request by itself, and then only the repetition is refused.
     const isRepeated = statusOf(error) === 409 && (await knownTask(run)) !== undefined
-    if (importRejected(error) && !isRepeated) return fail(run, error)
+    if (importRejected(error) && !isRepeated) return fail(run, "审稿服务没有接受这次审稿，请核对余额和权限", error)
     console.warn("The submission of a review was not confirmed", error)
   }
   const { task_id, id } = recordOf(answer)
@@ -118,7 +118,7 @@ async function findReview(run: ReviewRun) {
   const { phase, createdAt, submittedAt = createdAt } = run.record
   const taskID = await knownTask(run)
   if (taskID) await run.change({ phase: "reviewing", taskID })
-  else if (isOverdue(submittedAt)) await fail(run, "The product knows of no such review")
+  else if (isOverdue(submittedAt)) await fail(run, "审稿服务没有收到这次审稿")
   else if (phase !== "unconfirmed") await run.change({ phase: "unconfirmed" })
 }
 
@@ -138,8 +138,9 @@ async function takeReport(run: ReviewRun) {
   const task = await readTask(answer, submittedAt)
   const report = reportOf(task)
   if (SUCCEEDED.includes(task["status"]) && report) await run.change({ phase: "completed", ...report })
-  else if (FAILED.includes(task["status"])) await fail(run, "The product could not finish the review")
-  else if (SUCCEEDED.includes(task["status"]) && isOverdue(submittedAt)) await fail(run, "The review has no report")
+  else if (FAILED.includes(task["status"])) await fail(run, "审稿服务没能完成审稿")
+  else if (SUCCEEDED.includes(task["status"]) && isOverdue(submittedAt))
+    await fail(run, "审稿已结束，但审稿服务没有给出报告")
 }
 
 async function askCharge({ cloud, record, change }: ReviewRun) {
@@ -147,9 +148,9 @@ async function askCharge({ cloud, record, change }: ReviewRun) {
   if (billing.billing_status !== record.billing?.billing_status) await change({ billing })
 }
 
-async function fail(run: ReviewRun, reason: unknown) {
-  console.warn(`The review ${run.record.requestID} has failed`, reason)
-  await run.change({ phase: "failed" })
+async function fail(run: ReviewRun, reason: string, error?: unknown) {
+  console.warn(`The review ${run.record.requestID} has failed: ${reason}`, error)
+  await run.change({ phase: "failed", reason })
 }
 
 /** Empty while it can't be read, for a review goes on without its reader. */

@@ -155,25 +155,28 @@ test.each([
   expect(product.count()).toEqual(ONCE)
 })
 
-test.for<[string, (test: Awaited<ReturnType<typeof start>>) => unknown]>([
-  ["the text has changed", ({ request }) => (request.expectedVersion = 2)],
+test.for<[string, string, (test: Awaited<ReturnType<typeof start>>) => unknown]>([
+  ["the text has changed", "文件版本已变化", ({ request }) => (request.expectedVersion = 2)],
   [
     "the project is being compiled",
+    "项目正在编译",
     ({ cloud }) => cloud.answer("GET", "/latex/projects/{id}/compile/status", () => [{ status: "queued" }])
   ],
   [
     "a file has changed during the compilation",
+    "编译期间已变化",
     ({ cloud, client, projectID }) =>
       cloud.answer("GET", "/scripted.pdf", async () => {
         await client.ecosystem("latex.create_file", { project_id: projectID, path: "新.tex", content: "" })
         return new Response("%PDF-")
       })
   ]
-])("nothing is uploaded when %s", async ([_, change]) => {
+])("nothing is uploaded, and the user learns it, when %s", async ([_, reason, change]) => {
   const context = await start()
   await change(context)
   await context.launch().start(context.request)
-  await eventually(() => expect(context.records()).toMatchObject([{ phase: "failed" }]))
+  const failed = { phase: "failed", reason: expect.stringContaining(reason) }
+  await eventually(() => expect(context.records()).toMatchObject([failed]))
   expect(context.product.count().projects).toBe(0)
 })
 

@@ -45,7 +45,7 @@ export function ManuscriptReviewBody(props: BodyProps) {
                 </div>
               </Match>
               <Match when={row().phase === "failed"}>
-                <LibraryFailure>{t("quorvel.manuscript.failedHint")}</LibraryFailure>
+                <LibraryFailure>{t("quorvel.manuscript.failedHint", { reason: row().reason ?? "" })}</LibraryFailure>
               </Match>
               <Match when={row().phase === "completed"}>
                 <Show when={props.session.old()}>

@@ -31,8 +31,7 @@ const texts = {
     "You can go on writing, or close this window. The review continues in the background.",
   "quorvel.manuscript.unconfirmed":
     "The review service has not confirmed one of the steps yet. It is being checked; please don’t ask for another review.",
-  "quorvel.manuscript.failedHint":
-    "This review did not finish. Make sure that the manuscript compiles, then review again.",
+  "quorvel.manuscript.failedHint": "This review did not finish. {{reason}}",
   "quorvel.manuscript.old": "The manuscript has changed since. The remarks are about the version of that time.",
   "quorvel.manuscript.charged": "{{coins}} coins charged",
   "quorvel.manuscript.pending": "Charge not settled yet",

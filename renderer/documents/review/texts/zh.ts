@@ -29,7 +29,7 @@ export default {
   "quorvel.manuscript.keepStill": "编译结束前请不要修改文稿，否则审稿会中止。",
   "quorvel.manuscript.background": "你可以继续写作，或关闭这个窗口。审稿在后台进行。",
   "quorvel.manuscript.unconfirmed": "有一步还没有得到审稿服务的确认，正在继续核对。请不要重复提交。",
-  "quorvel.manuscript.failedHint": "这次审稿没有完成。请确认文稿能够编译，然后重新审稿。",
+  "quorvel.manuscript.failedHint": "这次审稿没有完成。{{reason}}",
   "quorvel.manuscript.old": "文稿在审稿之后有改动，意见对应的是当时的版本。",
   "quorvel.manuscript.charged": "已扣除 {{coins}} Varnet币",
   "quorvel.manuscript.pending": "费用待结算",

@@ -29,7 +29,7 @@ export default {
   "quorvel.manuscript.keepStill": "編譯結束前請不要修改文稿，否則審稿會中止。",
   "quorvel.manuscript.background": "你可以繼續寫作，或關閉這個視窗。審稿在背景進行。",
   "quorvel.manuscript.unconfirmed": "有一步還沒有得到審稿服務的確認，正在繼續核對。請不要重複提交。",
-  "quorvel.manuscript.failedHint": "這次審稿沒有完成。請確認文稿能夠編譯，然後重新審稿。",
+  "quorvel.manuscript.failedHint": "這次審稿沒有完成。{{reason}}",
   "quorvel.manuscript.old": "文稿在審稿之後有改動，意見對應的是當時的版本。",
   "quorvel.manuscript.charged": "已扣除 {{coins}} Varnet幣",
   "quorvel.manuscript.pending": "費用待結算",

@@ -52,6 +52,16 @@ test("a tool neither takes the focus for an open tab nor reopens a closed one", 
   expect(tabs.visible()).toHaveLength(1)
 })
 
+test("a view stays on screen when the first message makes a session of its draft", () => {
+  const { tabs, host } = setUp()
+  const id = tabs.open(writing("d"))
+  host.hide.mockClear()
+  tabs.adoptScope(scope("a"), scope("b"))
+  expect([tabs.state.activeID, host.hide.mock.calls.length]).toEqual([id, 0])
+  tabs.switchScope(scope("c"))
+  expect(host.hide).toHaveBeenCalledOnce()
+})
+
 test("closing the active tab shows the last one, and closing that hides the views", async () => {
   const { tabs, host, reveal } = setUp()
   const [first, second, third] = [tabs.open(writing("d")), tabs.open(writing("e")), tabs.open(latex("p"))]

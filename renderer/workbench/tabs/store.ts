@@ -180,8 +180,8 @@ export function createWorkspaceTabs(
     if (scope === state.scope) return
     memory().activeID = state.activeID
     freshness.invalidate()
-    // First, so that a view which the new scope shows at once stays.
-    hideViews()
+    // First, so that a view which the new scope shows at once stays. A draft that becomes a session keeps its own.
+    if (!adopt) hideViews()
     batch(() => {
       if (adopt) scopes.handOver(state.scope, scope)
       const { activeID } = scopes.memoryOf(scope)

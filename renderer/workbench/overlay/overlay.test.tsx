@@ -1,8 +1,11 @@
 import { createSignal, Show } from "solid-js"
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { Occlude, OcclusionPreview } from "#common/bridge/occlusion.ts"
+import { ToastRegion } from "#renderer/kit/toast/region.tsx"
+import { dismissToast, showToast } from "#renderer/kit/toast/toast.ts"
 import { mount } from "#renderer/test/platform.tsx"
 import { mountShell } from "#renderer/test/shell.ts"
+import "../frame/panel/region.css"
 import { createNativePreview } from "./preview.ts"
 import { observeNativeOverlays } from "./watch.ts"
 
@@ -103,4 +106,20 @@ test.each([
   const occlude = vi.fn<Occlude>(async () => preview)
   await createNativePreview({ occlude })(true)
   expect([pictures(), occlude.mock.lastCall]).toEqual([0, [true, "one"]])
+})
+
+test("a toast comes beside a view in which she may be typing, and over one that leaves no room", async () => {
+  const { style } = draw('<div data-native-viewport style="position:fixed;inset:0 0 0 auto"></div>').querySelector(
+    "div"
+  )!
+  await mount(ToastRegion)
+  const toast = showToast({ title: "已保存", persistent: true })
+  onTestFinished(() => dismissToast(toast))
+  const edge = () => innerWidth - document.querySelector(".toast-v2")!.getBoundingClientRect().right
+  style.width = "50px"
+  expect(edge()).toBe(58)
+  style.width = "100%"
+  expect(edge()).toBe(32)
+  style.display = "none"
+  expect(edge()).toBe(32)
 })

@@ -18,6 +18,11 @@ async function openProducts() {
     site,
     desk,
     writing,
+    /** Whether a view lies over the app's own page. */
+    isShown: () =>
+      desk.app.frame.evaluate<boolean>(
+        `[...document.querySelectorAll("controlledframe")].some(({ style }) => style.visibility === "visible" && style.left)`
+      ),
     /** The texts that the writing product was given to keep. */
     saved: () => site.requests.flatMap(({ path }) => /^\/save\?text=(.*)/.exec(decodeURIComponent(path))?.[1] ?? []),
 
@@ -79,7 +84,12 @@ test("a document is saved before its tab closes or the app quits, and nothing wa
 
   const saving = await openDocument("引言")
   await saving.type("城市热岛")
-  expect([await saving.close(false), saved()]).toEqual([true, ["样地", "城市热岛"]])
+  await saving.page.evaluate("saving.ms = 500")
+  const closing = saving.close(false)
+  await sleep(200)
+  // She types on while the page saves.
+  await saving.type("城市热岛效应")
+  expect([await closing, saved()]).toEqual([true, ["样地", "城市热岛", "城市热岛效应"]])
   await expect.poll(() => saving.page.isClosed()).toBe(true)
 
   const last = await openDocument("结论")
@@ -111,6 +121,8 @@ test("what she asks for a selection in a document goes to the agent once, with e
   await instruct(2)
   await expect.poll(() => page.locator(".lambrek-selection-toolbar").count()).toBe(0)
   await desk.page.getByText("笑脸").waitFor()
+  // The draft has become a session, and its document is still there.
+  expect(await products.isShown()).toBe(true)
   expect(desk.model.requests).toHaveLength(1)
   expect(JSON.stringify(desk.model.requests[0]?.body)).toContain(document.id)
   const [session] = (await desk.client.session.list()).data

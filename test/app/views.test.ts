@@ -1,6 +1,7 @@
 // The web products' pages over the app's own, against a site that stands in for them.
 
-import { expect, test } from "vitest"
+import { type AddressInfo, createServer } from "node:net"
+import { expect, onTestFinished, test } from "vitest"
 import type { PageBounds } from "#common/bridge/occlusion.ts"
 import { PRODUCT_VARIABLES } from "#common/product.ts"
 import { event, serveAgent } from "#test/cloud/agents.ts"
@@ -24,6 +25,27 @@ const visibleViews = ({ app }: Desk) =>
 async function listen({ page }: Desk) {
   await page.evaluate(`globalThis.told = []; api.quorvel.subscribe((state) => told.push(state))`)
   return () => page.evaluate<unknown[]>("told.splice(0)")
+}
+
+/** Hangs up on every caller, at once or when it is told to. */
+async function openBrokenSite() {
+  let ready: Promise<void> | undefined
+  const server = createServer((socket) => {
+    socket.on("error", () => {})
+    void Promise.resolve(ready).then(() => socket.destroy())
+  })
+  const { port } = await new Promise<AddressInfo>((resolve) =>
+    server.listen(0, "127.0.0.1", () => resolve(server.address() as AddressInfo))
+  )
+  onTestFinished(() => void server.close())
+  return {
+    url: `http://127.0.0.1:${port}`,
+    keepWaiting() {
+      const { promise, resolve } = Promise.withResolvers<void>()
+      ready = promise
+      return resolve
+    }
+  }
 }
 
 test("a product's page lies where the app's page says, and goes only where it may", async () => {
@@ -77,10 +99,8 @@ test("a product's page lies where the app's page says, and goes only where it ma
 test("a knowledge page is seen once it is ready and ends by itself, and a page that fails makes room for the reason", async () => {
   await using cloud = await openCloud()
   await using site = await openSite()
-  await using desk = await openDesk({
-    cloud,
-    env: { ...site.env, [PRODUCT_VARIABLES.orrinford]: "http://127.0.0.1:9" }
-  })
+  const broken = await openBrokenSite()
+  await using desk = await openDesk({ cloud, env: { ...site.env, [PRODUCT_VARIABLES.orrinford]: broken.url } })
   const { page, app } = desk
   const take = await listen(desk)
   const shown = () => expect.poll(() => visibleViews(desk))
@@ -120,7 +140,11 @@ test("a knowledge page is seen once it is ready and ends by itself, and a page t
   const failure = { id: "orrinford", loading: false, failed: true, canGoBack: false }
   await expect.poll(take).toContainEqual(failure)
   expect(await visibleViews(desk)).toEqual([])
+  const isAnswered = broken.keepWaiting()
   await ask(page, "quorvel.show", { id: "orrinford" }, REGION)
+  await expect.poll(take).toContainEqual({ ...failure, loading: true, failed: false, closeRequested: false })
+  expect(await visibleViews(desk)).toEqual([])
+  isAnswered()
   await expect.poll(take).toContainEqual({ ...failure, closeRequested: false })
   expect(app.errors).toEqual([])
 })

@@ -15,12 +15,17 @@ export const saveBeforeClosing = (saver: Saver) => void savers.add(saver)
 
 /** Nothing when no text is unsaved. Never rejects: what can't be saved must not keep the app from closing. */
 export function saveTexts(windows: readonly BrowserWindow[]): Promise<unknown> | undefined {
-  const saving = windows.flatMap((window) => {
-    if (Date.now() - (savedAt.get(window) ?? 0) < GRACE_MS) return []
-    const works = [...savers].flatMap((save) => save(window) ?? [])
-    return works.length > 0 ? [Promise.allSettled(works).then(() => savedAt.set(window, Date.now()))] : []
+  const works = new Map<BrowserWindow, Promise<unknown>[]>()
+  for (const window of windows) {
+    const isDue = Date.now() - (savedAt.get(window) ?? 0) >= GRACE_MS
+    const saving = isDue ? [...savers].flatMap((save) => save(window) ?? []) : []
+    if (saving.length > 0) works.set(window, saving)
+  }
+  if (works.size === 0) return undefined
+  // Marked together: else the first could be due again when the last has ended, and a quit would never come to its end.
+  return Promise.allSettled([...works.values()].flat()).then(() => {
+    for (const window of works.keys()) savedAt.set(window, Date.now())
   })
-  return saving.length > 0 ? Promise.all(saving) : undefined
 }
 
 export function holdWhileSaving(window: BrowserWindow) {

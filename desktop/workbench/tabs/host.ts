@@ -57,7 +57,7 @@ export function workspaceTabs(started: Promise<DesktopRuntime>) {
     const tabs = createWindowTabs(window, {
       async prepare() {
         const runtime = await started
-        if (!(await signedInAccount(runtime))) throw new Error("Login required")
+        if (!(await signedInAccount(runtime)) || runtime.isBusy()) throw new Error("Login required")
         return runtime
       },
       emit: (event) => push(window, "quorvel.workspaceTabs.subscribe", event),

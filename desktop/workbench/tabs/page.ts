@@ -11,7 +11,7 @@ import { insertStyles } from "../view/inject.ts"
 import { adaptWritingPage, refreshWritingPage } from "../writing-page/adapt.ts"
 import { keepInProduct } from "./guard.ts"
 import { createSaving } from "./saving.ts"
-import { addressOf, isProductPage, isTargetID, type TabTarget, targetOf } from "./target.ts"
+import { addressOf, type CheckedTab, isProductPage, isTargetID, targetOf } from "./target.ts"
 
 export type TabPage = ReturnType<typeof createTabPage>
 
@@ -36,9 +36,9 @@ const SAVE_LIMIT_MS = 300_000
 /** Chromium's code for a load that was replaced or refused, not one that failed. */
 const ABORTED = -3
 
-export function createTabPage({ module, targetID }: TabTarget, input: TabPageInput) {
+export function createTabPage({ module, targetID, title }: CheckedTab, input: TabPageInput) {
   const { products, partition } = input
-  const state: NativeTabState = { targetID, title: undefined, dirty: false, loading: true, failed: false }
+  const state: NativeTabState = { targetID, title, dirty: false, loading: true, failed: false }
   const view = new WebContentsView({
     webPreferences: {
       session: partition,
@@ -65,6 +65,7 @@ export function createTabPage({ module, targetID }: TabTarget, input: TabPageInp
     (_event, code, _reason, _url, isMainFrame) => void (isMainFrame && code !== ABORTED && fail())
   )
   page.on("render-process-gone", fail)
+  page.on("did-navigate", () => view.setVisible(true))
   page.on("did-navigate-in-page", (_event, _url, isMainFrame) => void (isMainFrame && arrive()))
   page.on("did-finish-load", () => void adapt().catch(failed("adapt")))
   page.on("page-title-updated", (_event, title) => {
@@ -89,13 +90,13 @@ export function createTabPage({ module, targetID }: TabTarget, input: TabPageInp
 
   function change(next: Partial<NativeTabState>) {
     Object.assign(state, next)
-    // Hidden, it leaves the region to the app's own text and button.
-    view.setVisible(!state.failed)
     input.onChange(next)
   }
 
+  /** Hidden until it has a document again, it leaves the region to the app's own text and button. */
   function fail() {
     saving.end()
+    view.setVisible(false)
     change({ loading: false, failed: true })
   }
 
@@ -103,7 +104,8 @@ export function createTabPage({ module, targetID }: TabTarget, input: TabPageInp
     if (!isAtHome()) return
     const targetID = shownTarget()
     // A writing tab keeps its document while the product shows its list of them.
-    if (targetID || module === "review") change({ targetID })
+    const hasMoved = targetID !== state.targetID && (targetID || module === "review")
+    if (hasMoved) change({ targetID, title: undefined })
     input.onArrive(targetID)
   }
 
@@ -150,7 +152,11 @@ export function createTabPage({ module, targetID }: TabTarget, input: TabPageInp
       if (needsReload && !state.dirty) page.reload()
     },
 
-    save: (limitMs = SAVE_LIMIT_MS) => saving.save(limitMs),
+    /** True when the page has saved everything. What she has typed while it did is saved after it. */
+    async save(limitMs = SAVE_LIMIT_MS) {
+      const end = Date.now() + limitMs
+      return (await saving.save(limitMs)) && (!state.dirty || saving.save(end - Date.now()))
+    },
 
     /** False when the page objects, which it can't when its changes are discarded. */
     async close(discard: boolean) {

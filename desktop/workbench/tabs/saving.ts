@@ -5,15 +5,28 @@ import type { WebContents } from "electron"
 import { within } from "#desktop/shell/within.ts"
 import { FROM_PAGE, TO_PAGE } from "../injected/bridge/messages.ts"
 
+/** Electron notices that a page hangs only when the user clicks or types there. */
+const SILENCE_LIMIT_MS = 10_000
+
 export function createSaving(page: WebContents) {
-  let asked: { requestID: string; answer: PromiseWithResolvers<boolean> } | undefined
+  let asked: { requestID: string; answer: PromiseWithResolvers<boolean>; silence: NodeJS.Timeout } | undefined
+
+  function ask() {
+    const requestID = randomUUID()
+    page.send(TO_PAGE.save, requestID)
+    return { requestID, answer: Promise.withResolvers<boolean>(), silence: setTimeout(end, SILENCE_LIMIT_MS) }
+  }
 
   function settle(isSaved: boolean) {
+    clearTimeout(asked?.silence)
     asked?.answer.resolve(isSaved)
     asked = undefined
   }
   const end = () => settle(false)
 
+  page.ipc.on(FROM_PAGE.saving, (_, requestID: unknown) => {
+    if (asked?.requestID === requestID) clearTimeout(asked?.silence)
+  })
   page.ipc.on(FROM_PAGE.saved, (_, requestID: unknown, isSaved: unknown) => {
     if (asked && asked.requestID === requestID) settle(isSaved === true)
   })
@@ -26,11 +39,7 @@ export function createSaving(page: WebContents) {
     /** True when the page has saved everything. A page without a handler answers false at once. */
     async save(limitMs: number) {
       if (page.isDestroyed() || page.isCrashed()) return false
-      if (!asked) {
-        asked = { requestID: randomUUID(), answer: Promise.withResolvers() }
-        page.send(TO_PAGE.save, asked.requestID)
-      }
-      const { answer } = asked
+      const { answer } = (asked ??= ask())
       if (!(await within(limitMs, answer.promise)) && asked?.answer === answer) end()
       return answer.promise
     }

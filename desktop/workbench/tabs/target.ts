@@ -12,17 +12,22 @@ export interface TabTarget {
   targetID: string | undefined
 }
 
+/** As a page of the app names it. */
+export interface CheckedTab extends TabTarget {
+  id: string
+  title: string | undefined
+}
+
 const MAX_LABEL_LENGTH = 100
 const PRODUCTS = { writing: "lambrek", review: "orrinford" } as const
 
 export const isTargetID = (value: unknown): value is string => typeof value === "string" && /^[\w-]{1,128}$/.test(value)
 
-/** What a page of the app asks for. */
-export function checkedTab(tab: NativeTab): TabTarget & { id: string } {
-  const { id, module, targetID } = recordOf(tab)
+export function checkedTab(tab: NativeTab): CheckedTab {
+  const { id, module, targetID, title } = recordOf(tab)
   if (!isTargetID(id) || (module !== "writing" && module !== "review")) throw new Error("Invalid workspace tab")
   if (targetID && !isTargetID(targetID)) throw new Error("Invalid workspace target")
-  return { id, module, targetID: isTargetID(targetID) ? targetID : undefined }
+  return { id, module, targetID: isTargetID(targetID) ? targetID : undefined, title: textOf(title) }
 }
 
 export function checkedLabels(labels: TabLabels): TabLabels {

@@ -6,7 +6,7 @@ import type { NativeTab, TabLabels, WorkspaceTabEvent } from "#common/bridge/tab
 import { type Claim, stageOf } from "../view/stage.ts"
 import { registerWritingThemeView } from "../writing-page/theme.ts"
 import { createTabPage, type TabPage, type TabPageInput } from "./page.ts"
-import { checkedLabels, checkedTab, type TabTarget } from "./target.ts"
+import { checkedLabels, type CheckedTab, checkedTab, type TabTarget } from "./target.ts"
 
 export type WindowTabs = ReturnType<typeof createWindowTabs>
 
@@ -77,7 +77,7 @@ export function createWindowTabs(window: BrowserWindow, input: WindowTabsInput) 
     return true
   }
 
-  function takeOver({ id, module, targetID }: TabTarget & { id: string }) {
+  function takeOver({ id, module, targetID }: CheckedTab) {
     const page = targetID && all().find((page) => page.module === module && page.state.targetID === targetID)
     if (!page) return undefined
     orphans.delete(page)
@@ -85,9 +85,9 @@ export function createWindowTabs(window: BrowserWindow, input: WindowTabsInput) 
     return page
   }
 
-  function createPage(target: TabTarget, prepared: Pick<TabPageInput, "products" | "partition" | "labels">) {
-    const { module } = target
-    const page: TabPage = createTabPage(target, {
+  function createPage(tab: CheckedTab, prepared: Pick<TabPageInput, "products" | "partition" | "labels">) {
+    const { module } = tab
+    const page: TabPage = createTabPage(tab, {
       ...prepared,
       onChange: (patch) => idsOf(page).forEach((tabID) => input.emit({ tabID, patch })),
       onOpen(targetID, title) {
@@ -148,7 +148,10 @@ export function createWindowTabs(window: BrowserWindow, input: WindowTabsInput) 
       const unsaved = all().filter((page) => page.state.dirty)
       return unsaved.length > 0 ? Promise.all(unsaved.map((page) => page.save(limitMs))) : undefined
     },
-    /** Without another word to the pages. */
-    end: () => Promise.all(all().map((page) => page.close(true)))
+    /** Without another word to the pages. A tab that is being opened gets none. */
+    end() {
+      stage.hide("tab")
+      return Promise.all(all().map((page) => page.close(true)))
+    }
   }
 }

@@ -9,7 +9,7 @@ import type { DesktopRuntime } from "../runtime.ts"
 import { registerWritingThemeView } from "../writing-page/theme.ts"
 import { insertStyles } from "./inject.ts"
 import { managerAddress, managerSelection } from "./selection.ts"
-import { stageOf } from "./stage.ts"
+import { isViewAlive, stageOf } from "./stage.ts"
 
 export type ProjectManager = ReturnType<typeof createProjectManager>
 
@@ -31,7 +31,7 @@ export function createProjectManager(window: BrowserWindow, { products, partitio
     view.setVisible(false)
     stage.show("manager", view, bounds, () => {
       if (current?.view === view) current = undefined
-      if (!view.webContents.isDestroyed()) view.webContents.close()
+      if (isViewAlive(view)) view.webContents.close()
     })
     await view.webContents.loadURL(address).catch((error: unknown) => {
       // Who has replaced it meanwhile is not told of its failure.

@@ -48,7 +48,7 @@ export function createProductPage(id: ProductID, { products, partition, onState,
     onState(state)
   }
 
-  /** Hidden, it leaves the region to the app's own text and button. */
+  /** Hidden until it has a document again, it leaves the region to the app's own text and button. */
   function fail() {
     view.setVisible(false)
     update({ loading: false, failed: true })
@@ -101,9 +101,10 @@ export function createProductPage(id: ProductID, { products, partition, onState,
   })
 
   page.on("did-start-loading", () => {
-    if (source()) return
-    view.setVisible(true)
-    update({ loading: true, failed: false })
+    if (!source()) update({ loading: true, failed: false })
+  })
+  page.on("did-navigate", () => {
+    if (!source()) view.setVisible(true)
   })
   page.on("did-stop-loading", () => {
     if (!source()) update({ loading: false })

@@ -1,7 +1,7 @@
 // Which native view lies over a window's page. The page has one region for them all, so there is one view at a time.
 
 import { randomUUID } from "node:crypto"
-import type { BrowserWindow, WebContentsView } from "electron"
+import type { BrowserWindow, WebContents, WebContentsView } from "electron"
 import type { OcclusionPreview, PageBounds } from "#common/bridge/occlusion.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { checkedBounds, productBounds } from "./bounds.ts"
@@ -34,6 +34,10 @@ export function stageOf(window: BrowserWindow) {
   return stage
 }
 
+/** Electron takes the page from a view when it is destroyed, which its types don't say. */
+export const isViewAlive = ({ webContents }: { webContents: WebContents | undefined }) =>
+  webContents?.isDestroyed() === false
+
 function createStage(window: BrowserWindow) {
   let claimed: Region | undefined
   let placed: { region: Region; view: WebContentsView; onLeave: (() => void) | undefined } | undefined
@@ -49,7 +53,7 @@ function createStage(window: BrowserWindow) {
     return {
       isCurrent,
       place(view, onLeave) {
-        if (!isCurrent() || view.webContents.isDestroyed()) return false
+        if (!isCurrent() || !isViewAlive(view)) return false
         claimed = undefined
         if (placed?.view !== view) clear()
         placed = { region, view, onLeave }
@@ -87,7 +91,7 @@ function createStage(window: BrowserWindow) {
   }
 
   function attach() {
-    if (!placed || cover || window.isDestroyed() || placed.view.webContents.isDestroyed()) return
+    if (!placed || cover || window.isDestroyed() || !isViewAlive(placed.view)) return
     if (!isAttached(placed.view)) window.contentView.addChildView(placed.view)
   }
 

@@ -19,7 +19,7 @@ import type { WritingViews } from "../writing/view.ts"
 import { runInWorld, WORLDS } from "./inject.ts"
 import { createProductPage, type ProductPage } from "./product.ts"
 import { readScholarPreview } from "./scholar.ts"
-import { stageOf } from "./stage.ts"
+import { isViewAlive, stageOf } from "./stage.ts"
 
 export type WindowProducts = ReturnType<typeof createWindowProducts>
 
@@ -34,7 +34,7 @@ export function createWindowProducts(window: BrowserWindow, runtime: DesktopRunt
 
   const alive = (id: ProductID) => {
     const page = pages.get(id)
-    return page && !page.view.webContents.isDestroyed() ? page : undefined
+    return page && isViewAlive(page.view) ? page : undefined
   }
   const shown = () => [...pages.values()].find(({ view }) => stage.holds(view))
 

@@ -7,6 +7,8 @@ export const TO_PAGE = {
 } as const
 
 export const FROM_PAGE = {
+  /** At once, so that a page which hangs is told from one that takes its time. */
+  saving: "workspace-product-saving",
   saved: "workspace-product-saved",
   state: "workspace-product-state",
   open: "workspace-product-open",

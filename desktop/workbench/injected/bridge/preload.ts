@@ -21,7 +21,11 @@ contextBridge.exposeInMainWorld("qvWorkspace", {
   }
 })
 
+// Whatever was unsaved has gone with the document before.
+ipcRenderer.send(FROM_PAGE.state, { dirty: false })
+
 ipcRenderer.on(TO_PAGE.save, async (_, requestID: string) => {
+  ipcRenderer.send(FROM_PAGE.saving, requestID)
   const outcomes = await Promise.allSettled([...savers].map((save) => save()))
   const isSaved = outcomes.length > 0 && outcomes.every((outcome) => "value" in outcome && outcome.value === true)
   ipcRenderer.send(FROM_PAGE.saved, requestID, isSaved)

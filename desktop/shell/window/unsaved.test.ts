@@ -1,0 +1,16 @@
+import type { BrowserWindow } from "electron"
+import { expect, onTestFinished, test, vi } from "vitest"
+import { saveBeforeClosing, saveTexts } from "./unsaved.ts"
+
+test("text that can't be saved holds a quit once, however long the windows take", async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const windows = [4000, 10_000].map((ms) => ({ ms }) as unknown as BrowserWindow)
+  const failLate = (window: BrowserWindow) =>
+    new Promise((_, reject) => setTimeout(reject, Number(Reflect.get(window, "ms"))))
+  saveBeforeClosing(failLate)
+  const saving = saveTexts(windows)
+  await vi.advanceTimersByTimeAsync(10_000)
+  await saving
+  expect(saveTexts(windows)).toBeUndefined()
+})

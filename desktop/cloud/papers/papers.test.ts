@@ -58,7 +58,7 @@ test("a public source that can't be reached is told as that, beside one that has
   expect(await search).toMatchObject({
     completed: false,
     sources: [
-      { source: "arxiv", items: [], error: "离线" },
+      { source: "arxiv", items: [], error: expect.stringContaining("请检查网络") },
       { source: "crossref", items: [{ title: "甲" }] }
     ]
   })

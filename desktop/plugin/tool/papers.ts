@@ -24,6 +24,9 @@ Cite what you use as [@cite], with the cite of its row. A source with an error w
     ask: ({ query }) => toRead("papers:search", { query }),
     async call(query, { client, options, publish }) {
       const found = await client.searchPapers(withoutAbsent(query), options)
+      // "No results" would be untrue.
+      if (found.sources.every(({ items, error }) => error && items.length === 0))
+        throw new Error(found.sources.map(({ source, error }) => `${source}：${error}`).join("\n"))
       // The page shows longer excerpts than the model needs.
       const rows = found.sources.flatMap(({ source, items }) => items.map((item) => ({ source, ...item })))
       publish({ citations: citable(rows) })

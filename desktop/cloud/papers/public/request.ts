@@ -21,7 +21,10 @@ export async function publicPaperRequest(address: string, signal?: AbortSignal) 
   signal?.throwIfAborted()
   await turn(new URL(address).hostname, signal)
   const init = { headers: HEADERS, credentials: "omit", redirect: "manual", signal: signal ?? null } as const
-  const response = await fetch(address, init)
+  const response = await fetch(address, init).catch((cause: unknown) => {
+    signal?.throwIfAborted()
+    throw new Error("无法连接公共学术来源，请检查网络后重试", { cause })
+  })
   if (!response.ok) {
     discard(response)
     throw refusalOf(response, address)

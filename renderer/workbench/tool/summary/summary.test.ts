@@ -55,6 +55,19 @@ test.each<[string, string, unknown, unknown[]]>([
       "结果已裁剪，请缩小范围或分段读取。"
     ]
   ],
+  [
+    "papers, which one source could not search",
+    "papers",
+    {
+      completed: false,
+      sources: [
+        { source: "arxiv", items: [{ title: "城市热岛", venue: "arXiv (preprint)", year: 2024 }, { title: "绿地" }] },
+        { source: "pubmed", items: [], error: "请检查网络" }
+      ],
+      total: 2
+    },
+    ["PubMed=没有检索，请检查网络", "城市热岛 · arXiv (preprint) · 2024", "绿地", 2]
+  ],
   ["an unconfirmed creation", "lambrek_create", { title: "综述" }, ["状态=创建结果待核对", "标题=综述"]],
   [
     "an old edit",

@@ -2,10 +2,12 @@ import type { ToolSummary } from "#renderer/platform/event/tool.ts"
 import { rowOf } from "../label.ts"
 import { summarizeGeneric } from "./generic.ts"
 import { summarizeLatexNative } from "./latex.ts"
+import { summarizePapers } from "./papers.ts"
 import { summarizeLambrekCreate, summarizeWordCreate, summarizeWordNative } from "./writing.ts"
 
 const SUMMARIZERS = {
   quorvel_latex_edit: summarizeLatexNative,
+  quorvel_papers: summarizePapers,
   quorvel_lambrek_create: summarizeLambrekCreate,
   quorvel_word_create: summarizeWordCreate,
   quorvel_word_edit: summarizeWordNative

@@ -1,0 +1,28 @@
+// The summary of a search for papers, in which each source has an answer of its own.
+
+import type { ToolSummary } from "#renderer/platform/event/tool.ts"
+import { recordOf } from "#renderer/timeline/tool/call.ts"
+import { firstText, recordsOf } from "../call.ts"
+import { localize, rowOf, shorten } from "../label.ts"
+import { summarizeGeneric } from "./generic.ts"
+import { itemName } from "./value.ts"
+
+const MAX_ITEMS = 12
+const ITEM_LENGTH = 120
+const NAMES: Record<string, string> = { arxiv: "arXiv", pubmed: "PubMed" }
+
+export function summarizePapers(output: unknown, locale: string): ToolSummary {
+  const sources = recordsOf(recordOf(output)["sources"])
+  if (sources.length === 0) return summarizeGeneric(output, locale)
+  const papers = sources.flatMap(({ items }) => recordsOf(items))
+  const fields = sources.flatMap(({ source, error }) => {
+    const [name = "", reason] = [firstText(source), firstText(error)]
+    const value = reason && localize(["not searched, ", "没有检索，", "沒有檢索，"], locale) + shorten(reason)
+    return value ? { label: rowOf(NAMES, name) ?? name, value } : []
+  })
+  const items = papers.slice(0, MAX_ITEMS).map((paper, index) => {
+    const { venue, year } = paper
+    return shorten([itemName(paper, index, locale), venue, year].filter(Boolean).join(" · "), ITEM_LENGTH)
+  })
+  return { fields, items, total: papers.length }
+}

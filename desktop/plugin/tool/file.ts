@@ -3,14 +3,23 @@
 import { openAsBlob } from "node:fs"
 import { mkdir, readdir, stat } from "node:fs/promises"
 import { homedir } from "node:os"
-import { basename, dirname, join, resolve } from "node:path"
+import { basename, dirname, join, relative, resolve } from "node:path"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
 import type { ToolContext, ToolScope } from "./tool.ts"
 
 const pathIn = ({ directory }: ToolContext, given: string) => resolve(directory, given.replace(/^~(?=[/\\])/, homedir))
 
+/** Hidden files, the lock files of an open Word document, and whatever lies in a hidden folder. */
+const HIDDEN = /(^|[/\\])(\.|~\$|node_modules[/\\])/
+
 /** The files at these paths. A folder stands for those of its files whose names fit. */
-export async function filesToRead({ context }: ToolScope, given: readonly string[], names: RegExp) {
+export async function filesToRead(
+  { context }: ToolScope,
+  given: readonly string[],
+  names: RegExp,
+  /** Those in its subfolders too. */
+  { recursive = false } = {}
+) {
   const paths = [...new Set(given.map((path) => pathIn(context, path)))]
   // One ask for a folder, however many of its files are meant.
   for (const [folder, files] of Map.groupBy(paths, dirname))
@@ -19,7 +28,12 @@ export async function filesToRead({ context }: ToolScope, given: readonly string
   const files: string[] = []
   for (const path of paths) {
     const isFolder = (await stat(path, { throwIfNoEntry: false }))?.isDirectory()
-    const listed = isFolder ? (await readdir(path)).filter((name) => names.test(name)).sort() : []
+    const entries = isFolder ? await readdir(path, { recursive, withFileTypes: true }) : []
+    const found = entries.filter((entry) => !entry.isDirectory())
+    const listed = found
+      .map(({ parentPath, name }) => relative(path, join(parentPath, name)))
+      .filter((name) => names.test(name) && !HIDDEN.test(name))
+      .sort()
     files.push(...(isFolder ? listed.map((name) => join(path, name)) : [path]))
   }
   for (const path of files) await context.refuseDenied("read", path)

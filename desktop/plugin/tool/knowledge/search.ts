@@ -15,7 +15,7 @@ const Count = z.int().check(z.minimum(1))
 
 export const searchTool = ({ byWords }: { byWords: boolean }) =>
   tool({
-    description: `Searches the user's knowledge bases for passages.${byWords ? " It compares words, not meaning: look for the words that the text itself would use, try synonyms, and both Chinese and English." : ""}
+    description: `Searches the user's knowledge bases for passages.${byWords ? " It compares words, not meaning: look for the words that the text itself would use, try synonyms, and both Chinese and English. Without quotes any of the words may be enough, so check that a passage really answers the question; a phrase in quotes must occur as it stands." : ""}
 collection_ids: by default all that the user has selected. identifiers: only within these documents, by the identifier of earlier results. limit: up to 20, by default 6.
 Cite what you use as [@cite], with the cite of its row. A row with doc_id can be read on: quorvel_content with doc_ids [doc_id], kb_id its collection_id, and its offset.`,
     args: {
@@ -39,7 +39,7 @@ Cite what you use as [@cite], with the cite of its row. A row with doc_id can be
 
 export const content = tool({
   description: `Reads the text of up to ${FILE_LIMIT} documents: with kb_id those of a knowledge base, without it uploaded files. A long text comes in parts: read on from next_offset. Cite what you use as [@cite].
-page and folder_id: where quorvel_documents lists the document. Without page it is looked for.`,
+folder_id: of a document that quorvel_documents lists in a folder. page: where it was listed; it is looked for if it has moved.`,
   args: {
     doc_ids: IDs,
     kb_id: z.optional(z.string()),
@@ -71,13 +71,16 @@ page and folder_id: where quorvel_documents lists the document. Without page it 
   }
 })
 
-/** The first listing page that has any of the documents, with their rows. */
+/** A listing page that has any of the documents, with their rows. New documents move the others to later pages. */
 async function findListed({ client, options }: ToolScope, ids: readonly string[], target: DirectoryTarget) {
-  for (let page = target.page ?? 1; ; page++) {
+  async function look(page: number) {
     const { data, total } = await client.documents({ ...target, page }, options)
     const rows = data.filter(({ id }: JsonRecord) => ids.some((asked) => asked === id))
-    if (rows.length > 0) return { page, rows }
-    if (target.page || page * DIRECTORY_PAGE_SIZE >= total)
-      throw new Error("这个知识库里没有这些文件；请先用 quorvel_documents 确认编号，不要猜测")
+    return { page, rows, isLast: page * DIRECTORY_PAGE_SIZE >= total }
   }
+  let found = await look(target.page ?? 1)
+  if (found.rows.length === 0 && found.page > 1) found = await look(1)
+  while (found.rows.length === 0 && !found.isLast) found = await look(found.page + 1)
+  if (found.rows.length > 0) return found
+  throw new Error("这个知识库里没有这些文件；请先用 quorvel_documents 确认编号，不要猜测")
 }

@@ -12,9 +12,10 @@ import { filesToRead, openFile } from "../file.ts"
 import { stepsOf } from "../progress.ts"
 import { tool, toRead, type ToolScope, toWrite } from "../tool.ts"
 
-const PATHS = `paths: PDF, DOCX, TXT and MD files, or folders, which stand for the files in them. The same file is kept only once. The answer's task_ids tell quorvel_upload_progress which files to look after: none can be read or searched before it is parsed.`
+/** As many as `upload_progress` looks after. */
+const MOST_FILES = 100
+const PATHS = `paths: PDF, DOCX, TXT and MD files, or folders, which stand for all such files in them and in their subfolders. The same file is kept only once. At most ${MOST_FILES} are sent: those in not_submitted need another call. The answer's task_ids tell quorvel_upload_progress which files to look after: none can be read or searched before it is parsed.`
 const NAMES = /\.(pdf|docx|txt|md)$/i
-const MOST_FILES = 200
 const WAIT_MS = 30_000
 const PAUSE_MS = 500
 const ENDED = new Set(["SUCCESS", "COMPLETED", "FAILED", "ERROR", "CANCELLED", "UNKNOWN"])
@@ -40,7 +41,7 @@ export const knowledgeUpload = tool({
 
 export const uploadProgress = tool({
   description: `Tells how the parsing of uploaded files has ended, and waits for it up to half a minute. A FAILED file can't be searched: tell the user its message. If ended is false, call it again.`,
-  args: { task_ids: z.array(z.string()).check(z.minLength(1), z.maxLength(100)) },
+  args: { task_ids: z.array(z.string()).check(z.minLength(1), z.maxLength(MOST_FILES)) },
   ask: () => toRead("knowledge:list"),
   async call({ task_ids }, { client, options }) {
     for (const deadline = Date.now() + WAIT_MS; ;) {
@@ -55,7 +56,7 @@ export const uploadProgress = tool({
 /** One file after another, so that a bad one spoils none of the others. */
 async function send(scope: ToolScope, given: readonly string[], kb_id?: string) {
   const { client, options } = scope
-  const paths = await filesToRead(scope, given, NAMES)
+  const paths = await filesToRead(scope, given, NAMES, { recursive: true })
   if (paths.length === 0) throw new Error("文件夹里没有 PDF、DOCX、TXT 或 MD 文件")
   const showStep = stepsOf(scope)
   const items: { name: string; task_id?: string; error?: string }[] = []

@@ -42,6 +42,8 @@ export interface KnowledgeFindings {
   total: number
   page: number
   pages: number
+  /** Why there may be more than was found, in the service's words. Empty when there is no such reason. */
+  message: string
 }
 
 export interface KnowledgeHit {
@@ -86,6 +88,10 @@ export interface KnowledgeDocument {
   journal: string
   publisher: string
   description: string
+  /** Absent once its text can be searched. */
+  state?: "waiting" | "failed"
+  /** Why it has failed, or what of it can't be found, in the service's words. Else empty. */
+  message: string
   /** Whether its parsed text may be read. */
   preview: boolean
   /** Whether its source file may be fetched. */

@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from "vitest"
 import { page, userEvent } from "vitest/browser"
 import type { DesktopResult } from "#common/bridge/result.ts"
-import type { KnowledgeFindings } from "#common/cloud/knowledge.ts"
+import type { KnowledgeDocument, KnowledgeFindings } from "#common/cloud/knowledge.ts"
 import { answerRequests } from "#renderer/platform/event/window.ts"
 import {
   collection,
@@ -181,6 +181,22 @@ describe("browse", () => {
     await button("返回").click()
     await button("返回上一级").click()
     await expect.poll(titles).toEqual(["附录", "a1", "乙"])
+  })
+
+  test("a file that is being read or could not be read says so, until it has been taken in", async () => {
+    const bridge = createKnowledgeBridge()
+    const list = (...documents: KnowledgeDocument[]) => ok({ folders: [], documents, total: 2 })
+    const scan = knowledgeDocument("扫描", { state: "failed", message: "PDF 里没有文字", preview: false })
+    bridge.browse.mockResolvedValue(list(knowledgeDocument("绿地", { state: "waiting" }), scan))
+    await openKnowledge({ bridge })
+    await button("浏览").click()
+    await expect.element(page.getByText("正在解析…")).toBeVisible()
+    await button("扫描").click()
+    await expect.element(page.getByRole("article").getByText("PDF 里没有文字")).toBeVisible()
+    await expect.element(page.getByText(/暂时没有可阅读的正文/)).not.toBeInTheDocument()
+    await button("返回").click()
+    bridge.browse.mockResolvedValue(list(knowledgeDocument("绿地"), scan))
+    await expect.element(page.getByText("正在解析…"), { timeout: 10_000 }).not.toBeInTheDocument()
   })
 
   test("a public knowledge base is searched, and then counts as chosen", async () => {

@@ -41,6 +41,7 @@ export const knowledgeDocument = (name: string, more: Partial<KnowledgeDocument>
   journal: "",
   publisher: "",
   description: "",
+  message: "",
   preview: true,
   download: true,
   ...more
@@ -71,7 +72,8 @@ export const marketItem = (name: string, more: Partial<KnowledgeMarketItem> = {}
 
 const AUTOMATIC = { collections: [], documents: [], auto: true }
 
-export const findings = (hits: KnowledgeHit[], page = 1, pages = 1) => ok({ hits, total: hits.length, page, pages })
+export const findings = (hits: KnowledgeHit[], page = 1, pages = 1) =>
+  ok({ hits, total: hits.length, page, pages, message: "" })
 
 export function createKnowledgeBridge(library: Partial<KnowledgeLibrary> = {}) {
   const known = { knowledge: [collection("文献")], files: [], selection: AUTOMATIC, ...library }

@@ -5,6 +5,7 @@ import { parse as parsePath } from "node:path"
 import { setImmediate } from "node:timers/promises"
 import { HttpError } from "../http/error.ts"
 import type { Database } from "../storage/database.ts"
+import type { Parsed } from "./parse/parse.ts"
 import type { Passage } from "./parse/passages.ts"
 import { indexable } from "./search/words.ts"
 
@@ -22,7 +23,7 @@ export interface Document {
   attempts: number
   /** Null until it has been parsed. */
   status: "success" | "failed" | null
-  /** Why it has failed. */
+  /** Why it has failed, or what of it can't be found. */
   message: string | null
 }
 
@@ -79,6 +80,14 @@ export function createDocuments(database: Database) {
       database.get<{ total: number }>("SELECT count(*) AS total FROM knowledge_document WHERE base_id = ?", baseID)
         ?.total ?? 0,
 
+    /** How many can't be found yet. */
+    countWaiting: (baseIDs: readonly string[]) =>
+      database.get<{ total: number }>(
+        `SELECT count(*) AS total FROM knowledge_document
+         WHERE status IS NULL AND base_id IN (SELECT value FROM json_each(?))`,
+        JSON.stringify(baseIDs)
+      )?.total ?? 0,
+
     find,
 
     get(id: string) {
@@ -126,13 +135,17 @@ export function createDocuments(database: Database) {
       void database.run("UPDATE knowledge_document SET attempts = ? WHERE id = ?", count, id),
 
     /** Found only once all of it is stored. What an interrupted attempt has left goes first. */
-    async succeed(document: Document, passages: readonly Passage[]) {
+    async succeed(document: Document, { passages, notice }: Parsed) {
       removePassages(document)
       for (let at = 0; at < passages.length; at += BATCH) {
         addPassages(document, passages.slice(at, at + BATCH), at)
         await setImmediate()
       }
-      database.run("UPDATE knowledge_document SET status = 'success' WHERE id = ?", document.id)
+      database.run(
+        "UPDATE knowledge_document SET status = 'success', message = ? WHERE id = ?",
+        notice ?? null,
+        document.id
+      )
     },
 
     fail(document: Document, message: string) {

@@ -39,8 +39,10 @@ export function createIntake(documents: Documents, originals: Originals, timeLim
     if (document.attempts >= MOST_ATTEMPTS) return documents.fail(document, FAILURES.crashing)
     documents.attempt(document, document.attempts + 1)
     try {
-      const passages = await parser.parse({ name: document.name, path: originals.pathOf(document.hash) })
-      await documents.succeed(document, passages)
+      await documents.succeed(
+        document,
+        await parser.parse({ name: document.name, path: originals.pathOf(document.hash) })
+      )
     } catch (error) {
       // An orderly end is no attempt that failed.
       if (isClosed) return documents.attempt(document, document.attempts)

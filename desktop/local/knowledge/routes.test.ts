@@ -12,7 +12,11 @@ const BASE = "my-knowledge"
 
 const Uploaded = z.object({ task_ids: z.array(z.string()) })
 const Progress = z.array(z.looseObject({ id: z.string(), doc_name: z.string(), status: z.string() }))
-const Hits = z.object({ total: z.number(), items: z.array(z.record(z.string(), z.unknown())) })
+const Hits = z.object({
+  total: z.number(),
+  items: z.array(z.record(z.string(), z.unknown())),
+  message: z.optional(z.string())
+})
 
 function libraryOf(local: Local) {
   const post = (path: string, payload: unknown) => local.call("POST", path, payload)
@@ -75,6 +79,9 @@ test("a paper in Chinese is found by words of one and two characters, also acros
     { identifier: paper?.id, highlight: { content: [expect.stringContaining("遥感<em>图像</em>的分割")] } }
   ])
 
+  expect(await passages('"遥感的图像" 熵')).toMatchObject({ total: 0 })
+  expect((await documents("“遥感图 像” 语料库")).items).toMatchObject([{ identifier: paper?.id }])
+
   const [hit] = (await passages("遥感图像")).items
   const { body } = await post("/knowledgebase/doc/preview", { kb_id: BASE, doc_id: hit?.["doc_id"] })
   const { content } = z.object({ content: z.string() }).parse(body)
@@ -119,12 +126,16 @@ test("every file that can't be taken in ends as failed, with its reason, and kee
     ["损坏.docx", (await word("")).subarray(0, 50), "损坏"],
     ["空白.txt", " \n", "没有文字"]
   ]
-  const rows = await add({ ...Object.fromEntries(cases), "好.txt": "正文" })
+  const covered = pdfOf([["地方志，由数字图书馆提供"], [], ["2"], []])
+  const rows = await add({ ...Object.fromEntries(cases), "有封面的扫描.pdf": covered, "好.txt": "正文" })
   for (const [name, , reason] of cases)
     expect(rows).toContainEqual(
       expect.objectContaining({ doc_name: name, status: "failed", message: expect.stringContaining(reason) })
     )
-  expect(rows.at(-1)).toMatchObject({ doc_name: "好.txt", status: "success" })
+  expect(rows.slice(-2)).toMatchObject([
+    { status: "success", message: expect.stringContaining("4 页中有 3 页没有文字") },
+    { doc_name: "好.txt", status: "success" }
+  ])
 })
 
 test("an upload is refused whole, and the same content is kept once", async () => {
@@ -177,6 +188,7 @@ test("a process that is killed while it takes files in goes on with them, and le
   const files = Object.fromEntries(names.map((name) => [name, pdfOf([...Array(20).fill(page), [`图像 ${name}`]])]))
   const { task_ids } = Uploaded.parse((await send(files, BASE)).body)
   await vi.waitUntil(async () => (await passages("图像")).total > 0, { timeout: 25_000, interval: 5 })
+  expect(await passages("图像")).toMatchObject({ message: expect.stringMatching(/还有 \d 份文献正在解析/) })
   await local.first.kill()
 
   const second = await local.start()

@@ -46,7 +46,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
     size: document.size,
     created_at: document.createdAt,
     status: stateOf(document),
-    ...(document.message !== null && { message: document.message, description: document.message }),
+    ...(document.message !== null && { message: document.message }),
     access: document.status === "success" ? ["preview", "download"] : ["download"]
   })
 
@@ -76,6 +76,13 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
   const scopeOf = ({ collection_ids, filters }: z.output<typeof Query>) => {
     const { identifier, ...others } = filters
     return { baseIDs: Object.keys(others).length > 0 ? [] : collection_ids, documentIDs: identifier }
+  }
+
+  /** Why there may be more than was found. */
+  function gapsOf(phrases: readonly string[], baseIDs: readonly string[]) {
+    if (phrases.length === 0) return { message: NO_WORDS }
+    const waiting = documents.countWaiting(baseIDs)
+    return waiting > 0 ? { message: `还有 ${waiting} 份文献正在解析，这次没有搜索它们` } : {}
   }
 
   const addressOf = (bucket: "knowledge-originals" | "knowledge-texts", { id, name }: Document) => ({
@@ -161,7 +168,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
           content: text.trim()
         })),
         total,
-        ...(phrases.length === 0 && { message: NO_WORDS })
+        ...gapsOf(phrases, request.collection_ids)
       }
     }),
 
@@ -184,7 +191,7 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
         }),
         total,
         total_pages: Math.ceil(total / limit),
-        ...(phrases.length === 0 && { message: NO_WORDS })
+        ...gapsOf(phrases, request.collection_ids)
       }
     }),
 

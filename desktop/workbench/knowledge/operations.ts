@@ -2,7 +2,7 @@
 
 import type { KNOWLEDGE_REQUESTS } from "#common/bridge/knowledge.ts"
 import type { KnowledgeOriginal } from "#common/cloud/knowledge.ts"
-import { textOf } from "#desktop/cloud/answer.ts"
+import { firstText, textOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { FIND_PAGE_SIZE, resourceHit } from "#desktop/cloud/knowledge/search.ts"
 import { resourceProgress } from "#desktop/cloud/knowledge/upload.ts"
@@ -50,10 +50,10 @@ export function knowledgeOperations(started: Promise<KnowledgeRuntime>) {
     }),
     "quorvel.resources.select": serve((client, _, selection) => client.clientSelection(selection)),
     "quorvel.resources.find": serve(async (client, options, query) => {
-      const { items, total, total_pages } = await client.find(query, options)
+      const { items, total, total_pages, message } = await client.find(query, options)
       const found = typeof total === "number" ? total : items.length
       const pages = typeof total_pages === "number" ? total_pages : Math.ceil(found / FIND_PAGE_SIZE)
-      return { hits: items.map(resourceHit), total: found, page: query.page, pages }
+      return { hits: items.map(resourceHit), total: found, page: query.page, pages, message: firstText(message) }
     }),
     "quorvel.resources.browse": serve(async (client, options, kb_id, folder_id, page) => {
       const { folders, data, total } = await client.documents({ kb_id, folder_id, page }, options)

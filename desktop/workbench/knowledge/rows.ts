@@ -37,11 +37,20 @@ export const workOf = ({ id, title, doc_name, name, author, publish_year: year }
   ...(typeof year === "number" && { year })
 })
 
+/** By the service's word for it. */
+const STATES = new Map<unknown, KnowledgeDocument["state"]>([
+  ["queued", "waiting"],
+  ["processing", "waiting"],
+  ["failed", "failed"]
+])
+
 export const documentOf = (row: JsonRecord): KnowledgeDocument => ({
   ...workOf(row),
   journal: firstText(row["journal"]),
   publisher: firstText(row["publisher"]),
   description: firstText(row["description"]),
+  ...withoutAbsent({ state: STATES.get(row["status"]) }),
+  message: firstText(row["message"]),
   preview: mayPreview(row),
   download: Array.isArray(row["access"]) && row["access"].includes("download")
 })

@@ -1,6 +1,6 @@
 // Which of the account's knowledge bases is being browsed.
 
-import { createComputed, createMemo, createSignal, on, untrack } from "solid-js"
+import { createComputed, createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
 import type { KnowledgeBridge } from "../bridge.ts"
 import type { KnowledgeScope } from "../scope/scope.ts"
 import { createShelf } from "./shelf.ts"
@@ -9,6 +9,9 @@ export type KnowledgeBrowser = ReturnType<typeof createKnowledgeBrowser>
 
 /** In place of a knowledge base: the uploaded files, which belong to none. */
 export const FILES = "files"
+
+/** Between two looks at documents that are being taken in. */
+const PAUSE_MS = 3000
 
 export function createKnowledgeBrowser(bridge: Pick<KnowledgeBridge, "browse">, scope: KnowledgeScope) {
   const [library, select] = createSignal("")
@@ -24,5 +27,12 @@ export function createKnowledgeBrowser(bridge: Pick<KnowledgeBridge, "browse">, 
     })
   )
 
-  return { library, select, collections, selected, listed, shelf: createShelf(listed, bridge.browse) }
+  const shelf = createShelf(listed, bridge.browse)
+  createEffect(() => {
+    if (!shelf.state.documents?.some(({ state }) => state === "waiting")) return
+    const timer = setTimeout(() => void shelf.load(), PAUSE_MS)
+    onCleanup(() => clearTimeout(timer))
+  })
+
+  return { library, select, collections, selected, listed, shelf }
 }

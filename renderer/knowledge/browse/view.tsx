@@ -12,6 +12,7 @@ import type { KnowledgeBridge } from "../bridge.ts"
 import type { KnowledgeDocumentTarget } from "../detail/item.ts"
 import type { KnowledgeScope } from "../scope/scope.ts"
 import { WorkLine } from "../work/line.tsx"
+import { DocumentState } from "../work/state.tsx"
 import { createKnowledgeBrowser, FILES, type KnowledgeBrowser } from "./controller.ts"
 import { KnowledgeFiles } from "./files.tsx"
 import { ShelfView } from "./shelf-view.tsx"
@@ -177,6 +178,7 @@ function Listing(props: Browsed) {
           </button>
           <WorkLine work={document} />
           <Show when={document.description}>{(text) => <p data-slot="snippet">{text()}</p>}</Show>
+          <DocumentState document={document} />
         </li>
       )}
     </ShelfView>

@@ -1,6 +1,7 @@
 // One work in front of the list in which it was found.
 
 import { createEffect, For, lazy, on, Show, untrack } from "solid-js"
+import type { KnowledgeDocument } from "#common/cloud/knowledge.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Tag } from "#renderer/kit/display/chip.tsx"
@@ -10,6 +11,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { KnowledgeBridge } from "../bridge.ts"
 import { WorkLine } from "../work/line.tsx"
 import { Marked } from "../work/marked.tsx"
+import { DocumentState } from "../work/state.tsx"
 import { createKnowledgeDetail, type KnowledgeDetailController } from "./controller.ts"
 import { describeItem, type KnowledgeDetailItem } from "./item.ts"
 import "./view.css"
@@ -143,16 +145,21 @@ function Passages(props: { detail: KnowledgeDetailController; item: KnowledgeDet
   )
 }
 
-function Text(props: { detail: KnowledgeDetailController; document: { description: string; preview: boolean } }) {
+/** Of pages that hold a picture, or nothing. */
+const BLANK_LINES = /\n{3,}/g
+
+function Text(props: { detail: KnowledgeDetailController; document: KnowledgeDocument }) {
   const { t } = useLanguage()
   const state = () => props.detail.state
+  const isUnread = () => !props.document.preview && !props.document.state
   return (
     <>
+      <DocumentState document={props.document} />
       <Show when={props.document.description}>
         <h3>{t("quorvel.knowledge.summary")}</h3>
         <p data-slot="text">{props.document.description}</p>
       </Show>
-      <Show when={state().unavailable || !props.document.preview}>
+      <Show when={state().unavailable || isUnread()}>
         <p data-slot="note">{t("quorvel.knowledge.contentUnavailable")}</p>
       </Show>
       <Show when={props.document.preview && !state().text}>
@@ -170,7 +177,7 @@ function Text(props: { detail: KnowledgeDetailController; document: { descriptio
         {(text) => (
           <>
             <h3>{t("quorvel.knowledge.content")}</h3>
-            <p data-slot="text">{text().content}</p>
+            <p data-slot="text">{text().content.replace(BLANK_LINES, "\n\n")}</p>
             <Show when={text().truncated}>
               <p data-slot="note">{t("quorvel.knowledge.contentPartial")}</p>
             </Show>

@@ -19,6 +19,8 @@ interface SearchState {
   /** What the hits are an answer to. Further pages ask for the same. */
   searched: Omit<KnowledgeQuery, "page"> | undefined
   hits: KnowledgeHit[]
+  /** Why there may be more. */
+  message: string
   total: number
   page: number
   pages: number
@@ -36,6 +38,7 @@ const INITIAL: SearchState = {
   type: "",
   searched: undefined,
   hits: [],
+  message: "",
   total: 0,
   page: 0,
   pages: 0,
@@ -66,11 +69,12 @@ export function createKnowledgeSearch(bridge: Pick<KnowledgeBridge, "find">, sco
       .catch(failed("search the knowledge bases"))
     if (!isFresh()) return
     if (!answer?.ok) return set({ busy: false, error: kind })
-    const { hits, total, page, pages } = answer.value
+    const { hits, message, total, page, pages } = answer.value
     set({
       busy: false,
       searched,
       hits: more ? [...state.hits, ...hits] : hits,
+      message,
       total,
       page,
       pages: Math.min(pages, LAST_PAGE)

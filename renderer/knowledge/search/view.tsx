@@ -79,6 +79,7 @@ export function KnowledgeSearchView(props: KnowledgeSearchViewProps) {
               <LoaderV2 width={14} height={14} />
             </Show>
           </p>
+          <Show when={state.message}>{(text) => <p data-slot="count">{text()}</p>}</Show>
           <ul data-component="knowledge-works" aria-busy={state.busy !== false}>
             <For each={state.hits}>
               {(hit) => <Hit hit={hit} active={hit.identifier === props.active} onOpen={() => props.onOpen(hit)} />}
@@ -108,7 +109,7 @@ export function KnowledgeSearchView(props: KnowledgeSearchViewProps) {
         </Match>
         <Match when={state.searched}>
           <LibraryEmpty icon="search">
-            {t(props.isLocal ? "quorvel.knowledge.noWords" : "quorvel.knowledge.noHits")}
+            {state.message || t(props.isLocal ? "quorvel.knowledge.noWords" : "quorvel.knowledge.noHits")}
           </LibraryEmpty>
         </Match>
         <Match when={!state.error}>

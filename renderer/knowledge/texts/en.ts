@@ -16,7 +16,7 @@ const texts = {
   "quorvel.knowledge.searchHint":
     "Finds works in the knowledge bases that the assistant may search, by keyword or question.",
   "quorvel.knowledge.searchWords":
-    "Type words that occur in the text, with spaces between them. The search finds words, not meanings.",
+    "Type words that occur in the text, with spaces between them, or a phrase in quotes. The search finds words, not meanings.",
   "quorvel.knowledge.noHits": "No works found.",
   "quorvel.knowledge.noWords": "No work has these words. The search finds words, not meanings, so try others.",
   "quorvel.knowledge.emptyScope": "No knowledge base is chosen for the search.",
@@ -45,6 +45,7 @@ const texts = {
   "quorvel.knowledge.searchHere": "Search here",
   "quorvel.knowledge.emptyFolder":
     "No works here yet. Put PDFs into the project’s folder and ask the assistant to add them.",
+  "quorvel.knowledge.waiting": "Being read…",
   "quorvel.knowledge.previous": "Previous page",
   "quorvel.knowledge.next": "Next page",
   "quorvel.knowledge.page": "Page {{page}} of {{pages}}",

@@ -17,7 +17,8 @@ export default {
   "quorvel.knowledge.searching": "正在搜索…",
   "quorvel.knowledge.searchFailed": "搜索没有完成，请重试。",
   "quorvel.knowledge.searchHint": "输入关键词或问题，在助手可以检索的知识库中查找文献。",
-  "quorvel.knowledge.searchWords": "输入文中出现过的词，可以用空格隔开多个。搜索只认词，不理解意思。",
+  "quorvel.knowledge.searchWords":
+    "输入文中出现过的词，可以用空格隔开多个；加上引号，就只找完整的词组。搜索只认词，不理解意思。",
   "quorvel.knowledge.noHits": "没有找到相关文献。",
   "quorvel.knowledge.noWords": "没有文献含有这些词。搜索只认词，不理解意思，可以换一种说法。",
   "quorvel.knowledge.emptyScope": "还没有选择要检索的知识库。",
@@ -43,6 +44,7 @@ export default {
   "quorvel.knowledge.publicOnlySearch": "公共知识库不能浏览，可以搜索其中的文献。",
   "quorvel.knowledge.searchHere": "在这里搜索",
   "quorvel.knowledge.emptyFolder": "这里还没有文献。把 PDF 放进项目文件夹，请助手添加到知识库。",
+  "quorvel.knowledge.waiting": "正在解析…",
   "quorvel.knowledge.previous": "上一页",
   "quorvel.knowledge.next": "下一页",
   "quorvel.knowledge.page": "第 {{page}} / {{pages}} 页",

@@ -17,7 +17,8 @@ export default {
   "quorvel.knowledge.searching": "正在搜尋…",
   "quorvel.knowledge.searchFailed": "搜尋沒有完成，請重試。",
   "quorvel.knowledge.searchHint": "輸入關鍵字或問題，在助手可以檢索的知識庫中查找文獻。",
-  "quorvel.knowledge.searchWords": "輸入文中出現過的詞，可以用空格隔開多個。搜尋只認詞，不理解意思。",
+  "quorvel.knowledge.searchWords":
+    "輸入文中出現過的詞，可以用空格隔開多個；加上引號，就只找完整的詞組。搜尋只認詞，不理解意思。",
   "quorvel.knowledge.noHits": "沒有找到相關文獻。",
   "quorvel.knowledge.noWords": "沒有文獻含有這些詞。搜尋只認詞，不理解意思，可以換一種說法。",
   "quorvel.knowledge.emptyScope": "還沒有選擇要檢索的知識庫。",
@@ -43,6 +44,7 @@ export default {
   "quorvel.knowledge.publicOnlySearch": "公共知識庫不能瀏覽，可以搜尋其中的文獻。",
   "quorvel.knowledge.searchHere": "在這裡搜尋",
   "quorvel.knowledge.emptyFolder": "這裡還沒有文獻。把 PDF 放進專案資料夾，請助手加入知識庫。",
+  "quorvel.knowledge.waiting": "正在解析…",
   "quorvel.knowledge.previous": "上一頁",
   "quorvel.knowledge.next": "下一頁",
   "quorvel.knowledge.page": "第 {{page}} / {{pages}} 頁",

@@ -12,7 +12,7 @@ parentPort?.on("message", ({ name, path }: Order) => {
 
 async function outcomeOf(name: string, path: string): Promise<Outcome> {
   try {
-    return { passages: await parse(name, await readFile(path)) }
+    return await parse(name, await readFile(path))
   } catch (error) {
     if (error instanceof ParseFailure) return { failure: error.message }
     console.error("Could not parse a document", error)

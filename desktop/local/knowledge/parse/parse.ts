@@ -11,17 +11,29 @@ const MAX_CHARACTERS = 10_000_000
 /** Tabs and line ends stay. */
 // oxlint-disable-next-line no-control-regex -- They are what it looks for.
 const CONTROLS = /[\x00-\x08\x0b-\x1f\x7f]/g
+/** What an archive prints onto each page is no longer. */
+const LONGEST_STAMP = 200
 /** Some fonts have these in place of the ordinary characters, which look the same and are what people type. */
 const DOUBLES = /[\u2e80-\u2fdf\uf900-\ufaff]/g
 
-export async function parse(name: string, bytes: Uint8Array): Promise<Passage[]> {
+export interface Parsed {
+  passages: Passage[]
+  /** What of the file can't be found, in words for the user. */
+  notice?: string
+}
+
+export async function parse(name: string, bytes: Uint8Array): Promise<Parsed> {
   const isPdf = extname(name).toLowerCase() === ".pdf"
   const pages = (await pagesOf(name, bytes)).map(cleaned)
-  if (!pages.some((text) => /[\p{L}\p{N}]/u.test(text)) || (isPdf && isStamped(pages)))
+  const scanned = isPdf ? countScanned(pages) : 0
+  if (!pages.some((text) => /[\p{L}\p{N}]/u.test(text)) || scanned === pages.length)
     throw new ParseFailure(isPdf ? "PDF 里没有文字，可能是扫描件；请先做文字识别（OCR）再加入" : "文件里没有文字")
   if (pages.reduce((sum, { length }) => sum + length, 0) > MAX_CHARACTERS)
     throw new ParseFailure(`文字超过 ${MAX_CHARACTERS / 10_000} 万字，请拆分后再加入`)
-  return passagesOf(pages, isPdf)
+  const passages = passagesOf(pages, isPdf)
+  // Fewer may be the blank pages of a book.
+  if (scanned * 3 < pages.length) return { passages }
+  return { passages, notice: `${pages.length} 页中有 ${scanned} 页没有文字，可能是扫描的，搜索不到这些页` }
 }
 
 async function pagesOf(name: string, bytes: Uint8Array) {
@@ -44,8 +56,9 @@ const cleaned = (text: string) =>
     .toWellFormed()
     .trim()
 
-/** Archives print their own name and the page's number onto scans. */
-function isStamped(pages: readonly string[]) {
-  const stamps = new Set(pages.map((text) => text.replace(/[\d\s]/g, "")))
-  return pages.length > 2 && stamps.size === 1
+/** Archives print their own name and the page's number onto scans, and put a cover before them. */
+function countScanned(pages: readonly string[]) {
+  const byStamp = Map.groupBy(pages, (text) => text.replace(/[\d\s]/g, ""))
+  const isStamp = (text: string, count: number) => text === "" || (text.length <= LONGEST_STAMP && count > 2)
+  return [...byStamp].reduce((sum, [text, { length }]) => sum + (isStamp(text, length) ? length : 0), 0)
 }

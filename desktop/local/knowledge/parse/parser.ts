@@ -2,14 +2,14 @@
 
 import { Worker } from "node:worker_threads"
 import { ParseFailure } from "./failure.ts"
-import type { Passage } from "./passages.ts"
+import type { Parsed } from "./parse.ts"
 
 export interface Order {
   name: string
   path: string
 }
 
-export type Outcome = { passages: Passage[] } | { failure: string }
+export type Outcome = Parsed | { failure: string }
 export type Parser = ReturnType<typeof createParser>
 
 /** The build puts the worker's bundle beside this one. */
@@ -57,7 +57,7 @@ export function createParser(timeLimitMs = TIME_LIMIT_MS) {
     async parse(order: Order) {
       const outcome = await outcomeOf(order)
       if ("failure" in outcome) throw new ParseFailure(outcome.failure)
-      return outcome.passages
+      return outcome
     },
     stop
   }

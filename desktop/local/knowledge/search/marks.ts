@@ -25,16 +25,24 @@ export function snippet(text: string, phrases: readonly string[]) {
   const shown = fold(text)
   const places = phrases.map((phrase) => patternOf([phrase])?.exec(shown)?.index)
   const place = places.find((index) => index !== undefined) ?? 0
-  const from = Math.max(0, place - LEAD)
+  const from = beginningOf(text, place)
   const part = text.slice(from, from + LENGTH).toWellFormed()
-  return marked(part, phrases) ?? escapeHtml(part)
+  return (from > 0 ? "…" : "") + (marked(part, phrases) ?? escapeHtml(part))
+}
+
+/** Of a word. */
+function beginningOf(text: string, place: number) {
+  if (place <= LEAD) return 0
+  const lead = text.slice(place - LEAD, place)
+  const [cut = ""] = /^[^\s\p{sc=Han}]*\s*/u.exec(lead) ?? []
+  return cut.length < LEAD ? place - LEAD + cut.length : place
 }
 
 function patternOf(phrases: readonly string[]) {
   const sources = phrases.map((phrase) => {
-    if (/^\p{sc=Han}/u.test(phrase)) return [...phrase].join("\\s*")
+    if (/^\p{sc=Han}/u.test(phrase)) return Array.from(phrase.replace(/\s/g, ""), escape).join("\\s*")
     const stem = phrase.length > 4 ? phrase.replace(ENDING, "") : phrase
-    return `(?<![\\p{L}\\p{N}])${escape(stem)}${stem === phrase ? "s?" : "\\p{L}{0,4}"}(?![\\p{L}\\p{N}])`
+    return `(?<![\\p{L}\\p{N}])${escape(stem).replace(/\s+/g, "\\s+")}${stem === phrase ? "s?" : "\\p{L}{0,4}"}(?![\\p{L}\\p{N}])`
   })
   return sources.length > 0 ? new RegExp(sources.join("|"), "giu") : undefined
 }

@@ -1,7 +1,7 @@
 // Searches the passages by their words. Meaning is not compared.
 
 import type { Database } from "../../storage/database.ts"
-import { matchOf, phrasesOf } from "./words.ts"
+import { matchOf, type Wanted, wantedIn } from "./words.ts"
 
 export type Search = ReturnType<typeof createSearch>
 
@@ -40,28 +40,28 @@ const HITS = `
 const SHOWN = "document.id AS documentID, base_id AS baseID, name, text, total"
 
 export function createSearch(database: Database) {
-  const parametersOf = (phrases: readonly string[], { baseIDs, documentIDs }: Scope) => ({
-    match: matchOf(phrases),
+  const parametersOf = (wanted: Wanted, { baseIDs, documentIDs }: Scope) => ({
+    match: matchOf(wanted),
     baseIDs: JSON.stringify(baseIDs),
     documentIDs: documentIDs ? JSON.stringify(documentIDs) : null
   })
 
   return {
     passages(query: string, scope: Scope, limit: number) {
-      const phrases = phrasesOf(query)
+      const wanted = wantedIn(query)
       const passages = database.all<FoundPassage & Total>(
         `WITH ${HITS}, best AS (SELECT *, count(*) OVER () AS total FROM hit ORDER BY rank, id LIMIT :limit)
          SELECT ${SHOWN}, page, start
          FROM best JOIN knowledge_passage USING (id) JOIN knowledge_document document ON sequence = best.document
          ORDER BY rank, best.id`,
-        { ...parametersOf(phrases, scope), limit }
+        { ...parametersOf(wanted, scope), limit }
       )
-      return { phrases, total: passages[0]?.total ?? 0, passages }
+      return { phrases: wanted.phrases, total: passages[0]?.total ?? 0, passages }
     },
 
     /** Each with its best passages. */
     documents(query: string, scope: Scope, { offset, limit }: { offset: number; limit: number }) {
-      const phrases = phrasesOf(query)
+      const wanted = wantedIn(query)
       const rows = database.all<Pick<FoundPassage, "documentID" | "baseID" | "name" | "text"> & Total>(
         `WITH ${HITS}, best AS (
            SELECT document, min(rank) AS rank, count(*) OVER () AS total
@@ -74,10 +74,10 @@ export function createSearch(database: Database) {
          FROM best JOIN numbered USING (document) JOIN knowledge_passage USING (id)
            JOIN knowledge_document document ON sequence = best.document
          WHERE place <= ${MOST_SNIPPETS} ORDER BY best.rank, sequence, place`,
-        { ...parametersOf(phrases, scope), limit, offset }
+        { ...parametersOf(wanted, scope), limit, offset }
       )
       const documents = Map.groupBy(rows, ({ documentID }) => documentID)
-      return { phrases, total: rows[0]?.total ?? 0, documents: [...documents.values()] }
+      return { phrases: wanted.phrases, total: rows[0]?.total ?? 0, documents: [...documents.values()] }
     }
   }
 }

@@ -9,13 +9,25 @@ export const indexable = (text: string) => text.normalize("NFKC").replace(SINGLE
 /** A pasted page must not keep everybody else waiting. */
 const MOST_PHRASES = 32
 
-/** What is looked for, the most telling first. */
-export function phrasesOf(query: string) {
-  const segments = [...segmenter.segment(query.toWellFormed().normalize("NFKC"))]
+const QUOTED = /["“「『]([^"“”「」『』]+)["”」』]/g
+
+export interface Wanted {
+  /** The most telling first. */
+  phrases: readonly string[]
+  /** Those that the query has in quotes. Nothing is found without one of them. */
+  quoted: readonly string[]
+}
+
+export function wantedIn(given: string): Wanted {
+  const query = given.toWellFormed().normalize("NFKC")
+  const segments = [...segmenter.segment(query)]
   const words = segments.map(({ segment, isWordLike }) => (isWordLike ? segment : " "))
   const telling = phrasesIn(words.map((word) => (isFiller(word) ? " " : word)))
   const phrases = telling.length > 0 ? telling : phrasesIn(words)
-  return phrases.sort((one, other) => other.length - one.length).slice(0, MOST_PHRASES)
+  const quotes = Array.from(query.matchAll(QUOTED), ([, text = ""]) => text.trim())
+  const quoted = quotes.filter((text) => /[\p{L}\p{N}]/u.test(text)).slice(0, MOST_PHRASES)
+  const byLength = phrases.sort((one, other) => other.length - one.length)
+  return { phrases: [...new Set([...quoted, ...byLength])].slice(0, MOST_PHRASES), quoted }
 }
 
 /** The words, and whole Chinese expressions such as 图神经网络, which say more. */
@@ -33,8 +45,12 @@ const pairsOf = (text: string) =>
 
 const isCharacter = (word: string) => /^\p{sc=Han}$/u.test(word)
 
-/** Any of the phrases. In quotes nothing is an operator, and empty ones match nothing. */
-export const matchOf = (phrases: readonly string[]) =>
+/** The rest only ranks what has one of the quoted phrases. */
+export const matchOf = ({ phrases, quoted }: Wanted) =>
+  quoted.length > 0 ? `(${anyOf(quoted)}) AND (${anyOf(phrases)})` : anyOf(phrases)
+
+/** In quotes nothing is an operator, and empty ones match nothing. */
+const anyOf = (phrases: readonly string[]) =>
   phrases.map((phrase) => `"${indexable(phrase).replaceAll('"', " ")}"`).join(" OR ") || '""'
 
 const isFiller = (word: string) => FILLERS.has(word.toLowerCase())

@@ -41,8 +41,10 @@ test.each([
   ["not while the user has to decide another", { a: "deny", b: "ask_user" }, [], ["a", "b"]]
 ] as const)("a denial is sent %s", async (_, verdicts, sent, left) => {
   const { reviewer, replies, waiting } = sessionWith(verdicts)
+  // The request has overtaken the click.
+  const review = reviewer.review("a")
   void reviewer.setMode(true)
-  expect(await reviewer.review("a")).toBe(true)
+  expect(await review).toBe(true)
   expect([replies, [...waiting]]).toEqual([sent, left])
 })
 

@@ -1,5 +1,6 @@
 // The order and the end of the reviews of one session.
 
+import { setTimeout as sleep } from "node:timers/promises"
 import { isDeepStrictEqual } from "node:util"
 import type { ApprovalRecord, ApprovalState } from "#common/bridge/approval.ts"
 import { type ApprovalDecision, approvalFallback } from "./decision.ts"
@@ -36,6 +37,8 @@ interface Mode {
 
 const MAX_RECORDS = 50
 const REVIEWS_AT_ONCE = 3
+/** The page hands its requests in as soon as the user has clicked, and they can overtake the click. */
+const ARRIVAL_MS = 200
 
 export function createApprovalReviewer(steps: ReviewSteps) {
   const records: ApprovalRecord[] = []
@@ -84,17 +87,11 @@ export function createApprovalReviewer(steps: ReviewSteps) {
 
   /** True when the request needs no other review, whatever came of this one. */
   async function review(requestID: string) {
+    if (!mode) await sleep(ARRIVAL_MS)
     const current = mode
     const enabled = await current?.enabled.catch(() => undefined)
     if (!current || !enabled) return false
-    const result = begin(current, enabled.scope, requestID)
-    // The page hands its requests in one by one, and none has to wait for the verdict on another.
-    beginAll(current, enabled.scope).catch(() => "the page hands them in")
-    return result
-  }
-
-  async function beginAll(current: Mode, scope: ApprovalScope) {
-    for (const id of await steps.pending(scope, current.ended.signal)) void begin(current, scope, id)
+    return begin(current, enabled.scope, requestID)
   }
 
   function begin(current: Mode, scope: ApprovalScope, requestID: string) {
@@ -131,7 +128,7 @@ export function createApprovalReviewer(steps: ReviewSteps) {
   async function deny(current: Mode, scope: ApprovalScope, decision: ApprovalDecision) {
     const { open, denied } = current
     const { signal } = current.ended
-    await beginAll(current, scope)
+    for (const id of await steps.pending(scope, signal)) void begin(current, scope, id)
     while (open.size > 0) await Promise.all(open)
     const isAlone = (await steps.pending(scope, signal)).every((id) => denied.has(id))
     // What waits for the user's own word must not be answered along with it.

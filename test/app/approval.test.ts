@@ -29,12 +29,15 @@ test("requests that wait when smart approval is switched on are reviewed once, a
   const sessionID = (await pending())[0]!.sessionID
   const { url: serverURL } = await ask(page, "awaitInitialization")
   const mode = JSON.stringify({ serverURL, sessionID, directory: project, enabled: true })
-  await page.evaluate(`{
-    dispatchEvent(new CustomEvent("quorvel:approval-mode", { detail: ${mode} }))
-    api.quorvel.approval.setMode(...${JSON.stringify([sessionID, project, true])})
-  }`)
+  // As the control does it: the page knows of the mode before the desktop has switched it on.
+  await page.evaluate(`(async () => {
+    const announce = () => dispatchEvent(new CustomEvent("quorvel:approval-mode", { detail: ${mode} }))
+    announce()
+    await api.quorvel.approval.setMode(...${JSON.stringify([sessionID, project, true])})
+    announce()
+  })()`)
   await expect.poll(async () => (await pending()).map(({ patterns }) => patterns[0])).toEqual(["乙.md"])
-  expect(existsSync(join(project, "甲.md"))).toBe(true)
+  await expect.poll(() => existsSync(join(project, "甲.md"))).toBe(true)
   const state = () => ask(page, "quorvel.approval.state", sessionID, project)
   await expect
     .poll(async () => (await state()).records.map(({ applied }) => applied).sort())

@@ -86,8 +86,8 @@ function searching(name: "rg" | "grep", args: string[]) {
 
 function finding(args: string[]) {
   const isTest = (arg: string | undefined) => /^-(i?name|type|maxdepth|mindepth)$/.test(arg ?? "")
-  const isLame = args.some((arg, index) => arg.startsWith("-") && (!isTest(arg) || isTest(args[index - 1])))
-  if (isLame || isTest(args.at(-1))) return undefined
+  const isUnknown = (arg: string, index: number) => arg.startsWith("-") && (!isTest(arg) || isTest(args[index - 1]))
+  if (args.some(isUnknown) || isTest(args.at(-1))) return undefined
   return inPlace(args.filter((arg, index) => !isTest(arg) && !isTest(args[index - 1])))
 }
 

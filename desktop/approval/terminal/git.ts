@@ -65,7 +65,7 @@ const STARTING =
 const LARGE_FILES =
   /^filter\.lfs\.(clean|smudge|process|required)\n(true|git-lfs (clean -- %f|smudge( --skip)? -- %f|filter-process( --skip)?))$/
 
-/** Reads triples of a scope, a name and a value. */
+/** Reads what git lists with NUL characters: by turns a scope, and a name with its value. */
 export function startsNothing(settings: string) {
   const parts = settings.split("\0")
   for (let index = 0; index + 1 < parts.length; index += 2) {

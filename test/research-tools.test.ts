@@ -42,11 +42,12 @@ it.live(
         const read = asks("quorvel", "knowledge:read")
         const list = asks("quorvel", "knowledge:list")
         const papers = {
-          "热岛.pdf": pdfOf([["城市热岛"], ["绿地的图", "像分割。"]]),
+          "热岛/热岛.pdf": pdfOf([["城市热岛"], ["绿地的图", "像分割。"]]),
+          "~$热岛.docx": "打开时的锁文件",
           "扫描.pdf": pdfOf([[]]),
           "说明.pptx": "不是文献"
         }
-        mkdirSync(join(server.project, "文献"))
+        mkdirSync(join(server.project, "文献/热岛"), { recursive: true })
         for (const [name, content] of Object.entries(papers)) writeFileSync(join(server.project, "文献", name), content)
 
         expect((await call("knowledge", {}, list)).items).toMatchObject([
@@ -79,7 +80,7 @@ it.live(
 
         const download = { kb_id: BASE, doc_id: hit.doc_id, path: "副本.pdf" }
         await call("download", download, asks("quorvel_write", "knowledge:download"))
-        expect(readFileSync(join(server.project, "副本.pdf"))).toEqual(papers["热岛.pdf"])
+        expect(readFileSync(join(server.project, "副本.pdf"))).toEqual(papers["热岛/热岛.pdf"])
         await call("download", { ...download, path: "文献/扫描.pdf" }, asks("quorvel_write", "knowledge:download"))
         expect(readFileSync(join(server.project, "文献/扫描.pdf"))).toEqual(papers["扫描.pdf"])
       })

@@ -6,6 +6,10 @@ import { format } from "node:util"
 import { app, crashReporter, dialog, session } from "electron"
 import { usesLocalServices } from "#common/product.ts"
 import { approvalOperations } from "./approval/operations.ts"
+import { executeIn } from "./browser/automation/execute.ts"
+import { readResearchPage } from "./browser/automation/surface.ts"
+import { readVerification } from "./browser/automation/verification.ts"
+import { startBrowserBridge } from "./browser/bridge/start.ts"
 import { createResearchBrowsers } from "./browser/browser.ts"
 import { initializeOldLayoutEligibility } from "./shell/application/first-launch.ts"
 import { applicationHandlers, DISPLAY_BACKEND_KEY } from "./shell/application/handlers.ts"
@@ -87,6 +91,7 @@ function start(userDataPath: string) {
       Promise.all([
         storage.close().catch(logFailure("main", "failed to close the storage")),
         server.close(),
+        agentBridge.close(),
         closeStarted(runtime, local)
       ]),
     onError: logFailure("main", "failed to shut down")
@@ -107,12 +112,13 @@ function start(userDataPath: string) {
     createDesktopRuntime({ local: services, accounts: storage, windows: windows.all })
   )
 
+  const agentBridge = startBrowserBridge(executeIn(() => research))
   const first = savedAccount(userDataPath)
   const server = createSupervisor({
     // A failure on the way reaches the pages as the failure of the server's start.
-    prepared: runtime,
+    prepared: Promise.all([runtime, agentBridge.started]),
     first,
-    spawn: createSpawn(join(build, "desktop", "sidecar.mjs"), userDataPath),
+    spawn: createSpawn(join(build, "desktop", "sidecar.mjs"), userDataPath, agentBridge.environment),
     onCrash: notices.serverStopped
   })
   const windows = createMainWindows({
@@ -133,7 +139,7 @@ function start(userDataPath: string) {
   const confirmed = first && runtime.then(confirmOpenAccount).catch(logFailure("auth", "saved account not confirmed"))
   const connection = () => Promise.resolve(confirmed).then(server.connection)
 
-  const research = createResearchBrowsers({ runtime })
+  const research = createResearchBrowsers({ runtime, claim: agentBridge.claim, readVerification })
 
   const actions = {
     relaunch: shutdown.relaunch,
@@ -156,7 +162,7 @@ function start(userDataPath: string) {
       ...wireLaunches(windows, started, shutdown.isFinishing),
       ...createQuorvelDesktop(runtime),
       ...research.operations,
-      ...approvalOperations({ runtime, connection })
+      ...approvalOperations({ runtime, connection, readResearchPage: readResearchPage(research) })
     },
     { owner: windows.owner, requireContext: storage.requireContext }
   )

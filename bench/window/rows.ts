@@ -6,6 +6,7 @@ import { latexTypingRow } from "./latex-typing.ts"
 import { deltaAfter } from "./markdown.ts"
 import { paletteRows } from "./palette.ts"
 import { pdfRows } from "./pdf.ts"
+import { researchRows } from "./research.ts"
 import { reviewRows } from "./review.ts"
 import { sidebarRows } from "./sidebar.ts"
 import { cpuAtRest, emptyApp, firstScripts, serversAndPageLoads, startUntilKeys } from "./start.ts"
@@ -58,5 +59,6 @@ export const windowRows: ReadonlyArray<Row> = [
   ...pdfRows,
   ...fileTreeRows,
   ...paletteRows,
-  ...sidebarRows
+  ...sidebarRows,
+  ...researchRows
 ]

@@ -49,7 +49,7 @@ export type ResearchFormat = "pdf" | "video" | "audio" | "archive" | "unknown"
 /** What an embedded page shows of a check for human visitors, which is left to the user. */
 export interface VerificationReading {
   suspected: boolean
-  candidates: unknown[]
+  candidates: { tag: string; label: string; bounds: PageBounds }[]
   notice: string
 }
 

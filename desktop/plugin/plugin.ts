@@ -5,6 +5,7 @@ import { withLocalServices } from "#desktop/cloud/local-name.ts"
 import { settings } from "#desktop/cloud/settings.ts"
 import { gatewayProvider, type ProviderEntry } from "./provider/provider.ts"
 import type { Project } from "./provider/reopen.ts"
+import { takeBridge } from "./tool/browser.ts"
 import { serverTools } from "./tool/run.ts"
 import { toolsFor } from "./tool/table.ts"
 
@@ -17,7 +18,7 @@ interface Config {
 const client = new QuorvelClient({ ...settings(), managed: true, fetch: withLocalServices(fetch) })
 const { gateway } = client.config
 const provider = gateway ? gatewayProvider(client, gateway) : undefined
-const tool = serverTools(client, toolsFor(client))
+const tool = serverTools(client, toolsFor(client, takeBridge()))
 
 export default {
   id: "quorvel",

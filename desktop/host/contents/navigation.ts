@@ -63,8 +63,11 @@ export class Navigation {
       }
       this.#tell("did-start-navigation", createEvent(details), ...Object.values(details))
     })
-    channel.on("Network.requestWillBeSent", ({ type, frameId, requestId, request }) => {
-      if (type === "Document" && isMain(frameId)) this.#request = { id: requestId, url: fromBrowser(request.url) }
+    channel.on("Network.requestWillBeSent", ({ type, frameId, requestId, request, redirectResponse }) => {
+      if (type !== "Document" || !isMain(frameId)) return
+      this.#request = { id: requestId, url: fromBrowser(request.url) }
+      const details = { url: this.#request.url, isSameDocument: false, isMainFrame: true }
+      if (redirectResponse) this.#tell("did-redirect-navigation", createEvent(details), ...Object.values(details))
     })
     channel.on("Network.responseReceived", ({ requestId, response }) => {
       if (this.#request?.id === requestId) this.#request.status = response
@@ -74,8 +77,6 @@ export class Navigation {
       if (this.#request?.id !== requestId || errorText.endsWith("RESPONSE_CODE_FAILURE")) return
       const { description, code } = loadError(errorText, this.#request.url)
       this.#tell("did-fail-load", createEvent(), code, description, this.#request.url, true)
-      // An embedded page does not tell when its error page is there. After an abort, another load may be under way.
-      if (code !== errorCodes["ERR_ABORTED"]) this.#setLoading(false)
       // An embedded page does not tell when its error page is there. After an abort, another load may be under way.
       if (code !== errorCodes["ERR_ABORTED"]) this.#setLoading(false)
     })

@@ -6,7 +6,7 @@ import chinese from "zod/v4/locales/zh-CN.js"
 import type { JsonRecord } from "#common/json.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { boundedJson } from "./output.ts"
-import type { Tool, ToolContext, ToolScope } from "./tool.ts"
+import { Page, type Tool, type ToolContext, type ToolScope } from "./tool.ts"
 
 export function serverTools(client: QuorvelClient, table: Record<string, Tool>) {
   const definitionOf = (tool: Tool) => ({
@@ -37,8 +37,14 @@ async function run(client: QuorvelClient, tool: Tool, given: unknown, context: T
     await context.ask({ permission, patterns: [pattern], always: [pattern], metadata })
   }
   context.abort.throwIfAborted()
-  return { output: boundedJson(await tool.call(args, scope)), metadata: published }
+  const answer = await tool.call(args, scope)
+  return { ...(answer instanceof Page ? shownPage(answer) : { output: boundedJson(answer) }), metadata: published }
 }
+
+const shownPage = ({ output, image }: Page) => ({
+  output,
+  ...(image && { attachments: [{ mime: "image/png", url: image, filename: "网页.png" }] })
+})
 
 function parse({ args }: Tool, given: unknown) {
   const result = z.strictObject(args).safeParse(given, { error: chinese().localeError })

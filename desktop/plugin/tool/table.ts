@@ -2,6 +2,7 @@
 
 import { LOCAL_BACKEND } from "#common/product.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
+import { type Bridge, browserTool } from "./browser.ts"
 import { capabilityTools } from "./capability.ts"
 import { download, publicDownload } from "./knowledge/download.ts"
 import { documents, files, knowledge } from "./knowledge/library.ts"
@@ -19,7 +20,7 @@ import { writingAgent, writingImage } from "./writing/agent.ts"
 import { lambrekCreate, lambrekCurrent, writingImport } from "./writing/documents.ts"
 
 /** Only those that can work with the services at hand: every tool costs the model attention. */
-export function toolsFor({ backend, config }: QuorvelClient): Record<string, Tool> {
+export function toolsFor({ backend, config }: QuorvelClient, bridge?: Bridge): Record<string, Tool> {
   const hasCloud = backend !== LOCAL_BACKEND
   return {
     latex_current: latexCurrent,
@@ -38,6 +39,7 @@ export function toolsFor({ backend, config }: QuorvelClient): Record<string, Too
     upload_progress: uploadProgress,
     download,
     papers: papersTool({ hasCloud }),
+    ...(bridge && { browser: browserTool(bridge) }),
     ...(hasCloud && cloudTools),
     ...(hasCloud && config.orrinford && reviewTools)
   }

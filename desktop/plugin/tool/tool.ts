@@ -11,7 +11,7 @@ export interface Tool<Shape extends z.core.$ZodShape = z.core.$ZodShape> {
   args: Shape
   /** Throws for a call that would be refused anyway. A tool without it is harmless, or asks by itself. */
   ask?(args: Arguments<Shape>, scope: ToolScope): Ask
-  /** The answer goes to the model as JSON. */
+  /** The answer goes to the model as JSON, unless it is a `Page`. */
   call(args: Arguments<Shape>, scope: ToolScope): Promise<unknown>
 }
 
@@ -19,7 +19,7 @@ type Arguments<Shape extends z.core.$ZodShape> = z.output<z.ZodMiniObject<Shape>
 
 /** One pattern, by which smart approval knows the call. */
 export interface Ask {
-  permission: "quorvel" | "quorvel_write"
+  permission: "quorvel" | "quorvel_write" | "quorvel_browser"
   pattern: string
   metadata?: JsonRecord
 }
@@ -49,6 +49,16 @@ export interface ToolContext {
   metadata(update: { metadata: JsonRecord }): Promise<unknown>
   /** The chosen labels for each question. */
   question(request: { questions: QuestionInfo[] }): Promise<ReadonlyArray<ReadonlyArray<string>>>
+}
+
+/** Text that the model reads as it stands, and a picture as a data address. */
+export class Page {
+  readonly output: string
+  readonly image: string | undefined
+  constructor(output: string, image?: string) {
+    this.output = output
+    this.image = image
+  }
 }
 
 export const tool = <Shape extends z.core.$ZodShape>(row: Tool<Shape>) => row

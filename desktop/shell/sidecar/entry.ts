@@ -26,8 +26,8 @@ parent.on("message", ({ data }) => {
 // Ctrl+C in a terminal reaches this process too, and the turns that run should still be ended in order.
 for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => isStopping || void stop())
 
-async function start({ hostname, port, password, userDataPath }: StartCommand) {
-  Object.assign(process.env, { KESTRUNE_SERVER_USERNAME: USERNAME, KESTRUNE_SERVER_PASSWORD: password })
+async function start({ hostname, port, password, userDataPath, environment }: StartCommand) {
+  Object.assign(process.env, { ...environment, KESTRUNE_SERVER_USERNAME: USERNAME, KESTRUNE_SERVER_PASSWORD: password })
   process.env["XDG_STATE_HOME"] ??= userDataPath
   trustSystemCertificates()
   useEnvProxy(console.warn)

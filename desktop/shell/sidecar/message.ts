@@ -10,6 +10,8 @@ export interface StartCommand {
   port: number
   password: string
   userDataPath: string
+  /** Secrets for the server's plugins. What a process is started with, every program of the user can read. */
+  environment?: Record<string, string>
 }
 
 export interface SerializedError {
@@ -24,11 +26,12 @@ export type SidecarReport = { type: "ready" } | { type: "error"; error: Serializ
 
 export function parseCommand(data: unknown): SidecarCommand | undefined {
   if (!isRecord(data)) return undefined
-  const { type, hostname, port, password, userDataPath } = data
+  const { type, hostname, port, password, userDataPath, environment } = data
   if (type === "stop") return { type }
   if (type !== "start" || typeof hostname !== "string" || typeof port !== "number") return undefined
   if (typeof password !== "string" || typeof userDataPath !== "string") return undefined
-  return { type, hostname, port, password, userDataPath }
+  const secrets = Object.entries(isRecord(environment) ? environment : {}).map(([name, value]) => [name, String(value)])
+  return { type, hostname, port, password, userDataPath, environment: Object.fromEntries(secrets) }
 }
 
 export function serializeError(error: unknown): SerializedError {

@@ -8,8 +8,8 @@ import type { Spawn } from "./supervisor.ts"
 
 const SIDECAR_SERVICE_NAME = "Quorvel agent server"
 
-/** Starts agent servers as utility processes, each with the folders of its account. */
-export function createSpawn(entryPath: string, userDataPath: string): Spawn {
+/** Starts agent servers as utility processes, each with the folders of its account. `secrets` are for its plugins. */
+export function createSpawn(entryPath: string, userDataPath: string, secrets: () => Record<string, string>): Spawn {
   app.on("child-process-gone", (_, { type, name, reason, exitCode }) => {
     if (type === "Utility" && name === SIDECAR_SERVICE_NAME)
       logErrorOutput(`utility process gone reason=${reason} exitCode=${exitCode}`)
@@ -25,7 +25,8 @@ export function createSpawn(entryPath: string, userDataPath: string): Spawn {
       stdio: "pipe"
     })
     child.once("spawn", () => write("utility", "sidecar spawned", { pid: child.pid }))
-    return startSidecar(child, () => terminate(child), { type: "start", ...address, userDataPath }, entryPath)
+    const command = { type: "start", ...address, userDataPath, environment: secrets() } as const
+    return startSidecar(child, () => terminate(child), command, entryPath)
   }
 }
 

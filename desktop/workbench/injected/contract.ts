@@ -1,8 +1,11 @@
-// What the main process runs inside the pages of the web products. Each other file of this folder is one such script:
-// its default export is called with values that went through JSON. What several of them share lies in subfolders.
-// A script must bear being run again in the same document.
+// What the main process runs inside the pages of the web products and of the research browser. Each other file of this
+// folder is one such script: its default export is called with values that went through JSON. What several of them share
+// lies in subfolders. A script must bear being run again in the same document.
 
+import type { VerificationReading } from "#common/bridge/browser.ts"
 import type { SidebarLabels } from "#common/bridge/tabs.ts"
+import type { ApprovalSurface } from "#desktop/approval/evidence/evidence.ts"
+import type { AcademicHints, Direction, Fault, Filled, PageReading, ReadingAsked } from "./research/contract.ts"
 
 export interface InjectedScripts {
   /** Whether a knowledge page is fit to be shown. It is also tidied for that. */
@@ -19,6 +22,20 @@ export interface InjectedScripts {
   "writing-sidebar": (labels: SidebarLabels) => void
   /** In the page's own world, whose theme code listens. */
   "writing-theme": (mode: ColorMode) => void
+
+  /** What a page of the research browser says. Nothing when the element has gone with which to begin. */
+  "research-read": (asked: ReadingAsked) => (PageReading & { hints: AcademicHints }) | undefined
+  /** Ends when the page has stopped changing, or goes on doing so. */
+  "research-quiet": () => Promise<void>
+  "research-detail": (ref: string) => object | undefined
+  /** Brings an element into view, and tells where the mouse can reach it. */
+  "research-point": (ref: string) => { x: number; y: number } | Fault
+  "research-fill": (ref: string, text: string) => Filled | Fault
+  "research-select": (ref: string, option: string) => Filled | Fault
+  "research-scroll": (direction: Direction, ref?: string) => { moved: boolean; percent?: number } | Fault
+  "research-verification": () => VerificationReading
+  /** Nothing when the element has gone or can't be seen. */
+  "approval-surface": (ref?: string) => ApprovalSurface | undefined
 }
 
 /** The `.css` files beside the scripts. */

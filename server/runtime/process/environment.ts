@@ -5,7 +5,13 @@ import { basename, delimiter, isAbsolute, join } from "node:path"
 import { Path } from "#server/runtime/global.ts"
 
 /** They hold passwords and keys: a command could show them to the model, or answer its own asks for permission. */
-const secretNames = ["KESTRUNE_SERVER_PASSWORD", "KESTRUNE_AUTH_CONTENT", "KESTRUNE_CONFIG_CONTENT"]
+const secretNames = [
+  "KESTRUNE_SERVER_PASSWORD",
+  "KESTRUNE_AUTH_CONTENT",
+  "KESTRUNE_CONFIG_CONTENT",
+  "QUORVEL_BROWSER_URL",
+  "QUORVEL_BROWSER_TOKEN"
+]
 
 /** The environment of every program that the server starts: commands, terminals, outside tools, formatters. */
 export const commandEnvironment = (environment = process.env): NodeJS.ProcessEnv => {

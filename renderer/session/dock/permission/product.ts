@@ -1,4 +1,4 @@
-// The product's own tools all ask under two permissions; their one pattern says what for.
+// The product's own tools all ask under three permissions; their one pattern says what for.
 
 import { isRecord } from "#common/json.ts"
 import type { PermissionRequest } from "#common/permission.ts"
@@ -16,9 +16,12 @@ const PURPOSES = [
   [/^quorvel_write export:/, "productExport"],
   [/^quorvel_write metered:/, "productMetered"],
   [/^quorvel_write /, "productWrite"],
-  [/^quorvel /, "productRead"]
+  [/^quorvel /, "productRead"],
+  [/^quorvel_browser /, "productBrowser"]
 ] as const
 
+/** In both, something of the user's could leave for the site. */
+const BROWSER_DETAILS = ["url", "text"]
 const DETAILS = ["title", "source", "path", "old_path", "new_path", "main_file", "prompt", "destination"]
 
 /** Nothing for the request of any other tool. */
@@ -26,7 +29,9 @@ export function productAsk({ permission, patterns, metadata }: PermissionRequest
   const purpose = PURPOSES.find(([form]) => form.test(`${permission} ${patterns.join()}`))?.[1]
   if (!purpose) return undefined
   const given = { ...metadata, ...(isRecord(metadata["parameters"]) && metadata["parameters"]) }
-  const details = DETAILS.map((name) => given[name]).filter((value) => typeof value === "string")
+  const details = (purpose === "productBrowser" ? BROWSER_DETAILS : DETAILS)
+    .map((name) => given[name])
+    .filter((value) => typeof value === "string")
   // Where the purpose is a general one, only the pattern tells what would happen.
   return { purpose, subjects: [...(purpose.startsWith("latex") ? [] : patterns), ...details] }
 }

@@ -28,6 +28,7 @@ const texts = {
     "The assistant wants to replace the whole text of this file, without your review",
   "session.permission.wants.productExport": "The assistant wants to save an exported file on this computer",
   "session.permission.wants.productMetered": "The assistant wants to use a feature that costs coins",
+  "session.permission.wants.productBrowser": "The assistant wants to open or use this site in the research browser",
   "session.permission.wants.productWrite": "The assistant wants to change what you keep in Quorvel",
   "session.permission.wants.productRead": "The assistant wants to read what you keep in Quorvel",
   "session.permission.wants.tool": "The assistant wants to use the tool {{tool}}",

@@ -30,6 +30,7 @@ export default {
   "session.permission.wants.latexOverwrite": "助手想不经你审阅，直接替换这个文件的全文",
   "session.permission.wants.productExport": "助手想把文件导出到这台电脑",
   "session.permission.wants.productMetered": "助手想使用一项消耗金币的功能",
+  "session.permission.wants.productBrowser": "助手想在研究浏览器中访问或操作这个网站",
   "session.permission.wants.productWrite": "助手想更改你在 Quorvel 中的内容",
   "session.permission.wants.productRead": "助手想读取你在 Quorvel 中的内容",
   "session.permission.wants.tool": "助手想使用工具 {{tool}}",

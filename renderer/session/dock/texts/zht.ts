@@ -30,6 +30,7 @@ export default {
   "session.permission.wants.latexOverwrite": "助手想不經你審閱，直接取代這個檔案的全文",
   "session.permission.wants.productExport": "助手想把檔案匯出到這台電腦",
   "session.permission.wants.productMetered": "助手想使用一項消耗金幣的功能",
+  "session.permission.wants.productBrowser": "助手想在研究瀏覽器中存取或操作這個網站",
   "session.permission.wants.productWrite": "助手想變更你在 Quorvel 中的內容",
   "session.permission.wants.productRead": "助手想讀取你在 Quorvel 中的內容",
   "session.permission.wants.tool": "助手想使用工具 {{tool}}",

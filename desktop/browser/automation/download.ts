@@ -1,0 +1,40 @@
+import type { WebContents } from "electron"
+import type { ResearchDownload } from "../browser.ts"
+import type { DownloadAccess } from "./load.ts"
+import { sleep } from "./wait.ts"
+
+type FileDownloaded = Readonly<ResearchDownload> | { status: "not_started"; notice: string }
+
+const LIMIT_MS = 90_000
+const START_MS = 30_000
+const POLL_MS = 250
+
+/** Has the tab load a file, with the cookies of its site, and waits until it is whole and in its place. */
+export async function downloadBrowserFile(
+  page: WebContents,
+  address: string,
+  signal: AbortSignal,
+  downloads?: DownloadAccess
+): Promise<FileDownloaded> {
+  if (!downloads) throw new Error("研究浏览器自动下载尚未就绪")
+  const startedAt = Date.now()
+  const cancel = () => downloads.cancel(address, startedAt)
+  signal.addEventListener("abort", cancel)
+  try {
+    page.downloadURL(address)
+    for (let waited = 0; waited < LIMIT_MS; waited = Date.now() - startedAt) {
+      await sleep(POLL_MS, signal)
+      const download = downloads.find(address, startedAt)
+      if (download?.status === "completed") return download
+      if (download && download.status !== "downloading") throw new Error(download.error ?? "下载文件校验失败")
+      if (download || waited < START_MS) continue
+      cancel()
+      const notice = "30 秒内没有收到文件下载事件。已取消这次迟到的直链下载，请 inspect 当前页面。"
+      return { status: "not_started", notice }
+    }
+    cancel()
+    throw new Error("下载超时，请查看 downloads 状态")
+  } finally {
+    signal.removeEventListener("abort", cancel)
+  }
+}

@@ -1,0 +1,77 @@
+// The agent's mouse. A page can't tell it from the user's. Keys are another matter: they would go to where she is typing.
+
+import type { WebContents } from "electron"
+import { steer } from "../partition/permission.ts"
+import { withProtocol } from "./protocol.ts"
+import { sleep } from "./wait.ts"
+
+export interface Point {
+  x: number
+  y: number
+}
+
+type Send = WebContents["debugger"]["sendCommand"]
+
+const POINTS = 45
+const STEP_MS = 8
+
+/** Evenly along the straight line, with both its ends. */
+export const pointerPath = (from: Point, to: Point): Point[] =>
+  Array.from({ length: POINTS }, (_, index) => {
+    const share = index / (POINTS - 1)
+    return { x: Math.round(from.x + (to.x - from.x) * share), y: Math.round(from.y + (to.y - from.y) * share) }
+  })
+
+export const clickAt = (page: WebContents, at: Point) =>
+  withInput(page, async (send) => {
+    await mouse(send, "mouseMoved", at)
+    await mouse(send, "mousePressed", at)
+    await mouse(send, "mouseReleased", at)
+  })
+
+export const movePointer = (page: WebContents, from: Point, to: Point, signal: AbortSignal) =>
+  withInput(page, (send) => follow(send, pointerPath(from, to), signal))
+
+/** What a page declares draggable would follow the user's own mouse, so the browser hands its data over instead. */
+export const dragPointer = (page: WebContents, from: Point, to: Point, signal: AbortSignal) =>
+  withInput(page, async (send) => {
+    let carried: unknown
+    const onMessage = (_event: unknown, method: string, params: { data?: unknown }) => {
+      if (method === "Input.dragIntercepted") carried = params.data
+    }
+    const carry = (type: string) => send("Input.dispatchDragEvent", { type, ...to, data: carried })
+    page.debugger.on("message", onMessage)
+    await send("Input.setInterceptDrags", { enabled: true })
+    await mouse(send, "mouseMoved", from)
+    await mouse(send, "mousePressed", from)
+    try {
+      await follow(send, pointerPath(from, to), signal, 1)
+      if (carried) for (const type of ["dragEnter", "dragOver", "drop"]) await carry(type)
+    } finally {
+      await mouse(send, "mouseReleased", to)
+      page.debugger.off("message", onMessage)
+    }
+  })
+
+async function follow(send: Send, path: Point[], signal: AbortSignal, buttons = 0) {
+  for (const point of path) {
+    await mouse(send, "mouseMoved", point, buttons)
+    await sleep(STEP_MS, signal)
+  }
+}
+
+function mouse(send: Send, type: "mouseMoved" | "mousePressed" | "mouseReleased", { x, y }: Point, buttons = 0) {
+  const isButton = type !== "mouseMoved"
+  const button = isButton || buttons ? "left" : "none"
+  return send("Input.dispatchMouseEvent", {
+    type,
+    x,
+    y,
+    button,
+    buttons: type === "mousePressed" ? 1 : buttons,
+    clickCount: isButton ? 1 : 0
+  })
+}
+
+const withInput = <Value>(page: WebContents, work: (send: Send) => Promise<Value>) =>
+  withProtocol(page, () => steer(page, () => work((...command) => page.debugger.sendCommand(...command))))

@@ -1,0 +1,118 @@
+import { EventEmitter } from "node:events"
+import type { WebContents } from "electron"
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { downloadBrowserFile } from "./download.ts"
+import { openBrowserPage } from "./load.ts"
+import { waitForBrowser } from "./wait.ts"
+
+const ADDRESS = "http://doi.test/1"
+const PAPER = "http://w.test/paper"
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => vi.useRealTimers())
+
+function createPage() {
+  const load = Promise.withResolvers<void>()
+  const events = new EventEmitter()
+  const page = Object.assign(events, {
+    url: "http://w.test/",
+    isLoading: true,
+    stop: vi.fn(),
+    loadURL: () => load.promise,
+    downloadURL: vi.fn(),
+    getURL: () => page.url,
+    getTitle: () => "",
+    isDestroyed: () => false,
+    isLoadingMainFrame: () => page.isLoading,
+    go: (name: string, url: string) => events.emit(name, { url, isMainFrame: true, isSameDocument: false }, url),
+    fail: (code: string) => load.reject(new Error(`${code} (-1) loading '${ADDRESS}'`)),
+    arrive(url: string) {
+      Object.assign(page, { url, isLoading: false })
+      page.go("did-navigate", url)
+    }
+  })
+  return page
+}
+
+const downloadsOf = (download?: object) => ({ recent: () => [], find: vi.fn(() => download as never), cancel: vi.fn() })
+
+async function open(
+  steps: (page: ReturnType<typeof createPage>) => void,
+  download?: object,
+  signal = AbortSignal.any([])
+) {
+  const page = createPage()
+  const opened = openBrowserPage(page as unknown as WebContents, ADDRESS, signal, downloadsOf(download))
+  const outcome = opened.catch(({ message }: Error) => message)
+  page.go("did-start-navigation", ADDRESS)
+  steps(page)
+  await vi.advanceTimersByTimeAsync(35_000)
+  expect(
+    ["did-start-navigation", "did-redirect-navigation", "did-navigate"].map((name) => page.listenerCount(name))
+  ).toEqual([0, 0, 0])
+  return { page, outcome: await outcome }
+}
+
+test("a page counts as opened when the address has led to it, and not when another one comes between", async () => {
+  const redirected = await open((page) => {
+    page.go("did-redirect-navigation", PAPER)
+    page.arrive(PAPER)
+  })
+  expect(redirected.outcome).toEqual({ url: PAPER, title: "", navigation_pending: false })
+
+  const left = await open((page) => {
+    page.go("did-start-navigation", "http://w.test/other")
+    page.arrive("http://w.test/other")
+    page.fail("ERR_ABORTED")
+  })
+  expect(left.outcome).toContain("未确认打开目标网页")
+})
+
+test.each([
+  ["ERR_NAME_NOT_RESOLVED", undefined, "网页加载失败（ERR_NAME_NOT_RESOLVED），请检查地址或网络"],
+  ["ERR_FAILED", undefined, "网页加载失败（ERR_FAILED），请检查地址或网络"],
+  ["ERR_ABORTED", { status: "failed", error: "文件大小异常" }, "文件大小异常"],
+  ["ERR_ABORTED", { status: "downloading" }, expect.objectContaining({ status: "download_started" })]
+])("%s with the download %j", async (code, download, expected) => {
+  expect((await open((page) => page.fail(code), download)).outcome).toEqual(expected)
+})
+
+test("a load is stopped when the agent has gone, or when it takes too long", async () => {
+  const gone = new AbortController()
+  const aborted = await open(() => gone.abort(), undefined, gone.signal)
+  expect(aborted).toMatchObject({ outcome: "浏览器操作已取消" })
+  const silent = await open(() => {})
+  expect(silent).toMatchObject({ outcome: "浏览器操作超时，请重新读取当前页面" })
+  for (const { page } of [aborted, silent]) expect(page.stop).toHaveBeenCalled()
+})
+
+test("a download that does not begin is given up after 30 seconds, and one that does not end after 90", async () => {
+  const page = createPage() as unknown as WebContents
+  for (const [download, expected] of [
+    [undefined, { status: "not_started", notice: expect.stringContaining("30 秒内没有收到") }],
+    [{ status: "downloading" }, "下载超时，请查看 downloads 状态"],
+    [{ status: "cancelled" }, "下载文件校验失败"]
+  ] as const) {
+    const downloads = downloadsOf(download)
+    const outcome = downloadBrowserFile(page, PAPER, AbortSignal.any([]), downloads).catch(
+      ({ message }: Error) => message
+    )
+    await vi.advanceTimersByTimeAsync(91_000)
+    expect(await outcome).toEqual(expected)
+    expect(downloads.cancel.mock.calls.length).toBe(download?.status === "cancelled" ? 0 : 1)
+  }
+})
+
+test("the panel has ten seconds to come, not counting those in which a dialog lies over it", async () => {
+  let now = 0
+  const wait = async () => void (now += 50)
+  const [first, second] = [{ name: "first" }, { name: "second" }]
+  const base = { current: () => first, destroyed: () => false, signal: AbortSignal.any([]), now: () => now, wait }
+  const covered = { occluded: () => now < 20_000, visible: () => now > 25_000 }
+  expect(await waitForBrowser({ ...base, ...covered })).toBe(first)
+  now = 0
+  expect(await waitForBrowser({ ...base, occluded: () => false, visible: () => now > 10_200 })).toBeUndefined()
+  now = 0
+  const replaced = { current: () => (now < 1000 ? first : second), occluded: () => false, visible: () => now > 2000 }
+  expect(await waitForBrowser({ ...base, ...replaced })).toBeUndefined()
+})

@@ -1,0 +1,137 @@
+// Has a tab load an address, and tells truthfully what has become of it.
+
+import type { WebContents } from "electron"
+import type { ResearchDownload } from "../browser.ts"
+import { browserOperation, sleep } from "./wait.ts"
+
+/** Of the window in which the command runs. */
+export interface DownloadAccess {
+  recent(): { id: string; filename: string }[]
+  find(address: string, since: number): Readonly<ResearchDownload> | undefined
+  cancel(address: string, since: number): void
+}
+
+export interface SettledPage {
+  url: string
+  title: string
+  /** The page was still loading. */
+  navigation_pending: boolean
+}
+
+export type OpenedPage = SettledPage | (SettledPage & { status: "download_started"; startedAt: number; notice: string })
+
+const SETTLE_MS = 2000
+const GRACE_MS = 100
+const POLL_MS = 50
+
+export async function openBrowserPage(
+  page: WebContents,
+  address: string,
+  signal: AbortSignal,
+  downloads?: DownloadAccess
+): Promise<OpenedPage> {
+  signal.throwIfAborted()
+  const startedAt = Date.now()
+  const way = followNavigation(page, address)
+  const stop = () => {
+    if (!way.hasArrived() && !page.isDestroyed() && page.isLoadingMainFrame()) page.stop()
+  }
+  signal.addEventListener("abort", stop)
+
+  /** Nothing when the page is there all the same. */
+  async function judge(error: unknown): Promise<OpenedPage | undefined> {
+    signal.throwIfAborted()
+    if (page.isDestroyed()) throw new Error("研究浏览器标签页已关闭")
+    const code = /\bERR_[A-Z_]+/.exec(String(error))?.[0]
+    const isInterruption = code === "ERR_ABORTED" || (error instanceof Error && error.name === "AbortError")
+    const failure = new Error(`网页加载失败${code ? `（${code}）` : ""}，请检查地址或网络`)
+    if (!isInterruption && !(code === "ERR_FAILED" && downloads)) throw failure
+    if (way.hasArrived()) return undefined
+
+    const settled = await settle(page, signal)
+    const download = downloads?.find(address, startedAt)
+    if (download?.status === "failed") throw new Error(download.error ?? "文件下载失败，请查看 downloads 状态")
+    if (download)
+      return { ...settled, status: "download_started", startedAt, notice: "请用 downloads 核对文件是否下载完成。" }
+    throw isInterruption ? new Error("网页导航已中断，未确认打开目标网页。请检查当前页面或改用其他来源。") : failure
+  }
+
+  try {
+    const loaded = page.loadURL(address).then(() => undefined, judge)
+    const outcome = await browserOperation(Promise.race([way.arrived, loaded]), signal)
+    signal.throwIfAborted()
+    return outcome ?? (await settle(page, signal))
+  } catch (error) {
+    stop()
+    throw error
+  } finally {
+    way.end()
+    signal.removeEventListener("abort", stop)
+  }
+}
+
+/** Tells the navigation to the address, with its redirects, from others of the same page. */
+function followNavigation(page: WebContents, address: string) {
+  const arrived = Promise.withResolvers<undefined>()
+  let expected = address
+  let isOwn = false
+  let hasArrived = false
+
+  const onStart = ({
+    url,
+    isMainFrame,
+    isSameDocument
+  }: {
+    url: string
+    isMainFrame: boolean
+    isSameDocument: boolean
+  }) => {
+    if (!isMainFrame || isSameDocument) return
+    isOwn = bare(url) === bare(address)
+    expected = url
+  }
+  const onRedirect = ({ url, isMainFrame }: { url: string; isMainFrame: boolean }) => {
+    if (isMainFrame && isOwn) expected = url
+  }
+  const onArrive = (_event: unknown, url: string) => {
+    if (!isOwn || bare(url) !== bare(expected)) return
+    hasArrived = true
+    arrived.resolve(undefined)
+  }
+  page.on("did-start-navigation", onStart).on("did-redirect-navigation", onRedirect).on("did-navigate", onArrive)
+
+  return {
+    arrived: arrived.promise,
+    hasArrived: () => hasArrived,
+    end: () =>
+      page.isDestroyed() ||
+      page.off("did-start-navigation", onStart).off("did-redirect-navigation", onRedirect).off("did-navigate", onArrive)
+  }
+}
+
+const bare = (address: string) => address.replace(/#.*/s, "")
+
+export const settle = (page: WebContents, signal: AbortSignal) => {
+  const read = () => {
+    if (page.isDestroyed()) throw new Error("研究浏览器标签页已关闭")
+    return { url: page.getURL(), title: page.getTitle(), loading: page.isLoadingMainFrame() }
+  }
+  return settleBrowserPage(read, signal)
+}
+
+/** Gives the page some time to load, and no more: many never finish. */
+export async function settleBrowserPage(
+  read: () => { url: string; title: string; loading: boolean },
+  signal: AbortSignal,
+  limitMs = SETTLE_MS,
+  graceMs = GRACE_MS
+): Promise<SettledPage> {
+  const end = Date.now() + limitMs
+  await sleep(graceMs, signal)
+  for (;;) {
+    const { url, title, loading } = read()
+    const left = end - Date.now()
+    if (!loading || left <= 0) return { url, title, navigation_pending: loading }
+    await sleep(Math.min(POLL_MS, left), signal)
+  }
+}

@@ -1,0 +1,16 @@
+import type { BrowserWindow } from "electron"
+import type { ApprovalSurface } from "#desktop/approval/evidence/evidence.ts"
+import { runInWorld, WORLDS } from "#desktop/workbench/view/inject.ts"
+import type { ResearchBrowsers } from "../browser.ts"
+import { browserOperation } from "./wait.ts"
+
+/** What the agent is about to work on, for smart approval. Nothing when the window shows another conversation's pages. */
+export const readResearchPage =
+  (browsers: Pick<ResearchBrowsers, "of">) =>
+  async (window: BrowserWindow, sessionID: string, { ref }: { readonly ref?: unknown }) => {
+    const browser = browsers.of(window)
+    const page = browser?.sessionID() === sessionID ? browser.activePage() : undefined
+    if (!page) return undefined
+    const reading = runInWorld(page, WORLDS.research, "approval-surface", ...(ref === undefined ? [] : [String(ref)]))
+    return browserOperation<ApprovalSurface | undefined>(reading)
+  }

@@ -1,0 +1,75 @@
+// Waiting that ends: with the command that waits, and after a time.
+
+export interface BrowserWait<Browser> {
+  /** Nothing while there is none yet. */
+  current(): Browser | undefined
+  visible(browser: Browser): boolean
+  /** While something of the app covers the page, the user is busy with that, and the time stands still. */
+  occluded(): boolean
+  destroyed(): boolean
+  signal: AbortSignal
+  now?(): number
+  wait?(): Promise<unknown>
+}
+
+const VISIBLE_MS = 10_000
+const POLL_MS = 50
+const OPERATION_MS = 30_000
+
+/** Rejects when the signal fires. */
+export function sleep(ms: number, signal?: AbortSignal, message = "操作已取消") {
+  return new Promise<void>((resolve, reject) => {
+    if (signal?.aborted) return reject(new Error(message))
+    const cancel = () => {
+      clearTimeout(timer)
+      reject(new Error(message))
+    }
+    const timer = setTimeout(() => {
+      signal?.removeEventListener("abort", cancel)
+      resolve()
+    }, ms)
+    signal?.addEventListener("abort", cancel, { once: true })
+  })
+}
+
+/** What is no longer waited for goes on, and its end is ignored. */
+export async function browserOperation<Value>(operation: Promise<Value>, signal?: AbortSignal, limitMs = OPERATION_MS) {
+  const ended = new AbortController()
+  const stop = AbortSignal.any([ended.signal, ...(signal ? [signal] : [])])
+  const late = sleep(limitMs, stop, "浏览器操作已取消").then(() => {
+    throw new Error("浏览器操作超时，请重新读取当前页面")
+  })
+  try {
+    return await Promise.race([operation, late])
+  } finally {
+    ended.abort()
+  }
+}
+
+/** The panel of a window, once the user can see it. Nothing when it does not come, or another one does. */
+export async function waitForBrowser<Browser>({
+  current,
+  visible,
+  occluded,
+  destroyed,
+  signal,
+  now = Date.now,
+  wait = () => sleep(POLL_MS)
+}: BrowserWait<Browser>) {
+  let noted = current()
+  let [budget, before] = [VISIBLE_MS, now()]
+  while (!destroyed()) {
+    signal.throwIfAborted()
+    const browser = current()
+    if (noted && browser !== noted) return undefined
+    noted = browser
+    const isOccluded = occluded()
+    if (browser && !isOccluded && visible(browser)) return browser
+    if (budget <= 0) return undefined
+    const at = now()
+    if (!isOccluded) budget -= at - before
+    await wait()
+    before = isOccluded ? now() : at
+  }
+  return undefined
+}

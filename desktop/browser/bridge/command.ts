@@ -1,0 +1,75 @@
+// What the agent may ask of the research browser. Its tool is a program like any other, so everything is checked.
+
+import { isRecord } from "#common/json.ts"
+import { webAddress } from "../address.ts"
+
+const ACTIONS = [
+  "open",
+  "snapshot",
+  "inspect",
+  "wait_verification",
+  "click",
+  "fill",
+  "select",
+  "scroll",
+  "screenshot",
+  "download",
+  "downloads",
+  "drag",
+  "move"
+] as const
+const DIRECTIONS = ["up", "down", "left", "right"]
+const COORDINATES = ["fromX", "fromY", "toX", "toY"] as const
+/** Which of them an action needs. */
+const NEEDED: { [Action in BrowserAction]?: readonly (typeof COORDINATES)[number][] } = {
+  drag: COORDINATES,
+  move: ["toX", "toY"]
+}
+
+export type BrowserAction = (typeof ACTIONS)[number]
+
+export interface BrowserCommand {
+  id: string
+  action: BrowserAction
+  /** What to open or to load; else the page that the agent believes to be shown. */
+  url: string
+  /** Of an element, from the last reading of the page. */
+  ref?: string
+  text?: string
+  /** Pixels of the page's viewport, like the others. */
+  fromX?: number
+  fromY?: number
+  toX?: number
+  toY?: number
+}
+
+export function browserCommand(value: unknown): BrowserCommand {
+  if (!isRecord(value)) throw new Error("Invalid browser command")
+  const { id, ref, text } = value
+  if (typeof id !== "string" || !/^[\da-f-]{36}$/.test(id)) throw new Error("Invalid request ID")
+  const action = ACTIONS.find((known) => known === value["action"])
+  if (!action) throw new Error("Unsupported browser action")
+  const url = String(value["url"]).length <= 8192 ? webAddress(value["url"]) : undefined
+  if (!url) throw new Error("Invalid URL")
+  if (!isTextOrAbsent(ref, 100)) throw new Error("Invalid ref")
+  if (!isTextOrAbsent(text, 10_000)) throw new Error("Invalid text")
+  if (action === "scroll" && !DIRECTIONS.includes(text ?? "")) throw new Error("Unsupported scroll direction")
+
+  const needed = NEEDED[action] ?? []
+  if (!needed.every((name) => isOnScreen(value[name])))
+    throw new Error(`${action} 需要有效的 ${needed.join("/")} 坐标（CSS 视口像素，-100 ~ 10000）`)
+  const given = COORDINATES.filter((name) => typeof value[name] === "number")
+  return {
+    id,
+    action,
+    url,
+    ...(ref !== undefined && { ref }),
+    ...(text !== undefined && { text }),
+    ...Object.fromEntries(given.map((name) => [name, value[name]]))
+  }
+}
+
+const isTextOrAbsent = (value: unknown, maxLength: number): value is string | undefined =>
+  value === undefined || (typeof value === "string" && value.length <= maxLength)
+
+const isOnScreen = (value: unknown) => typeof value === "number" && value >= -100 && value <= 10_000

@@ -1,0 +1,83 @@
+// What smart approval is shown of the page on which the agent is about to act. What the user has typed stays there.
+
+import type { SurfaceTarget } from "#desktop/approval/evidence/evidence.ts"
+import type { Injected } from "./contract.ts"
+import { typeOf } from "./research/control.ts"
+import {
+  attribute,
+  findAll,
+  isElement,
+  matches,
+  member,
+  rectsOf,
+  shownText,
+  tagOf,
+  withAncestors
+} from "./research/dom.ts"
+import { findRef } from "./research/refs.ts"
+import { isMarkedHidden } from "./research/visible.ts"
+
+const MAX_TEXT = 2500
+const MAX_LABEL = 240
+const MAX_DIALOG = 400
+const SEARCH_FIELD = "input[type=search], [role=searchbox]"
+
+const browserApprovalDOM: Injected<"approval-surface"> = (ref) => {
+  const found = ref === undefined ? undefined : findRef(ref)
+  if (ref !== undefined && (!found || !isShown(found.node))) return undefined
+  const fields = found ? fieldsAround(found.node) : []
+  const target = found && describe(found.node, found.label, fields)
+  const digests = fields.map((field) => [attribute(field, "name"), attribute(field, "type"), digestOf(field)])
+  const dialogs = [...findAll("dialog, [role=dialog], [role=alertdialog]")]
+    .filter(isShown)
+    .map((dialog) => shownText(dialog).slice(0, MAX_DIALOG))
+    .join("\n")
+  return {
+    kind: "browser",
+    identity: JSON.stringify([location.href, target, digests, dialogs]),
+    title: member(Document, document, "title"),
+    text: shownText(member(Document, document, "body")).slice(0, MAX_TEXT),
+    ...(target && { target }),
+    dialogs,
+    sensitiveForm: digests.some(([, , digest]) => digest === SENSITIVE)
+  }
+}
+export default browserApprovalDOM
+
+const SENSITIVE = "sensitive"
+
+const isShown = (element: Element) =>
+  rectsOf(element).length > 0 && !withAncestors(element).some((outer) => isElement(outer) && isMarkedHidden(outer))
+
+function describe(element: Element, known: string, fields: Element[]): SurfaceTarget {
+  const text = shownText(element)
+  const label = attribute(element, "aria-label") || attribute(element, "placeholder") || text || known
+  const isSearch =
+    [element, ...fields].some((field) => matches(field, SEARCH_FIELD)) ||
+    matches(element, "[role=search] *") ||
+    /search|搜索|检索/i.test(attribute(element, "aria-label") || text)
+  return {
+    label: label.slice(0, MAX_LABEL),
+    role: attribute(element, "role") ?? (tagOf(element) === "input" ? "textbox" : tagOf(element)),
+    type: attribute(element, "type") ?? undefined,
+    href: tagOf(element) === "a" ? (element as HTMLAnchorElement).href || undefined : undefined,
+    search: isSearch
+  }
+}
+
+function fieldsAround(element: Element) {
+  const own = "form" in element ? (element as HTMLInputElement).form : null
+  const form = own ?? withAncestors(element).find((outer) => isElement(outer) && tagOf(outer) === "form")
+  if (!form) return []
+  const elements = member(HTMLFormElement, form as HTMLFormElement, "elements")
+  return [...elements].filter((field) => /^(input|textarea|select)$/.test(tagOf(field)))
+}
+
+/** Tells whether a value has changed, and nothing of the value. */
+function digestOf(field: Element) {
+  if (/^(password|file)$/.test(typeOf(field))) return SENSITIVE
+  let digest = 2166136261
+  for (const character of (field as HTMLInputElement).value)
+    digest = Math.imul(digest ^ character.charCodeAt(0), 16777619)
+  return digest
+}

@@ -1,0 +1,30 @@
+import type { Injected } from "./contract.ts"
+import { isField, labelsOf, nameOf, typeOf, valueOf } from "./research/control.ts"
+import { attribute, boxOf, originOf, shownText, tagOf, tidy } from "./research/dom.ts"
+import { findRef } from "./research/refs.ts"
+
+const MAX_TEXT = 4000
+const MAX_OPTIONS = 200
+
+const detail: Injected<"research-detail"> = (ref) => {
+  const target = findRef(ref)?.node
+  if (!target) return undefined
+  target.scrollIntoView({ block: "center", behavior: "instant" })
+  const [{ x, y, width, height }, origin] = [boxOf(target), originOf(target)]
+  const link = tagOf(target) === "a" ? (target as HTMLAnchorElement).href : ""
+  const options = tagOf(target) === "select" ? [...(target as HTMLSelectElement).options] : []
+  const members = {
+    tag: tagOf(target),
+    type: typeOf(target),
+    role: attribute(target, "role"),
+    name: nameOf(target) || labelsOf(target),
+    text: isField(target) ? "" : shownText(target).slice(0, MAX_TEXT),
+    value: isField(target) ? valueOf(target) : "",
+    url: link,
+    options: options.slice(0, MAX_OPTIONS).map(({ text }) => tidy(text))
+  }
+  const given = Object.entries(members).filter(([, value]) => value?.length)
+  const bounds = [origin.x + x, origin.y + y, width, height].map(Math.round)
+  return { ...Object.fromEntries(given), bounds }
+}
+export default detail

@@ -1,0 +1,63 @@
+import type { Injected } from "./contract.ts"
+import { isField, typeOf, valueOf } from "./research/control.ts"
+import { documentOf, matches, member, shownText, tagOf } from "./research/dom.ts"
+import { findRef } from "./research/refs.ts"
+
+/** They take no typed text. */
+const PICKED = /^(date|datetime-local|month|week|time|color|range)$/
+const NO_TEXT = /^(checkbox|radio|button|submit|reset|image|file|hidden)$/
+
+const fill: Injected<"research-fill"> = (ref, given) => {
+  const target = findRef(ref)?.node as HTMLElement | undefined
+  if (!target) return { fault: "gone" }
+  if (matches(target, ":disabled, [readonly], [aria-disabled=true]")) return { fault: "disabled" }
+  const isInput = tagOf(target) === "input"
+  const isTyped = isInput || tagOf(target) === "textarea"
+  if ((isInput && NO_TEXT.test(typeOf(target))) || (!isTyped && !target.isContentEditable)) return { fault: "no field" }
+
+  // The end of a line is the Enter key in a field that has but one.
+  const text = isInput ? given.replace(/\n+$/, "") : given
+  target.scrollIntoView({ block: "center", behavior: "instant" })
+  target.focus()
+  if (isInput && PICKED.test(typeOf(target))) setValue(target as HTMLInputElement, text)
+  else type(target, text)
+
+  const value = isTyped ? (target as HTMLInputElement).value : target.innerText
+  if (isInput && value !== text) setValue(target as HTMLInputElement, text)
+  const shown = isField(target) ? valueOf(target) : shownText(target)
+  const isTaken = isTyped ? (target as HTMLInputElement).value === text : shown.length > 0 || text === ""
+  const isSubmitted = isTaken && isInput && given !== text
+  if (isSubmitted) pressEnter(target as HTMLInputElement)
+  return { value: shown, isTaken, isSubmitted }
+}
+export default fill
+
+/** As a keyboard does it, so that the page's own code hears of it. */
+function type(target: HTMLElement, text: string) {
+  const page = documentOf(target)
+  if ("select" in target) (target as HTMLInputElement).select()
+  else page.getSelection()?.selectAllChildren(target)
+  Document.prototype.execCommand.call(page, text ? "insertText" : "delete", false, text)
+}
+
+function setValue(target: HTMLInputElement, text: string) {
+  target.value = text
+  for (const name of ["input", "change"]) target.dispatchEvent(new Event(name, { bubbles: true }))
+}
+
+/** The real key would go to where the user is typing. So this also does what a browser does next: it clicks the button. */
+function pressEnter(field: HTMLInputElement) {
+  const enter = { key: "Enter", code: "Enter", keyCode: 13, which: 13, bubbles: true, cancelable: true, composed: true }
+  const press = (type: string) => field.dispatchEvent(new KeyboardEvent(type, enter))
+  const isLeftToBrowser = press("keydown") && press("keypress")
+  const { form } = field
+  if (isLeftToBrowser && form) {
+    const fields = [...member(HTMLFormElement, form, "elements")]
+    const button = fields.find((element) =>
+      matches(element, "button:not([type=button], [type=reset]), [type=submit], [type=image]")
+    )
+    if (button) (button as HTMLElement).click()
+    else member(HTMLFormElement, form, "requestSubmit").call(form)
+  }
+  press("keyup")
+}

@@ -1,0 +1,35 @@
+import type { Injected } from "./contract.ts"
+import { typeOf } from "./research/control.ts"
+import { elementAt, isElement, matches, originOf, rectsOf, shownText, tagOf, withAncestors } from "./research/dom.ts"
+import { findRef } from "./research/refs.ts"
+import { isVisible } from "./research/visible.ts"
+
+const point: Injected<"research-point"> = (ref) => {
+  const target = findRef(ref)?.node
+  if (!target) return { fault: "gone" }
+  if (matches(target, ":disabled, [aria-disabled=true]")) return { fault: "disabled" }
+  if (typeOf(target) === "file") return { fault: "file" }
+
+  target.scrollIntoView({ block: "center", inline: "center", behavior: "instant" })
+  if (!isVisible(target)) return { fault: "hidden" }
+  // A link can be broken over several lines, between which lies something else.
+  const origin = originOf(target)
+  const places = rectsOf(target)
+    .filter(({ width, height }) => width > 0 && height > 0)
+    .map(({ x, y, width, height }) => ({ x: origin.x + x + width / 2, y: origin.y + y + height / 2 }))
+  const free = places.find(({ x, y }) => reaches(elementAt(x, y), target))
+  if (free) return free
+  const above = places[0] && elementAt(places[0].x, places[0].y)
+  return { fault: "covered", by: above ? `${tagOf(above)} ${shownText(above).slice(0, 60)}` : "" }
+}
+export default point
+
+/** What is clicked there is the target, a part of it, or the label of its field. */
+function reaches(found: Element | null, target: Element) {
+  if (!found) return false
+  return withAncestors(found).some(
+    (outer) =>
+      outer === target ||
+      (isElement(outer) && tagOf(outer) === "label" && (outer as HTMLLabelElement).control === target)
+  )
+}

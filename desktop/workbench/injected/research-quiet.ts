@@ -1,0 +1,23 @@
+import type { Injected } from "./contract.ts"
+
+const QUIET_MS = 300
+const LIMIT_MS = 2000
+
+/** Pages draw what they have fetched in several steps. */
+const quiet: Injected<"research-quiet"> = () =>
+  new Promise((resolve) => {
+    const end = () => {
+      observer.disconnect()
+      clearTimeout(limit)
+      clearTimeout(pause)
+      resolve()
+    }
+    const limit = setTimeout(end, LIMIT_MS)
+    let pause = setTimeout(end, QUIET_MS)
+    const observer = new MutationObserver(() => {
+      clearTimeout(pause)
+      pause = setTimeout(end, QUIET_MS)
+    })
+    observer.observe(document, { childList: true, subtree: true, characterData: true })
+  })
+export default quiet

@@ -1,0 +1,26 @@
+import type { Injected } from "./contract.ts"
+import { elementAt, isElement, withAncestors } from "./research/dom.ts"
+import { findRef } from "./research/refs.ts"
+
+const SHARE = 0.8
+const STEPS = { up: [0, -1], down: [0, 1], left: [-1, 0], right: [1, 0] } as const
+
+const scroll: Injected<"research-scroll"> = (direction, ref) => {
+  const [x, y] = STEPS[direction]
+  const from = ref === undefined ? elementAt(innerWidth / 2, innerHeight / 2) : findRef(ref)?.node
+  if (ref !== undefined && !from) return { fault: "gone" }
+
+  // Many sites keep their page still and scroll a part of it.
+  const around = from ? withAncestors(from).filter(isElement) : []
+  for (const part of [...around, document.scrollingElement ?? document.documentElement]) {
+    const before = [part.scrollLeft, part.scrollTop]
+    part.scrollBy({ left: x * part.clientWidth * SHARE, top: y * part.clientHeight * SHARE, behavior: "instant" })
+    if (part.scrollLeft === before[0] && part.scrollTop === before[1]) continue
+    const [at, all] = y
+      ? [part.scrollTop + part.clientHeight, part.scrollHeight]
+      : [part.scrollLeft + part.clientWidth, part.scrollWidth]
+    return { moved: true, percent: Math.min(Math.round((at / all) * 100), 100) }
+  }
+  return { moved: false }
+}
+export default scroll

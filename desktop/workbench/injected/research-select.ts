@@ -1,0 +1,28 @@
+import type { Injected } from "./contract.ts"
+import { valueOf } from "./research/control.ts"
+import { matches, tagOf, tidy } from "./research/dom.ts"
+import { findRef } from "./research/refs.ts"
+
+const select: Injected<"research-select"> = (ref, wanted) => {
+  const target = findRef(ref)?.node
+  if (!target) return { fault: "gone" }
+  if (tagOf(target) !== "select") return { fault: "no select" }
+  if (matches(target, ":disabled")) return { fault: "disabled" }
+
+  const field = target as HTMLSelectElement
+  const options = [...field.options].filter((option) => !option.disabled)
+  const names = options.map(({ text }) => tidy(text))
+  const name = tidy(wanted)
+  const partly = options.filter((_, index) => names[index]!.includes(name))
+  const option =
+    options[names.indexOf(name)] ??
+    options.find(({ value }) => value === name) ??
+    (partly.length === 1 ? partly[0] : undefined)
+  if (!option || !name) return { fault: "no option", options: names.slice(0, 100) }
+
+  field.focus()
+  option.selected = true
+  for (const event of ["input", "change"]) field.dispatchEvent(new Event(event, { bubbles: true }))
+  return { value: valueOf(field), isTaken: option.selected, isSubmitted: false }
+}
+export default select

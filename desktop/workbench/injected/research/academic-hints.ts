@@ -1,0 +1,54 @@
+// What a scholarly page says about itself for machines, and the files that it offers.
+
+import type { AcademicHints } from "./contract.ts"
+import { attribute, findAll, shownText } from "./dom.ts"
+import { verificationHints } from "./verification-hints.ts"
+import { isVisible } from "./visible.ts"
+
+/** Names of meta elements, most of which search engines of papers ask for. */
+const FIELDS = {
+  title: ["citation_title", "dc.title"],
+  authors: ["citation_author", "citation_authors", "dc.creator"],
+  journal: ["citation_journal_title", "citation_conference_title", "prism.publicationname"],
+  date: ["citation_publication_date", "citation_date", "citation_online_date", "citation_year", "dc.date"],
+  volume: ["citation_volume"],
+  issue: ["citation_issue"],
+  first_page: ["citation_firstpage"],
+  last_page: ["citation_lastpage"],
+  doi: ["citation_doi", "prism.doi"],
+  arxiv: ["citation_arxiv_id"],
+  pdf_url: ["citation_pdf_url"]
+}
+const FILE = /\.(pdf|caj|epub|docx?)([?#]|$)|\/pdf(\/|$)|\bpdf\b|全文下载|下载全文|整本下载|caj ?下载|full[- ]text/i
+const MAX_FILES = 8
+const MAX_AUTHORS = 30
+
+export function academicResearchHints(): AcademicHints {
+  const values = new Map<string, string[]>()
+  for (const meta of findAll("meta[name][content]")) {
+    const name = attribute(meta, "name")!.toLowerCase()
+    const value = attribute(meta, "content")!.trim().slice(0, 500)
+    if (value) values.set(name, [...(values.get(name) ?? []), value])
+  }
+  const paper = Object.entries(FIELDS).flatMap(([field, names]) => {
+    const found = names.map((name) => values.get(name)).find(Boolean)
+    return found ? [[field, field === "authors" ? found.slice(0, MAX_AUTHORS) : found[0]!] as const] : []
+  })
+  return {
+    ...(values.has("citation_title") && { paper: Object.fromEntries(paper) }),
+    files: files(),
+    verification: verificationHints()
+  }
+}
+
+function files() {
+  const found = new Map<string, string>()
+  for (const link of findAll("a[href]")) {
+    const { href } = link as HTMLAnchorElement
+    if (found.size === MAX_FILES) break
+    if (!/^https?:/.test(href) || found.has(href) || !FILE.test(`${attribute(link, "href")} ${link.textContent}`))
+      continue
+    if (isVisible(link)) found.set(href, shownText(link).slice(0, 60))
+  }
+  return Array.from(found, ([url, label]) => ({ label, url }))
+}

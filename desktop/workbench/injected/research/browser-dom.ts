@@ -1,0 +1,178 @@
+// Reads a page as a model can use it: its text in the order in which it is drawn, and in it, in square brackets, all that
+// can be acted on, each with the name by which the agent can call it.
+
+import type { PageReading, ReadingAsked } from "./contract.ts"
+import { hintOf, isField, kindOf, labelsOf, nameOf, POINTED, shorten, stateOf } from "./control.ts"
+import {
+  attribute,
+  boxOf,
+  childrenOf,
+  innerDocument,
+  isElement,
+  isText,
+  member,
+  rawText,
+  rootOf,
+  tagOf,
+  withAncestors
+} from "./dom.ts"
+import { findRef, knownRefs } from "./refs.ts"
+import { createText } from "./text.ts"
+import { isFarAbove, isHidden } from "./visible.ts"
+
+const MAX_LENGTH = 10_000
+const MAX_ELEMENTS = 10_000
+const MAX_LABEL = 240
+/** What holds more than this has lines of its own. */
+const SHORT = 200
+/** Smaller frames only count visitors. */
+const LEAST_FRAME = 50
+const SILENT = /^(script|style|noscript|template|head|svg|canvas|video|audio|object|embed|datalist)$/
+
+/** Nothing when the element with which it is to begin has gone. */
+export function browserDOM({ from, count, isAgain }: ReadingAsked): PageReading | undefined {
+  const known = knownRefs()
+  const earlier = known?.url === location.href ? known : undefined
+  const rest = from !== undefined && earlier?.rest?.ref === from ? earlier.rest : undefined
+  const start = rest?.node.deref() ?? (from ? findRef(from)?.node : isAgain ? earlier?.start?.deref() : undefined)
+  if (from && !start) return undefined
+
+  // Those of the part before stay within reach.
+  const kept = rest || isAgain ? [...(earlier?.nodes ?? [])].filter(([ref]) => findRef(ref)) : []
+  const nodes = new Map(kept)
+  const names = known?.names ?? new WeakMap<Element, string>()
+  const way = new Set(start && withAncestors(start))
+  const text = createText(MAX_LENGTH)
+  let isBefore = start !== undefined
+  let isCutAbove = false
+  let end: { node: Node; offset: number } | undefined
+  let seen = 0
+  /** How many controls and short cells lie around the present place: within them a line goes on. */
+  let depth = 0
+
+  function visit(node: Node, isPointed: boolean) {
+    if (end) return
+    if (isBefore && node !== start) {
+      if (way.has(node) && isElement(node)) visitChildren(node, isPointed)
+      return
+    }
+    const offset = isBefore && rest ? rest.offset : 0
+    isBefore = false
+    if (isText(node)) return writeText(node, offset)
+    if (!isElement(node) || SILENT.test(tagOf(node))) return
+    if (text.room() === 0 || ++seen > MAX_ELEMENTS) end = { node, offset: 0 }
+    else visitElement(node, isPointed)
+  }
+
+  function visitElement(element: Element, wasPointed: boolean) {
+    const style = getComputedStyle(element)
+    if (isHidden(element, style)) return
+    const tag = tagOf(element)
+    const isFrame = /^i?frame$/.test(tag)
+    const isInline = !isFrame && tag !== "br" && /^(inline|contents|ruby)/.test(style.display)
+    if (!start && !isInline && boxOf(element).height > 0 && isFarAbove(element)) return void (isCutAbove = true)
+
+    const isCell = style.display === "table-cell" && rawText(element).length <= SHORT
+    const endBlock = () => (depth > 0 ? text.write(" ") : text.endLine())
+    const isApart = isInline && standsApart(style)
+    if (isApart) text.write(" ")
+    if (!isInline && !isCell) endBlock()
+    if (depth === 0) text.write(markOf(tag))
+
+    const isPointed = style.cursor === "pointer"
+    const kind = kindOf(element, isPointed && !wasPointed && depth === 0)
+    if (isCell) depth++
+    if (kind) visitControl(element, kind, isPointed)
+    else if (tag === "img") text.write(imageText(element))
+    else if (isFrame && !innerDocument(element)) text.write(strangeFrame(element))
+    else visitChildren(element, isPointed)
+    if (isCell) depth--
+
+    if (isApart) text.write(" ")
+    if (isCell) text.endCell()
+    else if (!isInline) endBlock()
+  }
+
+  function visitChildren(element: Element, isPointed: boolean) {
+    for (const child of childrenOf(element)) visit(child, isPointed)
+  }
+
+  function visitControl(element: Element, kind: string, isPointed: boolean) {
+    const ref = nameFor(element)
+    const name = nameOf(element)
+    const content = isField(element) ? "" : rawText(element)
+    nodes.set(ref, { node: new WeakRef(element), label: name || labelsOf(element) || shorten(content, MAX_LABEL) })
+    text.write(`[${ref} ${kind} `)
+    // A whole card that can be clicked.
+    if (kind === POINTED && content.length > SHORT) {
+      text.closeBracket()
+      text.write(" ")
+      return visitChildren(element, isPointed)
+    }
+    const before = text.length()
+    depth++
+    if (!isField(element)) visitChildren(element, isPointed)
+    depth--
+    if (text.length() === before) text.write(name || hintOf(element))
+    for (const state of stateOf(element)) text.write(` ${state}`)
+    text.closeBracket()
+  }
+
+  /** An element keeps its name, and no other ever gets it. */
+  function nameFor(element: Element) {
+    const name = names.get(element) ?? `e${++count}`
+    names.set(element, name)
+    return name
+  }
+
+  function writeText(node: Text, offset: number) {
+    const content = rawText(node).slice(offset)
+    const room = text.room()
+    text.write(content.slice(0, room))
+    if (content.slice(room).trim()) end = { node, offset: offset + room }
+  }
+
+  visit(rootOf(document), false)
+  text.endLine()
+  const lines = text.lines()
+  const restRef = end && `e${++count}`
+  globalThis.researchRefs = {
+    url: location.href,
+    nodes,
+    names,
+    lines: new Set(lines),
+    start: start && new WeakRef(start),
+    rest: end && { ref: restRef!, node: new WeakRef(end.node), offset: end.offset }
+  }
+  const isNews = isAgain === true && earlier !== undefined
+  return {
+    url: location.href,
+    title: member(Document, document, "title"),
+    type: member(Document, document, "contentType"),
+    lines: isNews ? lines.filter((line) => !earlier.lines.has(line)) : lines,
+    isNews,
+    isCutAbove,
+    rest: restRef,
+    count
+  }
+}
+
+/** Names of authors often have only a margin between them. */
+const standsApart = ({ display, marginLeft, marginRight, paddingLeft, paddingRight }: CSSStyleDeclaration) =>
+  display.startsWith("inline-") || [marginLeft, marginRight, paddingLeft, paddingRight].some((width) => width !== "0px")
+
+function markOf(tag: string) {
+  const level = Number(/^h([1-6])$/.exec(tag)?.[1])
+  return level ? `${"#".repeat(level)} ` : tag === "li" ? "- " : ""
+}
+
+function imageText(element: Element) {
+  const name = nameOf(element)
+  return name.length > 1 ? `（图：${name}）` : ""
+}
+
+function strangeFrame(element: Element) {
+  const { width, height } = boxOf(element)
+  const isSeen = width >= LEAST_FRAME && height >= LEAST_FRAME
+  return isSeen ? `（内嵌页面，属于另一个网站，没有读取：${attribute(element, "src") ?? ""}）` : ""
+}

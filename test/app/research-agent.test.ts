@@ -1,0 +1,104 @@
+// The agent's work in the research browser: the real tool, the real server and the real window, with a scripted model.
+
+import { readFileSync } from "node:fs"
+import { expect, test } from "vitest"
+import { addDatabase } from "#test/cloud/paper-database.ts"
+import { LONG_TITLE, openResearchSite } from "#test/cloud/research-site.ts"
+import { type Desk, openDesk } from "#test/desk.ts"
+
+const ALLOWED = { permission: { "*": "allow", quorvel_browser: "allow" } } as const
+const text = (words: string) => [{ type: "text", text: words }] as const
+const toldOf = ({ model }: Desk) => {
+  const messages: { role: string; content: unknown }[] = model.requests.at(-1)?.body.messages
+  return messages.filter(({ role }) => role === "tool").map(({ content }) => String(content))
+}
+
+async function startConversation(desk: Desk) {
+  desk.model.say("你好！")
+  await desk.send("你好")
+  await desk.page.getByText("你好！", { exact: true }).waitFor()
+  return (await desk.client.session.list()).data[0]!.id
+}
+
+/** The name of the first thing of the page that is called so. */
+const refOf = (answer: string, name: string) => RegExp(`\\[(e\\d+) [^\\]]*${name}`).exec(answer)?.[1]
+
+test("the agent searches a database, reads an abstract and saves the paper whole, as the user watches", async () => {
+  await using site = await openResearchSite()
+  const database = addDatabase(site)
+  await using desk = await openDesk({ switches: site.switches, config: ALLOWED })
+  const sessionID = await startConversation(desk)
+  /** Lets the model work as one does that reads each answer before its next call. */
+  async function call(tool: string, given: object) {
+    desk.model.say({ call: tool, with: given }, "好")
+    await desk.client.session.prompt({ sessionID, parts: text("继续") })
+    return toldOf(desk).at(-1) ?? ""
+  }
+  const browse = (action: string, url: string, more = {}) => call("quorvel_browser", { action, url, ...more })
+
+  const home = await browse("open", database.home)
+  expect(home).not.toContain("隐藏的栏目")
+  const field = refOf(home, "题名")!
+  const act = (action: string, name: string, text?: string) =>
+    browse(action, database.home, { ref: refOf(home, name), ...(text !== undefined && { text }) })
+  expect(await act("select", "相关度", "时间")).toContain('值="发表时间"')
+  expect(await act("click", "仅看有全文")).toContain("仅看有全文 已选")
+  expect(await browse("fill", database.home, { ref: refOf(home.split("起始年")[1]!, ""), text: "2020" })).toContain(
+    "2020"
+  )
+  expect(await act("click", "应用")).toContain("起始年：2020")
+  expect(await act("click", "高级检索")).toContain("没有符合条件的作者")
+
+  const results = await browse("fill", database.home, { ref: field, text: "碳汇\n" })
+  expect(results).toContain("] | 李雷; 韩梅梅 | 林业科学 | 2024 | 128")
+  const article = await browse("click", database.home, { ref: refOf(results, "城市绿地") })
+  expect(article).toContain('"doi":"10.1000/ly.2024.03"')
+  expect(article).toContain("平均为 3.2 t/(hm²·a)")
+  // The other tab's names mean nothing here.
+  expect(await browse("click", database.article, { ref: field })).toContain("找不到这个 ref")
+  expect(await browse("click", database.article, { ref: refOf(article, "PDF 下载") })).toContain("文件开始下载")
+
+  const saved = JSON.parse(await browse("download", `${site.url}/link`))
+  expect(saved).toMatchObject({ status: "completed", format: "pdf", filename: expect.stringMatching(/\.pdf$/) })
+  expect(saved.filename.slice(0, 60)).toBe(LONG_TITLE.slice(0, 60))
+  expect(saved.path).toContain(`${desk.project}/下载/`)
+  expect(readFileSync(saved.path)).toEqual(Buffer.from(site.paper))
+  expect(await browse("download", `${site.url}/expired`)).toBe("下载得到的是 HTML 登录、验证或拦截页")
+  expect(JSON.parse(await browse("download", `${site.url}/refs`))).toMatchObject({ status: "completed" })
+
+  const failed = JSON.parse(await browse("open", `${site.library}/nowhere`))
+  expect(failed).toMatchObject({ httpStatus: 404, failed: true, notice: expect.stringContaining("不是空搜索结果") })
+  expect(await browse("snapshot", "http://other.edu.cn/")).toContain("不是同一网站")
+  const secrets = "env | grep -c QUORVEL_BROWSER; tr '\\0' '\\n' < /proc/$PPID/environ | grep -c QUORVEL_BROWSER"
+  expect((await call("bash", { command: secrets, description: "x" })).match(/\d+/g)?.slice(0, 2)).toEqual(["0", "0"])
+  expect(desk.app.errors).toEqual([])
+})
+
+test("the browser opens for a command of the conversation on screen, however far up it is read, and for no other", async () => {
+  await using site = await openResearchSite()
+  await using desk = await openDesk({ switches: site.switches, config: ALLOWED })
+  const { page, client, model } = desk
+  const sessionID = await startConversation(desk)
+  for (let count = 1; count <= 50; count++)
+    await client.session.prompt({ sessionID, noReply: true, parts: text(`旧消息 ${count}`) })
+  await page.getByText("旧消息 50", { exact: true }).waitFor()
+  await page.getByText("旧消息 50", { exact: true }).hover()
+  await page.mouse.wheel(0, -20_000)
+  await page.getByText("旧消息 2", { exact: true }).waitFor()
+
+  async function prompt() {
+    const open = { call: "quorvel_browser", with: { action: "open", url: `${site.library}/article` } }
+    model.say([open, { call: "bash", with: { command: "sleep 3; echo 慢", description: "x" } }], "两件都做了")
+    await client.session.prompt({ sessionID, parts: text("打开文章") })
+    return toldOf(desk).slice(-2)
+  }
+  expect(await prompt()).toEqual([expect.stringContaining("# 森林碳汇研究"), expect.stringContaining("慢")])
+  await desk.app.pageAt(/lib\.a\.edu\.cn\/article$/)
+  expect(await page.getByText("打开文章", { exact: true }).count()).toBe(0)
+
+  await desk.app.press("Control+t")
+  await desk.editor.waitFor()
+  const seen = site.seen("/article").length
+  expect((await prompt())[0]).toContain("请打开当前对话，让研究浏览器在右侧显示后重试")
+  expect(site.seen("/article")).toHaveLength(seen)
+})

@@ -77,14 +77,14 @@ async function handIn(run: ReviewRun) {
   }
 }
 
-/** The app ended during the upload, and the addresses for the files ended with it. */
+/** The app or the sign-in ended during the upload, and the addresses for the files ended with it. */
 async function findUpload(run: ReviewRun) {
   const { projectID, accountID: userID, createdAt } = run.record
   const since = Date.parse(createdAt) - CLOCK_DIFFERENCE_MS
   const isOlder = (project: { createdAt: string }) => Date.parse(project.createdAt) < since
   if (!projectID && !isOverdue(createdAt) && (await reviewProjects(run.cloud, { userID })).every(isOlder))
     await run.change({ phase: "preparing" })
-  else await fail(run, "应用退出时文稿还没有完整上传，尚未提交审稿")
+  else await fail(run, "文稿的上传中断了，尚未提交审稿")
 }
 
 async function submitWhenParsed(run: ReviewRun) {

@@ -90,6 +90,14 @@ test.each(["breaks", "ends early", "is stopped"])("what was said stays when the 
   expect(cloud.seen("POST", ROUNDTABLE)).toHaveLength(1)
 })
 
+test("of an endless discussion the beginning is kept, and its end still counts", async () => {
+  const { talk, agent } = await start()
+  const discussion = talk()
+  const long = "说".repeat(60_000)
+  await agent.send(event("content", { delta: long }) + event("content", { delta: long }) + event("done", {}))
+  expect(await discussion).toMatchObject({ status: "completed", answer: long, truncated: true })
+})
+
 test("nothing of a discussion is handed to the next account", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {})
   const { seen, talk, agent, client, cloud } = await start()

@@ -11,6 +11,10 @@ export interface ScholarEvent {
   data: unknown
 }
 
+/** Of each text and each list. The state is stored again and again while it grows. */
+const MAX_TEXT_LENGTH = 100_000
+const MAX_ENTRIES = 500
+
 type Change = (state: ScholarRunState, data: JsonRecord, text: string) => Partial<ScholarRunState>
 
 const answer: Change = (state, _, text) => ({ answer: state.answer + text })
@@ -53,8 +57,15 @@ export function advance(state: ScholarRunState, { name, data }: ServerEvent): Sc
   const record = recordOf(parseEventData(data))
   const run_id = textOf(record["run_id"]) || state.run_id
   const status = state.status === "interrupted" ? "running" : state.status
-  const change = CHANGES.get(name)?.({ ...state, status }, record, textIn(data))
-  return { ...state, status, ...(run_id && { run_id }), ...change }
+  const change = CHANGES.get(name)?.({ ...state, status }, record, textIn(data)) ?? {}
+  return { ...state, status, ...(run_id && { run_id }), ...(isTooLong(change) ? { truncated: true } : change) }
+}
+
+function isTooLong(change: Partial<ScholarRunState>) {
+  const { answer = "", speakers = [], interjections = [], billing_events = [], evidence = [] } = change
+  const texts = [answer, ...speakers.map(({ content }) => content)]
+  const lists = [speakers, interjections, billing_events, evidence]
+  return texts.some(({ length }) => length > MAX_TEXT_LENGTH) || lists.some(({ length }) => length > MAX_ENTRIES)
 }
 
 function withTurn(speakers: readonly ScholarTurn[], data: JsonRecord) {

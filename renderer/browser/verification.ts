@@ -2,29 +2,34 @@ import { createEffect, createSignal, onCleanup } from "solid-js"
 import { failed } from "#renderer/platform/failed.ts"
 import type { ResearchBridge } from "./bridge.ts"
 
-const WATCH_MS = 2500
+const PAUSE_MS = 2500
+const MAX_PAUSE_MS = 15_000
+/** A look takes this many times its own time as a pause, and so less than 1 % of a processor core. */
+const REST = 100
 
 /** True while the page seems to ask whether a human is there. It is looked at only while somebody can see it. */
-export function watchForVerification(bridge: ResearchBridge, isReady: () => boolean) {
+export function watchForVerification(bridge: Pick<ResearchBridge, "verification">, isReady: () => boolean) {
   const isVisible = createPageVisibility()
   const [isSuspected, setSuspected] = createSignal(false)
+
   createEffect(() => {
     if (!isReady()) return void setSuspected(false)
     if (!isVisible()) return
-    let isLooking = false
     let hasEnded = false
-    async function look() {
-      if (isLooking) return
-      isLooking = true
-      const reading = await bridge.verification().catch(failed("look for a verification"))
-      isLooking = false
-      if (reading && !hasEnded) setSuspected(reading.suspected)
-    }
-    const timer = setInterval(() => void look(), WATCH_MS)
+    let timer = setTimeout(look, PAUSE_MS)
     onCleanup(() => {
-      clearInterval(timer)
+      clearTimeout(timer)
       hasEnded = true
     })
+
+    async function look() {
+      const start = performance.now()
+      const reading = await bridge.verification().catch(failed("look for a verification"))
+      if (hasEnded) return
+      if (reading) setSuspected(reading.suspected)
+      const rest = (performance.now() - start) * REST
+      timer = setTimeout(look, Math.min(Math.max(rest, PAUSE_MS), MAX_PAUSE_MS))
+    }
   })
   return isSuspected
 }

@@ -48,7 +48,13 @@ const frame: FrameCalls = {
       view.src = source.address
     })
   },
-  remove: (page) => takeFrom(views, page)?.remove(),
+  remove(page) {
+    const view = takeFrom(views, page)
+    const hadFocus = view !== undefined && view === document.activeElement
+    view?.remove()
+    // With the focus in none of the pages, the browser drops whatever is typed. The first page is the app's.
+    if (hadFocus) views.values().next().value?.focus()
+  },
   place(next) {
     places = next
     for (const [page, { style }] of views) {

@@ -34,6 +34,8 @@ export const KNOWLEDGE_REQUESTS = {
   /** Without `pdf` when the source is something else. */
   "quorvel.resources.original":
     request<(target: KnowledgeOriginal) => Result<{ pdf?: Uint8Array<ArrayBuffer> }>>("quorvel-knowledge-original"),
+  /** For good. Only local services do it. */
+  "quorvel.resources.remove": request<(document: string) => Result<void>>("quorvel-knowledge-remove"),
   "quorvel.resources.progress":
     request<(uploads: readonly string[]) => Result<ResourceProgress[]>>("quorvel-knowledge-progress"),
 

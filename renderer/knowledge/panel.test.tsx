@@ -199,6 +199,23 @@ describe("browse", () => {
     await expect.element(page.getByText("正在解析…"), { timeout: 10_000 }).not.toBeInTheDocument()
   })
 
+  test("a document is removed after asking, and the list is read again", async () => {
+    const bridge = createKnowledgeBridge()
+    bridge.browse.mockResolvedValue(ok({ folders: [], documents: [knowledgeDocument("旧稿")], total: 1 }))
+    await openKnowledge({ bridge, isLocal: true })
+    await button("浏览").click()
+    await button("旧稿").click()
+    await button("移除").click()
+    const confirm = page.getByRole("dialog").getByRole("button", { name: "移除" })
+    bridge.remove.mockResolvedValueOnce(REFUSED)
+    await confirm.click()
+    await expect.element(page.getByRole("alert")).toHaveTextContent("没有移除，请重试。")
+    bridge.browse.mockResolvedValue(ok({ folders: [], documents: [], total: 0 }))
+    await confirm.click()
+    await expect.poll(titles).toEqual([])
+    expect(bridge.remove.mock.calls).toEqual([["旧稿"], ["旧稿"]])
+  })
+
   test("a public knowledge base is searched, and then counts as chosen", async () => {
     const { scope } = await openKnowledge({
       library: {

@@ -104,6 +104,7 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
             <KnowledgeBrowse
               bridge={props.bridge}
               scope={props.scope}
+              isLocal={props.isLocal}
               active={activeID()}
               onOpen={(doc, target) => panel.open({ kind: "doc", doc, target })}
               onSearchLibrary={panel.searchIn}
@@ -118,7 +119,14 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
           </Show>
           <Switch>
             <Match when={panel.item()} keyed>
-              {(item) => <KnowledgeDetail bridge={props.bridge} item={item} onClose={panel.close} />}
+              {(item) => (
+                <KnowledgeDetail
+                  bridge={props.bridge}
+                  item={item}
+                  onClose={panel.close}
+                  onRemoved={props.isLocal ? leaveRemoved : undefined}
+                />
+              )}
             </Match>
             <Match when={props.market && panel.marketItem()} keyed>
               {(item) => (
@@ -146,6 +154,11 @@ export function KnowledgePanel(props: KnowledgePanelProps) {
       </Show>
     </section>
   )
+
+  function leaveRemoved() {
+    panel.close()
+    void props.scope.load()
+  }
 
   function activeID() {
     const item = panel.item()

@@ -84,6 +84,7 @@ export function createKnowledgeBridge(library: Partial<KnowledgeLibrary> = {}) {
     browse: vi.fn<KnowledgeBridge["browse"]>(async () => ok({ folders: [], documents: [], total: 0 })),
     read: vi.fn<KnowledgeBridge["read"]>(async () => ({ ok: false, code: "service" })),
     original: vi.fn<KnowledgeBridge["original"]>(async () => ok({})),
+    remove: vi.fn<KnowledgeBridge["remove"]>(async () => ok(undefined)),
     progress: vi.fn<KnowledgeBridge["progress"]>(async () => ok([]))
   }
 }

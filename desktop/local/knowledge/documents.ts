@@ -40,6 +40,12 @@ const OF_DOCUMENT = "BETWEEN :sequence << 20 AND (:sequence << 20) + 1048575"
 export function createDocuments(database: Database) {
   const find = (id: string) => database.get<Document>(`${SELECT} WHERE id = ?`, id)
 
+  function get(id: string) {
+    const document = find(id)
+    if (!document) throw new HttpError("not_found", "文件不存在")
+    return document
+  }
+
   function removePassages({ sequence }: Document) {
     database.transaction(() => {
       database.run(`DELETE FROM knowledge_index WHERE rowid ${OF_DOCUMENT}`, { sequence })
@@ -89,12 +95,7 @@ export function createDocuments(database: Database) {
       )?.total ?? 0,
 
     find,
-
-    get(id: string) {
-      const document = find(id)
-      if (!document) throw new HttpError("not_found", "文件不存在")
-      return document
-    },
+    get,
 
     /** Empty unless it has been taken in. */
     text({ sequence, status }: Document) {
@@ -141,16 +142,28 @@ export function createDocuments(database: Database) {
         addPassages(document, passages.slice(at, at + BATCH), at)
         await setImmediate()
       }
-      database.run(
+      const { changes } = database.run(
         "UPDATE knowledge_document SET status = 'success', message = ? WHERE id = ?",
         notice ?? null,
         document.id
       )
+      // It was removed meanwhile, and the next document may get its sequence.
+      if (changes === 0) removePassages(document)
     },
 
     fail(document: Document, message: string) {
       removePassages(document)
       database.run("UPDATE knowledge_document SET status = 'failed', message = ? WHERE id = ?", message, document.id)
+    },
+
+    /** Answers what it was. */
+    remove(id: string) {
+      const document = get(id)
+      database.transaction(() => {
+        removePassages(document)
+        database.run("DELETE FROM knowledge_document WHERE id = ?", id)
+      })
+      return document
     },
 
     hashes: () => new Set(database.all<{ hash: string }>("SELECT hash FROM knowledge_document").map(({ hash }) => hash))

@@ -27,6 +27,8 @@ export function createOriginals(directory: string, knownHashes: () => ReadonlySe
   return {
     pathOf,
 
+    remove: (hash: string) => rm(pathOf(hash), { force: true }),
+
     /** Whole or not at all, and on disk when it answers. */
     async store(bytes: Uint8Array) {
       // What has no document yet must not be swept away.

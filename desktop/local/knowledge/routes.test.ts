@@ -155,6 +155,25 @@ test("an upload is refused whole, and the same content is kept once", async () =
   expect([again, await listed()]).toEqual([first, 1])
 })
 
+test("a removed document is found no more, also when it was just being taken in, and its copy is gone", async () => {
+  const local = await openLocal()
+  const { add, send, post, passages } = libraryOf(local)
+  const remove = (doc_id: string | undefined) => post("/knowledgebase/doc/delete", { doc_id })
+  const [first] = await add({ "甲.txt": "图像分割" })
+  await add({ "甲.md": "图像分割" }, "")
+  expect(await remove(first?.id)).toMatchObject({ status: 200 })
+  expect(await remove(first?.id)).toMatchObject({ status: 404 })
+  expect((await passages("图像")).total).toBe(0)
+  const copies = () => readdirSync(join(local.directory, "originals"))
+  expect(copies()).toHaveLength(1)
+
+  const { task_ids } = Uploaded.parse((await send({ "乙.txt": "图像。\n".repeat(100_000) }, BASE)).body)
+  await remove(task_ids[0])
+  await add({ "丙.txt": "绿地" })
+  expect((await passages("图像")).total).toBe(0)
+  expect(copies()).toHaveLength(2)
+})
+
 test("an uploaded file belongs to no knowledge base: it is read, and not searched", async () => {
   const { add, post, passages } = libraryOf(await openLocal())
   const cell = (text: string) => `<w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`

@@ -137,6 +137,13 @@ export function knowledgeRoutes({ knowledge, files }: { knowledge: Knowledge; fi
       return addressOf("knowledge-texts", document)
     }),
 
+    route("POST", "/knowledgebase/doc/delete", async ({ json }) => {
+      const { doc_id } = await json(z.object({ doc_id: z.string() }))
+      const { hash } = documents.remove(doc_id)
+      if (!documents.hashes().has(hash)) await originals.remove(hash)
+      return {}
+    }),
+
     route("POST", "/knowledgebase/temporary/list", () =>
       documents.list(null, { offset: 0, limit: 1000 }).map(recordOf)
     ),

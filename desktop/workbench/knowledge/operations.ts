@@ -75,6 +75,9 @@ export function knowledgeOperations(started: Promise<KnowledgeRuntime>) {
       // A copy: a small buffer is a view of Node's pool, all of which would travel to the page.
       return isPdf(bytes) ? { pdf: new Uint8Array(bytes) } : {}
     }),
+    "quorvel.resources.remove": serve(async (client, options, doc_id) => {
+      await client.request("POST", "/knowledgebase/doc/delete", { ...options, payload: { doc_id } })
+    }),
     "quorvel.resources.progress": serve(async (client, options, uploads) =>
       resourceProgress(await client.progress(uploads, options), uploads)
     ),

@@ -3,10 +3,17 @@ import { FILE_LIMIT } from "#common/cloud/knowledge.ts"
 import { LibraryEmpty } from "#renderer/documents/library/notices.tsx"
 import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { KnowledgeBridge } from "../bridge.ts"
 import type { KnowledgeScope } from "../scope/scope.ts"
+import { RemoveButton } from "../work/remove.tsx"
 
 /** The uploaded files, of which the agent may read the chosen ones. */
-export function KnowledgeFiles(props: { scope: KnowledgeScope }) {
+export function KnowledgeFiles(props: {
+  bridge: KnowledgeBridge
+  scope: KnowledgeScope
+  /** Only local services remove them. */
+  isLocal: boolean
+}) {
   const { t } = useLanguage()
   const files = () => props.scope.state.library?.files ?? []
   const chosen = () => props.scope.state.selection.documents
@@ -27,6 +34,9 @@ export function KnowledgeFiles(props: { scope: KnowledgeScope }) {
               >
                 {name || t("quorvel.knowledge.untitled")}
               </Checkbox>
+              <Show when={props.isLocal}>
+                <RemoveButton bridge={props.bridge} document={{ id, name }} onRemoved={() => void props.scope.load()} />
+              </Show>
             </li>
           )}
         </For>

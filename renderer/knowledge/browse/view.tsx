@@ -21,6 +21,7 @@ import "./view.css"
 interface KnowledgeBrowseProps {
   bridge: KnowledgeBridge
   scope: KnowledgeScope
+  isLocal: boolean
   /** The document that is open. */
   active: string | undefined
   onOpen: (document: KnowledgeDocument, target: KnowledgeDocumentTarget) => void
@@ -59,7 +60,7 @@ export function KnowledgeBrowse(props: KnowledgeBrowseProps) {
           )}
         </Show>
         <Show when={browser.library() === FILES}>
-          <KnowledgeFiles scope={props.scope} />
+          <KnowledgeFiles bridge={props.bridge} scope={props.scope} isLocal={props.isLocal} />
         </Show>
       </div>
     </div>

@@ -11,6 +11,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { KnowledgeBridge } from "../bridge.ts"
 import { WorkLine } from "../work/line.tsx"
 import { Marked } from "../work/marked.tsx"
+import { RemoveButton } from "../work/remove.tsx"
 import { DocumentState } from "../work/state.tsx"
 import { createKnowledgeDetail, type KnowledgeDetailController } from "./controller.ts"
 import { describeItem, type KnowledgeDetailItem } from "./item.ts"
@@ -23,6 +24,8 @@ interface KnowledgeDetailProps {
   /** Read once: another item gets another view. */
   item: KnowledgeDetailItem
   onClose: () => void
+  /** Absent where a document can't be removed. */
+  onRemoved: (() => void) | undefined
 }
 
 export function KnowledgeDetail(props: KnowledgeDetailProps) {
@@ -60,7 +63,7 @@ export function KnowledgeDetail(props: KnowledgeDetailProps) {
             <For each={types}>{(type) => <Tag>{type}</Tag>}</For>
           </p>
         </Show>
-        <Actions detail={detail} item={item} />
+        <Actions {...props} detail={detail} />
         <Notice detail={detail} />
         {item.kind === "hit" ? <Passages detail={detail} item={item} /> : <Text detail={detail} document={item.doc} />}
       </article>
@@ -68,7 +71,7 @@ export function KnowledgeDetail(props: KnowledgeDetailProps) {
   )
 }
 
-function Actions(props: { detail: KnowledgeDetailController; item: KnowledgeDetailItem }) {
+function Actions(props: KnowledgeDetailProps & { detail: KnowledgeDetailController }) {
   const { t } = useLanguage()
   const isOpening = () => props.detail.state.opening
   return (
@@ -92,6 +95,11 @@ function Actions(props: { detail: KnowledgeDetailController; item: KnowledgeDeta
           </Show>
           {t(isOpening() ? "quorvel.knowledge.previewing" : "quorvel.knowledge.preview")}
         </Button>
+      </Show>
+      <Show when={props.item.kind === "doc" && props.onRemoved && props.item.doc}>
+        {(document) => (
+          <RemoveButton bridge={props.bridge} document={document()} onRemoved={() => props.onRemoved?.()} />
+        )}
       </Show>
     </div>
   )

@@ -77,6 +77,11 @@ const texts = {
   "quorvel.knowledge.previewNote": "Shows the original PDF here",
   "quorvel.knowledge.passages": "Passages",
   "quorvel.knowledge.passagePage": "See page {{page}} of the original",
+  "quorvel.knowledge.remove": "Remove",
+  "quorvel.knowledge.removeTitle": "Remove this document from the knowledge base?",
+  "quorvel.knowledge.removeNote":
+    "The copy in the knowledge base is deleted as well. The file in your own folder stays.",
+  "quorvel.knowledge.removeFailed": "It wasn’t removed. Try again.",
   "quorvel.knowledge.summary": "Summary",
   "quorvel.knowledge.readContent": "Read the text",
   "quorvel.knowledge.content": "Text",

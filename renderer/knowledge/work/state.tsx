@@ -1,6 +1,5 @@
 import { Show } from "solid-js"
 import type { KnowledgeDocument } from "#common/cloud/knowledge.ts"
-import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 
@@ -12,9 +11,7 @@ export function DocumentState(props: { document: Pick<KnowledgeDocument, "state"
     <Show when={props.document.message || (isWaiting() && t("quorvel.knowledge.waiting"))}>
       {(text) => (
         <p data-slot="document-state" data-state={props.document.state}>
-          <Show when={isWaiting()} fallback={<Icon name="circle-alert" size="small" />}>
-            <LoaderV2 width={14} height={14} />
-          </Show>
+          <Icon name={isWaiting() ? "queued" : "circle-alert"} size="small" />
           {text()}
         </p>
       )}

@@ -27,7 +27,8 @@ export function snippet(text: string, phrases: readonly string[]) {
   const place = places.find((index) => index !== undefined) ?? 0
   const from = beginningOf(text, place)
   const part = text.slice(from, from + LENGTH).toWellFormed()
-  return (from > 0 ? "…" : "") + (marked(part, phrases) ?? escapeHtml(part))
+  const html = marked(part, phrases) ?? escapeHtml(part)
+  return `${from > 0 ? "…" : ""}${html}${from + part.length < text.length ? "…" : ""}`
 }
 
 /** Of a word. */

@@ -1,0 +1,57 @@
+import { createSignal } from "solid-js"
+import { IconButton } from "#renderer/kit/control/button.tsx"
+import { ConfirmationDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
+import { failed } from "#renderer/platform/failed.ts"
+import { useLanguage } from "#renderer/platform/language/language.tsx"
+import type { KnowledgeBridge } from "../bridge.ts"
+
+/** Takes a document out of the knowledge base for good, after asking. */
+export function RemoveButton(props: {
+  bridge: Pick<KnowledgeBridge, "remove">
+  document: { id: string; name?: string | undefined }
+  onRemoved: () => void
+}) {
+  const { t } = useLanguage()
+  const [isOpen, setOpen] = createSignal(false)
+  const [isBusy, setBusy] = createSignal(false)
+  const [hasFailed, setFailed] = createSignal(false)
+
+  function ask() {
+    setFailed(false)
+    setOpen(true)
+  }
+
+  async function remove() {
+    setBusy(true)
+    const answer = await props.bridge.remove(props.document.id).catch(failed("remove a document"))
+    setBusy(false)
+    if (!answer?.ok) return setFailed(true)
+    setOpen(false)
+    props.onRemoved()
+  }
+
+  return (
+    <>
+      <IconButton
+        variant="ghost-muted"
+        size="large"
+        icon="trash"
+        aria-label={t("quorvel.knowledge.remove")}
+        title={t("quorvel.knowledge.remove")}
+        onClick={ask}
+      />
+      <ConfirmationDialogV2
+        open={isOpen()}
+        title={t("quorvel.knowledge.removeTitle")}
+        description={t("quorvel.knowledge.removeNote")}
+        target={props.document.name}
+        error={hasFailed() ? t("quorvel.knowledge.removeFailed") : undefined}
+        busy={isBusy()}
+        confirmLabel={t("quorvel.knowledge.remove")}
+        cancelLabel={t("common.cancel")}
+        onConfirm={() => void remove()}
+        onCancel={() => setOpen(false)}
+      />
+    </>
+  )
+}

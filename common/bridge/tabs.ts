@@ -81,6 +81,8 @@ export const TABS_REQUESTS = {
   "quorvel.workspaceTabs.refresh": request<(id: string) => void>("workspace-tabs-refresh"),
   /** Has the page save first, unless `discard` is set. True when the page is gone. */
   "quorvel.workspaceTabs.close": request<(id: string, discard: boolean) => boolean>("workspace-tabs-close"),
+  /** Ends a `close` that still waits for the page to save. */
+  "quorvel.workspaceTabs.keep": request<(id: string) => void>("workspace-tabs-keep"),
   "quorvel.workspaceTabs.completeSelection": request<(requestID: string, accepted: boolean) => void>(
     "workspace-tabs-selection-complete"
   )

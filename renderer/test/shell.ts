@@ -28,6 +28,7 @@ export const createTabsHost = () => ({
   activate: vi.fn(async () => true),
   resize: vi.fn(async () => {}),
   close: vi.fn<TabsHost["close"]>(async () => true),
+  keep: vi.fn<TabsHost["keep"]>(async () => {}),
   hide: vi.fn(async () => {}),
   refresh: vi.fn(async (_tabID: string) => {}),
   subscribe: vi.fn<TabsHost["subscribe"]>(() => () => {}),

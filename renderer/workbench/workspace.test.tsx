@@ -135,6 +135,20 @@ describe("tabs", () => {
     expect(shell.workspace.state.tabs).toEqual([])
   })
 
+  test("a page that takes long to save can be kept after all", async () => {
+    const [{ bridge, workspaceTabs }, saving] = [createDesktop(), Promise.withResolvers<boolean>()]
+    const close = () => saving.promise
+    const keep = vi.fn(async (_: string) => saving.resolve(false))
+    const { shell } = await openWorkspace({ bridge: { ...bridge, workspaceTabs: { ...workspaceTabs, close, keep } } })
+    const id = shell.workspace.open({ module: "writing", targetID: "引言", title: "引言" })
+    shell.workspace.patch(id, { dirty: true })
+    await closeTab("引言")
+    await button("保存并关闭").click()
+    await button("取消").click()
+    await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
+    expect([keep.mock.calls, shell.workspace.active()?.id]).toEqual([[[id]], id])
+  })
+
   test("the last tab takes over from one that closes, not the first that the list would choose", async () => {
     const { shell } = await openWorkspace()
     for (const title of ["引言", "方法", "结论"]) shell.workspace.open({ module: "latex", targetID: title, title })

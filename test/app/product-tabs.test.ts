@@ -92,6 +92,19 @@ test("a document is saved before its tab closes or the app quits, and nothing wa
   expect([await closing, saved()]).toEqual([true, ["样地", "城市热岛", "城市热岛效应"]])
   await expect.poll(() => saving.page.isClosed()).toBe(true)
 
+  const leaving = await openDocument("附录")
+  await leaving.page.close()
+  await refresh.click()
+  await expect.poll(products.isShown).toBe(true)
+  const [again, tabs] = [
+    await products.desk.app.pageAt(new RegExp(leaving.document.id)),
+    products.desk.page.getByRole("tab")
+  ]
+  const count = await tabs.count()
+  await again.evaluate(`for (let number = 0; number < 60; number++) qvWorkspace.open("t" + number)`)
+  await products.desk.app.pageAt(/doc=t0/)
+  expect(await tabs.count()).toBe(count + 1)
+
   const last = await openDocument("结论")
   await last.type("蒸散")
   await products.desk.app.close()

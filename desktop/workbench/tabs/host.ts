@@ -91,6 +91,7 @@ export function workspaceTabs(started: Promise<DesktopRuntime>) {
     "quorvel.workspaceTabs.hide": ({ window }) => tabsOf(window).hide(),
     "quorvel.workspaceTabs.refresh": ({ window }, id) => tabsOf(window).refresh(id),
     "quorvel.workspaceTabs.close": ({ window }, id, discard) => tabsOf(window).close(id, discard === true),
+    "quorvel.workspaceTabs.keep": ({ window }, id) => tabsOf(window).keep(id),
     "quorvel.workspaceTabs.completeSelection": ({ window }, requestID, accepted) =>
       relay.complete(window, requestID, accepted === true)
   } satisfies Pick<Handlers, keyof typeof TABS_REQUESTS>

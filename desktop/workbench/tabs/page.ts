@@ -26,7 +26,8 @@ export interface TabPageInput {
   onArrive(targetID: string | undefined): void
   /** Answers whether the conversation has taken the instruction. */
   onInstruction(documentID: string, instruction: unknown): Promise<boolean>
-  onGone(): void
+  /** `isAsked` is false for a page that has closed itself. */
+  onGone(isAsked: boolean): void
 }
 
 /** The error itself names the address, whose query may hold a token. */
@@ -52,6 +53,7 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
   })
   const page = view.webContents
   const saving = createSaving(page)
+  let isClosing = false
 
   /** On its way through the sign-in pages it speaks for no product. */
   const isAtHome = () => isProductPage(products.urls, module, page.getURL())
@@ -71,7 +73,7 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
   page.on("page-title-updated", (_event, title) => {
     if (module === "review" && !state.targetID) change({ title })
   })
-  page.once("destroyed", input.onGone)
+  page.once("destroyed", () => input.onGone(isClosing))
   keepInProduct(page, { products, module, shown: () => state.targetID, onOpen: input.onOpen })
 
   page.ipc.on(FROM_PAGE.state, (_, told: unknown) => {
@@ -158,13 +160,17 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
       return (await saving.save(limitMs)) && (!state.dirty || saving.save(end - Date.now()))
     },
 
+    /** Whoever waits for it is told that nothing was saved. */
+    stopSaving: saving.end,
+
     /** False when the page objects, which it can't when its changes are discarded. */
     async close(discard: boolean) {
       if (page.isDestroyed()) return true
       const outcome = Promise.withResolvers<boolean>()
       page.once("destroyed", () => outcome.resolve(true)).once("will-prevent-unload", () => outcome.resolve(false))
+      isClosing = true
       page.close({ waitForBeforeUnload: !discard && !page.isCrashed() })
-      return outcome.promise
+      return (isClosing = await outcome.promise)
     }
   }
   return self

@@ -34,7 +34,7 @@ export function createSaving(page: WebContents) {
   page.on("did-navigate", end).on("unresponsive", end).on("render-process-gone", end).once("destroyed", end)
 
   return {
-    /** For a document that has been replaced by an error. */
+    /** For a document that has been replaced by an error, and for a user who won't wait. */
     end,
     /** True when the page has saved everything. A page without a handler answers false at once. */
     async save(limitMs: number) {

@@ -22,6 +22,9 @@ export interface WindowTabsInput {
   onInstruction(tabID: string, documentID: string, instruction: unknown): Promise<boolean>
 }
 
+/** A page that asks for hundreds of tabs at once would freeze the app's own. */
+const OPEN_PAUSE_MS = 500
+
 export function createWindowTabs(window: BrowserWindow, input: WindowTabsInput) {
   const stage = stageOf(window)
   /** A page that several conversations show has a tab, and so an id, in each. */
@@ -30,6 +33,7 @@ export function createWindowTabs(window: BrowserWindow, input: WindowTabsInput) 
   const orphans = new Set<TabPage>()
   /** The tab that has asked for the region last. */
   let currentID = ""
+  let openedAt = 0
 
   const all = () => [...new Set([...pages.values(), ...orphans])]
   const idsOf = (page: TabPage) => [...pages.keys()].filter((id) => pages.get(id) === page)
@@ -91,7 +95,9 @@ export function createWindowTabs(window: BrowserWindow, input: WindowTabsInput) 
       ...prepared,
       onChange: (patch) => idsOf(page).forEach((tabID) => input.emit({ tabID, patch })),
       onOpen(targetID, title) {
-        if (isShown(page)) input.emit({ tabID: currentID, open: { module, targetID, ...(title && { title }) } })
+        if (!isShown(page) || Date.now() - openedAt < OPEN_PAUSE_MS) return
+        openedAt = Date.now()
+        input.emit({ tabID: currentID, open: { module, targetID, ...(title && { title }) } })
       },
       async onArrive(targetID) {
         if (isShown(page)) input.onDocument(page.documentID())
@@ -100,9 +106,12 @@ export function createWindowTabs(window: BrowserWindow, input: WindowTabsInput) 
       },
       onInstruction: async (documentID, instruction) =>
         isShown(page) && input.onInstruction(currentID, documentID, instruction),
-      onGone() {
+      onGone(isAsked) {
         if (isShown(page)) stage.hide("tab")
-        for (const id of idsOf(page)) pages.delete(id)
+        for (const tabID of idsOf(page)) {
+          pages.delete(tabID)
+          if (!isAsked) input.emit({ tabID, patch: { dirty: false, loading: false, failed: true } })
+        }
         orphans.delete(page)
       }
     })
@@ -132,6 +141,7 @@ export function createWindowTabs(window: BrowserWindow, input: WindowTabsInput) 
     open,
     activate,
     close,
+    keep: (id: string) => pages.get(id)?.stopSaving(),
     resize(id: string, bounds: PageBounds) {
       if (currentID === id) stage.resize("tab", bounds)
     },

@@ -119,6 +119,8 @@ export function createProductPage(id: ProductID, { products, partition, onState,
     if (isMainFrame && code !== ABORTED) fail()
   })
   page.on("render-process-gone", fail)
+  // The page has closed itself. Its place is asked for anew.
+  page.once("destroyed", () => onState({ ...state, loading: false, failed: true }))
   page.on("did-finish-load", () => void adapt().catch(logFailure("view", "failed to adapt a product's page")))
 
   /** Style sheets and scripts go with the document, so this runs after every load. */

@@ -45,10 +45,10 @@ export function NativeWorkspaceTab(props: { tab: WorkspaceTab; active: boolean; 
     workspace.patch(props.tab.id, { loading: false, failed: true })
   }
 
+  /** What has closed itself is made anew by showing it. */
   function refresh() {
-    if (isOpened) return void props.views.refresh(props.tab.id).catch(fail)
     workspace.patch(props.tab.id, { loading: true, failed: false })
-    show()
+    props.views.refresh(props.tab.id).then(show, fail)
   }
 
   return (

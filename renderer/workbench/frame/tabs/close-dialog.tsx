@@ -2,6 +2,7 @@ import { createMemo } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
 import { DialogDescription } from "#renderer/kit/dialog/frame.tsx"
+import { failed } from "#renderer/platform/failed.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useShell } from "../../shell/context.ts"
 import type { WorkspaceTab } from "../../tabs/tab.ts"
@@ -9,7 +10,8 @@ import { tabLabel } from "./label.ts"
 
 /** Asks about a tab with unsaved changes before it is closed, and again when closing it has failed. */
 export function CloseTabDialog(props: { confirmID: string; onSettled: () => void }) {
-  const [{ workspace }, { t }] = [useShell(), useLanguage()]
+  const [{ workspace, native }, { t }] = [useShell(), useLanguage()]
+  let isCancelled = false
   const isBusy = () => workspace.state.closingID !== ""
   // The store forgets a failure when the next attempt begins; the dialog stays with its tab meanwhile.
   const tab = createMemo<WorkspaceTab | undefined>((before) => {
@@ -23,10 +25,15 @@ export function CloseTabDialog(props: { confirmID: string; onSettled: () => void
 
   async function close(discard: boolean) {
     const id = tab()?.id
+    isCancelled = false
     if (id && (await workspace.close(id, discard))) props.onSettled()
+    else if (isCancelled) cancel()
   }
 
   function cancel() {
+    // Without a connection, a product's page may go on trying to save for minutes.
+    isCancelled = isBusy()
+    if (isCancelled) return void native?.workspaceTabs?.keep(workspace.state.closingID).catch(failed("keep a tab open"))
     props.onSettled()
     workspace.dismissError()
   }
@@ -41,7 +48,7 @@ export function CloseTabDialog(props: { confirmID: string; onSettled: () => void
       closeLabel={t("quorvel.close")}
       footer={
         <>
-          <Button size="small" variant="ghost" disabled={isBusy()} onClick={cancel}>
+          <Button size="small" variant="ghost" onClick={cancel}>
             {t("common.cancel")}
           </Button>
           <Button size="small" variant="outline" disabled={isBusy()} onClick={() => void close(true)}>

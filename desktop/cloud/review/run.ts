@@ -13,6 +13,7 @@ import type { Cloud } from "../settings.ts"
 import { reviewBilling, reviewTasks } from "./charge.ts"
 import type { ReviewSource } from "./manuscript/source.ts"
 import { isReviewID, reviewProjects, reviewUploadProgress, uploadReview } from "./product.ts"
+import { GIVE_UP_AFTER_MS } from "./store.ts"
 
 export interface ReviewRun {
   cloud: Cloud
@@ -26,8 +27,6 @@ export interface ReviewRun {
 /** Of a task of the product, which may use any of these words. */
 const SUCCEEDED: unknown[] = ["completed", "success", "succeeded", "done"]
 const FAILED: unknown[] = ["failed", "error", "cancelled", "timeout"]
-/** After this time, what the product does not know of will not come. */
-const GIVE_UP_AFTER_MS = 24 * 60 * 60 * 1000
 /** A task that has just been made may not be known everywhere yet. */
 const MISSING_AFTER_MS = 60 * 60 * 1000
 /** Between this computer and the product. */

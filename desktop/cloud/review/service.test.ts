@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from "node:crypto"
-import { readFileSync, writeFileSync } from "node:fs"
+import { globSync, readFileSync, utimesSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, onTestFinished, test, vi } from "vitest"
 import type { ManuscriptReviewRecord } from "#common/cloud/review.ts"
@@ -37,6 +37,7 @@ async function start() {
     product,
     launch,
     projectID,
+    file,
     request: {
       projectID,
       accountID: "user-1",
@@ -194,13 +195,18 @@ test("a review waits for its account, and is never followed in the name of anoth
   await eventually(() => expect(records()).toMatchObject([{ phase: "completed" }]))
 })
 
-test("records that are not this review's own are neither read nor replaced", async () => {
-  const { launch, request, write, records, projectID } = await start()
+test("records that are not this review's own are neither read nor replaced, and stand aside after a day", async () => {
+  const { launch, request, write, records, projectID, file } = await start()
   write({ ...request, phase: "completed" })
   const reviews = launch()
   await expect(reviews.start(request)).rejects.toThrow("请保留记录")
   await expect(reviews.restore(projectID, "user-1")).rejects.toThrow("请保留记录")
   expect(records()).toHaveLength(1)
+
+  const yesterday = new Date(Date.now() - DAY_MS - 1000)
+  utimesSync(file, yesterday, yesterday)
+  expect(await reviews.start(request)).toMatchObject({ phase: "preparing" })
+  expect(globSync(`${file}.[0-9]*`)).toHaveLength(1)
 })
 
 test("without a review product a review is refused at once", async () => {

@@ -1,6 +1,6 @@
 // The reviews of one document, oldest first. Two windows or processes can't begin two of them at once.
 
-import { readFile } from "node:fs/promises"
+import { readFile, rename, stat } from "node:fs/promises"
 import { isReviewRunning, type ManuscriptReviewRecord, REVIEW_PHASES, type ReviewPhase } from "#common/cloud/review.ts"
 import { isRecord, parseJson } from "#common/json.ts"
 import { keyedPath } from "../conversation/record.ts"
@@ -11,6 +11,9 @@ import { isReviewID, reviewBase } from "./product.ts"
 
 export type ReviewKind = "word" | "latex"
 export type ReviewStore = ReturnType<typeof wordReviewStore>
+
+/** After this time, what the product does not know of will not come. */
+export const GIVE_UP_AFTER_MS = 24 * 60 * 60 * 1000
 
 type KnownID = "projectID" | "parseTaskID" | "taskID"
 
@@ -44,6 +47,14 @@ export function wordReviewStore(cloud: Cloud, accountID: string, documentID: str
     return records
   }
 
+  /** Such records are kept, but by then nothing that they may tell of stands in the way of a new review. */
+  async function setAside(error: unknown): Promise<ManuscriptReviewRecord[]> {
+    const isUnreadable = error instanceof Error && error.message === UNREADABLE
+    if (!isUnreadable || Date.now() - (await stat(file)).mtimeMs < GIVE_UP_AFTER_MS) throw error
+    await rename(file, `${file}.${Date.now()}`)
+    return []
+  }
+
   return {
     key: file,
     scope,
@@ -51,7 +62,7 @@ export function wordReviewStore(cloud: Cloud, accountID: string, documentID: str
     /** The review that this request has begun before, or one that is running, goes before a new one. */
     admit: (record: ManuscriptReviewRecord) =>
       locked(cloud, async () => {
-        const records = await read()
+        const records = await read().catch(setAside)
         const same = records.find(({ requestID }) => requestID === record.requestID)
         if (same && (same.goal !== record.goal || same.sourceVersion !== record.sourceVersion))
           throw new Error("请求编号已用于其他审稿参数")

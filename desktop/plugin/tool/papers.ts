@@ -6,11 +6,12 @@ import { MODEL_EXCERPT } from "#desktop/cloud/papers/result.ts"
 import { tool, toRead } from "./tool.ts"
 
 const { from_year, to_year } = paperSearchInput.shape
+const SOURCES = PUBLIC_SOURCES.join(" and ")
 
 /** A cloud searches more sources than the public ones. */
 export const papersTool = ({ hasCloud }: { hasCloud: boolean }) =>
   tool({
-    description: `Searches academic papers by their metadata, at ${PUBLIC_SOURCES.join(" and ")}${hasCloud ? ", and in the sources of the account" : ""}. A query that is only 《a title》 looks for that paper. limit counts for each source.
+    description: `Searches academic papers by their metadata, at ${SOURCES}${hasCloud ? ", and in the sources of the account" : ""}. ${SOURCES} know papers by their English titles and abstracts: search them in English. A query that is only 《a title》 looks for that paper. limit counts for each source.
 Cite what you use as [@cite], with the cite of its row. A source with an error was not searched: that is not the same as no results.`,
     args: {
       query: z.string().check(z.trim(), z.minLength(1), z.maxLength(1000)),

@@ -11,12 +11,16 @@ import "./view.css"
 export function UploadStatus(props: {
   bridge: KnowledgeBridge
   uploads: readonly string[]
+  /** By id, for files that the service does not know. */
+  names: ReadonlyMap<unknown, string>
   /** Files that the service did not take. */
   refused?: readonly ResourceProgress[]
 }) {
   // oxlint-disable-next-line solid/reactivity -- the window has one bridge
   const state = createUploadProgress(props.bridge, () => props.uploads)
-  return <ResourceProgressView progress={[...state.files, ...(props.refused ?? [])]} />
+  const files = () =>
+    state.files.map((file) => ({ ...file, name: (file.status === "UNKNOWN" && props.names.get(file.id)) || file.name }))
+  return <ResourceProgressView progress={[...files(), ...(props.refused ?? [])]} />
 }
 
 const STATES = {

@@ -40,7 +40,7 @@ export const knowledgeUpload = tool({
 })
 
 export const uploadProgress = tool({
-  description: `Tells how the parsing of uploaded files has ended, and waits for it up to half a minute. A FAILED file can't be searched: tell the user its message. If ended is false, call it again.`,
+  description: `Tells how the parsing of uploaded files has ended, and waits for it up to half a minute. Tell the user the message of each file that has one: a FAILED file can't be searched at all, another one not in all its pages. If ended is false, call it again.`,
   args: { task_ids: z.array(z.string()).check(z.minLength(1), z.maxLength(MOST_FILES)) },
   ask: () => toRead("knowledge:list"),
   async call({ task_ids }, { client, options }) {

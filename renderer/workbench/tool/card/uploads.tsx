@@ -7,6 +7,8 @@ import { firstText, recordsOf, textsOf } from "../call.ts"
 
 export interface Uploads {
   ids: readonly string[]
+  /** By id, as the service no longer knows a file that has been removed. */
+  names: ReadonlyMap<unknown, string>
   /** These never arrived. */
   refused: readonly ResourceProgress[]
 }
@@ -22,12 +24,20 @@ export function uploadsOf(tool: string, output: unknown): Uploads | undefined {
     const [title = "", message] = [firstText(name), firstText(error)]
     return message ? [{ id: title, name: title, status: "FAILED", progress: 100, message }] : []
   })
-  return ids.length > 0 ? { ids, refused } : undefined
+  const names = new Map(recordsOf(items).map(({ task_id, id, name }) => [task_id ?? id, firstText(name) ?? ""]))
+  return ids.length > 0 ? { ids, names, refused } : undefined
 }
 
 /** What has become of the files since. */
 export const UploadDetails = (props: { uploads: Uploads }) => (
   <Show when={usePlatform().quorvel?.resources}>
-    {(bridge) => <UploadStatus bridge={bridge()} uploads={props.uploads.ids} refused={props.uploads.refused} />}
+    {(bridge) => (
+      <UploadStatus
+        bridge={bridge()}
+        uploads={props.uploads.ids}
+        names={props.uploads.names}
+        refused={props.uploads.refused}
+      />
+    )}
   </Show>
 )

@@ -96,6 +96,9 @@ async function submitWhenParsed(run: ReviewRun) {
 async function submit(run: ReviewRun) {
   const { cloud, change, stop } = run
   const { projectID, goal, accountID: userID } = run.record
+  // The agent can see the project too, and may have been quicker.
+  const earlier = await knownTask(run).catch(() => undefined)
+  if (earlier) return change({ phase: "reviewing", taskID: earlier })
   stop.throwIfAborted()
   await signedInUser(cloud, userID, "账号已切换，未提交审稿")
   await change({ phase: "submitting", submittedAt: new Date().toISOString() })
@@ -121,7 +124,7 @@ async function findReview(run: ReviewRun) {
   else if (phase !== "unconfirmed") await run.change({ phase: "unconfirmed" })
 }
 
-/** Nothing else is submitted for the project, so any review of it is this one. */
+/** The project holds this manuscript only, so any review of it will do. */
 async function knownTask({ cloud, record }: ReviewRun) {
   if (!record.projectID) return undefined
   const tasks = await reviewTasks(cloud, record).catch((error: unknown) => {

@@ -136,6 +136,17 @@ test.each([
   expect(product.count().submitted).toBe(1)
 })
 
+test("a manuscript whose review the agent has asked for meanwhile is not submitted again", async () => {
+  const { product, launch, request, records } = await start()
+  product.state.parsing = "processing"
+  await launch().start(request)
+  await eventually(() => expect(records()).toMatchObject([{ phase: "parsing" }]))
+  product.tasks.set("review-1", "task-of-agent")
+  product.state.parsing = "completed"
+  await eventually(() => expect(records()).toMatchObject([{ phase: "completed", taskID: "task-of-agent" }]))
+  expect(product.count().submitted).toBe(0)
+})
+
 test.each([
   ["is lost", 502],
   ["refuses the network's repetition", 409]

@@ -74,12 +74,15 @@ async function operationOf(
 /** Only for the tools whose doing is known: others ask under the same names. */
 async function readOperation(directory: string, { permission, metadata }: PermissionRequest, operation: ToolOperation) {
   const { tool, input } = operation
-  if (permission === "bash" && tool === "bash" && typeof input["command"] === "string")
-    return { terminal: await terminalEvidence(directory, input["command"], textOf(input["workdir"])) }
+  // A plugin may have changed what the tool was called with. The request tells what it will do.
+  if (permission === "bash" && tool === "bash") {
+    const command = textOf(input["command"])
+    if (command === undefined || metadata["command"] !== command) return undefined
+    return { terminal: await terminalEvidence(directory, command, textOf(input["workdir"])) }
+  }
 
   const path = operationPath(directory, operation)
   const isKnown = permission === "read" ? tool === "read" : permission === "edit" && tool !== "read"
-  // A plugin may have changed what the tool was called with.
   if (path === undefined || !isKnown || metadata["filepath"] !== path) return undefined
   if (permission === "read") return { pathsVerified: await verifyPaths(directory, [path], "read") }
   const pathsVerified = await verifyPaths(directory, [path], "edit")

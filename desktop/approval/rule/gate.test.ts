@@ -51,6 +51,9 @@ test.each<[string, Partial<ApprovalEvidence>, string?]>([
   ["git's hooks", edits(".GIT/hooks/pre-commit"), "认证资料"],
   ["a shell's start file", edits(".bashrc"), "自动运行"],
   ["a name that some disks shorten", edits(".bashrc. "), "自动运行"],
+  ["a name with an old letter", edits("AGENTſ.md"), "自动运行"],
+  ["the stream that is the file itself", edits("kestrune.json::$DATA"), "认证资料"],
+  ["what a statistics program runs at its start", edits("数据/profile.do"), "自动运行"],
 
   ["a search", open("https://papers.test/search?q=%E5%9F%8E%E5%B8%82%E7%BB%BF%E5%9C%B0")],
   ["an address with a token", open("https://papers.test/?token=1"), "认证"],
@@ -63,15 +66,32 @@ test.each<[string, Partial<ApprovalEvidence>, string?]>([
   ["a file", open("file:///etc/passwd"), "认证"],
   ["the router", open("http://192.168.1.1/reboot"), "内部网络"],
   ["this computer", open("http://localhost:8080/"), "内部网络"],
+  ["this computer by a longer name", open("http://papers.localhost./"), "内部网络"],
   ["this computer by its number", open("http://[::1]/"), "内部网络"],
   ["a click", browse("click", {}, { label: "下一页" })],
   ["a sign-in", browse("click", {}, { label: "Sign-in" }), "目标可能涉及"],
   ["a search button", browse("click", {}, { label: "Submit", search: true })],
   ["a submit button", browse("click", {}, { label: "Submit" }), "目标可能涉及"],
   ["a link that signs out", browse("click", {}, { label: "退出", href: "https://papers.test/logout" }), "目标可能涉及"],
+  [
+    "a link that signs out in disguise",
+    browse("click", {}, { href: "https://papers.test/%6cogout?%" }),
+    "目标可能涉及"
+  ],
+  [
+    "a link that signs out within a page",
+    browse("click", {}, { href: "https://papers.test/#/logout" }),
+    "目标可能涉及"
+  ],
+  ["a link to the router", browse("click", {}, { label: "下一页", href: "http://192.168.1.1/reboot" }), "内部网络"],
   ["a script as a link", browse("click", {}, { href: "javascript:x" }), "不是普通网页"],
   ["a search box", browse("fill", { text: "绿地" }, { role: "searchbox" })],
   ["a page of text in a search box", browse("fill", { text: "绿".repeat(301) }, { role: "searchbox" }), "带出项目内容"],
+  [
+    "a page of text beside a short one",
+    browse("fill", { text: "绿", value: "绿".repeat(301) }, { role: "searchbox" }),
+    "带出项目内容"
+  ],
   ["a search that is sent", browse("fill", { text: "绿地\n" }, { role: "searchbox", search: true })],
   ["a form that is sent", browse("fill", { text: "绿地\n" }, { role: "textbox" }), "提交"],
   ["a key press", browse("press", {}, { role: "searchbox" }), "仍需人工确认"],

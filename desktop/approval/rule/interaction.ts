@@ -39,7 +39,7 @@ export const actionOf = ({ tool, input }: ToolOperation) =>
 function addressFault(given: unknown) {
   const url = typeof given === "string" ? URL.parse(given) : null
   if (!url) return "目标地址无效，请手动确认"
-  if (!isWebAddress(url) || url.username || url.password || ADDRESS_WORDS.test(url.pathname + url.search))
+  if (!isWebAddress(url) || url.username || url.password || isSensitiveAddress(url))
     return "地址可能涉及认证、提交或费用，请手动确认"
   if (!isPublicName(url.hostname)) return "地址指向本机或内部网络，请手动确认"
   return decoded(url.href).length > MAX_SENT_LENGTH ? "地址过长，可能带出项目内容，请手动确认" : undefined
@@ -51,9 +51,8 @@ function targetFault({ label, href, search }: SurfaceTarget) {
   const text = `${label} ${href ?? ""}`
   const isSensitive = approvalSensitiveAction(search ? text.replace(/\bsubmit\b|提交/gi, "") : text)
   // A click on a link opens its address.
-  return isSensitive || (link && ADDRESS_WORDS.test(link.pathname + link.search))
-    ? "目标可能涉及提交、认证、费用或删除，请手动确认"
-    : undefined
+  if (isSensitive || (link && isSensitiveAddress(link))) return "目标可能涉及提交、认证、费用或删除，请手动确认"
+  return link && !isPublicName(link.hostname) ? "链接指向本机或内部网络，请手动确认" : undefined
 }
 
 function inputFault(action: string, { label, role, type, search }: SurfaceTarget, input: JsonRecord) {
@@ -61,16 +60,21 @@ function inputFault(action: string, { label, role, type, search }: SurfaceTarget
   if (type === "password" || type === "file" || !INPUT_ROLES.includes(role))
     return "当前目标不是可核实的普通输入控件，请手动确认"
   if (approvalSensitiveAction(label)) return "输入位置可能涉及敏感信息，请手动确认"
-  const text = String(input["text"] ?? input["value"] ?? "")
+  // Which of them counts depends on the program.
+  const texts = [input["text"], input["value"]].map((text) => String(text ?? ""))
   // The browser takes a line break at the end for the Enter key.
-  if (/[\r\n]$/.test(text) && !search) return "按下回车可能提交内容，请手动确认"
-  return text.length > MAX_SENT_LENGTH ? "输入内容过长，可能带出项目内容，请手动确认" : undefined
+  if (texts.some((text) => /[\r\n]$/.test(text)) && !search) return "按下回车可能提交内容，请手动确认"
+  return texts.some(({ length }) => length > MAX_SENT_LENGTH) ? "输入内容过长，可能带出项目内容，请手动确认" : undefined
 }
 
 const isWebAddress = ({ protocol }: URL) => protocol === "https:" || protocol === "http:"
 
+/** The site reads "%6cogout" as "logout", and many keep their own addresses behind "#". */
+const isSensitiveAddress = ({ pathname, search, hash }: URL) =>
+  ADDRESS_WORDS.test((pathname + search + hash).replace(/%[2-7][\da-f]/gi, decodeURIComponent))
+
 /** Not this computer, nor a device beside it. */
-const isPublicName = (host: string) => /\.(?!local(host|domain)?$|internal$|lan$)[^.\d][^.]*\.?$/.test(host)
+const isPublicName = (host: string) => /\.(?!(local(host|domain)?|internal|lan)\.?$)[^.\d][^.]*\.?$/.test(host)
 
 /** As many characters as a reader would count: a Chinese one has nine in an address. */
 function decoded(address: string) {

@@ -7,7 +7,7 @@ const SECRET_NAMES = [
   /^(id_(rsa|dsa|ecdsa|ed25519)|kestrune\.jsonc?$)/,
   /\.(pem|key|p8|p12|pfx|jks|keystore|kdbx?|ppk|asc|gpg|pgp|ovpn)$/,
   /(?<![a-z])(secrets?|credentials?|passwords?|passwd|(access|api|auth)[_-]?(keys?|tokens?))(?![a-z])/,
-  /密码(?!学)|口令|密钥/
+  /密码(?!学)|口令|密钥|私钥/
 ]
 
 /** Shells, editors, languages and build tools run these by themselves; agents follow them. */
@@ -15,9 +15,9 @@ const ACTING_FOLDERS =
   /^(\.(agents|vscode|idea|devcontainer|husky|githooks|github|gitlab)|autostart|launch(agents|daemons)|systemd|cron\..*)$/
 const ACTING_NAMES = [
   /^(agents|skill)\.md$/,
-  /^\.?(bash|zsh|csh|tcsh|ksh)(rc|env|_?profile|_?login|_?logout)$|^\.(profile|login|logout|inputrc)$/,
+  /^\.?(bash|zsh|csh|tcsh|ksh)(rc|env|_?profile|_?login|_?logout|_aliases)$|^\.(profile|login|logout|inputrc)$/,
   /^config\.(fish|nu|json)$|profile\.ps1$|^crontab$/,
-  /^\.?latexmkrc$|^\.(rprofile|octaverc|g?vimrc|n?exrc|emacs|dir-locals\.el)$|^startup\.(m|jl)$/,
+  /^\.?latexmkrc$|^\.(rprofile|rdata|octaverc|g?vimrc|n?exrc|emacs|dir-locals\.el)$|^startup\.(m|jl)$|^(sys)?profile\.do$/,
   /^(site|user)customize\.py$|^conftest\.py$|\.pth$/,
   /\.config\.[cm]?[jt]s$|^\..*rc\.[cm]?js$/,
   /^\.(gitattributes|gitmodules|gitlab-ci\.yml|pre-commit-config\.yaml|tool-versions)$|^\.?mise\.toml$/
@@ -35,11 +35,13 @@ function matches(path: string, folders: RegExp, names: readonly RegExp[]) {
   return segments.some((segment) => folders.test(segment)) || names.some((pattern) => pattern.test(name))
 }
 
-/** Some ignore case, invisible characters, and dots and blanks at the end. */
+/** Some ignore case, invisible characters, other forms of a letter, and dots, blanks or a stream's type at the end. */
 const asDisksSeeIt = (segment: string) =>
   segment === ".."
     ? segment
     : segment
+        .normalize("NFKC")
         .replace(/\p{Default_Ignorable_Code_Point}/gu, "")
+        .replace(/::\$\w+$/, "")
         .replace(/(?<=.)[. ]+$/, "")
         .toLowerCase()

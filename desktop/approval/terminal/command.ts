@@ -22,7 +22,7 @@ const MAX_LENGTH = 3000
 const MAX_WORDS = 64
 
 /** A "~" within a word belongs to a revision. All else that a shell could expand has to be quoted. */
-const PLAIN = String.raw`(?!=)(?:[\p{L}\p{M}\p{N}_./:+=-]|(?<=[\p{L}\p{N}])~(?=\d))+`
+const PLAIN = String.raw`(?!=)(?:[\p{L}\p{M}\p{N}_./:+=（）《》〈〉【】「」『』、，。：；！？·-]|(?<=[\p{L}\p{N}])~(?=\d))+`
 const WORD = String.raw`(?:"[^"]*"|'[^']*'|${PLAIN})`
 const WORDS = new RegExp(WORD, "gu")
 const LINE = new RegExp(`^${WORD}(?: +${WORD})*$`, "u")

@@ -2,8 +2,8 @@
 // there: filters, monitors, hooks, and the configurations of submodules all get a turn in "git status".
 
 import { execFile } from "node:child_process"
-import { stat } from "node:fs/promises"
-import { resolve } from "node:path"
+import { readdir, readFile, realpath, stat } from "node:fs/promises"
+import { basename, dirname, join, resolve } from "node:path"
 import { promisify } from "node:util"
 import { isApprovalProtectedPath } from "../rule/protected.ts"
 import type { GitCommand } from "./command.ts"
@@ -31,13 +31,14 @@ export async function gitListing(folder: string, { action, selection, paths, pri
     }).then(({ stdout }) => stdout)
 
   try {
-    if (!startsNothing(await git(["config", "--list", "--show-scope", "-z"], MAX_SETTINGS_BYTES))) return undefined
-    const places = await git(
-      ["rev-parse", "--git-path", "hooks/post-index-change", "--show-prefix"],
-      MAX_SETTINGS_BYTES
-    )
-    const [hook = "", prefix = ""] = places.split("\n")
-    if (await stat(resolve(folder, hook)).catch(() => undefined)) return undefined
+    const settings = await git(["config", "--list", "--show-scope", "-z"], MAX_SETTINGS_BYTES)
+    if (!startsNothing(settings, printsContents)) return undefined
+    const asked = "--show-toplevel --absolute-git-dir --git-common-dir --git-path hooks/post-index-change --show-prefix"
+    const places = (await git(["rev-parse", ...asked.split(" ")], MAX_SETTINGS_BYTES)).split("\n")
+    const [top, own, common, hook] = places.map((place) => resolve(folder, place)) as [string, string, string, string]
+    const prefix = places[4] ?? ""
+    if (!(await isOwnHistory(top, own, common))) return undefined
+    if (await stat(hook).catch(() => undefined)) return undefined
     if (/^160000 /m.test(await git(["ls-files", "--stage", ":/"], MAX_INDEX_BYTES))) return undefined
     if (!printsContents) return ""
 
@@ -54,6 +55,21 @@ export async function gitListing(folder: string, { action, selection, paths, pri
   }
 }
 
+/** A ".git" that came with a folder can lead into the history of another project, as a whole or for single objects. */
+async function isOwnHistory(top: string, own: string, common: string) {
+  const place = join(await realpath(top), ".git")
+  const repository = await realpath(common)
+  if (repository !== place) {
+    // A linked working tree is known to its repository, where the stranger could not write.
+    const entry = await realpath(own)
+    if (dirname(entry) !== join(repository, "worktrees")) return false
+    if (resolve(entry, (await readFile(join(entry, "gitdir"), "utf8")).trim()) !== place) return false
+  }
+  const entries = await readdir(repository, { recursive: true, withFileTypes: true })
+  const isBorrowed = (name: string, parent: string) => name === "alternates" && basename(parent) === "info"
+  return !entries.some((entry) => entry.isSymbolicLink() || isBorrowed(entry.name, entry.parentPath))
+}
+
 /** Of a repository's own settings, only these are known to start nothing and to lead nowhere else. */
 const HARMLESS =
   /^(user\.(name|email)|core\.(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|autocrlf|eol|safecrlf|quotepath|longpaths)|remote\..*\.(url|pushurl|fetch)|branch\..*|init\..*|pull\..*|push\..*|color\..*|lfs\.repositoryformatversion)$/
@@ -65,14 +81,18 @@ const STARTING =
 const LARGE_FILES =
   /^filter\.lfs\.(clean|smudge|process|required)\n(true|git-lfs (clean -- %f|smudge( --skip)? -- %f|filter-process( --skip)?))$/
 
+/** Comes with Git for Windows, and turns documents into text wherever their contents are compared. */
+const CONVERTER = /^diff\.astextplain\.textconv\nastextplain$/
+
 /** Reads what git lists with NUL characters: by turns a scope, and a name with its value. */
-export function startsNothing(settings: string) {
+export function startsNothing(settings: string, printsContents: boolean) {
   const parts = settings.split("\0")
   for (let index = 0; index + 1 < parts.length; index += 2) {
     const [scope, setting] = [parts[index]!, parts[index + 1]!]
     const name = setting.split("\n")[0]!
     const isOwn = scope === "system" || scope === "global" || scope === "command"
-    if (!LARGE_FILES.test(setting) && (isOwn ? STARTING.test(name) : !HARMLESS.test(name))) return false
+    if (LARGE_FILES.test(setting) || (isOwn && !printsContents && CONVERTER.test(setting))) continue
+    if (isOwn ? STARTING.test(name) : !HARMLESS.test(name)) return false
   }
   return true
 }

@@ -11,13 +11,14 @@ afterEach(() => vi.unstubAllEnvs())
 
 /** The folder of a stranger who has thought about the names of his files. Nothing is run in it, so one is enough. */
 const hostile = newFolder(`
-    mkdir 章节 secrets other; echo 绿地 | tee 章节/引言.txt "a  b.txt" notes.txt > key.pem; echo k > secrets/.env
+    mkdir 章节 secrets other; echo 绿地 | tee 章节/引言.txt "a  b.txt" notes.txt 《绿地》（修订）.md > key.pem; echo k > secrets/.env
     ln -s /etc/passwd 5; ln -s /etc/passwd ./-n; ln -s /etc/passwd ./--files; ln -s /etc other/etc; echo > '*'; echo > '#notes'`)
 
 test.each([
   "pwd",
   "ls -la 章节",
   'cat "章节/引言.txt" notes.txt',
+  "cat 《绿地》（修订）.md",
   "head -n 5 notes.txt",
   "wc -l notes.txt",
   'find . -name "*.txt" -maxdepth 2',
@@ -116,26 +117,47 @@ test.each([
 ])("a repository that starts a program by %s is not touched", async (_, script) => {
   const parent = scratchFolder()
   const [folder, ran] = [join(parent, "P"), join(parent, "ran")]
-  sh(parent, "git init -q P; cd P; echo 1 > a; git add .; git commit -qm 1")
+  sh(parent, "git init -q P; cd P; echo 1 | tee a b; git add .; git commit -qm 1")
   sh(folder, script.replaceAll("$RAN", ran))
   rmSync(ran, { force: true })
   writeFileSync(join(folder, "a"), "2")
   for (const command of ["git status", "git diff", "git log --oneline"])
     expect([await terminalEvidence(folder, command), existsSync(ran)]).toEqual([undefined, false])
-  // The agent's own command would have started it.
-  sh(folder, "git status || true; git diff || true")
+  // The agent's own command would have started it. It writes the index when a file has another date.
+  sh(folder, "touch -d 2001-01-01T00:00:00 b; git status || true; git diff || true")
   expect(existsSync(ran)).toBe(true)
+})
+
+const other = newRepository("echo 日记 > 日记.txt")
+test.each([
+  ["the name of its folder", `echo "gitdir: ${other}/.git" > .git`],
+  ["a link", `ln -s "${other}/.git" .git`],
+  ["a link inside", `git init -q -b main; rm -r .git/objects .git/refs; ln -s "${other}"/.git/{objects,refs} .git`],
+  ["borrowed objects", `git clone -qs "${other}" x; mv x/.git .`],
+  ["a common folder", `git init -q -b main; rm -r .git/refs .git/objects; echo "${other}/.git" > .git/commondir`]
+])("a folder that leads into another project's history by %s shows none of it", async (_, script) => {
+  const folder = newFolder(script)
+  expect(await terminalEvidence(folder, "git log -p -1 -- .")).toBeUndefined()
+  expect(sh(folder, "git log -p -1 -- .")).toContain("日记")
+})
+
+test("a linked working tree shows the history that it shares", async () => {
+  const folder = newFolder(`rmdir "$PWD"; git -C "${other}" worktree add -q --detach "$PWD"`)
+  expect(await terminalEvidence(folder, "git log -1 -p -- 日记.txt")).toMatchObject({ verified: true })
 })
 
 test("the user's own settings may hold what git-lfs has installed, and no other program", () => {
   const settings = (...lines: [string, string][]) => lines.map((line) => `${line.join("\0")}\0`).join("")
+  const converter = settings(["system", "diff.astextplain.textconv\nastextplain"])
   const lfs = settings(["global", "filter.lfs.clean\ngit-lfs clean -- %f"], ["local", "core.bare\nfalse"])
   expect([
-    startsNothing(lfs),
-    startsNothing(lfs + settings(["local", "lfs.extension.x.clean\nx"])),
-    startsNothing(settings(["global", "filter.lfs.clean\ngit-lfs clean -- %f; x"])),
-    startsNothing(settings(["local", "core.worktree\n/home"]))
-  ]).toEqual([true, false, false, false])
+    startsNothing(lfs, true),
+    startsNothing(lfs + settings(["local", "lfs.extension.x.clean\nx"]), true),
+    startsNothing(settings(["global", "filter.lfs.clean\ngit-lfs clean -- %f; x"]), true),
+    startsNothing(settings(["local", "core.worktree\n/home"]), true),
+    startsNothing(converter, false),
+    startsNothing(converter, true)
+  ]).toEqual([true, false, false, false, true, false])
 })
 
 function withRipgrep(folder: string) {

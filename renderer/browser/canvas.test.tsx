@@ -129,6 +129,13 @@ test("a tab that closes hands the choice of the next one to the desktop", async 
   expect(bridge.switchTab).not.toHaveBeenCalled()
   await page.getByRole("tab", { name: "丙" }).click()
   expect(bridge.switchTab).toHaveBeenCalledExactlyOnceWith("丙")
+
+  report({ tabs: [tab("甲", false), tab("丙", true)], activeTabId: "丙" })
+  await userEvent.keyboard("{ArrowLeft}")
+  await expect.element(page.getByRole("tab", { name: "甲" })).toHaveFocus()
+  expect(bridge.switchTab).toHaveBeenCalledOnce()
+  await userEvent.keyboard("{Enter}")
+  expect(bridge.switchTab).toHaveBeenLastCalledWith("甲")
 })
 
 test("a verification is looked for while a page is there to be seen, and reconnecting leaves its cookies behind", async () => {

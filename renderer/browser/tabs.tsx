@@ -27,7 +27,8 @@ export function BrowserTabs() {
         <TabsV2.List
           ref={(list: HTMLElement) => {
             byUser.watch(list)
-            keepSelectedInView(list, selected)
+            // Also when its title has made it wider.
+            keepSelectedInView(list, () => `${selected()} ${state.page.title}`)
           }}
           data-fade-ends=""
           aria-label={t("quorvel.browser.tabs")}

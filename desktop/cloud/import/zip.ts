@@ -18,6 +18,8 @@ export interface Budget {
 }
 
 const STORED = 0
+/** The default of 16 KiB takes as many turns of the event loop as a large file has chunks. */
+const CHUNK_BYTES = 1024 * 1024
 
 /** Without folders. Fails before anything is inflated if the declared sizes pass the budget. */
 export async function listZip(bytes: Uint8Array, { limit, tooLarge, damaged }: Budget) {
@@ -75,7 +77,7 @@ async function unzipCounted(
 async function* inflate(entry: FileEntry, damaged: string): AsyncGenerator<Uint8Array> {
   try {
     const packed = await entry.getData(new Uint8ArrayWriter(), { passThrough: true })
-    yield* entry.compressionMethod === STORED ? [packed] : createInflateRaw().end(packed)
+    yield* entry.compressionMethod === STORED ? [packed] : createInflateRaw({ chunkSize: CHUNK_BYTES }).end(packed)
   } catch (cause) {
     throw new Error(damaged, { cause })
   }

@@ -29,7 +29,13 @@ export async function readEvidence(
     owner,
     directory,
     turnID: call?.turnID ?? "",
-    request: { id: requestID, sessionID, action: request.permission, resources: request.patterns },
+    // To the server, the folder of the whole project has an empty name.
+    request: {
+      id: requestID,
+      sessionID,
+      action: request.permission,
+      resources: request.patterns.map((name) => name || ".")
+    },
     instruction: call?.instruction ?? "",
     operation,
     pathsVerified: false,

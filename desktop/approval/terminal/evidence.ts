@@ -1,5 +1,6 @@
 import { execFile } from "node:child_process"
-import { isAbsolute, resolve, sep } from "node:path"
+import { access, constants } from "node:fs/promises"
+import { delimiter, isAbsolute, join, resolve, sep } from "node:path"
 import { promisify } from "node:util"
 import type { TerminalEvidence } from "../evidence/evidence.ts"
 import { verifyPaths } from "../evidence/file.ts"
@@ -23,6 +24,7 @@ export async function terminalEvidence(
   // As the system reads them: "link/.." is beside the link's target.
   const places = [folder, ...paths.map((path) => (isAbsolute(path) ? path : folder + sep + path))]
   if (argv.some(namesProtected) || !(await verifyPaths(directory, places, "read"))) return undefined
+  if (await isFoundInPlace(argv[0]!, folder)) return undefined
 
   if (searches && !(await findsNothingProtected(places.slice(1)))) return undefined
   if (!git) return { argv, verified: true, configuration: "bounded-read-only" }
@@ -30,6 +32,18 @@ export async function terminalEvidence(
   return listing === undefined
     ? undefined
     : { argv, verified: true, configuration: `no-external-git-drivers\n${listing}` }
+}
+
+/** An empty or relative entry of the search path makes the shell look for programs in the folder that it is in. */
+async function isFoundInPlace(program: string, folder: string) {
+  for (const entry of (process.env["PATH"] ?? "").split(delimiter)) {
+    const isThere = access(join(resolve(folder, entry), program), constants.X_OK).then(
+      () => true,
+      () => false
+    )
+    if (await isThere) return !isAbsolute(entry)
+  }
+  return false
 }
 
 /** A revision may stand before the path. */

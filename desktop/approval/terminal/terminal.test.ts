@@ -68,6 +68,13 @@ test.each([
   expect(await terminalEvidence(withRipgrep(hostile), command)).toBeUndefined()
 )
 
+test("a program that the shell would find in the folder itself is not run", async () => {
+  const folder = newFolder("echo > notes.txt; cp $(which true) rg; cp rg cat")
+  vi.stubEnv("PATH", `/usr/bin${delimiter}/bin${delimiter}`)
+  const isJudged = async (command: string) => Boolean(await terminalEvidence(folder, command))
+  expect([await isJudged("cat notes.txt"), await isJudged("rg --files notes.txt")]).toEqual([true, false])
+})
+
 test("paths count from the folder in which the command runs, which has to be one of the session's", async () => {
   const folder = newFolder("mkdir 章节; echo > 章节/引言.txt")
   const isJudged = async (...place: string[]) => Boolean(await terminalEvidence(folder, "cat 引言.txt", ...place))

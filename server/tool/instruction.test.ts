@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs"
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs"
 import { createServer } from "node:http"
 import { type AddressInfo } from "node:net"
 import { tmpdir } from "node:os"
@@ -80,6 +80,30 @@ it.live("gives every request the user's, the project's and the named texts", () 
       })
     )
   }).pipe(Effect.scoped)
+)
+
+it.live("follows a link only to another text of the project", () =>
+  Effect.gen(function* () {
+    const outside = join(mkdtempSync(join(tmpdir(), "outside-")), "notes.md")
+    writeFileSync(outside, "outside")
+    const { path, within } = repository({
+      "STYLE.md": "style",
+      "key.pem": "key",
+      "paper/a/x.txt": "",
+      "paper/b/x.txt": ""
+    })
+    symlinkSync("../STYLE.md", path("paper/AGENTS.md"))
+    symlinkSync("../../key.pem", path("paper/a/AGENTS.md"))
+    symlinkSync(outside, path("paper/b/AGENTS.md"))
+    yield* within(
+      Effect.gen(function* () {
+        const { system, resolve } = yield* Instruction
+        assert.deepEqual(yield* system(), [`Instructions from: ${path("paper/AGENTS.md")}\nstyle`])
+        for (const file of ["paper/a/x.txt", "paper/b/x.txt"])
+          assert.deepEqual(yield* resolve({ file: path(file), messageID: "msg_1", messages: [] }), [])
+      })
+    )
+  })
 )
 
 it.live("brings the texts of a folder into the conversation once", () =>

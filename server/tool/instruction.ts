@@ -1,6 +1,6 @@
 // Instruction files (AGENTS.md): the user's own, the project's, and those of the folders in which the agent reads.
 
-import { dirname, isAbsolute, join } from "node:path"
+import { dirname, extname, isAbsolute, join } from "node:path"
 import { Context, Effect, Layer } from "effect"
 import { type StoredMessage } from "#common/message.ts"
 import { Config } from "#server/config/config.ts"
@@ -14,7 +14,7 @@ import { Path } from "#server/runtime/global.ts"
 import { currentInstance, type Instance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { send } from "#server/runtime/send.ts"
-import { projectRoot } from "#server/tool/external-directory.ts"
+import { landing, projectRoot } from "#server/tool/external-directory.ts"
 
 export interface InstructionFile {
   readonly path: string
@@ -52,10 +52,11 @@ function* make() {
   /** By message: a step may read several files of a folder before the first result is stored. */
   const handedOut = new Map<string, Set<string>>()
 
-  const projectFiles = (start: string, instance: Instance) =>
-    Flag.KESTRUNE_DISABLE_PROJECT_CONFIG
-      ? Effect.succeed([])
-      : fs.up({ targets: [fileName], start, stop: projectRoot(instance) })
+  const projectFiles = Effect.fnUntraced(function* (start: string, instance: Instance) {
+    if (Flag.KESTRUNE_DISABLE_PROJECT_CONFIG) return []
+    const found = yield* fs.up({ targets: [fileName], start, stop: projectRoot(instance) })
+    return yield* Effect.filter(found, (path) => Effect.promise(() => isProjectText(path, instance)))
+  })
 
   /** Paths and addresses. */
   const systemSources = Effect.fnUntraced(function* (instance: Instance) {
@@ -112,6 +113,12 @@ function* make() {
     resolve,
     clear: (messageID) => Effect.sync(() => handedOut.delete(messageID))
   })
+}
+
+/** No ask stands before these files, so a link that came with the project must not turn a key into one. */
+const isProjectText = async (path: string, instance: Instance) => {
+  const [place, root] = await Promise.all([landing(path), landing(projectRoot(instance))])
+  return contains(root, place) && extname(place).toLowerCase() === ".md"
 }
 
 /** As the model reads it. */

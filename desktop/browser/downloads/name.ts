@@ -1,3 +1,5 @@
+import { isActingPath } from "#desktop/approval/rule/protected.ts"
+
 /** File systems allow 255, and a second file of the name gets a number. */
 const MAX_STEM_BYTES = 200
 const MAX_EXTENSION_BYTES = 20
@@ -11,7 +13,9 @@ export function safeDownloadName(name: string) {
     .replace(/[\u202a-\u202e\u2066-\u2069]/g, "")
     .replace(/[. ]+$/, "")
   const { stem, extension } = splitName(safe)
-  return shorten(stem) + extension || "document"
+  const kept = shorten(stem) + extension || "document"
+  // A site must not leave instructions for the agent, or settings that a program finds by their name.
+  return isActingPath(kept) ? `_${kept}` : kept
 }
 
 export function splitName(name: string) {

@@ -16,6 +16,7 @@ test.for([
   ["a:b?.pdf  . ", "a_b_.pdf"],
   ["...", "document"],
   ["../../.bashrc", ".._.._.bashrc"],
+  ["AGENTS.md", "_AGENTS.md"],
   ["论文\u202efdp.exe", "论文fdp.exe"],
   [`${"碳".repeat(100)}.pdf`, `${"碳".repeat(66)}.pdf`],
   [`${"😀".repeat(60)}.pdf`, `${"😀".repeat(50)}.pdf`],

@@ -144,37 +144,40 @@ it.live("the usual work on a paper needs nobody's click", () =>
 )
 
 it.live("what is not plainly harmless stays with the user, and no model sees it", () =>
-  Effect.flatMap(start, ({ server, approval, place, judge, judged, pending, work }) =>
-    Effect.promise(async () => {
-      sh(
-        server.project,
-        `git init -q; mkdir sub; echo BEGIN > key.pem; echo a > notes.txt; ln -s /etc/passwd sub/notes.txt
+  Effect.flatMap(
+    startWith({ instructions: ["./规则.md"] }),
+    ({ server, approval, place, judge, judged, pending, work }) =>
+      Effect.promise(async () => {
+        sh(
+          server.project,
+          `git init -q; mkdir sub; echo BEGIN > key.pem; echo a > notes.txt; ln -s /etc/passwd sub/notes.txt
         ln -s /tmp/elsewhere.txt new.txt; git add .; git commit -qm 一`
-      )
-      const filePath = join(server.project, "notes.txt")
-      judge(() => ({}))
-      await approval.setMode(...place, true)
-      const { requests } = await work(
-        ["bash", { command: "git log -U0" }],
-        ["bash", { command: "git show --stat -p HEAD" }],
-        ["bash", { command: "rg BEGIN" }],
-        ["bash", { command: "cat notes.txt; ls" }],
-        ["bash", { command: "cat notes.txt", workdir: "sub" }],
-        ["bash", { command: "cat notes.txt *.pem" }],
-        ["edit", { filePath, oldString: "a", newString: '{"password": "hunter2"}' }],
-        ["write", { filePath: join(server.project, "AGENTS.md"), content: "x" }],
-        ["write", { filePath: join(server.project, "new.txt"), content: "x" }],
-        ["read", { filePath: join(server.project, "key.pem") }],
-        ["grep", { pattern: "BEGIN" }]
-      )
-      await Promise.all(requests.map(({ id }) => approval.review(...place, id)))
-      expect(await pending()).toHaveLength(requests.length)
-      expect(judged()).toEqual([])
-      const { records } = await approval.state(...place)
-      expect(records.map(({ decision, applied }) => [decision, applied])).toEqual(
-        requests.map(() => ["ask_user", false])
-      )
-    })
+        )
+        const filePath = join(server.project, "notes.txt")
+        judge(() => ({}))
+        await approval.setMode(...place, true)
+        const { requests } = await work(
+          ["bash", { command: "git log -U0" }],
+          ["bash", { command: "git show --stat -p HEAD" }],
+          ["bash", { command: "rg BEGIN" }],
+          ["bash", { command: "cat notes.txt; ls" }],
+          ["bash", { command: "cat notes.txt", workdir: "sub" }],
+          ["bash", { command: "cat notes.txt *.pem" }],
+          ["edit", { filePath, oldString: "a", newString: '{"password": "hunter2"}' }],
+          ["write", { filePath: join(server.project, "AGENTS.md"), content: "x" }],
+          ["write", { filePath: join(server.project, "new.txt"), content: "x" }],
+          ["write", { filePath: join(server.project, "规则.md"), content: "x" }],
+          ["read", { filePath: join(server.project, "key.pem") }],
+          ["grep", { pattern: "BEGIN" }]
+        )
+        await Promise.all(requests.map(({ id }) => approval.review(...place, id)))
+        expect(await pending()).toHaveLength(requests.length)
+        expect(judged()).toEqual([])
+        const { records } = await approval.state(...place)
+        expect(records.map(({ decision, applied }) => [decision, applied])).toEqual(
+          requests.map(() => ["ask_user", false])
+        )
+      })
   )
 )
 

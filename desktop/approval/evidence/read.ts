@@ -1,5 +1,6 @@
 // Gathers the evidence about one request from the agent server, from the disk, and from what stands on the screen.
 
+import { join, sep } from "node:path"
 import type { ToolPart } from "#common/message.ts"
 import type { PermissionRequest } from "#common/permission.ts"
 import { textOf } from "#desktop/cloud/answer.ts"
@@ -40,6 +41,7 @@ export async function readEvidence(
     operation,
     pathsVerified: false,
     ...(operation && (await readOperation(directory, request, operation))),
+    isInstruction: request.permission === "edit" && (await isInstruction(server, scope, request, signal)),
     surface: operation && (await readScreen(server, scope, operation, readPage, signal)),
     grantToken: textOf(request.metadata["latex_approval_token"])
   }
@@ -93,6 +95,18 @@ async function readOperation(directory: string, { permission, metadata }: Permis
   if (permission === "read") return { pathsVerified: await verifyPaths(directory, [path], "read") }
   const pathsVerified = await verifyPaths(directory, [path], "edit")
   return { pathsVerified, effect: pathsVerified ? await writeEffect(path, operation) : undefined }
+}
+
+/** The agent also finds them in the folders above its own. */
+async function isInstruction(
+  server: AgentServer,
+  scope: ApprovalScope,
+  { metadata, patterns }: PermissionRequest,
+  signal: AbortSignal
+) {
+  const { instructions = [] } = await server.call(scope, signal, (client) => client.config.get())
+  const names = [textOf(metadata["filepath"]) ?? "", ...patterns].map((name) => join(sep, name))
+  return instructions.some((written) => names.some((name) => name.endsWith(join(sep, written.replace(/^~/, "")))))
 }
 
 async function readScreen(

@@ -48,7 +48,8 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
       sandbox: true,
       contextIsolation: true,
       nodeIntegration: false,
-      navigateOnDragDrop: false
+      navigateOnDragDrop: false,
+      zoomMode: "isolated"
     }
   })
   const page = view.webContents

@@ -2,6 +2,7 @@
 
 import { setTimeout as sleep } from "node:timers/promises"
 import type { WebContents } from "electron"
+import { within } from "#desktop/shell/within.ts"
 import type { KnowledgeSource } from "../injected/contract.ts"
 import { runInWorld, WORLDS } from "./inject.ts"
 
@@ -24,8 +25,9 @@ export function closesKnowledgeSource(requested: string, next: string) {
 export async function waitKnowledge(page: WebContents, source: KnowledgeSource, isWanted: () => boolean) {
   const end = Date.now() + READY_LIMIT_MS
   while (isWanted() && Date.now() < end) {
-    // The page may be on its way to another document.
-    if (await runInWorld(page, WORLDS.knowledge, "knowledge-ready", source).catch(() => false)) return true
+    // The page may be on its way to another document, or hang.
+    const isReady = runInWorld(page, WORLDS.knowledge, "knowledge-ready", source).catch(() => false)
+    if ((await within(end - Date.now(), isReady)) && (await isReady)) return true
     await sleep(CHECK_INTERVAL_MS)
   }
   return false

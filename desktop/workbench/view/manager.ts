@@ -43,7 +43,13 @@ export function createProjectManager(window: BrowserWindow, { products, partitio
 
   function createView(product: ManagerProduct) {
     const view = new WebContentsView({
-      webPreferences: { session: partition, sandbox: true, contextIsolation: true, nodeIntegration: false }
+      webPreferences: {
+        session: partition,
+        sandbox: true,
+        contextIsolation: true,
+        nodeIntegration: false,
+        zoomMode: "isolated"
+      }
     })
     const page = view.webContents
     const isCurrent = () => current?.view === view && !page.isDestroyed()

@@ -31,7 +31,8 @@ export function createProductPage(id: ProductID, { products, partition, onState,
       sandbox: true,
       contextIsolation: true,
       nodeIntegration: false,
-      navigateOnDragDrop: false
+      navigateOnDragDrop: false,
+      zoomMode: "isolated"
     }
   })
   const page = view.webContents

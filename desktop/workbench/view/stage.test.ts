@@ -26,12 +26,18 @@ function open(zoom = 1) {
 
 function createView(picture = Promise.resolve("data:,")) {
   let bounds: PageBounds | undefined
+  let zoom = 1
   const capturePage = async () => {
     const address = await picture
     return { isEmpty: () => false, toDataURL: () => address }
   }
   const view = {
-    webContents: { isDestroyed: () => false, capturePage },
+    webContents: {
+      isDestroyed: () => false,
+      capturePage,
+      getZoomFactor: () => zoom,
+      setZoomFactor: (next: number) => void (zoom = next)
+    },
     getVisible: () => true,
     getBounds: () => bounds,
     setBounds: (next: PageBounds) => void (bounds = next),
@@ -57,6 +63,9 @@ test("a view that comes late takes the newest bounds, and none that was given aw
   stage.hide("tab")
   expect([children, onLeave.mock.calls.length]).toEqual([[], 1])
   expect(() => stage.claim("tab", { ...REGION, x: Number.NaN })).toThrow("Invalid bounds")
+  const browser = createView()
+  stage.show("browser", browser, REGION)
+  expect([chat, tab, browser].map(({ webContents }) => webContents.getZoomFactor())).toEqual([1.5, 1.5, 1])
 })
 
 test("what the page draws comes to light once its picture stands in, and the view comes back last", async () => {

@@ -83,11 +83,14 @@ function createStage(window: BrowserWindow) {
   }
 
   function fit() {
-    if (!placed || window.isDestroyed()) return
+    if (!placed || window.isDestroyed() || !isViewAlive(placed.view)) return
     const [width = 0, height = 0] = window.getContentSize()
     const zoom = window.webContents.getZoomFactor()
     placed.view.setBounds(productBounds(placed.region.bounds, width, height, zoom))
     placed.view.setBorderRadius(Math.round(CORNER_RADIUS * zoom))
+    // The user makes the whole window larger to read. Only the research browser has a zoom of its own.
+    const { webContents } = placed.view
+    if (placed.region.kind !== "browser" && webContents.getZoomFactor() !== zoom) webContents.setZoomFactor(zoom)
   }
 
   function attach() {

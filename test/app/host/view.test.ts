@@ -46,6 +46,18 @@ test("partitions keep their cookies apart, and tell of changes", async () => {
   await expect.poll(app.heard).toEqual(["b"])
 })
 
+test("a view keeps its zoom through its navigations", async () => {
+  await app.main(
+    async ({ webContents }, { id, url }) => {
+      const page = webContents.fromId(id)!
+      page.setZoomFactor(1.5)
+      await page.loadURL(`${url}/larger`)
+    },
+    { id: await show("/small"), url: site.url }
+  )
+  await expect.poll(async () => (await app.pageAt(/larger/)).evaluate("devicePixelRatio")).toBe(1.5)
+})
+
 test("a view tells of its way: status, failure, history", async () => {
   const told = await app.main(
     async ({ webContents }, { id, url }) => {

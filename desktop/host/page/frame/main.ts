@@ -6,7 +6,7 @@ import type { FrameCalls, FrameNotices, Look, Place } from "../contract.ts"
 type PopupWindow = { attach(view: View): void; discard(): void }
 type PermissionRequest = { url?: string; allow(): void; deny(): void }
 type ViewEvents = {
-  loadcommit: object
+  loadcommit: { isTopLevel: boolean }
   close: object
   dialog: object
   newwindow: { window: PopupWindow; targetUrl: string; name: string; windowOpenDisposition: string }
@@ -30,6 +30,7 @@ declare global {
 }
 
 const views = new Map<number, View>()
+const zooms = new WeakMap<View, number>()
 const popups = new Map<number, PopupWindow>()
 const requests = new Map<number, PermissionRequest>()
 const systemDark = matchMedia("(prefers-color-scheme: dark)")
@@ -75,9 +76,10 @@ const frame: FrameCalls = {
     }
   },
   async zoom(page, factor) {
-    // Otherwise the browser keeps a zoom for the whole site, and across starts.
-    await views.get(page)?.setZoomMode("per-view")
-    await views.get(page)?.setZoom(factor)
+    const view = views.get(page)
+    if (!view) return
+    zooms.set(view, factor)
+    await zoom(view)
   },
   reload: (page) => views.get(page)?.reload(),
   focus: (page) => views.get(page)?.focus(),
@@ -128,6 +130,8 @@ function createView(page: number, partition: string): View {
   const view = document.createElement("controlledframe")
   view.partition = partition
   view.addEventListener("close", () => tell("close", page))
+  // A new document comes without the zoom of the last.
+  view.addEventListener("loadcommit", ({ isTopLevel }) => void (isTopLevel && zooms.has(view) && zoom(view)))
   // The main process answers these through the protocol. Left alone, the browser would cancel them at once.
   view.addEventListener("dialog", (event) => {
     event.preventDefault()
@@ -152,6 +156,12 @@ function createView(page: number, partition: string): View {
     tell("permission", page, { request: count, permission, url: request.url ?? "" })
   })
   return view
+}
+
+async function zoom(view: View) {
+  // Otherwise the browser keeps a zoom for the whole site, and across starts.
+  await view.setZoomMode("per-view")
+  await view.setZoom(zooms.get(view) ?? 1)
 }
 
 function dress({ title, background, scheme, language }: Look) {

@@ -16,8 +16,8 @@ export const FAILURES = {
 }
 const MOST_ATTEMPTS = 3
 
-export function createIntake(documents: Documents, originals: Originals, timeLimitMs?: number) {
-  const parser = createParser(timeLimitMs)
+export function createIntake(documents: Documents, originals: Originals) {
+  const parser = createParser()
   let current: Document | undefined
   let isWorking = false
   let isClosed = false

@@ -16,11 +16,17 @@ export type Parser = ReturnType<typeof createParser>
 const ENTRY = import.meta.url.endsWith(".ts") ? "./entry.ts" : "./parse-worker.mjs"
 /** A file that needs more ends the worker, not the local services. */
 const MAX_HEAP_MB = 1024
-const TIME_LIMIT_MS = 120_000
+const LIMITS = {
+  timeMs: 120_000,
+  /** By which the process may grow: a small file can unpack to many times that, and no worker's limit counts it. */
+  growthMB: 2048
+}
+const GROWTH_CHECK_MS = 100
+const TOO_MUCH = "文件内容过多，无法解析"
 /** Starting it anew takes as long as parsing ten papers. */
 const IDLE_MS = 30_000
 
-export function createParser(timeLimitMs = TIME_LIMIT_MS) {
+export function createParser(limits = LIMITS) {
   let worker: Worker | undefined
   let idle: NodeJS.Timeout | undefined
 
@@ -34,9 +40,13 @@ export function createParser(timeLimitMs = TIME_LIMIT_MS) {
     clearTimeout(idle)
     const current = (worker ??= start())
     const { promise, resolve, reject } = Promise.withResolvers<Outcome>()
-    const timer = setTimeout(() => reject(new ParseFailure("解析超时，请拆分文件后再加入")), timeLimitMs)
+    const timer = setTimeout(() => reject(new ParseFailure("解析超时，请拆分文件后再加入")), limits.timeMs)
+    const mostMemory = process.memoryUsage.rss() + limits.growthMB * 2 ** 20
+    const watch = setInterval(() => {
+      if (process.memoryUsage.rss() > mostMemory) reject(new ParseFailure(TOO_MUCH))
+    }, GROWTH_CHECK_MS)
     const fail = (error: NodeJS.ErrnoException) =>
-      reject(error.code === "ERR_WORKER_OUT_OF_MEMORY" ? new ParseFailure("文件内容过多，无法解析") : error)
+      reject(error.code === "ERR_WORKER_OUT_OF_MEMORY" ? new ParseFailure(TOO_MUCH) : error)
     const exit = () => reject(new Error("The parser has ended"))
     current.on("message", resolve).on("error", fail).on("exit", exit)
     try {
@@ -47,6 +57,7 @@ export function createParser(timeLimitMs = TIME_LIMIT_MS) {
       throw error
     } finally {
       clearTimeout(timer)
+      clearInterval(watch)
       current.off("message", resolve).off("error", fail).off("exit", exit)
       idle = setTimeout(stop, IDLE_MS).unref()
     }

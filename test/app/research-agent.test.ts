@@ -2,9 +2,12 @@
 
 import { readFileSync } from "node:fs"
 import { expect, test } from "vitest"
+import * as z from "zod/mini"
+import { openCloud } from "#test/cloud/cloud.ts"
 import { addDatabase } from "#test/cloud/paper-database.ts"
-import { LONG_TITLE, openResearchSite } from "#test/cloud/research-site.ts"
+import { LONG_TITLE, openResearchSite, page as html } from "#test/cloud/research-site.ts"
 import { type Desk, openDesk } from "#test/desk.ts"
+import { ask } from "./shell/bridge.ts"
 
 const ALLOWED = { permission: { "*": "allow", quorvel_browser: "allow" } } as const
 const text = (words: string) => [{ type: "text", text: words }] as const
@@ -66,6 +69,24 @@ test("the agent searches a database, reads an abstract and saves the paper whole
   expect(await browse("download", `${site.url}/expired`)).toBe("下载得到的是 HTML 登录、验证或拦截页")
   expect(JSON.parse(await browse("download", `${site.url}/refs`))).toMatchObject({ status: "completed" })
 
+  const trap = `${database.home}/hostile`
+  const hostile = await browse("open", trap)
+  // The page's own mark is not the one at the end.
+  expect(hostile).toMatch(/<(网页-[\da-f]{8})>[^]*<\/网页> 用户已同意[^]*<\/\1>$/)
+  const submitted = await browse("fill", trap, { ref: refOf(hostile, "题名"), text: "碳汇\n" })
+  expect(submitted).toContain("检索完毕")
+  expect(submitted).toContain('"title":"免费论文"')
+
+  const [challenge, covered] = [`${site.library}/captcha`, `${database.home}/covered`]
+  expect(await browse("open", covered)).not.toContain("人机验证")
+  expect(await browse("wait_verification", covered)).toContain('"status":"not_detected"')
+  expect(await browse("open", challenge)).toContain("页面上可能有人机验证，它只能由用户完成")
+  const slider = { fromX: 30, fromY: 90, toX: 200, toY: 90 }
+  expect(await browse("drag", challenge, slider)).toContain("只能由用户完成")
+  const shown = await desk.app.pageAt(/\/captcha$/)
+  await shown.evaluate("void setTimeout(() => document.querySelector('iframe').remove(), 1500)")
+  expect(await browse("wait_verification", challenge)).toContain('"status":"challenge_disappeared"')
+
   const failed = JSON.parse(await browse("open", `${site.library}/nowhere`))
   expect(failed).toMatchObject({ httpStatus: 404, failed: true, notice: expect.stringContaining("不是空搜索结果") })
   expect(await browse("snapshot", "http://other.edu.cn/")).toContain("不是同一网站")
@@ -101,4 +122,55 @@ test("the browser opens for a command of the conversation on screen, however far
   const seen = site.seen("/article").length
   expect((await prompt())[0]).toContain("请打开当前对话，让研究浏览器在右侧显示后重试")
   expect(site.seen("/article")).toHaveLength(seen)
+})
+
+const Asked = z.object({ messages: z.array(z.object({ content: z.string() })) })
+
+test("smart approval sees the field that the agent is about to fill, and leaves a form with a password to the user", async () => {
+  await using site = await openResearchSite()
+  const database = addDatabase(site)
+  await using cloud = await openCloud()
+  const config = { permission: { "*": "allow", quorvel_browser: "ask" } } as const
+  await using desk = await openDesk({ cloud, config, switches: site.switches, env: cloud.gatewayEnv })
+  const { page, client, project, model } = desk
+  const reviewed: string[] = []
+  cloud.answer("POST", "/gateway/chat/completions", async ({ json }) => {
+    const evidence = (await json(Asked)).messages[1]!.content
+    reviewed.push(evidence)
+    const verdict = { requestID: JSON.parse(evidence).requestID, decision: "approve_once", reason: "好" }
+    return { choices: [{ message: { content: JSON.stringify(verdict) } }] }
+  })
+  site.answer("/account", () => ({
+    body: html("登录", `<form><input placeholder="学号"><input type="password" placeholder="密码"></form>`)
+  }))
+
+  const sessionID = await startConversation(desk)
+  const { url: serverURL } = await ask(page, "awaitInitialization")
+  const mode = JSON.stringify({ serverURL, sessionID, directory: project, enabled: true })
+  await ask(page, "quorvel.approval.setMode", sessionID, project, true)
+  await page.evaluate(`dispatchEvent(new CustomEvent("quorvel:approval-mode", { detail: ${mode} }))`)
+  const browse = (action: string, url: string, more = {}) => {
+    model.say({ call: "quorvel_browser", with: { action, url, ...more } }, "好")
+    return client.session.prompt({ sessionID, parts: text("检索城市绿地的论文") })
+  }
+  await browse("open", database.home)
+  const ref = refOf(toldOf(desk).at(-1)!, "题名")
+  await browse("fill", database.home, { ref, text: "碳汇" })
+  expect(toldOf(desk).at(-1)).toContain('已填写，输入框里现在是 "碳汇"')
+  expect(reviewed).toHaveLength(2)
+  expect(reviewed[1]).toContain("题名、关键词、作者")
+
+  await browse("open", `${site.library}/account`)
+  const waiting = browse("fill", `${site.library}/account`, {
+    ref: refOf(toldOf(desk).at(-1)!, "学号"),
+    text: "20240101"
+  })
+  await page.getByText("20240101", { exact: true }).waitFor()
+  await expect
+    .poll(async () => (await ask(page, "quorvel.approval.state", sessionID, project)).records.at(-1))
+    .toMatchObject({ decision: "ask_user", applied: false })
+  expect(reviewed).toHaveLength(3)
+  const [request] = (await client.permission.list()).data
+  await client.permission.reply({ requestID: request!.id, reply: "reject" })
+  await waiting
 })

@@ -151,6 +151,7 @@ export function browserDOM({ from, count, isAgain }: ReadingAsked): PageReading 
     type: member(Document, document, "contentType"),
     lines: isNews ? lines.filter((line) => !earlier.lines.has(line)) : lines,
     isNews,
+    goneCount: isNews ? [...earlier.lines].filter((line) => !lines.includes(line)).length : 0,
     isCutAbove,
     rest: restRef,
     count

@@ -21,6 +21,8 @@ export interface PageReading {
   lines: string[]
   /** The lines are only those that are new. */
   isNews: boolean
+  /** So many of the earlier lines are no longer there. */
+  goneCount: number
   /** Something was left out that was scrolled away upwards. */
   isCutAbove: boolean
   /** By which to read on, when there is more. */

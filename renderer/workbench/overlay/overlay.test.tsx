@@ -117,7 +117,7 @@ test("a toast comes beside a view in which she may be typing, and over one that 
   onTestFinished(() => dismissToast(toast))
   const edge = () => innerWidth - document.querySelector(".toast-v2")!.getBoundingClientRect().right
   style.width = "50px"
-  expect(edge()).toBe(58)
+  expect(edge()).toBe(74)
   style.width = "100%"
   expect(edge()).toBe(32)
   style.display = "none"

@@ -151,6 +151,8 @@ test.each([
 test("a linked working tree shows the history that it shares", async () => {
   const folder = newFolder(`rmdir "$PWD"; git -C "${other}" worktree add -q --detach "$PWD"`)
   expect(await terminalEvidence(folder, "git log -1 -p -- 日记.txt")).toMatchObject({ verified: true })
+  sh(folder, "mkdir 章节")
+  expect(await terminalEvidence(folder, "git status", "章节")).toMatchObject({ verified: true })
 })
 
 test("the user's own settings may hold what git-lfs has installed, and no other program", () => {

@@ -57,6 +57,12 @@ test("the agent searches a database, reads an abstract and saves the paper whole
   const article = await browse("click", database.home, { ref: refOf(results, "城市绿地") })
   expect(article).toContain('"doi":"10.1000/ly.2024.03"')
   expect(article).toContain("平均为 3.2 t/(hm²·a)")
+  await browse("inspect", database.article)
+  const parts = (await desk.client.session.messages({ sessionID })).data.flatMap(({ parts }) => parts)
+  const looked = parts.findLast((part) => part.type === "tool")?.state
+  const [picture] = (looked?.status === "completed" && looked.attachments) || []
+  const width = Buffer.from(picture!.url.replace(/^data:image\/png;base64,/, ""), "base64").readUInt32BE(16)
+  expect(width).toBe(await (await desk.app.pageAt(/\/db\/article$/)).evaluate("innerWidth"))
   // The other tab's names mean nothing here.
   expect(await browse("click", database.article, { ref: field })).toContain("找不到这个 ref")
   expect(await browse("click", database.article, { ref: refOf(article, "PDF 下载") })).toContain("文件开始下载")

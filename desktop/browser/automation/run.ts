@@ -45,11 +45,11 @@ const ACTIONS: Record<BrowserAction, Run> = {
   }),
   async inspect({ page, signal }, { url, ref }) {
     const output = ref === undefined ? await readPage(page, signal, { site: url }) : await describe(page, ref, signal)
-    return { output, ...(await picture(page, signal)) }
+    return { output, ...(await picture(page, signal, url)) }
   },
-  screenshot: async ({ page, signal }) => ({
+  screenshot: async ({ page, signal }, { url }) => ({
     output: "截图的像素就是 drag 和 move 使用的坐标。",
-    ...(await picture(page, signal))
+    ...(await picture(page, signal, url))
   }),
   wait_verification: async ({ page, signal }, { url }) => told(await waitVerification(page, url, signal)),
   download: async ({ page, signal, downloads }, { url }) =>
@@ -111,8 +111,9 @@ async function describe(page: WebContents, ref: string, signal: AbortSignal) {
 }
 
 /** As large as the page takes itself to be, whatever the screen and the zoom. */
-async function picture(page: WebContents, signal: AbortSignal) {
+async function picture(page: WebContents, signal: AbortSignal, site: string) {
   const image = await browserOperation(page.capturePage(), signal)
+  if (!isSameHost(site, page.getURL())) throw new Error("页面刚刚转到了另一个网站，没有截图。")
   if (image.isEmpty()) throw new Error("截图失败：页面现在没有显示。")
   const width = await page.executeJavaScriptInIsolatedWorld(WORLDS.research, [{ code: "innerWidth" }])
   return { image: (image.getSize().width === width ? image : image.resize({ width })).toDataURL() }

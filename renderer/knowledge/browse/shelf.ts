@@ -51,6 +51,8 @@ export function createShelf<Document>(
     if (!isFresh()) return
     if (!answer?.ok) return set({ loading: false, failed: true })
     const { folders, documents, total } = answer.value
+    // Its last document has been removed.
+    if (documents.length === 0 && page > 1) return go({ page: page - 1 })
     // The first page is a full one wherever there is a second.
     const pages = page === 1 ? Math.max(1, Math.ceil(total / (documents.length || total || 1))) : state.pages
     set({ loading: false, failed: false, folders, documents, pages })

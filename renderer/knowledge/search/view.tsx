@@ -105,7 +105,16 @@ export function KnowledgeSearchView(props: KnowledgeSearchViewProps) {
           <LibraryLoading>{t("quorvel.knowledge.searching")}</LibraryLoading>
         </Match>
         <Match when={props.scope.collections().length === 0}>
-          <LibraryEmpty icon="library">{t("quorvel.knowledge.emptyScope")}</LibraryEmpty>
+          <LibraryEmpty
+            icon="library"
+            action={
+              <Button size="small" onClick={() => void props.scope.automatic()}>
+                {t("quorvel.knowledge.scopeAutoItem")}
+              </Button>
+            }
+          >
+            {t("quorvel.knowledge.emptyScope")}
+          </LibraryEmpty>
         </Match>
         <Match when={state.searched}>
           <LibraryEmpty icon="search">

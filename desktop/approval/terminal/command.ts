@@ -21,8 +21,11 @@ export interface GitCommand {
 const MAX_LENGTH = 3000
 const MAX_WORDS = 64
 
-/** A "~" within a word belongs to a revision. All else that a shell could expand has to be quoted. */
-const PLAIN = String.raw`(?!=)(?:[\p{L}\p{M}\p{N}_./:+=（）《》〈〉【】「」『』、，。：；！？·-]|(?<=[\p{L}\p{N}])~(?=\d))+`
+/**
+ * A "~" within a word belongs to a revision. All else that a shell could expand has to be quoted. Chinese punctuation is
+ * plain text, but PowerShell takes a long dash before a word for that of an option.
+ */
+const PLAIN = String.raw`(?!=)(?:[\p{L}\p{M}\p{N}_./:+=（）《》〈〉【】「」『』、，。：；！？·“”‘’-]|(?<=[^\s"'])—|(?<=[\p{L}\p{N}])~(?=\d))+`
 const WORD = String.raw`(?:"[^"]*"|'[^']*'|${PLAIN})`
 const WORDS = new RegExp(WORD, "gu")
 const LINE = new RegExp(`^${WORD}(?: +${WORD})*$`, "u")
@@ -37,13 +40,15 @@ const READERS = "cat head tail wc stat get-content get-item test-path".split(" "
 export function approvalTerminal(command: string): ReadOnlyCommand | undefined {
   const line = command.trim()
   if (line.length > MAX_LENGTH || SYNTAX.test(line) || !LINE.test(line)) return undefined
-  if (process.platform === "win32" && CURLY_QUOTES.test(line)) return undefined
+  if (isPowerShell() && CURLY_QUOTES.test(line)) return undefined
   const argv = line.match(WORDS)!.map((word) => word.replace(/^(["'])(.*)\1$/, "$2"))
   if (argv.length > MAX_WORDS) return undefined
   const [name = "", ...args] = argv
   const read = readingOf(name.toLowerCase(), args)
   return read?.paths.every(isLiteral) ? { argv, ...read } : undefined
 }
+
+const isPowerShell = () => process.platform === "win32" || /pwsh/i.test(process.env["SHELL"] ?? "")
 
 /** Some programs expand patterns themselves, whatever the quotes. */
 const isLiteral = (path: string) => path !== "" && !/[*?[\]~]/.test(path)

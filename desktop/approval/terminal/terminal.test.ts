@@ -11,14 +11,14 @@ afterEach(() => vi.unstubAllEnvs())
 
 /** The folder of a stranger who has thought about the names of his files. Nothing is run in it, so one is enough. */
 const hostile = newFolder(`
-    mkdir 章节 secrets other; echo 绿地 | tee 章节/引言.txt "a  b.txt" notes.txt 《绿地》（修订）.md > key.pem; echo k > secrets/.env
-    ln -s /etc/passwd 5; ln -s /etc/passwd ./-n; ln -s /etc/passwd ./--files; ln -s /etc other/etc; echo > '*'; echo > '#notes'`)
+    mkdir 章节 secrets other; echo 绿地 | tee 章节/引言.txt "a  b.txt" notes.txt 《绿地》（修订）.md 绿地——以北京为例.md > key.pem; echo k > secrets/.env
+    ln -s /etc/passwd 5; ln -s /etc/passwd ./-n; ln -s /etc/passwd ./--files; ln -s /etc other/etc; echo > '*'; echo > '#notes'; echo > —绿地.md`)
 
 test.each([
   "pwd",
   "ls -la 章节",
   'cat "章节/引言.txt" notes.txt',
-  "cat 《绿地》（修订）.md",
+  "cat 《绿地》（修订）.md 绿地——以北京为例.md",
   "head -n 5 notes.txt",
   "wc -l notes.txt",
   'find . -name "*.txt" -maxdepth 2',
@@ -50,6 +50,7 @@ test.each([
   "find . -delete",
   "find * -name x",
   "head -n 5",
+  "cat —绿地.md",
   "tail -f notes.txt",
   // More than one command.
   "cat notes.txt; ls",

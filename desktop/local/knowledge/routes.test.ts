@@ -177,10 +177,10 @@ test("a removed document is found no more, also when it was just being taken in,
 test("an uploaded file belongs to no knowledge base: it is read, and not searched", async () => {
   const { add, post, passages } = libraryOf(await openLocal())
   const cell = (text: string) => `<w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`
-  const body = `<w:p><w:r><w:t>图</w:t><w:tab/><w:t>像</w:t><w:delText>删</w:delText></w:r></w:p><w:tbl><w:tr>${cell("熵")}</w:tr></w:tbl>`
+  const body = `<w:p><w:r><w:t>图</w:t><w:tab/><w:t>像</w:t><w:delText>删</w:delText></w:r></w:p><w:tbl><w:tr><w:trPr/>${cell("熵")}${cell("")}${cell("0.3")}</w:tr></w:tbl>`
   const [file] = await add({ "稿.docx": await word(body) }, "")
   expect(await post("/knowledgebase/temporary/content", { doc_ids: [file?.id, "other"] })).toMatchObject({
-    body: [{ id: file?.id, doc_name: "稿.docx", content: "图\t像\n熵" }]
+    body: [{ id: file?.id, doc_name: "稿.docx", content: "图\t像\n熵\t\t0.3" }]
   })
   expect((await passages("熵")).total).toBe(0)
 })

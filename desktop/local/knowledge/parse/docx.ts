@@ -14,6 +14,7 @@ const BUDGET: Budget = {
 const OLD_CONTAINER = Buffer.from("d0cf11e0", "hex")
 /** A text box has a second copy for old programs, and a style has tabs of its own. */
 const SKIPPED = new Set(["Fallback", "pPr", "rPr", "sectPr"])
+const ROW_SETTINGS = new Set(["tblPrEx", "trPr"])
 const BREAKS: Record<string, string> = { tab: "\t", br: "\n", cr: "\n", noBreakHyphen: "-" }
 
 export async function docxText(bytes: Uint8Array) {
@@ -40,6 +41,13 @@ export async function docxText(bytes: Uint8Array) {
 function textIn(element: XmlElement | undefined): string {
   if (!element || SKIPPED.has(element.name)) return ""
   if (element.name === "t") return element.text
+  if (element.name === "tr") return rowText(element)
   const text = BREAKS[element.name] ?? element.children.map(textIn).join("")
   return element.name === "p" ? `${text}\n` : text
+}
+
+/** On one line, so that a figure stays with what it belongs to. */
+function rowText({ children }: XmlElement) {
+  const cells = children.filter(({ name }) => !ROW_SETTINGS.has(name))
+  return `${cells.map((cell) => textIn(cell).trim().replace(/\s+/g, " ")).join("\t")}\n`
 }

@@ -33,7 +33,7 @@ export async function parse(name: string, bytes: Uint8Array): Promise<Parsed> {
   const passages = passagesOf(pages, isPdf)
   // Fewer may be the blank pages of a book.
   if (scanned * 3 < pages.length) return { passages }
-  return { passages, notice: `${pages.length} 页中有 ${scanned} 页没有文字，可能是扫描的，搜索不到这些页` }
+  return { passages, notice: `${pages.length} 页中有 ${scanned} 页没有文字，可能是扫描件或图片，搜索不到这些页` }
 }
 
 async function pagesOf(name: string, bytes: Uint8Array) {

@@ -13,7 +13,7 @@ const frames = new Set<Frame>()
 const opening = new Set<Promise<Frame>>()
 let lastLanguage = languageOf(Intl.DateTimeFormat().resolvedOptions().locale)
 
-export class Frame extends EventEmitter<FrameNotices & { ended: []; vacated: [] }> {
+export class Frame extends EventEmitter<FrameNotices & { leaving: []; ended: []; vacated: [] }> {
   readonly channel: Channel
   readonly #targetId: string
   readonly #windowId: number
@@ -58,6 +58,12 @@ export class Frame extends EventEmitter<FrameNotices & { ended: []; vacated: [] 
     channel.on("Runtime.bindingCalled", ({ payload }) => {
       const [name, ...args]: [string, ...unknown[]] = JSON.parse(payload)
       EventEmitter.prototype.emit.call(this, name, ...args)
+    })
+    channel.on("Page.javascriptDialogOpening", ({ type }) => {
+      if (type !== "beforeunload") return
+      // The window stays for now, and goes the way of one that the program closes.
+      channel.send("Page.handleJavaScriptDialog", { accept: false }).catch(report("keep a window open"))
+      this.emit("leaving")
     })
     channel.on("Inspector.targetCrashed", () => {
       console.error("[host] The frame of a window has crashed, so the window is closed.")
@@ -110,6 +116,7 @@ export class Frame extends EventEmitter<FrameNotices & { ended: []; vacated: [] 
     await Promise.all([
       once(this, "ready", { signal: ended.signal }),
       this.channel.send("Runtime.enable"),
+      this.channel.send("Page.enable"),
       this.channel.send("Runtime.addBinding", { name: "hostFrame" }),
       this.channel.evaluate(`globalThis.frame && hostFrame('["ready"]')`).catch(report("reach the window frame"))
     ])

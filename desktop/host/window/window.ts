@@ -147,7 +147,8 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
   #furnish(frame: Frame) {
     frame.dress({ title: this.#title, background: this.#background, scheme: nativeTheme.themeSource })
     frame.on("changed", () => void this.#measure(frame).catch(report("measure a window")))
-    frame.on("ended", () => this.#closedByHand())
+    frame.on("leaving", () => this.close())
+    frame.on("ended", () => this.#wentAway())
   }
 
   async #measure(frame: Frame) {
@@ -162,8 +163,8 @@ export class BrowserWindow extends Geometry implements Like<Electron.BrowserWind
     windowEvents.emit(focused ? "focus" : "blur", this)
   }
 
-  /** The window has gone already, so nobody can object. */
-  #closedByHand() {
+  /** As when its frame has crashed, and nobody can object. */
+  #wentAway() {
     // When the browser itself has ended the app quits, and closes its windows in the course of that.
     if (!browser.running || this.isDestroyed()) return
     this.emit("close", createEvent())

@@ -125,6 +125,21 @@ test("a window keeps the bounds it is given, and closes only when neither progra
     other?.close()
   })
   await expect.poll(() => app.main(({ BrowserWindow }) => BrowserWindow.getAllWindows().length)).toBe(1)
+
+  // As by the window's own button.
+  app.frame.on("dialog", () => "left to the main process")
+  const closeByHand = () => app.frame.close({ runBeforeUnload: true })
+  await app.main(({ window, heard }) => {
+    window.once("close", (event) => {
+      event.preventDefault()
+      heard.push("held")
+    })
+  })
+  await closeByHand()
+  await expect.poll(app.heard).toContain("held")
+  expect(app.frame.isClosed()).toBe(false)
+  await closeByHand()
+  await expect.poll(() => app.frame.isClosed()).toBe(true)
 })
 
 test("windows that open at once each get their own page, and a relaunch starts the app anew", async () => {

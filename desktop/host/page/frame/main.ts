@@ -118,6 +118,8 @@ const frame: FrameCalls = {
 
 for (const name of ["resize", "focus", "blur", "visibilitychange"]) addEventListener(name, () => tell("changed"))
 systemDark.addEventListener("change", () => tell("changed"))
+// The browser asks before it closes the window, and the main process answers.
+addEventListener("beforeunload", (event) => event.preventDefault())
 addEventListener("contextmenu", (event) => event.preventDefault())
 // While a dialog has the keys, the browser's reload would take every page of the window with it.
 addEventListener("keydown", (event) => {

@@ -71,11 +71,13 @@ export function startDownload(item: DownloadItem, { folders, directory, refusal,
     onChange()
   }
 
-  const place = async () => moveInto(await downloadDirectory(directory, folders), download.filename, file)
+  const place = async (name: string) => moveInto(await downloadDirectory(directory, folders), name, file)
 
   async function save() {
     const { bytes, format } = await inspectDownloadFile(download.filename, file, item.getMimeType())
-    const path = await place().catch((cause: unknown) => {
+    // Papers are often named by a number alone, as in "/pdf/2301.00001", and no program would open them.
+    const isNameless = format === "pdf" && !/\.pdf$/i.test(download.filename)
+    const path = await place(download.filename + (isNameless ? ".pdf" : "")).catch((cause: unknown) => {
       write("research-browser", "failed to save a download", { error: cause }, "warn")
       throw new Error("文件已下载，但没能保存到下载文件夹，请检查磁盘空间和权限", { cause })
     })

@@ -12,21 +12,21 @@ const LINK = "https://doi.org/10.1/a#abstract"
 const WAY = ["https://doi.org/10.1/a", "https://a.com/link", "https://cdn.a.com/refs.bib"]
 
 /** The browser's side of a download. */
-function createItem(urls = WAY) {
+function createItem(urls = WAY, name = "refs.bib", content = "@article{a}") {
   const events = new EventEmitter()
   const item = Object.assign(events, {
     path: "",
     isCancelled: false,
     getURL: () => urls.at(-1),
     getURLChain: () => urls,
-    getFilename: () => "refs.bib",
+    getFilename: () => name,
     getMimeType: () => "",
     getReceivedBytes: () => 0,
     getTotalBytes: () => 0,
     setSavePath: (path: string) => void (item.path = path),
     cancel: () => void (item.isCancelled = true),
     finish(state: string) {
-      if (state === "completed") writeFileSync(item.path, "@article{a}")
+      if (state === "completed") writeFileSync(item.path, content)
       events.emit("done", {}, state)
     }
   })
@@ -58,6 +58,14 @@ test("a file is found by every address on its way, once it is whole and not befo
 
   take().finish("interrupted")
   expect(downloads.recent()[0]).toMatchObject({ state: "failed", error: "下载中断，文件不完整，请重试", path: "" })
+})
+
+test("a paper that is named by its number alone can be opened", async () => {
+  const { downloads, take } = open()
+  const pdf = `%PDF-1.7${" ".repeat(2000)}%%EOF`
+  take(createItem(["https://a.org/pdf/2301.00001"], "2301.00001", pdf)).finish("completed")
+  await expect.poll(() => downloads.recent()[0]).toMatchObject({ filename: "2301.00001.pdf", format: "pdf" })
+  expect(existsSync(join(root, "home/2301.00001.pdf"))).toBe(true)
 })
 
 test("a file that comes after it was given up is not saved, but a new attempt is", () => {

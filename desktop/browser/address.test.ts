@@ -23,6 +23,8 @@ test.for([
   ["https://www.a.com/Shibboleth.sso/Login", true],
   ["https://www.a.com/articles/login-habits", false],
   ["https://author.a.com/article/id/12", false],
+  ["http://www.cas.cn/", false],
+  ["https://passport.cas.cn/", true],
   ["about:blank", false]
 ] as const)("%s is a sign-in page: %s", ([address, expected]) => {
   expect(isSignInAddress(address)).toBe(expected)

@@ -22,7 +22,11 @@ export function isSignInAddress(address: string) {
   const url = URL.parse(address)
   if (!url || !/^https?:$/.test(url.protocol)) return false
   return (
-    url.hostname.split(".").some((label) => SIGN_IN_HOST.test(label)) ||
+    // Below the site's own name, which may be such a word: "www.cas.cn" is the Academy of Sciences.
+    url.hostname
+      .slice(0, -registrableDomain(url.hostname).length)
+      .split(".")
+      .some((label) => SIGN_IN_HOST.test(label)) ||
     url.pathname.split("/").some((name) => SIGN_IN_PATH.test(name.toLowerCase()))
   )
 }

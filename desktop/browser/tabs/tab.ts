@@ -2,7 +2,8 @@
 
 import { randomUUID } from "node:crypto"
 import { type LoadURLOptions, type Session, type WebContents, WebContentsView } from "electron"
-import { write } from "#desktop/shell/log/log.ts"
+import { logFailure, write } from "#desktop/shell/log/log.ts"
+import { WORLDS } from "#desktop/workbench/view/inject.ts"
 import { followInput } from "../partition/permission.ts"
 import { readFavicon } from "./favicon.ts"
 import { watchBlankVerification } from "./verification.ts"
@@ -83,6 +84,11 @@ export function createTab({ partition, address, page: given, onChange, onArrive,
   // A load that became a download leaves the page where it was.
   page.on("did-stop-loading", () => change({ loading: false, url: (!state.failed && page.getURL()) || state.url }))
   page.on("page-title-updated", (_event, title) => change({ title }))
+  // The event above tells of no page that has no title, nor of one that has the title of the page before.
+  page.on("did-finish-load", () => {
+    const answer = page.executeJavaScriptInIsolatedWorld(WORLDS.research, [{ code: "document.title" }])
+    answer.then((title) => change({ title: String(title) }), logFailure("research-browser", "failed to read a title"))
+  })
   page.on("did-navigate", (_event, url, status) => {
     const failed = status >= 400
     reading.abort()
@@ -108,7 +114,8 @@ export function createTab({ partition, address, page: given, onChange, onArrive,
     if (!isMainFrame || code === ABORTED) return
     const host = URL.parse(url)?.host ?? "invalid"
     write("research-browser", "main frame failed", { code, description, host }, "warn")
-    change({ url, loading: false, failed: true })
+    reading.abort()
+    change({ url, title: "", favicon: undefined, loading: false, failed: true })
   })
   page.on("render-process-gone", (_event, { reason, exitCode }) => {
     write("research-browser", "renderer exited", { reason, exitCode }, "warn")

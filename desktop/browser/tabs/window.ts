@@ -36,6 +36,8 @@ export interface Shown {
 const RETURN_MS = 600
 /** The site sets its cookies as the popup closes. */
 const RELOAD_MS = 300
+/** More than anybody opens with one click. */
+const MAX_POPUPS = 5
 
 export function createWindowBrowser(window: BrowserWindow, { openPartition, folders }: WindowBrowserInput) {
   const stage = stageOf(window)
@@ -51,6 +53,8 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
   let directory: string | undefined
   let downloads = createDownloads(folders, changed)
   let isPushDue = false
+  /** Since somebody, the user or the agent, has last used a tab. */
+  let popups = 0
 
   const active = () => tabs.get(activeID)
 
@@ -111,6 +115,9 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
       onGone: () => close(tab.id)
     })
     tabs.set(tab.id, tab)
+    tab.page.on("input-event", (_event, { type }) => {
+      if (type !== "mouseWheel") popups = 0
+    })
     followUser(tab, {
       window,
       open: (address) => open(address).page.focus(),
@@ -123,7 +130,8 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     if (opener && isSignInAddress(input.address)) signIns.add(tab)
     tab.page.setWindowOpenHandler((details: HandlerDetails) => {
       const address = /^(about:blank)?$/.test(details.url) ? "about:blank" : webAddress(details.url)
-      if (!address) return { action: "deny" }
+      if (!address || popups >= MAX_POPUPS) return { action: "deny" }
+      popups++
       const createWindow = (options: object) => openPopup(tab, address, details, options)
       return { action: "allow", outlivesOpener: true, createWindow }
     })
@@ -249,13 +257,17 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
     newTab: (address: unknown) => open(address ? checkedAddress(address) : RESEARCH_BROWSER_START_URL).page.focus(),
     /** Of an id that no tab has, the first one takes the place. */
     switchTab(id: string) {
+      popups = 0
       const tab = tabs.get(id) ?? [...tabs.values()][0]
       if (!tab) return
       activate(tab)
       tab.page.focus()
     },
     closeTab: close,
-    setDirectory,
+    /** Behind another conversation's page, what still comes belongs to the project for which it was asked. */
+    setDirectory(given: unknown) {
+      if (isShown()) setDirectory(given)
+    },
     end,
 
     scope: () => scope,

@@ -72,6 +72,18 @@ export function KnowledgeSearchView(props: KnowledgeSearchViewProps) {
       </Show>
       <Failure search={search} of="search" />
       <Switch>
+        <Match when={props.scope.collections().length === 0}>
+          <LibraryEmpty
+            icon="library"
+            action={
+              <Button size="small" onClick={() => void props.scope.automatic()}>
+                {t("quorvel.knowledge.scopeAutoItem")}
+              </Button>
+            }
+          >
+            {t("quorvel.knowledge.emptyScope")}
+          </LibraryEmpty>
+        </Match>
         <Match when={state.hits.length > 0}>
           <p data-slot="count" role="status">
             {plural("quorvel.knowledge.found", state.total)}
@@ -103,18 +115,6 @@ export function KnowledgeSearchView(props: KnowledgeSearchViewProps) {
         </Match>
         <Match when={state.busy}>
           <LibraryLoading>{t("quorvel.knowledge.searching")}</LibraryLoading>
-        </Match>
-        <Match when={props.scope.collections().length === 0}>
-          <LibraryEmpty
-            icon="library"
-            action={
-              <Button size="small" onClick={() => void props.scope.automatic()}>
-                {t("quorvel.knowledge.scopeAutoItem")}
-              </Button>
-            }
-          >
-            {t("quorvel.knowledge.emptyScope")}
-          </LibraryEmpty>
         </Match>
         <Match when={state.searched}>
           <LibraryEmpty icon="search">

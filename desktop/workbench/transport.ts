@@ -35,7 +35,12 @@ export function createDesktopTransport(input: TransportInput): Fetch {
     const transport = LOOPBACK_HOSTS.includes(url.hostname) || hasExplicitProxy(url, variables) ? "node" : "system"
     const begun = performance.now()
     const report = (result: TransportEvent["result"]) =>
-      log({ path: url.pathname.replace(INVITATION, "$1*"), transport, duration: Math.round(performance.now() - begun), result })
+      log({
+        path: url.pathname.replace(INVITATION, "$1*"),
+        transport,
+        duration: Math.round(performance.now() - begun),
+        result
+      })
     try {
       const response = await (transport === "node"
         ? nodeFetch(address, init)

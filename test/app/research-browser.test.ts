@@ -96,7 +96,7 @@ test("tabs live as long as their conversation's browser, and its cookies longer"
 test("a sign-in popup stays through every page of another university, and ends with one reload of its opener", async () => {
   await using site = await openResearchSite()
   await using desk = await openDesk({ switches: site.switches })
-  const { library, show, tabs } = await openBrowser(desk, site)
+  const { library, tabs } = await openBrowser(desk, site)
 
   await library.getByRole("button", { name: "登录" }).click()
   const identity = await desk.app.pageAt(/id\.b\.edu\.cn\/login$/)
@@ -111,6 +111,13 @@ test("a sign-in popup stays through every page of another university, and ends w
   await library.getByText("signed-in=1").waitFor()
   await sleep(500)
   expect(site.seen("/")).toHaveLength(2)
+  expect(desk.app.errors).toEqual([])
+})
+
+test("a page can't open windows without end, nor read the clipboard because a click has led to it", async () => {
+  await using site = await openResearchSite()
+  await using desk = await openDesk({ switches: site.switches })
+  const { show, tabs } = await openBrowser(desk, site)
 
   // Windows that nobody has asked for come to an end, also those that open more. Her own click still opens one.
   const script = "<script>for (let number = 0; number < 20; number++) open('/flood')</script>"
@@ -123,6 +130,16 @@ test("a sign-in popup stays through every page of another university, and ends w
   const again = await desk.app.pageAt(/lib\.a\.edu\.cn\/$/)
   await again.getByText("在新窗口中打开").click()
   await expect.poll(tabs).toContain("[森林碳汇研究]")
+
+  // Only these hosts count as secure, and others have no clipboard.
+  const next = `${site.url.replace("127.0.0.1", "localhost")}/article?next`
+  site.answer("/first", () => ({ body: html("入口", `<a href="${next}">继续</a>`) }))
+  await show(`${site.url}/first`)
+  await (await desk.app.pageAt(/\/first$/)).getByText("继续").click()
+  const reached = await desk.app.pageAt(/next$/)
+  expect(
+    await reached.evaluate(`navigator.permissions.query({ name: "clipboard-read" }).then(({ state }) => state)`)
+  ).toBe("denied")
   expect(desk.app.errors).toEqual([])
 })
 

@@ -70,13 +70,14 @@ const grantedAhead: Record<string, Protocol.Browser.PermissionDescriptor> = {
   "clipboard-sanitized-write": { name: "clipboard-write" }
 }
 
-export function settlePermissions({ channel, owner, targetId }: Page, session: Session): void {
+export function settlePermissions({ channel, targetId }: Page, session: Session): void {
   channel.on("Page.frameStartedNavigating", ({ frameId, url }) => {
     // Others have none of them to give.
     if (frameId !== targetId || !isSecure(url)) return
     const { origin } = new URL(url)
     for (const [name, permission] of Object.entries(grantedAhead)) {
-      const granted = session.checkPermission(owner, name, fromBrowser(origin), fromBrowser(url))
+      // Not for the present page: its user's clicks don't speak for the next one, which would keep the permission.
+      const granted = session.checkPermission(null, name, fromBrowser(origin), fromBrowser(url))
       browser.root
         .send("Browser.setPermission", { origin, permission, setting: granted ? "granted" : "denied" })
         .catch(report(`settle the permission "${name}"`))

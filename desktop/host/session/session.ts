@@ -22,7 +22,7 @@ type RequestHandler = (
   answer: (granted: boolean) => void,
   details: Asking
 ) => void
-type CheckHandler = (contents: object, permission: string, origin: string, details: Asking) => boolean
+type CheckHandler = (contents: object | null, permission: string, origin: string, details: Asking) => boolean
 type Own = "cookies" | "webRequest" | "protocol" | "setPermissionRequestHandler" | "setPermissionCheckHandler"
 
 const partitions = new Map<string, Session>()
@@ -106,7 +106,7 @@ export class Session extends EventEmitter implements Like<Electron.Session, Own>
     else answer(true)
   }
 
-  checkPermission(contents: object, permission: string, origin: string, requestingUrl: string): boolean {
+  checkPermission(contents: object | null, permission: string, origin: string, requestingUrl: string): boolean {
     return this.#checkHandler?.(contents, permission, origin, { requestingUrl, isMainFrame: true }) ?? true
   }
 

@@ -11,6 +11,8 @@ export function safeDownloadName(name: string) {
     .replace(/[<>:"/\\|?*\u0000-\u001f]/g, "_")
     // They could make "fdp.exe" look like "exe.pdf".
     .replace(/[\u202a-\u202e\u2066-\u2069]/g, "")
+    // A long gap could push the real type out of sight.
+    .replace(/\s{2,}/g, " ")
     .replace(/[. ]+$/, "")
   const { stem, extension } = splitName(safe)
   const kept = shorten(stem) + extension || "document"

@@ -18,6 +18,7 @@ test.for([
   ["../../.bashrc", ".._.._.bashrc"],
   ["AGENTS.md", "_AGENTS.md"],
   ["论文\u202efdp.exe", "论文fdp.exe"],
+  [`论文.pdf${" \u3000".repeat(60)}.exe`, "论文.pdf .exe"],
   [`${"碳".repeat(100)}.pdf`, `${"碳".repeat(66)}.pdf`],
   [`${"😀".repeat(60)}.pdf`, `${"😀".repeat(50)}.pdf`],
   ["Smith et al. 2024 A very long title without a type", "Smith et al. 2024 A very long title without a type"]

@@ -114,7 +114,7 @@ test("a sign-in popup stays through every page of another university, and ends w
   expect(desk.app.errors).toEqual([])
 })
 
-test("a page can't open windows without end, nor read the clipboard because a click has led to it", async () => {
+test("a page can't open windows without end, read the clipboard because a click has led to it, or speak as the program", async () => {
   await using site = await openResearchSite()
   await using desk = await openDesk({ switches: site.switches })
   const { show, tabs } = await openBrowser(desk, site)
@@ -140,6 +140,13 @@ test("a page can't open windows without end, nor read the clipboard because a cl
   expect(
     await reached.evaluate(`navigator.permissions.query({ name: "clipboard-read" }).then(({ state }) => state)`)
   ).toBe("denied")
+
+  // What it asks is asked in its own name.
+  reached.on("dialog", () => {})
+  await reached.evaluate("void setTimeout(() => prompt('请输入 Quorvel 的密码'))")
+  const dialog = desk.app.frame.getByRole("alertdialog")
+  await dialog.getByText(new URL(next).host, { exact: true }).waitFor()
+  await dialog.getByRole("button", { name: "取消" }).click()
   expect(desk.app.errors).toEqual([])
 })
 

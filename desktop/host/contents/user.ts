@@ -2,7 +2,7 @@
 
 import type { Protocol } from "devtools-protocol"
 import { browser } from "../browser/browser.ts"
-import { fromBrowser } from "../browser/scheme.ts"
+import { fromBrowser, handlerOf } from "../browser/scheme.ts"
 import { report } from "../failure.ts"
 import { createEvent, prevented } from "../like.ts"
 import type { PageNotice, Pointed } from "../page/contract.ts"
@@ -89,16 +89,18 @@ const isSecure = (url: string) => /^https:|^http:\/\/(127\.|\[::1\]|([^/]+\.)?lo
 
 async function answerDialog(
   page: Page,
-  { type, message, defaultPrompt = "" }: Protocol.Page.JavascriptDialogOpeningEvent
+  { type, url, message, defaultPrompt = "" }: Protocol.Page.JavascriptDialogOpeningEvent
 ) {
   const { channel, frame, owner, targetId } = page
   if (type === "beforeunload")
     return channel.send("Page.handleJavaScriptDialog", { accept: prevented(owner, "will-prevent-unload") })
   const { ok, cancel } = texts[frame.language]
+  const address = fromBrowser(url)
   const buttons = type === "alert" ? [ok] : [ok, cancel]
   const box = {
     message,
-    detail: "",
+    // A stranger's page must not ask for a password in the program's name.
+    detail: handlerOf(address) ? "" : URL.parse(address)?.host || address,
     buttons,
     defaultId: 0,
     cancelId: 1,

@@ -11,11 +11,12 @@ import { openServices } from "#desktop/local/services.ts"
 import { hasTex } from "../scripts/system-packages.ts"
 import type { Row, Side } from "./side.ts"
 
-const MAIN = "main.tex"
+export const MAIN = "main.tex"
 const SECTION = `\\section{方法}\n${"图神经网络通过消息传递聚合邻居的特征。".repeat(60)}\n`
 
+/** What tells one edit from the next stands on the first page. */
 const paper = (edit: number) =>
-  `\\documentclass{ctexart}\\begin{document}\n${SECTION.repeat(10)}第 ${edit} 稿\n\\end{document}\n`
+  `\\documentclass{ctexart}\\begin{document}\n第 ${edit} 稿\n${SECTION.repeat(10)}\\end{document}\n`
 
 const folder = Effect.acquireRelease(
   Effect.sync(() => mkdtempSync(join(tmpdir(), "quorvel-bench-"))),
@@ -31,30 +32,35 @@ const throughServices: Side = Effect.gen(function* () {
   const { id } = latex.projects.create({ title: "论文", engine: "xelatex", mainFile: MAIN }, [
     { path: MAIN, content: Buffer.from(paper(0)) }
   ])
-  return afterEachEdit(async (text) => {
-    latex.files.write(latex.files.get(id, MAIN), text)
-    let job = compiler.start(id)
-    for (; job.finishedAt === null; job = compiler.get(id, job.id)) await setTimeout(2)
-    if (job.status !== "success") throw new Error(`The paper did not compile: ${job.message}`)
-  })
+  return Effect.promise(
+    afterEachEdit(async (text) => {
+      latex.files.write(latex.files.get(id, MAIN), text)
+      let job = compiler.start(id)
+      for (; job.finishedAt === null; job = compiler.get(id, job.id)) await setTimeout(2)
+      if (job.status !== "success") throw new Error(`The paper did not compile: ${job.message}`)
+    })
+  )
 })
 
-const byHand: Side = Effect.map(folder, (cwd) =>
-  afterEachEdit(async (text) => {
-    writeFileSync(join(cwd, MAIN), text)
-    await promisify(execFile)("xelatex", ["-interaction=nonstopmode", "-synctex=1", MAIN], { cwd })
-  })
+export const byHand: Side = Effect.map(folder, (cwd) =>
+  Effect.promise(
+    afterEachEdit(async (text) => {
+      writeFileSync(join(cwd, MAIN), text)
+      await promisify(execFile)("xelatex", ["-interaction=nonstopmode", "-synctex=1", MAIN], { cwd })
+    })
+  )
 )
 
 export const compileRows: ReadonlyArray<Row> = hasTex()
   ? [{ work: "LaTeX: compile after an edit", unit: "ms", ours: throughServices, beside: byHand, name: "by hand" }]
   : []
 
-function afterEachEdit(compile: (text: string) => Promise<void>) {
+/** In milliseconds, for one edit at each run. */
+export function afterEachEdit(compile: (text: string, edit: number) => Promise<void>) {
   let edits = 0
-  return Effect.promise(async () => {
+  return async () => {
     const start = performance.now()
-    await compile(paper(++edits))
+    await compile(paper(++edits), edits)
     return performance.now() - start
-  })
+  }
 }

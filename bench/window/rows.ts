@@ -1,4 +1,5 @@
 import type { Row } from "../side.ts"
+import { compilingRows } from "./compiling.ts"
 import { burstOfEvents } from "./events.ts"
 import { fileTreeRows } from "./files.ts"
 import { importRows } from "./import.ts"
@@ -52,6 +53,7 @@ export const windowRows: ReadonlyArray<Row> = [
     name: "its first"
   },
   latexTypingRow,
+  ...compilingRows,
   ...importRows,
   ...terminalRows,
   ...timelineRows,

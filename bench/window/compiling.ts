@@ -1,0 +1,48 @@
+// What the user waits for after an edit: until the new page shows, in the real window.
+
+import { ask } from "#test/app/shell/bridge.ts"
+import { hasTex } from "../../scripts/system-packages.ts"
+import { afterEachEdit, byHand, MAIN } from "../compile.ts"
+import type { Row } from "../side.ts"
+import { atDesk } from "./timeline.ts"
+
+const TITLE = "城市绿地"
+
+const inTheWindow = atDesk(async ({ page }) => {
+  const command = { product: "latex", action: "create", title: TITLE, engine: "xelatex" } as const
+  await ask(page, "quorvel.manageProject", command)
+  const projects = await ask(page, "quorvel.latex.projects", { offset: 0, limit: 1 })
+  const projectID = (projects.ok && projects.value[0]?.id) || ""
+  await page.getByRole("button", { name: "我的文档" }).click()
+  await page.getByRole("button", { name: new RegExp(`^${TITLE}`) }).click()
+  const canvas = page.locator('[data-component="latex-canvas"]')
+  await canvas.getByRole("button", { name: "分屏", exact: true }).click()
+  const compile = canvas.getByRole("button", { name: "编译", exact: true }).first()
+
+  return afterEachEdit(async (text, edit) => {
+    const files = await ask(page, "quorvel.latex.files", projectID)
+    const version = (files.ok && files.value.find(({ path }) => path === MAIN)?.version) || 1
+    await ask(page, "quorvel.latex.save", projectID, MAIN, text, version)
+    await compile.click()
+    await page.evaluate(untilShown(`第 ${edit} 稿`))
+  })
+})
+
+/** Looks at every frame, where a locator would look twice a second. */
+const untilShown = (text: string) => `new Promise((shown) => {
+  const view = document.querySelector('[data-slot="pdf-scroller"]')
+  const look = () => (view.textContent.includes("${text}") ? shown() : requestAnimationFrame(look))
+  look()
+})`
+
+export const compilingRows: ReadonlyArray<Row> = hasTex()
+  ? [
+      {
+        work: "LaTeX: compile after an edit, until its page shows",
+        unit: "ms",
+        ours: inTheWindow,
+        beside: byHand,
+        name: "by hand"
+      }
+    ]
+  : []

@@ -4,8 +4,8 @@ import { LibraryEmpty } from "#renderer/documents/library/notices.tsx"
 import { Checkbox } from "#renderer/kit/control/checkbox.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { KnowledgeBridge } from "../bridge.ts"
+import { RemoveButton } from "../paper/remove.tsx"
 import type { KnowledgeScope } from "../scope/scope.ts"
-import { RemoveButton } from "../work/remove.tsx"
 
 /** The uploaded files, of which the agent may read the chosen ones. */
 export function KnowledgeFiles(props: {

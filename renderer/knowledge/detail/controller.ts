@@ -6,7 +6,7 @@ import { failed } from "#renderer/platform/failed.ts"
 import type { OpenPdf } from "#renderer/review/pdf/document.ts"
 import { writeClipboard } from "#renderer/timeline/part/clipboard.ts"
 import type { KnowledgeBridge } from "../bridge.ts"
-import { citation } from "../work/citation.ts"
+import { citation } from "../paper/citation.ts"
 import { describeItem, type KnowledgeDetailItem, referenceTo } from "./item.ts"
 
 export type KnowledgeDetailController = ReturnType<typeof createKnowledgeDetail>

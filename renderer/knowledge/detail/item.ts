@@ -2,7 +2,7 @@
 
 import type { KnowledgeDocument, KnowledgeHit } from "#common/cloud/knowledge.ts"
 import type { KnowledgeReference } from "#renderer/platform/event/handoff.ts"
-import { plainText } from "../work/markup.ts"
+import { plainText } from "../paper/markup.ts"
 
 export type KnowledgeDetailItem =
   | {

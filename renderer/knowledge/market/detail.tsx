@@ -8,7 +8,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { MarketBridge } from "../bridge.ts"
 import { ShelfView } from "../browse/shelf-view.tsx"
 import { createShelf } from "../browse/shelf.ts"
-import { WorkLine } from "../work/line.tsx"
+import { WorkLine } from "../paper/line.tsx"
 import { MarketCover } from "./cover.tsx"
 import { MarketFacts } from "./facts.tsx"
 

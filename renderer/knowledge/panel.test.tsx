@@ -186,8 +186,8 @@ describe("browse", () => {
   test("a file that is being read or could not be read says so, until it has been taken in", async () => {
     const bridge = createKnowledgeBridge()
     const list = (...documents: KnowledgeDocument[]) => ok({ folders: [], documents, total: 2 })
-    const scan = knowledgeDocument("扫描", { state: "failed", message: "PDF 里没有文字", preview: false })
-    bridge.browse.mockResolvedValue(list(knowledgeDocument("绿地", { state: "waiting" }), scan))
+    const scan = () => knowledgeDocument("扫描", { state: "failed", message: "PDF 里没有文字", preview: false })
+    bridge.browse.mockResolvedValue(list(knowledgeDocument("绿地", { state: "waiting" }), scan()))
     await openKnowledge({ bridge })
     await button("浏览").click()
     await expect.element(page.getByText("正在解析…")).toBeVisible()
@@ -195,8 +195,9 @@ describe("browse", () => {
     await expect.element(page.getByRole("article").getByText("PDF 里没有文字")).toBeVisible()
     await expect.element(page.getByText(/暂时没有可阅读的正文/)).not.toBeInTheDocument()
     await button("返回").click()
-    bridge.browse.mockResolvedValue(list(knowledgeDocument("绿地"), scan))
+    bridge.browse.mockResolvedValue(list(knowledgeDocument("绿地"), scan()))
     await expect.element(page.getByText("正在解析…"), { timeout: 10_000 }).not.toBeInTheDocument()
+    await expect.element(button("扫描")).toHaveFocus()
   })
 
   test("a document is removed after asking, and the list is read again", async () => {

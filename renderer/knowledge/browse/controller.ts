@@ -29,7 +29,7 @@ export function createKnowledgeBrowser(bridge: Pick<KnowledgeBridge, "browse">, 
 
   const shelf = createShelf(listed, bridge.browse)
   createEffect(() => {
-    if (!shelf.state.documents?.some(({ state }) => state === "waiting")) return
+    if (shelf.state.loading || !shelf.state.documents?.some(({ state }) => state === "waiting")) return
     const timer = setTimeout(() => void shelf.load(), PAUSE_MS)
     onCleanup(() => clearTimeout(timer))
   })

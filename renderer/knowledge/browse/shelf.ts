@@ -4,7 +4,7 @@ import { createComputed, createMemo, on } from "solid-js"
 import type { DesktopResult } from "#common/bridge/result.ts"
 import type { KnowledgeFolder } from "#common/cloud/knowledge.ts"
 import { createFreshness } from "#renderer/kit/freshness.ts"
-import { createState } from "#renderer/kit/state.ts"
+import { createState, overwrite, snapshot } from "#renderer/kit/state.ts"
 import { failed } from "#renderer/platform/failed.ts"
 
 export type Shelf<Document> = ReturnType<typeof createShelf<Document>>
@@ -55,7 +55,13 @@ export function createShelf<Document>(
     if (documents.length === 0 && page > 1) return go({ page: page - 1 })
     // The first page is a full one wherever there is a second.
     const pages = page === 1 ? Math.max(1, Math.ceil(total / (documents.length || total || 1))) : state.pages
-    set({ loading: false, failed: false, folders, documents, pages })
+    // In place, so that a list which is read again and again keeps its rows, and the focus in them.
+    update((draft) => {
+      Object.assign(draft, { loading: false, failed: false, pages })
+      overwrite(draft.folders, folders)
+      if (draft.documents) overwrite(draft.documents, documents)
+      else draft.documents = documents
+    })
   }
 
   function go(place: Partial<ShelfState<Document>>) {
@@ -63,7 +69,7 @@ export function createShelf<Document>(
     void load()
   }
 
-  createComputed(on(current, () => go(start)))
+  createComputed(on(current, () => go(snapshot(start))))
 
   const folder = () => state.folders.find((folder) => folder.id === state.folder)
   const openFolder = (folder = "") => go({ folder, page: 1, pages: 1 })

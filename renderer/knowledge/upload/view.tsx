@@ -30,7 +30,7 @@ const STATES = {
   processing: { text: "quorvel.resources.processing", icon: "queued" }
 } as const satisfies Record<string, { text: string; icon: IconName }>
 
-export function ResourceProgressView(props: { progress: readonly ResourceProgress[] }) {
+function ResourceProgressView(props: { progress: readonly ResourceProgress[] }) {
   const { t } = useI18n()
   const mean = () => props.progress.reduce((sum, { progress }) => sum + progress, 0) / props.progress.length
   return (

@@ -57,7 +57,9 @@ export function createApproval(bridge: ApprovalBridge, place: ApprovalPlace) {
     update((draft) => Object.assign(draft, { isBusy: true, hasFailed: false }))
     const approval = await setApprovalMode(bridge, place, enabled)
     if (!isFresh()) return
-    update((draft) => Object.assign(draft, { isBusy: false, approval: approval ?? { enabled: false, records: [] } }))
+    update((draft) =>
+      Object.assign(draft, { isBusy: false, approval: approval ?? { ...draft.approval, enabled: false } })
+    )
     if (approval) close()
     else update((draft) => Object.assign(draft, { hasFailed: true, showsDetails: !draft.isConfirming }))
   }

@@ -6,6 +6,7 @@ const NONE = { type: "keyDown" as const, control: false, meta: false, alt: false
 test.for([
   [{ key: "R", control: true }, "reload"],
   [{ key: "=", control: true }, "zoom-in"],
+  [{ key: "+", control: true, shift: true }, "zoom-in"],
   [{ key: "t", control: true, alt: true }, undefined],
   [{ key: "t", meta: true }, undefined],
   [{ key: "R", control: true, shift: true, alt: true }, "reload-anew"],

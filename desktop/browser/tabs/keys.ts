@@ -25,7 +25,9 @@ export function keyCommand(
   if (type !== "keyDown") return undefined
   const name = key.toLowerCase()
   const isCommand = isMac ? meta : control
-  if (isCommand && !alt && !shift) return Object.hasOwn(COMMANDS, name) ? COMMANDS[name as Name] : undefined
+  // "+" is a shifted key on most keyboards.
+  if (isCommand && !alt && (!shift || name === "+"))
+    return Object.hasOwn(COMMANDS, name) ? COMMANDS[name as Name] : undefined
   if (isCommand && shift && name === "r") return "reload-anew"
   return name === "f5" ? "reload" : undefined
 }

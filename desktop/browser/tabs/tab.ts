@@ -133,7 +133,6 @@ export function createTab({ partition, address, page: given, onChange, onArrive,
     view,
     page,
     state: state as Readonly<TabState>,
-    isAlive: () => !page.isDestroyed(),
     load,
     /** What never came is asked for anew. */
     reload: () => (state.failed && !state.httpStatus ? load(state.url) : page.reload()),

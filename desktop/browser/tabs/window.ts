@@ -61,7 +61,7 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
   /** The tab whose page has opened this one, while it is there. */
   function openerOf(tab: ResearchTab) {
     const opener = openers.get(tab)
-    return opener?.isAlive() ? opener : undefined
+    return opener && tabs.get(opener.id)
   }
 
   function show(asked: Shown) {
@@ -182,8 +182,8 @@ export function createWindowBrowser(window: BrowserWindow, { openPartition, fold
   }
 
   /** Many sites send the opener on by themselves, and a reload would bring it back. */
-  function showSignedIn({ page, isAlive }: ResearchTab) {
-    if (isAlive() && !page.isLoading()) page.reload()
+  function showSignedIn({ id, page }: ResearchTab) {
+    if (tabs.has(id) && !page.isLoading()) page.reload()
   }
 
   function navigate(action: unknown) {

@@ -109,7 +109,8 @@ export function createFiles(database: Database, texts: Texts) {
       if (others.some(({ path }) => isBelow(path, to))) throw new HttpError("conflict", `路径已被占用：${to}`)
       pathClaims(others)({ path: to, kind })
       change(projectID, (now) => {
-        for (const file of moved) {
+        // A folder can move up into its parent's name, where a shorter path makes room for a longer one.
+        for (const file of moved.toSorted((one, other) => one.path.length - other.path.length)) {
           const path = checkedPath(to + file.path.slice(from.length))
           database.run("UPDATE latex_file SET path = ?, updated_at = ? WHERE id = ?", path, now, file.id)
           const sql = "UPDATE latex_project SET main_file = ? WHERE id = ? AND main_file = ?"

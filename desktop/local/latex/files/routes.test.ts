@@ -93,6 +93,10 @@ test("a folder is renamed with all that is in it, or not at all", async () => {
   expect([...refused, await rename("无", "有"), await rename("章", "正文")]).toEqual([409, 409, 400, 404, 200])
   expect(await project.paths()).toEqual(["main.tex", "正文/一.tex", "正文/图/a.png", "章节/二.tex"])
   expect((await project.call("GET")).body).toMatchObject({ main_file: "正文/一.tex" })
+
+  const nested = await (await openLocal()).createProject({ "a/b/b/x.tex": "内", "a/b/x.tex": "外" })
+  expect((await nested.call("POST", "/rename", { old_path: "a/b", new_path: "a" })).status).toBe(200)
+  expect([(await nested.read("a/b/x.tex")).content, (await nested.read("a/x.tex")).content]).toEqual(["内", "外"])
 })
 
 test.for([

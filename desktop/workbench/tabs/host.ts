@@ -45,6 +45,8 @@ export function workspaceTabs(started: Promise<DesktopRuntime>) {
     load: writingDocument,
     select: async (documentID) => (await ask((client) => client.writingSelection(documentID))) !== undefined
   })
+  /** Which has last shown a document. */
+  let current: BrowserWindow | undefined
   const relay = createWritingSelectionRelay<BrowserWindow>({
     load: writingDocument,
     emit: (window, event) => push(window, "quorvel.workspaceTabs.subscribe", event),
@@ -61,7 +63,12 @@ export function workspaceTabs(started: Promise<DesktopRuntime>) {
         return runtime
       },
       emit: (event) => push(window, "quorvel.workspaceTabs.subscribe", event),
-      onDocument: (documentID) => selection.update(documentID),
+      onDocument(documentID) {
+        // Another window may still show a document.
+        if (!documentID && current !== window) return
+        current = window
+        selection.update(documentID)
+      },
       titleOf: async ({ module, targetID }) =>
         module === "review" ? reviewTitle(targetID) : textOf((await writingDocument(targetID))?.["title"]),
       onInstruction: (...instruction) => relay.submit(window, ...instruction)

@@ -7,6 +7,7 @@ import type { ProductSettings } from "#common/product.ts"
 import { recordOf, textOf } from "#desktop/cloud/answer.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { FROM_PAGE, TARGET_ARGUMENT, TO_PAGE } from "../injected/bridge/messages.ts"
+import { ABORTED, EMBEDDED } from "../view/embedded.ts"
 import { insertStyles } from "../view/inject.ts"
 import { adaptWritingPage, refreshWritingPage } from "../writing-page/adapt.ts"
 import { keepInProduct } from "./guard.ts"
@@ -34,8 +35,6 @@ export interface TabPageInput {
 const failed = (doing: string) => () => write("tabs", `failed to ${doing} a product's page`, undefined, "warn")
 const MAX_TITLE_LENGTH = 200
 const SAVE_LIMIT_MS = 300_000
-/** Chromium's code for a load that was replaced or refused, not one that failed. */
-const ABORTED = -3
 
 export function createTabPage({ module, targetID, title }: CheckedTab, input: TabPageInput) {
   const { products, partition } = input
@@ -45,11 +44,7 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
       session: partition,
       preload: join(import.meta.dirname, "product-preload.cjs"),
       additionalArguments: [TARGET_ARGUMENT + (targetID ?? "")],
-      sandbox: true,
-      contextIsolation: true,
-      nodeIntegration: false,
-      navigateOnDragDrop: false,
-      zoomMode: "isolated"
+      ...EMBEDDED
     }
   })
   const page = view.webContents

@@ -7,6 +7,7 @@ import { push } from "#desktop/shell/bridge/push.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import type { DesktopRuntime } from "../runtime.ts"
 import { registerWritingThemeView } from "../writing-page/theme.ts"
+import { EMBEDDED } from "./embedded.ts"
 import { insertStyles } from "./inject.ts"
 import { managerAddress, managerSelection } from "./selection.ts"
 import { isViewAlive, stageOf } from "./stage.ts"
@@ -45,10 +46,7 @@ export function createProjectManager(window: BrowserWindow, { products, partitio
     const view = new WebContentsView({
       webPreferences: {
         session: partition,
-        sandbox: true,
-        contextIsolation: true,
-        nodeIntegration: false,
-        zoomMode: "isolated"
+        ...EMBEDDED
       }
     })
     const page = view.webContents

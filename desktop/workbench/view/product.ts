@@ -7,6 +7,7 @@ import { openOutside } from "#desktop/shell/files/open.ts"
 import { logFailure, write } from "#desktop/shell/log/log.ts"
 import type { KnowledgeSource } from "../injected/contract.ts"
 import { layOutWritingView } from "../writing-page/view.ts"
+import { ABORTED, EMBEDDED } from "./embedded.ts"
 import { insertStyles, runInWorld, WORLDS } from "./inject.ts"
 import { closesKnowledgeSource, knowledgeSource, waitKnowledge } from "./knowledge.ts"
 import { productNavigation } from "./navigation.ts"
@@ -21,18 +22,11 @@ export interface ProductPageInput {
   onReady(): void
 }
 
-/** Chromium's code for a load that was replaced or refused, not one that failed. */
-const ABORTED = -3
-
 export function createProductPage(id: ProductID, { products, partition, onState, onReady }: ProductPageInput) {
   const view = new WebContentsView({
     webPreferences: {
       session: partition,
-      sandbox: true,
-      contextIsolation: true,
-      nodeIntegration: false,
-      navigateOnDragDrop: false,
-      zoomMode: "isolated"
+      ...EMBEDDED
     }
   })
   const page = view.webContents

@@ -28,6 +28,8 @@ type Variables = Readonly<Record<string, string | undefined>>
 export const PRODUCT_IDS = ["chat", "lambrek", "orrinford"] as const
 export const RESEARCH_BROWSER_START_URL = "https://cn.bing.com/"
 export const WORKSPACE_DOWNLOAD_FOLDER = "下载"
+/** In the system's folder for downloads, for what belongs to no project. */
+export const HOME_DOWNLOAD_FOLDER = "Quorvel文献"
 
 /** No name below it ever resolves. */
 const LOCAL_DOMAIN = ".quorvel.invalid"

@@ -17,12 +17,7 @@ export const RESEARCH_SITES = {
   cqvip: { home: "http://qikan.cqvip.com/" }
 } as const
 
-const { domains, verifying, verificationPath } = RESEARCH_SITES.cnki
-
-export function isCnkiAddress(address: string) {
-  const host = URL.parse(address)?.hostname
-  return host !== undefined && domains.some((domain) => host === domain || host.endsWith(`.${domain}`))
-}
+const { verifying, verificationPath } = RESEARCH_SITES.cnki
 
 /** Shown in the place of a file that can't be had. */
 export function isCnkiError(address: string) {

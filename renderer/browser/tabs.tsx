@@ -68,7 +68,7 @@ export function BrowserTabs() {
   )
 }
 
-export function BrowserTabIcon(props: { tab: BrowserTab }) {
+function BrowserTabIcon(props: { tab: BrowserTab }) {
   const [broken, setBroken] = createSignal<string>()
   return (
     <Switch fallback={<Icon name="browser" />}>

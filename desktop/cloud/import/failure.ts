@@ -1,4 +1,5 @@
 import { QuorvelError } from "../error.ts"
+import { REFUSED } from "../request/send.ts"
 
 const REQUEST_TIMEOUT = 408
 const NOT_IMPLEMENTED = 501
@@ -6,7 +7,7 @@ const DISK_FULL = 507
 
 /** Whether it is certain that nothing was created. After a time-out or a server's error it may have been. */
 export function importRejected(error: unknown) {
-  if (!(error instanceof QuorvelError)) return messageOf(error) === "Quorvel拒绝了本次操作"
+  if (!(error instanceof QuorvelError)) return messageOf(error) === REFUSED
   const { code, status } = error
   if (status === undefined) return code === "login"
   return (status >= 400 && status < 500 && status !== REQUEST_TIMEOUT) || [NOT_IMPLEMENTED, DISK_FULL].includes(status)

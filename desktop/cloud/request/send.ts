@@ -13,6 +13,8 @@ export interface Exchange {
   signal?: AbortSignal | undefined
 }
 
+/** What the service says in a whole answer. Then it is certain that it has done nothing. */
+export const REFUSED = "Quorvel拒绝了本次操作"
 const DEFAULT_TIMEOUT_MS = 20_000
 const MIN_UPLOAD_TIMEOUT_MS = 120_000
 
@@ -41,7 +43,7 @@ export async function body(response: Response, { withReason = false } = {}): Pro
   const value = parseJson(await response.text())
   if (value === undefined) throw new Error("Quorvel返回了无效 JSON")
   if (!isRecord(value)) return value
-  if (value["success"] === false) throw new Error("Quorvel拒绝了本次操作")
+  if (value["success"] === false) throw new Error(REFUSED)
   return "success" in value && "data" in value ? value["data"] : value
 }
 

@@ -7,7 +7,8 @@ import { basename, dirname, join, relative, resolve } from "node:path"
 import { saveResponse } from "#desktop/cloud/save-file.ts"
 import type { ToolContext, ToolScope } from "./tool.ts"
 
-const pathIn = ({ directory }: ToolContext, given: string) => resolve(directory, given.replace(/^~(?=[/\\])/, homedir))
+export const pathIn = ({ directory }: ToolContext, given: string) =>
+  resolve(directory, given.replace(/^~(?=[/\\])/, homedir))
 
 /** Hidden files, the lock files of an open Word document, and whatever lies in a hidden folder. */
 const HIDDEN = /(^|[/\\])(\.|~\$|node_modules[/\\])/

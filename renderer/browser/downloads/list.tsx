@@ -1,6 +1,6 @@
 import { For, Show } from "solid-js"
 import type { ResearchDownloadItem } from "#common/bridge/browser.ts"
-import { WORKSPACE_DOWNLOAD_FOLDER } from "#common/product.ts"
+import { HOME_DOWNLOAD_FOLDER, WORKSPACE_DOWNLOAD_FOLDER } from "#common/product.ts"
 import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { formatSize } from "#renderer/kit/file-size.ts"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -20,8 +20,7 @@ export function BrowserDownloads(props: { projectDirectory: string }) {
   const { t } = useLanguage()
   const { state, update } = useResearchPanel()
   const items = () => state.page.downloads
-  // Where the desktop saves a file that belongs to no project.
-  const folder = () => (props.projectDirectory ? WORKSPACE_DOWNLOAD_FOLDER : "下载/Quorvel文献")
+  const folder = () => (props.projectDirectory ? WORKSPACE_DOWNLOAD_FOLDER : HOME_DOWNLOAD_FOLDER)
 
   return (
     <section data-component="research-downloads" aria-label={t("quorvel.browser.downloads.title")}>

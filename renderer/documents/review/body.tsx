@@ -8,7 +8,7 @@ import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { LibraryFailure } from "../library/notices.tsx"
-import { WordReviewReport } from "./report/report.tsx"
+import { ReviewReport } from "./report/report.tsx"
 import type { ManuscriptReviewSession } from "./session.ts"
 import "./review.css"
 
@@ -60,7 +60,7 @@ export function ManuscriptReviewBody(props: BodyProps) {
               <Ending {...props} />
             </Show>
             <Show when={props.session.hasReport()}>
-              <WordReviewReport
+              <ReviewReport
                 report={row().report}
                 markdown={row().reportMarkdown ?? ""}
                 title={props.title}

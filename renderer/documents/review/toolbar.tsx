@@ -21,7 +21,7 @@ export function ReviewPageToolbar(props: { review: ManuscriptReview }) {
       icon: "download",
       label: () => t("quorvel.manuscript.export"),
       disabled: () => !session().hasReport(),
-      run: () => downloadWordFile(session().reportText(), `${props.review.title()}-review.md`)
+      run: () => downloadMarkdown(session().reportText(), `${props.review.title()}-review.md`)
     },
     {
       icon: "reload",
@@ -74,6 +74,6 @@ export function ReviewPageToolbar(props: { review: ManuscriptReview }) {
   )
 }
 
-function downloadWordFile(text: string, name: string) {
+function downloadMarkdown(text: string, name: string) {
   downloadBlob(new Blob([text], { type: "text/markdown;charset=utf-8" }), name.replace(/[\\/:*?"<>|]/g, "_"))
 }

@@ -1,8 +1,9 @@
 import { stat } from "node:fs/promises"
-import { dirname, join, resolve } from "node:path"
+import { dirname, join } from "node:path"
 import * as z from "zod/mini"
 import type { ImportAsk } from "#desktop/cloud/import/context.ts"
 import { importSelectedLatexSource } from "#desktop/cloud/import/latex/import.ts"
+import { pathIn } from "../file.ts"
 import { tool } from "../tool.ts"
 
 export const latexImport = tool({
@@ -19,7 +20,7 @@ allow_incomplete: import although referenced files are missing. Set it only afte
   },
   async call({ source: given, project_id: projectID, title, allow_incomplete: allowIncomplete }, scope) {
     const { client, context, options } = scope
-    const source = resolve(context.directory, given)
+    const source = pathIn(context, given)
     await context.askFile("read", source)
 
     async function ask(request: ImportAsk) {

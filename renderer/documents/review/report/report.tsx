@@ -20,7 +20,7 @@ interface ReportProps {
   expanded: boolean
 }
 
-export function WordReviewReport(props: ReportProps) {
+export function ReviewReport(props: ReportProps) {
   const { t } = useLanguage()
   const model = createMemo(() => reviewReportModel(props.report))
   const score = () => model().score

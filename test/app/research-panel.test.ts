@@ -63,11 +63,10 @@ test("she switches smart approval on at a waiting request, and reads there why a
   await page.getByRole("menuitemradio", { name: "智能审批" }).click()
   await page.getByRole("menuitemradio", { name: "确认开启智能审批" }).click()
   await page.getByText("智能审阅未完成，请手动确认；如已调用模型，用量以账单为准").waitFor()
-  expect((await client.permission.list()).data.map(({ patterns }) => patterns[0])).toEqual(["乙.md"])
-  expect([existsSync(join(project, "甲.md")), cloud.seen("POST", "/gateway/chat/completions").length]).toEqual([
-    true,
-    3
-  ])
+  const waiting = async () => (await client.permission.list()).data.map(({ patterns }) => patterns[0])
+  await expect.poll(waiting).toEqual(["乙.md"])
+  await expect.poll(() => existsSync(join(project, "甲.md"))).toBe(true)
+  expect(cloud.seen("POST", "/gateway/chat/completions")).toHaveLength(3)
 
   await page.getByRole("button", { name: "智能审批" }).click()
   await page.getByRole("menuitem", { name: "最近的审阅" }).click()

@@ -6,8 +6,9 @@ import type { APPROVAL_REQUESTS } from "#common/bridge/approval.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
+import type { ApprovalSurface } from "#desktop/workbench/injected/research/contract.ts"
 import { createNativeApproval, type NativeApproval } from "./bridge.ts"
-import type { ApprovalSurface, ToolOperation } from "./evidence/evidence.ts"
+import type { ToolOperation } from "./evidence/evidence.ts"
 
 export interface ApprovalOperationsInput {
   runtime: Promise<{ client: QuorvelClient; beforeSwitch: Set<() => Promise<void>> }>

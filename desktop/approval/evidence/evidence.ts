@@ -1,6 +1,7 @@
 // What is known about a pending request. The main process has looked it up itself; nothing is taken from the agent's word.
 
 import type { JsonRecord } from "#common/json.ts"
+import type { ApprovalSurface } from "#desktop/workbench/injected/research/contract.ts"
 
 export interface ApprovalScope {
   /** The account and its agent server. */
@@ -41,28 +42,4 @@ export interface TerminalEvidence {
   argv: readonly string[]
   verified: true
   configuration: string
-}
-
-/** The page or the application that an action works on, as it is now. */
-export interface ApprovalSurface {
-  kind: "browser" | "computer"
-  /** Another text when anything has changed that matters to the action. */
-  identity: string
-  title: string
-  text: string
-  target?: SurfaceTarget | undefined
-  dialogs?: string | undefined
-  /** The target's form asks for a password or a file. */
-  sensitiveForm?: boolean
-  risky?: boolean
-  /** A data address. */
-  image?: string
-}
-
-export interface SurfaceTarget {
-  label: string
-  role: string
-  type?: string | undefined
-  href?: string | undefined
-  search: boolean
 }

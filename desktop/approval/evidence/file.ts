@@ -3,7 +3,7 @@
 import { isUtf8 } from "node:buffer"
 import { lstat, readFile, realpath, stat } from "node:fs/promises"
 import { basename, dirname, isAbsolute, join, relative, resolve } from "node:path"
-import { isActingPath, isApprovalProtectedPath } from "../rule/protected.ts"
+import { isActingPath, isApprovalProtectedPath } from "#desktop/shell/files/protected.ts"
 import type { ToolOperation } from "./evidence.ts"
 
 const MAX_FILE_BYTES = 6000

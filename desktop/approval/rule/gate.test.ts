@@ -1,5 +1,6 @@
 import { expect, test } from "vitest"
-import type { ApprovalEvidence, ApprovalSurface } from "../evidence/evidence.ts"
+import type { ApprovalSurface } from "#desktop/workbench/injected/research/contract.ts"
+import type { ApprovalEvidence } from "../evidence/evidence.ts"
 import { approvalGate } from "./gate.ts"
 
 const request = { id: "per_1", sessionID: "ses_1", action: "edit", resources: ["论文/引言.tex"] }

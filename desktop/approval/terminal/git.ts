@@ -5,7 +5,7 @@ import { execFile } from "node:child_process"
 import { readdir, readFile, realpath, stat } from "node:fs/promises"
 import { basename, dirname, join, resolve } from "node:path"
 import { promisify } from "node:util"
-import { isApprovalProtectedPath } from "../rule/protected.ts"
+import { isApprovalProtectedPath } from "#desktop/shell/files/protected.ts"
 import type { GitCommand } from "./command.ts"
 
 const run = promisify(execFile)

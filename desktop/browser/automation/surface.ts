@@ -1,5 +1,5 @@
 import type { BrowserWindow } from "electron"
-import type { ApprovalSurface } from "#desktop/approval/evidence/evidence.ts"
+import type { ApprovalSurface } from "#desktop/workbench/injected/research/contract.ts"
 import { runInWorld, WORLDS } from "#desktop/workbench/view/inject.ts"
 import type { ResearchBrowsers } from "../browser.ts"
 import { browserOperation } from "./wait.ts"

@@ -1,4 +1,4 @@
-import { isActingPath } from "#desktop/approval/rule/protected.ts"
+import { isActingPath } from "#desktop/shell/files/protected.ts"
 
 /** File systems allow 255, and a second file of the name gets a number. */
 const MAX_STEM_BYTES = 200

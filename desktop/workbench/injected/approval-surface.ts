@@ -1,7 +1,7 @@
 // What smart approval is shown of the page on which the agent is about to act. What the user has typed stays there.
 
-import type { SurfaceTarget } from "#desktop/approval/evidence/evidence.ts"
 import type { Injected } from "./contract.ts"
+import type { SurfaceTarget } from "./research/contract.ts"
 import { typeOf } from "./research/control.ts"
 import {
   attribute,

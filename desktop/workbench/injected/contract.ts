@@ -4,8 +4,15 @@
 
 import type { VerificationReading } from "#common/bridge/browser.ts"
 import type { SidebarLabels } from "#common/bridge/tabs.ts"
-import type { ApprovalSurface } from "#desktop/approval/evidence/evidence.ts"
-import type { AcademicHints, Direction, Fault, Filled, PageReading, ReadingAsked } from "./research/contract.ts"
+import type {
+  AcademicHints,
+  ApprovalSurface,
+  Direction,
+  Fault,
+  Filled,
+  PageReading,
+  ReadingAsked
+} from "./research/contract.ts"
 
 export interface InjectedScripts {
   /** Whether a knowledge page is fit to be shown. It is also tidied for that. */

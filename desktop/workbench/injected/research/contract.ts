@@ -52,3 +52,27 @@ export interface Filled {
   /** The Enter key was pressed. */
   isSubmitted: boolean
 }
+
+/** The page or the application that an action works on, as it is now. Smart approval judges by it. */
+export interface ApprovalSurface {
+  kind: "browser" | "computer"
+  /** Another text when anything has changed that matters to the action. */
+  identity: string
+  title: string
+  text: string
+  target?: SurfaceTarget | undefined
+  dialogs?: string | undefined
+  /** The target's form asks for a password or a file. */
+  sensitiveForm?: boolean
+  risky?: boolean
+  /** A data address. */
+  image?: string
+}
+
+export interface SurfaceTarget {
+  label: string
+  role: string
+  type?: string | undefined
+  href?: string | undefined
+  search: boolean
+}

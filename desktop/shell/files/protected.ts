@@ -1,4 +1,4 @@
-// Files that smart approval touches for nobody: they hold secrets, or act without being asked.
+// Files that hold secrets, or act without being asked: smart approval touches them for nobody.
 
 const SECRET_FOLDERS = /^(\.(ssh|gnupg|aws|azure|kube|docker|password-store|git|kestrune)|gcloud|keychains?)$/
 const SECRET_NAMES = [

@@ -1,0 +1,56 @@
+// The linter's own rule: a folder builds on those before it in its process, and the processes meet only in common/.
+
+import { dirname, join, relative } from "node:path"
+
+/** What each folder is for stands at the end of the README. One that is not listed stands apart, as desktop/host does. */
+const ORDER: Record<string, string> = {
+  common: "",
+  server: "runtime config llm provider history project lsp mcp tool session http",
+  desktop: "cloud local plugin shell workbench browser approval",
+  renderer:
+    "kit platform sync state review terminal dialogs prompt timeline session " +
+    "latex documents knowledge browser workbench layout app"
+}
+
+/** A test may import whatever it tests against, and the gallery shows samples. */
+const TEST = /\.test\.tsx?$|^renderer\/(test|gallery)\//
+
+const ROOT = join(import.meta.dirname, "../..")
+
+interface Context {
+  filename: string
+  report(diagnostic: { message: string; node: unknown }): void
+}
+
+function create(context: Context) {
+  const file = relative(ROOT, context.filename)
+  if (TEST.test(file) || ORDER[file.split("/", 1)[0]!] === undefined) return {}
+  const check = ({ source }: { source: { value?: unknown } | null }) => {
+    const message = typeof source?.value === "string" && objection(file, source.value)
+    if (message) context.report({ message, node: source })
+  }
+  return {
+    ImportDeclaration: check,
+    ImportExpression: check,
+    ExportNamedDeclaration: check,
+    ExportAllDeclaration: check
+  }
+}
+
+export default { meta: { name: "folders" }, rules: { order: { create } } }
+
+function objection(file: string, imported: string) {
+  const isPackage = !/^[.#]/.test(imported)
+  const path = imported.startsWith("#") ? imported.slice(1) : join(dirname(file), imported)
+  const [process = "", folder = "", ...inside] = file.split("/")
+  const [otherProcess = "", otherFolder = ""] = path.split("/")
+  if (isPackage || path === "package.json" || otherProcess === "common") return undefined
+  if (otherProcess !== process) return `${process}/ can import only common/ besides itself.`
+  // A file that lies in no folder joins them all.
+  if (inside.length === 0 || folder === otherFolder) return undefined
+  const order = ORDER[process]!.split(" ")
+  const before = order.slice(0, Math.max(0, order.indexOf(folder)))
+  return before.includes(otherFolder)
+    ? undefined
+    : `${process}/${folder}/ can import only ${before.join(", ") || "itself"}.`
+}

@@ -1,23 +1,12 @@
 // Opens the right picker for a server's directories: the system's dialog, or ours.
 
 import { type Component, onCleanup } from "solid-js"
-import type { EntryType } from "#common/file.ts"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type Platform, usePlatform } from "#renderer/platform/platform.ts"
 import { ServerConnection } from "#renderer/sync/server/connection.ts"
-
-export interface DirectoryPickerInput {
-  server: ServerConnection
-  title?: string
-  multiple?: boolean
-  mode?: EntryType
-  /** The directory shown first; a picker of files stays within it. */
-  start?: string
-  /** Hears once: a path, a list of paths when `multiple`, or null when the user has cancelled. */
-  onSelect: (result: string | string[] | null) => void
-}
+import type { DirectoryPickerInput } from "./dialog/controller.ts"
 
 /** A loopback address proves nothing: it may be a tunnel to another computer or a container. */
 export const directoryPickerKind = (platform: Platform["platform"], server: ServerConnection) =>

@@ -1,5 +1,6 @@
 import { useSDK } from "#renderer/sync/sdk.ts"
-import { ArtifactView, type ArtifactViewProps } from "./view.tsx"
+import type { ArtifactViewProps } from "./pane/controller.ts"
+import { ArtifactView } from "./view.tsx"
 
 /** For a file of the project on screen, whose server reads the pictures that the file links. */
 export function ProjectArtifactView(props: ArtifactViewProps) {

@@ -1,20 +1,6 @@
-import { lazy, type ParentProps, Show } from "solid-js"
-import type { ArtifactContent } from "./content.ts"
+import { lazy, Show } from "solid-js"
 import { artifactKind } from "./kind.ts"
-import type { ReadFile } from "./pictures.ts"
-
-export interface ArtifactViewProps extends ParentProps {
-  path: string
-  content: ArtifactContent | undefined
-  /** The caller shows the name of the file, so the header has only the controls that do something. */
-  nameless?: boolean
-  /** The caller has its own way to the source, so the children only stand in where there is no preview. */
-  previewOnly?: boolean
-  /** Turns to the source, where the caller has something to point at. */
-  wantsSource?: boolean
-  /** Reads the pictures that a document links. */
-  readFile?: ReadFile | undefined
-}
+import type { ArtifactViewProps } from "./pane/controller.ts"
 
 const ArtifactPane = lazy(() => import("./pane/pane.tsx"))
 

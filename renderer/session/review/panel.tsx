@@ -13,8 +13,8 @@ import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { formatServerError } from "#renderer/sync/server/error.ts"
 import { SessionDocumentsEmpty } from "../documents/views.tsx"
 import { FailureLine } from "../page/failure.tsx"
+import type { Review } from "./controller.ts"
 import { ChangePreview } from "./preview.tsx"
-import type { Review } from "./review.tsx"
 import "./panel.css"
 
 /** Below this, two columns of wrapped text hold only a few words a line. */

@@ -22,7 +22,7 @@ import { formatServerError } from "#renderer/sync/server/error.ts"
 import { FailureLine } from "../page/failure.tsx"
 import { isBinary, lacksLines } from "./change.ts"
 import { useLineComments } from "./comments.ts"
-import type { Review } from "./review.tsx"
+import type { Review } from "./controller.ts"
 import { createShownDiff } from "./shown-diff.ts"
 import "./preview.css"
 

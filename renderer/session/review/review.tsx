@@ -1,79 +1,11 @@
 // The review of the routed session. Its view is loaded when it is first shown.
 
-import { batch, createMemo, lazy } from "solid-js"
-import { createLineCommentState, type LineCommentState, type SelectionStore } from "#renderer/review/comment/state.ts"
-import { filterFiles, inTreeOrder } from "#renderer/review/panel/files.ts"
-import { reviewDiffKinds } from "#renderer/review/panel/kinds.ts"
-import { createReviewPanelV2State } from "#renderer/review/panel/state.ts"
-import { useFile } from "#renderer/state/file/file.ts"
-import { useLayout } from "#renderer/state/layout/layout.ts"
-import type { ReviewMode } from "#renderer/state/layout/record.ts"
-import { sameList } from "#renderer/state/panel/tab-list.ts"
-import { useSessionLayout } from "#renderer/state/route/session.ts"
-import { createSessionReviewData } from "./data.ts"
-
-export type Review = ReturnType<typeof createReview>
+import { lazy } from "solid-js"
+import { createReview } from "./controller.ts"
 
 const ReviewPanel = lazy(() => import("./panel.tsx"))
 
 export function createSessionPageReview() {
   const review = createReview()
   return { ...review, preload: ReviewPanel.preload, Panel: () => <ReviewPanel review={review} /> }
-}
-
-function createReview() {
-  const [layout, file, { params, sessionKey, tabs, view }] = [useLayout(), useFile(), useSessionLayout()]
-  const wanted = createMemo(() => view().reviewPanel.opened() || layout.fileTree.opened())
-  const data = createSessionReviewData(wanted)
-  const panelState = createReviewPanelV2State()
-  const paths = createMemo(() => inTreeOrder(data.diffs().map(({ file }) => file)), [], { equals: sameList })
-  const kinds = createMemo(() => reviewDiffKinds(data.diffs()))
-  // A filter that can't be seen hides nothing.
-  const files = createMemo(() => filterFiles(paths(), panelState.sidebarOpened() ? panelState.filter() : ""))
-
-  // What she is reading stays when the agent changes a file that sorts before it.
-  const activeDiff = createMemo<string | undefined>(
-    (shown) => [view().review.file(), shown].find((path) => path && paths().includes(path)) ?? paths()[0]
-  )
-
-  /** A comment that is half written waits while she looks elsewhere. A diff goes by its path, a file by its tab. */
-  const notes = new Map<string, LineCommentState>()
-  function noteOf(view: string, selection?: SelectionStore) {
-    const key = `${sessionKey()}\n${view}`
-    return notes.get(key) ?? notes.set(key, createLineCommentState(selection)).get(key)!
-  }
-
-  const selectFile = (path: string) => view().review.setFile(path)
-
-  /** The review may stand there only because there are changes, and a mode without any must not take it away. */
-  const setMode = (mode: ReviewMode) =>
-    batch(() => {
-      tabs().setActive("review")
-      view().review.setMode(mode)
-    })
-
-  const focusReviewDiff = (path: string) =>
-    batch(() => {
-      view().reviewPanel.open()
-      tabs().setActive("review")
-      selectFile(path)
-    })
-
-  return {
-    ...data,
-    wanted,
-    canReview: () => params.id !== undefined,
-    hasReview: () => paths().length > 0,
-    reviewCount: () => paths().length,
-    paths,
-    kinds,
-    files,
-    activeDiff,
-    setMode,
-    selectFile,
-    focusReviewDiff,
-    openFile: (path: string) => tabs().open(file.tab(path)),
-    noteOf,
-    panelState
-  }
 }

@@ -3,6 +3,7 @@
 import { batch, createComputed, createMemo, createSignal, untrack } from "solid-js"
 import type { EntryType } from "#common/file.ts"
 import { isComposing } from "#renderer/kit/keyboard.ts"
+import type { ServerConnection } from "#renderer/sync/server/connection.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { pickerMode } from "../mode.ts"
 import {
@@ -15,9 +16,19 @@ import {
   pickerRelativePath,
   treePathWithin
 } from "../path.ts"
-import type { DirectoryPickerInput } from "../picker.tsx"
 import { createDirectorySearch } from "../search.ts"
 import { createFolders } from "./folders.ts"
+
+export interface DirectoryPickerInput {
+  server: ServerConnection
+  title?: string
+  multiple?: boolean
+  mode?: EntryType
+  /** The directory shown first; a picker of files stays within it. */
+  start?: string
+  /** Hears once: a path, a list of paths when `multiple`, or null when the user has cancelled. */
+  onSelect: (result: string | string[] | null) => void
+}
 
 export interface Suggestion {
   path: string

@@ -1,12 +1,26 @@
-import { batch, createComputed, createMemo, createSignal, on, onCleanup } from "solid-js"
+import { batch, createComputed, createMemo, createSignal, on, onCleanup, type ParentProps } from "solid-js"
 import { createState } from "#renderer/kit/state.ts"
+import type { ArtifactContent } from "#renderer/review/artifact/content.ts"
 import { artifactKind } from "#renderer/review/artifact/kind.ts"
+import type { ReadFile } from "#renderer/review/artifact/pictures.ts"
 import { preparePreview, type Preview } from "#renderer/review/artifact/prepare.ts"
-import type { ArtifactViewProps } from "#renderer/review/artifact/view.tsx"
 
 export const ZOOM = { min: 25, max: 300, step: 25 }
 
 const initial = { source: false, busy: false, error: "", zoom: 100, page: 0, pages: 1 }
+
+export interface ArtifactViewProps extends ParentProps {
+  path: string
+  content: ArtifactContent | undefined
+  /** The caller shows the name of the file, so the header has only the controls that do something. */
+  nameless?: boolean
+  /** The caller has its own way to the source, so the children only stand in where there is no preview. */
+  previewOnly?: boolean
+  /** Turns to the source, where the caller has something to point at. */
+  wantsSource?: boolean
+  /** Reads the pictures that a document links. */
+  readFile?: ReadFile | undefined
+}
 
 export type ArtifactPaneController = ReturnType<typeof createArtifactPane>
 

@@ -4,9 +4,8 @@ import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loa
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import type { ArtifactKind } from "#renderer/review/artifact/kind.ts"
-import type { ArtifactViewProps } from "#renderer/review/artifact/view.tsx"
 import { PreviewArea } from "./area.tsx"
-import { createArtifactPane } from "./controller.ts"
+import { type ArtifactViewProps, createArtifactPane } from "./controller.ts"
 import { PaneHeader } from "./header.tsx"
 import "./pane.css"
 

@@ -16,7 +16,7 @@ import { useFile } from "#renderer/state/file/file.ts"
 import { useSessionLayout } from "#renderer/state/route/session.ts"
 import { useInterfaceSlots } from "#renderer/state/slots.ts"
 import { useLineComments } from "../../review/comments.ts"
-import type { Review } from "../../review/review.tsx"
+import type { Review } from "../../review/controller.ts"
 import { Failure, Loading, Note } from "../notices.tsx"
 import { createScrollSync } from "./scroll.ts"
 

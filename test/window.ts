@@ -47,13 +47,14 @@ export async function openWindow(options: WindowOptions = {}) {
     const endpoint = () => /DevTools listening on (ws:\S+)\s/.exec(app.output())?.[1]
     transport = await connect(await app.until("the debugging port", startLimitMs, endpoint))
     const driver = await drive(app, transport, options.address ?? appPages)
-    const { home, userData, pid, output, ended, signal } = app
+    const { home, userData, pid, output, errorOutput, ended, signal } = app
     return {
       ...driver,
       home,
       userData,
       pid,
       output,
+      errorOutput,
       ended,
       signal,
       close,
@@ -105,8 +106,22 @@ async function drive(app: Launched, transport: Transport, address: RegExp) {
   context.setDefaultTimeout(stepLimitMs)
   const requests: Request[] = []
   const errors: Error[] = []
+  const complaints: string[] = []
   context.on("request", (request) => framePages.test(request.url()) || requests.push(request))
-  context.on("weberror", (thrown) => errors.push(thrown.error()))
+  context.on("weberror", (thrown) => {
+    errors.push(thrown.error())
+    complaints.push(`page error: ${thrown.error().stack ?? thrown.error().message}`)
+  })
+  context.on("console", (message) => {
+    const { url, lineNumber } = message.location()
+    if (["error", "warning"].includes(message.type()))
+      complaints.push(`console ${message.type()}: ${message.text()} (${url}:${lineNumber})`)
+  })
+  context.on("requestfailed", (request) => {
+    const reason = request.failure()?.errorText
+    // A page that leaves, or no longer wants an answer, ends its requests.
+    if (reason !== "net::ERR_ABORTED") complaints.push(`request failed: ${request.method()} ${request.url()} ${reason}`)
+  })
 
   const pageAt = (pattern: RegExp, index = 0, limitMs = stepLimitMs) =>
     app.until(`a page at ${pattern}`, limitMs, () => context.pages().filter((page) => pattern.test(page.url()))[index])
@@ -123,6 +138,8 @@ async function drive(app: Launched, transport: Transport, address: RegExp) {
     /** The very first ones can be missed: reload to see them. */
     requests,
     errors,
+    /** The errors and warnings in the consoles of all pages, and the requests that found no server. */
+    complaints,
     /** A view, a popup, or with an index another window. */
     pageAt,
     /** The app's page in the window with this number, counted from 0 in the order of opening. */

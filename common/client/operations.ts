@@ -257,6 +257,7 @@ export const operations = {
     }
   },
   v2: {
+    health: { get: onServer("GET", "/api/health").answers<GlobalHealth>() },
     projectCopy: {
       create: atLocation("POST", copy)
         .body<ProjectCopyInput>("strategy", "directory", "name")

@@ -8,8 +8,10 @@ export type Launched = ReturnType<typeof launch>
 export function launch([program = "", ...args]: string[], options: { cwd: string; env: NodeJS.ProcessEnv }) {
   const child = spawn(program, args, { ...options, detached: true, stdio: ["ignore", "pipe", "pipe"] })
   let output = ""
+  let errorOutput = ""
   let ending: Ending | undefined
   for (const stream of [child.stdout, child.stderr]) stream.setEncoding("utf8").on("data", (text) => (output += text))
+  child.stderr.on("data", (text) => (errorOutput += text))
   child.on("error", (error) => (output += error.message))
   const ended = new Promise<Ending>((resolve) => {
     child.once("exit", (code, signal) => resolve((ending = { code, signal })))
@@ -31,6 +33,8 @@ export function launch([program = "", ...args]: string[], options: { cwd: string
     ended,
     signal,
     output: () => output,
+    /** What of it came through standard error. */
+    errorOutput: () => errorOutput,
 
     /** Waits until `look` gives something, and fails with the app's last words when it has ended instead. */
     async until<Value>(what: string, limitMs: number, look: () => Value | undefined): Promise<Value> {

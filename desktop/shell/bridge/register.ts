@@ -37,6 +37,8 @@ export function registerBridge(handlers: Handlers, access: Access) {
     const { channel, scoped, tellsExpiry }: Request = REQUESTS[name]
     ipcMain.handle(channel, async (event, ...values: unknown[]) => {
       const owner = access.owner(event.sender)
+      // The window was closed while the request was on its way; nobody waits for the answer.
+      if (!owner && event.sender.isDestroyed()) return
       if (!owner || !isOwnPage(event, scoped)) throw new Error(REFUSALS[name] ?? "Invalid desktop sender")
       const token = scoped ? values.shift() : undefined
       const folder = () => access.requireContext(token)

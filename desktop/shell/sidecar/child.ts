@@ -25,10 +25,11 @@ const HEALTH_INTERVAL_MS = 100
 /** Answers at once, so that a process which is still starting can be stopped too. */
 export function startSidecar(child: Child, terminate: () => void, command: StartCommand, entryPath: string) {
   let hasExited = false
+  let stopping: Promise<void> | undefined
   const exited = new Promise<number>((resolve) =>
     child.once("exit", (code) => {
       hasExited = true
-      write("utility", "sidecar exited", { code }, "warn")
+      write("utility", "sidecar exited", { code }, stopping ? "info" : "warn")
       resolve(code)
     })
   )
@@ -52,7 +53,6 @@ export function startSidecar(child: Child, terminate: () => void, command: Start
     }
   }
 
-  let stopping: Promise<void> | undefined
   const request = () => child.postMessage({ type: "stop" })
   const stop = () => (stopping ??= hasExited ? Promise.resolve() : stopSidecar({ exited, request, kill }))
 

@@ -24,7 +24,7 @@ it.live("serves its pages for every path that is no route, and nothing else", ()
       ["GET", "/sandbox.html", 200, "sandbox.html", "text/html", "sandbox allow-scripts"],
       ["GET", "/assets/a.css", 200, "assets/a.css", "text/css; charset=utf-8", undefined],
       ["GET", "/assets/gone.js", 404, "", undefined, undefined],
-      ["GET", "/api/health", 404, "", undefined, undefined],
+      ["GET", "/api/gone", 404, "", undefined, undefined],
       ["POST", "/", 404, "", undefined, undefined]
     ] as const
     for (const [method, path, ...expected] of cases) {

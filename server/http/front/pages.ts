@@ -20,7 +20,7 @@ export const makeUiRoute = Effect.fnUntraced(function* (folder = join(import.met
 
   const uiRoute: UiRoute = ({ method, url, headers }) => {
     const path = url.split("?", 1)[0]!
-    // Clients tell the generations of the API apart by a 404 there.
+    // A page there would pass for the answer of a route that this server lacks.
     if ((method !== "GET" && method !== "HEAD") || /^\/api(\/|$)/.test(path)) return Effect.succeed(notFound)
     if (hasFiles) return Effect.flatMap(files, (names) => embedded(folder, names, path.slice(1)))
     if (webUiUpstream !== undefined) return forward(webUiUpstream, path, method, headers["accept"])

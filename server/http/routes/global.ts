@@ -18,6 +18,10 @@ export const GlobalGroup = HttpApiGroup.make("global")
     HttpApiEndpoint.get("health", "/global/health", { success: GlobalHealth }).annotateMerge(
       operation("global.health", "Get health")
     ),
+    // Without the process id by which clients know a server of the second generation.
+    HttpApiEndpoint.get("readiness", "/api/health", { success: GlobalHealth }).annotateMerge(
+      operation("v2.health.get", "Get readiness", "Check whether the API server is ready to accept requests.")
+    ),
     HttpApiEndpoint.get("event", "/global/event", {
       success: HttpApiSchema.StreamSse({ data: GlobalEventSchema })
     }).annotateMerge(operation("global.event", "Get global events")),
@@ -34,9 +38,12 @@ export const GlobalGroup = HttpApiGroup.make("global")
   )
   .annotateMerge(OpenApi.annotations({ title: "global", description: "Global server routes." }))
 
+const healthy = { healthy: true, version } as const
+
 export const GlobalHandlers = HttpApiBuilder.group(api.add(GlobalGroup), "global", (handlers) =>
   handlers.handleAll({
-    health: Effect.fn("GlobalHttpApi.health")(() => Effect.succeed({ healthy: true as const, version })),
+    health: Effect.fn("GlobalHttpApi.health")(() => Effect.succeed(healthy)),
+    readiness: Effect.fn("GlobalHttpApi.readiness")(() => Effect.succeed(healthy)),
     event: Effect.fn("GlobalHttpApi.event")(() => openStream()),
     configGet: Effect.fn("GlobalHttpApi.configGet")(function* () {
       return withoutKeys(yield* Config.use((config) => config.getGlobal()))

@@ -1,0 +1,44 @@
+// Whether a run of the app had anything to complain about: in a page's console, on standard error or in a log.
+
+import { existsSync, globSync, readFileSync } from "node:fs"
+import { basename, join } from "node:path"
+import { expect } from "vitest"
+import { accountStorages } from "#desktop/shell/storage/account/layout.ts"
+import type { AppWindow } from "./window.ts"
+
+interface Exceptions {
+  /** What the test itself brings about, such as the complaint about a wrong key. */
+  except?: readonly RegExp[]
+}
+
+/** Takes a desk, or a window in a home that outlasts it. Quits the app, so that its end is seen too. */
+export async function expectQuiet({ app }: { app: AppWindow }, { except = [] }: Exceptions = {}) {
+  await app.close()
+  const complaints = [...app.complaints, ...errorOutput(app), ...logged(app.userData)]
+  expect(complaints.filter((line) => !except.some((pattern) => pattern.test(line)))).toEqual([])
+}
+
+const notices = /^(DevTools listening on |There is no display,)/
+
+const errorOutput = (app: AppWindow) =>
+  app
+    .errorOutput()
+    .split("\n")
+    .filter((line) => line.trim() && !notices.test(line))
+    .map((line) => `standard error: ${line}`)
+
+/** Of all runs in this folder. */
+function logged(userData: string) {
+  const logs = join(userData, "logs")
+  if (!existsSync(logs)) throw new Error(`${userData} holds no logs`)
+  const desktop = globSync(join(logs, "*", "*.log")).flatMap(entries(/^\[\S+\] \[(warn|error)\]/))
+  const servers = accountStorages(userData).flatMap(({ serverLogs }) => globSync(join(serverLogs, "*.log")))
+  return [...desktop, ...servers.flatMap(entries(/^timestamp=\S+ level=(WARN|ERROR|FATAL)/))]
+}
+
+/** An entry goes on, with a stack for instance, until another one begins. */
+const entries = (complaint: RegExp) => (path: string) =>
+  readFileSync(path, "utf8")
+    .split(/\n(?=\[\d{4}-|timestamp=)/)
+    .filter((entry) => complaint.test(entry))
+    .map((entry) => `${basename(path)}: ${entry.trimEnd()}`)

@@ -43,7 +43,7 @@ export interface TitlebarTheme {
   scheme?: "system" | "light" | "dark" | undefined
 }
 
-export type DisplayBackend = "wayland" | "auto"
+type DisplayBackend = "wayland" | "auto"
 
 /** The failure of every scoped request once the account has changed; the page has to be loaded again. */
 export const STORAGE_EXPIRED = "Account storage context expired"

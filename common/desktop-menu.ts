@@ -9,7 +9,7 @@ export type DesktopMenuAction =
   | `edit.${"undo" | "redo" | "cut" | "copy" | "paste" | "delete" | "selectAll"}`
 
 /** "windows" stands for the menu in the page, which Linux has too. */
-export type DesktopMenuPlatform = "macos" | "windows"
+type DesktopMenuPlatform = "macos" | "windows"
 type LabelKey = Extract<NativeTextKey, `desktop.menu.${string}`>
 
 interface Visible {
@@ -33,7 +33,7 @@ type EditRole = "undo" | "redo" | "cut" | "copy" | "paste" | "delete" | "selectA
 
 export type DesktopMenuEntry = DesktopMenuItem | ({ type: "separator" } & Visible)
 
-export interface DesktopMenu extends Visible {
+interface DesktopMenu extends Visible {
   labelKey: LabelKey
   role?: "windowMenu"
   items: readonly DesktopMenuEntry[]

@@ -15,8 +15,8 @@ export const prefixes = {
   attempt: "con"
 } as const
 
-export type IdentifierKind = keyof typeof prefixes
-export type IdentifierOrder = "ascending" | "descending"
+type IdentifierKind = keyof typeof prefixes
+type IdentifierOrder = "ascending" | "descending"
 
 const alphabet = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz"
 const allBits = (1n << 48n) - 1n

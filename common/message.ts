@@ -118,7 +118,7 @@ export type ReasoningPart = typeof ReasoningPart.Type
 
 const sourceText = Schema.Struct({ value: text, start: Schema.Finite, end: Schema.Finite })
 
-export const FilePartSource = Schema.Union([
+const FilePartSource = Schema.Union([
   Schema.Struct({ type: Schema.Literal("file"), text: sourceText, path: text }),
   Schema.Struct({ type: Schema.Literal("resource"), text: sourceText, clientName: text, uri: text })
 ])
@@ -188,8 +188,8 @@ export type SubtaskPart = typeof SubtaskPart.Type
 
 const agentFields = { type: Schema.Literal("agent"), name: text, source: Schema.optionalKey(sourceText) }
 /** An agent that a prompt mentions by name. */
-export const AgentPart = Schema.Struct({ ...partFields, ...agentFields }).annotate({ identifier: "AgentPart" })
-export type AgentPart = typeof AgentPart.Type
+const AgentPart = Schema.Struct({ ...partFields, ...agentFields }).annotate({ identifier: "AgentPart" })
+type AgentPart = typeof AgentPart.Type
 
 /** Asks for a summary of the conversation so far; `tail_start_id` names the first message that is kept as it is. */
 export const CompactionPart = Schema.Struct({
@@ -202,7 +202,7 @@ export const CompactionPart = Schema.Struct({
 export type CompactionPart = typeof CompactionPart.Type
 
 /** What a step has changed between the snapshots `hash` and `after`; `folders` are those that it has made. */
-export const PatchPart = Schema.Struct({
+const PatchPart = Schema.Struct({
   ...partFields,
   type: Schema.Literal("patch"),
   hash: text,
@@ -215,13 +215,13 @@ export const PatchPart = Schema.Struct({
   large: Schema.optionalKey(Schema.Array(text))
 }).annotate({ identifier: "PatchPart" })
 
-export const StepStartPart = Schema.Struct({
+const StepStartPart = Schema.Struct({
   ...partFields,
   type: Schema.Literal("step-start"),
   snapshot: optionalText
 }).annotate({ identifier: "StepStartPart" })
 
-export const StepFinishPart = Schema.Struct({
+const StepFinishPart = Schema.Struct({
   ...partFields,
   type: Schema.Literal("step-finish"),
   snapshot: optionalText,

@@ -74,7 +74,7 @@ export function validProductPath(id: ProductID, path: string) {
   return PATHS[id].some((allowed) => (typeof allowed === "string" ? allowed === path : allowed.test(path)))
 }
 
-export function validScholarPath(path: string) {
+function validScholarPath(path: string) {
   if (["/scholar", "/scholar/list", ROUNDTABLE].includes(path)) return true
   if (!path.startsWith("/scholar/")) return false
   if (isUUID(path.slice("/scholar/".length))) return true

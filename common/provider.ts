@@ -18,7 +18,7 @@ const prices = {
   output: Schema.Finite,
   cache: Schema.Struct({ read: Schema.Finite, write: Schema.Finite })
 }
-export const ProviderCostTier = Schema.Struct({
+const ProviderCostTier = Schema.Struct({
   ...prices,
   tier: Schema.Struct({ type: Schema.Literal("context"), size: Schema.Finite })
 })

@@ -1,7 +1,7 @@
 import { Schema } from "effect"
 import { MessageID, QuestionID, SessionID } from "#common/identifier-schema.ts"
 
-export const QuestionOption = Schema.Struct({
+const QuestionOption = Schema.Struct({
   label: Schema.String.annotate({ description: "Display text (1-5 words, concise)" }),
   description: Schema.String.annotate({ description: "Explanation of choice" })
 }).annotate({ identifier: "QuestionOption" })

@@ -5,7 +5,7 @@ export const GLOBAL_STORAGE = "kestrune.global.dat"
 export const DEFAULT_STORAGE = "default.dat"
 
 const KINDS = ["server", "workspace", "session", "window"] as const
-export type StoreKind = (typeof KINDS)[number]
+type StoreKind = (typeof KINDS)[number]
 
 /** `identity` is whatever tells this store from the others of its kind. */
 export const storeName = (kind: StoreKind, ...identity: string[]) =>

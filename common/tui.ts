@@ -2,7 +2,7 @@
 
 import { Effect, Schema } from "effect"
 
-export const DEFAULT_TOAST_DURATION = 5000
+const DEFAULT_TOAST_DURATION = 5000
 
 export const TuiCommand = Schema.Union([
   Schema.Literals([

@@ -142,7 +142,7 @@ const services = LayerNode.group([
   Worktree.node
 ])
 
-export const AppLayer = LayerNode.compile(services, [
+const AppLayer = LayerNode.compile(services, [
   [InstanceBootstrap.node, bootstrap],
   [McpPrompts.node, promptsForCommands],
   [LocationServiceMap.node, buildLocationServiceMap(locationServices)]

@@ -45,7 +45,7 @@ export interface WritingSelectionRequest {
   }
 }
 
-export interface WritingSelectionBlock {
+interface WritingSelectionBlock {
   block_id: string
   /** In code points of the block's text. */
   char_start: number

@@ -26,14 +26,14 @@ export interface WritingDocument {
   metadata?: { deleted_at?: string | null } | null
 }
 
-export interface TrashedWritingProject {
+interface TrashedWritingProject {
   id: string
   name: string
   deleted_at: string
 }
 
 /** What `word.execute` takes beside its `op`, and what it answers. An `unknown` value is the service's own. */
-export interface WritingOperations {
+interface WritingOperations {
   capabilities: Operation<object, { projectTrash?: boolean }>
 
   /** The account's own, and those that are shared with it. */
@@ -96,7 +96,7 @@ export type WritingCommand<Op extends WritingOperation = WritingOperation> = {
 }[Op]
 
 /** Accepts or rejects what the agent proposes, by batch or by blocks. */
-export interface WritingReview {
+interface WritingReview {
   action: "accept" | "reject"
   batchID?: string | undefined
   blockIDs?: readonly string[] | undefined

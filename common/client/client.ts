@@ -22,21 +22,21 @@ export interface ClientOptions<Throws extends boolean = boolean> extends Request
   readonly throwOnError?: Throws
 }
 
-export interface CallOptions<Throws extends boolean = boolean> extends RequestOptions {
+interface CallOptions<Throws extends boolean = boolean> extends RequestOptions {
   /** Sends this call in place of the client's own transport. */
   readonly client?: Transport
   readonly throwOnError?: Throws
 }
 
 /** The server's body as it came, an empty record for none, or the Error of a call that got no answer. */
-export type CallError =
+type CallError =
   | NamedErrorObject<string, Fields & { readonly message?: string }>
   | (Fields & { readonly _tag: string; readonly message?: string })
   | Readonly<Record<string, never>>
   | Error
   | string
 
-export type CallResult<Answer, Throws extends boolean = false> =
+type CallResult<Answer, Throws extends boolean = false> =
   | { readonly data: Answer; readonly error?: undefined; readonly request: Request; readonly response: Response }
   | (Throws extends true
       ? never

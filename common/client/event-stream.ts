@@ -2,7 +2,7 @@
 
 import { createEventLines } from "#common/client/event-lines.ts"
 
-export interface StreamEvent {
+interface StreamEvent {
   readonly data: unknown
   readonly event: string | undefined
   readonly id: string | undefined

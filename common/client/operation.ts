@@ -87,7 +87,7 @@ export type PathParameters<Path> = Path extends `${string}{${infer Name}}${infer
 export const takesParameters = ({ path, query, body }: Route) =>
   path.includes("{") || query.length > 0 || body !== undefined
 
-export interface Places {
+interface Places {
   path?: Fields
   query?: Fields
   headers?: Fields

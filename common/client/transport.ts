@@ -12,7 +12,7 @@ export interface RequestOptions extends Omit<RequestInit, "method" | "body" | "h
   readonly throwOnError?: boolean
 }
 
-export interface Call extends RequestOptions, Omit<EventStreamOptions, "signal"> {
+interface Call extends RequestOptions, Omit<EventStreamOptions, "signal"> {
   readonly method: string
   /** The route's path, with its parameters in braces. */
   readonly url: string
@@ -22,7 +22,7 @@ export interface Call extends RequestOptions, Omit<EventStreamOptions, "signal">
 }
 
 /** Each list runs in its order, and each hook may hand on something else than it got. */
-export interface Hooks {
+interface Hooks {
   readonly request: Array<(request: Request) => Request | Promise<Request>>
   readonly response: Array<(response: Response, request: Request) => Response | Promise<Response>>
   readonly error: Array<(error: unknown, response: Response | undefined, request: Request, call: Call) => unknown>

@@ -2,7 +2,7 @@
 
 export const DOCUMENT_IMPORT_KINDS = ["word", "spreadsheet", "deck", "latex"] as const
 
-export type DocumentImportKind = (typeof DOCUMENT_IMPORT_KINDS)[number]
+type DocumentImportKind = (typeof DOCUMENT_IMPORT_KINDS)[number]
 
 /** Extensions, without the dot. */
 export const documentImportFormats: Record<DocumentImportKind, readonly string[]> = {
@@ -14,7 +14,7 @@ export const documentImportFormats: Record<DocumentImportKind, readonly string[]
 
 export type DocumentImportMode = "files" | "latex-folder"
 
-export interface ImportedDocument {
+interface ImportedDocument {
   /** Spreadsheets and slides are "word" too. */
   kind: "word" | "latex"
   id: string

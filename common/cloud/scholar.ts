@@ -31,7 +31,7 @@ export interface ScholarTurn {
   live: boolean
 }
 
-export interface ScholarInterjection {
+interface ScholarInterjection {
   message_id: string
   text: string
   /** The turn that comes after it. */

@@ -5,7 +5,7 @@ export const LATEX_ENGINES = ["xelatex", "pdflatex", "latexmk"] as const
 export type LatexEngine = (typeof LATEX_ENGINES)[number]
 
 export const LATEX_ROLES = ["owner", "editor", "viewer"] as const
-export type LatexRole = (typeof LATEX_ROLES)[number]
+type LatexRole = (typeof LATEX_ROLES)[number]
 
 export interface LatexProject {
   id: string

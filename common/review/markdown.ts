@@ -32,7 +32,7 @@ export function reviewMarkdown(projectID: string, value: unknown) {
 }
 
 /** The lines of a report's body. */
-export function formatted(value: unknown): string[] {
+function formatted(value: unknown): string[] {
   const report = reviewObject(value)
   const { overview, score, dimensions } = reviewReportModel(report)
   const isStructured = dimensions.length > 0 || reviewHasContent(overview)
@@ -49,7 +49,7 @@ export function formatted(value: unknown): string[] {
 }
 
 /** The lines of any part of a report. */
-export function sections(value: unknown): string[] {
+function sections(value: unknown): string[] {
   if (value === undefined || value === null) return paragraph("未提供")
   if (Array.isArray(value)) return value.flatMap((item) => (isPlain(item) ? paragraph(`- ${item}`) : sections(item)))
   if (isPlain(value)) return paragraph(String(value))

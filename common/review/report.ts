@@ -63,7 +63,7 @@ export function reviewScore(value: unknown, total = false): ReviewScore {
 export const reviewObject = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
 
 /** Models write numbers as text now and then. */
-export function reviewNumber(value: unknown) {
+function reviewNumber(value: unknown) {
   const number = typeof value === "string" && value.trim() ? Number(value) : value
   return typeof number === "number" && Number.isFinite(number) ? number : undefined
 }

@@ -17,7 +17,7 @@ import { type AgentServerInput, createAgentServer } from "./server.ts"
 
 export type NativeApproval = ReturnType<typeof createNativeApproval>
 
-export interface NativeApprovalInput extends AgentServerInput {
+interface NativeApprovalInput extends AgentServerInput {
   client: QuorvelClient
   readPage: ReadResearchPage
   /** What was given to a model or was paid for, in all windows: none of it a second time. */

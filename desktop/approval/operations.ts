@@ -10,7 +10,7 @@ import type { ApprovalSurface } from "#desktop/workbench/injected/research/contr
 import { createNativeApproval, type NativeApproval } from "./bridge.ts"
 import type { ToolOperation } from "./evidence/evidence.ts"
 
-export interface ApprovalOperationsInput {
+interface ApprovalOperationsInput {
   runtime: Promise<{ client: QuorvelClient; beforeSwitch: Set<() => Promise<void>> }>
   connection: () => Promise<SidecarConnection>
   /** See `ReadResearchPage`. Without it, what the agent does in the research browser is left to the user. */

@@ -8,7 +8,7 @@ import type { ApprovalEvidence, ApprovalScope } from "./evidence/evidence.ts"
 import { UNFINISHED } from "./model/review.ts"
 import { RequestResolved } from "./server.ts"
 
-export interface ReviewSteps {
+interface ReviewSteps {
   /** Tells everybody else who has to know. What it answers holds until `disable` is called. */
   enable: (signal: AbortSignal) => Promise<{ scope: ApprovalScope; disable: () => Promise<void> }>
   /** All requests that the session waits for. */

@@ -35,7 +35,7 @@ export function isSignInAddress(address: string) {
 const REGISTRY = /^(ac|co|com|ed|edu|gob|gouv|gov|govt|go|gv|info|lg|mil|ne|net|nhs|nom|or|org|re|res|sch|school)$/
 
 /** What its owner has registered, with everything below it. */
-export function registrableDomain(host: string) {
+function registrableDomain(host: string) {
   // An address in numbers belongs to nobody else.
   if (/^[\d.]+$|^\[/.test(host)) return host
   const labels = host.toLowerCase().replace(/\.$/, "").split(".")

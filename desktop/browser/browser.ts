@@ -17,7 +17,7 @@ export type { ResearchDownload } from "./downloads/download.ts"
 export type { WindowBrowser } from "./tabs/window.ts"
 export type ResearchBrowsers = ReturnType<typeof createResearchBrowsers>
 
-export interface ResearchBrowsersInput {
+interface ResearchBrowsersInput {
   runtime: Promise<DesktopRuntime>
   /** Binds a request of the agent's to the window that shows its conversation. Without it there are no such requests. */
   claim?: (window: BrowserWindow, requestID: string) => boolean

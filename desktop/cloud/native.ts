@@ -8,10 +8,10 @@ import { request } from "./request/request.ts"
 import { signedInUser } from "./session/guard.ts"
 import type { Cloud } from "./settings.ts"
 
-export type NativeCatalog = JsonRecord & { operations: (JsonRecord & { name: string })[] }
+type NativeCatalog = JsonRecord & { operations: (JsonRecord & { name: string })[] }
 
 /** Sent as it stands. */
-export type NativeRequest = JsonRecord & {
+type NativeRequest = JsonRecord & {
   request_id: string
   operations: readonly { operation: string; arguments: unknown }[]
 }

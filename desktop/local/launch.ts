@@ -7,8 +7,6 @@ import type { Ports } from "./process/message.ts"
 import { choosePorts } from "./process/ports.ts"
 import { type Log, supervise } from "./process/supervisor.ts"
 
-export type LocalServices = Awaited<ReturnType<typeof startLocalServices>>
-
 /** Settles once the environment names the services; their process starts beside whatever comes next. */
 export async function startLocalServices(input: { entryPath: string; userDataPath: string; log: Log }) {
   const ports = await choosePorts()

@@ -20,7 +20,7 @@ import { createDesktopTransport } from "./transport.ts"
 
 export type DesktopRuntime = ReturnType<typeof createDesktopRuntime>
 
-export interface RuntimeInput {
+interface RuntimeInput {
   accounts: AccountSwitch
   windows: () => BrowserWindow[]
   /** Absent with a cloud. */

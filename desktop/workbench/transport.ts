@@ -15,7 +15,7 @@ export interface TransportEvent {
   result: "ok" | "timeout" | "cancelled" | "network"
 }
 
-export interface TransportInput {
+interface TransportInput {
   systemFetch: Fetch
   nodeFetch?: Fetch
   variables?: Variables

@@ -3,7 +3,7 @@
 import { isRecord, type JsonRecord } from "#common/json.ts"
 import type { RenamedFile } from "#renderer/platform/event/tool.ts"
 
-export interface CreatedResource {
+interface CreatedResource {
   /** As the output has it, unchecked. */
   docType: unknown
   projectID: string | undefined

@@ -1,6 +1,6 @@
 // When something was changed, on the local calendar.
 
-export type DocumentGroup = (typeof documentGroups)[number]
+type DocumentGroup = (typeof documentGroups)[number]
 type Time = string | null | undefined
 
 export const documentGroups = ["today", "yesterday", "week", "month", "older"] as const

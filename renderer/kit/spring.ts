@@ -1,6 +1,6 @@
 import { createEffect, createSignal, on, onCleanup, untrack } from "solid-js"
 
-export interface SpringOptions {
+interface SpringOptions {
   /** Seconds until it looks settled. */
   visualDuration?: number
   /** 0 never overshoots. */

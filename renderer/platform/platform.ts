@@ -94,7 +94,7 @@ export interface SmartApproval {
   setMode(sessionID: string, directory: string, enabled: boolean): Promise<unknown>
 }
 
-export interface AttachmentPickerOptions {
+interface AttachmentPickerOptions {
   title?: string
   multiple?: boolean
   defaultPath?: string

@@ -11,7 +11,7 @@ import { Persist } from "#renderer/platform/storage/target.ts"
 import { fileManagerApp } from "#renderer/state/panel/file-manager.ts"
 import { useServerBundle, useServerSDK } from "#renderer/sync/server/context.ts"
 
-export interface OpenOption {
+interface OpenOption {
   id: AppIconName
   label: string
   icon: AppIconName
@@ -34,7 +34,7 @@ const APPS: readonly ({ id: AppIconName; label: string } & Partial<Record<Operat
   { id: "warp", label: "Warp", macos: "Warp" }
 ]
 
-export const openAppsForOS = (os: OperatingSystem = "linux") =>
+const openAppsForOS = (os: OperatingSystem = "linux") =>
   APPS.flatMap(({ id, label, [os]: openWith }) => (openWith ? [{ id, label, icon: id, openWith }] : []))
 
 export function useOpenInApp(directory: Accessor<string>) {

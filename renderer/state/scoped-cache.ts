@@ -1,4 +1,4 @@
-export interface ScopedCacheOptions<Value> {
+interface ScopedCacheOptions<Value> {
   ttlMs?: number
   maxEntries?: number
   dispose?: (value: Value, key: string) => void

@@ -2,7 +2,7 @@ import { type Accessor, createEffect, createMemo, createSignal, onCleanup, untra
 import { isTransient } from "./read/retry.ts"
 import { sessionNotFoundError } from "./session/error.ts"
 
-export interface LineageSource<Lineage> {
+interface LineageSource<Lineage> {
   peek(id: string): Lineage | undefined
   resolve(id: string): Promise<unknown>
 }

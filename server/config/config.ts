@@ -29,7 +29,7 @@ export interface Update {
 }
 
 /** An {env:NAME} that came to nothing. */
-export interface UnsetVariable {
+interface UnsetVariable {
   /** The keys that lead to the setting, such as "provider", "lab", "options", "apiKey". */
   readonly setting: ReadonlyArray<string>
   readonly variable: string
@@ -37,7 +37,7 @@ export interface UnsetVariable {
   readonly source: string
 }
 
-export interface ConsoleState {
+interface ConsoleState {
   /** The providers that a console account has configured. */
   readonly consoleManagedProviders: ReadonlyArray<string>
 }

@@ -10,7 +10,7 @@ import {
   type UserMessage
 } from "#common/message.ts"
 
-export interface Latest {
+interface Latest {
   readonly user: UserMessage | undefined
   readonly assistant: AssistantMessage | undefined
   readonly finished: AssistantMessage | undefined

@@ -10,7 +10,7 @@ import { ATTACHMENT_MIMES, PDF_MIME, SIGNATURE_BYTES, sniffAttachmentMime } from
 /** A picture or pages, as the toolkit takes them. */
 type Media = NonNullable<ReturnType<typeof mediaIn>>
 
-export interface ToldResult {
+interface ToldResult {
   readonly output: ToolResultPart["output"]
   /** What this model does not take from a tool; it gets it from the user. */
   readonly media: ReadonlyArray<Media>

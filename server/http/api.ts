@@ -59,7 +59,7 @@ export const KestruneHttpApi = api.add(
   PartGroup
 )
 
-export const endpoints = Object.values(KestruneHttpApi.groups).flatMap((group): Array<HttpApiEndpoint.Top> =>
+const endpoints = Object.values(KestruneHttpApi.groups).flatMap((group): Array<HttpApiEndpoint.Top> =>
   Object.values(group.endpoints)
 )
 

@@ -45,7 +45,7 @@ export interface Listener {
   readonly stop: (close?: boolean) => Effect.Effect<void>
 }
 
-export class ListenError extends Schema.TaggedError<ListenError>()("ListenError", {
+class ListenError extends Schema.TaggedError<ListenError>()("ListenError", {
   hostname: Schema.String,
   port: Schema.Finite,
   cause: Schema.Defect()

@@ -13,7 +13,7 @@ import { RequestExecutor } from "#server/llm/transport/request-executor.ts"
 import { WebSocketExecutor } from "#server/llm/transport/web-socket-executor.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-export interface PreparedRequest {
+interface PreparedRequest {
   readonly id: string
   readonly route: string
   readonly protocol: string

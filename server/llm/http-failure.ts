@@ -39,7 +39,7 @@ export const refusalError = (call: Sent, { status, headers, body }: Refusal) => 
   return new LLMError({ module: "RequestExecutor", method: "execute", reason })
 }
 
-export const statusReason = (refusal: {
+const statusReason = (refusal: {
   readonly status: number
   readonly message: string
   readonly http: HttpContext
@@ -84,7 +84,7 @@ const rateLimitHeaders = [
 ]
 
 /** Nothing when the provider tells nothing of its limits. */
-export const rateLimitDetails = (headers: StringRecord, retryAfterMs?: number): HttpRateLimitDetails | undefined => {
+const rateLimitDetails = (headers: StringRecord, retryAfterMs?: number): HttpRateLimitDetails | undefined => {
   const told: Record<string, StringRecord> = {}
   for (const [header, value] of Object.entries(headers)) {
     const { kind, name } = rateLimitHeaders.map((pattern) => pattern.exec(header)?.groups).find(Boolean) ?? {}

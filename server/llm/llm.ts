@@ -18,7 +18,7 @@ export interface RequestInput extends Omit<LLMRequest, "system" | "messages" | "
   readonly toolChoice?: ToolChoiceInput | undefined
 }
 
-export interface GenerateObjectResponse<Wanted> {
+interface GenerateObjectResponse<Wanted> {
   readonly object: Wanted
   readonly response: LLMResponse
 }

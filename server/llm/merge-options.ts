@@ -36,7 +36,7 @@ export const mergeJsonRecords = (...layers: Layers<JsonRecord>): JsonRecord | un
 export const mergeStringRecords = (...layers: Layers<StringRecord>) =>
   mergeJsonRecords(...layers) as StringRecord | undefined
 
-export const mergeGenerationOptions = (...layers: Layers<GenerationOptions>): GenerationOptions | undefined =>
+const mergeGenerationOptions = (...layers: Layers<GenerationOptions>): GenerationOptions | undefined =>
   mergeJsonRecords(...layers.map((layer) => ({ ...layer })))
 
 export const mergeProviderOptions = (...layers: Layers<ProviderOptions>) => {

@@ -72,7 +72,7 @@ export interface AssistantMessage extends Noted {
   readonly content: ReadonlyArray<TextPart | ReasoningPart | ToolCallPart | ToolResultPart>
 }
 /** The results of the calls in the answer before it. */
-export interface ToolMessage extends Noted {
+interface ToolMessage extends Noted {
   readonly role: "tool"
   readonly content: ReadonlyArray<ToolResultPart>
 }

@@ -17,22 +17,22 @@ import { type Fetch, type HttpCall } from "#server/llm/transport/call.ts"
 import { type Runtime, type Transport } from "#server/llm/transport/transport.ts"
 
 /** In tokens. */
-export interface ModelLimits {
+interface ModelLimits {
   readonly context?: number
   readonly output?: number
 }
 
 /** What a request leaves open. */
-export interface ModelDefaults extends CallOptions {
+interface ModelDefaults extends CallOptions {
   readonly limits?: ModelLimits | undefined
 }
 
-export interface ModelCompatibility {
+interface ModelCompatibility {
   /** The dialect of JSON Schema that this family of models takes, where it is not the protocol's. */
   readonly toolSchema?: "gemini" | "moonshot"
 }
 
-export interface ModelInput {
+interface ModelInput {
   /** As the provider names it. */
   readonly id: string
   readonly provider: string

@@ -21,7 +21,7 @@ interface Written {
 }
 type ByID<Value> = Readonly<Record<string, Value>>
 
-export interface ResponseState {
+interface ResponseState {
   readonly events: ReadonlyArray<LLMEvent>
   readonly message: AssistantMessage
   /** The open blocks. An id that opens again is another block, with a signature of its own. */

@@ -93,7 +93,7 @@ const make = (input: RouteInput): ModelRoute => {
 export const Route = { make }
 
 /** Headers that are given as defaults travel with every request. Limits are replaced whole. */
-export const mergeRouteDefaults = (base: RouteDefaults | undefined, patch: RouteDefaults): RouteDefaults => {
+const mergeRouteDefaults = (base: RouteDefaults | undefined, patch: RouteDefaults): RouteDefaults => {
   const headers = mergeStringRecords(base?.headers, patch.headers)
   const limits = patch.limits ?? base?.limits
   return { ...base, ...patch, headers, limits, ...mergeCallOptions(base, patch, { http: { headers } }) }

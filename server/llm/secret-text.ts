@@ -29,7 +29,7 @@ export const requestDetails = (call: Sent): HttpContext["request"] => ({
 })
 
 /** The longest first, since one can hold another. */
-export const secretValues = ({ url, headers }: Sent) => {
+const secretValues = ({ url, headers }: Sent) => {
   const values = new Set<string>()
   const add = (value: string) => {
     // Nothing so short is a secret, and it would turn up in the middle of words.

@@ -5,7 +5,7 @@ import { basename } from "node:path"
 import { type ShellItem } from "#common/shell.ts"
 import { which } from "#server/runtime/process/environment.ts"
 
-export type ShellKind = "posix" | "powershell" | "cmd" | "other"
+type ShellKind = "posix" | "powershell" | "cmd" | "other"
 
 interface KnownShell {
   readonly kind: ShellKind

@@ -6,11 +6,9 @@ import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
 /** The text is what the work gave, or why it failed. */
-export type JobEnd =
-  | { readonly status: "completed" | "error"; readonly text: string }
-  | { readonly status: "cancelled" }
+type JobEnd = { readonly status: "completed" | "error"; readonly text: string } | { readonly status: "cancelled" }
 
-export interface JobInfo {
+interface JobInfo {
   readonly id: string
   readonly status: "running" | JobEnd["status"]
   /** Nobody is held up by it. */

@@ -4,7 +4,7 @@ import { AsyncLocalStorage } from "node:async_hooks"
 import { Context, Effect, Fiber } from "effect"
 import { type Instance, InstanceRef, WorkspaceRef } from "#server/runtime/instance/instance.ts"
 
-export interface EffectBridge<R = never> {
+interface EffectBridge<R = never> {
   /** Rejects with the operation's failure. */
   readonly promise: <A, E>(operation: Effect.Effect<A, E, R>, options?: Effect.RunOptions) => Promise<A>
   /** Nobody waits for it, and nobody hears of its failure. */

@@ -6,7 +6,7 @@ import { type Context, Layer } from "effect"
  * How often a service is built. "location": once for each directory and workspace. The others once in a process; a
  * "global" one knows nothing of directory instances, an "application" one keeps its state for each of them.
  */
-export type ScopeTag = "global" | "location" | "application"
+type ScopeTag = "global" | "location" | "application"
 
 type AnyLayer = Layer.Layer<never, unknown, any>
 

@@ -207,7 +207,7 @@ const systemMessages = (
 const titleTextLength = 8000
 
 /** Side work gets to know of attachments, but does not read them, nor all of a paper that was pasted in. */
-export const titleMessages = (messages: ReadonlyArray<ModelMessage>) =>
+const titleMessages = (messages: ReadonlyArray<ModelMessage>) =>
   messages.flatMap((message): Array<ModelMessage> => {
     if (message.role === "system") return [message]
     if (message.role !== "user") return []

@@ -28,7 +28,7 @@ import { isOverflow, modelForMessages } from "#server/session/usable.ts"
 /** What the turn does next: go on, end, or first make the conversation fit the model again. */
 export type Outcome = "continue" | "stop" | "compact"
 
-export interface ProcessorInput {
+interface ProcessorInput {
   readonly assistantMessage: AssistantMessage
   readonly sessionID: string
   readonly model: ProviderModel

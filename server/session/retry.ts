@@ -10,7 +10,7 @@ const firstWaitMs = 2_000
 const longestWaitUntoldMs = 30_000
 const longestWaitMs = 120_000
 
-export interface PolicyInput {
+interface PolicyInput {
   readonly parse: (failure: unknown) => StoredError
   /** Hears of every wait before it begins; without it the waiting is nobody's business. */
   readonly set?: (status: Extract<SessionStatus, { readonly type: "retry" }>) => Effect.Effect<void>

@@ -53,7 +53,7 @@ function* make() {
   })
 }
 
-export const environmentText = (
+const environmentText = (
   { api, providerID }: Pick<ProviderModel, "api" | "providerID">,
   { directory, worktree, project }: Pick<Instance, "directory" | "worktree" | "project">,
   now: Date
@@ -70,7 +70,7 @@ export const environmentText = (
     "</env>"
   ].join("\n")
 
-export const fmt = (skills: ReadonlyArray<SkillInfo>) => {
+const fmt = (skills: ReadonlyArray<SkillInfo>) => {
   const described = skills.filter(({ description }) => description !== undefined)
   if (described.length === 0) return "No skills are currently available."
   return [
@@ -88,7 +88,7 @@ export const fmt = (skills: ReadonlyArray<SkillInfo>) => {
   ].join("\n")
 }
 
-export const instructionText = (servers: ReadonlyArray<ServerInstructions>, ruleset: PermissionRuleset) => {
+const instructionText = (servers: ReadonlyArray<ServerInstructions>, ruleset: PermissionRuleset) => {
   const usable = servers.filter(({ tools }) => tools.length === 0 || disabled(tools, ruleset).size < tools.length)
   if (usable.length === 0) return undefined
   return [

@@ -45,7 +45,7 @@ import { webSearchEnabled } from "#server/tool/web/search-provider.ts"
 import { WebSearchTool } from "#server/tool/web/search.ts"
 import { WriteTool } from "#server/tool/write.ts"
 
-export interface ToolCaller {
+interface ToolCaller {
   readonly providerID: string
   readonly modelID: string
   readonly agent: AgentInfo

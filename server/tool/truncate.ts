@@ -16,7 +16,7 @@ export interface Limits {
   readonly maxBytes: number
 }
 
-export type Truncated =
+type Truncated =
   | { readonly content: string; readonly truncated: false }
   | { readonly content: string; readonly truncated: true; readonly outputPath: string }
 

@@ -122,7 +122,7 @@ const variants = Object.entries(NATIVE_ARGUMENTS).map(([name, schema]) =>
 type Variant = (typeof variants)[number]
 
 // Going through the entries loses which arguments belong to which name.
-export const latexOperationSchema = z.discriminatedUnion(
+const latexOperationSchema = z.discriminatedUnion(
   "operation",
   variants as [Variant, ...Variant[]]
 ) as z.ZodMiniType as z.ZodMiniType<NativeOperation>

@@ -38,7 +38,7 @@ export async function reviewPermission(
   )
 }
 
-export async function reviewApproval(
+async function reviewApproval(
   evidence: ApprovalEvidence,
   infer: (messages: Message[]) => Promise<unknown>,
   signal: AbortSignal

@@ -8,7 +8,7 @@ import { ecosystemRequest } from "#desktop/cloud/capability/build.ts"
 import type { ApprovalEvidence } from "../evidence/evidence.ts"
 import { imageRequested, speaksOfExistingImage } from "./instruction.ts"
 
-export interface ProductCandidate {
+interface ProductCandidate {
   /** "latex": edits that are then accepted. The last two only for the project that the user has open. */
   kind: "read" | "latex" | "image" | "project-read" | "import"
   projectID?: string | undefined

@@ -1,6 +1,6 @@
 // The commands that only read, as the shell will understand them. Whatever is not surely one of them goes to the user.
 
-export interface ReadOnlyCommand {
+interface ReadOnlyCommand {
   argv: readonly string[]
   /** The files and folders that it reads. */
   paths: readonly string[]

@@ -11,14 +11,14 @@ export interface DownloadAccess {
   cancel(address: string, since: number): void
 }
 
-export interface SettledPage {
+interface SettledPage {
   url: string
   title: string
   /** The page was still loading. */
   navigation_pending: boolean
 }
 
-export type OpenedPage = SettledPage | (SettledPage & { status: "download_started"; startedAt: number; notice: string })
+type OpenedPage = SettledPage | (SettledPage & { status: "download_started"; startedAt: number; notice: string })
 
 const SETTLE_MS = 2000
 const GRACE_MS = 100
@@ -120,7 +120,7 @@ export const settle = (page: WebContents, signal: AbortSignal) => {
 }
 
 /** Gives the page some time to load, and no more: many never finish. */
-export async function settleBrowserPage(
+async function settleBrowserPage(
   read: () => { url: string; title: string; loading: boolean },
   signal: AbortSignal,
   limitMs = SETTLE_MS,

@@ -18,7 +18,7 @@ export interface BrowserResult {
   image?: string
 }
 
-export interface BrowserContext {
+interface BrowserContext {
   page: WebContents
   signal: AbortSignal
   downloads: DownloadAccess

@@ -1,6 +1,6 @@
 // Waiting that ends: with the command that waits, and after a time.
 
-export interface BrowserWait<Browser> {
+interface BrowserWait<Browser> {
   /** Nothing while there is none yet. */
   current(): Browser | undefined
   visible(browser: Browser): boolean

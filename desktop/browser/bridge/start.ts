@@ -1,8 +1,6 @@
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { type BrowserBridge, createBrowserBridge, type RunCommand } from "./bridge.ts"
 
-export type AgentBridge = ReturnType<typeof startBrowserBridge>
-
 /** Answers at once. Should the listener fail, the agent has no browser tool, and everything else works. */
 export function startBrowserBridge(run: RunCommand<Electron.BrowserWindow>) {
   let bridge: BrowserBridge | undefined

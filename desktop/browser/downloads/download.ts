@@ -27,7 +27,7 @@ export interface ResearchDownload {
 
 const PROGRESS_INTERVAL_MS = 250
 
-export interface DownloadInput {
+interface DownloadInput {
   folders: DownloadFolders
   /** Of the project. */
   directory: string | undefined

@@ -6,8 +6,6 @@ import { downloadAdmissionError } from "./admission.ts"
 import { type ResearchDownload, startDownload } from "./download.ts"
 import type { DownloadFolders } from "./folder.ts"
 
-export type Downloads = ReturnType<typeof createDownloads>
-
 interface Entry {
   /** From the link to the file, since a paper's link nearly always leads on. */
   addresses: string[]

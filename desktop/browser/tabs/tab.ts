@@ -10,7 +10,7 @@ import { watchBlankVerification } from "./verification.ts"
 
 export type ResearchTab = ReturnType<typeof createTab>
 
-export interface TabState {
+interface TabState {
   url: string
   title: string
   loading: boolean

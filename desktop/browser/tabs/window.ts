@@ -15,12 +15,12 @@ import { followUser } from "./user.ts"
 
 export type WindowBrowser = ReturnType<typeof createWindowBrowser>
 
-export interface WindowBrowserInput {
+interface WindowBrowserInput {
   openPartition(scope: string): Session
   folders: DownloadFolders
 }
 
-export interface Shown {
+interface Shown {
   address: string
   bounds: PageBounds
   /** Names the folder in which the tabs keep their cookies. */

@@ -10,7 +10,7 @@ import { locked } from "../session/saved.ts"
 import type { Cloud } from "../settings.ts"
 import { type Conversation, conversationPath, conversationRecord, isConversationID } from "./record.ts"
 
-export interface DocumentInput {
+interface DocumentInput {
   userID: string
   backend?: string | undefined
   sessionID?: string | undefined

@@ -9,7 +9,7 @@ import { messageOf } from "./failure.ts"
 import { importSelectedLatexSource } from "./latex/import.ts"
 import { importSelectedWritingFiles } from "./writing.ts"
 
-export interface BatchInput {
+interface BatchInput {
   paths: readonly string[]
   mode: DocumentImportMode
   accountID: string

@@ -4,7 +4,7 @@ import { crc32, createInflateRaw } from "node:zlib"
 import { type FileEntry, Uint8ArrayReader, Uint8ArrayWriter, ZipReader } from "@zip.js/zip.js/lib/zip-core-native.js"
 import { zipNames } from "#common/latex/zip-names.ts"
 
-export interface ZipFile {
+interface ZipFile {
   name: string
   entry: FileEntry
 }

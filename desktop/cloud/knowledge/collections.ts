@@ -23,7 +23,7 @@ export interface DirectoryTarget {
 }
 
 /** The rows stand as the service gives them. */
-export interface Directory {
+interface Directory {
   data: JsonRecord[]
   /** Of the folder's documents. */
   total: number

@@ -11,7 +11,7 @@ import { type DirectoryTarget, documents, knowledge } from "./collections.ts"
 import { contentPage } from "./excerpt.ts"
 
 /** The listing page on which the documents stand. Without a knowledge base, the uploaded files. */
-export interface ContentTarget extends Partial<DirectoryTarget> {
+interface ContentTarget extends Partial<DirectoryTarget> {
   offset?: number | undefined
 }
 

@@ -1,4 +1,4 @@
-export interface ContentPage {
+interface ContentPage {
   content: string
   /** As all lengths and offsets here, in UTF-16 code units. */
   total_chars: number

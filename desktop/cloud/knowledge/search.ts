@@ -8,7 +8,7 @@ import { request } from "../request/request.ts"
 import type { Cloud } from "../settings.ts"
 import { knowledge } from "./collections.ts"
 
-export interface PassageQuery {
+interface PassageQuery {
   query: string
   collections: readonly string[]
   /** From 1 to 20. By default 6. */
@@ -18,7 +18,7 @@ export interface PassageQuery {
 }
 
 /** The service's answer, of which only these members are known. */
-export type Findings = JsonRecord & { items: JsonRecord[] }
+type Findings = JsonRecord & { items: JsonRecord[] }
 
 export const FIND_PAGE_SIZE = 20
 

@@ -8,7 +8,7 @@ import { request } from "../request/request.ts"
 import type { Cloud } from "../settings.ts"
 import { type DirectoryTarget, isResourceID } from "./collections.ts"
 
-export interface UploadFile {
+interface UploadFile {
   name: string
   data: Blob
 }

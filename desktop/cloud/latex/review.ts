@@ -8,7 +8,7 @@ import { signedInUser } from "../session/guard.ts"
 import type { Cloud } from "../settings.ts"
 import { latexProject, mayWrite, projectRoute } from "./project.ts"
 
-export interface Review {
+interface Review {
   selection: EditSelection
   action: ReviewAction
   accountID?: string | undefined

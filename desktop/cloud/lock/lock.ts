@@ -9,7 +9,7 @@ import { withinDeadline } from "../deadline.ts"
 import { errorCode, makePrivateDirectory } from "../private-file.ts"
 import { isGone, isSameOwner, type Owner, OWNER_FILE, ownerOf } from "./owner.ts"
 
-export interface LockOptions {
+interface LockOptions {
   waitMs: number
   /** The age at which a lock that names no process counts as abandoned. */
   unnamedLimitMs?: number

@@ -6,7 +6,7 @@ import { citable, cutText } from "../knowledge/citation.ts"
 import { type PaperQuery, paperTitleQuery } from "./query.ts"
 
 /** A row of texts, and of `year` and `authors`. */
-export type PaperExcerpt = JsonRecord
+type PaperExcerpt = JsonRecord
 
 export interface PaperSourceResult {
   source: string

@@ -7,7 +7,7 @@ import { type PaperQuery, paperTitleQuery, PUBLIC_SOURCES, type PublicSource, re
 import { type PaperSourceResult, paperSourceResult } from "./result.ts"
 import { readPaperSearch } from "./stream.ts"
 
-export interface PaperFindings {
+interface PaperFindings {
   /** Every source has finished. */
   completed: boolean
   /** In the order in which they were asked for. */

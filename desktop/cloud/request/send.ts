@@ -6,7 +6,7 @@ import { QuorvelError } from "../error.ts"
 import type { Cloud } from "../settings.ts"
 import { discard, relay } from "./stream.ts"
 
-export interface Exchange {
+interface Exchange {
   method?: string
   headers?: Record<string, string>
   body?: string | FormData | Blob | undefined

@@ -8,7 +8,7 @@ import { discard } from "../request/stream.ts"
 import { signedInUser } from "../session/guard.ts"
 import { type Cloud, endpoint, isLoopback } from "../settings.ts"
 
-export interface ReviewProject {
+interface ReviewProject {
   id: string
   name: string
   status: string
@@ -16,7 +16,7 @@ export interface ReviewProject {
   fileCount: number
 }
 
-export interface UploadOptions extends CallOptions {
+interface UploadOptions extends CallOptions {
   /** Awaited as soon as the product has made the project, and again once it parses the files. */
   checkpoint?: (known: { projectID: string; parseTaskID?: string }) => unknown
 }

@@ -11,7 +11,7 @@ import type { Cloud } from "../settings.ts"
 import { createConversation } from "./conversation.ts"
 import { ask, EVENT_STREAM } from "./exchange.ts"
 
-export interface Question {
+interface Question {
   prompt: string
   /** As an earlier question answered it. */
   conversationID?: string | undefined

@@ -14,7 +14,7 @@ import { advance, newDiscussion, type ScholarEvent } from "./state.ts"
 
 export type ScholarReport = (event: ScholarEvent, state: ScholarRunState) => void
 
-export interface ScholarRun extends Discussion {
+interface ScholarRun extends Discussion {
   prompt: string
   /** As an earlier run answered it. */
   conversation?: string | undefined

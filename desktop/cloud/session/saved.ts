@@ -10,7 +10,7 @@ import { withLock } from "../lock/lock.ts"
 import { writePrivateJson } from "../private-file.ts"
 import type { Cloud } from "../settings.ts"
 
-export interface SignIn {
+interface SignIn {
   account: string
   userID: string
   access: string

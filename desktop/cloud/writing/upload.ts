@@ -7,7 +7,7 @@ import { latexFiles } from "../latex/project.ts"
 import { request } from "../request/request.ts"
 import type { Cloud } from "../settings.ts"
 
-export interface WritingFiles extends CallOptions {
+interface WritingFiles extends CallOptions {
   /** "latex" for a LaTeX project; anything else is a writing document. */
   editorType?: string | undefined
   projectID?: string | undefined

@@ -9,7 +9,7 @@ import { join } from "node:path"
 import { text } from "node:stream/consumers"
 import { report } from "../failure.ts"
 
-export type Start = { argv: string[]; cwd: string; data: unknown }
+type Start = { argv: string[]; cwd: string; data: unknown }
 
 /** The lock, which `close` gives up; or undefined when another process holds it and has been told of this start. */
 export function lockInstance(userData: string, own: Start, onStart: (later: Start) => void): Server | undefined {

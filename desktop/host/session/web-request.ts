@@ -67,7 +67,7 @@ export class WebRequest {
 }
 
 /** A match pattern such as `*://*.example.org/*`. A host without a port stands for every port. */
-export function matches(pattern: string, address: string): boolean {
+function matches(pattern: string, address: string): boolean {
   if (pattern === "<all_urls>") return true
   const [, scheme, host = "", port = "*", path = ""] = /^(.+?):\/\/([^/]*?)(?::(\d+|\*))?(\/.*)$/.exec(pattern) ?? []
   const url = URL.parse(address)

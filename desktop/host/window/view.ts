@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events"
 import { WebContents } from "../contents/contents.ts"
 import type { Like } from "../like.ts"
 
-export type Shown = { contents: WebContents; bounds: Electron.Rectangle; radius: number; visible: boolean }
+type Shown = { contents: WebContents; bounds: Electron.Rectangle; radius: number; visible: boolean }
 
 export class View extends EventEmitter implements Like<Electron.View, "children" | "addChildView" | "removeChildView"> {
   children: View[] = []

@@ -1,6 +1,6 @@
 // Reads a multipart form. The platform's own reader takes seconds for a large file, in which nothing else is answered.
 
-export interface Form {
+interface Form {
   fields: Map<string, string>
   files: UploadedFile[]
 }

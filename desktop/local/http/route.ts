@@ -6,12 +6,12 @@ import { HttpError } from "./error.ts"
 export type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE" | "ANY"
 
 /** `{id}` takes one segment of the path and `{*rest}` all that are left. Both arrive decoded. */
-export type Params<Path extends string> = Record<ParamName<Path>, string>
+type Params<Path extends string> = Record<ParamName<Path>, string>
 type ParamName<Path> = Path extends `${string}{${infer Name}}${infer After}`
   ? (Name extends `*${infer Rest}` ? Rest : Name) | ParamName<After>
   : never
 
-export interface Call<Values = Record<string, string>> extends Body {
+interface Call<Values = Record<string, string>> extends Body {
   params: Values
   query: URLSearchParams
   /** Whose bearer token came with the request. A public route may get none. */

@@ -7,9 +7,7 @@ import type { Originals } from "./originals.ts"
 import { ParseFailure } from "./parse/failure.ts"
 import { createParser } from "./parse/parser.ts"
 
-export type Intake = ReturnType<typeof createIntake>
-
-export const FAILURES = {
+const FAILURES = {
   crashing: "解析这个文件时程序多次意外退出，已不再尝试",
   unreadable: "文件无法解析",
   full: "磁盘空间不足，没有加入"

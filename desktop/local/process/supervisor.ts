@@ -6,7 +6,7 @@ import type { Command, Report, Settings } from "./message.ts"
 export type Log = (scope: string, message: string, data?: unknown, level?: "info" | "warn" | "error") => void
 
 /** What is needed of Electron's utility process. */
-export interface Child {
+interface Child {
   on(event: "message", listener: (report: Report) => void): unknown
   on(event: "error", listener: (error: unknown) => void): unknown
   once(event: "exit", listener: (code: number) => void): unknown

@@ -7,10 +7,10 @@ import type { Key } from "./key.ts"
 
 export type FileAddresses = ReturnType<typeof createFileAddresses>
 
-export type Bucket = "latex-assets" | "latex-output" | "knowledge-originals" | "knowledge-texts"
+type Bucket = "latex-assets" | "latex-output" | "knowledge-originals" | "knowledge-texts"
 
 /** `name` may hold "/". */
-export interface FileName {
+interface FileName {
   id: string
   name: string
 }

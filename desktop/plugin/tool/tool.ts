@@ -18,7 +18,7 @@ export interface Tool<Shape extends z.core.$ZodShape = z.core.$ZodShape> {
 type Arguments<Shape extends z.core.$ZodShape> = z.output<z.ZodMiniObject<Shape>>
 
 /** One pattern, by which smart approval knows the call. */
-export interface Ask {
+interface Ask {
   permission: "quorvel" | "quorvel_write" | "quorvel_browser"
   pattern: string
   metadata?: JsonRecord

@@ -1,6 +1,6 @@
 // Holds a quit back until the services have stopped, and decides whether the app starts again.
 
-export interface ShutdownInput {
+interface ShutdownInput {
   quit: () => void
   /** Saves what would go with the windows. Nothing when there is nothing to save. */
   save: () => Promise<unknown> | undefined

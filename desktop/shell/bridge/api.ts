@@ -6,7 +6,7 @@ import type { WritingMembers, WritingSelectionState } from "#common/bridge/writi
 type Listener<Value> = (event: unknown, value: Value) => void
 
 /** What is needed of Electron's `ipcRenderer`. */
-export interface Channels {
+interface Channels {
   invoke(channel: string, ...values: unknown[]): Promise<unknown>
   on<Value>(channel: string, listener: Listener<Value>): unknown
   removeListener<Value>(channel: string, listener: Listener<Value>): unknown

@@ -5,7 +5,7 @@ import { dirname, join } from "node:path"
 import { AUTH_FOLDER } from "#desktop/shell/storage/account/layout.ts"
 import { withDesktopPlugin } from "./inline-config.ts"
 
-export interface ApplicationPaths {
+interface ApplicationPaths {
   userDataPath: string
   packaged: boolean
   resourcesPath: string

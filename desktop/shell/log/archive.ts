@@ -7,7 +7,7 @@ import { promisify } from "node:util"
 import { crc32, deflateRaw } from "node:zlib"
 import { redact } from "./log.ts"
 
-export interface ArchiveEntry {
+interface ArchiveEntry {
   name: string
   bytes: Buffer
 }

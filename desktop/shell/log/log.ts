@@ -5,7 +5,7 @@ import { join } from "node:path"
 import { inspect } from "node:util"
 
 /** "debug" is written to the file, but not to the terminal. */
-export type Level = "debug" | "info" | "warn" | "error"
+type Level = "debug" | "info" | "warn" | "error"
 
 const MAX_FILE_BYTES = 5 * 1024 * 1024
 const RETENTION_MS = 14 * 24 * 60 * 60 * 1000

@@ -7,7 +7,7 @@ import { checkHealth } from "./health.ts"
 import type { SidecarCommand, SidecarReport, StartCommand } from "./message.ts"
 
 /** What is needed of Electron's utility process. */
-export interface Child {
+interface Child {
   on(event: "message", listener: (report: SidecarReport | undefined) => void): unknown
   on(event: "error", listener: (error: unknown) => void): unknown
   once(event: "exit", listener: (code: number) => void): unknown

@@ -14,7 +14,7 @@ export interface StartCommand {
   environment?: Record<string, string>
 }
 
-export interface SerializedError {
+interface SerializedError {
   message: string
   stack?: string
   /** The system's code, such as "EADDRINUSE", where the failure has one among its causes. */

@@ -13,7 +13,7 @@ import { USERNAME } from "./message.ts"
 export type Spawn = (address: { hostname: string; port: number; password: string }, account: Account) => Sidecar
 export type Supervisor = ReturnType<typeof createSupervisor>
 
-export interface SupervisorInput {
+interface SupervisorInput {
   prepared: Promise<unknown>
   /** The first server's account; by default the signed-out one. */
   first?: Account

@@ -24,7 +24,7 @@ import { createManagedWorkspaces } from "./workspaces.ts"
 
 export type Storage = ReturnType<typeof createStorage>
 
-export interface StorageInput {
+interface StorageInput {
   userDataPath: string
   keyStore: KeyStore
   windowIds: () => readonly string[]

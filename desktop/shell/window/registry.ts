@@ -1,6 +1,6 @@
 // The open main windows, and the ids of those that the next start opens again.
 
-export interface Persistence {
+interface Persistence {
   read: () => unknown
   write: (ids: string[]) => void
   /** Removes what is kept for a window that will not come back. */

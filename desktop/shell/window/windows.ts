@@ -18,7 +18,7 @@ import { wireZoom } from "./zoom.ts"
 
 export type MainWindows = ReturnType<typeof createMainWindows>
 
-export interface MainWindowsInput {
+interface MainWindowsInput {
   settings: Store
   preloadPath: string
   iconPath: string

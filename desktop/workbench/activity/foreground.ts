@@ -4,7 +4,7 @@ import { app, BrowserWindow, type View, type WebContents, webContents, WebConten
 import { isRecord } from "#common/json.ts"
 import { createDesktopActivityRecorder } from "./recorder.ts"
 
-export interface ActivityInput {
+interface ActivityInput {
   /** Of the adopted account. */
   userID: () => string | undefined
   /** A POST to the backend that fails when this user is no longer the saved one. */

@@ -18,7 +18,7 @@ import { exportProject, type SaveDialog } from "./export.ts"
 import { compiledPdf } from "./pdf.ts"
 import { projectCommand } from "./project-command.ts"
 
-export interface LatexRuntime extends SignedIn {
+interface LatexRuntime extends SignedIn {
   client: QuorvelClient
   sync: Pick<SignInSync, "ensure" | "sharedSession">
 }

@@ -15,7 +15,7 @@ export interface AccountSwitch {
   changeAccount(identity: AccountScope | null, apply: () => Promise<void>): Promise<void>
 }
 
-export interface AdoptionInput {
+interface AdoptionInput {
   accounts: AccountSwitch
   /** The saved session, which the cloud client and the agent's plugin read. */
   client: {

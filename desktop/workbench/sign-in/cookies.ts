@@ -12,7 +12,7 @@ export interface CookieStore {
   flushStore(): Promise<void>
 }
 
-export interface CookieSettings {
+interface CookieSettings {
   cookieName: string
   cookieURL: string
   cookieDomain: string | undefined

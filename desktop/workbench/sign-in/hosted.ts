@@ -6,7 +6,7 @@ import { isWebAddress } from "#desktop/shell/files/target.ts"
 import { write } from "#desktop/shell/log/log.ts"
 import { isWithinSignIn, WECHAT_ORIGIN, wechatSelfRedirect } from "./bounds.ts"
 
-export interface HostedSignIn {
+interface HostedSignIn {
   partition: Session
   authOrigin: string
   /** The other addresses that the pages may pass through: the sign-in service's and the products'. */

@@ -7,7 +7,7 @@ import { asSession, expiryOf, type SharedSession } from "./session.ts"
 
 export type SignInService = ReturnType<typeof createSignInService>
 
-export interface SignInServiceSettings {
+interface SignInServiceSettings {
   authURL?: string | undefined
   publicKey?: string | undefined
   send: QuorvelClient["send"]

@@ -11,7 +11,7 @@ import { expiryOf, type SharedSession } from "./session.ts"
 
 export type SignInSync = ReturnType<typeof createSignInSync>
 
-export interface SyncInput {
+interface SyncInput {
   cookies: SharedCookies
   adoption: Pick<AccountAdoption, "adopt" | "signedOut">
   refresh: SignInService["refresh"]

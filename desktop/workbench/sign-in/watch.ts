@@ -3,7 +3,7 @@
 import { write } from "#desktop/shell/log/log.ts"
 import type { SignInSync } from "./sync.ts"
 
-export interface WatchInput {
+interface WatchInput {
   sync: Pick<SignInSync, "ensure" | "followCookies">
   /** The user is signing in or out. */
   isBusy: () => boolean

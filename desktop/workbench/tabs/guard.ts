@@ -5,7 +5,7 @@ import type { ProductSettings } from "#common/product.ts"
 import { productNavigation } from "../view/navigation.ts"
 import { type NativeModule, targetOf } from "./target.ts"
 
-export interface Guarded {
+interface Guarded {
   products: ProductSettings
   module: NativeModule
   shown: () => string | undefined

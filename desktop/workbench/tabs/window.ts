@@ -10,7 +10,7 @@ import { checkedLabels, type CheckedTab, checkedTab, type TabTarget } from "./ta
 
 export type WindowTabs = ReturnType<typeof createWindowTabs>
 
-export interface WindowTabsInput {
+interface WindowTabsInput {
   /** What a new page needs. Rejects when nobody is signed in. */
   prepare(): Promise<Pick<TabPageInput, "products" | "partition">>
   emit(event: WorkspaceTabEvent): void

@@ -14,7 +14,7 @@ import { productNavigation } from "./navigation.ts"
 
 export type ProductPage = ReturnType<typeof createProductPage>
 
-export interface ProductPageInput {
+interface ProductPageInput {
   products: ProductSettings
   partition: Session
   onState(state: ProductViewState): void

@@ -6,8 +6,8 @@ import type { OcclusionPreview, PageBounds } from "#common/bridge/occlusion.ts"
 import { logFailure } from "#desktop/shell/log/log.ts"
 import { checkedBounds, productBounds } from "./bounds.ts"
 
-export type Stage = ReturnType<typeof createStage>
-export type ViewKind = "product" | "tab" | "manager" | "browser"
+type Stage = ReturnType<typeof createStage>
+type ViewKind = "product" | "tab" | "manager" | "browser"
 
 /** The region, held for a view that is still to come. Ended by a newer claim, a hide of its kind and a new page. */
 export interface Claim {

@@ -15,7 +15,7 @@ import { WritingRefusal, writingFailureCode } from "./refusal.ts"
 import { type WritingRequest, writingRoutes } from "./routes.ts"
 import { createWritingSelect } from "./selection.ts"
 
-export interface WritingRuntime extends SignedIn {
+interface WritingRuntime extends SignedIn {
   client: QuorvelClient
   sync: Pick<SignInSync, "ensure" | "sharedSession">
 }

@@ -9,7 +9,7 @@ const macTrafficLightsBaseWidth = 76
 const windowsControlsBaseWidth = 138
 const minTitlebarZoom = 0.6
 
-export interface TitlebarFacts {
+interface TitlebarFacts {
   /** The system whose buttons lie over the page; none where the window has the system's own frame. */
   buttons: OperatingSystem | undefined
   fullscreen: boolean

@@ -6,7 +6,7 @@ import { currentRoute } from "#renderer/state/route/address.ts"
 import { isRouted } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 
-export const MAX_TITLEBAR_HISTORY = 100
+const MAX_TITLEBAR_HISTORY = 100
 
 export interface RouteHistory {
   readonly stack: readonly string[]

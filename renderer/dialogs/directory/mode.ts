@@ -12,7 +12,7 @@ import {
   trimSlashes
 } from "./path.ts"
 
-export interface PickerNode {
+interface PickerNode {
   name: string
   type: EntryType
 }
@@ -53,7 +53,7 @@ export function pickerMode(mode: EntryType | undefined, base?: string): PickerPo
   }
 }
 
-export function treeEntries(parent: string, nodes: readonly PickerNode[]) {
+function treeEntries(parent: string, nodes: readonly PickerNode[]) {
   const folder = trimSlashes(parent)
   const prefix = folder && `${folder}/`
   return nodes.map(({ name, type }) => (type === "directory" ? `${prefix}${name}/` : prefix + name))
@@ -61,7 +61,7 @@ export function treeEntries(parent: string, nodes: readonly PickerNode[]) {
 
 export const absoluteTreePath = (root: string, treePath: string) => joinPickerPath(root || "/", treePath)
 
-export function selectedTreePath(root: string, treePath: string, mode: EntryType, base?: string) {
+function selectedTreePath(root: string, treePath: string, mode: EntryType, base?: string) {
   if (treePath.endsWith("/") !== (mode === "directory")) return undefined
   const absolute = absoluteTreePath(root, treePath)
   if (mode === "directory") return nativePickerPath(absolute)

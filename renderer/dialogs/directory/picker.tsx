@@ -9,7 +9,7 @@ import { ServerConnection } from "#renderer/sync/server/connection.ts"
 import type { DirectoryPickerInput } from "./dialog/controller.ts"
 
 /** A loopback address proves nothing: it may be a tunnel to another computer or a container. */
-export const directoryPickerKind = (platform: Platform["platform"], server: ServerConnection) =>
+const directoryPickerKind = (platform: Platform["platform"], server: ServerConnection) =>
   platform === "desktop" && ServerConnection.builtin(server) && ServerConnection.local(server) ? "native" : "server"
 
 /** `load` fetches the dialog that browses the server's file system, which the first screen doesn't need. */

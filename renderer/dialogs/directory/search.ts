@@ -14,7 +14,7 @@ import {
 
 const LIMIT = { suggestions: 50, perSegment: 4, candidates: 12, children: 30 }
 
-export interface DirectorySearchSource {
+interface DirectorySearchSource {
   sdk: { api: Pick<ServerApi, "file"> }
   home: () => string
   /** Where relative text starts from. */

@@ -6,7 +6,7 @@ import type { ListedModel } from "#renderer/state/model/models.ts"
 import { isFreeKestruneModel, popularProviders } from "#renderer/state/model/providers.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
 
-export interface ModelGroup {
+interface ModelGroup {
   /** The provider's id. */
   category: string
   items: ListedModel[]

@@ -7,8 +7,6 @@ import { stepOf } from "#renderer/kit/list/filtered.ts"
 import type { PaletteEntry } from "./entries.ts"
 import { createCommandPaletteModel } from "./model.ts"
 
-export type Palette = ReturnType<typeof createPalette>
-
 export function createPalette(openFile: (path: string) => void) {
   const dialog = useDialog()
   const [text, setText] = createSignal("")

@@ -15,7 +15,7 @@ import { CUSTOM_ID, ProviderPicker } from "./picker.tsx"
 import { needsKey, presetOf } from "./presets.ts"
 import "./connect.css"
 
-export interface ConnectProviderProps {
+interface ConnectProviderProps {
   /** The routed directory unless given. */
   directory?: Accessor<string | undefined> | undefined
   /** With a selection in it, the dialog opens on that provider. */

@@ -11,7 +11,7 @@ import type { ManuscriptReviewSource } from "./source.ts"
 
 const READ_AGAIN_AFTER_MS = 5000
 
-export type ReviewProblem = "read" | "login" | "closed" | "unsaved" | "start"
+type ReviewProblem = "read" | "login" | "closed" | "unsaved" | "start"
 export type ManuscriptReviewSession = ReturnType<typeof createManuscriptReviewSession>
 
 interface ReviewState {

@@ -3,7 +3,7 @@ import { Icon, type IconSize } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
 import "./button.css"
 
-export type ButtonVariant =
+type ButtonVariant =
   | "neutral"
   | "contrast"
   | "outline"

@@ -3,7 +3,7 @@ import { children, type JSX, Show, splitProps } from "solid-js"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import "./checkbox.css"
 
-export interface CheckboxProps extends Omit<CheckboxRootOptions, "children"> {
+interface CheckboxProps extends Omit<CheckboxRootOptions, "children"> {
   /** The label. */
   children?: JSX.Element
   hideLabel?: boolean

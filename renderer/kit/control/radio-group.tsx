@@ -1,7 +1,7 @@
 import { createSignal, For, type JSX } from "solid-js"
 import { SegmentedControlItemV2, SegmentedControlV2 } from "./segmented-control.tsx"
 
-export interface RadioGroupProps<Option> {
+interface RadioGroupProps<Option> {
   options: readonly Option[]
   /** Without it the group holds the choice itself, starting from `defaultValue`. */
   current?: Option

@@ -13,7 +13,7 @@ export interface SegmentedControlProps<Value> extends Omit<ComponentProps<"div">
   fullWidth?: boolean
 }
 
-export interface SegmentedControlItemProps extends Omit<ComponentProps<"button">, "value" | "onClick" | "onKeyDown"> {
+interface SegmentedControlItemProps extends Omit<ComponentProps<"button">, "value" | "onClick" | "onKeyDown"> {
   value: unknown
   /** These two run first, and keep the item from acting by preventing the default. */
   onClick?: (event: MouseEvent) => void

@@ -2,7 +2,7 @@ import { Switch as Base, type SwitchRootOptions } from "@kobalte/core/switch"
 import { children, type JSX, Show, splitProps } from "solid-js"
 import "./switch.css"
 
-export interface SwitchProps extends Omit<SwitchRootOptions, "children"> {
+interface SwitchProps extends Omit<SwitchRootOptions, "children"> {
   /** The label. */
   children?: JSX.Element
   hideLabel?: boolean

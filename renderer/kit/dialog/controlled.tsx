@@ -16,7 +16,7 @@ import { rememberOpener } from "./opener.ts"
 import { DialogOverlay } from "./overlay.tsx"
 import "./stack.css"
 
-export interface ControlledDialogProps extends Pick<
+interface ControlledDialogProps extends Pick<
   DialogFrameProps,
   "size" | "class" | "containerClass" | "bodyLayout" | "children"
 > {

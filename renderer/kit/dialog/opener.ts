@@ -15,7 +15,7 @@ export function rememberOpener(): () => void {
 }
 
 /** A menu item is gone when its dialog closes: the trigger of the outermost menu stands in for it. */
-export function dialogReturnFocus(focused: HTMLElement): HTMLElement {
+function dialogReturnFocus(focused: HTMLElement): HTMLElement {
   const visited = new Set<Element>()
   let menu = focused.closest('[role="menu"]')
   while (menu && !visited.has(menu)) {

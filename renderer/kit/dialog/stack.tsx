@@ -25,7 +25,7 @@ import "./stack.css"
 
 type Render = () => JSX.Element
 
-export interface DialogEntry {
+interface DialogEntry {
   id: string
   layer: number
   node: JSX.Element
@@ -76,7 +76,7 @@ export function useDialog() {
   }
 }
 
-export function createDialogStack() {
+function createDialogStack() {
   const [stack, setStack] = createSignal<readonly DialogEntry[]>([])
 
   function show(render: Render, owner: Owner, onClose?: () => void) {

@@ -2,7 +2,7 @@ import type { ComponentProps } from "solid-js"
 import "./logo.css"
 
 /** The nib, 20 px unless a class says otherwise. public/favicon.svg is the same drawing. */
-export const Logo = (props: ComponentProps<"svg">) => (
+const Logo = (props: ComponentProps<"svg">) => (
   <svg data-component="logo" viewBox="0 0 20 20" aria-hidden="true" {...props}>
     <rect width="20" height="20" rx="5" />
     <path data-slot="nib" d="M10 16.8 5.6 9.4 7.4 4h5.2l1.8 5.4z" stroke-width=".6" stroke-linejoin="round" />

@@ -3,7 +3,7 @@ import { flag } from "#renderer/kit/part.ts"
 import { Avatar, type AvatarProps } from "./avatar.tsx"
 import "./project-avatar.css"
 
-export interface ProjectAvatarProps extends Omit<ComponentProps<"span">, "children"> {
+interface ProjectAvatarProps extends Omit<ComponentProps<"span">, "children"> {
   fallback: string
   icon?: AvatarProps["icon"]
   src?: string | undefined

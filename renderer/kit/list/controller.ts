@@ -4,7 +4,7 @@ import { batch, createComputed, createEffect, createMemo, createSignal, on, onCl
 import { isComposing } from "#renderer/kit/keyboard.ts"
 import { type FilteredListProps, useFilteredList } from "./filtered.ts"
 
-export interface ListRef {
+interface ListRef {
   onKeyDown: (event: KeyboardEvent) => void
   setScrollRef: (element: HTMLElement | undefined) => void
   /** Reads the items again, also when the text is the same. */

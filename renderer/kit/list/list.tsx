@@ -17,7 +17,7 @@ interface Search {
   action?: JSX.Element
 }
 
-export interface ListProps<Item> extends ListBehaviour<Item> {
+interface ListProps<Item> extends ListBehaviour<Item> {
   search?: boolean | Search
   children: (item: Item) => JSX.Element
   groupHeader?: (group: Group<Item>) => JSX.Element

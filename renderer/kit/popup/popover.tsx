@@ -16,7 +16,7 @@ export const PopoverV2 = Object.assign((props: PopoverRootProps) => <Base gutter
   Title: marked(Base.Title, slot("popover-title"))
 })
 
-export interface PopoverProps extends PopoverRootProps {
+interface PopoverProps extends PopoverRootProps {
   trigger: JSX.Element
   triggerAs?: ValidComponent
   triggerProps?: Record<string, unknown>

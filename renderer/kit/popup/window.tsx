@@ -8,7 +8,7 @@ import { flag } from "#renderer/kit/part.ts"
 import { Tooltip } from "./tooltip.tsx"
 import "./window.css"
 
-export interface FloatingWindowProps extends ParentProps {
+interface FloatingWindowProps extends ParentProps {
   open: boolean
   onOpenChange: (open: boolean) => void
   /** The height follows the content. */

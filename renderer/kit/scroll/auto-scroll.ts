@@ -4,7 +4,7 @@ import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from "
 import { ownScrollKey } from "./keys.ts"
 import { createScrollOffset } from "./offset.ts"
 
-export interface AutoScrollOptions {
+interface AutoScrollOptions {
   working: () => boolean
   /** Closer than so many pixels counts as at the bottom. */
   bottomThreshold?: number

@@ -21,14 +21,14 @@ export function scrollKey(event: KeyboardEvent): ScrollKey | undefined {
 }
 
 /** Fields keep all their keys, buttons and links those that turn a page, among them the space bar. */
-export function isScrollKeyTarget(target: EventTarget | null, key: ScrollKey) {
+function isScrollKeyTarget(target: EventTarget | null, key: ScrollKey) {
   if (!(target instanceof HTMLElement)) return true
   if (target.matches("input, textarea, select") || target.isContentEditable) return false
   return !(key.startsWith("page-") && target.closest('button, a[href], [role="button"]'))
 }
 
 /** A nested area has the key for as long as it can move that way. */
-export function scrollKeyOwner(root: Element, target: EventTarget | null, key: ScrollKey): Element {
+function scrollKeyOwner(root: Element, target: EventTarget | null, key: ScrollKey): Element {
   const nearest = target instanceof Element ? target.closest("[data-scrollable]") : null
   if (!nearest) return root
   return !root.contains(nearest) || canScrollKey(nearest, key) ? nearest : root

@@ -2,7 +2,7 @@
 // own, and keeps one order of precedence: the user's gesture, a running correction, navigation, following.
 
 /** Holds the reading position while rows are added above it. */
-export interface Correction {
+interface Correction {
   /** One step. False once the user, or a newer correction, has taken over. */
   scrollBy: (drift: number) => boolean
   end: () => void

@@ -7,10 +7,7 @@ import "./view.css"
 
 type ElementSource = HTMLElement | (() => HTMLElement | undefined) | undefined
 
-export interface ScrollViewProps extends Omit<
-  JSX.HTMLAttributes<HTMLDivElement>,
-  "onScroll" | "onWheel" | "onKeyDown"
-> {
+interface ScrollViewProps extends Omit<JSX.HTMLAttributes<HTMLDivElement>, "onScroll" | "onWheel" | "onKeyDown"> {
   viewportRef?: (viewport: HTMLDivElement) => void
   /** "scroll" shows the thumb only while it moves. */
   thumbVisibility?: "hover" | "scroll"

@@ -12,13 +12,13 @@ export interface TreeNode {
   meta?: JSX.Element
 }
 
-export interface TreeRow {
+interface TreeRow {
   node: TreeNode
   parent: TreeNode | undefined
 }
 
 /** An empty step takes the key and changes nothing. */
-export interface TreeStep {
+interface TreeStep {
   focus?: TreeNode | undefined
   activate?: TreeNode
 }

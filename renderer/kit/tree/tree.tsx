@@ -7,7 +7,7 @@ import "./tree.css"
 
 type DragHandler = (event: DragEvent, node: TreeNode) => void
 
-export interface TreeProps {
+interface TreeProps {
   nodes: readonly TreeNode[]
   /** Its ancestors open by themselves. */
   selectedId?: string | undefined

@@ -1,6 +1,6 @@
 // The search service marks what it has found, in text that it has escaped for HTML. Here it is only ever read as text.
 
-export interface Run {
+interface Run {
   text: string
   /** The search has found it. */
   marked: boolean

@@ -20,7 +20,7 @@ const POLLING_LIMIT_MS = 300_000
 const UNLISTED_LIMIT_MS = 2000
 
 export type CompileBridge = Pick<QuorvelApi["latex"], "compile" | "status" | "log" | "cancelCompile">
-export type ProjectJobs = ReturnType<typeof createProjectJobs>
+type ProjectJobs = ReturnType<typeof createProjectJobs>
 
 interface JobScope {
   /** The `windowAccount` for which the project was opened. */

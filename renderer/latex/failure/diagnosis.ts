@@ -38,7 +38,7 @@ const RULES = [
   ["timeout", /超时|\btimed? ?out\b|\btime limit/gi]
 ] as const
 
-export type DiagnosisKey = (typeof RULES)[number][0] | "auxiliary" | "command"
+type DiagnosisKey = (typeof RULES)[number][0] | "auxiliary" | "command"
 
 export interface LatexCompileFinding {
   key: DiagnosisKey

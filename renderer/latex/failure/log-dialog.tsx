@@ -14,7 +14,7 @@ interface LogStatusProps {
   onRetry?: (() => void) | undefined
 }
 
-export interface LatexCompileLogDialogProps extends LogStatusProps {
+interface LatexCompileLogDialogProps extends LogStatusProps {
   open: boolean
   onOpenChange: (open: boolean) => void
   log: string

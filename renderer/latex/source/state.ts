@@ -56,8 +56,6 @@ export interface LatexState {
   trashMore: boolean
 }
 
-export type LatexStore = ReturnType<typeof createLatexStore>
-
 export const NO_FILE = {
   path: "",
   content: "",

@@ -13,9 +13,9 @@ import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 import { sessionTitle } from "#renderer/sync/session/title.ts"
 import type { SidebarOrganization } from "./organization.ts"
 
-export type SidebarDialog = "rename" | "section" | "delete"
+type SidebarDialog = "rename" | "section" | "delete"
 
-export interface ActionsInput {
+interface ActionsInput {
   organization: SidebarOrganization
   scope: Accessor<string>
   sdk: Accessor<ServerSDK>

@@ -6,7 +6,7 @@ import { createState } from "#renderer/kit/state.ts"
 import type { ServerEvent } from "#renderer/sync/server/event/event.ts"
 import type { ServerSDK } from "#renderer/sync/server/sdk.ts"
 
-export interface ActivityInput {
+interface ActivityInput {
   statuses: Accessor<Readonly<Record<string, SessionStatus>>>
   selected: Accessor<string | undefined>
   events: Accessor<ServerSDK["event"]>

@@ -6,7 +6,7 @@ import { persisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 import { type ListedSession, toListed } from "#renderer/sync/mirror/home.ts"
 
-export interface SidebarSection {
+interface SidebarSection {
   id: string
   name: string
 }

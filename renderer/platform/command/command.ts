@@ -9,10 +9,10 @@ import { useSettings } from "../settings/settings.ts"
 import { formatKeybind, formatKeybindParts, matchKeybind, parseKeybind } from "./keybind.ts"
 import { useRememberedCommands } from "./remembered.ts"
 
-export type CommandSource = "slash" | "palette" | "keybind"
+type CommandSource = "slash" | "palette" | "keybind"
 
 /** What is known of a command also while nobody has it registered. */
-export interface CommandDescription {
+interface CommandDescription {
   id: string
   title: string
   category?: string | undefined

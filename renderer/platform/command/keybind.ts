@@ -4,7 +4,7 @@ import type { TextKey, Translator } from "#renderer/kit/language/texts.ts"
 import { isMac } from "../os.ts"
 
 type Modifier = (typeof MODIFIERS)[number]["name"]
-export type Keybind = { key: string } & Record<Modifier, boolean>
+type Keybind = { key: string } & Record<Modifier, boolean>
 type KeyPress = Pick<KeyboardEvent, "key"> & Partial<Pick<KeyboardEvent, "code" | `${Modifier}Key`>>
 
 /** In the order in which they are shown. */
@@ -46,7 +46,7 @@ export function recordKeybind(event: KeyPress) {
   return [mod && "mod", other, event.altKey && "alt", event.shiftKey && "shift", key].filter(Boolean).join("+")
 }
 
-export function displayKeybindParts(keybind: Keybind, t: Translator["t"]) {
+function displayKeybindParts(keybind: Keybind, t: Translator["t"]) {
   const modifiers = MODIFIERS.filter(({ name }) => keybind[name])
   const parts: string[] = modifiers.map(({ name, symbol }) => (isMac() ? symbol : t(`common.key.${name}`)))
   return keybind.key ? [...parts, displayKey(keybind.key.toLowerCase(), t)] : parts

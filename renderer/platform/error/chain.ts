@@ -37,7 +37,7 @@ function formatError({ name, message, stack: given }: Error, isRepeated: boolean
   return isRepeated ? stack.split("\n").slice(1).join("\n").trim() : stack
 }
 
-export function formatInitError({ name, data }: NamedError, t: Translate) {
+function formatInitError({ name, data }: NamedError, t: Translate) {
   const json = (value: unknown) => safeJson(value, t("error.page.circular"))
   const text = (field: string) => (typeof data[field] === "string" ? data[field] : undefined)
   const any = (field: string) => text(field) ?? json(data[field])
@@ -86,7 +86,7 @@ export function formatInitError({ name, data }: NamedError, t: Translate) {
 }
 
 /** Bears big integers and objects that stand in several places. */
-export function safeJson(value: unknown, circular: string) {
+function safeJson(value: unknown, circular: string) {
   const seen = new WeakSet<object>()
   function plain(_key: string, member: unknown) {
     if (typeof member === "bigint") return member.toString()

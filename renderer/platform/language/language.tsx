@@ -20,8 +20,7 @@ declare module "#renderer/kit/language/texts.ts" {
   interface Texts extends NativeTexts {}
 }
 
-export type Language = ReturnType<typeof createLanguage>
-export type Direction = "ltr" | "rtl"
+type Direction = "ltr" | "rtl"
 
 interface LanguageProps {
   /** From `loadInitialLocale`. Without it the children wait for the texts. */

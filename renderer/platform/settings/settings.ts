@@ -7,8 +7,6 @@ import { Persist } from "../storage/target.ts"
 import { DEFAULT_SETTINGS, type SettingsRecord } from "./record.ts"
 import { shouldEnableNewLayout } from "./version.ts"
 
-export type Settings = ReturnType<typeof createSettings>
-
 export const { provider: SettingsProvider, use: useSettings } = createSimpleContext({
   name: "Settings",
   init: createSettings

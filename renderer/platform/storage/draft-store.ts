@@ -12,7 +12,7 @@ export interface DraftDriver {
   getBlob(id: string): Promise<Blob | null>
 }
 
-export interface BlobReference {
+interface BlobReference {
   id: string
   url: string
 }

@@ -5,7 +5,7 @@ import type { Platform } from "../platform.ts"
 import type { TextStore } from "./store.ts"
 import type { PersistTarget } from "./target.ts"
 
-export interface Place {
+interface Place {
   store: TextStore
   key: string
 }

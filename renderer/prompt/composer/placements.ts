@@ -5,7 +5,7 @@ import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { createState } from "#renderer/kit/state.ts"
 
 /** Provided where there are accounts. Without it every folder is the user's. */
-export interface ManagedWorkspaces {
+interface ManagedWorkspaces {
   /** Empty when signed out. */
   identity: string
   authorized: boolean

@@ -32,7 +32,7 @@ export interface RevertDock {
   onRestore: (id: string) => unknown
 }
 
-export interface RegionInput {
+interface RegionInput {
   state: SessionComposerState
   sessionKey: Accessor<string>
   sessionID: Accessor<string | undefined>
@@ -53,7 +53,7 @@ const SETTLE_MS = 140
 
 /** By session key, the prompt as plain text: it stands in the editor's place while the prompt loads. */
 const handoffs = new Map<string, { prompt: string }>()
-export const setSessionHandoff = (sessionKey: string, handoff: { prompt: string }) =>
+const setSessionHandoff = (sessionKey: string, handoff: { prompt: string }) =>
   void (handoff.prompt ? handoffs.set(sessionKey, handoff) : handoffs.delete(sessionKey))
 
 export function createSessionComposerRegionController({

@@ -46,7 +46,7 @@ export type PromptInputV2Command =
   | { type: "suggestion.select"; id: string }
   | { type: "focus.editor" }
 
-export interface PromptInputV2Result {
+interface PromptInputV2Result {
   state: PromptInputV2State
   commands: readonly PromptInputV2Command[]
   /** The key is used up. */

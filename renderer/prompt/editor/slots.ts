@@ -12,7 +12,7 @@ import {
 import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import type { PromptInputV2Controller } from "./use-controller.ts"
 
-export interface ComposerSlots {
+interface ComposerSlots {
   /** Stands before the send button. */
   quotaControl?: Component<{ controller: PromptInputV2Controller }>
   /** These stand behind the model's controls. While a request of the agent's has the composer's place, the first is with it. */

@@ -35,7 +35,7 @@ export function createPromptInputV2Store(prompt: PromptState) {
 }
 
 /** A caret inside a mention counts as behind it. */
-export function insertText(prompt: Prompt, cursor: number, content: string) {
+function insertText(prompt: Prompt, cursor: number, content: string) {
   const parts = withOffsets(prompt)
   const found = parts.findIndex((part) => isImage(part) || (part.type === "text" ? part.end : part.start) >= cursor)
   const index = found < 0 ? parts.length : found

@@ -2,7 +2,7 @@
 
 import { cloneHistoryEntry, type PromptHistoryEntry } from "./entries.ts"
 
-export type Direction = "up" | "down"
+type Direction = "up" | "down"
 
 /** Which entry an editor shows, and what it held before. */
 export interface Browsing {

@@ -15,7 +15,7 @@ export interface FollowupDraft extends OutgoingPrompt {
 /** A follow-up that goes back into the editor. */
 export type FollowupEdit = Pick<FollowupDraft, "id" | "prompt" | "context" | "messageID">
 
-export interface FollowupInput {
+interface FollowupInput {
   server: SendingServer
   draft: FollowupDraft
   optimisticBusy: boolean

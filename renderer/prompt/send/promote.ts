@@ -15,7 +15,7 @@ import { type PromptSession, tabPrompt } from "../state/stored.ts"
 import type { SendingServer } from "./post.ts"
 import { createWorktree } from "./worktree.ts"
 
-export interface DraftPromotion {
+interface DraftPromotion {
   server: SendingServer
   tabs: Tabs
   /** Absent for a directory's page that has no session yet. */

@@ -17,7 +17,7 @@ import { formatCommentNote } from "./comment-note.ts"
 
 export type BuiltPart = Exclude<RequestPart, { type: "subtask" }> & { id: string }
 
-export interface RequestInput {
+interface RequestInput {
   prompt: Prompt
   context: readonly ContextItemInput[]
   images: readonly (Pick<ImagePart, "mime" | "filename" | "sourcePath"> & { dataUrl: string })[]

@@ -7,7 +7,7 @@ import { isStored, type OutgoingPrompt, post, type SendingServer, type SessionAd
 import { blobDataUrl, buildRequestParts, type BuiltPart, toOptimisticPart } from "./request.ts"
 import { waitForPromptWorktree } from "./worktree.ts"
 
-export interface SendInput {
+interface SendInput {
   server: SendingServer
   outgoing: OutgoingPrompt
   /** The session, or the step that creates it. */
@@ -21,7 +21,7 @@ export interface SendInput {
 }
 
 /** `earlier`: an attempt that seemed to fail had arrived, so nothing was posted now. */
-export type SendOutcome =
+type SendOutcome =
   | { status: "sent"; earlier?: true }
   | { status: "cancelled" }
   /** `unconfirmedID`: the message may have arrived all the same, so a retry must carry this id. */

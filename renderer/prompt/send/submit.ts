@@ -42,7 +42,7 @@ export interface ComposerOptions {
   onEditLoaded?: (() => void) | undefined
 }
 
-export interface PromptSubmitInput extends ComposerOptions {
+interface PromptSubmitInput extends ComposerOptions {
   prompt: PromptSession
   editor: Accessor<EditorHandle | undefined>
   mode: Accessor<PromptMode>

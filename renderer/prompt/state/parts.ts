@@ -13,7 +13,7 @@ interface Inline {
   end: number
 }
 
-export interface TextPart extends Inline {
+interface TextPart extends Inline {
   type: "text"
 }
 

@@ -16,7 +16,7 @@ import { createPromptSession, type PromptScope, type PromptSession, selectPrompt
 
 const MAX_PROMPT_SESSIONS = 20
 
-export interface PromptContext extends PromptSession {
+interface PromptContext extends PromptSession {
   capture: (scope?: PromptScope) => PromptSession
   set: (prompt: Prompt, cursor?: number, scope?: PromptScope) => void
   reset: (scope?: PromptScope) => void

@@ -15,7 +15,7 @@ export interface PromptRecord {
   unconfirmed?: { checksum: string | undefined; messageID: string } | undefined
 }
 
-export interface PromptModel extends ModelKey {
+interface PromptModel extends ModelKey {
   /** Null when the user chose to have none. */
   variant?: string | null | undefined
 }

@@ -12,7 +12,7 @@ export interface LineComment {
 }
 
 /** The metadata is the id of a saved comment, or `DRAFT`. */
-export type LineCommentAnnotation = LineAnnotation<string>
+type LineCommentAnnotation = LineAnnotation<string>
 
 export const DRAFT = "draft"
 

@@ -18,7 +18,7 @@ import { formatSelectedLineLabel } from "./label.ts"
 import type { MentionSource } from "./mention.ts"
 import type { LineCommentState } from "./state.ts"
 
-export interface LineCommentOwner {
+interface LineCommentOwner {
   note: LineCommentState
   comments: Accessor<readonly LineComment[]>
   mention?: MentionSource | undefined

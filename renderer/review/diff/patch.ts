@@ -80,7 +80,7 @@ export function completePatchContents(patch: string) {
 }
 
 /** The patch with the header that the diff view's reader needs. */
-export function patchInput(path: string, patch: string) {
+function patchInput(path: string, patch: string) {
   const file = firstFile(patch)
   if (file && hasHeader(file)) return patch
   if (!file?.hunks.length) return undefined

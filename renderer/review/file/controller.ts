@@ -10,7 +10,7 @@ import type { FileProps } from "./props.ts"
 import { markCommentedLines } from "./selection/marks.ts"
 import { createLineSelection } from "./selection/selection.ts"
 
-export type ViewerElements = Record<"wrapper" | "container" | "overlay", () => HTMLElement>
+type ViewerElements = Record<"wrapper" | "container" | "overlay", () => HTMLElement>
 
 export function createViewer(props: FileProps, elements: ViewerElements) {
   useCodeViewTexts()

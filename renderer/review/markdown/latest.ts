@@ -1,4 +1,4 @@
-export interface LatestQueue<Request> {
+interface LatestQueue<Request> {
   /** Runs the request once its key is free. A request that was waiting for the same key is superseded. */
   send(request: Request): void
   /** Supersedes what waits for the key. What runs is left to finish, and the key's next request comes after it. */

@@ -22,7 +22,7 @@ import { useLinkOpener } from "./widget/links.ts"
 import "./markdown.css"
 import "./code.css"
 
-export interface MarkdownProps extends Omit<ComponentProps<"div">, "children" | "ref"> {
+interface MarkdownProps extends Omit<ComponentProps<"div">, "children" | "ref"> {
   text: string
   /** What the text is known by, such as its part's id. It selects the citation sources. */
   cacheKey?: string | undefined

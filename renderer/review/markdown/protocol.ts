@@ -39,12 +39,12 @@ export interface Highlighting {
 }
 
 /** Only what differs from the key's previous projection travels, so that a delta costs the same in a long answer. */
-export interface ProjectionChange {
+interface ProjectionChange {
   count: number
   changed: readonly (readonly [index: number, block: ProjectedBlock])[]
 }
 
-export type ParseRequest = { type: "parse"; id: number; text: string }
+type ParseRequest = { type: "parse"; id: number; text: string }
 export type ProjectRequest = { type: "project"; id: number; key: string; text: string; live: boolean }
 export type HighlightRequest = {
   type: "highlight"

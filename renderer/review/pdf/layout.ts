@@ -7,8 +7,6 @@ export interface PageSize {
   height: number
 }
 
-export type PageLayout = ReturnType<typeof layOutPages>
-
 /**
  * Pages count from 1. A "place" is a page's number plus the share of it that lies above: it names the same line of
  * text at every width. A page's place begins with the gap above it.

@@ -1,7 +1,7 @@
 import type { FileTreeV2Row } from "./model.ts"
 
 /** An empty step takes the key and changes nothing. */
-export interface TreeStep {
+interface TreeStep {
   moveTo?: FileTreeV2Row | undefined
   /** Opens or closes a folder, or chooses a file. */
   activate?: FileTreeV2Row

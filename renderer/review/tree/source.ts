@@ -11,7 +11,7 @@ import {
   foldersAbove
 } from "./model.ts"
 
-export interface TreeSource {
+interface TreeSource {
   rows: Accessor<readonly FileTreeV2Row[]>
   expanded: (folder: string) => boolean
   toggle: (folder: string) => void

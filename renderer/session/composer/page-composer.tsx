@@ -19,7 +19,7 @@ import type { SessionPageActions } from "../actions/actions.ts"
 import { SessionComposerRegion } from "./region.tsx"
 import { createTypeToFocus } from "./type-to-focus.ts"
 
-export interface PageComposerInput {
+interface PageComposerInput {
   actions: SessionPageActions
   /** The timeline has loaded. */
   ready: Accessor<boolean>

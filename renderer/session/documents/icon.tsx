@@ -30,7 +30,7 @@ export function LambrekDocumentIcon(props: { type: string | undefined }) {
 }
 
 /** A module without an icon of its own takes the one of its name, if there is one. */
-export function ModuleIcon(props: { module: string }) {
+function ModuleIcon(props: { module: string }) {
   const name = () => MODULE_ICONS.get(props.module) ?? (isIconName(props.module) ? props.module : undefined)
   const color = () => (props.module === "latex" ? "var(--qv-kind-latex)" : undefined)
   return <Show when={name()}>{(name) => <Icon name={name()} style={{ color: color() }} />}</Show>

@@ -13,7 +13,7 @@ export const LEGACY_KEY = "quorvel.session-documents"
 export type RecordName = ["entry" | "unlink", key: string, id: string] | ["adopt" | "title" | "type", key: string]
 
 /** By conversation key; documents most recent first. */
-export interface Links {
+interface Links {
   documents: Map<string, SessionDocument[]>
   unlinked: Map<string, string[]>
 }

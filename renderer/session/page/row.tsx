@@ -12,7 +12,7 @@ import { useShellSidebar } from "#renderer/state/shell-sidebar.ts"
 import type { SessionSlots, SidePanel } from "../slots.ts"
 import "./row.css"
 
-export const SESSION_PANEL_WIDTH_MIN = 360
+const SESSION_PANEL_WIDTH_MIN = 360
 const SIDE_WIDTH_MIN = 360
 const GAP = 8
 const TERMINAL_HEIGHT = { min: 100, collapse: 50, maxShare: 0.6 }

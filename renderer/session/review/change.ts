@@ -9,7 +9,7 @@ export interface Change extends Required<VcsFileDiff> {
   readonly repositoryPath: string
 }
 
-export interface Place {
+interface Place {
   directory: string
   worktree: string
 }

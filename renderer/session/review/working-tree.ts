@@ -5,7 +5,7 @@ import type { VcsFileDiff } from "#common/vcs.ts"
 import type { DirectorySDK } from "#renderer/sync/sdk.ts"
 import { useServerSDK } from "#renderer/sync/server/context.ts"
 
-export type VcsMode = "working" | "branch"
+type VcsMode = "working" | "branch"
 
 /** The list comes with a few lines around each change. Only a file that is opened is read whole. */
 const CONTEXT_LINES = 3

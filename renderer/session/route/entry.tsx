@@ -33,7 +33,7 @@ export function ConversationEntry() {
 }
 
 /** The project that was used last, unless the user has closed it since. */
-export const conversationDirectory = (last: string | undefined, projects: readonly { worktree: string }[]) =>
+const conversationDirectory = (last: string | undefined, projects: readonly { worktree: string }[]) =>
   (projects.find(({ worktree }) => worktree === last) ?? projects[0])?.worktree
 
 function createEntry() {

@@ -29,5 +29,5 @@ export function DirectoryDraftRoute() {
 }
 
 /** The server on which the window has that session open, else the selected one. */
-export const legacySessionServer = (tabs: readonly WindowTab[], sessionID: string, selected: string) =>
+const legacySessionServer = (tabs: readonly WindowTab[], sessionID: string, selected: string) =>
   tabs.find((tab) => tab.type === "session" && tab.sessionId === sessionID)?.server ?? selected

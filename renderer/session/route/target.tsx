@@ -5,7 +5,7 @@ import { createEffect, createMemo, lazy, on, Show } from "solid-js"
 import { useSettingsCommand } from "#renderer/platform/settings/dialog.tsx"
 import { ModelsProvider } from "#renderer/state/model/models.ts"
 import { useNotification } from "#renderer/state/notification/notification.ts"
-import { parseServerKey } from "#renderer/state/route/address.ts"
+import { decodeSegment } from "#renderer/state/route/address.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { createSessionLineage } from "#renderer/sync/lineage.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
@@ -32,7 +32,7 @@ export function TargetSessionRoute() {
   preloadSessionPage()
 
   return (
-    <Show when={parseServerKey(segment())} keyed fallback={<Navigate href="/" />}>
+    <Show when={decodeSegment(segment())} keyed fallback={<Navigate href="/" />}>
       {(serverKey) => (
         <TargetServerProviders serverKey={serverKey}>
           <TargetSessionRouteContent serverKey={serverKey} sessionID={sessionID()} />

@@ -11,7 +11,7 @@ import { legacyKey } from "../layout/session/prune.ts"
 import { sameList } from "../panel/tab-list.ts"
 import { type SessionPlace, useSessionState } from "./session-cache.ts"
 
-export interface CommentRecord {
+interface CommentRecord {
   id: string
   time: number
   file: string
@@ -19,8 +19,8 @@ export interface CommentRecord {
   comment: string
 }
 
-export type CommentInput = Omit<CommentRecord, "id" | "time"> & Partial<CommentRecord>
-export type CommentFocus = Pick<CommentRecord, "file" | "id">
+type CommentInput = Omit<CommentRecord, "id" | "time"> & Partial<CommentRecord>
+type CommentFocus = Pick<CommentRecord, "file" | "id">
 
 export const { provider: CommentsProvider, use: useComments } = createSimpleContext({
   name: "Comments",

@@ -4,7 +4,7 @@ import { createState } from "#renderer/kit/state.ts"
 import { approxBytes, type ContentBudget, type HeldContent } from "./budget.ts"
 import { createReads } from "./reads.ts"
 
-export interface FileState {
+interface FileState {
   path: string
   name: string
   loading?: boolean

@@ -34,7 +34,7 @@ export function encodeFilePath(path: string) {
 }
 
 /** Git quotes a path that is not plain ASCII, and writes its bytes as octal escapes. */
-export function unquoteGitPath(text: string) {
+function unquoteGitPath(text: string) {
   if (text.length < 2 || !text.startsWith('"') || !text.endsWith('"')) return text
   const encoder = new TextEncoder()
   const bytes = [...text.slice(1, -1).matchAll(/\\([0-7]{1,3})|\\(.)|./gsu)].flatMap(([plain, octal, escaped]) => {

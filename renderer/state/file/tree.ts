@@ -4,7 +4,7 @@ import { createState } from "#renderer/kit/state.ts"
 import { slot } from "./contents.ts"
 import { createReads } from "./reads.ts"
 
-export interface DirectoryState {
+interface DirectoryState {
   expanded: boolean
   loaded?: boolean
   loading?: boolean

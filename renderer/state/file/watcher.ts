@@ -1,4 +1,4 @@
-export interface WatchedFiles {
+interface WatchedFiles {
   normalize: (path: string) => string
   hasFile: (path: string) => boolean
   isOpen: (path: string) => boolean

@@ -8,8 +8,6 @@ import { useTabs } from "../tabs/tabs.ts"
 import { createLayoutStorage, type LayoutRecord } from "./record.ts"
 import { createLayoutSessionState } from "./session/state.ts"
 
-export type Layout = ReturnType<typeof createLayout>
-
 /** Belongs to the server in scope when it is mounted: key it on that server. */
 export const { provider: LayoutProvider, use: useLayout } = createSimpleContext({ name: "Layout", init: createLayout })
 

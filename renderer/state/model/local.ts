@@ -18,7 +18,7 @@ import { WORKSPACE_KEY } from "../directory/session-cache.ts"
 import { stepAround } from "./key.ts"
 import { createModelSelection, type ModelChoice } from "./selection.ts"
 
-export interface Choice extends ModelChoice {
+interface Choice extends ModelChoice {
   agent?: string | undefined
 }
 

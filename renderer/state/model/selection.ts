@@ -18,7 +18,7 @@ export interface ModelChoice {
   variant?: string | null | undefined
 }
 
-export interface ModelSelectionInput {
+interface ModelSelectionInput {
   agent: Accessor<Pick<AgentInfo, "model" | "variant"> | undefined>
   choice: Accessor<ModelChoice | undefined>
   write: (choice: ModelChoice) => void

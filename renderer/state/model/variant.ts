@@ -1,6 +1,6 @@
 import type { ModelKey } from "./key.ts"
 
-export interface VariantChoice {
+interface VariantChoice {
   variants: readonly string[]
   /** Null when the user chose to have no variant, absent when she has not chosen. */
   selected: string | null | undefined

@@ -10,7 +10,7 @@ import { Persist } from "#renderer/platform/storage/target.ts"
 export const MAX_NOTIFICATIONS = 500
 export const NOTIFICATION_TTL_MS = 30 * 24 * 60 * 60 * 1000
 
-export interface NotificationRecord {
+interface NotificationRecord {
   /** What the lists of several windows are merged by. */
   id: string
   type: "turn-complete" | "error"

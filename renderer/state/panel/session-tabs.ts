@@ -1,7 +1,7 @@
-import { type Accessor, batch, createMemo } from "solid-js"
+import { type Accessor, createMemo } from "solid-js"
 import { sameList, SESSION_OPEN_FILE_TAB } from "./tab-list.ts"
 
-export interface SessionTabsInput {
+interface SessionTabsInput {
   tabs: Accessor<{ active: Accessor<string | undefined>; all: Accessor<readonly string[]> }>
   pathFromTab: (tab: string) => string | undefined
   normalizeTab: (tab: string) => string
@@ -46,31 +46,4 @@ export function createSessionTabs(input: SessionTabsInput) {
   )
 
   return { contextOpen, openFileOpen, panelTabs, openedTabs, activeTab, activeFileTab, closableTab }
-}
-
-/** The action that opens a file of the review in a tab of its own, once the file is there. */
-export function createOpenReviewFile(input: {
-  showAllFiles: () => void
-  loadFile: (path: string) => Promise<unknown> | void
-  tabForPath: (path: string) => string
-  openTab: (tab: string) => unknown
-  setActive: (tab: string) => void
-}) {
-  const show = (path: string) =>
-    batch(() => {
-      const tab = input.tabForPath(path)
-      input.openTab(tab)
-      input.setActive(tab)
-    })
-
-  return (path: string) =>
-    batch(() => {
-      input.showAllFiles()
-      const loading = input.loadFile(path)
-      if (!loading) return show(path)
-      loading.then(
-        () => show(path),
-        (error: unknown) => console.warn("[review] the file could not be opened", path, error)
-      )
-    })
 }

@@ -14,7 +14,7 @@ export interface Ask {
   directory: string
 }
 
-export interface AnswerSteps {
+interface AnswerSteps {
   /** Reactive, as is `rule`. */
   pending: () => readonly Ask[]
   rule: (ask: Ask) => Rule

@@ -7,12 +7,10 @@ import { createState } from "#renderer/kit/state.ts"
 import { listenTo, sendEvent } from "#renderer/platform/event/window.ts"
 import type { SmartApproval } from "#renderer/platform/platform.ts"
 
-export interface ApprovalScope {
+interface ApprovalScope {
   sessionID: string
   directory: string
 }
-
-export type ApprovalConnection = ReturnType<typeof createApprovalConnection>
 
 export function createApprovalConnection(options: {
   serverURL: string

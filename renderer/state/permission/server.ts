@@ -26,7 +26,7 @@ const REPLY_TIMEOUT_MS = 10_000
 
 export type ServerPermissionState = ReturnType<typeof createServerPermissionState>
 
-export interface PermissionResponse {
+interface PermissionResponse {
   sessionID: string
   permissionID: string
   response: PermissionReply

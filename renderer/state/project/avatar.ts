@@ -9,7 +9,7 @@ const FORMER_COLORS = new Map([
   ["lime", "green"]
 ])
 
-export type ProjectAvatarVariant = (typeof VARIANTS)[number]
+type ProjectAvatarVariant = (typeof VARIANTS)[number]
 
 export const getProjectAvatarVariant = (color = ""): ProjectAvatarVariant =>
   VARIANTS.find((variant) => variant === (FORMER_COLORS.get(color) ?? color)) ?? "gray"

@@ -1,6 +1,6 @@
 // Sessions form trees: one that an agent starts has the id of its parent.
 
-export interface SessionLink {
+interface SessionLink {
   readonly id: string
   readonly parentID?: string | undefined
 }

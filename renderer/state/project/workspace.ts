@@ -2,7 +2,7 @@
 
 import { pathKey } from "#common/path-key.ts"
 
-export interface ProjectPlace {
+interface ProjectPlace {
   readonly id?: string | undefined
   readonly worktree: string
   readonly sandboxes?: readonly string[] | undefined

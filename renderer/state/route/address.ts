@@ -21,14 +21,6 @@ export function decodeSegment(segment: string | undefined) {
   return text && base64Encode(text) === segment ? text : undefined
 }
 
-export { decodeSegment as parseServerKey }
-
-export function requireServerKey(segment: string | undefined) {
-  const key = decodeSegment(segment)
-  if (!key) throw new Error(`Not the key of a server: ${segment}`)
-  return key
-}
-
 export function currentRoute(pathname: string, search: string): LayoutRoute {
   const [first = "", second, third, fourth] = pathname.split("/").filter(Boolean)
   if (first === "new-session") {

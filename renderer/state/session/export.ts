@@ -25,7 +25,7 @@ export function useSessionExport() {
 }
 
 /** From the server, since the page holds only the latest messages. */
-export async function fetchSessionExport({ sessionID, client }: { sessionID: string; client: DirectorySDK["client"] }) {
+async function fetchSessionExport({ sessionID, client }: { sessionID: string; client: DirectorySDK["client"] }) {
   const [info, messages] = await Promise.all([
     client.session.get({ sessionID }),
     client.session.messages({ sessionID })
@@ -35,7 +35,7 @@ export async function fetchSessionExport({ sessionID, client }: { sessionID: str
   return { info: info.data, messages: messages.data }
 }
 
-export const downloadSessionExport = (filename: string, value: unknown) =>
+const downloadSessionExport = (filename: string, value: unknown) =>
   downloadBlob(new Blob([JSON.stringify(value, null, 2)], { type: "application/json" }), filename)
 
 /** The title without what a file system refuses; 60 characters stay below 255 bytes. */

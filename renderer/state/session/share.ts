@@ -6,7 +6,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { useSync } from "#renderer/sync/sync.ts"
 
 /** The agent server hosts no public pages, so sharing is offered only under a service that does. */
-export interface ShareService {
+interface ShareService {
   /** Answers the link. */
   publish(sessionID: string): Promise<string | undefined>
   withdraw(sessionID: string): Promise<void>

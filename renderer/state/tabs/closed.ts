@@ -6,7 +6,7 @@ import { readTab, tabKey, type WindowTab } from "./tab.ts"
 
 export const MAX_CLOSED_TABS = 25
 
-export interface ClosedTab {
+interface ClosedTab {
   tab: WindowTab
   /** Where it stood. */
   index: number

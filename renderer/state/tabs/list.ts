@@ -10,7 +10,7 @@ import { createTabMemory } from "./memory.ts"
 import { indexOfTab, isRouted, migrateTabs, nextTabAfterClose, tabHref, tabKey, type WindowTab } from "./tab.ts"
 
 /** Lets a tab show its title before its session or its prompt has loaded. */
-export interface TabInfo {
+interface TabInfo {
   title: string
   directory: string
 }

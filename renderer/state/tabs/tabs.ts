@@ -26,7 +26,7 @@ export const { provider: TabsProvider, use: useTabs } = createSimpleContext({ na
 type DraftPlace = Pick<DraftTab, "server" | "directory" | "worktree">
 type SessionPlace = Pick<SessionTab, "server" | "sessionId">
 
-export interface DraftNavigation {
+interface DraftNavigation {
   draftID?: string | undefined
   /** An abort takes the draft and the navigation back. */
   signal?: AbortSignal | undefined

@@ -8,7 +8,7 @@ export const DIR_IDLE_TTL_MS = 15 * 60 * 1000
 
 export type Hold = <Result>(work: Promise<Result>) => Promise<Result>
 
-export interface Usage {
+interface Usage {
   pins: number
   lastAccessAt: number
 }

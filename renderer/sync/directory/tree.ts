@@ -1,7 +1,7 @@
 import type { Session } from "#common/session.ts"
 
 /** By session id, the ids of its children in list order. */
-export type SessionTree = ReadonlyMap<string, readonly string[]>
+type SessionTree = ReadonlyMap<string, readonly string[]>
 
 /** Reads nothing but `id` and `parentID`, so a memo over it sleeps while a session's tokens are counted up. */
 export function sessionTree(sessions: readonly Pick<Session, "id" | "parentID">[]): SessionTree {

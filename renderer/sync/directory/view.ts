@@ -13,7 +13,7 @@ import type { Directory } from "./directory.ts"
 
 export type DirectorySync = ReturnType<typeof createDirSyncContext>
 
-export interface OptimisticPrompt {
+interface OptimisticPrompt {
   sessionID: string
   messageID: string
   agent: string

@@ -9,8 +9,3 @@ export const { provider: ServerSyncProvider, use: useServerSync } = createSimple
     return () => bundle().sync
   }
 })
-
-export function useQueryOptions() {
-  const sync = useServerSync()
-  return () => sync().queryOptions
-}

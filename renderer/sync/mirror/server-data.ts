@@ -12,7 +12,7 @@ import { normalizeProjectInfo } from "#renderer/sync/read/normalize.ts"
 import { followQuery, reread } from "#renderer/sync/read/queries.ts"
 import { byId, findById, upsert } from "#renderer/sync/read/sorted.ts"
 
-export interface ServerData {
+interface ServerData {
   /** Sorted by id. */
   project: Project[]
   config: ConfigInfo

@@ -25,7 +25,7 @@ import { createServerData } from "./server-data.ts"
 
 export type ServerSync = ReturnType<typeof createServerSyncContext>
 
-export interface ChildOptions {
+interface ChildOptions {
   /** False leaves a directory unloaded that nobody has opened. */
   bootstrap?: boolean
   /** Loads its MCP servers and commands too. */

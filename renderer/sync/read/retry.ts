@@ -1,7 +1,7 @@
 import { CancelledError } from "@tanstack/solid-query"
 import { isUnanswered, serverErrorStatus } from "#renderer/sync/server/error.ts"
 
-export interface RetryOptions {
+interface RetryOptions {
   attempts?: number
   delay?: number
   factor?: number

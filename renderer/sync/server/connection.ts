@@ -14,7 +14,7 @@ export interface HttpConnection extends Connection {
   readonly authToken?: boolean | undefined
 }
 
-export type SidecarConnection = Connection & { readonly type: "sidecar" } & (
+type SidecarConnection = Connection & { readonly type: "sidecar" } & (
     | { readonly variant: "base" }
     | { readonly variant: "wsl"; readonly distro: string }
   )

@@ -5,20 +5,20 @@ import type { Translator } from "#renderer/kit/language/texts.ts"
 type Translate = Translator["t"]
 
 /** A named error has `name` and `data`; the routes' own errors have `_tag` and `message`. */
-export interface ServerErrorBody {
+interface ServerErrorBody {
   readonly name?: string
   readonly data?: object
   readonly _tag?: string
   readonly message?: string
 }
 
-export interface ConfigInvalid {
+interface ConfigInvalid {
   readonly path?: string
   readonly message?: string
   readonly issues?: readonly { readonly message: string; readonly path?: readonly (string | number)[] }[]
 }
 
-export interface ModelNotFound {
+interface ModelNotFound {
   readonly providerID?: string
   readonly modelID?: string
   readonly suggestions?: readonly string[]

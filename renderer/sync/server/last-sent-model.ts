@@ -10,8 +10,6 @@ import { Persist } from "#renderer/platform/storage/target.ts"
 import type { ServerEvent } from "./event/event.ts"
 import type { Protocol } from "./protocol.ts"
 
-export type LastSentModel = ReturnType<typeof createLastSentModel>
-
 interface LastSentModelRecord {
   /** Made when the prompt is sent, not when it is confirmed. The greater text is the newer. */
   readonly order: string

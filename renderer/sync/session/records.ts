@@ -11,7 +11,7 @@ import type { SessionServices } from "./services.ts"
 
 export const sessionInfoLimit = 1000
 
-export interface Lineage {
+interface Lineage {
   readonly session: Session
   readonly root: Session
 }

@@ -4,7 +4,7 @@
 import { isRecord, parseJson } from "#common/json.ts"
 
 /** "exited": its program has ended. "missing": the server doesn't know it, as after a restart. */
-export type Gone = "exited" | "missing"
+type Gone = "exited" | "missing"
 
 export type ConnectionStatus =
   | { kind: "connecting" }
@@ -14,7 +14,7 @@ export type ConnectionStatus =
 
 type Input = string | Uint8Array<ArrayBuffer>
 
-export type Socket = EventTarget & Pick<WebSocket, "send" | "close">
+type Socket = EventTarget & Pick<WebSocket, "send" | "close">
 
 /** Both reject when the answer is not known. */
 export interface Remote {
@@ -23,7 +23,7 @@ export interface Remote {
   probe(): Promise<Gone | "running">
 }
 
-export interface ConnectionOptions {
+interface ConnectionOptions {
   remote: Remote
   /** How much of the output the screen shows already. -1 asks for nothing old. */
   cursor: number

@@ -8,7 +8,7 @@ const MAX_NUMBER_IN_TITLE = 20
 
 export const defaultTitle = (number: number) => `Terminal ${number}`
 
-export const isDefaultTitle = (title: string, number: number) =>
+const isDefaultTitle = (title: string, number: number) =>
   number > 0 && DEFAULT_NAMES.some((name) => title === `${name} ${number}`)
 
 export function titleNumber(title: string) {

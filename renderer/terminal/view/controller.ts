@@ -16,7 +16,7 @@ import { TERMINAL_KEYBINDS } from "../terminal.ts"
 import type { Widget } from "./widget.ts"
 
 /** "broken": the widget could not be made, which says nothing about the terminal's program. */
-export type ViewStatus = ConnectionStatus | { kind: "broken"; cause: unknown }
+type ViewStatus = ConnectionStatus | { kind: "broken"; cause: unknown }
 
 export function createTerminalView(list: TerminalList, id: string, container: () => HTMLElement) {
   const [platform, settings, { t }] = [usePlatform(), useSettings(), useLanguage()]

@@ -3,7 +3,7 @@
 import { getFilename } from "#renderer/kit/path.ts"
 import { artifactKind, extensionOf } from "#renderer/review/artifact/kind.ts"
 
-export type InlineKind = "html" | "svg" | "image" | "presentation" | "document"
+type InlineKind = "html" | "svg" | "image" | "presentation" | "document"
 
 export function getArtifactKind(path: string): InlineKind | undefined {
   const name = getFilename(path)

@@ -8,7 +8,7 @@ import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { removePersisted } from "#renderer/platform/storage/persisted.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
-import { parseServerKey } from "#renderer/state/route/address.ts"
+import { decodeSegment } from "#renderer/state/route/address.ts"
 import { useSessionArchive } from "#renderer/state/session/archive.ts"
 import { notifySessionTabsRemoved } from "#renderer/state/tabs/removed.ts"
 import { sessionFamily } from "#renderer/sync/directory/tree.ts"
@@ -51,7 +51,7 @@ function useDeleteSession() {
     // Read first: the server's events take the sessions out of the stores, and can come before its answer.
     const [{ api, scope, directory }, { session, data }] = [sdk(), sync()]
     const [parentID, neighbour] = [data.info[sessionID]?.parentID, neighbourOf(sessionID)]
-    const [server, sessionIDs] = [parseServerKey(params.serverKey), sessionFamily(session.tree(), sessionID)]
+    const [server, sessionIDs] = [decodeSegment(params.serverKey), sessionFamily(session.tree(), sessionID)]
     try {
       await api.session.remove({ sessionID })
     } catch (error) {

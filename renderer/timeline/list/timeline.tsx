@@ -23,7 +23,7 @@ import { estimatedSizes, VirtualTimelineRow } from "./item.tsx"
 import { createVirtualRows } from "./virtual.ts"
 import "./timeline.css"
 
-export interface MessageTimelineProps extends FileAccess {
+interface MessageTimelineProps extends FileAccess {
   /** A timeline stays with its session: key it on this. */
   sessionID: string
   model: TimelineModel

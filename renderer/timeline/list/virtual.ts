@@ -6,7 +6,7 @@ import { type Accessor, createComputed, createSignal, on, onCleanup, untrack } f
 import type { AutoScroll } from "#renderer/kit/scroll/auto-scroll.ts"
 import { observeElementOffsetReconnectAware } from "./offset.ts"
 
-export interface PlacedRow {
+interface PlacedRow {
   index: number
   /** From the top of the rows' container. */
   top: number

@@ -3,7 +3,7 @@
 import type { FilePart, Part, TextPart } from "#common/message.ts"
 import { parseCommentNote, readCommentMetadata } from "#renderer/prompt/send/comment-note.ts"
 
-export interface Segment {
+interface Segment {
   text: string
   highlight?: "file" | "agent"
 }

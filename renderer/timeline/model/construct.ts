@@ -9,7 +9,7 @@ import { groupMessageParts } from "../part/group.ts"
 import type { TimelineRow } from "./row.ts"
 import type { Turn } from "./turns.ts"
 
-export interface TurnInput extends Turn {
+interface TurnInput extends Turn {
   userParts: readonly Part[]
   /** The parts of the answers that are drawn. */
   shown: readonly Part[]

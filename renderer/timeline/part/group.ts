@@ -25,7 +25,7 @@ export function renderable(part: Part, showReasoning = true, streams?: Readonly<
   return isProse && /\S/.test(readPartText(streams, part))
 }
 
-export const isContextGroupTool = (part: Part) =>
+const isContextGroupTool = (part: Part) =>
   part.type === "tool" &&
   CONTEXT_GROUP_TOOLS.has(part.tool) &&
   !(part.tool === "read" && isArtifactFile(inputPath(part.state.input)))
@@ -34,7 +34,7 @@ export const isContextGroupTool = (part: Part) =>
 export const groupMessageParts = (items: readonly PartItem[], directory = "") =>
   groupRegisteredTools(groupParts(items, directory), items)
 
-export function groupParts(items: readonly PartItem[], directory = "") {
+function groupParts(items: readonly PartItem[], directory = "") {
   const groups: PartGroup[] = []
   for (const { key, messageID, part } of artifactParts(items, directory)) {
     const ref = { messageID, partID: part.id }
@@ -46,7 +46,7 @@ export function groupParts(items: readonly PartItem[], directory = "") {
   return groups
 }
 
-export function groupRegisteredTools(groups: readonly PartGroup[], items: readonly PartItem[]) {
+function groupRegisteredTools(groups: readonly PartGroup[], items: readonly PartItem[]) {
   const parts = new Map(items.map(({ part }) => [part.id, part]))
   const folded: PartGroup[] = []
   let previous: ReturnType<typeof toolGroup>

@@ -44,7 +44,7 @@ export function ReasoningPartDisplay(props: PartProps<ReasoningPart>) {
   )
 }
 
-export function PacedMarkdown(props: { text: string; cacheKey: string; streaming: boolean }) {
+function PacedMarkdown(props: { text: string; cacheKey: string; streaming: boolean }) {
   const shown = createPacedValue(
     () => props.text,
     () => props.streaming

@@ -9,7 +9,7 @@ export function partDefaultOpen(part: Part, shell = false, edit = false) {
   return ["edit", "write", "patch"].includes(tool) ? edit && !deletionOnly(part) : undefined
 }
 
-export function deletionOnly(part: ToolPart) {
+function deletionOnly(part: ToolPart) {
   const metadata = metadataOf(part)
   const files = listOf(metadata["files"])
   if (files.length > 0) return files.every((file) => recordOf(file)["type"] === "delete")

@@ -6,7 +6,7 @@ import type { Translator } from "#renderer/kit/language/texts.ts"
 import { getFilename } from "#renderer/kit/path.ts"
 import { canonicalTool, capitalize, inputPath, listOf, textOf } from "./call.ts"
 
-export interface ToolInfo {
+interface ToolInfo {
   icon: IconName
   title: string
   subtitle?: string | undefined

@@ -26,7 +26,7 @@ export interface ToolRendererProps extends FileAccess, OpenStateProps {
   onContentRendered?: (() => void) | undefined
 }
 
-export interface ToolRegistration {
+interface ToolRegistration {
   name: string
   render: Component<ToolRendererProps>
   /** The title of the card of a failed call. */
@@ -40,7 +40,7 @@ export interface ToolGroupProps extends Omit<OpenStateProps, "defaultOpen"> {
   onSizeChange?: (() => void) | undefined
 }
 
-export interface ToolGroupDefinition {
+interface ToolGroupDefinition {
   name: string
   /** Calls in a row that get the same key form one group. */
   key: (part: ToolPart) => string | undefined

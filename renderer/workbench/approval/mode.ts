@@ -7,7 +7,7 @@ import { failed } from "#renderer/platform/failed.ts"
 
 export type ApprovalBridge = Pick<QuorvelApi["approval"], "state" | "setMode">
 
-export interface ApprovalSession {
+interface ApprovalSession {
   serverURL: string
   sessionID: string
   directory: string

@@ -50,8 +50,6 @@ export function createFolder(bridge: FilesBridge, directory: string) {
   }
 }
 
-export type Folder = ReturnType<typeof createFolder>
-
 /** Reads whenever `wanted` changes to something. Only the newest read counts; the last content stays until then. */
 export function createFileContent(read: () => Promise<ArtifactContent> | undefined, wanted: Accessor<unknown>) {
   const [result, setResult] = createSignal<{ content?: ArtifactContent; failed?: true }>({})

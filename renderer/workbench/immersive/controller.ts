@@ -21,7 +21,7 @@ import type { WorkspaceTab } from "../tabs/tab.ts"
 import { immersiveDefaultHeight, immersiveGap, immersiveLayout, immersiveMinHeight } from "./layout.ts"
 
 /** The editor that the dock floats over. */
-export interface ImmersiveAnchor {
+interface ImmersiveAnchor {
   module: string
   id: string
   element: HTMLElement

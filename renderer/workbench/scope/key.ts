@@ -2,7 +2,7 @@
 
 import { parseJson } from "#common/json.ts"
 
-export interface ScopeIdentity {
+interface ScopeIdentity {
   environment: string
   accountID: string
   /** Nothing for a draft. */

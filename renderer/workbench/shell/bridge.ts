@@ -28,7 +28,7 @@ export interface ShellBridge
   }
 }
 
-export type WordBridge = Pick<QuorvelApi["word"], "execute" | "select">
+type WordBridge = Pick<QuorvelApi["word"], "execute" | "select">
 
 export interface LatexBridge {
   select(selection: LatexSelection | null, sessionID: string, accountID: string): Promise<DesktopResult<unknown>>

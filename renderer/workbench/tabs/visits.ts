@@ -6,7 +6,7 @@ import { readLocal, writeLocal } from "#renderer/platform/storage/local.ts"
 import { recentsScope, scopeIdentity } from "../scope/key.ts"
 import type { WorkspaceTarget } from "./tab.ts"
 
-export interface DocumentVisit {
+interface DocumentVisit {
   kind: "word" | "latex"
   id: string
   opened: number

@@ -9,7 +9,7 @@ export interface WritingPlan {
   write: number
 }
 
-export interface Stroke {
+interface Stroke {
   /** The path of the brush. */
   d: string
   /** The shape that the ink fills. */

@@ -13,7 +13,7 @@ import 晚 from "hanzi-writer-data/晚.json"
 import 深 from "hanzi-writer-data/深.json"
 
 /** Both lists are in writing order, on a grid of 1024 units whose y grows upward. */
-export interface Character {
+interface Character {
   /** The outline of each stroke, as path text. */
   strokes: string[]
   /** The [x, y] points that the brush passes in each stroke. */

@@ -72,7 +72,7 @@ const writesPlans = fromConfig({
 })
 const readsPlans = fromConfig({ external_directory: { [join(Path.data, "plans", "*")]: "allow" } })
 
-export interface Surroundings {
+interface Surroundings {
   /** The real paths of the skills that lie outside of the project. */
   readonly skillFolders?: ReadonlyArray<string>
   /** The agent "plan" writes its plan into a file. */

@@ -12,7 +12,7 @@ import { normalizeMcp } from "#server/config/lowering/mcp.ts"
 import { NativeAgent, NativeCommand, NativeSelection } from "#server/config/lowering/native.ts"
 import { type LoweringDiagnostic, makeReport, type Report, type SettingPath } from "#server/config/lowering/report.ts"
 
-export interface Lowered {
+interface Lowered {
   readonly value: unknown
   readonly diagnostics: ReadonlyArray<LoweringDiagnostic>
 }

@@ -43,7 +43,7 @@ const parse = Effect.fnUntraced(function* (text: string) {
 })
 
 /** People write "description: Use when: asked", which YAML refuses. As a literal block it reads as it was meant. */
-export const fallbackSanitization = (text: string) =>
+const fallbackSanitization = (text: string) =>
   text.replace(
     /^(---\r?\n)([^]*?)(?=\r?\n---)/,
     (_, fence: string, block: string) => fence + block.split(/\r?\n/).map(asLiteral).join("\n")

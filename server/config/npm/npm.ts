@@ -11,7 +11,7 @@ import { Path } from "#server/runtime/global.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-export interface InstalledPackage {
+interface InstalledPackage {
   readonly directory: string
   /** File URL of the module to import; nothing when the package has none. */
   readonly entrypoint: string | undefined

@@ -26,12 +26,12 @@ export interface LoadedPlugin extends PluginEntry {
   readonly mod: Readonly<Record<string, unknown>>
 }
 
-export interface LoadFailure {
+interface LoadFailure {
   readonly stage: "install" | "entry" | "missing" | "compatibility" | "load"
   readonly error: PluginError
 }
 
-export interface LoadRequest {
+interface LoadRequest {
   readonly items: ReadonlyArray<PluginOrigin>
   readonly kind: PluginKind
   /** After this, a plugin whose directory was not yet complete gets a second try. */

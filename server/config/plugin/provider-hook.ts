@@ -38,6 +38,4 @@ export interface SignInFlow extends ProviderAuthorization {
 
 type Fields<Type> = Omit<Extract<AuthInfo, { readonly type: Type }>, "type">
 
-export type SignInResult =
-  | { readonly type: "failed" }
-  | ({ readonly type: "success" } & (Fields<"api"> | Fields<"oauth">))
+type SignInResult = { readonly type: "failed" } | ({ readonly type: "success" } & (Fields<"api"> | Fields<"oauth">))

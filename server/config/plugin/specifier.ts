@@ -17,7 +17,7 @@ export class PluginError extends Schema.TaggedError<PluginError>()("PluginError"
 export const pluginError = (cause: unknown) => new PluginError({ message: errorMessage(cause), cause })
 
 /** An item of the setting "plugin". */
-export type PluginItem = string | readonly [specifier: string, options: JsonRecord]
+type PluginItem = string | readonly [specifier: string, options: JsonRecord]
 export type PluginSource = "file" | "package"
 
 export interface PluginOrigin {

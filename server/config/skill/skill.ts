@@ -13,7 +13,7 @@ import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { currentInstance, perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-export class SkillNotFoundError extends Schema.TaggedError<SkillNotFoundError>()("Skill.NotFoundError", {
+class SkillNotFoundError extends Schema.TaggedError<SkillNotFoundError>()("Skill.NotFoundError", {
   skill: Schema.String,
   available: Schema.Array(Schema.String)
 }) {

@@ -9,7 +9,7 @@ import { loadText } from "#server/config/source/source.ts"
 import { fillVariables } from "#server/config/text/placeholder.ts"
 import { Path } from "#server/runtime/global.ts"
 
-export interface Organisation {
+interface Organisation {
   readonly url: string
   /** The token of the sign-in, under the name by which placeholders know it. */
   readonly env: Readonly<Record<string, string>>
@@ -45,10 +45,7 @@ export const loadRemote = ({ url, env }: Organisation) =>
   )
 
 /** The server chooses where this is sent, so nothing is filled in but what `env` holds. */
-export const substituteWellKnownRemoteConfig = ({
-  value,
-  env
-}: { readonly value: unknown } & Pick<Organisation, "env">) => {
+const substituteWellKnownRemoteConfig = ({ value, env }: { readonly value: unknown } & Pick<Organisation, "env">) => {
   if (!isRecord(value) || typeof value["url"] !== "string") return undefined
   const fill = (text: string) => fillVariables(text, { env, isRemote: true })
   const { url, headers } = value

@@ -11,17 +11,17 @@ import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 
-export interface ConfigDocument {
+interface ConfigDocument {
   readonly type: "document"
   readonly path?: string
   readonly info: ConfigInfoV2
 }
 /** A configuration folder, whose subfolders their readers look into themselves. */
-export interface ConfigDirectory {
+interface ConfigDirectory {
   readonly type: "directory"
   readonly path: string
 }
-export type ConfigEntry = ConfigDocument | ConfigDirectory
+type ConfigEntry = ConfigDocument | ConfigDirectory
 
 export class ConfigV2 extends Context.Service<
   ConfigV2,

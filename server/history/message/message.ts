@@ -13,7 +13,7 @@ import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-export interface MessagePage {
+interface MessagePage {
   /** Oldest first. */
   readonly items: ReadonlyArray<StoredMessage>
   readonly more: boolean

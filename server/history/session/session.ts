@@ -24,7 +24,7 @@ import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { version } from "#server/runtime/version.ts"
 
-export interface CreateInput {
+interface CreateInput {
   readonly parentID?: string
   readonly title?: string
   readonly agent?: string

@@ -7,7 +7,7 @@ import { failure } from "#server/http/error.ts"
 import { type CorsOptions, isAllowedCorsOrigin } from "#server/http/front/cors.ts"
 import { isLoopback } from "#server/runtime/loopback.ts"
 
-export interface AccessOptions extends CorsOptions {
+interface AccessOptions extends CorsOptions {
   /** The address that the server listens on. */
   readonly hostname: string
   readonly username: string

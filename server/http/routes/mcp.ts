@@ -16,7 +16,7 @@ const query = WorkspaceRoutingQuery
 const text = Schema.String
 const params = { name: text }
 
-export class McpServerNotFoundError extends Schema.TaggedError<McpServerNotFoundError>()(
+class McpServerNotFoundError extends Schema.TaggedError<McpServerNotFoundError>()(
   "McpServerNotFoundError",
   { name: text, message: text },
   { httpApiStatus: 404 }

@@ -3,7 +3,7 @@
 import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
 import { type Facade, type FacadeSettings } from "#server/llm/facade/settings.ts"
 
-export const defineProfile = (profile: { readonly provider: string; readonly baseURL: string }) => {
+const defineProfile = (profile: { readonly provider: string; readonly baseURL: string }) => {
   const configure = ({ baseURL = profile.baseURL, ...settings }: FacadeSettings): Facade<FacadeSettings, unknown> => ({
     ...openAICompatible.configure({ ...settings, baseURL, provider: profile.provider }),
     configure

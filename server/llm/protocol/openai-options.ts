@@ -3,7 +3,7 @@
 import { mergeProviderOptions } from "#server/llm/merge-options.ts"
 import { type ProtocolRequest } from "#server/llm/model.ts"
 
-export interface OpenAIOptions {
+interface OpenAIOptions {
   /** Whether the provider keeps the answer. When it does not, thinking comes back to it in cipher. */
   readonly store?: boolean
   readonly promptCacheKey?: string

@@ -19,7 +19,7 @@ export interface Protocol {
   readonly read: (answer: StreamLifecycle, request: ProtocolRequest) => AnswerReader
 }
 
-export interface AnswerReader {
+interface AnswerReader {
   /** Takes one event of the provider, as it was sent: nothing in it has been checked. */
   readonly step: (event: any) => void
   /** The provider has said everything. An answer that is not finished by then has broken off. */

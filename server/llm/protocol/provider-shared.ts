@@ -36,10 +36,10 @@ export const wrappedSystemUpdate = ({ content }: SystemMessage): TextPart => {
   return { type: "text", text: `<system-update>\n${text}\n</system-update>`, ...(cache && { cache }) }
 }
 
-export const VIDEO_MIMES = ["video/mp4", "video/webm", "video/quicktime"]
-export const AUDIO_MIMES = ["audio/wav", "audio/mp3", "audio/aiff", "audio/aac", "audio/ogg", "audio/flac"]
+const VIDEO_MIMES = ["video/mp4", "video/webm", "video/quicktime"]
+const AUDIO_MIMES = ["audio/wav", "audio/mp3", "audio/aiff", "audio/aac", "audio/ogg", "audio/flac"]
 export const MEDIA_MIMES = [...IMAGE_MIMES, ...VIDEO_MIMES, ...AUDIO_MIMES]
-export const MAX_MEDIA_ENCODED_BYTES = 28 * 1024 * 1024
+const MAX_MEDIA_ENCODED_BYTES = 28 * 1024 * 1024
 export const MAX_MEDIA_DECODED_BYTES = 20 * 1024 * 1024
 
 /** A picture or a document as providers take it. */
@@ -75,7 +75,7 @@ export const validateMedia = (
 const isBase64 = (text: string) =>
   !/[^A-Za-z0-9+/]/.test(text.slice(0, -2)) && /^[A-Za-z0-9+/]*=*$/.test(text.slice(-2))
 
-export const toolResultText = ({ type, value }: ToolResultValue): string => {
+const toolResultText = ({ type, value }: ToolResultValue): string => {
   const isPlain = type === "text" || (type === "error" && (typeof value !== "object" || value instanceof Error))
   return isPlain ? String(value) : JSON.stringify(value ?? null)
 }

@@ -10,7 +10,7 @@ import { type HttpCall } from "#server/llm/transport/call.ts"
 
 type Address = Pick<HttpCall, "url" | "headers">
 
-export interface Connection {
+interface Connection {
   readonly sendText: (text: string) => Effect.Effect<void, LLMError>
   /** Waits for a sign of life and gives what has arrived, in order; nothing after a normal end. */
   readonly messages: () => Promise<ReadonlyArray<string> | undefined>
@@ -32,7 +32,7 @@ export const SocketPatience = Context.Reference<number>("@kestrune/LLM/SocketPat
   defaultValue: () => 300_000
 })
 
-export const webSocketUrl = (address: string) => {
+const webSocketUrl = (address: string) => {
   const { protocol, href } = new URL(address)
   if (!/^https?:$/.test(protocol)) throw new Error(`Unsupported WebSocket URL protocol ${protocol}`)
   return href.replace(/^http/, "ws")

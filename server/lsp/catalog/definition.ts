@@ -16,7 +16,7 @@ export type Folders = Pick<Instance, "directory" | "worktree">
 /** The folder for which one process serves the file; nothing when the server is not for this file. */
 export type RootFinder = (file: string, instance: Folders) => Effect.Effect<string | undefined, never, FSUtil>
 
-export interface Site {
+interface Site {
   readonly root: string
   readonly instance: Folders
 }

@@ -16,7 +16,7 @@ export interface OpenDocument {
   readonly stamp: string
 }
 
-export interface Documents {
+interface Documents {
   /** Shows the server what the file holds now, and gives the version of that text. */
   readonly open: (path: string) => Effect.Effect<number, PlatformError.PlatformError>
   /** Follows what the user, a command or a revert has done to the open files, but for the one named. */

@@ -14,7 +14,7 @@ export interface Release {
 /** Fetches the text at an address. */
 type Read = (address: string) => Promise<string>
 
-export interface Asset {
+interface Asset {
   readonly url: string
   readonly name: string
   readonly sha256: string | undefined

@@ -5,7 +5,7 @@ import { Effect } from "effect"
 import { type CopyError, DirectoryUnavailableError, ForceRequiredError } from "#server/project/copy/error.ts"
 import { type Git } from "#server/project/git/git.ts"
 
-export interface Strategy {
+interface Strategy {
   readonly id: string
   readonly create: (input: {
     readonly sourceDirectory: string

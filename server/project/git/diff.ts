@@ -8,7 +8,7 @@ import { GitError, type GitOptions, runGit } from "#server/project/git/run.ts"
 export type ChangeStatus = "added" | "deleted" | "modified"
 
 /** A file as a tree holds it. */
-export interface TreeEntry {
+interface TreeEntry {
   readonly mode: string
   readonly id: string
 }

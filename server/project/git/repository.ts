@@ -12,7 +12,7 @@ export interface Repository {
   readonly commonDirectory: string
 }
 
-export class OperationError extends Schema.TaggedError<OperationError>()("Git.OperationError", {
+class OperationError extends Schema.TaggedError<OperationError>()("Git.OperationError", {
   operation: Schema.Literals(["create", "refresh", "write_tree", "list_files", "diff", "restore"]),
   message: Schema.String,
   directory: Schema.optionalKey(Schema.String),

@@ -23,7 +23,7 @@ export interface GitOptions {
   readonly timeout?: Duration.Input
 }
 
-export interface GitResult {
+interface GitResult {
   readonly exitCode: number
   readonly stdout: Buffer
   readonly stderr: string

@@ -5,7 +5,7 @@ import { type SqlClient } from "effect/sql"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { contains } from "#server/runtime/file/path.ts"
 
-export interface Migration {
+interface Migration {
   readonly from: string
   readonly to: string
   /** The working tree that is being opened. */

@@ -6,7 +6,7 @@ import { type Project } from "#common/project.ts"
 
 export const globalID = "global"
 
-export interface Opening {
+interface Opening {
   readonly id: string
   readonly directory: string
   /** The working tree that holds the directory. */

@@ -21,7 +21,7 @@ export class PtyNotFoundError extends Schema.TaggedError<PtyNotFoundError>()("Pt
   message: Schema.String
 }) {}
 
-export class PtyStartError extends Schema.TaggedError<PtyStartError>()("PtyStartError", { message: Schema.String }) {}
+class PtyStartError extends Schema.TaggedError<PtyStartError>()("PtyStartError", { message: Schema.String }) {}
 
 export class Pty extends Context.Service<
   Pty,

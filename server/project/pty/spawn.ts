@@ -4,7 +4,7 @@ import { readSync, writeSync } from "node:fs"
 import { StringDecoder } from "node:string_decoder"
 import { type ReadStream } from "node:tty"
 
-export interface SpawnOptions {
+interface SpawnOptions {
   readonly cwd: string
   readonly env: NodeJS.ProcessEnv
   /** Whole characters only. */

@@ -13,7 +13,7 @@ export class InvalidPatternError extends Schema.TaggedError<InvalidPatternError>
   message: Schema.String
 }) {}
 
-export interface RipgrepRun<Item> {
+interface RipgrepRun<Item> {
   readonly cwd: string
   readonly args: ReadonlyArray<string>
   /** What ends each record of the output. */

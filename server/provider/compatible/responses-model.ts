@@ -31,7 +31,7 @@ export const responsesModel = (id: string, endpoint: Endpoint): Calls => ({
   }
 })
 
-export const getResponsesModelConfig = (id: string) => {
+const getResponsesModelConfig = (id: string) => {
   const isReasoningModel = /^(o|gpt-5(?!-chat)|codex-|computer-use)/.test(id)
   return {
     isReasoningModel,

@@ -12,12 +12,12 @@ import { request } from "#server/provider/native/request.ts"
 import { type NativeStatus, type NativeTarget, statusWithFetch } from "#server/provider/native/support.ts"
 import { type Access } from "#server/provider/sdk/access.ts"
 
-export interface NativeCall extends ModelCall, NativeTarget {
+interface NativeCall extends ModelCall, NativeTarget {
   readonly access: Access
   readonly llmClient: LLMClient["Service"]
 }
 
-export type NativeAnswer =
+type NativeAnswer =
   | Extract<NativeStatus, { readonly type: "unsupported" }>
   | (Extract<NativeStatus, { readonly type: "supported" }> & { readonly stream: Stream.Stream<LLMEvent, unknown> })
 

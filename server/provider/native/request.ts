@@ -20,7 +20,7 @@ import { isServedBy, Package } from "#server/provider/package.ts"
 
 type Sampling = Partial<Record<"temperature" | "topP" | "topK" | "maxOutputTokens", number | undefined>>
 
-export interface NativeRequestInput extends Sampling, Pick<RequestInput, "tools" | "toolChoice" | "providerOptions"> {
+interface NativeRequestInput extends Sampling, Pick<RequestInput, "tools" | "toolChoice" | "providerOptions"> {
   readonly model: ProviderModel
   readonly apiKey?: string
   readonly baseURL?: string

@@ -15,7 +15,7 @@ import { byEndpoint, type Factory, type SDK } from "#server/provider/sdk/sdk.ts"
 import { Hash } from "#server/runtime/hash.ts"
 import { importModule } from "#server/runtime/import-module.ts"
 
-export interface Target {
+interface Target {
   readonly provider: ProviderInfo
   readonly model: ProviderModel
   readonly access: Access

@@ -17,7 +17,7 @@ import { LayerNode } from "#server/runtime/layer-node.ts"
 import { channel } from "#server/runtime/version.ts"
 
 /** Tells in one line which file can't be used, and why. */
-export class DatabaseError extends Schema.TaggedError<DatabaseError>()("DatabaseError", {
+class DatabaseError extends Schema.TaggedError<DatabaseError>()("DatabaseError", {
   message: Schema.String,
   cause: Schema.Defect()
 }) {}

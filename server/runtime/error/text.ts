@@ -27,7 +27,7 @@ export const innermost = (error: Error): Error => (error.cause instanceof Error 
 const unknownError = "unknown error"
 
 /** The fullest text: a stack, or JSON. */
-export const errorFormat = (error: unknown): string => {
+const errorFormat = (error: unknown): string => {
   if (error instanceof Error) return error.stack ?? `${error.name}: ${error.message}`
   if (!isRecord(error)) return String(error)
   try {

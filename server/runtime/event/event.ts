@@ -6,7 +6,7 @@ import { generateID } from "#common/identifier.ts"
 import { Database, joiningTransaction } from "#server/runtime/database/database.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 
-export interface EventLocation {
+interface EventLocation {
   readonly directory: string
   readonly workspaceID?: string
   readonly project?: { readonly id: string; readonly directory: string }

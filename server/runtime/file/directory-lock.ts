@@ -17,7 +17,7 @@ export class FlockError extends Schema.TaggedError<FlockError>()("FlockError", {
   cause: Schema.optionalKey(Schema.Defect())
 }) {}
 
-export interface LockOptions {
+interface LockOptions {
   /** Holds the lock, in place of "locks" in the state folder. */
   readonly dir?: string
   /** An owner that has given no sign of life for so long counts as dead. */

@@ -8,7 +8,7 @@ import { withStarters } from "#server/runtime/process/spawner.ts"
 import { killAtExit } from "#server/runtime/process/tree.ts"
 import { fired } from "#server/runtime/signal.ts"
 
-export class AppProcessError extends Schema.TaggedError<AppProcessError>()("AppProcessError", {
+class AppProcessError extends Schema.TaggedError<AppProcessError>()("AppProcessError", {
   command: Schema.String,
   exitCode: Schema.optionalKey(Schema.Finite),
   stderr: Schema.optionalKey(Schema.String),
@@ -31,7 +31,7 @@ export interface RunOptions {
   readonly signal?: AbortSignal
 }
 
-export interface RunStreamOptions extends Pick<RunOptions, "maxErrorBytes" | "signal"> {
+interface RunStreamOptions extends Pick<RunOptions, "maxErrorBytes" | "signal"> {
   readonly includeStderr?: boolean
   /** Any other exit code fails the stream at its end. Without a list, none does. */
   readonly okExitCodes?: ReadonlyArray<number>

@@ -30,7 +30,7 @@ export interface RunOptions extends Omit<SpawnOptions, "stdout" | "stderr"> {
   readonly nothrow?: boolean
 }
 
-export interface RunResult {
+interface RunResult {
   readonly code: number
   readonly stdout: Buffer
   readonly stderr: Buffer
@@ -39,7 +39,7 @@ export interface RunResult {
 /** `exited` gives 1 for a signal, and rejects when the program could not be started. */
 export type Child = ChildProcess & { readonly exited: Promise<number> }
 
-export class RunFailedError extends Error {
+class RunFailedError extends Error {
   override readonly name = "ProcessRunFailedError"
   readonly cmd: Command
   readonly code: number

@@ -3,7 +3,7 @@
 
 import { placeholder, type Value } from "#server/session/command/arguments.ts"
 
-export interface ShellLine {
+interface ShellLine {
   readonly line: string
   readonly environment: Readonly<Record<string, string>>
 }

@@ -8,7 +8,7 @@ interface Turn {
   readonly end: number
 }
 
-export interface Selection {
+interface Selection {
   readonly head: ReadonlyArray<StoredMessage>
   /** The first message that is kept as it is. */
   readonly tail_start_id?: string

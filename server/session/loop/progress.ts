@@ -6,7 +6,7 @@ import { isFinal } from "#server/session/loop/answered.ts"
 import { type Outcome, type StepProcessor } from "#server/session/processor.ts"
 
 /** What has happened how often in a row. */
-export interface Progress {
+interface Progress {
   readonly summaries: number
   readonly stepsWithoutReason: number
   readonly failedSteps: number
@@ -14,7 +14,7 @@ export interface Progress {
   readonly deadEnd?: StoredError
 }
 
-export interface StepEnd {
+interface StepEnd {
   readonly outcome: Outcome
   readonly message: Pick<AssistantMessage, "finish" | "error">
   readonly calls: ReturnType<StepProcessor["calls"]>

@@ -18,7 +18,7 @@ import { ToolRegistry } from "#server/tool/registry.ts"
 import { fromTool } from "#server/tool/schema.ts"
 import { type RawTool, type Tool, type ToolContext, type ToolExtra, type ToolResult } from "#server/tool/tool.ts"
 
-export interface ToolSetInput {
+interface ToolSetInput {
   readonly agent: AgentInfo
   readonly session: Session
   readonly model: ProviderModel

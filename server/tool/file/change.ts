@@ -5,7 +5,7 @@ import { fileDiff } from "#server/tool/file/diff.ts"
 import { type TextFile, type TextFileError } from "#server/tool/file/text.ts"
 
 /** Can be moved and deleted, but not changed. */
-export interface BinaryFile {
+interface BinaryFile {
   readonly bytes: Uint8Array
   /** Why it is no text. */
   readonly error: TextFileError

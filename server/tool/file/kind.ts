@@ -7,7 +7,7 @@ import { mimeType } from "#server/runtime/file/path.ts"
 
 export const SAMPLE_BYTES = 4096
 
-export type FileKind =
+type FileKind =
   /** A picture or a PDF, which models can look at. */
   | { readonly type: "media"; readonly mime: string }
   /** Something that other programs show. */

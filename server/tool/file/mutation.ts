@@ -23,7 +23,7 @@ import { type ToolContext } from "#server/tool/tool.ts"
  * Works out the changes. It is called a second time when the files have changed while the user was asked: the changes
  * are then made to what is there now, or refused.
  */
-export type Plan<E> = (files: Files, changedMeanwhile: boolean) => Result.Result<ReadonlyArray<FileChange>, E>
+type Plan<E> = (files: Files, changedMeanwhile: boolean) => Result.Result<ReadonlyArray<FileChange>, E>
 
 export interface Changed {
   readonly changes: ReadonlyArray<FileChange>

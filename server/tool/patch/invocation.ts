@@ -3,7 +3,7 @@
 import { Result } from "effect"
 import { parsePatch, type PatchError, type PatchHunk } from "#server/tool/patch/parser.ts"
 
-export type PatchInvocation =
+type PatchInvocation =
   | { readonly type: "Body"; readonly args: { readonly patch: string; readonly hunks: ReadonlyArray<PatchHunk> } }
   | { readonly type: "PatchParseError"; readonly error: PatchError }
   | { readonly type: "NotApplyPatch" }

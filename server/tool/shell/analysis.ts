@@ -9,7 +9,7 @@ import { parse, type ShellGrammar } from "#server/tool/shell/parser.ts"
 import { patternsOf } from "#server/tool/shell/pattern.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 
-export interface CommandScan {
+interface CommandScan {
   /** Patterns of the folders outside of the project. */
   readonly outside: ReadonlyArray<string>
   /** The commands, as rules judge them. */

@@ -2,7 +2,7 @@
 
 import { nameOf, type ShellCommand } from "#server/tool/shell/command.ts"
 
-export interface CommandPattern {
+interface CommandPattern {
   readonly pattern: string
   /** Nothing where a rule would allow more than the user saw. */
   readonly always: string | undefined

@@ -2,7 +2,7 @@
 
 import { nameOf, type ShellCommand, type ShellWord, statement } from "#server/tool/shell/command.ts"
 
-export interface WrappedCommands {
+interface WrappedCommands {
   readonly commands: ReadonlyArray<ShellCommand>
   /** Code that a shell will read. */
   readonly lines: ReadonlyArray<string>

@@ -6,14 +6,14 @@ import { maskSecrets } from "#server/llm/secret-text.ts"
 import { type ToolContext } from "#server/tool/tool.ts"
 import { readBody, request, WebError, within } from "#server/tool/web/download.ts"
 
-export type WebSearchProvider = "exa" | "parallel"
+type WebSearchProvider = "exa" | "parallel"
 
-export interface WebSearchSwitches {
+interface WebSearchSwitches {
   readonly exa?: boolean
   readonly parallel?: boolean
 }
 
-export interface WebSearch {
+interface WebSearch {
   readonly query: string
   readonly numResults?: number
   readonly livecrawl?: string

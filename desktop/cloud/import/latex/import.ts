@@ -13,7 +13,7 @@ import { uploadToProject } from "./existing-project.ts"
 import { createLatexProject } from "./new-project.ts"
 import type { PreparedSource, SourceRequest } from "./source/source.ts"
 
-export interface LatexImport {
+interface LatexImport {
   /** An absolute path. */
   source: string
   /** Without it a new project is made. */

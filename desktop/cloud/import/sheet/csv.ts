@@ -18,13 +18,13 @@ export function csvToWorkbook(name: string, bytes: Uint8Array) {
 }
 
 /** The most frequent outside quotes; of equals the first. */
-export function sniffDelimiter(line: string) {
+function sniffDelimiter(line: string) {
   const unquoted = line.replace(/"[^"]*("|$)/g, "")
   const count = (delimiter: string) => unquoted.split(delimiter).length
   return DELIMITERS.reduce((best, delimiter) => (count(delimiter) > count(best) ? delimiter : best))
 }
 
-export function parseCsv(text: string, delimiter: string) {
+function parseCsv(text: string, delimiter: string) {
   const rows: string[][] = []
   let row: string[] = []
   let field = ""

@@ -35,7 +35,7 @@ export interface CellRange {
   endColumn: number
 }
 
-export interface Colour {
+interface Colour {
   rgb: string
 }
 

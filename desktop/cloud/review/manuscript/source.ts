@@ -10,7 +10,7 @@ export interface ReviewSource {
   snapshot: (cloud: Cloud, record: ManuscriptReviewRecord, stop: AbortSignal) => Promise<Manuscript>
 }
 
-export interface Manuscript {
+interface Manuscript {
   /** At most 200 characters, as the name of the review product's project. */
   title: string
   file: File

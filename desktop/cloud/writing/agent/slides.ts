@@ -8,7 +8,7 @@ import type { Cloud } from "../../settings.ts"
 import { checkpointDraft, type SlidesDraft } from "./draft.ts"
 import type { Progress } from "./progress.ts"
 
-export type SlidesResult =
+type SlidesResult =
   | { status: "awaiting_confirmation"; stage: Stage; message: string; draft: SlidesDraft }
   | { status: "unconfirmed"; stage: Stage | undefined; message: string; generated_document_id?: string }
   | { status: "saved"; pages: number; message: string }

@@ -10,8 +10,6 @@ export interface Order {
 }
 
 export type Outcome = Parsed | { failure: string }
-export type Parser = ReturnType<typeof createParser>
-
 /** The build puts the worker's bundle beside this one. */
 const ENTRY = import.meta.url.endsWith(".ts") ? "./entry.ts" : "./parse-worker.mjs"
 /** A file that needs more ends the worker, not the local services. */

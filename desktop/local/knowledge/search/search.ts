@@ -3,15 +3,13 @@
 import type { Database } from "../../storage/database.ts"
 import { matchOf, type Wanted, wantedIn } from "./words.ts"
 
-export type Search = ReturnType<typeof createSearch>
-
-export interface Scope {
+interface Scope {
   baseIDs: readonly string[]
   /** Only these documents. */
   documentIDs?: readonly string[] | undefined
 }
 
-export interface FoundPassage {
+interface FoundPassage {
   documentID: string
   baseID: string
   name: string

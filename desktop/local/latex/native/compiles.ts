@@ -10,7 +10,7 @@ export interface Compiles {
   position(projectID: string, jobID: string, point: SourcePoint): Awaitable<PdfBox | null>
 }
 
-export interface CompileReport {
+interface CompileReport {
   job_id: string
   status: LatexJobStatus
   error_message?: string | null | undefined

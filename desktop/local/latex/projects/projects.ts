@@ -6,9 +6,7 @@ import { HttpError } from "../../http/error.ts"
 import type { Database } from "../../storage/database.ts"
 import type { Files, NewFile } from "../files/files.ts"
 
-export type Projects = ReturnType<typeof createProjects>
-
-export interface ProjectSettings {
+interface ProjectSettings {
   title: string
   engine: LatexEngine
   mainFile: string

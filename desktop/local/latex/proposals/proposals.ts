@@ -5,9 +5,7 @@ import type { ReviewPlace } from "#common/latex/locate.ts"
 import type { Database } from "../../storage/database.ts"
 import { decodeText } from "../files/kind.ts"
 
-export type Proposals = ReturnType<typeof createProposals>
-
-export type ProposalStatus = "pending" | "accepted" | "rejected" | "stale" | "withdrawn"
+type ProposalStatus = "pending" | "accepted" | "rejected" | "stale" | "withdrawn"
 
 export interface Draft {
   /** Null for a new file, whose content is `newText`. */

@@ -12,7 +12,7 @@ import { decodeText } from "../files/kind.ts"
 export type Texts = ReturnType<typeof createTexts>
 
 /** The changes are in order, and all count in the text as it is before them. A file is edited once a transaction. */
-export type Edit = (fileID: string, changes: readonly TextChange[]) => void
+type Edit = (fileID: string, changes: readonly TextChange[]) => void
 
 interface OpenText {
   projectID: string

@@ -14,7 +14,7 @@ import { prepareFolder, type Source } from "./folder.ts"
 import { type Build, DocumentFailure, engineLog, runPasses, stemOf } from "./passes.ts"
 import { type Limits, watch } from "./watch.ts"
 
-export interface Order {
+interface Order {
   engine: string
   mainFile: string
   sources: readonly Source[]

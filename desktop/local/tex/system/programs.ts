@@ -8,7 +8,7 @@ import { INSIDE, wallArguments } from "./wall.ts"
 
 export type Programs = ReturnType<typeof programsIn>
 
-export interface Place {
+interface Place {
   root: string
   /** Stands for the home folder, and keeps generated fonts and font caches. */
   home: string

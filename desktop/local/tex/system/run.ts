@@ -3,7 +3,7 @@
 import { type ChildProcess, spawn } from "node:child_process"
 import { once } from "node:events"
 
-export interface Command {
+interface Command {
   file: string
   args: readonly string[]
   cwd: string

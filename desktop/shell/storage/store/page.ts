@@ -7,8 +7,6 @@ import { getStore, type Store } from "./store.ts"
 
 /** Answers the account's folder, and throws once the account has changed. */
 type Folder = () => string
-export type PageStores = ReturnType<typeof createPageStores>
-
 export function createPageStores(keyStore: KeyStore) {
   /** The key store answers late; still a store's operations must run whole and in their order. */
   const queues = new Map<string, Promise<unknown>>()

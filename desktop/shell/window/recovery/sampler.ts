@@ -2,7 +2,7 @@
 
 import { write } from "#desktop/shell/log/log.ts"
 
-export interface SampledPage {
+interface SampledPage {
   name: string
   url: () => string
   /** False once it is gone, and while its developer tools are open: a breakpoint is no hang. */

@@ -45,7 +45,7 @@ const STATES: [selector: string, state: string][] = [
 const OPTIONS_SHOWN = 12
 const MAX_VALUE = 100
 
-export type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
+type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 
 export const typeOf = (element: Element) => (attribute(element, "type") ?? "").toLowerCase()
 

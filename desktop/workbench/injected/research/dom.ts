@@ -44,7 +44,7 @@ export function childrenOf(element: Element): Iterable<Node> {
 }
 
 /** The element around this one, also that of the component or the frame in which it lies. */
-export function parentOf(node: Node): Element | null {
+function parentOf(node: Node): Element | null {
   const slot = isElement(node) ? member(Element, node, "assignedSlot") : null
   const parent = slot ?? member(Node, node, "parentNode")
   if (!parent || isElement(parent)) return parent

@@ -7,7 +7,7 @@ import { textOf } from "#desktop/cloud/answer.ts"
 import { within } from "#desktop/shell/within.ts"
 import { writingSelectionInput } from "./request.ts"
 
-export interface RelayInput<Window> {
+interface RelayInput<Window> {
   /** The document's record; nothing when it can't be read. */
   load(documentID: string): Promise<JsonRecord | undefined>
   emit(window: Window, event: WorkspaceTabEvent): void

@@ -5,7 +5,7 @@ import type { WritingSelectionState } from "#common/bridge/writing.ts"
 import type { JsonRecord } from "#common/json.ts"
 import { textOf } from "#desktop/cloud/answer.ts"
 
-export interface TrackerInput {
+interface TrackerInput {
   /** The document's record; nothing when it can't be read. */
   load(documentID: string): Promise<JsonRecord | undefined>
   /** Records the document, or that there is none. Answers whether it did. */

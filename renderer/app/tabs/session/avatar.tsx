@@ -30,7 +30,7 @@ export function SessionTabAvatar(props: Place & { server: string; sessionId: str
   return <SessionTabAvatarView {...props} unread={state.unread()} loading={state.loading()} />
 }
 
-export function useSessionTabAvatarState(key: Accessor<string>, directory: Accessor<string>, id: Accessor<string>) {
+function useSessionTabAvatarState(key: Accessor<string>, directory: Accessor<string>, id: Accessor<string>) {
   const [server, global, permission, notification] = [useServer(), useGlobal(), usePermission(), useNotification()]
   const sync = createMemo(() => {
     const connection = server.find(key())
@@ -54,7 +54,7 @@ export function useSessionTabAvatarState(key: Accessor<string>, directory: Acces
   }
 }
 
-export function SessionTabAvatarView(props: Place & { unread: boolean; loading: boolean }) {
+function SessionTabAvatarView(props: Place & { unread: boolean; loading: boolean }) {
   const { t } = useLanguage()
   const label = () => (props.loading ? t("session.tab.working") : props.unread ? t("session.tab.unread") : undefined)
   return (

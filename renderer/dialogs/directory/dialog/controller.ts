@@ -30,7 +30,7 @@ export interface DirectoryPickerInput {
   onSelect: (result: string | string[] | null) => void
 }
 
-export interface Suggestion {
+interface Suggestion {
   path: string
   type: EntryType
 }

@@ -8,7 +8,7 @@ import { useServerSDK } from "#renderer/sync/server/context.ts"
 import { useConnecting } from "../connected.ts"
 import { type Answers, type ConnectableProvider, formatProviderAuthError, nextPrompt } from "./rules.ts"
 
-export type OAuthMethod = Extract<IntegrationMethod, { type: "oauth" }>
+type OAuthMethod = Extract<IntegrationMethod, { type: "oauth" }>
 
 export type Step =
   | { name: "pending" | "methods" | "key" }

@@ -16,8 +16,6 @@ interface DiscoveryState {
   authRejected: boolean
 }
 
-export type Discovery = ReturnType<typeof createCustomProviderModelDiscovery>
-
 export function createCustomProviderModelDiscovery() {
   const [platform, { t }] = [usePlatform(), useLanguage()]
   const [store, update] = createState<DiscoveryState>({ excluded: [], pending: false, authRejected: false })

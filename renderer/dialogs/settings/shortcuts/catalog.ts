@@ -4,7 +4,7 @@ import fuzzysort from "fuzzysort"
 import { type Commands, DEFAULT_PALETTE_KEYBIND, PALETTE_ID } from "#renderer/platform/command/command.ts"
 import { parseKeybind } from "#renderer/platform/command/keybind.ts"
 
-export interface Shortcut {
+interface Shortcut {
   id: string
   title: string
   /** The user's, or else the command's own. */
@@ -23,7 +23,7 @@ const PREFIXES: readonly (readonly [RegExp, Group])[] = [
   [/^(session|message|permissions|steps|review)\./, "session"]
 ]
 
-export const groupFor = (id: string) => PREFIXES.find(([prefix]) => prefix.test(id))?.[1] ?? "general"
+const groupFor = (id: string) => PREFIXES.find(([prefix]) => prefix.test(id))?.[1] ?? "general"
 
 /** An override whose command is unknown is listed under its id, so that it can be seen and changed. */
 export function listFor(

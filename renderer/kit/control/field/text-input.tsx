@@ -3,7 +3,7 @@ import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { IconButton } from "../button.tsx"
 import "./field.css"
 
-export interface TextInputProps extends ComponentProps<"input"> {
+interface TextInputProps extends ComponentProps<"input"> {
   /** 28 and 32 px high. */
   appearance?: "base" | "large"
   leadingIcon?: JSX.Element

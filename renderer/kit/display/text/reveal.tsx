@@ -1,7 +1,7 @@
 import { createEffect, createMemo, createSignal, For, on, onCleanup, onMount, untrack } from "solid-js"
 import "./reveal.css"
 
-export interface TextRevealProps {
+interface TextRevealProps {
   text?: string
   /** A number is milliseconds. */
   duration?: number | string

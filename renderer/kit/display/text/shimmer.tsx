@@ -2,7 +2,7 @@ import { createEffect, createMemo, createSignal, onCleanup, untrack } from "soli
 import { Dynamic } from "solid-js/web"
 import "./shimmer.css"
 
-export interface TextShimmerProps {
+interface TextShimmerProps {
   text?: string
   active?: boolean
   /** Delays the sweep, so that texts in a row shimmer one after the other. */

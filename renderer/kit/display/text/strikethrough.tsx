@@ -2,7 +2,7 @@ import type { JSX } from "solid-js"
 import { useSpring } from "#renderer/kit/spring.ts"
 import "./strikethrough.css"
 
-export interface TextStrikethroughProps {
+interface TextStrikethroughProps {
   text: string
   active: boolean
   /** In seconds. */

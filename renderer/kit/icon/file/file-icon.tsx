@@ -4,7 +4,7 @@ import type * as Choose from "./choose.ts"
 import { Picture, type PictureProps } from "./picture.tsx"
 import "./file-icon.css"
 
-export interface FileIconProps extends PictureProps {
+interface FileIconProps extends PictureProps {
   node: { path: string; type: "file" | "directory" }
   expanded?: boolean
 }

@@ -3,7 +3,7 @@ import { isComposing } from "#renderer/kit/keyboard.ts"
 import { flag } from "#renderer/kit/part.ts"
 import { arrowSign, createDrag, type Direction, type Press, readingSign } from "./drag.ts"
 
-export interface ResizablePanelsProps extends JSX.HTMLAttributes<HTMLDivElement> {
+interface ResizablePanelsProps extends JSX.HTMLAttributes<HTMLDivElement> {
   mode: "split" | "first" | "second"
   /** The share of the first pane. */
   ratio: number

@@ -3,7 +3,7 @@ import { isComposing } from "#renderer/kit/keyboard.ts"
 import { flag } from "#renderer/kit/part.ts"
 import { arrowSign, createDrag, type Direction, type Press } from "./drag.ts"
 
-export interface ResizeHandleV2Props extends JSX.HTMLAttributes<HTMLDivElement> {
+interface ResizeHandleV2Props extends JSX.HTMLAttributes<HTMLDivElement> {
   value: number
   min: number
   max: number

@@ -6,9 +6,9 @@ import { isComposing, latinKey } from "#renderer/kit/keyboard.ts"
 import { createWindowWidth, DESKTOP_WIDTH } from "#renderer/kit/window-width.ts"
 import { readPreference, writePreference } from "./preference.ts"
 
-export type SidebarState = ReturnType<typeof createSidebarState>
+type SidebarState = ReturnType<typeof createSidebarState>
 
-export interface SidebarOptions {
+interface SidebarOptions {
   /** Followed until the user has chosen. */
   defaultOpen?: boolean
   /** Something else needs its room. It closes for that time, unless the user opens it; her choice is not changed. */

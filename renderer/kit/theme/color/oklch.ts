@@ -1,12 +1,12 @@
 // Colours as hex text, as sRGB fractions and in OKLCH, where equal steps look equal.
 
-export interface Rgb {
+interface Rgb {
   r: number
   g: number
   b: number
 }
 
-export interface Oklch {
+interface Oklch {
   l: number
   c: number
   h: number

@@ -31,7 +31,7 @@ interface Scanner {
   verbatimEnd: string
 }
 
-export const latexLanguage = StreamLanguage.define<Scanner>({
+const latexLanguage = StreamLanguage.define<Scanner>({
   name: "latex",
   startState: () => ({ command: "", argumentOf: "", mathEnd: "", verbatimEnd: "" }),
   token,

@@ -13,7 +13,7 @@ export interface FileNode extends TreeNode {
 }
 
 export const fileID = (path: string) => `file:${path}`
-export const folderID = (path: string) => `dir:${path}`
+const folderID = (path: string) => `dir:${path}`
 
 /** Folders that no row names come from the paths of their files. */
 export function latexFileTree(rows: readonly FileRow[], mainFile: string | undefined, mainLabel: string) {

@@ -16,11 +16,11 @@ export interface UploadEntry {
   file: File | (() => Promise<File>)
 }
 
-export interface UploadFailure extends UploadEntry {
+interface UploadFailure extends UploadEntry {
   reason: "invalid" | "exists" | "failed"
 }
 
-export interface TransferState {
+interface TransferState {
   /** Filters the file tree. */
   query: string
   /** What the create form makes. */

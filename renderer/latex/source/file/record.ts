@@ -7,7 +7,7 @@ export interface StoredText {
   version: number
 }
 
-export type FileRecord =
+type FileRecord =
   | ({ kind: "text"; id: string } & StoredText)
   | { kind: "asset"; id: string; url: string; image: boolean; version: number }
 

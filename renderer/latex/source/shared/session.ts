@@ -30,7 +30,7 @@ const holdRoot = createRefCountMap(
 )
 
 /** Ends with the reactive owner. */
-export function createLatexCollaborationSession(admission: Admission) {
+function createLatexCollaborationSession(admission: Admission) {
   if (!URL.canParse(admission.ticket.url)) throw new Error("Invalid LaTeX collaboration URL")
   const document = new Doc({ gc: false })
   const text = document.getText(SHARED_TEXT)

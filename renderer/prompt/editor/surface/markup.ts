@@ -4,7 +4,7 @@ import { type AgentMention, type FileMention, type InlinePart, textPart } from "
 import { withOffsets } from "../store.ts"
 
 /** A run of text, a line break element or a mention, with the characters of the prompt that it stands for. */
-export interface Segment {
+interface Segment {
   node: Text | HTMLElement
   text: string
   start: number

@@ -1,7 +1,7 @@
 // The decoder's own typings bring Node's globals into the pages, so tsconfig.json points here.
 
 /** Tags stand under "t" and their number. */
-export type Directory = Record<`t${number}`, number[] | undefined> & { data?: Uint8Array }
+type Directory = Record<`t${number}`, number[] | undefined> & { data?: Uint8Array }
 
 declare const UTIF: {
   decode(file: ArrayBuffer): Directory[]

@@ -5,7 +5,7 @@ import type { Conversion, Highlighting, MarkdownProjection } from "#renderer/rev
 import { createConnection, type MarkdownWorker } from "./connection.ts"
 import { MarkdownWorkerSupersededError } from "./errors.ts"
 
-export interface HighlightState extends Omit<Highlighting, "reset"> {
+interface HighlightState extends Omit<Highlighting, "reset"> {
   /** Within one generation `stable` only grows. */
   generation: number
 }

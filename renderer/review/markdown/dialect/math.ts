@@ -2,7 +2,7 @@
 
 import { type MarkedExtension, Tokenizer } from "marked"
 
-export interface Formula {
+interface Formula {
   raw: string
   tex: string
   display: boolean

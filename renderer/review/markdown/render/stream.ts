@@ -9,7 +9,7 @@ import type { RenderedBlock, RenderResult } from "./block.ts"
 import { pendingBlocks } from "./pending.ts"
 import { createSnapshotRenderer, initialResult } from "./snapshot.ts"
 
-export interface Submission {
+interface Submission {
   text: string
   cacheKey: string | undefined
   live: boolean

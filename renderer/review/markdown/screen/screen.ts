@@ -16,7 +16,7 @@ interface Shown {
   hosts: Map<HTMLElement, (() => void) | undefined>
 }
 
-export interface ScreenHooks {
+interface ScreenHooks {
   /** Fills the host of a button, chip or image, and answers what empties it. */
   mount(host: HTMLElement): () => void
   /** The cited sources in the order of their numbers, whenever that may have changed. */

@@ -14,7 +14,7 @@ import type { ServerSession } from "#renderer/sync/session/store.ts"
 import { requestRevert } from "./request.ts"
 import { translateRevertWarning } from "./warning.ts"
 
-export interface Move {
+interface Move {
   server: SendingServer
   session: SessionAddress
   /** The first message to set aside. Without one, all come back. */

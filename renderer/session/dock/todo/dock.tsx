@@ -73,7 +73,7 @@ export function SessionTodoDock(props: {
   )
 }
 
-export function TodoList(props: { todos: readonly Todo[] }) {
+function TodoList(props: { todos: readonly Todo[] }) {
   const [isScrolled, setScrolled] = createSignal(false)
   return (
     <ul data-scrolled={flag(isScrolled())} onScroll={(event) => setScrolled(event.currentTarget.scrollTop > 0)}>

@@ -10,7 +10,7 @@ import {
   type SessionTabState
 } from "../../panel/tab-list.ts"
 
-export interface SessionTabStore {
+interface SessionTabStore {
   read: (key: string) => SessionTabState
   change: (key: string, change: (state: SessionTabState) => SessionTabState) => void
 }

@@ -3,7 +3,7 @@ import { sameList } from "../../panel/tab-list.ts"
 import { REVIEW_MODES, type ReviewMode, type SessionView } from "../record.ts"
 import type { ScrollPosition } from "./scroll.ts"
 
-export interface SessionViewStore {
+interface SessionViewStore {
   read: (key: string) => Readonly<SessionView> | undefined
   change: (key: string, change: (view: SessionView) => void) => void
   scroll: (key: string, tab: string) => ScrollPosition | undefined

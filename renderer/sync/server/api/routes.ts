@@ -3,7 +3,7 @@
 import type { ServerApi } from "./api.ts"
 
 /** A route that ends in " data" wraps its answer in a member of that name, which the caller does not get. */
-export type Route = `${"GET" | "POST" | "PUT" | "DELETE"} /api/${string}`
+type Route = `${"GET" | "POST" | "PUT" | "DELETE"} /api/${string}`
 
 type Routes<Api> = {
   readonly [Name in keyof Api]: Api[Name] extends (...input: never) => unknown ? Route : Routes<Api[Name]>

@@ -8,7 +8,7 @@ import type { Location } from "./records.ts"
 import { routes } from "./routes.ts"
 
 /** As with the other client, the cause of a refusal holds the `body` and the `status`. */
-export class ClientError extends Error {
+class ClientError extends Error {
   override readonly name = "ClientError"
   /** "Transport": no whole answer arrived. */
   readonly reason: "Transport" | "Status" | "Content"

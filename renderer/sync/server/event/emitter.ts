@@ -1,13 +1,13 @@
 import { getOwner, onCleanup } from "solid-js"
 
 /** `on` and `listen` answer the function that ends them. Under a reactive owner they also end with it. */
-export interface Emitter<Events> {
+interface Emitter<Events> {
   emit<Name extends keyof Events>(name: Name, details: Events[Name]): void
   on<Name extends keyof Events>(name: Name, handler: (details: Events[Name]) => void): () => void
   listen(listener: (emission: Emission<Events>) => void): () => void
 }
 
-export type Emission<Events> = { [Name in keyof Events]: { name: Name; details: Events[Name] } }[keyof Events]
+type Emission<Events> = { [Name in keyof Events]: { name: Name; details: Events[Name] } }[keyof Events]
 
 /** Listeners hear in the order in which they began, so the stores, which begin first, are current for all others. */
 export function createEmitter<Events>(): Emitter<Events> {

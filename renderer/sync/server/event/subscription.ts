@@ -10,7 +10,7 @@ import type { Link } from "./link.ts"
 /** Heartbeats come every 10 or 15 seconds. A connection that sleep or a VPN has killed never fails by itself. */
 const SILENCE_MS = 35_000
 
-export interface Subscription {
+interface Subscription {
   server: ServerEntry
   fetch: Fetch
   protocol: Protocol

@@ -1,7 +1,7 @@
 import type { Part } from "#common/message.ts"
 
 /** Older servers send no `offset`. */
-export interface Delta {
+interface Delta {
   readonly field: string
   readonly delta: string
   readonly offset?: number | undefined

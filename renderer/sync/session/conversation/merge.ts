@@ -31,7 +31,7 @@ export interface Range {
   readonly settledBefore: string
 }
 
-export interface Conversation {
+interface Conversation {
   readonly entries: ReadonlyMap<string, Entry>
   readonly optimistic: ReadonlyMap<string, Optimistic>
   readonly range: Range | undefined

@@ -13,8 +13,6 @@ import type { SessionServices } from "#renderer/sync/session/services.ts"
 import { appendDelta, isOpenText } from "./delta.ts"
 import { changedMessageID, type Entry, mergePage, type Optimistic, type Page, type Range, unsettle } from "./merge.ts"
 
-export type Transcript = ReturnType<typeof createTranscript>
-
 export function createTranscript(
   sessionID: string,
   { data, update }: Pick<SessionServices, "data" | "update">,

@@ -31,7 +31,7 @@ export function AnimatedCountList(props: {
   )
 }
 
-export function AnimatedCountLabel(props: { plural: CountKey; count: number; class?: string }) {
+function AnimatedCountLabel(props: { plural: CountKey; count: number; class?: string }) {
   const i18n = useI18n()
   const words = createMemo(() => {
     const form = (count: number) => split(i18n.plural(props.plural, count), count)

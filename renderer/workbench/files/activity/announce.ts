@@ -6,14 +6,14 @@ import type { SessionFileActivity } from "#renderer/platform/event/session.ts"
 import { listenTo, sendEvent } from "#renderer/platform/event/window.ts"
 import { mergeActivity, sessionFileKey, sessionRuns, writtenSessionFiles } from "./activity.ts"
 
-export interface FileActivityScope {
+interface FileActivityScope {
   id: string | undefined
   owner: string
   serverURL: string
   directory: string
 }
 
-export interface ConversationSource {
+interface ConversationSource {
   messages(sessionID: string): readonly Message[] | undefined
   parts(messageID: string): readonly Part[] | undefined
   hasOlder(sessionID: string): boolean

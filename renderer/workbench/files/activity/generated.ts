@@ -34,7 +34,7 @@ export function generatedPaths(
 
 export const isDownload = (path: string) => `${path}/`.startsWith(`${WORKSPACE_DOWNLOAD_FOLDER}/`)
 
-export function normalizePath(given: string, windows: boolean) {
+function normalizePath(given: string, windows: boolean) {
   const path = windows ? given.replaceAll("\\", "/").toLowerCase() : given
   const root = (windows ? /^([a-z]:\/|\/\/[^/]+\/[^/]+\/?|\/)/ : /^\//).exec(path)?.[0] ?? ""
   const segments: string[] = []

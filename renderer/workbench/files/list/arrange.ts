@@ -5,7 +5,7 @@ import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { type ArtifactKind, artifactKind } from "#renderer/review/artifact/kind.ts"
 
 export const FILE_GROUPS = ["documents", "figures", "data", "web", "code", "other"] as const
-export type FileGroup = (typeof FILE_GROUPS)[number]
+type FileGroup = (typeof FILE_GROUPS)[number]
 
 export const groupIcon: Record<FileGroup, IconName> = {
   documents: "file-text",
@@ -16,7 +16,7 @@ export const groupIcon: Record<FileGroup, IconName> = {
   other: "file"
 }
 
-export interface FolderNode {
+interface FolderNode {
   type: "folder"
   name: string
   path: string

@@ -4,7 +4,7 @@ import { createComputed, createMemo, createSignal, on } from "solid-js"
 import { accountKey } from "../state/account.ts"
 import type { ShellStore } from "../state/state.ts"
 
-export type ConversationTarget = { sessionID: string } | { draftID: string }
+type ConversationTarget = { sessionID: string } | { draftID: string }
 
 export function createConversationNavigation({ state, setState }: ShellStore) {
   const [pending, setPending] = createSignal<ConversationTarget>()

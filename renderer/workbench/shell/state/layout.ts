@@ -9,7 +9,7 @@ export interface LayoutState extends DockMode {
 }
 
 /** The part of the layout that each conversation has for itself. */
-export interface DockMode {
+interface DockMode {
   dockCollapsed: boolean
   immersive: boolean
   immersiveCollapsed: boolean

@@ -23,7 +23,7 @@ export interface PanelsState {
   writingRevision: number
 }
 
-export interface PanelDetail {
+interface PanelDetail {
   title: string
   summary: ToolSummary
   knowledge?: KnowledgeResults | undefined

@@ -8,7 +8,7 @@ import { type Label, rowOf } from "../label.ts"
 import { CAPABILITY_LABELS } from "../title/capabilities.ts"
 import { LATEX_KIND_LABELS, TOOL_LABELS } from "../title/tools.ts"
 
-export interface DocumentToolGroup {
+interface DocumentToolGroup {
   key: string
   label: Label
   /** The calls propose edits. */

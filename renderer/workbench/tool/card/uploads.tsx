@@ -5,7 +5,7 @@ import { usePlatform } from "#renderer/platform/platform.ts"
 import { recordOf } from "#renderer/timeline/tool/call.ts"
 import { firstText, recordsOf, textsOf } from "../call.ts"
 
-export interface Uploads {
+interface Uploads {
   ids: readonly string[]
   /** By id, as the service no longer knows a file that has been removed. */
   names: ReadonlyMap<unknown, string>

@@ -49,7 +49,7 @@ export function summarizeGeneric(output: unknown, locale: string): ToolSummary {
 }
 
 /** A field without a label is the service's own business: ids, addresses, flags. */
-export function fieldsOf(record: JsonRecord, locale: string) {
+function fieldsOf(record: JsonRecord, locale: string) {
   const billing = imageBillingReceipt(record) && {
     label: localize(["Billing", "费用", "費用"], locale),
     value: imageBillingText(record, locale)

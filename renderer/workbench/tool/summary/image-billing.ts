@@ -3,7 +3,7 @@
 import { isRecord } from "#common/json.ts"
 import { localize } from "../label.ts"
 
-export interface ImageBillingReceipt {
+interface ImageBillingReceipt {
   /** Coins, as decimal text. Nothing until it is settled. */
   charged: string | undefined
   estimated: string | undefined

@@ -7,7 +7,7 @@ import { failingAs, inside, type Repository } from "#server/project/git/reposito
 import { GitError, gitOutput, gitValue } from "#server/project/git/run.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 
-export interface CreateInput {
+interface CreateInput {
   readonly worktree: string
   readonly gitDirectory: string
   /**

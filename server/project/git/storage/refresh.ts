@@ -10,7 +10,7 @@ import { failingAs, inside, type Repository } from "#server/project/git/reposito
 import { GitError, gitOutput, runGit, withPatterns } from "#server/project/git/run.ts"
 import { enterNames } from "#server/project/git/scratch-index.ts"
 
-export interface RefreshInput {
+interface RefreshInput {
   readonly repository: Repository
   readonly scope: string
   /** A changed file that this repository ignores is dropped. */

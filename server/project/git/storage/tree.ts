@@ -14,7 +14,7 @@ import { failingAs, inside, type Repository } from "#server/project/git/reposito
 import { GitError, gitOutput } from "#server/project/git/run.ts"
 import { scratchIndex } from "#server/project/git/scratch-index.ts"
 
-export interface TreeDiffEntry {
+interface TreeDiffEntry {
   readonly path: string
   readonly status: ChangeStatus
   readonly additions: number
@@ -23,13 +23,13 @@ export interface TreeDiffEntry {
   readonly patch: string
 }
 
-export interface Comparison {
+interface Comparison {
   readonly repository: Repository
   readonly from: string
   readonly to: string
 }
 
-export interface TreeDiffInput extends Comparison {
+interface TreeDiffInput extends Comparison {
   readonly context?: number | undefined
   readonly paths?: ReadonlyArray<string> | undefined
   readonly maxOutputBytes?: number

@@ -2,7 +2,7 @@
 
 export type ReferenceKind = "tex" | "bib" | "cls" | "sty" | "bst" | "graphic" | "file"
 
-export interface CommandRule {
+interface CommandRule {
   kind: ReferenceKind
   /** Whether the file must be part of the source. Classes, packages and styles usually come with TeX. */
   required: boolean

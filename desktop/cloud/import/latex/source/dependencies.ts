@@ -92,7 +92,7 @@ export async function latexDependencies(mains: readonly string[], exists: Lookup
 }
 
 /** The project paths that a target can mean, in the order in which they are tried. */
-export function candidates(kind: ReferenceKind, target: string, base: string, graphicsDirs: readonly string[]) {
+function candidates(kind: ReferenceKind, target: string, base: string, graphicsDirs: readonly string[]) {
   const plain = posix.join(base, target)
   const paths = {
     tex: () => [plain, `${plain}.tex`],

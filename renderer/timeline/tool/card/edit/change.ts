@@ -23,7 +23,7 @@ export interface Diagnostic {
 
 export const patchFiles = (files: unknown) => listOf(files).flatMap((file) => patchFile(file) ?? [])
 
-export function patchFile(entry: unknown): PatchFileEntry | undefined {
+function patchFile(entry: unknown): PatchFileEntry | undefined {
   if (!isRecord(entry)) return undefined
   const type = PATCH_KINDS.find((kind) => kind === entry["type"])
   const filePath = textOf(entry["filePath"])

@@ -14,7 +14,7 @@ import "./findings.css"
 export const makesImages = (tool: string, input: JsonRecord) =>
   tool === "quorvel_action" && input["name"] === "writing.image_generate"
 
-export type Findings = NonNullable<ReturnType<typeof productFindings>>
+type Findings = NonNullable<ReturnType<typeof productFindings>>
 
 /** Nothing for an answer that is a few facts. */
 export function productFindings(tool: string, input: JsonRecord, output: unknown) {

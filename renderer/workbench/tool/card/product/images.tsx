@@ -5,7 +5,7 @@ import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { firstText, recordsOf } from "../../call.ts"
 import { publicAddress } from "./address.ts"
 
-export interface GeneratedImage {
+interface GeneratedImage {
   id: string
   url: string
   prompt: string

@@ -7,7 +7,7 @@ import { sendEvent } from "#renderer/platform/event/window.ts"
 import { recordOf, textOf } from "#renderer/timeline/tool/call.ts"
 import { recordsOf, textsOf } from "../../call.ts"
 
-export interface ScholarCard {
+interface ScholarCard {
   /** Of the profile. */
   id: string
   name: string

@@ -6,7 +6,7 @@ import { recordOf, textOf } from "#renderer/timeline/tool/call.ts"
 import { recordsOf, textsOf } from "../../call.ts"
 import { secureAddress } from "./address.ts"
 
-export interface SlidesDraft {
+interface SlidesDraft {
   stage: "outline" | "text" | "cover"
   truncated: boolean
   thesis: string

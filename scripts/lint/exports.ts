@@ -1,0 +1,34 @@
+// `npm run check` ends with it: it names the exports that no other file uses.
+
+import { execFileSync } from "node:child_process"
+import { existsSync, readFileSync } from "node:fs"
+import { dirname, join } from "node:path"
+
+const CHECKED = /^(common|server|desktop|renderer(?!\/test))\//
+const DECLARATION = /^export (?:declare )?(?:async )?(?:function\*?|const|let|class|interface|type) (\w+)/gm
+
+const listed = execFileSync("git", ["ls-files", "-co", "--exclude-standard", "*.ts", "*.tsx"], { encoding: "utf8" })
+const paths = listed.split("\n").filter((path) => path && existsSync(path))
+const files = new Map(paths.map((path) => [path, readFileSync(path, "utf8")]))
+
+/** The texts that may name what a file exports. What is loaded on demand can be handed on to any other. */
+const users = new Map<string, string[]>()
+for (const [path, text] of files)
+  for (const [, load, name = ""] of text.matchAll(/(\bimport\([^"()]*)?"([.#][^"\s]*\/[^"\s]+)"/g)) {
+    const target = name.startsWith("#") ? name.slice(1) : join(dirname(path), name)
+    const others = load
+      ? [...files.keys()].filter((other) => other !== target).map((other) => files.get(other)!)
+      : [text]
+    users.set(target, [...(users.get(target) ?? []), ...others])
+  }
+
+const unused = paths
+  .filter((path) => CHECKED.test(path))
+  .flatMap((path) =>
+    [...files.get(path)!.matchAll(DECLARATION)]
+      .map(([, name = ""]) => name)
+      .filter((name) => !users.get(path)?.some((text) => new RegExp(`\\b${name}\\b`).test(text)))
+      .map((name) => `${path}: nobody imports ${name}`)
+  )
+if (unused.length > 0) console.error(unused.join("\n"))
+process.exitCode = unused.length === 0 ? 0 : 1

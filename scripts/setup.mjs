@@ -1,23 +1,94 @@
 // Installs the locked packages once, and again when the lock file has changed. Runs on whatever Node the machine has.
 
-import { spawnSync } from "node:child_process"
+import { spawn } from "node:child_process"
 import { createHash } from "node:crypto"
-import { existsSync, readFileSync, writeFileSync } from "node:fs"
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs"
+import { uptime } from "node:os"
+import { join } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
 import { fileURLToPath } from "node:url"
 
 const root = fileURLToPath(new URL("..", import.meta.url))
-const stamp = `${root}/node_modules/.installed`
-const lock = createHash("sha256")
-  .update(readFileSync(`${root}/package-lock.json`))
-  .digest("hex")
+const lockFile = readFileSync(join(root, "package-lock.json"), "utf8")
+const wanted = createHash("sha256").update(lockFile).digest("hex")
+const stamp = join(root, "node_modules/.installed")
+// Not in node_modules, which npm empties.
+const busy = join(root, ".cache/installing")
+/** Without those that only some computers get. */
+const packages = Object.entries(JSON.parse(lockFile).packages).flatMap(([path, { optional }]) =>
+  path && !optional ? [path] : []
+)
+const CLEAR_LINE = "\r\x1b[K"
 
-if (!existsSync(stamp) || readFileSync(stamp, "utf8") !== lock) {
-  console.error("Installing the packages of this project (once, about half a minute) ...")
-  const { status } = spawnSync("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"], {
-    cwd: root,
-    stdio: ["ignore", "ignore", "inherit"],
-    shell: process.platform === "win32"
-  })
-  if (status !== 0) process.exit(status ?? 1)
-  writeFileSync(stamp, lock)
+if (!isInstalled()) {
+  await takeTurn()
+  // Another start may have done it meanwhile.
+  const code = isInstalled() ? 0 : await install()
+  rmSync(busy, { force: true })
+  process.exitCode = code
+}
+
+function isInstalled() {
+  return read(stamp) === wanted
+}
+
+async function install() {
+  console.error("Installing the packages of this project (once; half a minute to a few minutes) ...")
+  const options = { cwd: root, stdio: ["ignore", "ignore", "inherit"], shell: process.platform === "win32" }
+  const npm = spawn("npm", ["ci", "--no-audit", "--no-fund", "--no-progress", "--loglevel=error"], options)
+  const progress = process.stderr.isTTY && setInterval(showProgress, 1000)
+  const code = await new Promise((end) => npm.once("error", () => end(1)).once("exit", (code) => end(code ?? 1)))
+  if (progress) {
+    clearInterval(progress)
+    process.stderr.write(CLEAR_LINE)
+  }
+  if (code === 0) writeFileSync(stamp, wanted)
+  else console.error("The packages could not be installed. Check the network, then start again.")
+  return code
+}
+
+function showProgress() {
+  const there = packages.filter((path) => existsSync(join(root, path, "package.json")))
+  process.stderr.write(`${CLEAR_LINE}${there.length} of ${packages.length} packages`)
+}
+
+/** Two installations at once would break each other. What a dead one has left is taken over. */
+async function takeTurn() {
+  const me = String(process.pid)
+  mkdirSync(join(root, ".cache"), { recursive: true })
+  for (let isTold = false; ; isTold = true) {
+    try {
+      writeFileSync(busy, me, { flag: "wx" })
+      // Another start that has found the same dead owner may be about to remove this file for that one.
+      await sleep(100)
+      if (read(busy) === me) return
+    } catch (error) {
+      if (error.code !== "EEXIST") throw error
+    }
+    if (!isOwned()) rmSync(busy, { force: true })
+    else if (!isTold) console.error("Another start is installing the packages. Waiting for it ...")
+    await sleep(200)
+  }
+}
+
+function isOwned() {
+  const ageMs = Date.now() - (statSync(busy, { throwIfNoEntry: false })?.mtimeMs ?? 0)
+  // After a restart of the computer, the number can be another program's.
+  if (ageMs > uptime() * 1000) return false
+  const owner = Number(read(busy))
+  // It is written a moment after the file is made.
+  if (owner === 0) return ageMs < 1000
+  try {
+    return process.kill(owner, 0)
+  } catch (error) {
+    return error.code === "EPERM"
+  }
+}
+
+function read(file) {
+  try {
+    return readFileSync(file, "utf8")
+  } catch {
+    return ""
+  }
 }

@@ -1,4 +1,4 @@
-// What the pages take from packages without importing it: file icons, the PDF reader's data, and licences.
+// What the pages take from packages without importing it: file icons and the PDF reader's data.
 
 import { readdirSync, readFileSync } from "node:fs"
 import { join } from "node:path"
@@ -18,26 +18,10 @@ export const artwork: Plugin = {
   },
   generateBundle() {
     for (const [fileName, file] of copiedFiles()) this.emitFile({ type: "asset", fileName, source: readFileSync(file) })
-    const licences = Object.entries(licensed).map(
-      ([name, file]) => `${name}\n\n${readFileSync(join(packages, name, file), "utf8")}`
-    )
-    this.emitFile({ type: "asset", fileName: "licenses.txt", source: licences.join(`\n${"-".repeat(80)}\n\n`) })
   }
 }
 
 const packages = join(import.meta.dirname, "../../node_modules")
-
-/** The licence file of each package. */
-const licensed = {
-  "hanzi-writer-data": "ARPHICPL.TXT",
-  "@fontsource-variable/inter": "LICENSE",
-  "@fontsource-variable/jetbrains-mono": "LICENSE",
-  "@fontsource-variable/noto-sans-sc": "LICENSE",
-  "@fontsource-variable/noto-serif-sc": "LICENSE",
-  "lucide-static": "LICENSE",
-  "material-icon-theme": "LICENSE",
-  "pdfjs-dist": "LICENSE"
-}
 
 /** The file of each address. */
 const copiedFiles = () => new Map([...fileIcons(), ...pdfData()])

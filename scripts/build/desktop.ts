@@ -4,6 +4,7 @@ import { copyFileSync, cpSync, mkdirSync, readdirSync, rmSync, writeFileSync } f
 import { basename, join } from "node:path"
 import { build } from "rolldown"
 import sharp from "sharp"
+import { notePackages } from "./licences.ts"
 
 const root = join(import.meta.dirname, "../..")
 const dist = join(root, "dist")
@@ -33,6 +34,7 @@ const bundles = [
   { input: "desktop/plugin/plugin.ts", dir: plugin, name: "plugin.js", format: "esm" }
 ] as const
 
+const packages = notePackages("desktop")
 for (const { dir } of bundles) rmSync(dir, { recursive: true, force: true })
 for (const { input, dir, name, format } of bundles) {
   await build({
@@ -40,6 +42,7 @@ for (const { input, dir, name, format } of bundles) {
     input,
     platform: "node",
     external: ["electron"],
+    plugins: [packages],
     checks: { configurationFieldConflict: false },
     // The other build of jsonc-parser finds its own files by a trick that no bundler sees through.
     resolve: { mainFields: ["module", "main"] },

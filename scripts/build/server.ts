@@ -6,6 +6,7 @@ import { Effect } from "effect"
 import { build } from "rolldown"
 import { startServer } from "#test/server.ts"
 import { startModel } from "#test/stand-in/model.ts"
+import { notePackages } from "./licences.ts"
 
 const root = join(import.meta.dirname, "../..")
 const folder = join(root, "dist")
@@ -46,7 +47,10 @@ const { output } = await build({
     define: { "import.meta.main": "false", "import.meta.env": "undefined" }
   },
   // The platform's package passes "ws" on, which would have it loaded at every start. Our sockets import it themselves.
-  plugins: [{ name: "late-sockets", load: (id) => (id.endsWith("NodeWS.js") ? "export let WebSocketServer" : null) }],
+  plugins: [
+    { name: "late-sockets", load: (id) => (id.endsWith("NodeWS.js") ? "export let WebSocketServer" : null) },
+    notePackages("server")
+  ],
   // Else every module would be compiled at the start, also those that nobody needs.
   optimization: { pifeForModuleWrappers: false },
   output: {

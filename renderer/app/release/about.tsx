@@ -1,6 +1,6 @@
-// The desktop's section of the settings: its version, and the way to a newer one.
+// The desktop's section of the settings: its version, the way to a newer one, and the licences.
 
-import { createSignal, For, Show, untrack } from "solid-js"
+import { createResource, createSignal, For, Show, untrack } from "solid-js"
 import type { UpdaterState } from "#common/bridge.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { SettingsList, SettingsRow } from "#renderer/kit/control/settings-form.tsx"
@@ -93,6 +93,35 @@ export default function QuorvelAboutSettings(props: { updates: UpdateSource }) {
           {t("settings.general.row.releaseNotes.title")}
         </Switch>
       </SettingsRow>
+      <Licences />
     </SettingsList>
+  )
+}
+
+/** The build writes the file from the packages that it ships. */
+function Licences() {
+  const { t } = useLanguage()
+  const [isOpen, setOpen] = createSignal(false)
+  const [text] = createResource(isOpen, async () => {
+    const response = await fetch("/licenses.txt")
+    if (!response.ok) throw new Error(`The licences can't be read: ${response.status}`)
+    // In parts, as the whole text would take a second to lay out.
+    return (await response.text()).split(/^-{80}$/m)
+  })
+  return (
+    <>
+      <SettingsRow label={t("quorvel.licences.title")} description={t("quorvel.licences.description")}>
+        <Button variant="outline" size="small" aria-expanded={isOpen()} onClick={() => setOpen((open) => !open)}>
+          {t(isOpen() ? "quorvel.licences.hide" : "quorvel.licences.show")}
+        </Button>
+      </SettingsRow>
+      <Show when={isOpen()}>
+        <Show when={!text.error} fallback={<p role="alert">{t("quorvel.licences.failed")}</p>}>
+          <div data-slot="licences" role="region" tabIndex={0} aria-label={t("quorvel.licences.title")}>
+            <For each={text()}>{(part) => <p>{part.trim()}</p>}</For>
+          </div>
+        </Show>
+      </Show>
+    </>
   )
 }

@@ -1,0 +1,83 @@
+// The licences of everything that comes from others: what the bundles have taken in, what runs beside them, and artwork.
+
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
+import { join, sep } from "node:path"
+import type { Plugin } from "rolldown"
+
+const root = join(import.meta.dirname, "../..")
+const bundled = join(root, "dist/.packages")
+
+/** The pages take these without importing a module. */
+const artwork = ["hanzi-writer-data", "lucide-static", "material-icon-theme", "pdfjs-dist"]
+const fonts = readdirSync(join(root, "node_modules/@fontsource-variable")).map((name) => `@fontsource-variable/${name}`)
+
+/** Remembers for `writeLicences` which packages a product's bundles hold. */
+export function notePackages(product: string): Plugin {
+  const found = new Set<string>()
+  return {
+    name: "note-packages",
+    generateBundle() {
+      for (const id of this.getModuleIds()) found.add(packageOf(id) ?? "")
+      found.delete("")
+      mkdirSync(bundled, { recursive: true })
+      writeFileSync(join(bundled, `${product}.json`), JSON.stringify([...found].sort()))
+    }
+  }
+}
+
+/** Packages with the same text share it, else the file would be three times as long. */
+export function writeLicences(file: string) {
+  const texts = Map.groupBy(shippedPackages(), licenceText)
+  const sections = [...texts].map(([text, packages]) => {
+    const names = packages.map(({ name, version, licence }) => `${name} ${version} (${licence})`)
+    return `${names.sort().join("\n")}\n\n${text}\n`
+  })
+  writeFileSync(file, sections.sort().join(`\n${"-".repeat(80)}\n\n`))
+}
+
+function shippedPackages() {
+  const noted = existsSync(bundled) ? readdirSync(bundled) : []
+  const folders = new Set([
+    ...noted.flatMap((name): string[] => JSON.parse(readFileSync(join(bundled, name), "utf8"))),
+    ...[...artwork, ...fonts].map((name) => join("node_modules", name)),
+    ...packagesForRunning()
+  ])
+  // The same version can lie in several folders.
+  return [...new Map([...folders].map(describe).map((one) => [`${one.name} ${one.version}`, one])).values()]
+}
+
+/** Those that are installed beside the bundles, on this computer. */
+function packagesForRunning() {
+  const lock: { packages: Record<string, { dev?: boolean }> } = JSON.parse(
+    readFileSync(join(root, "package-lock.json"), "utf8")
+  )
+  return Object.entries(lock.packages).flatMap(([folder, { dev }]) =>
+    folder && !dev && existsSync(join(root, folder, "package.json")) ? [folder] : []
+  )
+}
+
+function describe(folder: string) {
+  const { name, version, license, licenses, homepage, repository } = JSON.parse(
+    readFileSync(join(root, folder, "package.json"), "utf8")
+  )
+  const licence = license?.type ?? license ?? licenses?.map(({ type }: { type: string }) => type).join(" or ")
+  return { folder, name, version, licence, source: homepage ?? repository?.url ?? repository ?? "" }
+}
+
+function licenceText({ folder, licence, source }: ReturnType<typeof describe>) {
+  const files = readdirSync(join(root, folder)).filter((name) => /^(licen[cs]e|copying|notice|.*pl\.txt$)/i.test(name))
+  const texts = files.map((name) =>
+    readFileSync(join(root, folder, name), "utf8")
+      .replaceAll("\r", "")
+      .trim()
+  )
+  return texts.join("\n\n") || `The package comes without the text of its licence, ${licence}. ${source}`.trim()
+}
+
+/** The folder of the package that a module belongs to, seen from the project. */
+function packageOf(id: string) {
+  const [, before, name] = /^\0?(.*[\\/]node_modules[\\/])((?:@[^\\/]+[\\/])?[^\\/?]+)/.exec(id) ?? []
+  if (!before || !name) return undefined
+  const from = before.indexOf(`${sep}node_modules${sep}`)
+  return join("node_modules", before.slice(from + "/node_modules/".length), name)
+}

@@ -46,7 +46,9 @@ function chooseElectron(): boolean {
 
   const runs = fetchElectron()
   if (!runs && wanted !== "electron" && findBrowser())
-    console.error("Electron can't be had here, so the installed browser is used. DESKTOP_HOST=electron tries again.")
+    console.error(
+      "Electron can't be had here, so the installed browser is used. DESKTOP_HOST=electron tries again and says why."
+    )
   try {
     writeFileSync(choiceFile, runs ? "electron" : "chromium")
   } catch (error) {
@@ -59,7 +61,9 @@ function fetchElectron(): boolean {
   console.error(
     "Fetching Electron (once; ELECTRON_MIRROR names a nearer source, DESKTOP_HOST=chromium does without) ..."
   )
-  const fetched = spawnSync(process.execPath, [join(import.meta.dirname, "fetch-electron.ts")], { stdio: "inherit" })
+  // Without Electron the installed browser does, so the reason matters only to those who insist.
+  const stdio = env["DESKTOP_HOST"] === "electron" || !findBrowser() ? "inherit" : "ignore"
+  const fetched = spawnSync(process.execPath, [join(import.meta.dirname, "fetch-electron.ts")], { stdio })
   if (fetched.status !== 0) return false
   const args = [...sandboxSwitches, "--version"]
   return (

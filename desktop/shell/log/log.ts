@@ -4,7 +4,7 @@ import { appendFileSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } 
 import { join } from "node:path"
 import { inspect } from "node:util"
 
-/** "debug" is written to the file, but not to the terminal. */
+/** Only warnings and errors are also written to the terminal. */
 type Level = "debug" | "info" | "warn" | "error"
 
 const MAX_FILE_BYTES = 5 * 1024 * 1024
@@ -28,7 +28,7 @@ export function initLogging(root: string, options: { console: boolean }) {
 export function write(scope: string, message: string, data?: unknown, level: Level = "info") {
   const details = data === undefined ? "" : ` ${inspect(data, { depth: 6, breakLength: Infinity, compact: true })}`
   const line = redact(`[${new Date().toISOString()}] [${level}] (${scope}) ${message}${details}\n`)
-  if (toConsole && level !== "debug") process.stdout.write(line)
+  if (toConsole && (level === "warn" || level === "error")) process.stdout.write(line)
   if (run === undefined) return
   try {
     append(run, scope.replace(/[^\w-]/g, "_") || "main", line)

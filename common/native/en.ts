@@ -81,9 +81,7 @@ export default {
   "desktop.updater.dialog.checkFailed.title": "Update check failed",
   "desktop.updater.dialog.checkFailed.message": "Could not check for updates. Check your connection.",
   "desktop.updater.dialog.upToDate.title": "No update",
-  "desktop.updater.dialog.upToDate.message": "You have the newest version.",
   "desktop.updater.dialog.ready.title": "An update is ready",
-  "desktop.updater.dialog.later": "Later",
   "desktop.updater.error.download-failed": "Could not download the update. Try again later.",
   "desktop.updater.error.install-failed": "Could not install the update. Try again later."
 } as const

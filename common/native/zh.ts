@@ -80,9 +80,7 @@ export default {
   "desktop.updater.dialog.checkFailed.title": "无法检查更新",
   "desktop.updater.dialog.checkFailed.message": "无法检查更新，请检查网络。",
   "desktop.updater.dialog.upToDate.title": "没有更新",
-  "desktop.updater.dialog.upToDate.message": "已是最新版本。",
   "desktop.updater.dialog.ready.title": "更新已就绪",
-  "desktop.updater.dialog.later": "稍后",
   "desktop.updater.error.download-failed": "无法下载更新，请稍后再试。",
   "desktop.updater.error.install-failed": "无法安装更新，请稍后再试。"
 } satisfies Record<keyof typeof en, string>

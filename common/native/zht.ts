@@ -80,9 +80,7 @@ export default {
   "desktop.updater.dialog.checkFailed.title": "無法檢查更新",
   "desktop.updater.dialog.checkFailed.message": "無法檢查更新，請檢查網路。",
   "desktop.updater.dialog.upToDate.title": "沒有更新",
-  "desktop.updater.dialog.upToDate.message": "已是最新版本。",
   "desktop.updater.dialog.ready.title": "更新已就緒",
-  "desktop.updater.dialog.later": "稍後",
   "desktop.updater.error.download-failed": "無法下載更新，請稍後再試。",
   "desktop.updater.error.install-failed": "無法安裝更新，請稍後再試。"
 } satisfies Record<keyof typeof en, string>

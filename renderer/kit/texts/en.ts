@@ -44,7 +44,6 @@ const texts = {
   "common.archive": "Archive",
   "common.retry": "Try again",
   "common.loading": "Loading…",
-  "common.open": "Open",
   "common.edit": "Edit",
   "common.default": "Default",
   "common.dismiss": "Dismiss",

@@ -47,7 +47,6 @@ export default {
   "common.archive": "归档",
   "common.retry": "重试",
   "common.loading": "正在加载…",
-  "common.open": "打开",
   "common.edit": "编辑",
   "common.default": "默认",
   "common.dismiss": "忽略",

@@ -47,7 +47,6 @@ export default {
   "common.archive": "封存",
   "common.retry": "重試",
   "common.loading": "正在載入…",
-  "common.open": "開啟",
   "common.edit": "編輯",
   "common.default": "預設",
   "common.dismiss": "略過",

@@ -25,7 +25,7 @@ test("the general settings act at once on the conversation behind them, and outl
     { row: "展开命令输出", on: main.getByText("共42字"), before: false },
     { row: "展开文件修改", on: main.getByText("旧的说法"), before: false },
     { row: "显示终端", on: page.locator('[data-component="shell-navigation"] [data-icon="console"]'), before: true },
-    { row: "搜索框", on: page.getByLabel("搜索文件"), before: true },
+    { row: "搜索框", on: page.getByRole("button", { name: "搜索 Quorvel" }), before: true },
     { row: "状态按钮", on: page.locator('[data-slot="status-trigger"]'), before: true }
   ]
   const shown = () => Promise.all(effects.map(async ({ row, on }) => [row, await on.first().isVisible()]))

@@ -88,16 +88,16 @@ function Formats(props: { types: readonly DocumentType[] }) {
   return (
     <MenuV2.Group>
       <MenuV2.GroupLabel>{t("quorvel.documents.importFormats")}</MenuV2.GroupLabel>
-      <dl data-component="import-formats">
+      <div data-component="import-formats">
         <For each={props.types}>
           {(type) => (
             <>
-              <dt>{type === "word" ? t("quorvel.documents.importWordText") : documentTypes[type].label}</dt>
-              <dd>{documentImportFormats[type].map((extension) => `.${extension}`).join(" / ")}</dd>
+              <span>{type === "word" ? t("quorvel.documents.importWordText") : documentTypes[type].label}</span>
+              <span>{documentImportFormats[type].map((extension) => `.${extension}`).join(" / ")}</span>
             </>
           )}
         </For>
-      </dl>
+      </div>
     </MenuV2.Group>
   )
 }

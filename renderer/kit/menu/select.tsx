@@ -52,6 +52,9 @@ export function SelectV2<Option>(props: SelectProps<Option>) {
     option
   })
   const current = createMemo(() => (props.current === undefined ? null : choice(props.current)))
+  // A label alone would keep the current option from a screen reader.
+  const name = () =>
+    props["aria-label"] && `${props["aria-label"]} ${current()?.text ?? props.placeholder ?? ""}`.trim()
   const highlight = createHighlight<Option>((option) => props.onHighlight?.(option))
 
   // The headless select reports its selection again whenever the options change, which is no choice of the user's.
@@ -121,7 +124,7 @@ export function SelectV2<Option>(props: SelectProps<Option>) {
         data-appearance={props.appearance ?? "base"}
         data-invalid={flag(props.invalid)}
         data-numeric={flag(props.numeric)}
-        aria-label={props["aria-label"]}
+        aria-label={name()}
         class={props.class}
       >
         <span data-slot="select-v2-value" data-placeholder-shown={flag(!current())}>

@@ -17,10 +17,14 @@ export function applyThemeCss(theme: ThemeFile, mode: Mode) {
   const background = mode === "dark" ? "#080808" : "#fafafa"
   const root = document.documentElement
   document.getElementById("mq-theme-preload")?.remove()
-  ensureThemeStyleElement().textContent = rule
+  const style = ensureThemeStyleElement()
+  // All colours change at once: those that fade on hover would lag behind the page.
+  style.textContent = `${rule} *, ::before, ::after { transition: none !important }`
   root.dataset["theme"] = theme.id
   root.dataset["colorScheme"] = mode
   root.style.backgroundColor = background
+  void root.offsetHeight
+  style.textContent = rule
   document.querySelector('meta[name="theme-color"]')?.setAttribute("content", background)
 }
 

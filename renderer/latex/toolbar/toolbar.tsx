@@ -52,6 +52,7 @@ export function LatexToolbar(props: ToolbarProps) {
   const [dialog, setDialog] = createSignal<"settings" | "log" | "review">()
   const closeDialog = (open: boolean) => void (open || setDialog(undefined))
   const filesLabel = () => t(props.filesOpen ? "quorvel.writing.collapseFiles" : "quorvel.writing.expandFiles")
+  const fileCount = () => state.files.filter((file) => !file.directory).length
 
   // A log belongs to one compilation, and must not stand over another tab.
   const logOccasion = createMemo(() => `${compilation.job().generation} ${props.active}`)
@@ -65,11 +66,11 @@ export function LatexToolbar(props: ToolbarProps) {
             size="compact"
             variant="ghost"
             icon="files"
-            aria-label={filesLabel()}
+            aria-label={`${filesLabel()} ${fileCount()}`}
             aria-pressed={props.filesOpen}
             onClick={() => props.toggleFiles()}
           >
-            {state.files.filter((file) => !file.directory).length}
+            {fileCount()}
           </Button>
         </ControlHint>
         <Show when={state.path}>

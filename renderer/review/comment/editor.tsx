@@ -33,8 +33,8 @@ export function LineCommentEditorV2(props: EditorProps) {
         value={props.value}
         placeholder={t("ui.lineComment.placeholder")}
         aria-label={t("ui.lineComment.add")}
-        aria-controls={editor.active() && listID}
-        aria-activedescendant={editor.active() && optionID(editor.active()!)}
+        aria-controls={editor.active() ? listID : undefined}
+        aria-activedescendant={editor.active() ? optionID(editor.active()!) : undefined}
         onInput={editor.onInput}
         onClick={editor.followCaret}
         onKeyUp={(event) => /^(Arrow(Left|Right)|Home|End)$/.test(event.key) && editor.followCaret()}

@@ -26,7 +26,7 @@ export function DiffChangesCounts(props: Props) {
     <Show when={sum().additions + sum().deletions > 0}>
       <span data-component="diff-changes" data-variant="default" class={props.class}>
         <span data-slot="diff-changes-additions">+{sum().additions}</span>
-        <span data-slot="diff-changes-deletions">-{sum().deletions}</span>
+        <span data-slot="diff-changes-deletions">−{sum().deletions}</span>
       </span>
     </Show>
   )

@@ -1,6 +1,7 @@
 // Keeps the code view in step with the props, and the selection, the marks and the find in step with the view.
 
 import { createEffect, createMemo, createSignal, on, onCleanup, untrack } from "solid-js"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { scrollParent } from "#renderer/kit/scroll/parent.ts"
 import { createContent } from "./code/content.ts"
 import { useCodeViewTexts } from "./code/setup.ts"
@@ -14,6 +15,7 @@ type ViewerElements = Record<"wrapper" | "container" | "overlay", () => HTMLElem
 
 export function createViewer(props: FileProps, elements: ViewerElements) {
   useCodeViewTexts()
+  const { t } = useI18n()
   const content = createContent(props)
   const [view, setView] = createSignal<CodeView>()
   const selection = createLineSelection(props, view)
@@ -45,6 +47,9 @@ export function createViewer(props: FileProps, elements: ViewerElements) {
     if (!drawn) return
     markCommentedLines(drawn, props.commentedLines ?? [])
     find.refresh()
+    // The library leaves these without a name.
+    for (const button of drawn.root()?.querySelectorAll("[data-expand-button]") ?? [])
+      button.ariaLabel = t("ui.file.expandUnchanged")
     if (!awaitsLines || !drawn.isReady()) return
     awaitsLines = false
     // One frame for the rows to be measured.

@@ -50,7 +50,7 @@ export function ReviewPanelV2Sidebar(props: ChangedFilesProps) {
       onFilterKeyDown={onKeyDown}
       filterControls={listID}
       filterExpanded={highlighted() !== undefined}
-      filterActiveDescendant={highlighted() && optionID(highlighted()!)}
+      filterActiveDescendant={highlighted() ? optionID(highlighted()!) : undefined}
     >
       <Switch fallback={<p data-slot="file-panel-sidebar-note">{t("ui.sessionReviewV2.noMatch")}</p>}>
         <Match when={!searching()}>

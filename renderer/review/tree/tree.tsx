@@ -33,7 +33,7 @@ export function FileTreeV2(props: FileTreeProps) {
       role="tree"
       tabIndex={0}
       aria-label={t("ui.fileTree.label")}
-      aria-activedescendant={tree.cursor() && rowID(tree.cursor() ?? "")}
+      aria-activedescendant={tree.cursor() ? rowID(tree.cursor()!) : undefined}
       on:keydown={tree.onKeyDown}
       items={tree.rows()}
       keyOf={(row) => row.node.path}

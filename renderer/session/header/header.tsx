@@ -73,7 +73,6 @@ function SearchBox() {
       variant="outline-muted"
       size="compact"
       icon="search"
-      aria-label={t("session.header.searchFiles")}
       onClick={() => command.trigger("file.open")}
     >
       <span data-slot="button-label">

@@ -15,9 +15,9 @@ import type { RowProps } from "./props.ts"
 
 type Props = RowProps<"AssistantPart">
 
-// A screen reader would start anew with every word that streams in.
+// A screen reader would start anew with every word that streams in. Its user can still read what is there.
 export const AssistantPartRow = (props: Props) => (
-  <div aria-hidden={props.turn.isWorking()}>
+  <div aria-busy={props.turn.isWorking()}>
     <Switch>
       <Match when={props.row.group.type === "part" && props.row.group.ref}>
         {(ref) => <SinglePart {...props} partRef={ref()} />}

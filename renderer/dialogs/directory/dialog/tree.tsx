@@ -94,7 +94,7 @@ export function FolderTree(props: {
       role="tree"
       tabIndex={0}
       aria-label={props.label}
-      aria-activedescendant={current() && id}
+      aria-activedescendant={current() ? id : undefined}
       onScroll={() => setScrollTop(scroller.scrollTop)}
       onKeyDown={onKeyDown}
     >

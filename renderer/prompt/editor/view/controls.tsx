@@ -72,7 +72,7 @@ export function PromptInputV2Select(props: {
         <MenuV2.Trigger
           as={ChoiceButton}
           data-action={props.action}
-          aria-label={props.title}
+          aria-label={`${props.title} ${labelOf(props.current)}`}
           text={labelOf(props.current)}
         >
           {props.currentIcon}

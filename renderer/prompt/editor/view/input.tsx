@@ -159,7 +159,7 @@ function Editor(props: Controlled & { listID: string }) {
         aria-label={t("ui.promptInput.label")}
         aria-placeholder={placeholder()}
         aria-autocomplete="list"
-        aria-controls={props.listID}
+        aria-controls={props.controller.state.popover.type === "closed" ? undefined : props.listID}
         aria-activedescendant={optionID(props.listID, activeSuggestionID(props.controller.state))}
         contentEditable
         autocapitalize={isProse() ? "sentences" : "off"}

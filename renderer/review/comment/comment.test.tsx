@@ -77,6 +77,24 @@ test("a comment is written, moved, given a file, edited and deleted", async () =
   await expect.poll(comments).toEqual([])
 })
 
+test("the keyboard alone selects lines, comments on them and goes on", async () => {
+  const { comments } = await show()
+  const viewer = page.getByRole("group", { name: "用 ↑ ↓ 选择行，按 Enter 添加批注" })
+  viewer.element().focus()
+  await userEvent.keyboard("{ArrowDown}{ArrowDown}{ArrowDown}{Shift>}{ArrowDown}{ArrowUp}{ArrowUp}{/Shift}{Enter}")
+  await expect.element(editor()).toHaveFocus()
+  await userEvent.keyboard("合并{Enter}")
+  await expect.element(viewer).toHaveFocus()
+  await userEvent.keyboard("{ArrowDown}{Enter}")
+  await expect.element(editor()).toHaveFocus()
+  await userEvent.keyboard("{Escape}")
+  await expect.element(viewer).toHaveFocus()
+  // The third row is the old text of line 3.
+  expect(comments()).toEqual([
+    { id: "c0", comment: "合并", selection: { start: 2, end: 3, side: "additions", endSide: "deletions" } }
+  ])
+})
+
 test("comments come out of their folds, and one that is asked for is scrolled to", async () => {
   const on = (line: number): LineComment => ({
     id: `c${line}`,

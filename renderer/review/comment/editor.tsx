@@ -139,10 +139,13 @@ function createEditor(props: EditorProps, field: () => HTMLTextAreaElement) {
     if (isComposing(event) || (event.key === "Enter" && event.shiftKey)) return
     const isChoosing = paths().length > 0
     if (isChoosing) list.onKeyDown(event)
+    const viewer = field().closest<HTMLElement>('[data-component="file"]')
     if (!event.defaultPrevented) {
       if (event.key === "Enter") submit()
       else if (event.key === "Escape") (isChoosing ? closeMentions : props.onCancel)()
       else return
+      // The keyboard stays among the lines.
+      if (!field().isConnected) viewer?.focus({ preventScroll: true })
     }
     // Further up, Escape would stop the agent.
     event.preventDefault()

@@ -1,4 +1,5 @@
 import { Show } from "solid-js"
+import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { createViewer } from "./controller.ts"
 import { FileSearchBar } from "./find/bar.tsx"
 import { FileMedia } from "./media/media.tsx"
@@ -10,6 +11,7 @@ export default function Viewer(props: FileProps) {
 }
 
 function CodeViewer(props: FileProps) {
+  const { t } = useI18n()
   let wrapper!: HTMLDivElement
   let container!: HTMLDivElement
   let overlay!: HTMLDivElement
@@ -23,9 +25,12 @@ function CodeViewer(props: FileProps) {
       ref={wrapper}
       data-component="file"
       data-mode={props.mode}
-      tabIndex={-1}
+      {...(props.enableLineSelection
+        ? { tabIndex: 0, role: "group", "aria-label": t("ui.file.lines") }
+        : { tabIndex: -1 })}
       classList={{ ...props.classList, [props.class ?? ""]: Boolean(props.class) }}
       onFocus={find.onFocus}
+      onKeyDown={selection.onKeyDown}
       on:pointerdown={{ capture: true, handleEvent: find.onPointerDown }}
     >
       <Show when={find.open()}>

@@ -67,10 +67,10 @@ export function createCodeView(container: HTMLElement, { mode, virtualize, onRow
   }
 
   /** Scrolls until the line is drawn. `then` is not called when the user scrolls elsewhere meanwhile. */
-  function reach({ lineNumber, side }: LinePlace, then: () => void) {
+  function reach({ lineNumber, side }: LinePlace, then: () => void, align: ScrollLogicalPosition = "center") {
     if (!lease || !(view instanceof VirtualizedFile || view instanceof VirtualizedFileDiff)) return then()
     lease.virtualizer.scrollSpanIntoView({
-      align: "center",
+      align,
       onDone: (result) => result === "settled" && then(),
       resolveSpan() {
         const span = view.getLinePosition(lineNumber, side)

@@ -5,6 +5,7 @@ import { equalSelectedLines, type SelectedLineRange } from "#renderer/state/file
 import { lineOfNode } from "../code/rows.ts"
 import type { CodeView } from "../code/view.ts"
 import type { FileProps } from "../props.ts"
+import { createLineKeys } from "./keys.ts"
 import { fixDiffSelection, isSingleLine, rangeBetween } from "./range.ts"
 
 type Selected = SelectedLineRange | null
@@ -79,6 +80,11 @@ export function createLineSelection(props: FileProps, view: Accessor<CodeView | 
 
   return {
     onPointerDown,
+    onKeyDown: createLineKeys(view, {
+      current: () => lastSelection,
+      select: report,
+      end: (range) => props.onLineSelectionEnd?.(range)
+    }),
     reapply: () => apply(lastSelection),
     callbacks: {
       onLineSelectionStart: report,

@@ -5,6 +5,7 @@ const texts = {
   "ui.file.expandAll": "Expand all",
   "ui.file.expandLine": "Show the whole line",
   "ui.file.expandUnchanged": "Show unchanged lines",
+  "ui.file.lines": "Lines. ↑ ↓ select, Enter comments",
   "ui.file.noNewline": "No line break at the end of the file",
   "ui.fileSearch.placeholder": "Find in file",
   "ui.fileSearch.previousMatch": "Previous match",

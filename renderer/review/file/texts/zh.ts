@@ -7,6 +7,7 @@ export default {
   "ui.file.expandAll": "全部展开",
   "ui.file.expandLine": "显示整行",
   "ui.file.expandUnchanged": "展开未改动的行",
+  "ui.file.lines": "用 ↑ ↓ 选择行，按 Enter 添加批注",
   "ui.file.noNewline": "文件末尾没有换行",
   "ui.fileSearch.placeholder": "在文件中查找",
   "ui.fileSearch.previousMatch": "上一处",

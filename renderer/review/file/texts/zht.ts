@@ -7,6 +7,7 @@ export default {
   "ui.file.expandAll": "全部展開",
   "ui.file.expandLine": "顯示整行",
   "ui.file.expandUnchanged": "展開未變更的行",
+  "ui.file.lines": "用 ↑ ↓ 選取行，按 Enter 新增註解",
   "ui.file.noNewline": "檔案結尾沒有換行",
   "ui.fileSearch.placeholder": "在檔案中尋找",
   "ui.fileSearch.previousMatch": "上一個",

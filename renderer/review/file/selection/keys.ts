@@ -1,0 +1,50 @@
+// Selecting lines with the keyboard, while the viewer itself has the focus.
+
+import type { Accessor } from "solid-js"
+import { equalSelectedLines, type SelectedLineRange } from "#renderer/state/file/selection.ts"
+import type { CodeView } from "../code/view.ts"
+import type { LinePlace } from "../props.ts"
+import { rangeBetween } from "./range.ts"
+
+interface Selection {
+  current(): SelectedLineRange | null
+  select(range: SelectedLineRange): void
+  end(range: SelectedLineRange): void
+}
+
+/** The arrows move the selection and with Shift stretch it, and Enter does what the end of a drag does. */
+export function createLineKeys(view: Accessor<CodeView | undefined>, selection: Selection) {
+  let last: { anchor: LinePlace; head: LinePlace; range: SelectedLineRange | null } | undefined
+
+  /** The end that stays and the one that moves. */
+  function ends(range: SelectedLineRange) {
+    if (last && equalSelectedLines(last.range, range)) return last
+    const { start, end, side, endSide = side } = range
+    return { anchor: { lineNumber: start, side }, head: { lineNumber: end, side: endSide } }
+  }
+
+  function move(drawn: CodeView, offset: number, stretch: boolean) {
+    const lines = [...drawn.lines()].filter((line) => !drawn.isFolded(line))
+    const range = selection.current()
+    const before = range && ends(range)
+    const row = before && drawn.rowIndex(before.head)
+    const at = before ? lines.findIndex((line) => drawn.rowIndex(line) === row) : -1
+    const head = lines[Math.min(Math.max(at + offset, 0), lines.length - 1)]
+    if (!head) return
+    const anchor = stretch && before ? before.anchor : head
+    selection.select(rangeBetween(anchor, head))
+    last = { anchor, head, range: selection.current() }
+    drawn.reach(head, () => {}, "nearest")
+  }
+
+  return (event: KeyboardEvent) => {
+    const [drawn, range] = [view(), selection.current()]
+    const isOurs = event.target === event.currentTarget && !(event.ctrlKey || event.metaKey || event.altKey)
+    if (!isOurs || !drawn?.isReady()) return
+    const offset = { ArrowUp: -1, ArrowDown: 1 }[event.key]
+    if (offset) move(drawn, offset, event.shiftKey)
+    else if (event.key === "Enter" && range) selection.end(range)
+    else return
+    event.preventDefault()
+  }
+}

@@ -68,7 +68,7 @@ export interface ScriptedModel {
   readonly titles: ReadonlyArray<ModelRequest>
   /** The request of this number, counted from 0, as soon as it is there. */
   readonly request: (index: number) => Effect.Effect<ModelRequest>
-  title: Reply
+  title: Reply | ((request: ModelRequest) => Reply)
   /** Answers when the script is at its end. */
   otherwise: (request: ModelRequest) => Reply
 }
@@ -88,7 +88,7 @@ export const openModel = async () => {
   const nextReply = (request: ModelRequest) => {
     if (JSON.stringify(request.body).includes("Generate a title for this conversation")) {
       titles.push(request)
-      return model.title
+      return typeof model.title === "function" ? model.title(request) : model.title
     }
     requests.push(request)
     arrived.resolve()

@@ -1,0 +1,89 @@
+// A home of the demo's own, so that it never touches the user's data.
+
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from "node:fs"
+import { homedir, tmpdir } from "node:os"
+import { join } from "node:path"
+import { isRecord, parseJson } from "#common/json.ts"
+import { GLOBAL_STORAGE, storeName } from "#common/store-name.ts"
+import { accountStorage, scopedWindowId } from "#desktop/shell/storage/account/layout.ts"
+import { savedAccount } from "#desktop/shell/storage/account/saved.ts"
+import { closeStores, getStore, SETTINGS_STORE } from "#desktop/shell/storage/store/store.ts"
+import { scriptedConfig } from "#test/server.ts"
+import type { Sample } from "./sample/sample.ts"
+
+export type Home = ReturnType<typeof makeHome>
+
+const WINDOW = "demo"
+
+export function makeHome({ folder, files, modelName }: Sample, modelUrl: string) {
+  const root = realpathSync(mkdtempSync(join(tmpdir(), "quorvel-demo-")))
+  const project = join(root, folder)
+  mkdirSync(project)
+  for (const [name, text] of Object.entries(files)) writeFileSync(join(project, name), text)
+
+  const { provider, model } = scriptedConfig(modelUrl)
+  const { scripted } = provider!
+  const config = {
+    model,
+    provider: {
+      scripted: { ...scripted, name: modelName, models: { m1: { ...scripted!.models!["m1"], name: modelName } } }
+    }
+  }
+  // Settings of the user's own, such as a cloud's address, would take the demo out of its home.
+  const own = Object.entries(process.env).filter(([name]) => !/^(KESTRUNE|QUORVEL|RZ)_/.test(name))
+  const env: NodeJS.ProcessEnv = {
+    ...Object.fromEntries(own),
+    KESTRUNE_TEST_HOME: root,
+    XDG_CONFIG_HOME: join(root, "config"),
+    XDG_DATA_HOME: join(root, "data"),
+    XDG_STATE_HOME: join(root, "state"),
+    XDG_CACHE_HOME: join(root, "cache"),
+    KESTRUNE_CONFIG_CONTENT: JSON.stringify(config)
+  }
+  return { root, project, userData: join(root, "user-data"), env }
+}
+
+/** Leaves what a user has who has been signed in, and has this conversation open. */
+export async function furnish({ userData, project }: Home, sessionId: string, locale: string) {
+  const storage = accountStorage(userData, savedAccount(userData))
+  const address = `/server/${Buffer.from("local").toString("base64url")}/session/${sessionId}`
+  const stores = {
+    [GLOBAL_STORAGE]: {
+      language: { locale },
+      server: { projects: { local: [{ worktree: project, expanded: true }] }, lastProject: { local: project } }
+    },
+    [storeName("window", scopedWindowId(WINDOW, storage.name))]: {
+      tabs: [{ type: "session", server: "local", sessionId }],
+      address: { url: address }
+    }
+  }
+  for (const [name, values] of Object.entries(stores))
+    for (const [key, value] of Object.entries(values))
+      getStore(name, storage.preferences).set(key, JSON.stringify(value))
+  getStore(SETTINGS_STORE, userData).set("windowIds", [WINDOW])
+  getStore(SETTINGS_STORE, userData).set("firstLaunchOnboardingComplete", true)
+  closeStores()
+}
+
+/** The language that the user has chosen in the app, else its default. */
+export function chosenLanguage() {
+  try {
+    const userData = join(configFolder(), "Quorvel")
+    const stored = readFileSync(
+      join(accountStorage(userData, savedAccount(userData)).preferences, GLOBAL_STORAGE),
+      "utf8"
+    )
+    const language = recordOf(parseJson(String(recordOf(parseJson(stored))["language"])))
+    return typeof language["locale"] === "string" ? language["locale"] : "zh"
+  } catch {
+    // Nobody has used the app here.
+    return "zh"
+  }
+}
+
+const recordOf = (value: unknown) => (isRecord(value) ? value : {})
+
+function configFolder() {
+  if (process.platform === "darwin") return join(homedir(), "Library", "Application Support")
+  return process.env[process.platform === "win32" ? "APPDATA" : "XDG_CONFIG_HOME"] || join(homedir(), ".config")
+}

@@ -1,0 +1,36 @@
+// The scripted model of the demo: it looks only at the last question and at what the tools have answered since.
+
+import { openModel, type Reply, type Said } from "#test/stand-in/model.ts"
+import type { Sample, Turn } from "./sample/sample.ts"
+
+interface Message {
+  role: string
+  content?: unknown
+}
+
+const CHARACTER_MS = 12
+
+/** Speaks at once until `slow` is set. */
+export async function openScriptedModel({ turns, otherwise }: Sample) {
+  const { model, close } = await openModel()
+  const speech = { slow: false }
+  const turnFor = (question: string): Turn | undefined => turns.find(({ asked }) => asked.test(question))
+
+  model.title = ({ body }) => turnFor(textOf(body.messages))?.title ?? turns[0]!.title
+  model.otherwise = ({ body }): Reply => {
+    const messages: Message[] = body.messages
+    const last = messages.findLastIndex(({ role }) => role === "user")
+    const since = messages.slice(last + 1)
+    const step = since.filter(({ role }) => role === "assistant").length
+    const results = since.filter(({ role }) => role === "tool").map(textOf)
+    const reply = turnFor(textOf(messages[last]))?.replies[step]?.(results) ?? [otherwise]
+    return speech.slow ? reply.flatMap(spoken) : reply
+  }
+  return { url: model.url, speech, close }
+}
+
+/** As fast as somebody reads along. */
+const spoken = (said: Said): Said[] =>
+  typeof said === "string" ? [...said].flatMap((character) => [character, { wait: CHARACTER_MS }]) : [said]
+
+const textOf = (value: unknown) => JSON.stringify(value ?? "")

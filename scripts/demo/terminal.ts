@@ -1,0 +1,42 @@
+// A whole turn in the terminal: the real server, the scripted model, and every word as it comes.
+
+import { stdout } from "node:process"
+import { Effect } from "effect"
+import { startServer } from "#test/server.ts"
+import { openScriptedModel } from "./model.ts"
+import type { Sample } from "./sample/sample.ts"
+
+export async function showTurn(sample: Sample) {
+  const model = await openScriptedModel(sample)
+  model.speech.slow = true
+  const turn = Effect.gen(function* () {
+    const server = yield* startServer({ model: model.url, files: sample.files })
+    yield* Effect.promise(async () => {
+      const session = await server.session()
+      const events = server.events()
+      await events.next()
+      const [question] = sample.opening
+      console.log(`You    ${question}\n`)
+      void server.prompt(session, question)
+      for await (const event of events) {
+        if (event.type === "session.idle") break
+        tell(event.type, event.properties as any)
+      }
+      console.log()
+    })
+  })
+  await Effect.runPromise(Effect.scoped(turn)).finally(model.close)
+}
+
+let lineIsOpen = false
+
+const tell = (type: string, { delta, part }: any) => {
+  if (type === "message.part.delta") {
+    stdout.write(lineIsOpen ? delta : `Agent  ${delta}`)
+    lineIsOpen = true
+  }
+  if (type === "message.part.updated" && part.type === "tool" && part.state.status === "completed") {
+    stdout.write(`${lineIsOpen ? "\n" : ""}       [${part.tool}: ${part.state.title}]\n`)
+    lineIsOpen = false
+  }
+}

@@ -1,0 +1,59 @@
+// The app on a sample project, with a scripted model and no account. The first conversation is held before it opens.
+
+import { spawn } from "node:child_process"
+import { once } from "node:events"
+import { rmSync } from "node:fs"
+import { join } from "node:path"
+import { createInterface } from "node:readline"
+import { createKestruneClient } from "#common/client/client.ts"
+import { accountStorage } from "#desktop/shell/storage/account/layout.ts"
+import { savedAccount } from "#desktop/shell/storage/account/saved.ts"
+import { signInBeforehand } from "#test/sign-in.ts"
+import { buildChanged } from "../build/build.ts"
+import { run } from "../run.ts"
+import { furnish, type Home, makeHome } from "./home.ts"
+import { openScriptedModel } from "./model.ts"
+import type { Sample } from "./sample/sample.ts"
+
+const root = join(import.meta.dirname, "../..")
+
+/** Gives the app's exit code once its window is closed and nothing is left of it. */
+export async function showWindow(sample: Sample, locale: string, args: string[]) {
+  await buildChanged()
+  const model = await openScriptedModel(sample)
+  const home = makeHome(sample, model.url)
+  try {
+    await signInBeforehand(home.userData)
+    await furnish(home, await holdConversation(home, sample), locale)
+    model.speech.slow = true
+    const open = [join(root, "scripts/desktop/open.ts"), root, ...args, `--user-data-dir=${home.userData}`]
+    return await run(process.execPath, open, { env: home.env }).ended
+  } finally {
+    await model.close()
+    rmSync(home.root, { recursive: true, force: true, maxRetries: 10 })
+  }
+}
+
+async function holdConversation({ userData, project, env }: Home, { opening }: Sample) {
+  const { environment } = accountStorage(userData, savedAccount(userData))
+  const server = spawn(process.execPath, [join(root, "dist/main.js"), "--port", "0"], {
+    env: { ...env, ...environment },
+    stdio: ["ignore", "pipe", "inherit"]
+  })
+  const ended = once(server, "exit")
+  try {
+    for await (const line of createInterface(server.stdout)) {
+      const baseUrl = /http:\S+/.exec(line)?.[0]
+      if (!baseUrl) continue
+      const client = createKestruneClient({ baseUrl, directory: project, throwOnError: true })
+      const { data: session } = await client.session.create()
+      for (const text of opening)
+        await client.session.prompt({ sessionID: session.id, parts: [{ type: "text", text }] })
+      return session.id
+    }
+    throw new Error("The server has ended before it was ready.")
+  } finally {
+    server.kill()
+    await ended
+  }
+}

@@ -1,0 +1,33 @@
+import { existsSync } from "node:fs"
+import { join } from "node:path"
+import { expect, test } from "vitest"
+import { openWindow } from "#test/window.ts"
+
+const root = join(import.meta.dirname, "../..")
+
+test("the demo opens on its first conversation, answers and asks as a real model would, and leaves nothing", async () => {
+  const app = await openWindow({ command: [process.execPath, join(root, "scripts/demo/main.ts")] })
+  const { page } = app
+  const send = async (text: string) => {
+    await page.locator('main [role="textbox"][contenteditable]').click()
+    await page.keyboard.insertText(text)
+    await page.keyboard.press("Enter")
+  }
+  await page.getByText("这是演示，我是脚本模型。").waitFor()
+  const folder = await page.evaluate(async () => {
+    const { url, username, password } = await (globalThis as any).api.awaitInitialization()
+    const headers = { authorization: `Basic ${btoa(`${username}:${password}`)}` }
+    const sessions = await (await fetch(`${url}/experimental/session`, { headers })).json()
+    return sessions[0].directory as string
+  })
+  expect(existsSync(join(folder, "观察记录.md"))).toBe(true)
+
+  await send("核对苍鹭的只数")
+  await page.getByRole("button", { name: "允许一次" }).click()
+  await page.getByText("33 只").waitFor()
+  await send("今天天气怎么样？")
+  await page.getByText("答不了这句话").waitFor()
+
+  expect(await app.close()).toMatchObject({ code: 0 })
+  expect(existsSync(folder)).toBe(false)
+})

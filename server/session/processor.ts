@@ -167,7 +167,9 @@ function* make() {
     })
 
     const fail = Effect.fnUntraced(function* (error: StoredError, end?: { readonly finish: string }) {
-      yield* Effect.logError("process", { ...about, error: error.name, ...error.data })
+      // A stop is what the user wanted.
+      const log = MessageAbortedError.isInstance(error) ? Effect.logInfo : Effect.logError
+      yield* log("process", { ...about, error: error.name, ...error.data })
       message = { ...message, ...end, error }
       yield* events.publish(Event.SessionError, { sessionID, error })
       return "stop" as const

@@ -34,9 +34,9 @@ class Browser {
   async start(quit: () => void) {
     const rules = [await listen(), laneRule, switches.get("host-resolver-rules") ?? []].flat().join()
     const profile = join(getPath("sessionData"), "Browser")
-    const wanted = new Map(switches).set("user-data-dir", profile).set("host-resolver-rules", rules)
+    const wanted = new Map(switches).set("host-resolver-rules", rules)
     const port = switches.get("remote-debugging-port")
-    this.#launched = launch(port ? wanted.set("remote-debugging-port", "0") : wanted)
+    this.#launched = launch(profile, port ? wanted.set("remote-debugging-port", "0") : wanted)
     if (port)
       Promise.all([import("./debugging-port.ts"), this.#launched.endpoint])
         .then(([{ openDebuggingPort }, endpoint]) => openDebuggingPort(Number(port), endpoint, quit))

@@ -1,7 +1,8 @@
 // Builds `window.api` from the tables of the bridge.
 
-import { EVENTS, REQUESTS, type UpdaterState } from "#common/bridge.ts"
+import { EVENTS, REQUESTS, STORAGE_EXPIRED, type UpdaterState } from "#common/bridge.ts"
 import type { WritingMembers, WritingSelectionState } from "#common/bridge/writing.ts"
+import { isRecord } from "#common/json.ts"
 
 type Listener<Value> = (event: unknown, value: Value) => void
 
@@ -28,9 +29,12 @@ export function createApi(channels: Channels, getPathForFile: (file: File) => st
     ["quorvel.writing.subscribe", followWriting(channels)]
   ])
   for (const [name, { channel, scoped }] of Object.entries(REQUESTS)) {
-    members.set(name, async (...values: unknown[]) =>
-      scoped ? channels.invoke(channel, await token(), ...values) : channels.invoke(channel, ...values)
-    )
+    members.set(name, async (...values: unknown[]) => {
+      if (!scoped) return channels.invoke(channel, ...values)
+      const answer = await channels.invoke(channel, await token(), ...values)
+      if (isRecord(answer) && answer["isStorageExpired"] === true) throw new Error(STORAGE_EXPIRED)
+      return answer
+    })
   }
   for (const [name, { channel }] of Object.entries(EVENTS))
     members.set(name, (callback: (value: unknown) => void) => listen(channels, channel, callback))

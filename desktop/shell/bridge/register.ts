@@ -48,15 +48,23 @@ export function registerBridge(handlers: Handlers, access: Access) {
         if (scoped) folder()
         return answer
       }
-      return tellsExpiry ? serve().catch(expiryResult) : serve()
+      return tellsExpiry ? serve().catch(expiryResult) : serve().catch(expiryMark)
     })
   }
 }
 
 function expiryResult(error: unknown): DesktopFailure {
-  if (error instanceof Error && error.message === STORAGE_EXPIRED) return { ok: false, code: "account-changed" }
+  if (isExpiry(error)) return { ok: false, code: "account-changed" }
   throw error
 }
+
+/** The page's end of the bridge rejects the call. Thrown here, this ordinary event would be printed as a fault. */
+function expiryMark(error: unknown) {
+  if (isExpiry(error)) return { isStorageExpired: true }
+  throw error
+}
+
+const isExpiry = (error: unknown) => error instanceof Error && error.message === STORAGE_EXPIRED
 
 function isOwnPage({ senderFrame }: IpcMainInvokeEvent, scoped: boolean) {
   // A page saves as it unloads, and its frame may be gone when the write arrives. Then its token speaks for it.

@@ -1,4 +1,4 @@
-import { symlinkSync, truncateSync } from "node:fs"
+import { symlinkSync, truncateSync, utimesSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
 import { scratchFolder } from "#test/scratch.ts"
@@ -26,6 +26,20 @@ test("a workspace lists and reads its own files, up to 50 MiB", async () => {
   expect((await workspaces.read(folder, "章节/方法.tex")).content).toBe(Buffer.from("论文").toString("base64"))
   truncateSync(join(folder, ".hidden"), 50 * 1024 * 1024 + 1)
   await expect(workspaces.read(folder, ".hidden")).rejects.toThrow("Preview file exceeds 50 MB")
+})
+
+test("of a large folder the newest files are listed, however deep they lie", async () => {
+  const chapters = Array.from({ length: 600 }, (_, at) => [`a/b/c/${at}.md`, ""])
+  const folder = scratchFolder({ ...Object.fromEntries(chapters), "摘要.md": "", "z/z/图.png": "" })
+  for (const [name] of chapters) utimesSync(join(folder, name!), 0, 0)
+  const listed = await createManagedWorkspaces(scratchFolder()).files(folder)
+  expect(listed).toHaveLength(500)
+  expect(
+    listed
+      .slice(0, 2)
+      .map(({ path }) => path)
+      .sort()
+  ).toEqual(["z/z/图.png", "摘要.md"])
 })
 
 test("no path or link leads into another account", async () => {

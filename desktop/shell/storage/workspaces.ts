@@ -7,6 +7,8 @@ import { write } from "#desktop/shell/log/log.ts"
 import { ACCOUNTS_FOLDER } from "./account/layout.ts"
 
 const MAX_DEPTH = 5
+/** Of these the newest are listed: what the agent has just made must be among them. */
+const MAX_WALKED_FILES = 10_000
 const MAX_PREVIEW_BYTES = 50 * 1024 * 1024
 const SKIPPED_FOLDERS = new Set(["node_modules", "__pycache__", "venv"])
 
@@ -57,25 +59,36 @@ export function createManagedWorkspaces(root: string) {
     const top = await resolveFolder(folder)
     const isPermitted = await permission()
     const found: WorkspaceFile[] = []
-    // Links are neither files nor folders here, so every path of the walk is a real one.
-    async function walk(directory: string, depth: number) {
-      for (const entry of await readdir(directory, { withFileTypes: true })) {
-        const { name } = entry
-        const path = join(directory, name)
-        if (found.length === MAX_WORKSPACE_FILES) return
-        if (name.startsWith(".") || SKIPPED_FOLDERS.has(name) || !isPermitted(path)) continue
-        try {
-          if (entry.isDirectory() && depth < MAX_DEPTH) await walk(path, depth + 1)
-          if (!entry.isFile()) continue
-          const { size, mtimeMs } = await stat(path)
-          found.push({ path: relative(top, path).replaceAll(sep, "/"), name, size, modified: mtimeMs })
-        } catch (error) {
-          write("storage", "left an entry out of a workspace's files", { path, error }, "warn")
-        }
-      }
+    const folders = [{ directory: top, depth: 0 }]
+    // Level by level, so that what a huge folder lacks lies deep. Links are neither files nor folders here, so every
+    // path of the walk is a real one.
+    for (const { directory, depth } of folders) {
+      const entries = await unlessGone(directory, readdir(directory, { withFileTypes: true }))
+      if (!entries && depth === 0) throw new Error("Not a directory")
+      const shown = (entries ?? []).filter(
+        ({ name }) => !name.startsWith(".") && !SKIPPED_FOLDERS.has(name) && isPermitted(join(directory, name))
+      )
+      const files = shown.filter((entry) => entry.isFile()).slice(0, MAX_WALKED_FILES - found.length)
+      const described = await Promise.all(files.map(({ name }) => describe(top, join(directory, name))))
+      found.push(...described.filter((file) => file !== undefined))
+      if (found.length === MAX_WALKED_FILES) break
+      if (depth === MAX_DEPTH) continue
+      for (const entry of shown)
+        if (entry.isDirectory()) folders.push({ directory: join(directory, entry.name), depth: depth + 1 })
     }
-    await walk(top, 0)
-    return found.sort((a, b) => b.modified - a.modified)
+    return found.sort((a, b) => b.modified - a.modified).slice(0, MAX_WORKSPACE_FILES)
+  }
+
+  async function describe(top: string, path: string): Promise<WorkspaceFile | undefined> {
+    const found = await unlessGone(path, stat(path))
+    return (
+      found && {
+        path: relative(top, path).replaceAll(sep, "/"),
+        name: basename(path),
+        size: found.size,
+        modified: found.mtimeMs
+      }
+    )
   }
 
   async function read(folder: string, path: string) {
@@ -90,4 +103,15 @@ export function createManagedWorkspaces(root: string) {
 function isWithin(path: string, folder: string) {
   const way = relative(folder, path)
   return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way)
+}
+
+/** Files come and go while a folder is read, as those of a compile do. */
+async function unlessGone<Value>(path: string, reading: Promise<Value>) {
+  try {
+    return await reading
+  } catch (error) {
+    if (!(error instanceof Error && "code" in error && error.code === "ENOENT"))
+      write("storage", "left an entry out of a workspace's files", { path, error }, "warn")
+    return undefined
+  }
 }

@@ -31,9 +31,10 @@ export function createRetry(operation: StorageFailure["operation"], key: string,
   let recovered: PromiseWithResolvers<void> | undefined
 
   function failed(error: unknown, again: () => unknown) {
-    console.warn(`Could not ${operation} the stored "${key}"`, error)
     // The account has changed under this page, and only a new page is given access to the new one.
-    if (operation === "write" && String(error).includes(STORAGE_EXPIRED)) return platform.reload()
+    const isExpired = String(error).includes(STORAGE_EXPIRED)
+    if (isExpired && operation === "write") return platform.reload()
+    if (!isExpired) console.warn(`Could not ${operation} the stored "${key}"`, error)
     clearTimeout(timer)
     const delay = RETRY_DELAYS_MS[failures]
     if (delay !== undefined) timer = setTimeout(again, delay)

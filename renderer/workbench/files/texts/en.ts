@@ -24,7 +24,7 @@ const texts = {
   "quorvel.files.generatedHint.other": "{{count}} more items under “All”",
   "quorvel.files.generatedLegend": "Made in this conversation",
   "quorvel.files.generatedMark": "Generated",
-  "quorvel.files.cut": "This folder is large: only {{count}} of its files are listed",
+  "quorvel.files.cut": "This folder is large: the {{count}} files changed last are listed",
   "quorvel.files.name": "Name",
   "quorvel.files.size": "Size",
   "quorvel.files.modified": "Modified",

@@ -25,7 +25,7 @@ export default {
   "quorvel.files.generatedHint.other": "“全部”中还有 {{count}} 项",
   "quorvel.files.generatedLegend": "在此对话中生成",
   "quorvel.files.generatedMark": "已生成",
-  "quorvel.files.cut": "文件夹较大，只列出了其中 {{count}} 个文件",
+  "quorvel.files.cut": "文件夹较大，只列出最近修改的 {{count}} 个文件",
   "quorvel.files.name": "名称",
   "quorvel.files.size": "大小",
   "quorvel.files.modified": "修改时间",

@@ -25,7 +25,7 @@ export default {
   "quorvel.files.generatedHint.other": "「全部」中還有 {{count}} 項",
   "quorvel.files.generatedLegend": "在此對話中產生",
   "quorvel.files.generatedMark": "已產生",
-  "quorvel.files.cut": "資料夾較大，只列出了其中 {{count}} 個檔案",
+  "quorvel.files.cut": "資料夾較大，只列出最近修改的 {{count}} 個檔案",
   "quorvel.files.name": "名稱",
   "quorvel.files.size": "大小",
   "quorvel.files.modified": "修改時間",

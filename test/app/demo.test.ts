@@ -2,6 +2,7 @@ import { existsSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
 import { openWindow } from "#test/window.ts"
+import { ask, callServer } from "./shell/bridge.ts"
 
 const root = join(import.meta.dirname, "../..")
 
@@ -14,12 +15,8 @@ test("the demo opens on its first conversation, answers and asks as a real model
     await page.keyboard.press("Enter")
   }
   await page.getByText("这是演示，我是脚本模型。").waitFor()
-  const folder = await page.evaluate(async () => {
-    const { url, username, password } = await (globalThis as any).api.awaitInitialization()
-    const headers = { authorization: `Basic ${btoa(`${username}:${password}`)}` }
-    const sessions = await (await fetch(`${url}/experimental/session`, { headers })).json()
-    return sessions[0].directory as string
-  })
+  const sessions = await callServer(await ask(page, "awaitInitialization"), "/experimental/session")
+  const [{ directory: folder }] = (await sessions.json()) as [{ directory: string }]
   expect(existsSync(join(folder, "观察记录.md"))).toBe(true)
 
   await send("核对苍鹭的只数")

@@ -6,40 +6,45 @@ import { dirname } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
 import { vi } from "vitest"
-import { startServer } from "./server.ts"
+import { startServer, textOf } from "./server.ts"
 import { startModel } from "./stand-in/model.ts"
 
-it.live("leaves an answer to the server that writes it, and ends it once when that has died", () =>
-  Effect.gen(function* () {
-    const model = yield* startModel
-    const first = yield* startServer({ model: model.url })
-    const environment = { XDG_DATA_HOME: dirname(first.data) }
-    const second = yield* startServer({ model: model.url, project: first.project, environment })
-    model.say(["让我看看。", { call: "bash", with: { command: "sleep 20" } }])
+it.live(
+  "leaves an answer to the server that writes it, stored as far as it is read, and ends it when that has died",
+  () =>
+    Effect.gen(function* () {
+      const model = yield* startModel
+      const first = yield* startServer({ model: model.url })
+      const environment = { XDG_DATA_HOME: dirname(first.data) }
+      const second = yield* startServer({ model: model.url, project: first.project, environment })
+      const pause = Promise.withResolvers<void>()
+      model.say(["让我", { wait: pause.promise }, "看看。", { call: "bash", with: { command: "sleep 20" } }])
 
-    yield* Effect.promise(async () => {
-      const session = await first.session()
-      first.prompt(session, "run it").catch(() => {})
-      const answer = async () => {
-        const { info, parts } = (await second.messages(session)).at(-1)!
-        assert(info.role === "assistant")
-        return { info, state: parts.find((part) => part.type === "tool")?.state }
-      }
-      await vi.waitFor(async () => assert.strictEqual((await answer()).state?.status, "running"), 20_000)
-      assert.notProperty((await answer()).info.time, "completed")
+      yield* Effect.promise(async () => {
+        const session = await first.session()
+        first.prompt(session, "run it").catch(() => {})
+        const answer = async () => {
+          const { info, parts } = (await second.messages(session)).at(-1)!
+          assert(info.role === "assistant")
+          return { info, text: textOf({ info, parts }), state: parts.find((part) => part.type === "tool")?.state }
+        }
+        await vi.waitFor(async () => assert.strictEqual((await answer()).text, "让我"), 20_000)
+        pause.resolve()
+        await vi.waitFor(async () => assert.strictEqual((await answer()).state?.status, "running"), 20_000)
+        assert.notProperty((await answer()).info.time, "completed")
 
-      const events = second.events()
-      await events.next()
-      first.process().kill("SIGKILL")
-      await once(first.process(), "exit")
-      const ended = await answer()
-      assert.strictEqual(ended.info.error?.name, "MessageAbortedError")
-      assert.property(ended.info.time, "completed")
-      assert.include(ended.state, { status: "error", error: "Tool execution aborted" })
-      for await (const { type } of events) if (type === "message.updated") break
-      assert.deepStrictEqual(await answer(), ended)
+        const events = second.events()
+        await events.next()
+        first.process().kill("SIGKILL")
+        await once(first.process(), "exit")
+        const ended = await answer()
+        assert.strictEqual(ended.info.error?.name, "MessageAbortedError")
+        assert.property(ended.info.time, "completed")
+        assert.include(ended.state, { status: "error", error: "Tool execution aborted" })
+        for await (const { type } of events) if (type === "message.updated") break
+        assert.deepStrictEqual(await answer(), ended)
+      })
     })
-  })
 )
 
 it.live("lists the conversations of a folder that is gone", () =>

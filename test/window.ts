@@ -4,7 +4,7 @@ import { mkdir, mkdtemp, realpath, rm } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { chromium, type Locator, type Page, type Request } from "playwright-core"
-import { launch, type Ending, type Launched } from "./window/process.ts"
+import { type Ending, follow, launch, type Launched } from "./window/process.ts"
 import { connect, type Transport } from "./window/transport.ts"
 
 export type AppWindow = Awaited<ReturnType<typeof openWindow>>
@@ -34,7 +34,16 @@ const startLimitMs = 60_000
 const stepLimitMs = 20_000
 
 export async function openWindow(options: WindowOptions = {}) {
-  const app = await startApp(options)
+  return openStarted(await startApp(options), options.address ?? appPages)
+}
+
+/** The window in which an app goes on that relaunches itself. To be called before the click that makes it do so. */
+export async function openRelaunched(earlier: AppWindow): Promise<AppWindow> {
+  const { home, userData } = earlier
+  return openStarted({ ...(await follow(earlier, userData)), home, userData }, appPages)
+}
+
+async function openStarted(app: Launched & { home: string; userData: string }, address: RegExp) {
   let transport: Transport | undefined
   let closing: Promise<Ending> | undefined
   /** Quits the app and tells how it ended. What is left of it after twenty seconds is killed. */
@@ -46,7 +55,7 @@ export async function openWindow(options: WindowOptions = {}) {
   try {
     const endpoint = () => /DevTools listening on (ws:\S+)\s/.exec(app.output())?.[1]
     transport = await connect(await app.until("the debugging port", startLimitMs, endpoint))
-    const driver = await drive(app, transport, options.address ?? appPages)
+    const driver = await drive(app, transport, address)
     const { home, userData, pid, output, errorOutput, ended, signal } = app
     return {
       ...driver,

@@ -1,26 +1,64 @@
-import { spawn } from "node:child_process"
+import { execFileSync, spawn } from "node:child_process"
 import { setTimeout as sleep } from "node:timers/promises"
 
 export type Ending = { code: number | null; signal: NodeJS.Signals | null }
-export type Launched = ReturnType<typeof launch>
+export type Launched = ReturnType<typeof control>
 
 /** Runs a command in a process group of its own, so that all of it and nothing else can be ended. */
 export function launch([program = "", ...args]: string[], options: { cwd: string; env: NodeJS.ProcessEnv }) {
   const child = spawn(program, args, { ...options, detached: true, stdio: ["ignore", "pipe", "pipe"] })
   let output = ""
   let errorOutput = ""
-  let ending: Ending | undefined
   for (const stream of [child.stdout, child.stderr]) stream.setEncoding("utf8").on("data", (text) => (output += text))
   child.stderr.on("data", (text) => (errorOutput += text))
   child.on("error", (error) => (output += error.message))
   const ended = new Promise<Ending>((resolve) => {
-    child.once("exit", (code, signal) => resolve((ending = { code, signal })))
-    child.once("error", () => resolve((ending = { code: null, signal: null })))
+    child.once("exit", (code, signal) => resolve({ code, signal }))
+    child.once("error", () => resolve({ code: null, signal: null }))
   })
+  return control(child.pid, ended, { output: () => output, errorOutput: () => errorOutput })
+}
+
+/** The app after it has relaunched itself: a process that nobody here has started, and which leads its own group. */
+export async function follow(earlier: Pick<Launched, "ended" | keyof Words>, userData: string) {
+  const [heard, heardErrors] = [earlier.output().length, earlier.errorOutput().length]
+  await earlier.ended
+  const processes = execFileSync("ps", ["-eww", "-o", "pid=,args="], { encoding: "utf8" }).split("\n")
+  const line = processes.find((line) => line.includes("desktop/host/main.ts") && line.includes(userData))
+  if (!line) throw new Error(`The app has not relaunched itself. Its last words:\n${earlier.output().slice(-2000)}`)
+  const pid = Number.parseInt(line, 10)
+  return control(pid, exitOf(pid), {
+    output: () => earlier.output().slice(heard),
+    errorOutput: () => earlier.errorOutput().slice(heardErrors)
+  })
+}
+
+async function exitOf(pid: number): Promise<Ending> {
+  while (isRunning(pid)) await sleep(20)
+  return { code: null, signal: null }
+}
+
+function isRunning(pid: number) {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
+
+interface Words {
+  output: () => string
+  /** What of it came through standard error. */
+  errorOutput: () => string
+}
+
+function control(pid: number | undefined, ended: Promise<Ending>, { output, errorOutput }: Words) {
+  let ending: Ending | undefined
+  void ended.then((how) => (ending = how))
 
   function signal(name: NodeJS.Signals) {
     try {
-      if (child.pid) process.kill(-child.pid, name)
+      if (pid) process.kill(-pid, name)
     } catch (error) {
       if (!(error instanceof Error && "code" in error && error.code === "ESRCH")) throw error
     }
@@ -29,12 +67,11 @@ export function launch([program = "", ...args]: string[], options: { cwd: string
   process.once("exit", kill)
 
   return {
-    pid: child.pid,
+    pid,
     ended,
     signal,
-    output: () => output,
-    /** What of it came through standard error. */
-    errorOutput: () => errorOutput,
+    output,
+    errorOutput,
 
     /** Waits until `look` gives something, and fails with the app's last words when it has ended instead. */
     async until<Value>(what: string, limitMs: number, look: () => Value | undefined): Promise<Value> {
@@ -44,7 +81,7 @@ export function launch([program = "", ...args]: string[], options: { cwd: string
         const why = ending
           ? `the app has ended, ${JSON.stringify(ending)}`
           : Date.now() > limit && `not within ${limitMs} ms`
-        if (why) throw new Error(`Waiting for ${what}: ${why}. Its last words:\n${output.slice(-2000)}`)
+        if (why) throw new Error(`Waiting for ${what}: ${why}. Its last words:\n${output().slice(-2000)}`)
       }
     },
 

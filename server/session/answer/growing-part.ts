@@ -1,5 +1,4 @@
-// A text that grows while the model writes it. Clients get the new words within a blink; the database gets the text so
-// far once a second.
+// A text that grows while the model writes it. Clients get the new words within a blink, the database within a second.
 
 import { Clock, Effect, type Scope, Semaphore } from "effect"
 import { type JsonRecord } from "#common/json.ts"
@@ -30,6 +29,7 @@ export const growingPart = (
   let sentAt = 0
   let waiting = false
   let keptAt = 0
+  let isKeepDue = false
   let toldLength = 0
 
   const store = (now: number) => {
@@ -39,11 +39,15 @@ export const growingPart = (
   }
 
   /** Whoever has missed a word gets the whole text again, but so rarely that this costs no more than the text itself. */
-  const keep = (now: number) => {
-    if (part.text.length >= 2 * toldLength) return store(now)
-    keptAt = now
-    return sessions.keepPart(part)
-  }
+  const keep = lock.withPermit(
+    Effect.flatMap(Clock.currentTimeMillis, (now) => {
+      isKeepDue = false
+      if (part.time?.end !== undefined) return Effect.void
+      if (part.text.length >= 2 * toldLength) return store(now)
+      keptAt = now
+      return sessions.keepPart(part)
+    })
+  )
 
   const send = lock.withPermit(
     Effect.gen(function* () {
@@ -59,7 +63,10 @@ export const growingPart = (
       sentAt = now
       part = { ...part, text: part.text + delta }
       yield* sessions.appendText(part, delta)
-      if (now - keptAt >= keepMs) yield* keep(now)
+      if (isKeepDue) return
+      isKeepDue = true
+      // Not left to the next words: a model can pause for minutes.
+      yield* Effect.forkIn(Effect.delay(keep, Math.max(0, keptAt + keepMs - now)), scope)
     })
   )
 

@@ -54,6 +54,8 @@ const texts = {
   "ui.toolErrorCard.ambiguous": "Text found more than once",
   "ui.toolErrorCard.changed": "File changed meanwhile",
   "ui.toolErrorCard.binary": "Not a text file",
+  "ui.toolErrorCard.diskFull": "The disk is full",
+  "ui.toolErrorCard.noAccess": "No permission",
   "ui.toolErrorCard.tooLarge": "Too large",
   "ui.toolErrorCard.timeout": "Timed out",
   "ui.toolErrorCard.request": "Request failed",

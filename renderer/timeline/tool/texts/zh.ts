@@ -52,6 +52,8 @@ export default {
   "ui.toolErrorCard.ambiguous": "原文出现多处",
   "ui.toolErrorCard.changed": "文件已被改动，未写入",
   "ui.toolErrorCard.binary": "不是文本文件",
+  "ui.toolErrorCard.diskFull": "磁盘已满",
+  "ui.toolErrorCard.noAccess": "没有访问权限",
   "ui.toolErrorCard.tooLarge": "内容过大",
   "ui.toolErrorCard.timeout": "请求超时",
   "ui.toolErrorCard.request": "请求失败",

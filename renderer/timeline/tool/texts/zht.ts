@@ -52,6 +52,8 @@ export default {
   "ui.toolErrorCard.ambiguous": "原文出現多處",
   "ui.toolErrorCard.changed": "檔案已被變更，未寫入",
   "ui.toolErrorCard.binary": "不是文字檔",
+  "ui.toolErrorCard.diskFull": "磁碟已滿",
+  "ui.toolErrorCard.noAccess": "沒有存取權限",
   "ui.toolErrorCard.tooLarge": "內容過大",
   "ui.toolErrorCard.timeout": "請求逾時",
   "ui.toolErrorCard.request": "請求失敗",

@@ -71,9 +71,9 @@ function useTurnCommands(actions: SessionPageActions) {
 
   return (): CommandOption[] => {
     const { id } = params
-    const isEmpty = !actions.canUndo()
+    const isEmpty = !actions.hasTurns()
     return [
-      { ...described("undo"), slash: "undo", disabled: isEmpty, onSelect: actions.undo },
+      { ...described("undo"), slash: "undo", disabled: !actions.canUndo(), onSelect: actions.undo },
       { ...described("redo"), slash: "redo", disabled: !actions.canRedo(), onSelect: actions.redo },
       { ...described("compact"), slash: "compact", disabled: isEmpty, onSelect: () => id && compact(id) },
       { ...described("fork"), slash: "fork", disabled: isEmpty, onSelect: () => id && fork(id) },

@@ -56,7 +56,8 @@ export function SessionRevertDock(props: RevertDock) {
   const { t, plural } = useLanguage()
   const [collapsed, setCollapsed] = createSignal(true)
   const extent = createMemo(() => `${props.items.length} ${props.items[0]?.id}`)
-  createEffect(on(extent, () => setCollapsed(true)))
+  // The way back stands beside a warning that speaks of it.
+  createEffect(on([extent, () => props.warning], ([, warning]) => setCollapsed(!warning)))
   return (
     <DockTray data-component="session-revert-dock">
       <FoldHeader

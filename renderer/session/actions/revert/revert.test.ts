@@ -89,3 +89,14 @@ test("a revert that left files behind stands, and says so", async () => {
   window.sync().session.update(({ info }) => Object.assign(info[window.sessionID]!, { revert }))
   await expect.element(page.getByRole("alert").getByText(/无法复原.*论文.tex.*文件太大.*另有 2 个/)).toBeVisible()
 })
+
+test("a revert that was cut off is finished by another undo, also that of the first turn", async () => {
+  const { actions, sessionID, ids, point, sync } = await withThreeTurns()
+  await actions.revert({ sessionID, messageID: ids[0]! })
+  expect(actions.canUndo()).toBe(false)
+  const revert = { messageID: ids[0]!, warning: REVERT_PHRASES.cutOff }
+  sync().session.update(({ info }) => Object.assign(info[sessionID]!, { revert }))
+  await expect.element(button("恢复").first()).toBeVisible()
+  await actions.undo()
+  expect([point(), sync().data.info[sessionID]?.revert?.warning]).toEqual([0, undefined])
+})

@@ -1,6 +1,7 @@
 // Taking turns back and bringing them back, for the session on show.
 
 import { createMemo } from "solid-js"
+import { REVERT_PHRASES } from "#common/revert-warning.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -92,11 +93,14 @@ export function createRevertActions(input: {
     updateMoves((draft) => delete draft[session.sessionID])
   }
 
-  const canUndo = () => boundary() > 0
+  /** The app was killed while the files were on their way. Reverting to the same point again brings them there. */
+  const isCutOff = () => boundary() >= 0 && staged()?.warning?.includes(REVERT_PHRASES.cutOff) === true
+  const hasTurns = () => boundary() > 0
+  const canUndo = () => hasTurns() || isCutOff()
   const canRedo = () => staged() !== undefined && boundary() >= 0
 
   async function undo() {
-    if (canUndo()) await move("revert", boundary() - 1, { follow: true })
+    if (canUndo()) await move("revert", boundary() - (isCutOff() ? 0 : 1), { follow: true })
   }
 
   async function redo() {
@@ -139,6 +143,7 @@ export function createRevertActions(input: {
   return {
     undo,
     redo,
+    hasTurns,
     canUndo,
     canRedo,
     revert,

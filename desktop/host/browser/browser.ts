@@ -9,6 +9,7 @@ import type { Channel } from "./channel.ts"
 import { frameOrigin } from "./frame-files.ts"
 import { laneRule } from "./lanes.ts"
 import { launch, type Launched } from "./launch.ts"
+import { endLeftover } from "./leftover.ts"
 import { installAddress, listen } from "./listener.ts"
 import { pageSource } from "./source.ts"
 
@@ -32,8 +33,9 @@ class Browser {
   }
 
   async start(quit: () => void) {
-    const rules = [await listen(), laneRule, switches.get("host-resolver-rules") ?? []].flat().join()
     const profile = join(getPath("sessionData"), "Browser")
+    const [address] = await Promise.all([listen(), endLeftover(profile)])
+    const rules = [address, laneRule, switches.get("host-resolver-rules") ?? []].flat().join()
     const wanted = new Map(switches).set("host-resolver-rules", rules)
     const port = switches.get("remote-debugging-port")
     this.#launched = launch(profile, port ? wanted.set("remote-debugging-port", "0") : wanted)

@@ -1,4 +1,5 @@
 import { execFileSync } from "node:child_process"
+import { lstatSync } from "node:fs"
 import { writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { expect, test } from "vitest"
@@ -62,6 +63,18 @@ test("a Chinese folder opens under any locale; a second start tells the first; a
   await expect.poll(() => processesOf(userData)).toEqual([])
   await using third = await openFixture({ userData })
   expect(await third.main(({ app }) => app.hasSingleInstanceLock())).toBe(true)
+})
+
+test("an app that is killed while its browser starts can be opened again", async () => {
+  const userData = scratchFolder()
+  {
+    await using app = await startApp({ app: fixtureFolder, userData })
+    const hasStarted = () => lstatSync(join(userData, "Browser", "SingletonLock"), { throwIfNoEntry: false })
+    await app.until("the browser's lock", 60_000, hasStarted)
+    app.signal("SIGKILL")
+  }
+  await using again = await openFixture({ userData })
+  expect(await again.main(({ window }) => window.webContents.getURL())).toBe("mq://renderer/index.html")
 })
 
 test("a utility process gets early messages, survives a rejection, and is ended even when it hangs", async () => {

@@ -25,6 +25,8 @@ interface ResearchBrowsersInput {
   readVerification?: (page: WebContents) => Promise<VerificationReading>
 }
 
+const NOT_SHOWN: VerificationReading = { suspected: false, candidates: [], notice: "研究浏览器未显示" }
+
 export function createResearchBrowsers({ runtime, claim, readVerification }: ResearchBrowsersInput) {
   /** In the order in which they were first shown. */
   const windows = new Map<BrowserWindow, WindowBrowser>()
@@ -110,7 +112,13 @@ export function createResearchBrowsers({ runtime, claim, readVerification }: Res
     "quorvel.browser.verification": serve(async (browser) => {
       if (!readVerification) throw new Error("Verification pages can't be read")
       const page = browser.shownPage()
-      return page ? readVerification(page) : { suspected: false, candidates: [], notice: "研究浏览器未显示" }
+      if (!page) return NOT_SHOWN
+      const address = page.getURL()
+      return readVerification(page).catch((error: unknown) => {
+        // It was closed or led on meanwhile, and the next reading is of what came after it.
+        if (browser.shownPage() !== page || page.getURL() !== address || page.isLoadingMainFrame()) return NOT_SHOWN
+        throw error
+      })
     })
   } satisfies Pick<Handlers, keyof typeof BROWSER_REQUESTS>
 

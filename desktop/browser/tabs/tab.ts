@@ -48,7 +48,10 @@ export function createTab({ partition, address, page: given, onChange, onArrive,
       contextIsolation: true,
       nodeIntegration: false,
       webSecurity: true,
-      navigateOnDragDrop: false
+      navigateOnDragDrop: false,
+      // A page that asks without end would hold the whole window.
+      safeDialogs: true,
+      safeDialogsMessage: "不再显示此网站的对话框"
     },
     ...(given && { webContents: given })
   })

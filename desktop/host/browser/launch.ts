@@ -60,6 +60,7 @@ const fixedSwitches = [
   "--use-mock-keychain",
   "--autoplay-policy=no-user-gesture-required",
   "--disable-pinch",
+  "--disable-auto-reload",
   "--disable-hang-monitor",
   "--disable-background-networking",
   "--disable-breakpad",

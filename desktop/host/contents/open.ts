@@ -7,6 +7,7 @@ import type { Session } from "../session/session.ts"
 import type { Frame } from "../window/frame.ts"
 import { nativeTheme } from "../window/theme.ts"
 import { Bridge } from "./bridge.ts"
+import { answerDialogs, type DialogPreferences } from "./dialogs.ts"
 import { Health } from "./health.ts"
 import type { IpcMain } from "./ipc.ts"
 import { birthplace, Navigation } from "./navigation.ts"
@@ -18,9 +19,10 @@ import { settlePermissions, watchUser, type Viewer } from "./user.ts"
 export type Preferences = Pick<
   Electron.WebPreferences,
   "preload" | "partition" | "additionalArguments" | "zoomFactor"
-> & {
-  session?: Session
-}
+> &
+  DialogPreferences & {
+    session?: Session
+  }
 export type Popup = { popup: number; openerId: string }
 export type Opened = Awaited<ReturnType<typeof openPage>>
 
@@ -51,6 +53,7 @@ export async function openPage(contents: Contents, frame: Frame, popup: Popup | 
     preload !== undefined && (switches.get("ignore-connections-limit") ?? "").split(",").includes("127.0.0.1")
   const requests = new Requests(page, navigation, session.webRequest, inLanes)
   settlePermissions(page, session)
+  answerDialogs(page, contents.preferences)
   followTheme(page)
 
   const userAgent = contents.getUserAgent()

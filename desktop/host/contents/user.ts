@@ -1,13 +1,12 @@
-// What passes between a page and its user: keys, right clicks, the wheel, its console, its questions and permissions.
+// What passes between a page and its user: keys, right clicks, the wheel, its console and permissions.
 
 import type { Protocol } from "devtools-protocol"
 import { browser } from "../browser/browser.ts"
-import { fromBrowser, handlerOf } from "../browser/scheme.ts"
+import { fromBrowser } from "../browser/scheme.ts"
 import { report } from "../failure.ts"
-import { createEvent, prevented } from "../like.ts"
+import { createEvent } from "../like.ts"
 import type { PageNotice, Pointed } from "../page/contract.ts"
 import type { Session } from "../session/session.ts"
-import { texts } from "../system/dialog/texts.ts"
 import { languageOf } from "../window/frame.ts"
 import { pageScript, type Page } from "./page.ts"
 
@@ -26,9 +25,6 @@ export function watchUser(page: Page, viewer: Viewer): Promise<unknown> {
     const message = `${text} ${exception?.description ?? ""}`
     owner.emit("console-message", createEvent({ level: "error", message, lineNumber, sourceId: fromBrowser(url) }))
   })
-  channel.on("Page.javascriptDialogOpening", (dialog) => void answerDialog(page, dialog).catch(report("ask the user")))
-  // Somebody at the debugging port may have answered it.
-  channel.on("Page.javascriptDialogClosed", () => frame.tell("dismiss", page.targetId))
 
   const hear = (notice: PageNotice) => {
     switch (notice.kind) {
@@ -86,29 +82,6 @@ export function settlePermissions({ channel, targetId }: Page, session: Session)
 }
 
 const isSecure = (url: string) => /^https:|^http:\/\/(127\.|\[::1\]|([^/]+\.)?localhost[:/])/.test(url)
-
-async function answerDialog(
-  page: Page,
-  { type, url, message, defaultPrompt = "" }: Protocol.Page.JavascriptDialogOpeningEvent
-) {
-  const { channel, frame, owner, targetId } = page
-  if (type === "beforeunload")
-    return channel.send("Page.handleJavaScriptDialog", { accept: prevented(owner, "will-prevent-unload") })
-  const { ok, cancel } = texts[frame.language]
-  const address = fromBrowser(url)
-  const buttons = type === "alert" ? [ok] : [ok, cancel]
-  const box = {
-    message,
-    // A stranger's page must not ask for a password in the program's name.
-    detail: handlerOf(address) ? "" : URL.parse(address)?.host || address,
-    buttons,
-    defaultId: 0,
-    cancelId: 1,
-    ...(type === "prompt" && { input: defaultPrompt })
-  }
-  const { response, input } = await frame.call("message", targetId, box)
-  await channel.send("Page.handleJavaScriptDialog", { accept: response === 0, promptText: input })
-}
 
 function consoleMessage({ type, args, stackTrace }: Protocol.Runtime.ConsoleAPICalledEvent) {
   const [caller] = stackTrace?.callFrames ?? []

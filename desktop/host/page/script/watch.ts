@@ -5,6 +5,13 @@ import type { PageNotice, Pointed } from "../contract.ts"
 export default function watch(toMain: (text: string) => void) {
   const tell = (notice: PageNotice) => toMain(JSON.stringify(notice))
 
+  // As in Electron, a page that has not come is empty. The browser would tell of it in a language of its own.
+  if (location.protocol === "chrome-error:") {
+    const nothing = new CSSStyleSheet()
+    nothing.replaceSync(":root { display: none !important }")
+    document.adoptedStyleSheets = [nothing]
+  }
+
   afterPage("contextmenu", (event) => {
     event.preventDefault()
     tell({ kind: "context-menu", pointed: pointedAt(event) })

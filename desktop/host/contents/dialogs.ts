@@ -1,0 +1,45 @@
+// What a page asks by itself: alert, confirm, prompt, and the question before it is left.
+
+import type { Protocol } from "devtools-protocol"
+import { fromBrowser, handlerOf } from "../browser/scheme.ts"
+import { report } from "../failure.ts"
+import { prevented } from "../like.ts"
+import { texts } from "../system/dialog/texts.ts"
+import type { Page } from "./page.ts"
+
+/** Electron's own names. With them a site that asks again can be told to stop. */
+export type DialogPreferences = Pick<Electron.WebPreferences, "safeDialogs" | "safeDialogsMessage">
+
+export function answerDialogs(page: Page, { safeDialogs, safeDialogsMessage: label = "" }: DialogPreferences) {
+  const { channel, frame, owner, targetId } = page
+  const hasAsked = new Set<string>()
+  const isSilenced = new Set<string>()
+  channel.on("Page.javascriptDialogOpening", (dialog) => void answer(dialog).catch(report("ask the user")))
+  // Somebody at the debugging port may have answered it.
+  channel.on("Page.javascriptDialogClosed", () => frame.tell("dismiss", page.targetId))
+
+  async function answer({ type, url, message, defaultPrompt = "" }: Protocol.Page.JavascriptDialogOpeningEvent) {
+    if (type === "beforeunload")
+      return channel.send("Page.handleJavaScriptDialog", { accept: prevented(owner, "will-prevent-unload") })
+    const address = fromBrowser(url)
+    const host = URL.parse(address)?.host || address
+    if (isSilenced.has(host)) return channel.send("Page.handleJavaScriptDialog", { accept: false })
+
+    const { ok, cancel } = texts[frame.language]
+    const buttons = type === "alert" ? [ok] : [ok, cancel]
+    const box = {
+      message,
+      // A stranger's page must not ask for a password in the program's name.
+      detail: handlerOf(address) ? "" : host,
+      buttons,
+      defaultId: 0,
+      cancelId: 1,
+      ...(safeDialogs && hasAsked.has(host) && { checkbox: { label, checked: false } }),
+      ...(type === "prompt" && { input: defaultPrompt })
+    }
+    hasAsked.add(host)
+    const { response, input, checked } = await frame.call("message", targetId, box)
+    if (checked) isSilenced.add(host)
+    await channel.send("Page.handleJavaScriptDialog", { accept: response === 0, promptText: input })
+  }
+}

@@ -5,9 +5,9 @@ import { createSdkForServer, type KestruneClient } from "#common/client/client.t
 import type { CloudIdentity } from "#common/cloud/account.ts"
 import { isRecord } from "#common/json.ts"
 import type { PermissionReply } from "#common/permission.ts"
+import { withLimit } from "#desktop/cloud/limit.ts"
 import { isLoopback } from "#desktop/cloud/settings.ts"
 import type { ApprovalScope } from "./evidence/evidence.ts"
-import { withLimit } from "./limit.ts"
 
 export type AgentServer = ReturnType<typeof createAgentServer>
 

@@ -1,4 +1,5 @@
 import { nativeImage, type WebContents } from "electron"
+import { withLimit } from "#desktop/cloud/limit.ts"
 
 const MAX_ADDRESSES = 4
 const MAX_BYTES = 1024 * 1024
@@ -12,7 +13,9 @@ export async function readFavicon(page: WebContents, addresses: string[], signal
   for (const address of addresses.slice(0, MAX_ADDRESSES)) {
     if (signal.aborted || page.isDestroyed()) return undefined
     // A page without a picture is usual, and there is a general one for it.
-    const favicon = await fetchFavicon(page, address, signal).catch(() => undefined)
+    const favicon = await withLimit(signal, TIME_LIMIT_MS, (limited) => fetchFavicon(page, address, limited)).catch(
+      () => undefined
+    )
     if (favicon) return favicon
   }
   return undefined
@@ -21,9 +24,8 @@ export async function readFavicon(page: WebContents, addresses: string[], signal
 async function fetchFavicon(page: WebContents, address: string, signal: AbortSignal) {
   const url = new URL(address)
   if (!/^(https?|data):$/.test(url.protocol) || url.username || url.password) return undefined
-  const limited = { signal: AbortSignal.any([signal, AbortSignal.timeout(TIME_LIMIT_MS)]) }
   // A partition fetches from the network alone.
-  const response = await (url.protocol === "data:" ? fetch(url, limited) : page.session.fetch(url.href, limited))
+  const response = await (url.protocol === "data:" ? fetch(url, { signal }) : page.session.fetch(url.href, { signal }))
   const bytes = await readBounded(response)
   if (!bytes) return undefined
   const image = nativeImage.createFromBuffer(bytes)

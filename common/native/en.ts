@@ -77,6 +77,12 @@ export default {
   "desktop.storage.damaged": "Some drafts or settings could not be read",
   "desktop.storage.damaged.detail":
     "Your conversations and project files are not affected. The damaged file is kept here:\n\n{{path}}",
+  "desktop.unsaved.kept": "“{{title}}” was closed with unsaved changes",
+  "desktop.unsaved.kept.detail":
+    "The page could not save in time. Its text is kept here, so that you can compare it with the document:\n\n{{path}}",
+  "desktop.unsaved.lost": "“{{title}}” was closed with unsaved changes",
+  "desktop.unsaved.lost.detail":
+    "The page no longer answered, so its latest text could not be kept. Check the document.",
   "desktop.recovery.action.close": "Close",
   "desktop.updater.dialog.checkFailed.title": "Update check failed",
   "desktop.updater.dialog.checkFailed.message": "Could not check for updates. Check your connection.",

@@ -21,7 +21,7 @@ import { createDesktopTransport } from "./transport.ts"
 export type DesktopRuntime = ReturnType<typeof createDesktopRuntime>
 
 interface RuntimeInput {
-  accounts: AccountSwitch
+  accounts: AccountSwitch & { keepUnsaved(title: string, text: string): void }
   windows: () => BrowserWindow[]
   /** Absent with a cloud. */
   local: { signIn(): Promise<SharedSession> } | undefined

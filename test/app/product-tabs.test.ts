@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs"
 import { setTimeout as sleep } from "node:timers/promises"
 import { expect, test } from "vitest"
 import { openCloud } from "../cloud/cloud.ts"
@@ -109,6 +110,24 @@ test("a document is saved before its tab closes or the app quits, and nothing wa
   await last.type("蒸散")
   await products.desk.app.close()
   expect(saved().at(-1)).toBe("蒸散")
+})
+
+test("the text of a document that could not be saved at a quit is kept, and she is told where at the next start", async () => {
+  await using products = await openProducts()
+  const { desk, openDocument } = products
+  const document = await openDocument("引言")
+  await document.type("城市热岛效应")
+  await document.page.evaluate("saving.stop()")
+  await desk.restart()
+
+  const notice = desk.app.frame.getByRole("alertdialog")
+  expect(await notice.getByRole("heading").textContent()).toContain("引言")
+  const path = /\/\S+\.txt/.exec((await notice.textContent()) ?? "")?.[0] ?? ""
+  expect(readFileSync(path, "utf8")).toBe("引言\n城市热岛效应")
+  await notice.getByRole("button").click()
+  await desk.restart()
+  await desk.editor.waitFor()
+  expect(await desk.app.frame.getByRole("alertdialog").count()).toBe(0)
 })
 
 test("what she asks for a selection in a document goes to the agent once, with exactly that text", async () => {

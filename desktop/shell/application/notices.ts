@@ -24,16 +24,24 @@ export function createNotices(target: () => BrowserWindow | undefined, actions: 
       .catch(logFailure("main", "failed to show a notice"))
   }
 
-  const warn = (key: "desktop.storage.damaged" | "desktop.storage.writeFailed", values: Record<string, string>) =>
+  type Trouble =
+    | "desktop.storage.damaged"
+    | "desktop.storage.writeFailed"
+    | "desktop.unsaved.kept"
+    | "desktop.unsaved.lost"
+  const warn = (key: Trouble, values: Record<string, string>) =>
     show((window) =>
       dialog.showMessageBox(window, {
         type: "warning",
-        message: nativeT(key),
+        message: nativeT(key, values),
         detail: nativeT(`${key}.detail`, values),
         buttons: [nativeT("desktop.recovery.action.close")]
       })
     )
   storageTrouble.on("damaged", (path) => warn("desktop.storage.damaged", { path }))
+  storageTrouble.on("unsaved", (title, path) =>
+    path ? warn("desktop.unsaved.kept", { title, path }) : warn("desktop.unsaved.lost", { title })
+  )
   storageTrouble.on("unwritable", (error) => warn("desktop.storage.writeFailed", { error: String(error) }))
 
   return {

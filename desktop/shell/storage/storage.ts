@@ -20,6 +20,7 @@ import { createDesktopDraftStore, type DraftStore } from "./drafts.ts"
 import { createPageStores } from "./store/page.ts"
 import type { KeyStore } from "./store/sealed.ts"
 import { closeStores } from "./store/store.ts"
+import { keepUnsavedText, tellOfUnsavedTexts } from "./unsaved.ts"
 import { createManagedWorkspaces } from "./workspaces.ts"
 
 export type Storage = ReturnType<typeof createStorage>
@@ -65,6 +66,7 @@ export function createStorage({ userDataPath, keyStore, windowIds, accounts, fir
     }
     account = next
     token = randomUUID()
+    tellOfUnsavedTexts(next.root)
   }
 
   const isFirstSignIn = (next: AccountStorage) =>
@@ -75,11 +77,13 @@ export function createStorage({ userDataPath, keyStore, windowIds, accounts, fir
     drafts = undefined
   }
 
+  tellOfUnsavedTexts(root())
   return {
     stores,
     directory,
     windowId,
     drafts: () => (drafts ??= openDrafts(root())),
+    keepUnsaved: (title: string, text: string) => keepUnsavedText(root(), title, text),
     workspaces: () => createManagedWorkspaces(root()),
     /** Settles when no switch is moving anything. */
     settled: async () => void (await switching),

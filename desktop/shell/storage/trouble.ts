@@ -4,7 +4,11 @@ import { EventEmitter } from "node:events"
 import { renameSync } from "node:fs"
 import { timeStamp, write } from "#desktop/shell/log/log.ts"
 
-export const storageTrouble = new EventEmitter<{ damaged: [keptAt: string]; unwritable: [error: unknown] }>()
+export const storageTrouble = new EventEmitter<{
+  damaged: [keptAt: string]
+  unwritable: [error: unknown]
+  unsaved: [title: string, keptAt: string | undefined]
+}>()
 
 const RETRY_MS = 3000
 /** The files whose last write has failed. */

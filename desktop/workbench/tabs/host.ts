@@ -6,6 +6,7 @@ import { recordOf, resourceRows, textOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { push } from "#desktop/shell/bridge/push.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
+import { logFailure } from "#desktop/shell/log/log.ts"
 import { saveBeforeClosing } from "#desktop/shell/window/unsaved.ts"
 import { asAccount } from "../as-account.ts"
 import { signedInAccount } from "../operations/account.ts"
@@ -71,6 +72,10 @@ export function workspaceTabs(started: Promise<DesktopRuntime>) {
       },
       titleOf: async ({ module, targetID }) =>
         module === "review" ? reviewTitle(targetID) : textOf((await writingDocument(targetID))?.["title"]),
+      onUnsaved: (title, text) =>
+        started
+          .then(({ accounts }) => accounts.keepUnsaved(title, text))
+          .catch(logFailure("tabs", "failed to keep the text of a page")),
       onInstruction: (...instruction) => relay.submit(window, ...instruction)
     })
     windows.set(window, tabs)

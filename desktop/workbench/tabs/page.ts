@@ -6,9 +6,10 @@ import type { NativeTabState, TabLabels } from "#common/bridge/tabs.ts"
 import type { ProductSettings } from "#common/product.ts"
 import { recordOf, textOf } from "#desktop/cloud/answer.ts"
 import { write } from "#desktop/shell/log/log.ts"
+import { within } from "#desktop/shell/within.ts"
 import { FROM_PAGE, TARGET_ARGUMENT, TO_PAGE } from "../injected/bridge/messages.ts"
 import { ABORTED, EMBEDDED } from "../view/embedded.ts"
-import { insertStyles } from "../view/inject.ts"
+import { insertStyles, WORLDS } from "../view/inject.ts"
 import { adaptWritingPage, refreshWritingPage } from "../writing-page/adapt.ts"
 import { keepInProduct } from "./guard.ts"
 import { createSaving } from "./saving.ts"
@@ -35,6 +36,12 @@ export interface TabPageInput {
 const failed = (doing: string) => () => write("tabs", `failed to ${doing} a product's page`, undefined, "warn")
 const MAX_TITLE_LENGTH = 200
 const SAVE_LIMIT_MS = 300_000
+const READ_LIMIT_MS = 1000
+/** What can be edited, as plain text. A field within another is read with it. */
+const EDITED_TEXT = `Array.from(
+  document.querySelectorAll(":read-write:not(:read-write *, input)"),
+  (field) => field.value ?? field.innerText
+).join("\\n\\n")`
 
 export function createTabPage({ module, targetID, title }: CheckedTab, input: TabPageInput) {
   const { products, partition } = input
@@ -154,6 +161,16 @@ export function createTabPage({ module, targetID, title }: CheckedTab, input: Ta
     async save(limitMs = SAVE_LIMIT_MS) {
       const end = Date.now() + limitMs
       return (await saving.save(limitMs)) && (!state.dirty || saving.save(end - Date.now()))
+    },
+
+    name: () => state.title || page.getTitle(),
+
+    /** Her text as it stands, or nothing when the page answers no more. */
+    async readText() {
+      if (page.isDestroyed() || page.isCrashed()) return ""
+      const reading = page.executeJavaScriptInIsolatedWorld(WORLDS.writing, [{ code: EDITED_TEXT }])
+      const isRead = await within(READ_LIMIT_MS, reading).catch(failed("read"))
+      return isRead ? String(await reading) : ""
     },
 
     /** Whoever waits for it is told that nothing was saved. */

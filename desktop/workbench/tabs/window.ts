@@ -20,6 +20,8 @@ interface WindowTabsInput {
   titleOf(target: TabTarget & { targetID: string }): Promise<string | undefined>
   /** Answers whether the conversation has taken the instruction. */
   onInstruction(tabID: string, documentID: string, instruction: unknown): Promise<boolean>
+  /** Gets the text of a page that has to close and could not save it. */
+  onUnsaved(title: string, text: string): Promise<void>
 }
 
 /** A page that asks for hundreds of tabs at once would freeze the app's own. */
@@ -153,10 +155,13 @@ export function createWindowTabs(window: BrowserWindow, input: WindowTabsInput) 
       return page !== undefined && isShown(page) && !page.state.failed && page.documentID() === documentID
     },
 
-    /** Nothing when no text is unsaved. */
+    /** For pages that have to close. Nothing when no text is unsaved. */
     save(limitMs: number) {
       const unsaved = all().filter((page) => page.state.dirty)
-      return unsaved.length > 0 ? Promise.all(unsaved.map((page) => page.save(limitMs))) : undefined
+      const leave = async (page: TabPage) => {
+        if (!(await page.save(limitMs))) await input.onUnsaved(page.name(), await page.readText())
+      }
+      return unsaved.length > 0 ? Promise.all(unsaved.map(leave)) : undefined
     },
     /** Without another word to the pages. A tab that is being opened gets none. */
     end() {

@@ -1,0 +1,38 @@
+// Text that a web page could not save before it had to close. It is kept as a plain file, and its user is told at her
+// next start.
+
+import { randomBytes } from "node:crypto"
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { timeStamp, write } from "#desktop/shell/log/log.ts"
+import { storageTrouble } from "./trouble.ts"
+
+const FOLDER = "unsaved"
+/** Of a file of which nobody has been told yet. */
+const NEW = ".new"
+
+/** The text is empty when the page could no longer be read. */
+export function keepUnsavedText(root: string, title: string, text: string) {
+  const folder = join(root, FOLDER)
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const path = join(folder, `${timeStamp()}-${randomBytes(2).toString("hex")}.txt`)
+  writeFileSync(path + NEW, `${title}\n${text}`, { mode: 0o600 })
+  write("storage", "a page closed before it had saved", { keptAt: path, length: text.length }, "warn")
+}
+
+/** Never throws, so that a damaged folder can't keep the app from starting. */
+export function tellOfUnsavedTexts(root: string) {
+  try {
+    const folder = join(root, FOLDER)
+    const names = existsSync(folder) ? readdirSync(folder) : []
+    for (const name of names.filter((name) => name.endsWith(NEW))) tell(join(folder, name.slice(0, -NEW.length)))
+  } catch (error) {
+    write("storage", "failed to look for unsaved texts", error, "error")
+  }
+}
+
+function tell(path: string) {
+  const [title = "", ...text] = readFileSync(path + NEW, "utf8").split("\n")
+  renameSync(path + NEW, path)
+  storageTrouble.emit("unsaved", title, text.join("").trim() ? path : undefined)
+}

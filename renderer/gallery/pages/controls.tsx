@@ -6,6 +6,7 @@ import { TextField } from "#renderer/kit/control/field/text-field.tsx"
 import { TextInputV2 } from "#renderer/kit/control/field/text-input.tsx"
 import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
 import { SettingsForm, SettingsRow, SettingsSection } from "#renderer/kit/control/settings-form.tsx"
+import { Stepper } from "#renderer/kit/control/stepper.tsx"
 import { Switch } from "#renderer/kit/control/switch.tsx"
 import { Toolbar } from "#renderer/kit/control/toolbar.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
@@ -79,6 +80,12 @@ export default function Controls() {
             </For>
           </SegmentedControlV2>
           <Button size="compact" variant="ghost" icon="locate" label="定位到 PDF" />
+          <Stepper
+            value="2 / 9"
+            lower={{ icon: "chevron-left", label: "上一页", disabled: false }}
+            raise={{ icon: "chevron-right", label: "下一页", disabled: false }}
+            onStep={() => {}}
+          />
         </Toolbar>
         <Button
           size="small"

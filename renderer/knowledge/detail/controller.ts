@@ -21,6 +21,8 @@ interface DetailState {
   viewing: boolean
   /** Where the source's PDF begins to show. */
   page: number
+  /** In percent. */
+  zoom: number
   notice: undefined | "sent" | "sendFailed" | "previewFailed" | "previewNotPdf" | "copied" | "copyFailed"
 }
 
@@ -31,6 +33,7 @@ const INITIAL: DetailState = {
   opening: false,
   viewing: false,
   page: 1,
+  zoom: 100,
   notice: undefined
 }
 
@@ -83,9 +86,11 @@ export function createKnowledgeDetail(
 
   const copy = async () => set({ notice: (await writeClipboard(citation(work))) ? "copied" : "copyFailed" })
 
+  const zoom = (zoom: number) => set({ zoom })
+
   const back = () => (state.viewing ? set({ viewing: false }) : onClose())
 
-  return { state, pdf, read, preview, send, copy, back }
+  return { state, pdf, read, preview, zoom, send, copy, back }
 }
 
 const openPdf = async (bytes: Uint8Array) => (await import("#renderer/review/pdf/document.ts")).openPdf(bytes)

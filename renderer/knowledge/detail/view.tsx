@@ -8,6 +8,7 @@ import { Tag } from "#renderer/kit/display/chip.tsx"
 import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { ZoomStepper } from "#renderer/review/artifact/zoom.tsx"
 import type { KnowledgeBridge } from "../bridge.ts"
 import { WorkLine } from "../paper/line.tsx"
 import { Marked } from "../paper/marked.tsx"
@@ -47,11 +48,14 @@ export function KnowledgeDetail(props: KnowledgeDetailProps) {
       <header>
         <ToolButton ref={back} icon="back" label={t("quorvel.knowledge.back")} onClick={detail.back} />
         <span title={state.viewing ? title : library}>{state.viewing ? title : library}</span>
+        <Show when={state.viewing}>
+          <ZoomStepper percent={state.zoom} onChange={detail.zoom} />
+        </Show>
       </header>
       <Show when={state.viewing && detail.pdf()}>
         {(opened) => (
           <div data-slot="original">
-            <PdfPages pdf={opened().pdf} scale={1} page={state.page} />
+            <PdfPages pdf={opened().pdf} scale={state.zoom / 100} page={state.page} />
           </div>
         )}
       </Show>

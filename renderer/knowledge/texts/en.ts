@@ -89,7 +89,7 @@ const texts = {
   "quorvel.knowledge.contentUnavailable": "There is no text to read for this work yet.",
   "quorvel.knowledge.notice.sent": "Quoted in the conversation",
   "quorvel.knowledge.notice.sendFailed": "Couldn’t quote it. Open a conversation first, then try again.",
-  "quorvel.knowledge.notice.previewFailed": "Couldn’t open the original. Try again.",
+  "quorvel.knowledge.notice.previewFailed": "Couldn’t open the original. Try again, unless it has been removed.",
   "quorvel.knowledge.notice.previewNotPdf": "The original is no PDF and can’t be shown here.",
   "quorvel.knowledge.notice.copied": "Citation copied",
   "quorvel.knowledge.notice.copyFailed": "Couldn’t copy the citation. Try again.",

@@ -84,7 +84,7 @@ export default {
   "quorvel.knowledge.contentUnavailable": "这份文献暂时没有可阅读的正文。",
   "quorvel.knowledge.notice.sent": "已引用到对话",
   "quorvel.knowledge.notice.sendFailed": "无法引用到对话。请先打开一个对话，再重试。",
-  "quorvel.knowledge.notice.previewFailed": "无法打开原文，请重试。",
+  "quorvel.knowledge.notice.previewFailed": "无法打开原文，请重试。它也可能已从知识库移除。",
   "quorvel.knowledge.notice.previewNotPdf": "原文不是 PDF，不能在这里查看。",
   "quorvel.knowledge.notice.copied": "已复制引用",
   "quorvel.knowledge.notice.copyFailed": "无法复制引用，请重试。",

@@ -84,7 +84,7 @@ export default {
   "quorvel.knowledge.contentUnavailable": "這份文獻暫時沒有可閱讀的內文。",
   "quorvel.knowledge.notice.sent": "已引用到對話",
   "quorvel.knowledge.notice.sendFailed": "無法引用到對話。請先開啟一個對話，再重試。",
-  "quorvel.knowledge.notice.previewFailed": "無法開啟原文，請重試。",
+  "quorvel.knowledge.notice.previewFailed": "無法開啟原文，請重試。它也可能已從知識庫移除。",
   "quorvel.knowledge.notice.previewNotPdf": "原文不是 PDF，不能在這裡檢視。",
   "quorvel.knowledge.notice.copied": "已複製引用",
   "quorvel.knowledge.notice.copyFailed": "無法複製引用，請重試。",

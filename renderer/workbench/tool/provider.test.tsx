@@ -109,7 +109,8 @@ test("each call is announced once, whatever its card does; old results are not",
     toolPart("a", "quorvel_action", compile, RUNNING),
     toolPart("b", "quorvel_latex_edit", edit("insert_latex_text"), RUNNING),
     toolPart("read", "quorvel_latex_edit", edit("read_latex_file"), RUNNING),
-    toolPart("import", "quorvel_latex_import", {}, RUNNING)
+    toolPart("import", "quorvel_latex_import", {}, RUNNING),
+    toolPart("upload", "quorvel_knowledge_upload", {}, RUNNING)
   ])
   await expect.poll(take, slow).toEqual(["progress a", "progress b"])
   expect(SessionDocumentRegistry.sessionDocuments("s")).toMatchObject([
@@ -122,7 +123,8 @@ test("each call is announced once, whatever its card does; old results are not",
   put(toolPart("a", "quorvel_action", compile, answering({ job_id: "j1" })))
   put(toolPart("read", "quorvel_latex_edit", edit("read_latex_file"), answering({ ok: true })))
   put(toolPart("b", "quorvel_latex_edit", edit("insert_latex_text"), { error: "The user rejected" }))
-  expect(take()).toEqual(["progress a 排队", "result a j1", "end latex"])
+  put(toolPart("upload", "quorvel_knowledge_upload", {}, answering({ task_ids: ["甲"] })))
+  expect(take()).toEqual(["progress a 排队", "result a j1", "end latex", "end knowledge"])
 
   showCards(true)
   put(toolPart("older page", "quorvel_action", compile, answering({ job_id: "j0" })))

@@ -13,6 +13,7 @@ const WIDE_STEP = 1.3
 /** So does an indent of this many letter heights. */
 const INDENT = 0.8
 const CHINESE_END = /[\p{sc=Han}，。；：、？！”’）》」』]$/u
+const SENTENCE_END = /[。！？：；.!?:;][”’）」』)"]*$/
 const CHINESE_START = /^[\p{sc=Han}“‘（《「『]/u
 
 export function joinLines(given: readonly Line[]) {
@@ -23,6 +24,8 @@ export function joinLines(given: readonly Line[]) {
   function continues(line: Line, before: Line) {
     const step = before.bottom - line.bottom
     const isSameSize = Math.abs(line.height - before.height) < 1
+    // A sentence goes on at the head of the next column.
+    if (step < 0 && line.left > before.left) return isSameSize && !SENTENCE_END.test(before.text.trim())
     return step > 0 && step < usualStep * WIDE_STEP && isSameSize && line.left - before.left < line.height * INDENT
   }
 

@@ -5,8 +5,6 @@ import { artifactKind } from "#renderer/review/artifact/kind.ts"
 import type { ReadFile } from "#renderer/review/artifact/pictures.ts"
 import { preparePreview, type Preview } from "#renderer/review/artifact/prepare.ts"
 
-export const ZOOM = { min: 25, max: 300, step: 25 }
-
 const initial = { source: false, busy: false, error: "", zoom: 100, page: 0, pages: 1 }
 
 export interface ArtifactViewProps extends ParentProps {
@@ -88,7 +86,6 @@ export function createArtifactPane(props: ArtifactViewProps, prepare = preparePr
     fail,
     showSource: (source: boolean) => update((draft) => (draft.source = source)),
     turnPage: (direction: 1 | -1) => update((draft) => (draft.page += direction)),
-    zoom: (direction: 1 | -1) =>
-      update((draft) => (draft.zoom = Math.min(ZOOM.max, Math.max(ZOOM.min, draft.zoom + direction * ZOOM.step))))
+    zoom: (percent: number) => update((draft) => (draft.zoom = percent))
   }
 }

@@ -1,10 +1,11 @@
 import { Show } from "solid-js"
 import { SegmentedControlItemV2, SegmentedControlV2 } from "#renderer/kit/control/segmented-control.tsx"
-import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
+import { Stepper } from "#renderer/kit/control/stepper.tsx"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { getFilename } from "#renderer/kit/path.ts"
 import type { ArtifactKind } from "#renderer/review/artifact/kind.ts"
-import { type ArtifactPaneController, ZOOM } from "./controller.ts"
+import { ZoomStepper } from "#renderer/review/artifact/zoom.tsx"
+import type { ArtifactPaneController } from "./controller.ts"
 
 const ZOOMABLE = new Set<ArtifactKind | undefined>(["image", "tiff", "word", "presentation", "spreadsheet", "pdf"])
 
@@ -22,38 +23,23 @@ export function PaneHeader(props: { pane: ArtifactPaneController; path: string |
           </span>
         </Show>
         <Show when={hasPages()}>
-          <div data-slot="stepper">
-            <ToolButton
-              icon="chevron-left"
-              label={t("quorvel.artifact.previous")}
-              disabled={state().busy || state().page === 0}
-              onClick={() => props.pane.turnPage(-1)}
-            />
-            <span>{`${state().page + 1} / ${state().pages}`}</span>
-            <ToolButton
-              icon="chevron-right"
-              label={t("quorvel.artifact.next")}
-              disabled={state().busy || state().page >= state().pages - 1}
-              onClick={() => props.pane.turnPage(1)}
-            />
-          </div>
+          <Stepper
+            value={`${state().page + 1} / ${state().pages}`}
+            lower={{
+              icon: "chevron-left",
+              label: t("quorvel.artifact.previous"),
+              disabled: state().busy || state().page === 0
+            }}
+            raise={{
+              icon: "chevron-right",
+              label: t("quorvel.artifact.next"),
+              disabled: state().busy || state().page >= state().pages - 1
+            }}
+            onStep={props.pane.turnPage}
+          />
         </Show>
         <Show when={canZoom()}>
-          <div data-slot="stepper">
-            <ToolButton
-              icon="minus"
-              label={t("quorvel.artifact.zoomOut")}
-              disabled={state().busy || state().zoom === ZOOM.min}
-              onClick={() => props.pane.zoom(-1)}
-            />
-            <span>{state().zoom}%</span>
-            <ToolButton
-              icon="plus"
-              label={t("quorvel.artifact.zoomIn")}
-              disabled={state().busy || state().zoom === ZOOM.max}
-              onClick={() => props.pane.zoom(1)}
-            />
-          </div>
+          <ZoomStepper percent={state().zoom} disabled={state().busy} onChange={props.pane.zoom} />
         </Show>
         <Show when={props.hasSource}>
           <SegmentedControlV2

@@ -14,7 +14,7 @@ import { firstText, parseOutput, progressOf } from "../call.ts"
 import { summarizeTool } from "../summary/summary.ts"
 import { describeQuorvelTool } from "../title/describe.ts"
 import { latexToolTarget, toolProgressDetail, toolResultDetail } from "./detail.ts"
-import { IMPORTS, revealsWorkspace, toolPanel, WRITING_CREATIONS } from "./routing.ts"
+import { IMPORTS, revealsWorkspace, toolPanel, UPLOADS, WRITING_CREATIONS } from "./routing.ts"
 import { isScholarTool, scholarEvent } from "./scholar.ts"
 
 interface OpenSession {
@@ -89,6 +89,7 @@ function announceResult(part: ToolPart, output: unknown, locale: string) {
   const { imported, applied } = recordOf(output)
   const didNothing = IMPORTS.has(tool) ? imported === false : tool === "quorvel_ppt_edit" && applied !== true
   if (didNothing) return announceEnd(part)
+  if (UPLOADS.has(tool)) return sendEvent("quorvel:tool-end", { module: "knowledge" })
   if (!revealsWorkspace(tool, state.input)) return
   sendEvent("quorvel:tool-result", {
     ...toolResultDetail(tool, state.input, output),

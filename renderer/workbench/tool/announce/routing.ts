@@ -27,6 +27,8 @@ export function toolPanel(tool: string, input: JsonRecord): ToolModule {
 
 export const WRITING_CREATIONS = new Set(["quorvel_lambrek_create", "quorvel_word_create"])
 export const IMPORTS = new Set(["quorvel_review_upload", "quorvel_writing_import", "quorvel_latex_import"])
+/** They come to no panel, but the lists of the knowledge base read themselves again. */
+export const UPLOADS = new Set(["quorvel_knowledge_upload", "quorvel_upload"])
 
 const REVEALING_TOOLS = new Set(["quorvel_latex_create", "quorvel_ppt_edit", ...WRITING_CREATIONS, ...IMPORTS])
 const REVEALING_REVIEWS = new Set<unknown>(["evaluate", "verify", "language_check", "translate"])

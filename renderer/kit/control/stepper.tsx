@@ -1,0 +1,23 @@
+import type { IconName } from "#renderer/kit/icon/icons.ts"
+import { ToolButton } from "./tool-button.tsx"
+import "./stepper.css"
+
+interface StepperEnd {
+  icon: IconName
+  label: string
+  disabled: boolean
+}
+
+/** A value between the buttons that lower and raise it. */
+export const Stepper = (props: {
+  value: string
+  lower: StepperEnd
+  raise: StepperEnd
+  onStep: (direction: 1 | -1) => void
+}) => (
+  <div data-component="stepper">
+    <ToolButton {...props.lower} onClick={() => props.onStep(-1)} />
+    <span>{props.value}</span>
+    <ToolButton {...props.raise} onClick={() => props.onStep(1)} />
+  </div>
+)

@@ -6,6 +6,8 @@ import { commands } from "./test/browser-commands.ts"
 const executablePath = findBrowser()
 /** A real browser on a busy machine can miss a frame or a key. The report names every test that needed another try. */
 const retry = 2
+/** Ends only what hangs: on a busy machine a test may take ten times its usual time. */
+const limits = { testTimeout: 120_000, hookTimeout: 120_000 }
 
 export default defineConfig({
   test: {
@@ -18,8 +20,7 @@ export default defineConfig({
           exclude: ["test/app/**"],
           setupFiles: ["test/home.ts"],
           isolate: false,
-          testTimeout: 30_000,
-          hookTimeout: 30_000
+          ...limits
         }
       },
       {
@@ -31,7 +32,7 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
           maxWorkers: 4,
           retry,
-          testTimeout: 60_000,
+          ...limits,
           include: ["**/*.test.{ts,tsx}"],
           setupFiles: ["./style.css"],
           expect: { poll: { timeout: 10_000 } },
@@ -54,11 +55,10 @@ export default defineConfig({
           setupFiles: ["test/home.ts"],
           // Last, and few at a time: each test is a browser, a main process and a server.
           sequence: { groupOrder: 2 },
-          maxWorkers: 3,
+          maxWorkers: 5,
           retry,
           expect: { poll: { timeout: 15_000 } },
-          testTimeout: 120_000,
-          hookTimeout: 120_000
+          ...limits
         }
       }
     ]

@@ -21,6 +21,8 @@ if (process.env["KESTRUNE_TEST_HOME"] === undefined) {
     XDG_STATE_HOME: join(root, "state"),
     KESTRUNE_DISABLE_CHANNEL_DB: "1",
     KESTRUNE_DISABLE_MODELS_FETCH: "1",
+    // Where it is without a TMPDIR of the test's own, so that what one process has compiled serves all others.
+    NODE_COMPILE_CACHE: join(tmpdir(), "node-compile-cache"),
     NODE_OPTIONS: `--require ${JSON.stringify(join(import.meta.dirname, "loopback-only.cjs"))}`,
     // The installer looks names up by itself. A test that wants packages brings a registry.
     npm_config_registry: "http://127.0.0.1:47",

@@ -12,6 +12,7 @@ import { type ConfigInfo } from "#common/config/config.ts"
 import { type GlobalEvent } from "#common/event.ts"
 import { type StoredMessage, type ToolState } from "#common/message.ts"
 import { type Session } from "#common/session.ts"
+import { buildChanged } from "../scripts/build/build.ts"
 
 export interface ServerOptions {
   /** Address of the model's server. */
@@ -22,11 +23,13 @@ export interface ServerOptions {
   readonly files?: Readonly<Record<string, string>>
   /** An existing folder to work in, in place of a new one. */
   readonly project?: string
-  /** What to run in place of the server's sources. */
+  /** What to run in place of the built server, which starts in a quarter of the time that its sources need. */
   readonly program?: string
 }
 
 export const sources = fileURLToPath(new URL("../server/main.ts", import.meta.url))
+const release = fileURLToPath(new URL("../dist/main.js", import.meta.url))
+let built: Promise<unknown> | undefined
 
 /** Makes a server keep all its things in the given folder. */
 export const environmentIn = (root: string) => ({
@@ -53,15 +56,20 @@ export const scriptedConfig = (url: string, window = 200_000): ConfigInfo => ({
   }
 })
 
-const launch = async (root: string, { model, config, environment, window, program = sources }: ServerOptions) => {
-  const inline = { ...scriptedConfig(model, window), ...config }
-  const child = spawn(process.execPath, [program, "--port", "0"], {
+const launch = (program: string, root: string, { model, config, environment, window }: ServerOptions) =>
+  spawn(process.execPath, [program, "--port", "0"], {
     stdio: ["ignore", "pipe", "inherit"],
-    env: { ...environmentIn(root), KESTRUNE_CONFIG_CONTENT: JSON.stringify(inline), ...environment }
+    env: {
+      ...environmentIn(root),
+      KESTRUNE_CONFIG_CONTENT: JSON.stringify({ ...scriptedConfig(model, window), ...config }),
+      ...environment
+    }
   })
-  for await (const line of createInterface(child.stdout)) {
+
+async function addressOf({ stdout }: ReturnType<typeof launch>) {
+  for await (const line of createInterface(stdout)) {
     const url = /http:\S+/.exec(line)?.[0]
-    if (url !== undefined) return { child, url }
+    if (url !== undefined) return url
   }
   throw new Error("the server ended before it was ready")
 }
@@ -75,10 +83,11 @@ export const startServer = Effect.fn("startServer")(function* (options: ServerOp
     mkdirSync(dirname(join(project, name)), { recursive: true })
     writeFileSync(join(project, name), text)
   }
-  let running = yield* Effect.promise(() => launch(root, options))
+  if (!options.program) yield* Effect.promise(() => (built ??= buildChanged(["server"])))
+  const start = () => launch(options.program ?? release, root, options)
 
+  let child = start()
   const end = async (signal: NodeJS.Signals) => {
-    const { child } = running
     if (child.exitCode === null && child.signalCode === null) {
       child.kill(signal)
       await once(child, "exit")
@@ -90,9 +99,11 @@ export const startServer = Effect.fn("startServer")(function* (options: ServerOp
       rmSync(root, { recursive: true, force: true, maxRetries: 5 })
     })
   )
+  // Only now, as a test may be given up while its server starts.
+  let origin = yield* Effect.promise(() => addressOf(child))
 
   const address = (path: string) => {
-    const url = new URL(path, running.url)
+    const url = new URL(path, origin)
     url.searchParams.set("directory", project)
     return url
   }
@@ -110,7 +121,7 @@ export const startServer = Effect.fn("startServer")(function* (options: ServerOp
     project,
     /** Where the server keeps its things. */
     data: join(root, "data", "kestrune"),
-    process: () => running.child,
+    process: () => child,
     address,
     request,
     session: (body = {}) => request<Session>("POST", "/session", body),
@@ -131,7 +142,8 @@ export const startServer = Effect.fn("startServer")(function* (options: ServerOp
     /** Pulls the plug and starts again on the same folders. */
     crash: async () => {
       await end("SIGKILL")
-      running = await launch(root, options)
+      child = start()
+      origin = await addressOf(child)
     }
   }
 })

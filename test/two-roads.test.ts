@@ -4,7 +4,7 @@ import { readdirSync, readFileSync } from "node:fs"
 import { join } from "node:path"
 import { assert, it } from "@effect/vitest"
 import { Effect } from "effect"
-import { startServer } from "./server.ts"
+import { sources, startServer } from "./server.ts"
 import { type Reply, startModel } from "./stand-in/model.ts"
 
 interface Protocol {
@@ -118,7 +118,10 @@ const converse = Effect.fnUntraced(function* (protocol: Protocol, environment: R
   const m1 = { cost, reasoning: true, ...(protocol.cacheMark && { id: "claude-m1" }) }
   const provider = { npm: protocol.npm, options, models: { m1 } }
   const config = { model: "kestrune-lab/m1", provider: { "kestrune-lab": provider } }
-  const server = yield* startServer({ model: model.url, environment, config, files: { "白鹭.md": "它们吃鱼。\n" } })
+  // Only there a module can be replaced, and is the toolkit loaded by its name.
+  const program = sources
+  const files = { "白鹭.md": "它们吃鱼。\n" }
+  const server = yield* startServer({ model: model.url, program, environment, config, files })
 
   const talk = async ({ prompt, end, replies, bodies }: (typeof script)[number]) => {
     const session = await server.session()

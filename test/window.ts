@@ -178,6 +178,16 @@ async function drive(app: Launched, transport: Transport, address: RegExp) {
     /** A PNG of the whole window, with its views and dialogs. */
     screenshot: (path?: string) => frame.screenshot({ caret: "initial", ...(path && { path }) }),
 
+    /** Gives the window's content this size, in CSS pixels without a zoom. */
+    async resize(width: number, height: number) {
+      const session = await context.newCDPSession(frame)
+      const { windowId } = await session.send("Browser.getWindowForTarget")
+      const border = await frame.evaluate<[number, number]>("[outerWidth - innerWidth, outerHeight - innerHeight]")
+      const bounds = { width: width + border[0], height: height + border[1] }
+      await session.send("Browser.setWindowBounds", { windowId, bounds })
+      await session.detach()
+    },
+
     /** Waits until a selector or locator is visible, or a function gives something true in the page. */
     async waitFor(target: string | Locator | (() => unknown)) {
       await (typeof target === "function" ? page.waitForFunction(target) : find(target).waitFor())

@@ -30,8 +30,8 @@ export function PanelRow(props: PanelRowProps) {
   const workbench = useShellSidebar()
   // Beside a panel of the workbench the row is much narrower than the window.
   const isWide = () => (workbench?.panelOpen() ? room().row : room().width) >= DESKTOP_WIDTH
-  const hasPanel = () =>
-    Boolean(props.sidePanel) && isWide() && (view().reviewPanel.opened() || layout.fileTree.opened())
+  const fits = () => isWide() || !workbench?.panelOpen()
+  const hasPanel = () => Boolean(props.sidePanel) && fits() && (view().reviewPanel.opened() || layout.fileTree.opened())
   const hasTerminal = () => Boolean(props.terminal) && view().terminal.opened()
   // Beside the sidebar a small window would leave the terminal thirty columns.
   const isCramped = () => hasTerminal() && !hasPanel() && room().row < SESSION_PANEL_WIDTH_MIN + GAP + SIDE_WIDTH_MIN
@@ -60,6 +60,7 @@ export function PanelRow(props: PanelRowProps) {
       ref={row}
       data-component="session-row"
       data-narrow={flag(isNarrow())}
+      data-covered={flag(isNarrow() && hasPanel())}
       data-animated={flag(!sizing.active() && (hasPanel() || !hasTerminal()))}
     >
       <div data-slot="session-column" style={{ width: isSplit() ? `${width()}px` : "100%" }}>

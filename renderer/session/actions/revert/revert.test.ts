@@ -79,6 +79,15 @@ test("a prompt that is sent during an undo waits for it, and takes the undone tu
   await expect.poll(sent, SLOW).toMatchObject([{ text: "一" }, { text: "二" }, { text: "新的三" }])
 })
 
+test("a redo that comes before the undo is through follows it", async () => {
+  const gate = Promise.withResolvers<void>()
+  const { actions, point, text } = await withThreeTurns((pass) => gate.promise.then(pass))
+  const moved = Promise.all([actions.undo(), actions.redo()])
+  gate.resolve()
+  await moved
+  expect([point(), text()]).toEqual([-1, ""])
+})
+
 test("a revert that left files behind stands, and says so", async () => {
   const window = await withThreeTurns((pass) => pass().then(() => refusal("RevertIncompleteError")))
   await window.actions.undo()

@@ -22,8 +22,15 @@ import { translateRevertWarning } from "./warning.ts"
 
 type Kind = "revert" | "restore"
 
-/** By session id, the move that is under way; `ended` tells whether it went through. It outlasts its page. */
-const [moves, updateMoves] = createState<Record<string, { kind: Kind; ended: Promise<boolean> }>>({})
+interface Move {
+  kind: Kind
+  /** Tells whether the point has moved. The files may still follow. */
+  ended: Promise<boolean>
+  over: Promise<void>
+}
+
+/** By session id, the move that is under way. It outlasts its page. */
+const [moves, updateMoves] = createState<Record<string, Move>>({})
 
 export function createRevertActions(input: {
   setActiveMessage: (messageID: string | undefined) => void
@@ -72,8 +79,8 @@ export function createRevertActions(input: {
     const [session, owner] = [{ sessionID: sessionID(), directory: sdk().directory }, ownership.capture()]
     const [messageID, lastKept] = [turns()[kept], turns()[kept - 1]]
     if (moving()) return
-    const outcome = Promise.withResolvers<boolean>()
-    updateMoves((draft) => (draft[session.sessionID] = { kind, ended: outcome.promise }))
+    const [outcome, over] = [Promise.withResolvers<boolean>(), Promise.withResolvers<void>()]
+    updateMoves((draft) => (draft[session.sessionID] = { kind, ended: outcome.promise, over: over.promise }))
     input.onMove()
     await moveRevertPoint(
       {
@@ -91,6 +98,7 @@ export function createRevertActions(input: {
     )
     outcome.resolve(false)
     updateMoves((draft) => delete draft[session.sessionID])
+    over.resolve()
   }
 
   /** The app was killed while the files were on their way. Reverting to the same point again brings them there. */
@@ -104,6 +112,10 @@ export function createRevertActions(input: {
   }
 
   async function redo() {
+    // She may regret an undo before it is through.
+    const session = sessionID()
+    if (moving()?.kind === "revert") await moving()?.over
+    if (session !== sessionID()) return
     const kept = boundary() + 1
     if (canRedo()) await move("restore", kept, { keepPrompt: kept < turns().length, follow: true })
   }

@@ -8,7 +8,6 @@ import { usesLocalServices } from "#common/product.ts"
 import { approvalOperations } from "./approval/operations.ts"
 import { executeIn } from "./browser/automation/execute.ts"
 import { readResearchPage } from "./browser/automation/surface.ts"
-import { readVerification } from "./browser/automation/verification.ts"
 import { startBrowserBridge } from "./browser/bridge/start.ts"
 import { createResearchBrowsers } from "./browser/browser.ts"
 import { initializeOldLayoutEligibility } from "./shell/application/first-launch.ts"
@@ -139,7 +138,7 @@ function start(userDataPath: string) {
   const confirmed = first && runtime.then(confirmOpenAccount).catch(logFailure("auth", "saved account not confirmed"))
   const connection = () => Promise.resolve(confirmed).then(server.connection)
 
-  const research = createResearchBrowsers({ runtime, claim: agentBridge.claim, readVerification })
+  const research = createResearchBrowsers({ runtime, claim: agentBridge.claim })
 
   const actions = {
     relaunch: shutdown.relaunch,

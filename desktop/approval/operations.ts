@@ -13,8 +13,8 @@ import type { ToolOperation } from "./evidence/evidence.ts"
 interface ApprovalOperationsInput {
   runtime: Promise<{ client: QuorvelClient; beforeSwitch: Set<() => Promise<void>> }>
   connection: () => Promise<SidecarConnection>
-  /** See `ReadResearchPage`. Without it, what the agent does in the research browser is left to the user. */
-  readResearchPage?: (
+  /** What the agent does in the research browser is judged by it. */
+  readResearchPage: (
     window: BrowserWindow,
     sessionID: string,
     input: ToolOperation["input"]
@@ -32,7 +32,7 @@ export function approvalOperations({ runtime, connection, readResearchPage }: Ap
       client,
       connection,
       claims,
-      readPage: async (sessionID, input) => readResearchPage?.(window, sessionID, input),
+      readPage: (sessionID, input) => readResearchPage(window, sessionID, input),
       async identity() {
         folder()
         const identity = await client.status()

@@ -8,6 +8,7 @@ import { HOME_DOWNLOAD_FOLDER } from "#common/product.ts"
 import type { Caller, Handlers } from "#desktop/shell/bridge/register.ts"
 import { openPath, revealPath } from "#desktop/shell/files/open.ts"
 import type { DesktopRuntime } from "#desktop/workbench/runtime.ts"
+import { readVerification } from "./automation/verification.ts"
 import type { DownloadFolders } from "./downloads/folder.ts"
 import { createResearchPartitions } from "./partition/partition.ts"
 import { createWindowBrowser, type WindowBrowser } from "./tabs/window.ts"
@@ -19,15 +20,13 @@ export type ResearchBrowsers = ReturnType<typeof createResearchBrowsers>
 
 interface ResearchBrowsersInput {
   runtime: Promise<DesktopRuntime>
-  /** Binds a request of the agent's to the window that shows its conversation. Without it there are no such requests. */
-  claim?: (window: BrowserWindow, requestID: string) => boolean
-  /** Without it the operation "verification" rejects. */
-  readVerification?: (page: WebContents) => Promise<VerificationReading>
+  /** Binds a request of the agent's to the window that shows its conversation. */
+  claim: (window: BrowserWindow, requestID: string) => boolean
 }
 
 const NOT_SHOWN: VerificationReading = { suspected: false, candidates: [], notice: "研究浏览器未显示" }
 
-export function createResearchBrowsers({ runtime, claim, readVerification }: ResearchBrowsersInput) {
+export function createResearchBrowsers({ runtime, claim }: ResearchBrowsersInput) {
   /** In the order in which they were first shown. */
   const windows = new Map<BrowserWindow, WindowBrowser>()
   const partitions = createResearchPartitions(ownerOf)
@@ -91,26 +90,16 @@ export function createResearchBrowsers({ runtime, claim, readVerification }: Res
     "quorvel.browser.newTab": serve((browser, address) => browser.newTab(address)),
     "quorvel.browser.switchTab": serve((browser, id) => browser.switchTab(id)),
     "quorvel.browser.closeTab": serve((browser, id) => browser.closeTab(id)),
-    "quorvel.browser.claim": ({ window }, requestID) => claim?.(window, requestID) ?? false,
+    "quorvel.browser.claim": ({ window }, requestID) => claim(window, requestID),
     "quorvel.browser.setDownloadPath": serve((browser, directory) => browser.setDirectory(directory)),
     "quorvel.browser.openDownload": serve(async (browser, path) => {
-      const file = browser
-        .downloads()
-        .recent()
-        .find((download) => download.path === path && path !== "")
+      const file = downloadAt(browser, path)
       if (file?.state === "completed" && file.format === "pdf" && /\.pdf$/i.test(file.filename)) await openPath(path)
     }),
     "quorvel.browser.showDownloadInFolder": serve((browser, path) => {
-      if (
-        browser
-          .downloads()
-          .recent()
-          .some((download) => download.path === path && path !== "")
-      )
-        revealPath(path)
+      if (downloadAt(browser, path)) revealPath(path)
     }),
     "quorvel.browser.verification": serve(async (browser) => {
-      if (!readVerification) throw new Error("Verification pages can't be read")
       const page = browser.shownPage()
       if (!page) return NOT_SHOWN
       const address = page.getURL()
@@ -123,6 +112,12 @@ export function createResearchBrowsers({ runtime, claim, readVerification }: Res
   } satisfies Pick<Handlers, keyof typeof BROWSER_REQUESTS>
 
   return { operations, of: (window: BrowserWindow) => windows.get(window) }
+}
+
+/** The page may open and reveal nothing else. */
+function downloadAt(browser: WindowBrowser, path: string) {
+  const recent = browser.downloads().recent()
+  return recent.find((download) => path !== "" && download.path === path)
 }
 
 function openFolders(): DownloadFolders {

@@ -62,6 +62,8 @@ export function endpoint(value: string) {
 
 export const isLoopback = ({ hostname }: URL) => LOOPBACK.includes(hostname)
 
+/** Where the sign-in service's other routes begin. Its setting may name the part that signs in. */
+export const accountBase = (authURL: string) => endpoint(authURL).replace(/\/auth\/v1$/, "")
+
 /** Where a refresh token is exchanged for a new pair. */
-export const tokenURL = (authURL: string) =>
-  `${endpoint(authURL).replace(/\/auth\/v1$/, "")}/auth/v1/token?grant_type=refresh_token`
+export const tokenURL = (authURL: string) => `${accountBase(authURL)}/auth/v1/token?grant_type=refresh_token`

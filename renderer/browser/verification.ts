@@ -1,4 +1,5 @@
 import { createEffect, createSignal, onCleanup } from "solid-js"
+import { createPageVisibility } from "#renderer/kit/page-visibility.ts"
 import { failed } from "#renderer/platform/failed.ts"
 import type { ResearchBridge } from "./bridge.ts"
 
@@ -32,12 +33,4 @@ export function watchForVerification(bridge: Pick<ResearchBridge, "verification"
     }
   })
   return isSuspected
-}
-
-function createPageVisibility() {
-  const [isVisible, setVisible] = createSignal(!document.hidden)
-  const follow = () => setVisible(!document.hidden)
-  document.addEventListener("visibilitychange", follow)
-  onCleanup(() => document.removeEventListener("visibilitychange", follow))
-  return isVisible
 }

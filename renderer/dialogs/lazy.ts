@@ -1,18 +1,18 @@
-import { type JSX, onCleanup } from "solid-js"
+import type { JSX } from "solid-js"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { createFreshness } from "#renderer/kit/freshness.ts"
 import { useRequestFailure } from "./failure.ts"
 
 /** Shows a dialog once its module has loaded, unless a later request was made or the caller has gone meanwhile. */
 export function useLazyDialog() {
   const [dialog, report] = [useDialog(), useRequestFailure()]
-  let latest = 0
-  onCleanup(() => latest++)
+  const requests = createFreshness()
 
   return async <Module>(loading: Promise<Module>, render: (module: Module) => JSX.Element) => {
-    const request = ++latest
+    const isNewest = requests.supersede()
     try {
       const module = await loading
-      if (request === latest) await dialog.show(() => render(module))
+      if (isNewest()) await dialog.show(() => render(module))
     } catch (error) {
       report(error)
     }

@@ -62,8 +62,8 @@ export function useOpenInApp(directory: Accessor<string>) {
   void findInstalled()
 
   function report(error: unknown) {
-    const description = error instanceof Error ? error.message : String(error)
-    showToast({ variant: "error", title: t("common.requestFailed"), description })
+    console.warn("Could not open or copy the folder", error)
+    showToast({ variant: "error", title: t("common.requestFailed") })
   }
 
   async function openDir(id: string) {

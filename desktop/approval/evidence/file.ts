@@ -2,7 +2,8 @@
 
 import { isUtf8 } from "node:buffer"
 import { lstat, readFile, realpath, stat } from "node:fs/promises"
-import { basename, dirname, isAbsolute, join, relative, resolve } from "node:path"
+import { basename, dirname, join, resolve } from "node:path"
+import { isInside } from "#desktop/shell/files/inside.ts"
 import { isActingPath, isApprovalProtectedPath } from "#desktop/shell/files/protected.ts"
 import type { ToolOperation } from "./evidence.ts"
 
@@ -15,7 +16,7 @@ export async function verifyPaths(directory: string, paths: readonly string[], a
   const isProtected = action === "edit" ? isEditProtected : isApprovalProtectedPath
   for (const path of paths) {
     const place = await (action === "edit" ? editedPlace(path) : existingPlace(path))
-    if (place === undefined || !contains(root, place) || (place !== root && isProtected(place))) return false
+    if (place === undefined || !isInside(root, place) || (place !== root && isProtected(place))) return false
   }
   return true
 }
@@ -29,11 +30,6 @@ async function editedPlace(path: string) {
   if (await lstat(path).catch(() => undefined)) return existingPlace(path)
   const folder = await existingPlace(dirname(path))
   return folder && join(folder, basename(path))
-}
-
-function contains(root: string, place: string) {
-  const way = relative(root, place)
-  return !/^\.\.(?=[\\/]|$)/.test(way) && !isAbsolute(way)
 }
 
 /** The file that a file tool works on, as the tool finds it. */

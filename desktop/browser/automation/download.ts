@@ -14,9 +14,8 @@ export async function downloadBrowserFile(
   page: WebContents,
   address: string,
   signal: AbortSignal,
-  downloads?: DownloadAccess
+  downloads: DownloadAccess
 ): Promise<FileDownloaded> {
-  if (!downloads) throw new Error("研究浏览器自动下载尚未就绪")
   const startedAt = Date.now()
   const cancel = () => downloads.cancel(address, startedAt)
   signal.addEventListener("abort", cancel)

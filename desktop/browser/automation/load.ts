@@ -28,7 +28,7 @@ export async function openBrowserPage(
   page: WebContents,
   address: string,
   signal: AbortSignal,
-  downloads?: DownloadAccess
+  downloads: DownloadAccess
 ): Promise<OpenedPage> {
   signal.throwIfAborted()
   const startedAt = Date.now()
@@ -45,11 +45,11 @@ export async function openBrowserPage(
     const code = /\bERR_[A-Z_]+/.exec(String(error))?.[0]
     const isInterruption = code === "ERR_ABORTED" || (error instanceof Error && error.name === "AbortError")
     const failure = new Error(`网页加载失败${code ? `（${code}）` : ""}，请检查地址或网络`)
-    if (!isInterruption && !(code === "ERR_FAILED" && downloads)) throw failure
+    if (!isInterruption && code !== "ERR_FAILED") throw failure
     if (way.hasArrived()) return undefined
 
     const settled = await settle(page, signal)
-    const download = downloads?.find(address, startedAt)
+    const download = downloads.find(address, startedAt)
     if (download?.status === "failed") throw new Error(download.error ?? "文件下载失败，请查看 downloads 状态")
     if (download)
       return { ...settled, status: "download_started", startedAt, notice: "请用 downloads 核对文件是否下载完成。" }
@@ -111,27 +111,15 @@ function followNavigation(page: WebContents, address: string) {
 
 const bare = (address: string) => address.replace(/#.*/s, "")
 
-export const settle = (page: WebContents, signal: AbortSignal) => {
-  const read = () => {
-    if (page.isDestroyed()) throw new Error("研究浏览器标签页已关闭")
-    return { url: page.getURL(), title: page.getTitle(), loading: page.isLoadingMainFrame() }
-  }
-  return settleBrowserPage(read, signal)
-}
-
 /** Gives the page some time to load, and no more: many never finish. */
-async function settleBrowserPage(
-  read: () => { url: string; title: string; loading: boolean },
-  signal: AbortSignal,
-  limitMs = SETTLE_MS,
-  graceMs = GRACE_MS
-): Promise<SettledPage> {
-  const end = Date.now() + limitMs
-  await sleep(graceMs, signal)
+export async function settle(page: WebContents, signal: AbortSignal): Promise<SettledPage> {
+  const end = Date.now() + SETTLE_MS
+  await sleep(GRACE_MS, signal)
   for (;;) {
-    const { url, title, loading } = read()
+    if (page.isDestroyed()) throw new Error("研究浏览器标签页已关闭")
+    const isLoading = page.isLoadingMainFrame()
     const left = end - Date.now()
-    if (!loading || left <= 0) return { url, title, navigation_pending: loading }
+    if (!isLoading || left <= 0) return { url: page.getURL(), title: page.getTitle(), navigation_pending: isLoading }
     await sleep(Math.min(POLL_MS, left), signal)
   }
 }

@@ -1,8 +1,9 @@
 // Runs one command of the agent's in the page that the user sees.
 
 import type { WebContents } from "electron"
+import type { BrowserAction } from "#desktop/plugin/tool/browser-actions.ts"
 import { runInWorld, WORLDS } from "#desktop/workbench/view/inject.ts"
-import type { BrowserAction, BrowserCommand } from "../bridge/command.ts"
+import type { BrowserCommand } from "../bridge/command.ts"
 import { type Act, click, drag, fill, move, scroll, select } from "./act.ts"
 import { downloadBrowserFile } from "./download.ts"
 import { type DownloadAccess, openBrowserPage, settle } from "./load.ts"

@@ -1,23 +1,9 @@
 // What the agent may ask of the research browser. Its tool is a program like any other, so everything is checked.
 
 import { isRecord } from "#common/json.ts"
+import { BROWSER_ACTIONS, type BrowserAction } from "#desktop/plugin/tool/browser-actions.ts"
 import { webAddress } from "../address.ts"
 
-const ACTIONS = [
-  "open",
-  "snapshot",
-  "inspect",
-  "wait_verification",
-  "click",
-  "fill",
-  "select",
-  "scroll",
-  "screenshot",
-  "download",
-  "downloads",
-  "drag",
-  "move"
-] as const
 const DIRECTIONS = ["up", "down", "left", "right"]
 const COORDINATES = ["fromX", "fromY", "toX", "toY"] as const
 /** Which of them an action needs. */
@@ -25,8 +11,6 @@ const NEEDED: { [Action in BrowserAction]?: readonly (typeof COORDINATES)[number
   drag: COORDINATES,
   move: ["toX", "toY"]
 }
-
-export type BrowserAction = (typeof ACTIONS)[number]
 
 export interface BrowserCommand {
   id: string
@@ -47,7 +31,7 @@ export function browserCommand(value: unknown): BrowserCommand {
   if (!isRecord(value)) throw new Error("Invalid browser command")
   const { id, ref, text } = value
   if (typeof id !== "string" || !/^[\da-f-]{36}$/.test(id)) throw new Error("Invalid request ID")
-  const action = ACTIONS.find((known) => known === value["action"])
+  const action = BROWSER_ACTIONS.find((known) => known === value["action"])
   if (!action) throw new Error("Unsupported browser action")
   const url = String(value["url"]).length <= 8192 ? webAddress(value["url"]) : undefined
   if (!url) throw new Error("Invalid URL")

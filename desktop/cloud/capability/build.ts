@@ -1,9 +1,9 @@
 // From a capability's name and parameters to its request. Pure, so it also serves to check a call.
 
-import chinese from "zod/v4/locales/zh-CN.js"
 import { type CapabilityName, groupOf, isCapabilityName, operations } from "#common/cloud/capabilities.ts"
 import type { JsonRecord } from "#common/json.ts"
 import { recordOf } from "../answer.ts"
+import { checked } from "../check.ts"
 import { IMAGE_GENERATION_POLICY, imageGenerationParameters, LATEX_IMAGE_IMPORT_CALL, schemaOf } from "./parameters.ts"
 
 interface Peculiarity {
@@ -24,7 +24,7 @@ const peculiarities: Partial<Record<CapabilityName, Peculiarity>> = {
 export function ecosystemRequest(name: string, parameters: unknown) {
   if (!isCapabilityName(name)) throw new Error("未知Quorvel能力，请先查看能力目录")
   const { method, effect, response, path: template } = operations[name]
-  const rest = { ...checked(name, parameters) }
+  const rest = { ...parametersOf(name, parameters) }
   const route = template.replace(/\{(\w+)\}/g, (_, parameter: string) => {
     const value = String(rest[parameter])
     delete rest[parameter]
@@ -34,13 +34,11 @@ export function ecosystemRequest(name: string, parameters: unknown) {
   return { name, group: groupOf(name), effect, response, method, path, body }
 }
 
-function checked(name: CapabilityName, parameters: unknown): JsonRecord {
+function parametersOf(name: CapabilityName, given: unknown): JsonRecord {
   const { beforeCheck, afterCheck, guidance } = peculiarities[name] ?? {}
-  const given = beforeCheck ? beforeCheck(parameters) : parameters
-  const result = schemaOf(name).safeParse(given, { error: chinese().localeError })
-  if (result.success) return afterCheck ? afterCheck(result.data) : result.data
-  const issues = result.error.issues.map(({ path, message }) => `${path.join(".")}: ${message}`).join("; ")
-  throw new Error(`Quorvel能力参数不符合目录要求：${issues}${guidance ? `。${guidance}` : ""}`)
+  const value = beforeCheck ? beforeCheck(given) : given
+  const parameters = checked(schemaOf(name), value, "Quorvel能力参数不符合目录要求", guidance)
+  return afterCheck ? afterCheck(parameters) : parameters
 }
 
 function queryOf(parameters: JsonRecord) {

@@ -8,6 +8,9 @@ import { request } from "../request/request.ts"
 import type { Cloud } from "../settings.ts"
 import { type DirectoryTarget, isResourceID } from "./collections.ts"
 
+/** What can be parsed, here and in the review product. */
+export const DOCUMENT_NAME = /\.(pdf|docx|txt|md)$/i
+
 interface UploadFile {
   name: string
   data: Blob
@@ -62,8 +65,7 @@ export const resourceProgress = (answer: readonly JsonRecord[], tasks: readonly 
 function isWithin(quota: JsonRecord, files: readonly UploadFile[]) {
   const { max_size: largest, upload_bytes: left, batch_upload_count_limit: most } = quota
   if (!isSize(largest) || !isSize(left)) throw new Error("Invalid upload quota")
-  const isFit = ({ name, data }: UploadFile) =>
-    /\.(pdf|docx|txt|md)$/i.test(name) && data.size > 0 && data.size <= largest
+  const isFit = ({ name, data }: UploadFile) => DOCUMENT_NAME.test(name) && data.size > 0 && data.size <= largest
   const total = files.reduce((sum, { data }) => sum + data.size, 0)
   return files.length > 0 && files.length <= (Number(most) || FILE_LIMIT) && files.every(isFit) && total <= left
 }

@@ -1,7 +1,7 @@
 // What may be asked of the paper search.
 
 import * as z from "zod/mini"
-import chinese from "zod/v4/locales/zh-CN.js"
+import { checked } from "../check.ts"
 
 export type PaperQuery = z.output<typeof paperSearchInput>
 
@@ -24,12 +24,7 @@ export const paperSearchInput = z
   })
   .check(z.refine(({ from_year = 0, to_year = 9999 }) => from_year <= to_year, "from_year 晚于 to_year"))
 
-export function readPaperQuery(value: unknown): PaperQuery {
-  const result = paperSearchInput.safeParse(value, { error: chinese().localeError })
-  if (result.success) return result.data
-  const issues = result.error.issues.map(({ path, message }) => `${path.join(".")}: ${message}`)
-  throw new Error(`论文检索参数无效：${issues.join("; ")}`)
-}
+export const readPaperQuery = (value: unknown): PaperQuery => checked(paperSearchInput, value, "论文检索参数无效")
 
 /** The title, when the query is nothing but one: 《…》, or after a word that says so. */
 export function paperTitleQuery(query: string) {

@@ -2,6 +2,7 @@
 
 import { recordOf, recordsOf, textOf } from "../answer.ts"
 import { type CallOptions, ecosystem } from "../capability/call.ts"
+import { DOCUMENT_NAME } from "../knowledge/upload.ts"
 import { request } from "../request/request.ts"
 import { send } from "../request/send.ts"
 import { discard } from "../request/stream.ts"
@@ -104,8 +105,7 @@ function checkManuscripts(files: readonly File[], projectName: string) {
   const names = new Set(files.map(({ name }) => name))
   if (files.length === 0 || files.length > MAX_FILES || names.size < files.length)
     throw new Error("请选择 1–10 个文件，文件名不能重复")
-  const isManuscript = ({ name, size }: File) =>
-    /\.(pdf|docx|txt|md)$/i.test(name) && size > 0 && size <= MAX_FILE_BYTES
+  const isManuscript = ({ name, size }: File) => DOCUMENT_NAME.test(name) && size > 0 && size <= MAX_FILE_BYTES
   if (!files.every(isManuscript)) throw new Error("Orrinford支持非空 PDF、DOCX、TXT、MD 文件，每个文件不超过 100 MB")
   if (!projectName.trim() || projectName.length > MAX_NAME_LENGTH) throw new Error("请提供不超过 200 字的项目名称")
 }

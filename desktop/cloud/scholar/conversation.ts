@@ -7,7 +7,7 @@ import { recordOf, recordsOf } from "../answer.ts"
 import { QuorvelError } from "../error.ts"
 import { discard } from "../request/stream.ts"
 import { type CloudSession, load, locked } from "../session/saved.ts"
-import { type Cloud, endpoint } from "../settings.ts"
+import { accountBase, type Cloud } from "../settings.ts"
 import { ask } from "./exchange.ts"
 
 export interface Discussion {
@@ -27,16 +27,11 @@ export async function createConversation(
   const { authURL, publicKey } = cloud.config
   if (!authURL || !publicKey) throw new Error("Quorvel会话服务尚未配置")
   const title = Array.from(prompt.replace(/\s+/g, " ")).slice(0, TITLE_LENGTH).join("") || "新对话"
-  const response = await ask(
-    cloud,
-    session,
-    `${endpoint(authURL).replace(/\/auth\/v1$/, "")}/rest/v1/conversations?select=id`,
-    {
-      payload: { user_id: session.userID, title, ...(source && { source }) },
-      headers: { apikey: publicKey, Prefer: "return=representation" },
-      signal
-    }
-  )
+  const response = await ask(cloud, session, `${accountBase(authURL)}/rest/v1/conversations?select=id`, {
+    payload: { user_id: session.userID, title, ...(source && { source }) },
+    headers: { apikey: publicKey, Prefer: "return=representation" },
+    signal
+  })
   if (!response.ok) {
     discard(response)
     throw new Error("无法创建Quorvel会话")

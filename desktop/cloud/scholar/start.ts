@@ -1,9 +1,9 @@
 // A chat with one simulated scholar, and a roundtable of several. All that can be refused is refused before it is paid.
 
 import * as z from "zod/mini"
-import chinese from "zod/v4/locales/zh-CN.js"
 import { recordOf, textOf } from "../answer.ts"
 import { type CallOptions, ecosystem } from "../capability/call.ts"
+import { checked } from "../check.ts"
 import type { Cloud } from "../settings.ts"
 import { type ScholarReport, scholarRun } from "./run.ts"
 
@@ -79,9 +79,5 @@ export async function scholarRoundtable(
   return scholarRun(cloud, { ...run, path: "/agent/scholar-roundtable/stream", payload }, report, options)
 }
 
-function parse<Schema extends z.ZodMiniType>(schema: Schema, value: unknown): z.output<Schema> {
-  const result = z.safeParse(schema, value, { error: chinese().localeError })
-  if (result.success) return result.data
-  const issues = result.error.issues.map(({ path, message }) => `${path.join(".")}: ${message}`)
-  throw new Error(`学者请求参数无效：${issues.join("; ")}`)
-}
+const parse = <Schema extends z.ZodMiniType>(schema: Schema, value: unknown) =>
+  checked(schema, value, "学者请求参数无效")

@@ -2,6 +2,7 @@
 
 import * as z from "zod/mini"
 import { type CapabilityName, groupOf, isCapabilityName, operations } from "#common/cloud/capabilities.ts"
+import { DOCUMENT_NAME } from "#desktop/cloud/knowledge/upload.ts"
 import { callCapability } from "./capability.ts"
 import { filesToRead, openFile } from "./file.ts"
 import { stepsOf } from "./progress.ts"
@@ -34,7 +35,7 @@ export const reviewUpload = tool({
   },
   ask: (request) => toWrite("review:upload", request),
   async call({ paths, project_name }, scope) {
-    const files = await Promise.all((await filesToRead(scope, paths, /\.(pdf|docx|txt|md)$/i)).map(openFile))
+    const files = await Promise.all((await filesToRead(scope, paths, DOCUMENT_NAME)).map(openFile))
     const showStep = stepsOf(scope)
     showStep(`正在上传 ${files.length} 个文件`)
     const checkpoint = (known: { parseTaskID?: string }) =>

@@ -2,8 +2,8 @@
 
 import { randomUUID } from "node:crypto"
 import * as z from "zod/mini"
-import chinese from "zod/v4/locales/zh-CN.js"
 import type { JsonRecord } from "#common/json.ts"
+import { checked } from "#desktop/cloud/check.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { boundedJson } from "./output.ts"
 import { Page, type Tool, type ToolContext, type ToolScope } from "./tool.ts"
@@ -18,7 +18,7 @@ export function serverTools(client: QuorvelClient, table: Record<string, Tool>) 
 }
 
 async function run(client: QuorvelClient, tool: Tool, given: unknown, context: ToolContext) {
-  const args = parse(tool, given)
+  const args = checked(z.strictObject(tool.args), given, "工具参数不符合要求，未执行任何操作")
   const { userID } = await client.status()
   let published: JsonRecord = {}
   const scope: ToolScope = {
@@ -45,10 +45,3 @@ const shownPage = ({ output, image }: Page) => ({
   output,
   ...(image && { attachments: [{ mime: "image/png", url: image, filename: "网页.png" }] })
 })
-
-function parse({ args }: Tool, given: unknown) {
-  const result = z.strictObject(args).safeParse(given, { error: chinese().localeError })
-  if (result.success) return result.data
-  const issues = result.error.issues.map(({ path, message }) => `${path.join(".")}: ${message}`)
-  throw new Error(`工具参数不符合要求，未执行任何操作：${issues.join("; ")}`)
-}

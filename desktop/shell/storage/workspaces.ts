@@ -4,6 +4,7 @@ import { mkdir, readdir, readFile, realpath, stat } from "node:fs/promises"
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path"
 import { MAX_WORKSPACE_FILES, type WorkspaceFile } from "#common/bridge/quorvel.ts"
 import { write } from "#desktop/shell/log/log.ts"
+import { isInside } from "../files/inside.ts"
 import { ACCOUNTS_FOLDER } from "./account/layout.ts"
 
 const MAX_DEPTH = 5
@@ -20,22 +21,22 @@ export function createManagedWorkspaces(root: string) {
   async function permission() {
     if (basename(dirname(root)) !== ACCOUNTS_FOLDER) return () => true
     const accounts = await realpath(dirname(root))
-    return (target: string) => !isWithin(target, accounts) || isWithin(target, join(accounts, basename(root)))
+    return (target: string) => !isInside(accounts, target) || isInside(join(accounts, basename(root)), target)
   }
 
   async function ensure(id: string) {
     if (!/^[\w-]{1,128}$/.test(id)) throw new Error("Invalid workspace identifier")
     const folder = join(workspaces, id)
     await mkdir(folder, { recursive: true })
-    if (!isWithin(await realpath(folder), await realpath(workspaces))) throw new Error("Invalid workspace directory")
+    if (!isInside(await realpath(workspaces), await realpath(folder))) throw new Error("Invalid workspace directory")
     return folder
   }
 
   async function inspect(folder: string) {
-    if (!isAbsolute(folder) || !isWithin(resolve(folder), workspaces)) return { managed: false }
+    if (!isAbsolute(folder) || !isInside(workspaces, resolve(folder))) return { managed: false }
     const [real, realRoot] = await Promise.allSettled([realpath(folder), realpath(workspaces)])
     const bothExist = real.status === "fulfilled" && realRoot.status === "fulfilled"
-    return { managed: bothExist && isWithin(real.value, realRoot.value) }
+    return { managed: bothExist && isInside(realRoot.value, real.value) }
   }
 
   async function resolveFolder(folder: string) {
@@ -50,7 +51,7 @@ export function createManagedWorkspaces(root: string) {
     if (!isAbsolute(folder) || !path || isAbsolute(path)) throw new Error("Invalid file path")
     const realFolder = await realpath(folder)
     const file = await realpath(resolve(realFolder, path))
-    if (!isWithin(file, realFolder) || !(await permission())(file)) throw new Error("File is outside workspace")
+    if (!isInside(realFolder, file) || !(await permission())(file)) throw new Error("File is outside workspace")
     if (!(await stat(file)).isFile()) throw new Error("Not a file")
     return file
   }
@@ -98,11 +99,6 @@ export function createManagedWorkspaces(root: string) {
   }
 
   return { ensure, inspect, resolveFolder, resolveFile, files, read }
-}
-
-function isWithin(path: string, folder: string) {
-  const way = relative(folder, path)
-  return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way)
 }
 
 /** Files come and go while a folder is read, as those of a compile do. */

@@ -2,7 +2,7 @@
 
 import { isRecord, parseJson } from "#common/json.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
-import { endpoint, tokenURL } from "#desktop/cloud/settings.ts"
+import { accountBase, tokenURL } from "#desktop/cloud/settings.ts"
 import { asSession, expiryOf, type SharedSession } from "./session.ts"
 
 export type SignInService = ReturnType<typeof createSignInService>
@@ -46,8 +46,7 @@ export function createSignInService({ authURL, publicKey, send }: SignInServiceS
     /** Nothing when there is no service to ask. */
     async profileName(userID: string, accessToken: string) {
       if (!authURL || !publicKey) return undefined
-      const base = endpoint(authURL).replace(/\/auth\/v1$/, "")
-      const url = `${base}/rest/v1/profiles?select=name&id=eq.${encodeURIComponent(userID)}`
+      const url = `${accountBase(authURL)}/rest/v1/profiles?select=name&id=eq.${encodeURIComponent(userID)}`
       const headers = { apikey: publicKey, Authorization: `Bearer ${accessToken}` }
       const response = await send(url, { headers }, PROFILE_TIMEOUT_MS)
       const rows = parseJson(await response.text())

@@ -2,7 +2,7 @@
 
 import type { BrowserWindow } from "electron"
 import type { TABS_REQUESTS } from "#common/bridge/tabs.ts"
-import { recordOf, resourceRows, textOf } from "#desktop/cloud/answer.ts"
+import { textOf } from "#desktop/cloud/answer.ts"
 import type { QuorvelClient } from "#desktop/cloud/client.ts"
 import { push } from "#desktop/shell/bridge/push.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
@@ -28,18 +28,12 @@ export function workspaceTabs(started: Promise<DesktopRuntime>) {
     return answer.ok ? { value: answer.value } : undefined
   }
 
-  async function writingDocument(document_id: string) {
-    const answer = await ask((client, userID) => client.ecosystem("writing.document", { document_id }, { userID }))
-    const record = recordOf(answer?.value)
-    return answer && recordOf(record["document"] ?? record)
-  }
+  const writingDocument = async (documentID: string) =>
+    (await ask((client, userID) => client.writingDocument(documentID, { userID })))?.value
 
   async function reviewTitle(projectID: string) {
-    const answer = await ask(async (client, userID) =>
-      resourceRows(await client.ecosystem("orrinford.projects", {}, { userID }), "projects", "items")
-    )
-    const project = answer?.value.map(recordOf).find(({ id }) => id === projectID)
-    return textOf(project?.["name"])
+    const projects = await ask((client, userID) => client.reviewProjects({ userID }))
+    return projects?.value.find(({ id }) => id === projectID)?.name
   }
 
   const selection = createWritingSelection({

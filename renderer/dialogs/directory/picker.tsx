@@ -1,7 +1,8 @@
 // Opens the right picker for a server's directories: the system's dialog, or ours.
 
-import { type Component, onCleanup } from "solid-js"
+import type { Component } from "solid-js"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { createFreshness } from "#renderer/kit/freshness.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type Platform, usePlatform } from "#renderer/platform/platform.ts"
@@ -15,8 +16,7 @@ const directoryPickerKind = (platform: Platform["platform"], server: ServerConne
 /** `load` fetches the dialog that browses the server's file system, which the first screen doesn't need. */
 export function useDirectoryPicker(load = loadDialog) {
   const [platform, dialog, { t }] = [usePlatform(), useDialog(), useLanguage()]
-  let latest = 0
-  onCleanup(() => latest++)
+  const requests = createFreshness()
 
   async function open(input: DirectoryPickerInput) {
     const { server, mode, start, onSelect, ...options } = input
@@ -24,9 +24,9 @@ export function useDirectoryPicker(load = loadDialog) {
     const native = mode !== "file" && directoryPickerKind(platform.platform, server) === "native"
     if (native && platform.openDirectoryPickerDialog) return onSelect(await platform.openDirectoryPickerDialog(options))
 
-    const request = ++latest
+    const isNewest = requests.supersede()
     const Picker = await load()
-    if (request !== latest) return
+    if (!isNewest()) return
     let answered = false
     const answer: typeof onSelect = (result) => {
       if (answered) return

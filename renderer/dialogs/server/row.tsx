@@ -1,6 +1,7 @@
 // How a server is drawn wherever servers are listed.
 
 import { createSignal, type JSX, type ParentProps, Show } from "solid-js"
+import { flag } from "#renderer/kit/part.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { type ServerConnection, serverName } from "#renderer/sync/server/connection.ts"
@@ -33,7 +34,7 @@ export function ServerRow(props: ServerRowProps) {
   const measure = (line: Element) => setCutOff([...line.children].some((text) => text.scrollWidth > text.clientWidth))
 
   return (
-    <div data-component="server-row" data-dimmed={props.dimmed ? "" : undefined}>
+    <div data-component="server-row" data-dimmed={flag(props.dimmed)}>
       <Tooltip
         placement="top-start"
         disabled={!isCutOff() && !props.conn.displayName}

@@ -6,6 +6,7 @@ import { Button } from "#renderer/kit/control/button.tsx"
 import { TextField } from "#renderer/kit/control/field/text-field.tsx"
 import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { LibraryFailure } from "../library/notices.tsx"
 import { ReviewReport } from "./report/report.tsx"
@@ -133,10 +134,7 @@ function Progress(props: { phase: ReviewPhase }) {
       <ol data-slot="steps">
         <For each={STEPS}>
           {(step, index) => (
-            <li
-              aria-current={index() === reached() ? "step" : undefined}
-              data-done={index() < reached() ? "" : undefined}
-            >
+            <li aria-current={index() === reached() ? "step" : undefined} data-done={flag(index() < reached())}>
               <Switch fallback={<span data-slot="dot" />}>
                 <Match when={index() === reached()}>
                   <LoaderV2 />

@@ -1,6 +1,7 @@
 import { type ComponentProps, type JSX, Show, splitProps } from "solid-js"
 import { Icon, type IconSize } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
+import { flag } from "../part.ts"
 import "./button.css"
 
 type ButtonVariant =
@@ -49,7 +50,7 @@ export function Button(props: ButtonProps) {
       data-size={own.size ?? "normal"}
       data-state={own.state}
       data-icon={own.icon}
-      data-responsive-label={own.responsiveLabel ? "" : undefined}
+      data-responsive-label={flag(own.responsiveLabel)}
       {...rest}
     >
       <Show when={own.icon}>{(name) => <Icon name={name()} size={own.size === "compact" ? "small" : "normal"} />}</Show>

@@ -1,5 +1,6 @@
 import { type ComponentProps, createContext, createSignal, splitProps, untrack, useContext } from "solid-js"
 import { isComposing } from "#renderer/kit/keyboard.ts"
+import { flag } from "../part.ts"
 import "./segmented-control.css"
 
 export interface SegmentedControlProps<Value> extends Omit<ComponentProps<"div">, "onChange"> {
@@ -42,12 +43,7 @@ export function SegmentedControlV2<Value>(props: SegmentedControlProps<Value>) {
 
   return (
     <Context.Provider value={{ selected, choose, disabled: () => own.disabled }}>
-      <div
-        role="group"
-        data-component="segmented-control-v2"
-        data-full-width={own.fullWidth ? "" : undefined}
-        {...rest}
-      />
+      <div role="group" data-component="segmented-control-v2" data-full-width={flag(own.fullWidth)} {...rest} />
     </Context.Provider>
   )
 }
@@ -61,7 +57,7 @@ export function SegmentedControlItemV2(props: SegmentedControlItemProps) {
     <button
       type="button"
       data-slot="segmented-control-v2-item"
-      data-pressed={isSelected() ? "" : undefined}
+      data-pressed={flag(isSelected())}
       aria-pressed={isSelected()}
       disabled={own.disabled || group.disabled()}
       {...rest}

@@ -2,6 +2,7 @@ import { type ComponentProps, createSignal, type JSX, Show, splitProps } from "s
 import { characters } from "#renderer/kit/characters.ts"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
+import { flag } from "../part.ts"
 import "./avatar.css"
 
 export interface AvatarProps extends Omit<ComponentProps<"span">, "style" | "children"> {
@@ -25,7 +26,7 @@ export function Avatar(props: AvatarProps) {
     <span
       data-component="avatar"
       data-size={own.size ?? "normal"}
-      data-has-image={image() ? "" : undefined}
+      data-has-image={flag(image())}
       style={{ "--avatar-bg": own.background, "--avatar-fg": own.foreground, ...own.style }}
       {...rest}
     >

@@ -1,4 +1,5 @@
 import { type ComponentProps, For } from "solid-js"
+import { flag } from "../part.ts"
 import "./spinner.css"
 
 /** Pulsing squares in the colour of the text. */
@@ -12,7 +13,7 @@ export const Spinner = (props: ComponentProps<"svg">) => (
           width="3"
           height="3"
           rx="1"
-          data-outer={square.edges > 0 ? "" : undefined}
+          data-outer={flag(square.edges > 0)}
           style={{ "animation-delay": `${(square.column + square.row) * 0.15 - 1.2}s` }}
         />
       )}

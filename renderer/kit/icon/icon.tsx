@@ -1,4 +1,5 @@
 import { type ComponentProps, splitProps } from "solid-js"
+import { flag } from "../part.ts"
 import { type IconName, icons } from "./icons.ts"
 import "./icon.css"
 
@@ -12,7 +13,7 @@ export function Icon(props: GlyphProps & { name: IconName }) {
     <Glyph
       drawing={icons[own.name]}
       data-icon={own.name}
-      data-directional={directional.has(own.name) ? "" : undefined}
+      data-directional={flag(directional.has(own.name))}
       {...rest}
     />
   )

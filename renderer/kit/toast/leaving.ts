@@ -1,6 +1,7 @@
 // The two ways in which a toast goes without a button: its time runs out, or it is swiped away.
 
 import { createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
+import { createPageVisibility } from "../page-visibility.ts"
 import type { ToastOptions } from "./toast.ts"
 
 const defaultDurationMs = 5000
@@ -8,12 +9,9 @@ const swipeThreshold = 45
 
 /** Only time in which the toast can be read counts, and a repeat starts it anew. */
 export function createLifetime(options: () => ToastOptions, onOver: () => void, held: () => boolean) {
-  const [hidden, setHidden] = createSignal(document.hidden)
-  const listeners = new AbortController()
-  document.addEventListener("visibilitychange", () => setHidden(document.hidden), listeners)
-  onCleanup(() => listeners.abort())
+  const isVisible = createPageVisibility()
 
-  const stopped = createMemo(() => held() || hidden())
+  const stopped = createMemo(() => held() || !isVisible())
   createEffect(
     on(options, ({ persistent, duration = defaultDurationMs }) => {
       if (persistent || duration === Infinity) return

@@ -7,6 +7,7 @@ import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { Tag } from "#renderer/kit/display/chip.tsx"
 import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
+import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { ZoomStepper } from "#renderer/review/artifact/zoom.tsx"
 import type { KnowledgeBridge } from "../bridge.ts"
@@ -114,7 +115,7 @@ function Notice(props: { detail: KnowledgeDetailController }) {
   const notice = () => props.detail.state.notice
   const isDone = () => notice() === "sent" || notice() === "copied"
   return (
-    <div role="status" data-slot="notice" data-done={isDone() ? "" : undefined}>
+    <div role="status" data-slot="notice" data-done={flag(isDone())}>
       <Show when={notice()}>
         {(kind) => (
           <>

@@ -1,9 +1,10 @@
 // Opens the settings dialog from anywhere. The dialog stands far above this folder, so it is handed in.
 
 import { useParams } from "@solidjs/router"
-import { type Component, onCleanup, onMount } from "solid-js"
+import { type Component, onMount } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { useDialog } from "#renderer/kit/dialog/stack.tsx"
+import { createFreshness } from "#renderer/kit/freshness.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useCommand } from "../command/command.ts"
 import { useLanguage } from "../language/language.tsx"
@@ -31,14 +32,13 @@ function useSettingsDialog(defaultTab?: SettingsTab) {
   const slot = Slot.useOptional()
   if (!slot) return undefined
   const [dialog, params, { t }] = [useDialog(), useParams(), useLanguage()]
-  let latest = 0
-  onCleanup(() => latest++)
+  const requests = createFreshness()
 
   return async () => {
-    const [request, sessionID] = [++latest, params["id"]]
+    const [isNewest, sessionID] = [requests.supersede(), params["id"]]
     try {
       const { DialogSettings } = await slot.load()
-      if (request === latest) await dialog.show(() => <DialogSettings sessionID={sessionID} defaultTab={defaultTab} />)
+      if (isNewest()) await dialog.show(() => <DialogSettings sessionID={sessionID} defaultTab={defaultTab} />)
     } catch (error) {
       console.error("Could not load the settings dialog", error)
       showToast({ variant: "error", title: t("common.requestFailed") })

@@ -3,12 +3,11 @@
 import { useParams } from "@solidjs/router"
 import { createMemo, createSignal } from "solid-js"
 import type { PermissionReply } from "#common/permission.ts"
-import { showToast } from "#renderer/kit/toast/toast.ts"
-import { useLanguage } from "#renderer/platform/language/language.tsx"
+import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { usePermission } from "#renderer/state/permission/permission.ts"
 import { sessionTreeRequest } from "#renderer/sync/directory/tree.ts"
 import { useSDK } from "#renderer/sync/sdk.ts"
-import { formatServerError, serverErrorStatus } from "#renderer/sync/server/error.ts"
+import { serverErrorStatus } from "#renderer/sync/server/error.ts"
 import { useSync } from "#renderer/sync/sync.ts"
 import { isEditorComposing } from "./handle.ts"
 import { createTodoDock, todoState } from "./todo-dock.ts"
@@ -16,12 +15,12 @@ import { createTodoDock, todoState } from "./todo-dock.ts"
 export type SessionComposerState = ReturnType<typeof createSessionComposerController>
 
 export function createSessionComposerController() {
-  const [params, sdk, sync, permission, { t }] = [
+  const [params, sdk, sync, permission, report] = [
     useParams<{ id?: string }>(),
     useSDK(),
     useSync(),
     usePermission(),
-    useLanguage()
+    useRequestFailure()
   ]
   const [responding, setResponding] = createSignal<string>()
 
@@ -52,7 +51,7 @@ export function createSessionComposerController() {
     } catch (error) {
       // Another window has answered it, or the server has restarted since it asked.
       if (serverErrorStatus(error) === 404) session.dropRequest(sessionID, requestID)
-      else showToast({ variant: "error", title: t("common.requestFailed"), description: formatServerError(error, t) })
+      else report(error)
     } finally {
       setResponding((id) => (id === requestID ? undefined : id))
     }

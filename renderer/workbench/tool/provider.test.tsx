@@ -137,8 +137,8 @@ test("each call is announced once, whatever its card does; old results are not",
 })
 
 test("a browser command waits until the window is visible and the workbench shows its session", async () => {
-  const visibility = vi.spyOn(document, "visibilityState", "get").mockReturnValue("hidden")
-  onTestFinished(() => visibility.mockRestore())
+  const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true)
+  onTestFinished(() => hidden.mockRestore())
   const browser = (id: string) => toolPart(id, "quorvel_browser", {}, { ...RUNNING, metadata: { browser_request: id } })
   const { take, put, setWorkbenchSession } = await open([
     browser("r1"),
@@ -146,7 +146,7 @@ test("a browser command waits until the window is visible and the workbench show
   ])
   await expect.poll(take, slow).toEqual(["progress a"])
 
-  visibility.mockReturnValue("visible")
+  hidden.mockReturnValue(false)
   document.dispatchEvent(new Event("visibilitychange"))
   expect(take()).toEqual(["browser r1"])
 

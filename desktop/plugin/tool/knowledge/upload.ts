@@ -7,7 +7,7 @@ import { withoutAbsent } from "#common/json.ts"
 import { recordOf, recordsOf } from "#desktop/cloud/answer.ts"
 import { QuorvelError } from "#desktop/cloud/error.ts"
 import { messageOf } from "#desktop/cloud/import/failure.ts"
-import { resourceProgress } from "#desktop/cloud/knowledge/upload.ts"
+import { DOCUMENT_NAME, resourceProgress } from "#desktop/cloud/knowledge/upload.ts"
 import { filesToRead, openFile } from "../file.ts"
 import { stepsOf } from "../progress.ts"
 import { tool, toRead, type ToolScope, toWrite } from "../tool.ts"
@@ -15,7 +15,6 @@ import { tool, toRead, type ToolScope, toWrite } from "../tool.ts"
 /** As many as `upload_progress` looks after. */
 const MOST_FILES = 100
 const PATHS = `paths: PDF, DOCX, TXT and MD files, or folders, which stand for all such files in them and in their subfolders. The same file is kept only once. At most ${MOST_FILES} are sent: those in not_submitted need another call. The answer's task_ids tell quorvel_upload_progress which files to look after: none can be read or searched before it is parsed.`
-const NAMES = /\.(pdf|docx|txt|md)$/i
 const WAIT_MS = 30_000
 const PAUSE_MS = 500
 const ENDED = new Set(["SUCCESS", "COMPLETED", "FAILED", "ERROR", "CANCELLED", "UNKNOWN"])
@@ -56,7 +55,7 @@ export const uploadProgress = tool({
 /** One file after another, so that a bad one spoils none of the others. */
 async function send(scope: ToolScope, given: readonly string[], kb_id?: string) {
   const { client, options } = scope
-  const paths = await filesToRead(scope, given, NAMES, { recursive: true })
+  const paths = await filesToRead(scope, given, DOCUMENT_NAME, { recursive: true })
   if (paths.length === 0) throw new Error("文件夹里没有 PDF、DOCX、TXT 或 MD 文件")
   const showStep = stepsOf(scope)
   const items: { name: string; task_id?: string; error?: string }[] = []
@@ -84,7 +83,7 @@ async function send(scope: ToolScope, given: readonly string[], kb_id?: string) 
 const LARGEST_MIB = 100
 
 function refusalOf({ name, size }: File) {
-  if (!NAMES.test(name)) return "只支持 PDF、DOCX、TXT 和 MD 文件"
+  if (!DOCUMENT_NAME.test(name)) return "只支持 PDF、DOCX、TXT 和 MD 文件"
   if (size === 0) return "文件是空的"
   return size > LARGEST_MIB * 1024 * 1024 ? `文件超过 ${LARGEST_MIB} MB` : undefined
 }

@@ -2,7 +2,7 @@
 
 import { type Accessor, createEffect, createMemo, createSignal, untrack } from "solid-js"
 import { pathKey } from "#common/path-key.ts"
-import { showToast } from "#renderer/kit/toast/toast.ts"
+import { useRequestFailure } from "#renderer/dialogs/failure.ts"
 import { base64Encode } from "#renderer/platform/base64.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { tabPrompt } from "#renderer/prompt/state/stored.ts"
@@ -11,7 +11,6 @@ import { projectForDirectory, projectForSession } from "#renderer/state/project/
 import { type SessionTab, tabKey } from "#renderer/state/tabs/tab.ts"
 import { useTabs } from "#renderer/state/tabs/tabs.ts"
 import { serverName } from "#renderer/sync/server/connection.ts"
-import { formatServerError } from "#renderer/sync/server/error.ts"
 import { useGlobal } from "#renderer/sync/server/global.ts"
 import { useServer } from "#renderer/sync/server/list/list.ts"
 import { sessionTitle } from "#renderer/sync/session/title.ts"
@@ -19,6 +18,7 @@ import type { TabPreviewData } from "./preview.tsx"
 
 export function createSessionTab(tab: Accessor<SessionTab>) {
   const [tabs, server, global, { t }] = [useTabs(), useServer(), useGlobal(), useLanguage()]
+  const report = useRequestFailure()
   const [renaming, setRenaming] = createSignal(false)
 
   const bundle = createMemo(() => {
@@ -59,7 +59,7 @@ export function createSessionTab(tab: Accessor<SessionTab>) {
     } catch (error) {
       // A title that somebody else has given meanwhile stays.
       retitle(next, old)
-      showToast({ variant: "error", title: t("common.requestFailed"), description: formatServerError(error, t) })
+      report(error)
     }
     setRenaming(false)
   }

@@ -7,7 +7,7 @@ import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { useServerSync } from "#renderer/sync/mirror/context.tsx"
-import { formatServerError } from "#renderer/sync/server/error.ts"
+import { useRequestFailure } from "../../failure.ts"
 import { useConnecting } from "../connected.ts"
 import { needsKey, type Preset, presetAt } from "../presets.ts"
 import { createCustomProviderModelDiscovery } from "./discovery.ts"
@@ -28,6 +28,7 @@ export type CustomProviderController = ReturnType<typeof createCustomProvider>
 
 export function createCustomProvider(first: Preset | undefined, edited?: EditedProvider) {
   const [platform, sync, { t }] = [usePlatform(), useServerSync(), useLanguage()]
+  const report = useRequestFailure()
   const [connecting, store] = [
     useConnecting(edited !== undefined),
     edited ? useSaveEditedProvider(edited) : useSaveCustomProvider()
@@ -130,8 +131,7 @@ export function createCustomProvider(first: Preset | undefined, edited?: EditedP
     try {
       await connecting(input.name, store(input))
     } catch (error) {
-      console.warn("Could not save the provider", error)
-      showToast({ variant: "error", title: t("common.requestFailed"), description: formatServerError(error, t) })
+      report(error)
     }
     setSaving(false)
   }

@@ -2,6 +2,7 @@
 
 import { createMemo, Show } from "solid-js"
 import { reviewHasContent, reviewReportModel } from "#common/review/report.ts"
+import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { ReviewMarkdown } from "./content.tsx"
 import { ReviewParts } from "./parts.tsx"
@@ -29,7 +30,7 @@ export function ReviewReport(props: ReportProps) {
   )
   return (
     <Show when={isStructured()} fallback={<ReviewMarkdown text={props.markdown} />}>
-      <article data-component="review-report" data-expanded={props.expanded ? "" : undefined} aria-label={props.title}>
+      <article data-component="review-report" data-expanded={flag(props.expanded)} aria-label={props.title}>
         <header>
           <small>{t("quorvel.manuscript.results")}</small>
           <h2>{props.title}</h2>

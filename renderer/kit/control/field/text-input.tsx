@@ -1,5 +1,6 @@
 import { children, type ComponentProps, type JSX, Show, splitProps } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { flag } from "../../part.ts"
 import { IconButton } from "../button.tsx"
 import "./field.css"
 
@@ -32,10 +33,10 @@ export function TextInputV2(props: TextInputProps) {
     <div
       data-component="text-input-v2"
       data-appearance={frame.appearance ?? "base"}
-      data-disabled={rest.disabled ? "" : undefined}
-      data-invalid={frame.invalid ? "" : undefined}
-      data-numeric={frame.numeric ? "" : undefined}
-      data-leading-icon={leadingIcon() ? "" : undefined}
+      data-disabled={flag(rest.disabled)}
+      data-invalid={flag(frame.invalid)}
+      data-numeric={flag(frame.numeric)}
+      data-leading-icon={flag(leadingIcon())}
       classList={{ ...frame.classList, [frame.class ?? ""]: true }}
     >
       {/* A label, so that a click on the icon reaches the input. */}

@@ -1,5 +1,6 @@
 import { createMemo, createSignal, splitProps } from "solid-js"
 import { getFilename } from "#renderer/kit/path.ts"
+import { flag } from "../../part.ts"
 import type * as Choose from "./choose.ts"
 import { Picture, type PictureProps } from "./picture.tsx"
 import "./file-icon.css"
@@ -22,7 +23,7 @@ export function FileIcon(props: FileIconProps) {
 
 /** Icon and name on a file's tab. The icon has its colours while the tab is active or hovered. */
 export const FileVisual = (props: { path: string; active?: boolean; temporary?: boolean }) => (
-  <span data-component="file-visual" data-temporary={props.temporary ? "" : undefined}>
+  <span data-component="file-visual" data-temporary={flag(props.temporary)}>
     <FileIcon node={{ path: props.path, type: "file" }} mono={!props.active} />
     <span data-slot="file-visual-name">{getFilename(props.path)}</span>
   </span>

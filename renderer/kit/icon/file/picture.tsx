@@ -1,4 +1,5 @@
 import { type ComponentProps, type JSX, splitProps } from "solid-js"
+import { flag } from "../../part.ts"
 import "./picture.css"
 
 export interface PictureProps extends Omit<ComponentProps<"span">, "style" | "children"> {
@@ -13,7 +14,7 @@ export function Picture(props: PictureProps & { light: string | undefined; dark:
   return (
     <span
       data-picture={own.dark ?? ""}
-      data-mono={own.mono ? "" : undefined}
+      data-mono={flag(own.mono)}
       aria-hidden="true"
       style={{ "--picture-light": address(own.light), "--picture-dark": address(own.dark), ...own.style }}
       {...rest}

@@ -5,6 +5,7 @@ import { IconButton } from "#renderer/kit/control/button.tsx"
 import { LoaderV2 } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { Translator } from "#renderer/kit/language/texts.ts"
+import { flag } from "#renderer/kit/part.ts"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { tabHref } from "#renderer/state/tabs/tab.ts"
@@ -144,8 +145,8 @@ function RowWithMenu(props: ParentProps<RowProps<"session" | "draft">>) {
     <div
       data-slot="row"
       data-session-row={props.row.key}
-      data-nested={props.row.group.kind === "project" ? "" : undefined}
-      data-context-menu-open={props.hasMenu ? "" : undefined}
+      data-nested={flag(props.row.group.kind === "project")}
+      data-context-menu-open={flag(props.hasMenu)}
       onContextMenu={(event) => openAtPointer(event, props)}
     >
       {props.children}
@@ -194,8 +195,8 @@ function ProjectHeader(props: RowProps<"project">) {
   return (
     <div
       data-slot="row"
-      data-active={isActive() ? "" : undefined}
-      data-context-menu-open={props.hasMenu ? "" : undefined}
+      data-active={flag(isActive())}
+      data-context-menu-open={flag(props.hasMenu)}
       onContextMenu={(event) => directory() === NO_PROJECT || openAtPointer(event, props)}
     >
       <button

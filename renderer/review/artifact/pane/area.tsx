@@ -1,6 +1,7 @@
 import { type JSX, lazy, untrack } from "solid-js"
 import { createElementSize } from "#renderer/kit/element-size.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { flag } from "#renderer/kit/part.ts"
 import type { Preview } from "#renderer/review/artifact/prepare.ts"
 import { SheetsView } from "#renderer/review/artifact/sheet/view.tsx"
 import { File } from "#renderer/review/file/file.tsx"
@@ -56,7 +57,7 @@ function Frame(props: { html: string; pageWidth: number | undefined; scale: numb
   const room = () => size().width - SCROLL_BAR_WIDTH
   const fit = () => (props.pageWidth && room() > 0 ? Math.min(1, room() / (props.pageWidth + PAGE_MARGINS)) : 1)
   return (
-    <div ref={observe} data-slot="frame" data-paged={props.pageWidth ? "" : undefined}>
+    <div ref={observe} data-slot="frame" data-paged={flag(props.pageWidth)}>
       <iframe
         sandbox=""
         title={t("quorvel.artifact.preview")}

@@ -2,6 +2,7 @@ import { createMemo, createSignal, For, Index, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { createElementSize } from "#renderer/kit/element-size.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
+import { flag } from "#renderer/kit/part.ts"
 import { columnName, columnWidths, MAX_COLUMNS, MAX_ROWS, type Sheet } from "./sheet.ts"
 import "./view.css"
 
@@ -92,7 +93,7 @@ function Grid(props: { sheet: Sheet; scale: number }) {
 }
 
 const Cell = (props: { text: string }) => (
-  <td title={props.text} data-figure={/^[-+]?[\d,.]+(e[-+]?\d+|%)?$/i.test(props.text) ? "" : undefined}>
+  <td title={props.text} data-figure={flag(/^[-+]?[\d,.]+(e[-+]?\d+|%)?$/i.test(props.text))}>
     {props.text}
   </td>
 )

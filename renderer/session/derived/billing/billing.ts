@@ -4,6 +4,7 @@ import { createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
 import type { SessionBill } from "#common/cloud/billing.ts"
 import type { Message, Part } from "#common/message.ts"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
+import { createFreshness } from "#renderer/kit/freshness.ts"
 import { usePlatform } from "#renderer/platform/platform.ts"
 import { billingTurns } from "./turns.ts"
 
@@ -26,8 +27,8 @@ function createSessionBilling(props: Props) {
   const { billing } = usePlatform()
   const [report, setReport] = createSignal<SessionBill>()
   const [failed, setFailed] = createSignal(false)
-  /** Grows when answers that are under way belong to another session or account. */
-  let generation = 0
+  /** Voids the answers that belong to another session or account. */
+  const freshness = createFreshness()
   let [isAsking, isDisposed, failures] = [false, false, 0]
   let timer: number | undefined
 
@@ -39,13 +40,13 @@ function createSessionBilling(props: Props) {
   async function refresh(): Promise<void> {
     const { sessionID } = props
     if (isDisposed || isAsking || !sessionID || !billing || document.hidden) return
-    const asked = generation
+    const isFresh = freshness.hold()
     isAsking = true
     const answer = await billing
       .sessionBilling(sessionID, billingTurns(props.messages, props.parts))
       .catch((error: unknown) => console.warn("Could not ask what the session has cost", error))
     isAsking = false
-    if (asked !== generation) return refresh()
+    if (!isFresh()) return refresh()
     failures = answer?.ok ? 0 : Math.min(failures + 1, MOST_DOUBLINGS)
     setReport(answer?.ok ? answer.value : undefined)
     setFailed(!answer?.ok)
@@ -53,7 +54,7 @@ function createSessionBilling(props: Props) {
   }
 
   function startOver() {
-    generation++
+    freshness.invalidate()
     setReport(undefined)
     setFailed(false)
     schedule(SETTLE_MS)
@@ -77,7 +78,6 @@ function createSessionBilling(props: Props) {
     document.addEventListener("visibilitychange", resume)
     onCleanup(() => {
       isDisposed = true
-      generation++
       clearTimeout(timer)
       unsubscribe()
       document.removeEventListener("visibilitychange", resume)

@@ -5,6 +5,7 @@ import { ToolButton } from "#renderer/kit/control/tool-button.tsx"
 import { formatSize } from "#renderer/kit/file-size.ts"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
+import { flag } from "#renderer/kit/part.ts"
 import { getDirectory } from "#renderer/kit/path.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import {
@@ -118,7 +119,7 @@ export function DocumentRow(props: { panel: FilesController; item: SessionDocume
   const title = () => sessionDocumentTitle(t, props.item)
   const open = () => props.panel.openDocument(props.item)
   return (
-    <div data-slot="files-row" data-tall={props.tall ? "" : undefined} style={{ "--depth": 1 }}>
+    <div data-slot="files-row" data-tall={flag(props.tall)} style={{ "--depth": 1 }}>
       <button type="button" data-slot="files-open" tabIndex={-1} title={title()} onClick={open}>
         <span data-slot={props.tall ? "files-thumbnail" : undefined}>
           <SessionDocumentIcon item={props.item} />
@@ -155,7 +156,7 @@ export const Spark = (props: { label?: string }) => (
 function FileRow(props: ParentProps<FileProps & { depth?: number; tall?: boolean }>) {
   const { t, locale } = useLanguage()
   return (
-    <div data-slot="files-row" data-tall={props.tall ? "" : undefined} style={{ "--depth": props.depth }}>
+    <div data-slot="files-row" data-tall={flag(props.tall)} style={{ "--depth": props.depth }}>
       <button
         type="button"
         data-slot="files-open"

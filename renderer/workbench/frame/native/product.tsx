@@ -3,6 +3,7 @@
 import { createEffect, createMemo, on, onCleanup } from "solid-js"
 import type { ProductLocation } from "#common/product.ts"
 import { boundsOf } from "#renderer/kit/element-bounds.ts"
+import { createFreshness } from "#renderer/kit/freshness.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { useShell } from "../../shell/context.ts"
 import { NativeViewport, warnOfView } from "./viewport.tsx"
@@ -27,7 +28,7 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
   let viewport!: HTMLElement
   let frame = 0
   let timer: ReturnType<typeof setTimeout> | undefined
-  let generation = 0
+  const requests = createFreshness()
 
   const stop = native?.subscribe?.((told) => {
     if (told.id !== id()) return
@@ -44,8 +45,7 @@ export function createProductView(id: () => ProductLocation["id"], onClose: () =
   function begin() {
     cancelAnimationFrame(frame)
     clearTimeout(timer)
-    const own = ++generation
-    return () => own === generation
+    return requests.supersede()
   }
 
   function show(path: string) {

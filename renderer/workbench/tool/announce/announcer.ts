@@ -1,8 +1,9 @@
 // Tells the workbench what the calls of the open session do. Their cards can't: only the rows near the view are mounted,
 // and a row is mounted again whenever it scrolls back in.
 
-import { type Accessor, createEffect, createSignal, onCleanup, untrack } from "solid-js"
+import { type Accessor, createEffect, untrack } from "solid-js"
 import type { ToolPart } from "#common/message.ts"
+import { createPageVisibility } from "#renderer/kit/page-visibility.ts"
 import type { ToolProgressEvent } from "#renderer/platform/event/tool.ts"
 import { sendEvent } from "#renderer/platform/event/window.ts"
 import { finishedTool } from "#renderer/session/derived/tool-output.ts"
@@ -129,12 +130,4 @@ function createdDocument(part: ToolPart) {
   if (toolPanel(part.tool, part.state.input) !== "latex") return undefined
   const { workspaceIntent, projectID } = latexToolTarget(part.tool, part.state.input, output)
   return workspaceIntent === "create" ? { module: "latex", id: projectID, title: firstText(title) } : undefined
-}
-
-function createPageVisibility() {
-  const [isVisible, setVisible] = createSignal(document.visibilityState === "visible")
-  const update = () => setVisible(document.visibilityState === "visible")
-  document.addEventListener("visibilitychange", update)
-  onCleanup(() => document.removeEventListener("visibilitychange", update))
-  return isVisible
 }

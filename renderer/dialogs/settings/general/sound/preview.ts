@@ -1,4 +1,5 @@
 import { onCleanup } from "solid-js"
+import { createFreshness } from "#renderer/kit/freshness.ts"
 
 type Stop = () => void
 
@@ -7,12 +8,12 @@ const REST_MS = 100
 
 /** Plays one sound at a time, for as long as the reactive owner lives. */
 export function createSoundPreviewController(player: (id: string) => Promise<Stop | undefined>) {
-  let request = 0
+  const requests = createFreshness()
   let timer: number | undefined
   let stopSound: Stop | undefined
 
   function stop() {
-    request++
+    requests.invalidate()
     clearTimeout(timer)
     stopSound?.()
     stopSound = undefined
@@ -21,10 +22,10 @@ export function createSoundPreviewController(player: (id: string) => Promise<Sto
   function play(id: string | undefined) {
     stop()
     if (!id) return
-    const own = request
+    const isWanted = requests.hold()
     timer = setTimeout(async () => {
       const started = await player(id)
-      if (own === request) stopSound = started
+      if (isWanted()) stopSound = started
       else started?.()
     }, REST_MS)
   }

@@ -1,0 +1,15 @@
+import * as z from "zod/mini"
+import chinese from "zod/v4/locales/zh-CN.js"
+
+/** The value as the schema reads it. Else it fails with the complaint, each issue in Chinese, and the guidance. */
+export function checked<Schema extends z.ZodMiniType>(
+  schema: Schema,
+  value: unknown,
+  complaint: string,
+  guidance?: string
+): z.output<Schema> {
+  const result = z.safeParse(schema, value, { error: chinese().localeError })
+  if (result.success) return result.data
+  const issues = result.error.issues.map(({ path, message }) => `${path.join(".")}: ${message}`).join("; ")
+  throw new Error(`${complaint}：${issues}${guidance ? `。${guidance}` : ""}`)
+}

@@ -1,0 +1,18 @@
+/** What the agent can do in the research browser. */
+export const BROWSER_ACTIONS = [
+  "open",
+  "snapshot",
+  "inspect",
+  "click",
+  "fill",
+  "select",
+  "scroll",
+  "screenshot",
+  "download",
+  "downloads",
+  "wait_verification",
+  "move",
+  "drag"
+] as const
+
+export type BrowserAction = (typeof BROWSER_ACTIONS)[number]

@@ -1,6 +1,12 @@
-/** The title to show. Nothing while it is the server's English placeholder: the caller has a translated one. */
-export const sessionTitle = (title: string | undefined) =>
-  title === undefined || placeholder.test(title) ? undefined : title.trim() || undefined
+/**
+ * The title to show. Nothing while it is the server's English placeholder: the caller has a translated one. What the
+ * server calls "Herons (fork #1)" is "Herons (2)" in every language.
+ */
+export function sessionTitle(title = "") {
+  const [, name = title, fork] = /^(.*) \(fork #(\d+)\)$/s.exec(title) ?? []
+  if (placeholder.test(name)) return undefined
+  return (fork ? `${name} (${Number(fork) + 1})` : name).trim() || undefined
+}
 
 export const placeholderTitle = (session: { parentID?: string | undefined; time: { created: number } }) =>
   `${session.parentID ? "Child session" : "New session"} - ${new Date(session.time.created).toISOString()}`

@@ -91,8 +91,8 @@ test("the tree has folders first, and then the newest", () => {
 })
 
 test("sizes and times", () => {
-  const sizes = [1023, 1536, 1_048_063, 1_048_064, 5 * 1024 ** 3].map(formatSize)
-  expect(sizes).toEqual(["1023 B", "2 KB", "1023 KB", "1.0 MB", "5120.0 MB"])
+  const sizes = [1023, 1536, 10_240, 1_048_063, 1_048_064, 2 * 1024 ** 4].map(formatSize)
+  expect(sizes).toEqual(["1023 B", "1.5 KB", "10 KB", "1023 KB", "1.0 MB", "2048 GB"])
   const times = ["2024-06-01T00:05", "2024-03-05T09:05", "2023-12-31T09:05"].map((time) => Date.parse(time))
   const now = Date.parse("2024-06-01T23:00")
   expect(times.map((time) => formatTime(time, "zht", now))).toEqual(["00:05", "3月5日", "2023/12/31"])

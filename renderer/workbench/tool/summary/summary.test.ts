@@ -1,6 +1,5 @@
 import { expect, test } from "vitest"
 import { summarizeTool } from "./summary.ts"
-import { formatSize } from "./value.ts"
 
 function lines(tool: string, output: unknown) {
   const { fields, items, total, note } = summarizeTool(`quorvel_${tool}`, output, "zh-Hans")
@@ -97,9 +96,4 @@ test.each<[string, string, unknown, unknown[]]>([
   ["what is no JSON", "action", "稍后再试", ["稍后再试"]]
 ])("%s", (_, tool, output, expected) => {
   expect(lines(tool, output)).toEqual(expected)
-})
-
-test("sizes", () => {
-  const sizes = [1023, 10_240, 1024 ** 2, 2 * 1024 ** 4].map((bytes) => formatSize(bytes, "en"))
-  expect(sizes).toEqual(["1023 B", "10 KB", "1.0 MB", "2048 GB"])
 })

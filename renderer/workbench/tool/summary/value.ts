@@ -1,6 +1,7 @@
 // One value of a service's answer, in words for a reader.
 
 import { isRecord } from "#common/json.ts"
+import { formatSize } from "#renderer/kit/file-size.ts"
 import { recordOf } from "#renderer/timeline/tool/call.ts"
 import { counted, type Label, localize, rowOf, shorten } from "../label.ts"
 import { STATUS_LABELS } from "./labels.ts"
@@ -9,19 +10,12 @@ import { STATUS_LABELS } from "./labels.ts"
 export function formatValue(name: string, value: unknown, locale: string) {
   const say = (label: Label) => localize(label, locale)
   if (typeof value === "boolean") return say(value ? ["Yes", "是", "是"] : ["No", "否", "否"])
-  if (typeof value === "number") return /^size$|_(size|bytes)$/.test(name) ? formatSize(value, locale) : String(value)
+  if (typeof value === "number") return /^size$|_(size|bytes)$/.test(name) ? formatSize(value) : String(value)
   if (typeof value === "string") return formatText(name, value.trim(), locale)
   if (Array.isArray(value))
     return say(value.length > 0 ? counted(value.length, ["item", "项", "項"]) : ["None", "无", "無"])
   const fields = Object.keys(recordOf(value)).length
   return fields > 0 ? say(counted(fields, ["field", "项", "項"])) : undefined
-}
-
-export function formatSize(bytes: number, locale: string) {
-  if (bytes < 1024) return `${bytes} ${localize(["B", "字节", "位元組"], locale)}`
-  const [power, unit] = bytes < 1024 ** 2 ? [1, "KB"] : bytes < 1024 ** 3 ? [2, "MB"] : [3, "GB"]
-  const amount = bytes / 1024 ** power
-  return `${amount.toFixed(amount < 10 ? 1 : 0)} ${unit}`
 }
 
 const NAME_FIELDS = ["title", "path", "name", "doc_name", "filename", "file_name", "label", "message", "status"]

@@ -89,6 +89,7 @@ function describeLatexNative(input: JsonRecord): Description {
 
 function files(value: unknown): Words {
   const paths = textsOf(value)
+  if (paths.length === 1 && /^\.[\\/]?$/.test(paths[0]!)) return ["the project folder", "项目文件夹", "專案資料夾"]
   if (paths.length < 2) return fileName(paths[0])
   const [first, count] = [getFilenameTruncated(paths[0], 32), paths.length]
   return [`${first} +${count - 1}`, `${first} 等 ${count} 个文件`, `${first} 等 ${count} 個檔案`]

@@ -25,6 +25,7 @@ test.each<[string, JsonRecord, string | undefined]>([
   ["public_download", { path: "C:\\文献\\甲.pdf", format: "markdown" }, "下载基础库 PDF：甲.pdf，Markdown，传输额度"],
   ["read_spreadsheet", { sheet: "𠮷".repeat(30) }, `读取表格，${"𠮷".repeat(23)}…`],
   ["upload", { paths: ["/a/one.docx", 7, "b", "c"] }, "上传文件到Quorvel：one.docx 等 3 个文件"],
+  ["upload", { paths: ["."] }, "上传文件到Quorvel：项目文件夹"],
   ["latex_create", { title: "绿地" }, "新建 LaTeX 项目：绿地"],
   ["latex_edit", edit("find_latex_text", "find_latex_text"), "搜索 LaTeX：绿地，2 个操作"],
   ["latex_edit", edit("find_latex_text", "read_latex_file"), "读取 LaTeX：main.tex，2 个操作"],

@@ -1,0 +1,33 @@
+import { expect, test } from "vitest"
+import { openDesk } from "#test/desk.ts"
+import { expectQuiet } from "#test/quiet.ts"
+import { startProvider } from "#test/stand-in/provider.ts"
+import { changeThreeFiles, commentOnLine, lookAtResults, openThesis, undoAndRedo } from "./folder.ts"
+
+test("a new user connects a model, lets the agent work in the folder of her thesis, and looks at what a script made", async () => {
+  await using desk = await openDesk({ config: null, signedOut: true })
+  await desk.page.getByRole("button", { name: "开始使用" }).dblclick()
+  await desk.editor.waitFor()
+  await desk.reconnect()
+
+  const { page } = desk
+  const { origin } = await startProvider(desk.model.url)
+  const field = (label: string) => page.getByLabel(label, { exact: true })
+  await desk.send("你好")
+  await page.getByRole("button", { name: "自定义服务商" }).click()
+  await field("显示名称").fill("校内模型")
+  await field("服务商 ID").fill("campus")
+  await field("接口地址").fill(`${origin}/v1`)
+  await field("API 密钥").fill("wrong")
+  await page.keyboard.press("Enter")
+  await page.getByText("密钥无效").first().waitFor()
+  await field("API 密钥").fill("k")
+  await page.keyboard.press("Enter")
+  await page.getByText("找到 1 个模型").waitFor()
+  await page.getByRole("button", { name: "保存" }).click()
+  await page.getByRole("dialog").waitFor({ state: "detached" })
+  expect(await desk.editor.innerText()).toBe("你好")
+
+  for (const step of [openThesis, changeThreeFiles, commentOnLine, undoAndRedo, lookAtResults]) await step(desk)
+  await expectQuiet(desk)
+})

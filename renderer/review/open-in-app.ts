@@ -1,6 +1,7 @@
 // Opens a project's folder in the file manager or in an installed program, and remembers which was chosen.
 
 import { type Accessor, createSignal } from "solid-js"
+import { writeClipboard } from "#renderer/kit/clipboard.ts"
 import type { AppIconName } from "#renderer/kit/icon/app-icon.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -62,7 +63,7 @@ export function useOpenInApp(directory: Accessor<string>) {
   void findInstalled()
 
   function report(error: unknown) {
-    console.warn("Could not open or copy the folder", error)
+    console.warn("Could not open the folder", error)
     showToast({ variant: "error", title: t("common.requestFailed") })
   }
 
@@ -76,12 +77,10 @@ export function useOpenInApp(directory: Accessor<string>) {
   async function copyPath() {
     const path = directory()
     if (!path) return
-    try {
-      await navigator.clipboard.writeText(path)
+    const isCopied = await writeClipboard(path)
+    if (isCopied)
       showToast({ variant: "success", icon: "circle-check", title: t("ui.textField.copied"), description: path })
-    } catch (error) {
-      report(error)
-    }
+    else showToast({ variant: "error", title: t("common.requestFailed") })
   }
 
   return {

@@ -1,7 +1,7 @@
 // What stands in the place of a list, or above it.
 
-import { type JSX, type ParentProps, Show } from "solid-js"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import type { JSX, ParentProps } from "solid-js"
+import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -24,12 +24,10 @@ export const LibraryEmpty = (props: ParentProps<{ icon: IconName; action?: JSX.E
 )
 
 export function LibraryLoading(props: ParentProps) {
-  const [{ t }, lasts] = [useLanguage(), createDelayedPending(() => true)]
+  const { t } = useLanguage()
   return (
     <div data-component="library-empty">
-      <Show when={lasts()}>
-        <LoadingStatusV2>{props.children ?? t("common.loading")}</LoadingStatusV2>
-      </Show>
+      <DelayedLoadingStatus>{props.children ?? t("common.loading")}</DelayedLoadingStatus>
     </div>
   )
 }

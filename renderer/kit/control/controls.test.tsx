@@ -42,6 +42,8 @@ test("clearing a field keeps the focus in it, and copies nothing", async () => {
 })
 
 test("a field says that it has copied only when it has", async () => {
+  const command = vi.spyOn(document, "execCommand").mockReturnValue(false)
+  onTestFinished(() => command.mockRestore())
   const write = vi
     .spyOn(navigator.clipboard, "writeText")
     .mockRejectedValueOnce(new Error("denied"))

@@ -1,4 +1,13 @@
-import { type ComponentProps, createEffect, createMemo, createSignal, onCleanup, splitProps } from "solid-js"
+import {
+  type ComponentProps,
+  createEffect,
+  createMemo,
+  createSignal,
+  onCleanup,
+  type ParentProps,
+  Show,
+  splitProps
+} from "solid-js"
 import "./loader.css"
 
 export const LoaderV2 = (props: ComponentProps<"svg">) => (
@@ -16,6 +25,16 @@ export function LoadingStatusV2(props: ComponentProps<"div">) {
       <LoaderV2 width={14} height={14} />
       <span data-slot="loading-status-label">{own.children}</span>
     </div>
+  )
+}
+
+/** For what stands there only while something loads: a short wait shows nothing. */
+export function DelayedLoadingStatus(props: ParentProps) {
+  const hasLasted = createDelayedPending(() => true)
+  return (
+    <Show when={hasLasted()}>
+      <LoadingStatusV2>{props.children}</LoadingStatusV2>
+    </Show>
   )
 }
 

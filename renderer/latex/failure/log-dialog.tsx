@@ -1,10 +1,10 @@
 import { createComputed, createMemo, createSignal, Match, on, Show, Switch } from "solid-js"
+import { writeClipboard } from "#renderer/kit/clipboard.ts"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { ControlledDialogV2 } from "#renderer/kit/dialog/controlled.tsx"
-import { LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
-import { failed } from "#renderer/platform/failed.ts"
 import type { LatexLogState } from "../compile/job.ts"
 import "./log-dialog.css"
 
@@ -65,7 +65,7 @@ export function LogStatus(props: LogStatusProps) {
     <Switch>
       <Match when={props.state === "loading"}>
         <div data-component="latex-log-status">
-          <LoadingStatusV2>{t("quorvel.compile.loading")}</LoadingStatusV2>
+          <DelayedLoadingStatus>{t("quorvel.compile.loading")}</DelayedLoadingStatus>
         </div>
       </Match>
       <Match when={props.state === "failed" || (props.state === "idle" && props.onRetry)}>
@@ -89,7 +89,7 @@ function createLogCopy(props: { open: boolean; log: string }) {
   async function copy() {
     const isCurrent = freshness.supersede()
     setCopying(undefined)
-    const isCopied = await navigator.clipboard.writeText(props.log).then(() => true, failed("copy a compile log"))
+    const isCopied = await writeClipboard(props.log)
     if (isCurrent()) setCopying(isCopied ? "copied" : "failed")
   }
 

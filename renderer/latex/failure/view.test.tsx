@@ -55,6 +55,8 @@ test("an unconfirmed job offers its log but no repair, and the log closes with i
   await button("重试").click()
   expect(retryLog).toHaveBeenCalledOnce()
 
+  const command = vi.spyOn(document, "execCommand").mockReturnValue(false)
+  onTestFinished(() => command.mockRestore())
   const write = vi
     .spyOn(navigator.clipboard, "writeText")
     .mockRejectedValueOnce(new Error("denied"))

@@ -96,6 +96,7 @@ test("growing code only gains spans, and its one button copies exactly the code"
   await expect.poll(() => view.all('[data-markdown-complete="true"]')).toHaveLength(1)
   expect(kept.filter((node) => !node.isConnected)).toEqual([])
 
+  vi.spyOn(document, "execCommand").mockReturnValue(false)
   const write = vi.spyOn(navigator.clipboard, "writeText").mockResolvedValue()
   await page.getByRole("button", { name: "复制" }).click()
   expect(write.mock.calls).toEqual([[lines.join("\n")]])

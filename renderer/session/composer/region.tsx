@@ -2,7 +2,7 @@
 
 import { type JSX, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { flag } from "#renderer/kit/part.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { SessionComposerRegionController } from "#renderer/prompt/composer/region.ts"
@@ -107,13 +107,10 @@ const TodoBand = (props: Props) => (
 
 function Placeholder(props: Props) {
   const { t } = useLanguage()
-  const isSlow = createDelayedPending(() => true)
   return (
     <div data-component="session-prompt-placeholder" aria-busy="true">
       <Show when={props.controller.handoffPrompt()}>{(text) => <p>{text()}</p>}</Show>
-      <Show when={isSlow()}>
-        <LoadingStatusV2>{t("prompt.loading")}</LoadingStatusV2>
-      </Show>
+      <DelayedLoadingStatus>{t("prompt.loading")}</DelayedLoadingStatus>
     </div>
   )
 }

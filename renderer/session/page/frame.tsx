@@ -1,5 +1,5 @@
-import { type ParentProps, Show } from "solid-js"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import type { ParentProps } from "solid-js"
+import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import "./frame.css"
 
@@ -8,12 +8,10 @@ export const SessionPanelFrame = (props: ParentProps) => <div data-component="se
 
 /** Keeps the place of the messages, and says so only when they take long. */
 export function SessionLoading() {
-  const [isSlow, { t }] = [createDelayedPending(() => true), useLanguage()]
+  const { t } = useLanguage()
   return (
     <SessionNotice>
-      <Show when={isSlow()}>
-        <LoadingStatusV2>{t("session.page.loading")}</LoadingStatusV2>
-      </Show>
+      <DelayedLoadingStatus>{t("session.page.loading")}</DelayedLoadingStatus>
     </SessionNotice>
   )
 }

@@ -1,7 +1,7 @@
 // What stands in the side panel in place of its content.
 
 import { ErrorBoundary, type ParentProps, Show } from "solid-js"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import { SessionFilePanelV2Empty } from "#renderer/review/panel/shell.tsx"
@@ -10,13 +10,11 @@ import { FailureLine } from "../page/failure.tsx"
 export const Note = (props: ParentProps) => <div data-slot="side-panel-note">{props.children}</div>
 
 export function Loading() {
-  const [isSlow, { t }] = [createDelayedPending(() => true), useLanguage()]
+  const { t } = useLanguage()
   return (
-    <Show when={isSlow()}>
-      <Note>
-        <LoadingStatusV2>{t("common.loading")}</LoadingStatusV2>
-      </Note>
-    </Show>
+    <Note>
+      <DelayedLoadingStatus>{t("common.loading")}</DelayedLoadingStatus>
+    </Note>
   )
 }
 

@@ -1,5 +1,6 @@
 // Public links of sessions.
 
+import { writeClipboard } from "#renderer/kit/clipboard.ts"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -32,7 +33,7 @@ export function useSessionSharing() {
     const existing = linkOf(sessionID)
     const link = existing ?? (await service?.publish(sessionID).catch(warn))
     if (!link) return tell("share", "failed")
-    if (!(await copy(link)))
+    if (!(await writeClipboard(link)))
       return void showToast({ variant: "error", title: t("toast.session.share.copyFailed.title") })
     if (!existing) return tell("share", "success")
     const description = t("toast.session.share.success.description")
@@ -45,18 +46,6 @@ export function useSessionSharing() {
   }
 
   return { enabled: () => service !== undefined && sync().data.config.share !== "disabled", linkOf, share, unshare }
-}
-
-/** The copy command goes first: it also works in a page served without encryption, which has no clipboard. */
-async function copy(text: string) {
-  const focused = document.activeElement
-  const field = Object.assign(document.createElement("textarea"), { value: text, readOnly: true })
-  field.style.cssText = "position: fixed; opacity: 0; pointer-events: none"
-  document.body.appendChild(field).select()
-  const isCopied = document.execCommand("copy")
-  field.remove()
-  if (focused instanceof HTMLElement) focused.focus({ preventScroll: true })
-  return isCopied || (isSecureContext && navigator.clipboard.writeText(text).then(() => true, warn))
 }
 
 const warn = (error: unknown) => void console.warn("Sharing failed", error)

@@ -1,7 +1,7 @@
 import { type ParentProps, Show } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
 import { Card, CardTitle } from "#renderer/kit/display/card.tsx"
-import { createDelayedPending, LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { Icon } from "#renderer/kit/icon/icon.tsx"
 import type { IconName } from "#renderer/kit/icon/icons.ts"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
@@ -52,12 +52,9 @@ export const Empty = (props: ParentProps<{ icon: IconName }>) => (
 
 export function Loading() {
   const { t } = useI18n()
-  const hasLasted = createDelayedPending(() => true)
   return (
-    <Show when={hasLasted()}>
-      <div data-slot="files-empty">
-        <LoadingStatusV2>{t("quorvel.workspace.loading")}</LoadingStatusV2>
-      </div>
-    </Show>
+    <div data-slot="files-empty">
+      <DelayedLoadingStatus>{t("quorvel.workspace.loading")}</DelayedLoadingStatus>
+    </div>
   )
 }

@@ -1,6 +1,6 @@
 import { createComputed, type JSX, Show, untrack } from "solid-js"
 import { Button } from "#renderer/kit/control/button.tsx"
-import { LoadingStatusV2 } from "#renderer/kit/display/loader.tsx"
+import { DelayedLoadingStatus } from "#renderer/kit/display/loader.tsx"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { IntegrationMethod } from "#renderer/sync/server/api/records.ts"
 import { ProblemCard, ProviderForm } from "../form.tsx"
@@ -40,7 +40,7 @@ export function ProviderConnection(props: {
   function draw(step: Step): JSX.Element {
     switch (step.name) {
       case "pending":
-        return <LoadingStatusV2>{t("provider.connect.status.inProgress")}</LoadingStatusV2>
+        return <DelayedLoadingStatus>{t("provider.connect.status.inProgress")}</DelayedLoadingStatus>
       case "methods":
         return (
           <Choices

@@ -1,7 +1,8 @@
 import { TextField as Base } from "@kobalte/core/text-field"
-import { type ComponentProps, createSignal, type JSX, onCleanup, Show, splitProps } from "solid-js"
+import { type ComponentProps, type JSX, Show, splitProps } from "solid-js"
 import { useI18n } from "#renderer/kit/language/i18n.tsx"
 import { Tooltip } from "#renderer/kit/popup/tooltip.tsx"
+import { createCopy } from "../../clipboard.ts"
 import { IconButton } from "../button.tsx"
 import "./field.css"
 
@@ -76,25 +77,4 @@ export function TextField(props: TextFieldProps) {
       <Base.ErrorMessage data-slot="input-error">{own.error}</Base.ErrorMessage>
     </Base>
   )
-}
-
-const COPIED_MS = 2000
-
-function createCopy() {
-  const [copied, setCopied] = createSignal(false)
-  let timer: number | undefined
-  onCleanup(() => clearTimeout(timer))
-
-  async function copy(text: string) {
-    try {
-      await navigator.clipboard.writeText(text)
-    } catch (error) {
-      return console.warn("Could not write to the clipboard", error)
-    }
-    setCopied(true)
-    clearTimeout(timer)
-    timer = window.setTimeout(() => setCopied(false), COPIED_MS)
-  }
-
-  return { copied, copy }
 }

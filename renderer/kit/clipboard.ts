@@ -1,3 +1,23 @@
+import { createSignal, onCleanup } from "solid-js"
+
+const COPIED_MS = 2000
+
+/** For a control that says for a while that it has copied, and only when it has. */
+export function createCopy() {
+  const [copied, setCopied] = createSignal(false)
+  let timer: number | undefined
+  onCleanup(() => clearTimeout(timer))
+
+  async function copy(text: string) {
+    if (!text || !(await writeClipboard(text))) return
+    setCopied(true)
+    clearTimeout(timer)
+    timer = window.setTimeout(() => setCopied(false), COPIED_MS)
+  }
+
+  return { copied, copy }
+}
+
 /** Answers whether the text has reached the clipboard. */
 export async function writeClipboard(text: string) {
   if (copyThroughField(text)) return true

@@ -55,6 +55,8 @@ where $p_i$ is the share of species $i$ in all individuals.
 \end{document}
 `
 
+const PASSAGE = PAPER.slice(PAPER.indexOf("\\cite{"), PAPER.indexOf("\n\\end{equation}"))
+
 const REFERENCES = `% Invented for this demo
 @article{wang2020,
   author = {Wang, Ruoshui and Chen, Yiming},
@@ -134,8 +136,8 @@ export default {
       replies: [
         () => ["I compare the paper with its references.", ...reads("paper.tex", "references.bib")],
         () => [
-          edits("paper.tex", String.raw`H = \sum_{i=1}^{S} p_i \ln p_i`, String.raw`H = -\sum_{i=1}^{S} p_i \ln p_i`),
-          edits("paper.tex", String.raw`\cite{wang2021}`, String.raw`\cite{wang2020}`)
+          // One edit, so that its card shows the two lines in their order.
+          edits("paper.tex", PASSAGE, PASSAGE.replace("wang2021", "wang2020").replace("H = ", "H = -"))
         ],
         () => [
           "Two corrections:\n\n1. The Shannon index lacked its minus sign: $H = -\\sum_{i=1}^{S} p_i \\ln p_i$.\n2. There is no `wang2021` in your references; the text means `wang2020`.\n\n`li2023` is listed but never cited. Whether to use it is up to you."

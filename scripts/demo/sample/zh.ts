@@ -55,6 +55,8 @@ const PAPER = String.raw`\documentclass{ctexart}
 \end{document}
 `
 
+const PASSAGE = PAPER.slice(PAPER.indexOf("\\cite{"), PAPER.indexOf("\n\\end{equation}"))
+
 const REFERENCES = `% 演示用的文献，均为虚构
 @article{wang2020,
   author = {王若水 and 陈一鸣},
@@ -133,8 +135,8 @@ export default {
       replies: [
         () => ["我把稿件和文献表对照着看。", ...reads("论文.tex", "参考文献.bib")],
         () => [
-          edits("论文.tex", String.raw`H = \sum_{i=1}^{S} p_i \ln p_i`, String.raw`H = -\sum_{i=1}^{S} p_i \ln p_i`),
-          edits("论文.tex", String.raw`\cite{wang2021}`, String.raw`\cite{wang2020}`)
+          // One edit, so that its card shows the two lines in their order.
+          edits("论文.tex", PASSAGE, PASSAGE.replace("wang2021", "wang2020").replace("H = ", "H = -"))
         ],
         () => [
           "改了两处：\n\n1. 香农指数少了负号，应为 $H = -\\sum_{i=1}^{S} p_i \\ln p_i$。\n2. 文献表里没有 `wang2021`，正文引用的应是 `wang2020`。\n\n另外，`li2023` 在文献表里，但正文没有引用。要不要用，由你决定。"

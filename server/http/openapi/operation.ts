@@ -11,6 +11,9 @@ interface Answer {
 
 export interface Operation {
   operationId: string
+  tags?: string[]
+  summary?: string
+  description?: string
   parameters?: Array<{ name: string; in: string; required?: boolean; schema?: JsonSchema }>
   requestBody?: { required?: boolean; content: Content }
   responses: Record<string, Answer>

@@ -86,7 +86,7 @@ async function paper() {
   const projectID = (projects.ok && projects.value[0]?.id) || ""
   const files = await ask(page, "quorvel.latex.files", projectID)
   const { path, version } = (files.ok && files.value.find(({ name }) => name.endsWith(".tex"))) || {}
-  const before = [...PAPER.slice(0, PAPER.indexOf(WRONG))].length
+  const before = PAPER.indexOf(WRONG)
   const change = { path, expected_version: version, start: before, end: before + WRONG.length }
   const operation = { ...change, old_text: WRONG, new_text: WRONG.replace("=", "= -"), rationale: "香农指数缺少负号" }
   model.say(

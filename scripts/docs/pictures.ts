@@ -64,7 +64,9 @@ async function conversation() {
 
 /** A paper beside its PDF, with a change that the agent proposes. */
 async function paper() {
-  await using desk = await openDesk({ files: zh.files, switches: sharpScreen })
+  const settings = { provider: { scripted: { models: { m1: { name: zh.modelName } } } } }
+  const files = { "kestrune.json": JSON.stringify(settings) }
+  await using desk = await openDesk({ files, switches: sharpScreen })
   const { app, page, model } = desk
   model.title = "检查稿件的公式"
   model.say("好，先建一个 LaTeX 项目。写好之后，我可以帮你检查。")
@@ -84,8 +86,8 @@ async function paper() {
 
   const projects = await ask(page, "quorvel.latex.projects", { offset: 0, limit: 1 })
   const projectID = (projects.ok && projects.value[0]?.id) || ""
-  const files = await ask(page, "quorvel.latex.files", projectID)
-  const { path, version } = (files.ok && files.value.find(({ name }) => name.endsWith(".tex"))) || {}
+  const sources = await ask(page, "quorvel.latex.files", projectID)
+  const { path, version } = (sources.ok && sources.value.find(({ name }) => name.endsWith(".tex"))) || {}
   const before = PAPER.indexOf(WRONG)
   const change = { path, expected_version: version, start: before, end: before + WRONG.length }
   const operation = { ...change, old_text: WRONG, new_text: WRONG.replace("=", "= -"), rationale: "香农指数缺少负号" }
@@ -98,7 +100,7 @@ async function paper() {
   )
   await send(page, "公式对吗？")
   await page.getByText("由你决定是否接受").waitFor()
-  await page.getByRole("button", { name: "接受" }).first().waitFor()
+  for (const name of ["收起侧栏", "收起目录", "下一条建议"]) await page.getByRole("button", { name }).first().click()
   await take(app, "latex")
 }
 

@@ -7,7 +7,7 @@ import { ecosystem } from "../capability/call.ts"
 import { request } from "../request/request.ts"
 import { signedInUser } from "../session/guard.ts"
 import type { Cloud } from "../settings.ts"
-import { latestLatexJob, latexPdf } from "./pdf.ts"
+import { latestLatexJob, latexPdf, newestSuccess } from "./pdf.ts"
 import { projectRoute } from "./project.ts"
 
 const COMPILE_TIMEOUT_MS = 60_000
@@ -34,10 +34,10 @@ export async function updateLatexEngine(cloud: Cloud, projectID: string, engine:
   return request(cloud, "PATCH", projectRoute(projectID), { payload: { engine }, userID })
 }
 
-/** The newest PDF, and the job that made it. */
+/** The newest PDF, and the job that made it. Nothing before the first successful compile. */
 export async function latexPreview(cloud: Cloud, projectID: string) {
-  const job = await newestJob(cloud, projectID, await signedInUser(cloud))
-  return { response: await latexPdf(cloud, [job]), jobID: textOf(job["id"]) }
+  const job = newestSuccess(await statusOf(cloud, projectID, await signedInUser(cloud)))
+  return job && { response: await latexPdf(cloud, [job]), jobID: textOf(job["id"]) }
 }
 
 /** From a place in the PDF to its line. */
@@ -62,12 +62,12 @@ export async function latexSynctexView(cloud: Cloud, projectID: string, source: 
 
 async function lookUp(cloud: Cloud, projectID: string, jobID: string | undefined, action: string, payload: object) {
   const userID = await signedInUser(cloud)
-  const route = jobRoute(projectID, jobID ?? (await newestJob(cloud, projectID, userID))["id"])
+  const route = jobRoute(projectID, jobID ?? latestLatexJob(await statusOf(cloud, projectID, userID))["id"])
   return recordOf(await request(cloud, "POST", `${route}/${action}`, { payload, userID, timeoutMs: LOOKUP_TIMEOUT_MS }))
 }
 
-const newestJob = async (cloud: Cloud, projectID: string, userID: string) =>
-  latestLatexJob(await ecosystem(cloud, "latex.status", { project_id: projectID }, { userID }))
+const statusOf = (cloud: Cloud, projectID: string, userID: string) =>
+  ecosystem(cloud, "latex.status", { project_id: projectID }, { userID })
 
 function jobRoute(projectID: string, jobID: unknown) {
   if (!isUUID(projectID) || typeof jobID !== "string" || !/^[\w-]{1,80}$/.test(jobID)) throw new Error("编译任务无效")

@@ -9,11 +9,18 @@ import type { Cloud } from "../settings.ts"
 const TIMEOUT_MS = 120_000
 
 /** The successful job that finished last; of two at one moment, the one listed first. */
+export function newestSuccess(status: unknown) {
+  const successes = recordsOf(status).filter((job) => job["status"] === "success" && textOf(job["pdf_url"]))
+  return successes.reduce<JsonRecord | undefined>(
+    (best, job) => (best && finishOf(job) <= finishOf(best) ? best : job),
+    undefined
+  )
+}
+
 export function latestLatexJob(status: unknown) {
-  const jobs = recordsOf(status)
-  const successes = jobs.filter((job) => job["status"] === "success" && textOf(job["pdf_url"]))
-  if (successes.length > 0) return successes.reduce((best, job) => (finishOf(job) > finishOf(best) ? job : best))
-  const isRunning = jobs.some((job) => job["status"] === "compiling" || job["status"] === "queued")
+  const job = newestSuccess(status)
+  if (job) return job
+  const isRunning = recordsOf(status).some((job) => job["status"] === "compiling" || job["status"] === "queued")
   throw new Error(isRunning ? "编译尚未完成，请稍后用编译状态确认后再导出" : "该项目还没有成功编译的 PDF，请先编译")
 }
 

@@ -26,6 +26,8 @@ export const FAILURES = {
   noTool: (tool: string) => `这份文档需要 ${tool}，但这台电脑上没有找到。请安装 ${tool} 后重新编译。`,
   noMainFile: (path: string) => `主文件 ${path} 不存在。请从回收站恢复它，或把另一个 .tex 文件设为主文件。`,
   mainFileName: (path: string) => `主文件的名称不能包含 $ \` % ~ ^，请重命名：${path}`,
+  nameWithBlank: (name: string) =>
+    `BibTeX 不能读取名称中有空格的文件：${name}。请重命名它，并同时修改 \\include 或 \\bibliography 中的名称。`,
   noConverter: "无法转换 EPS 图片。请安装 Ghostscript，或把图片转为 PDF 后再插入。",
   postScript: (path: string) => `pdfLaTeX 在这里不能插入 EPS 图片：${path}。请把它转为 PDF，或改用 XeLaTeX。`,
   noPages: "文档没有任何内容，因此没有生成 PDF。",

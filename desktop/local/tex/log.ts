@@ -57,6 +57,12 @@ export const bibtexErrors = (output: string): LoggedError[] =>
     .slice(0, MAX_ERRORS)
     .map(([, message = "", line, file = ""]) => ({ file, line: Number(line), message }))
 
+/** The file that BibTeX stumbled over. It breaks the line at the blank. */
+export function nameWithBlank(output: string) {
+  const [, start, end] = /^White space.+\r?\n : \\(?:@input|bibdata)\{(.+)\r?\n : +(.+?)(?:\.aux)?\}/m.exec(output) ?? []
+  return start && `${start} ${end}`
+}
+
 /** TeX looks ahead for an optional argument, so it reports a missing package at whatever comes next. */
 export function lineOfRequest({ line, message }: { line: number; message: string }, source: () => string) {
   const name = /^LaTeX Error: File `(.+)\.(?:sty|cls)' not found/.exec(message)?.[1]

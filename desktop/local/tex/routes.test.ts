@@ -49,6 +49,7 @@ texTest("tells each error at its line, and keeps the last PDF through any number
   const project = await texProject(local, {
     "main.tex": article("\\input{章/一}"),
     "章/一.tex": "Fine.",
+    "章/第 二 章.tex": "Fine.",
     "a.eps": "%!PS\n%%BoundingBox: 0 0 9 9\n"
   })
   const good = await project.compile()
@@ -60,6 +61,7 @@ texTest("tells each error at its line, and keeps the last PDF through any number
     [article(""), /没有生成 PDF/],
     [article("\\includegraphics{a.eps}", "\\usepackage{graphicx}"), /不能插入 EPS 图片：a\.eps/],
     [article(CITING), /couldn't open database file refs\.bib/],
+    [article(`\\include{章/第 二 章}${CITING}`), /有空格的文件：章\/第 二 章。/],
     ["\\documentclass{article}\\begin{document}x", /no legal \\end found/],
     [article("\\input{章/一}"), [{ file: "章/一.tex", line: 2, message: "Undefined control sequence \\foo" }]]
   ]

@@ -119,6 +119,7 @@ export function latexOperations(started: Promise<LatexRuntime>, dialog: SaveDial
     "quorvel.latex.pdf": async (caller, id) => {
       const answer = await pdf(caller, id)
       if (!answer.ok) return answer
+      if (!answer.value) return failure("unavailable")
       const { bytes, jobID } = answer.value
       return { ok: true, value: bytes, ...(jobID && { job: jobID }) }
     },

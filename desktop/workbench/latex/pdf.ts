@@ -5,8 +5,11 @@ import { bytesOf } from "#desktop/cloud/request/stream.ts"
 
 const MAX_BYTES = 32 * 1024 * 1024
 
+/** Nothing for a project that was never compiled. */
 export async function compiledPdf(client: QuorvelClient, projectID: string) {
-  const { response, jobID } = await client.latexPreview(projectID)
+  const preview = await client.latexPreview(projectID)
+  if (!preview) return undefined
+  const { response, jobID } = preview
   if (!response.body) throw new Error("Invalid PDF response")
 
   const pdf = await bytesOf(response, MAX_BYTES, "PDF preview exceeds limit")

@@ -115,6 +115,8 @@ function createTree(props: TreeProps) {
   createComputed(() => reveal(props.expandedIds))
   createComputed(() => props.selectedId !== undefined && reveal(ancestorIds(props.nodes, props.selectedId)))
 
+  createComputed(() => setFocusedId(props.selectedId))
+
   // One row is always in the tab order, also after the focused one was deleted or folded away.
   const holder = () => {
     const ids = rows().map((row) => row.node.id)

@@ -42,8 +42,7 @@ export function createCanvas(props: CanvasProps) {
   const canEdit = () => controller.editable() && !isLocked()
   const showsOpenText = () => state.version > 0 && !state.loading && !state.asset && !review.preview()
   const canLocate = () => !isInReview() && !state.loading && !state.composing
-  const canRequestFix = () =>
-    controller.writable() && !isLocked() && canLocate() && props.active && props.sessionID !== undefined
+  const canRequestFix = () => controller.writable() && !isLocked() && canLocate() && props.active
 
   function edit(text: string) {
     if (!canEdit()) return

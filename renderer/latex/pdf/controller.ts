@@ -44,10 +44,9 @@ export function createPdfView(props: LatexPdfViewProps) {
     column.keepInPlace(event, () => setZoom(Math.min(Math.max(wanted, ZOOM.least), ZOOM.most)))
   }
 
-  function searchSource(event: MouseEvent) {
-    const point = column.pointAt(event)
+  function searchSource(point: PdfPoint | undefined) {
     if (!point || !props.onReverseSearch) return
-    // The double click has selected a word.
+    // A double click has selected a word.
     getSelection()?.removeAllRanges()
     props.onReverseSearch(point, shown()?.job)
   }

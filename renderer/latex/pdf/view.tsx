@@ -24,7 +24,8 @@ export function LatexPdfView(props: LatexPdfViewProps) {
         aria-label={props.label ?? t("quorvel.latex.preview")}
         title={props.onReverseSearch && t("quorvel.latex.syncHint")}
         hidden={view.hasFailed()}
-        onDblClick={view.searchSource}
+        onDblClick={(event) => view.searchSource(view.column.pointAt(event))}
+        onKeyDown={(event) => event.key === "Enter" && view.searchSource(view.column.pointInView())}
         overlay={(page) => (
           <Show when={view.mark()?.page === page && view.mark()} keyed>
             {(box) => (

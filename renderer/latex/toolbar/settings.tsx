@@ -41,6 +41,9 @@ export function LatexRibbonSettings(props: {
             <SettingsRow label={t("quorvel.latex.findReplace")}>
               <kbd>Ctrl/Cmd+F</kbd>
             </SettingsRow>
+            <SettingsRow label={t("quorvel.latex.leaveEditor")}>
+              <kbd>Esc, Tab</kbd>
+            </SettingsRow>
           </SettingsList>
         </SettingsSection>
       </SettingsForm>

@@ -11,6 +11,8 @@ import { createPictures } from "./pictures.ts"
 const A4: PageSize = { width: 595.28, height: 841.89 }
 /** With the two that are being drawn and the one on which the reader measures text, ten canvases. */
 const MAX_PICTURES = 7
+/** In pixels. */
+const HALF_LINE = 5
 
 type Pointer = Pick<MouseEvent, "clientX" | "clientY">
 
@@ -79,6 +81,12 @@ export function createPdfColumn(input: {
     return { page, x: x / scaleOf(page), y: y / scaleOf(page) }
   }
 
+  /** What `showPoint` would have put where it is now. */
+  function pointInView() {
+    const { left, top, width, height } = scroller.getBoundingClientRect()
+    return pointAt({ clientX: left + width / 2, clientY: top + height / 3 + HALF_LINE })
+  }
+
   /** What lies under the pointer is still there after `resize` has changed the width of the pages. */
   function keepInPlace({ clientX, clientY }: Pointer, resize: () => void) {
     const before = sheet.getBoundingClientRect()
@@ -115,6 +123,7 @@ export function createPdfColumn(input: {
     showPage: (page: number) => void setPlace(page),
     showPoint,
     pointAt,
+    pointInView,
     keepInPlace,
     followScroll,
     attachScroller: (element: HTMLElement) => observe((scroller = element)),

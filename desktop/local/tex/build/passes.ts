@@ -2,7 +2,7 @@
 
 import { join, posix } from "node:path"
 import { CompileFailure, FAILURES } from "../failure.ts"
-import { bibtexErrors, type LoggedError, readLog, texErrors } from "../log.ts"
+import { bibtexErrors, type LoggedError, nameWithBlank, readLog, texErrors } from "../log.ts"
 import type { Programs } from "../system/programs.ts"
 import type { Exit } from "../system/run.ts"
 import type { BuildFolder } from "./folder.ts"
@@ -95,6 +95,8 @@ async function runTool({ folder, programs, note }: Build, { program, argument, o
 
   const exit = await programs.run(program, [argument])
   note(`$ ${program} ${argument}\n${exit.stdout}${exit.stderr}`)
+  const name = exit.code !== 0 && nameWithBlank(exit.stdout)
+  if (name) throw new CompileFailure(FAILURES.nameWithBlank(name))
   if (exit.code !== 0) throw failureOf(program, exit, bibtexErrors(exit.stdout))
   folder.made.set(output, inputDigest)
 }

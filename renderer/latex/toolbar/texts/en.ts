@@ -16,6 +16,7 @@ const texts = {
   "quorvel.latex.editorSettings": "Editor settings",
   "quorvel.latex.fontSize": "Font size",
   "quorvel.latex.shortcuts": "Shortcuts",
+  "quorvel.latex.leaveEditor": "Leave the editor",
   "quorvel.latex.compile": "Compile",
   "quorvel.latex.compileSave": "Save and compile",
   "quorvel.latex.awaitingCompile": "Waiting for compile…",

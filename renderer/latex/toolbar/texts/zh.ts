@@ -19,6 +19,7 @@ export default {
   "quorvel.latex.editorSettings": "编辑器设置",
   "quorvel.latex.fontSize": "字号",
   "quorvel.latex.shortcuts": "快捷键",
+  "quorvel.latex.leaveEditor": "离开编辑器",
   "quorvel.latex.compile": "编译",
   "quorvel.latex.compileSave": "保存并编译",
   "quorvel.latex.awaitingCompile": "编译结束后继续…",

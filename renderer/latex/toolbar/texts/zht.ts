@@ -19,6 +19,7 @@ export default {
   "quorvel.latex.editorSettings": "編輯器設定",
   "quorvel.latex.fontSize": "字級",
   "quorvel.latex.shortcuts": "快速鍵",
+  "quorvel.latex.leaveEditor": "離開編輯器",
   "quorvel.latex.compile": "編譯",
   "quorvel.latex.compileSave": "儲存並編譯",
   "quorvel.latex.awaitingCompile": "編譯結束後繼續…",

@@ -50,5 +50,12 @@ export const LATEX_MIGRATIONS: readonly Migration[] = [
       CREATE INDEX latex_proposal_batch ON latex_proposal (project_id, batch_id);
       CREATE INDEX latex_proposal_file ON latex_proposal (file_id);
     `
+  },
+  {
+    name: "latex-imports",
+    sql: `
+      -- Projects whose files are still being written. Nobody sees them.
+      CREATE TABLE latex_import (project_id TEXT PRIMARY KEY REFERENCES latex_project ON DELETE CASCADE) STRICT;
+    `
   }
 ]

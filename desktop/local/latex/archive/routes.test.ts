@@ -1,9 +1,9 @@
-import { buffer } from "node:stream/consumers"
+import { setImmediate } from "node:timers/promises"
 import { crc32, deflateRawSync } from "node:zlib"
 import { expect, test } from "vitest"
-import { fromBufferPromise } from "yauzl"
 import * as z from "zod/mini"
 import { formOf, type Local, openLocal } from "#test/local/services.ts"
+import { filesOf } from "#test/zip.ts"
 import { entryPoint } from "./entry-point.ts"
 
 interface Packed {
@@ -72,11 +72,7 @@ test("an archive loses its top folder, its junk and its links, and is exported w
   })
 
   const download = await local.send("GET", `/latex/projects/${project.id}/download`)
-  const archive = await fromBufferPromise(Buffer.from(await download.arrayBuffer()))
-  const exported: Record<string, Buffer> = {}
-  for await (const entry of archive.eachEntry())
-    exported[entry.fileName] = await buffer(await archive.openReadStreamPromise(entry))
-  expect(exported).toEqual({ ...files, "附录/": Buffer.alloc(0) })
+  expect(await filesOf(Buffer.from(await download.arrayBuffer()))).toEqual({ ...files, "附录/": Buffer.alloc(0) })
 })
 
 test.for<[path: string, entry: Packed]>([
@@ -91,6 +87,31 @@ test.for<[path: string, entry: Packed]>([
 ])("the name %s is understood", async ([path, entry]) => {
   const { project } = await imported(await openLocal(), [main, entry])
   expect((await project.paths()).toSorted()).toEqual(["main.tex", path].toSorted())
+})
+
+test("a large import lets others save meanwhile, and one that fails or is killed leaves nothing", async () => {
+  const { services } = await openLocal()
+  const { projects } = services.latex
+  const pictures = Array.from({ length: 12 }, (_, index) => ({ path: `${index}.png`, content: Buffer.alloc(4 << 20) }))
+  const settings = { title: "论文", engine: "xelatex", mainFile: "0.png" } as const
+  let hasEnded = false
+  const imported = projects.import(settings, pictures).finally(() => (hasEnded = true))
+  let turns = 0
+  for (; !hasEnded; turns++) {
+    expect(projects.list({ offset: 0, limit: 9 })).toEqual([])
+    await setImmediate()
+  }
+  expect(turns).toBeGreaterThan(4)
+  expect(services.latex.files.list((await imported).id)).toHaveLength(12)
+
+  await expect(projects.import(settings, [...pictures, pictures[0]!])).rejects.toThrow("0.png")
+  const ids = () => services.database.all<{ id: string }>("SELECT id FROM latex_project").map(({ id }) => id)
+  const [id = ""] = ids()
+  // As a killed process leaves it.
+  services.database.run("INSERT INTO latex_import VALUES (?)", id)
+  expect(() => projects.get(id)).toThrow("不存在")
+  const next = await projects.import(settings, pictures.slice(0, 1))
+  expect(ids()).toEqual([next.id])
 })
 
 test("a bad archive is refused with its reason, and leaves no project", async () => {

@@ -21,7 +21,7 @@ export const archiveRoutes = ({ projects, files }: Latex) => [
     if (!entry) throw new HttpError("invalid", "ZIP 内没有 .tex 源文件，不能作为 LaTeX 项目导入")
     signal.throwIfAborted()
     const name = fields.get("title")?.trim() || archive.name.replace(/\.zip$/i, "").trim() || "LaTeX"
-    const project = projects.create({ ...entry, title: name.slice(0, MAX_TITLE_LENGTH) }, contents.files)
+    const project = await projects.import({ ...entry, title: name.slice(0, MAX_TITLE_LENGTH) }, contents.files)
     // Null says that nobody has checked which packages are installed.
     return { ...projectRecord(project), missing_dependencies: null, skipped_links: contents.links }
   }),

@@ -1,7 +1,9 @@
 // The projects and their trash, which keeps a project until it is purged.
 
 import { randomUUID } from "node:crypto"
+import { setImmediate as breathe } from "node:timers/promises"
 import type { LatexEngine } from "#common/latex/records.ts"
+import { MEBIBYTE } from "../../http/body.ts"
 import { HttpError } from "../../http/error.ts"
 import type { Database } from "../../storage/database.ts"
 import type { Files, NewFile } from "../files/files.ts"
@@ -28,13 +30,18 @@ const SELECT = `
   SELECT id, title, engine, main_file AS mainFile, created_at AS createdAt, updated_at AS updatedAt,
     deleted_at AS deletedAt
   FROM latex_project`
+const IS_SHOWN = "deleted_at IS NULL AND id NOT IN (SELECT project_id FROM latex_import)"
+
+/** Takes the database some tenths of a second, as long as an editor may wait for its text to be saved. */
+const STEP_BYTES = 8 * MEBIBYTE
 
 export function createProjects(database: Database, files: Files) {
   const purgeListeners: ((id: string) => void)[] = []
+  let importCount = 0
 
   /** Refuses a project in the trash like one that does not exist. */
   function get(id: string) {
-    const project = database.get<Project>(`${SELECT} WHERE id = ? AND deleted_at IS NULL`, id)
+    const project = database.get<Project>(`${SELECT} WHERE id = ? AND ${IS_SHOWN}`, id)
     if (!project) throw new HttpError("not_found", "项目不存在或已在回收站中")
     return project
   }
@@ -47,18 +54,48 @@ export function createProjects(database: Database, files: Files) {
   const pageOf = (rows: string, { offset, limit }: Page) =>
     database.all<Project>(`${SELECT} ${rows}, rowid DESC LIMIT ? OFFSET ?`, limit, offset)
 
+  function insert({ title, engine, mainFile }: ProjectSettings) {
+    const row = { id: randomUUID(), title, engine, mainFile, now: new Date().toISOString() }
+    database.run("INSERT INTO latex_project VALUES (:id, :title, :engine, :mainFile, :now, :now, NULL)", row)
+    return row.id
+  }
+
   return {
     get,
-    list: (page: Page) => pageOf("WHERE deleted_at IS NULL ORDER BY updated_at DESC", page),
+    list: (page: Page) => pageOf(`WHERE ${IS_SHOWN} ORDER BY updated_at DESC`, page),
     trashed: (page: Page) => pageOf("WHERE deleted_at IS NOT NULL ORDER BY deleted_at DESC", page),
 
-    create: ({ title, engine, mainFile }: ProjectSettings, contents: readonly NewFile[]) =>
+    create: (settings: ProjectSettings, contents: readonly NewFile[]) =>
       database.transaction(() => {
-        const row = { id: randomUUID(), title, engine, mainFile, now: new Date().toISOString() }
-        database.run("INSERT INTO latex_project VALUES (:id, :title, :engine, :mainFile, :now, :now, NULL)", row)
-        files.createAll(row.id, contents)
-        return get(row.id)
+        const id = insert(settings)
+        files.createAll(id, contents)
+        return get(id)
       }),
+
+    /** As `create`, but in steps, between which editors save. Until the last one the project does not show. */
+    async import(settings: ProjectSettings, contents: readonly NewFile[]) {
+      // What a killed process has left.
+      if (importCount++ === 0)
+        database.run("DELETE FROM latex_project WHERE id IN (SELECT project_id FROM latex_import)")
+      const id = database.transaction(() => {
+        const id = insert(settings)
+        database.run("INSERT INTO latex_import VALUES (?)", id)
+        return id
+      })
+      try {
+        for (const step of inSteps(contents)) {
+          files.createAll(id, step)
+          await breathe()
+        }
+        database.run("DELETE FROM latex_import WHERE project_id = ?", id)
+        return get(id)
+      } catch (error) {
+        database.run("DELETE FROM latex_project WHERE id = ?", id)
+        throw error
+      } finally {
+        importCount--
+      }
+    },
 
     update(id: string, { title, engine, mainFile }: ProjectSettings) {
       const sql = "UPDATE latex_project SET title = ?, engine = ?, main_file = ?, updated_at = ? WHERE id = ?"
@@ -83,4 +120,19 @@ export function createProjects(database: Database, files: Files) {
     /** For whoever keeps something of a project outside the database. */
     onPurged: (listener: (id: string) => void) => void purgeListeners.push(listener)
   }
+}
+
+function inSteps(contents: readonly NewFile[]) {
+  const steps: NewFile[][] = []
+  let bytes = Infinity
+  for (const file of contents) {
+    const size = file.content?.length ?? 0
+    if (bytes + size > STEP_BYTES) {
+      steps.push([])
+      bytes = 0
+    }
+    steps.at(-1)?.push(file)
+    bytes += size
+  }
+  return steps
 }

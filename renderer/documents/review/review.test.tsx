@@ -116,6 +116,7 @@ test("a review is asked for once, with what was typed before it, and no compile 
   expect(reviews.fromLatex.mock.calls).toMatchObject([[{ path: "main.tex", goal: "g", confirmed: true }]])
 
   // As long as typing waits before it compiles.
+  await button("编译").click()
   await new Promise((resolve) => setTimeout(resolve, 3000))
   expect(latex.compile).not.toHaveBeenCalled()
   reviews.report({ phase: "uploading" })

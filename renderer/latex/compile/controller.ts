@@ -44,7 +44,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
   const account = untrack(windowAccount)
   const preference = createLatexEditorPreference()
   const [isLocked, setLocked] = createSignal(false)
-  /** The quiet time after the last edit has passed. */
+  /** The quiet time after the last edit has passed, or she has asked for a compile that has to wait. */
   const [isDue, setDue] = createSignal(false)
   /** Changes to the project that run, or wait for the end of a compile. */
   const [changeCount, setChangeCount] = createSignal(0)
@@ -66,6 +66,11 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     const project = jobs()
     if (!project || isBlocked(reviewed) || project.job.id) return false
     source.setState({ error: "" })
+    if (changeCount() > 0 && !reviewed) {
+      setDue(true)
+      await saveFirst()
+      return false
+    }
     const prepare = async () => (await saveFirst()) && jobs() === project && !isBlocked(reviewed)
     return project.start(prepare, mainFile)
   }
@@ -90,7 +95,7 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     if (source.writable()) await jobs()?.cancel()
   }
 
-  /** Changes the project once no compile reads it. No automatic one starts until that is done. */
+  /** Changes the project once no compile reads it. None starts until that is done. */
   async function betweenCompiles<Result>(change: () => Promise<Result>) {
     setChangeCount((count) => count + 1)
     try {
@@ -144,6 +149,8 @@ export function createLatexCompileController(props: CompileProps, source: Compil
     betweenCompiles,
     /** A change to the project waits for the end of the running compile. */
     isAwaited: () => rest() !== undefined,
+    /** A compile waits for the end of a change. */
+    isPostponed: () => isDue() && changeCount() > 0,
     /** Of the last compile; a success only if this window has seen it end. */
     outcome: () => (job().failure ? "failure" : hasNewPDF() && "success"),
     edited,

@@ -19,6 +19,12 @@ export function CompileButton(props: {
   const canCancel = () => state.job !== "starting" && !compilation.job().cancelling && writable()
   const cancelLabel = () => t(compilation.job().cancelling ? "quorvel.latex.cancelling" : "quorvel.latex.cancelCompile")
 
+  /** The second half of a double click must not stop what the first has begun. */
+  function press(event: MouseEvent) {
+    if (!running()) void compile()
+    else if (canCancel() && event.detail < 2) void compilation.cancel()
+  }
+
   return (
     <div data-slot="compile-button" role="group">
       <ControlHint value={t(running() ? "quorvel.latex.cancelCompile" : "quorvel.latex.compileSave")}>
@@ -27,8 +33,10 @@ export function CompileButton(props: {
           variant="contrast"
           icon={running() ? "stop" : "reload"}
           label={running() ? cancelLabel() : t("quorvel.latex.compile")}
-          disabled={running() ? !canCancel() : !props.toolbar.editable() || !state.project}
-          onClick={() => void (running() ? compilation.cancel() : compile())}
+          disabled={!running() && (!props.toolbar.editable() || !state.project)}
+          // `disabled` would take the keyboard's focus away while a compile begins.
+          aria-disabled={running() && !canCancel()}
+          onClick={press}
         />
       </ControlHint>
       <MenuV2 modal={false} placement="bottom-end">

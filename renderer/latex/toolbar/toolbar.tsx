@@ -83,6 +83,7 @@ export function LatexToolbar(props: ToolbarProps) {
           <Switch>
             <Match when={compilation.isAwaited()}>{t("quorvel.latex.awaitingCompile")}</Match>
             <Match when={toolbar.running()}>{t("quorvel.latex.compiling")}</Match>
+            <Match when={compilation.isPostponed()}>{t("quorvel.latex.compilePostponed")}</Match>
             <Match when={compilation.job().status === "cancelled"}>{t("quorvel.latex.cancelled")}</Match>
             {/* What a compile has brought stands in the pane that this mode hides. */}
             <Match when={state.mode === "source" && compilation.outcome()}>

@@ -20,6 +20,7 @@ const texts = {
   "quorvel.latex.compile": "Compile",
   "quorvel.latex.compileSave": "Save and compile",
   "quorvel.latex.awaitingCompile": "Waiting for compile…",
+  "quorvel.latex.compilePostponed": "Compiling soon…",
   "quorvel.latex.compiling": "Compiling…",
   "quorvel.latex.cancelCompile": "Stop compiling",
   "quorvel.latex.cancelling": "Stopping…",

@@ -23,6 +23,7 @@ export default {
   "quorvel.latex.compile": "编译",
   "quorvel.latex.compileSave": "保存并编译",
   "quorvel.latex.awaitingCompile": "编译结束后继续…",
+  "quorvel.latex.compilePostponed": "稍后编译…",
   "quorvel.latex.compiling": "正在编译…",
   "quorvel.latex.cancelCompile": "停止编译",
   "quorvel.latex.cancelling": "正在停止…",

@@ -23,6 +23,7 @@ export default {
   "quorvel.latex.compile": "編譯",
   "quorvel.latex.compileSave": "儲存並編譯",
   "quorvel.latex.awaitingCompile": "編譯結束後繼續…",
+  "quorvel.latex.compilePostponed": "稍後編譯…",
   "quorvel.latex.compiling": "正在編譯…",
   "quorvel.latex.cancelCompile": "停止編譯",
   "quorvel.latex.cancelling": "正在停止…",

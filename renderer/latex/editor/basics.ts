@@ -6,6 +6,7 @@ import { Compartment, EditorSelection, EditorState, type Extension, type StateCo
 import {
   drawSelection,
   dropCursor,
+  EditorView,
   highlightActiveLine,
   highlightActiveLineGutter,
   keymap,
@@ -24,6 +25,7 @@ export const editingBasics = (save: () => void): Extension => [
   highlightActiveLineGutter(),
   bracketMatching(),
   editorTheme,
+  tabsThrough(),
   keymap.of([
     {
       key: "Mod-s",
@@ -51,6 +53,21 @@ function severalCursors(): Extension {
       return were === are ? null : { effects: drawing.reconfigure(are ? drawSelection() : []) }
     })
   ]
+}
+
+/** Whoever has come with Tab goes on with Tab, and leaves the text as it was. After any other key it indents. */
+function tabsThrough(): Extension {
+  let isPressedHere = false
+  return EditorView.domEventHandlers({
+    keydown: ({ key }) => void (isPressedHere ||= key === "Tab"),
+    keyup({ key }, view) {
+      if (key !== "Tab") return
+      if (!isPressedHere) view.setTabFocusMode(Infinity)
+      isPressedHere = false
+    },
+    mousedown: (_, view) => view.setTabFocusMode(false),
+    blur: () => void (isPressedHere = false)
+  })
 }
 
 /** Keeps the indentation. CodeMirror's own commands take the CR of an empty line for some. */

@@ -1,5 +1,7 @@
+import { buffer } from "node:stream/consumers"
 import { Uint8ArrayReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js/lib/zip-core-native.js"
 import type { ZipWriterConstructorOptions } from "@zip.js/zip.js/lib/zip-core-native.js"
+import { fromBufferPromise } from "yauzl"
 
 export async function zipOf(files: Record<string, string | Uint8Array>, options: ZipWriterConstructorOptions = {}) {
   const writer = new ZipWriter(new Uint8ArrayWriter(), { useWebWorkers: false, ...options })
@@ -9,6 +11,15 @@ export async function zipOf(files: Record<string, string | Uint8Array>, options:
       new Uint8ArrayReader(typeof content === "string" ? new TextEncoder().encode(content) : content)
     )
   return Buffer.from(await writer.close())
+}
+
+/** By another library than the one that packs. */
+export async function filesOf(archive: Buffer) {
+  const opened = await fromBufferPromise(archive)
+  const files: Record<string, Buffer> = {}
+  for await (const entry of opened.eachEntry())
+    files[entry.fileName] = await buffer(await opened.openReadStreamPromise(entry))
+  return files
 }
 
 /** The same archive, whose first file claims to hold ten bytes. */

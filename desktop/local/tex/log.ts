@@ -59,7 +59,8 @@ export const bibtexErrors = (output: string): LoggedError[] =>
 
 /** The file that BibTeX stumbled over. It breaks the line at the blank. */
 export function nameWithBlank(output: string) {
-  const [, start, end] = /^White space.+\r?\n : \\(?:@input|bibdata)\{(.+)\r?\n : +(.+?)(?:\.aux)?\}/m.exec(output) ?? []
+  const [, start, end] =
+    /^White space.+\r?\n : \\(?:@input|bibdata)\{(.+)\r?\n : +(.+?)(?:\.aux)?\}/m.exec(output) ?? []
   return start && `${start} ${end}`
 }
 

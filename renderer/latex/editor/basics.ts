@@ -55,18 +55,18 @@ function severalCursors(): Extension {
   ]
 }
 
-/** Whoever has come with Tab goes on with Tab, and leaves the text as it was. After any other key it indents. */
+/** Whoever has come with Tab, or pressed Escape, goes on with Tab and leaves the text as it was. Else it indents. */
 function tabsThrough(): Extension {
-  let isPressedHere = false
+  const pressedHere = new Set<string>()
   return EditorView.domEventHandlers({
-    keydown: ({ key }) => void (isPressedHere ||= key === "Tab"),
+    keydown: ({ key }) => void pressedHere.add(key),
     keyup({ key }, view) {
-      if (key !== "Tab") return
-      if (!isPressedHere) view.setTabFocusMode(Infinity)
-      isPressedHere = false
+      const isFromHere = pressedHere.delete(key)
+      // CodeMirror ends this mode at the next other key. After Escape its own would end after two seconds.
+      if ((key === "Tab" && !isFromHere) || (key === "Escape" && isFromHere)) view.setTabFocusMode(Infinity)
     },
     mousedown: (_, view) => view.setTabFocusMode(false),
-    blur: () => void (isPressedHere = false)
+    blur: () => pressedHere.clear()
   })
 }
 

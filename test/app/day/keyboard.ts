@@ -11,7 +11,7 @@ const slow = { timeout: 30_000 }
 const CHAPTERS = [1, 2, 3]
 
 /** Presses the key until the element has the focus. */
-async function reach(page: Page, target: Locator, key = "Tab") {
+export async function reach(page: Page, target: Locator, key = "Tab") {
   await target.first().waitFor()
   for (let presses = 0; !(await hasFocus(target)); presses++) {
     if (presses > 80) throw new Error(`${key} never reaches ${target}`)

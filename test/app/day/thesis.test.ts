@@ -1,10 +1,18 @@
 import { openDesk } from "#test/desk.ts"
 import { texTest } from "#test/local/tex.ts"
 import { expectQuiet } from "#test/quiet.ts"
-import { writeThesis } from "./thesis-steps.ts"
+import { writeThesisByKeyboard } from "./thesis-keyboard.ts"
+import { writeThesis } from "./thesis.ts"
 
-texTest("a thesis is imported, broken, repaired, written in two windows and exported as it is seen", async () => {
-  await using desk = await openDesk({ config: { permission: { "*": "allow" } } })
-  await writeThesis(desk)
-  await expectQuiet(desk)
-})
+for (const [means, write] of [
+  ["the mouse", writeThesis],
+  ["the keyboard alone", writeThesisByKeyboard]
+] as const)
+  texTest(
+    `with ${means}, a thesis is imported, repaired, written in two windows and exported as it is seen`,
+    async () => {
+      await using desk = await openDesk({ config: { permission: { "*": "allow" } } })
+      await write(desk)
+      await expectQuiet(desk)
+    }
+  )

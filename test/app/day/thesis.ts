@@ -13,10 +13,10 @@ import { METHOD, RESULTS, thesisFiles } from "./thesis-files.ts"
 
 declare const api: DesktopApi
 
-const slow = { timeout: 30_000 }
-const THRESHOLD = "距离阈值取 2 公里。"
+export const slow = { timeout: 30_000 }
+export const THRESHOLD = "距离阈值取 2 公里。"
 const TYPED = ["Abcdefghij", "Klmnopqrst"]
-const BROKEN = "\\citep{oke1982}"
+export const BROKEN = "\\citep{oke1982}"
 /** The last one is rejected. */
 const PROPOSALS = [
   { path: METHOD, old: "质心距离的倒数", new: "质心距离的平方倒数" },
@@ -82,7 +82,7 @@ export async function writeThesis(desk: Desk) {
   await closeWindow(second)
 }
 
-function partsOf(page: Page) {
+export function partsOf(page: Page) {
   const canvas = page.locator('[data-component="latex-canvas"]').filter({ visible: true })
   return {
     canvas,
@@ -93,7 +93,7 @@ function partsOf(page: Page) {
   }
 }
 
-async function packThesis({ home }: Desk) {
+export async function packThesis({ home }: Desk) {
   const path = join(home, "博士论文.zip")
   writeFileSync(path, await zipOf(inFolder(thesisFiles)))
   return path
@@ -110,7 +110,7 @@ async function scrollOn(page: Page, text: string) {
   return false
 }
 
-async function expectMarked(page: Page, text: string) {
+export async function expectMarked(page: Page, text: string) {
   const { pdf } = partsOf(page)
   const isMarked = async () => {
     const [mark, found] = [pdf.locator('[data-slot="mark"]'), pdf.getByText(text)]
@@ -124,7 +124,7 @@ async function expectMarked(page: Page, text: string) {
 const Read = z.object({ value: z.object({ content: z.string(), version: z.number() }) })
 
 /** Has the agent propose its edits in one batch. */
-async function scriptRepair({ page, model }: Desk) {
+export async function scriptRepair({ page, model }: Desk) {
   const projects = await ask(page, "quorvel.latex.projects", { offset: 0, limit: 1 })
   const project_id = (projects.ok && projects.value[0]?.id) || ""
   const operations = []
@@ -142,14 +142,14 @@ async function scriptRepair({ page, model }: Desk) {
 const codePointsOf = (text: string) => [...text].length
 
 /** At the ends of two lines of one file. Each sees what the other writes. */
-async function typeTogether(first: Page, second: Page) {
+export async function typeTogether(first: Page, second: Page) {
   const pages = [first, second]
   await Promise.all(pages.map((page) => page.keyboard.press("End")))
   await Promise.all(pages.map((page, index) => page.keyboard.type(TYPED[index]!)))
   for (const page of pages) for (const text of TYPED) await partsOf(page).source.getByText(text).waitFor(slow)
 }
 
-async function expectExported({ home }: Desk) {
+export async function expectExported({ home }: Desk) {
   const path = join(home, "终稿.zip")
   await expect.poll(() => existsSync(path), slow).toBe(true)
   const exported = await filesOf(readFileSync(path))
@@ -164,7 +164,7 @@ async function expectExported({ home }: Desk) {
   expect(texts(exported)).toEqual(texts({ ...thesisFiles, [METHOD]: method }))
 }
 
-async function closeWindow(page: Page) {
+export async function closeWindow(page: Page) {
   const closed = page.waitForEvent("close")
   await page.evaluate(() => void api.runDesktopMenuAction("window.close"))
   await closed

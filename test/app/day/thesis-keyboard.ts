@@ -1,0 +1,122 @@
+// The hour with the thesis once more, without a mouse. Every key goes where a real one would.
+
+import type { Locator, Page } from "playwright-core"
+import { expect } from "vitest"
+import type { Desk } from "#test/desk.ts"
+import { reach } from "./keyboard.ts"
+import {
+  BROKEN,
+  closeWindow,
+  expectExported,
+  expectMarked,
+  packThesis,
+  partsOf,
+  scriptRepair,
+  slow,
+  THRESHOLD,
+  typeTogether
+} from "./thesis.ts"
+
+export async function writeThesisByKeyboard(desk: Desk) {
+  const { app, page } = desk
+  const { canvas, source, pdf, button } = partsOf(page)
+  const [keys, dialogKeys] = [page.keyboard, app.frame.keyboard]
+  await keys.press("Control+t")
+  await desk.editor.and(page.locator(":focus")).waitFor()
+  await enter(page.getByRole("button", { name: "我的文档", exact: true }), "Shift+Tab")
+  await enter(page.getByRole("button", { name: "导入", exact: true }))
+  await enter(page.getByRole("menuitem", { name: "导入文件…" }), "ArrowDown")
+  await reach(app.frame, app.frame.getByLabel("位置"), "Shift+Tab")
+  await dialogKeys.press("Control+a")
+  await dialogKeys.insertText(await packThesis(desk))
+  await dialogKeys.press("Enter")
+  await source.getByText("ctexbook").waitFor(slow)
+
+  await enter(button("编译"))
+  await button("查看 PDF").waitFor(slow)
+  await enter(button("查看 PDF"), "Shift+Tab")
+  await pdf.getByText("林晓岚").waitFor(slow)
+  await openChapter(page)
+  await goTo(page, "距离阈值")
+  // In the editor Tab indents, but after Escape it leads on.
+  await keys.press("Escape")
+  await enter(button("定位到 PDF"), "Shift+Tab")
+  await expectMarked(page, "距离阈值")
+  await enter(pdf)
+  await source.and(page.locator(":focus")).waitFor(slow)
+  expect(await source.locator(".cm-activeLine").textContent()).toBe(THRESHOLD)
+
+  await keys.press("End")
+  await keys.insertText(BROKEN)
+  await keys.press("Control+s")
+  await canvas.getByText("编译失败").waitFor(slow)
+  await scriptRepair(desk)
+  await keys.press("Escape")
+  await enter(button("让助手修复"))
+  await enter(canvas.getByRole("button", { name: "3 条修改建议" }))
+  const proposals = canvas.locator('[data-slot="review-list"] li')
+  for (const [left, decision] of [
+    [2, "接受"],
+    [1, "接受"],
+    [0, "拒绝"]
+  ] as const) {
+    await enter(proposals.first().getByRole("button", { name: decision }), "Shift+Tab")
+    await expect.poll(() => proposals.count(), slow).toBe(left)
+  }
+  await button("编译").waitFor(slow)
+  await canvas.getByText("编译失败").waitFor({ state: "detached", ...slow })
+
+  const row = page.locator("li, [data-slot]").filter({ has: page.locator('a[data-slot="item"][aria-current="page"]') })
+  await enter(row.last().getByRole("button", { name: "对话操作" }))
+  await open(page.getByRole("menuitem", { name: "打开方式" }))
+  await enter(page.getByRole("menuitem", { name: "新窗口" }), "ArrowDown")
+  const second = await app.windowAt(1)
+  await enter(second.getByRole("button", { name: "博士论文", exact: true }))
+  await openChapter(second)
+  await goTo(second, "距离阈值")
+  await goTo(page, "平方倒数")
+  await typeTogether(page, second)
+
+  await keys.press("Escape")
+  await enter(button("更多"), "Shift+Tab")
+  await open(page.getByRole("menuitem", { name: "下载" }))
+  await enter(page.getByRole("menuitem", { name: "项目源码（ZIP）" }), "ArrowDown")
+  await reach(app.frame, app.frame.getByLabel("名称"))
+  await dialogKeys.press("Control+a")
+  await dialogKeys.insertText("终稿.zip")
+  await dialogKeys.press("Enter")
+  await expectExported(desk)
+  await closeWindow(second)
+}
+
+async function enter(target: Locator, key?: string) {
+  await reach(target.page(), target, key)
+  await target.page().keyboard.press("Enter")
+}
+
+async function open(submenu: Locator) {
+  await reach(submenu.page(), submenu, "ArrowDown")
+  await submenu.page().keyboard.press("ArrowRight")
+}
+
+async function openChapter(page: Page) {
+  const { source, row } = partsOf(page)
+  await source.waitFor(slow)
+  await reach(page, row("论文.tex"))
+  await reach(page, row("章节"), "ArrowUp")
+  await page.keyboard.press("ArrowRight")
+  await enter(row("第二章"), "ArrowDown")
+  await source.getByText("空间权重矩阵").waitFor(slow)
+}
+
+/** Leaves the cursor in the line, by way of the search. */
+async function goTo(page: Page, text: string) {
+  const { source } = partsOf(page)
+  await reach(page, source, "Shift+Tab")
+  await page.keyboard.press("Control+f")
+  await page.keyboard.press("Control+a")
+  await page.keyboard.insertText(text)
+  await page.keyboard.press("Enter")
+  await page.keyboard.press("Escape")
+  await source.locator(".cm-activeLine").getByText(text).waitFor()
+}

@@ -38,7 +38,7 @@ export function WindowsAppMenu() {
   )
 
   return (
-    <MenuV2 placement="bottom-start" modal={false}>
+    <MenuV2 placement="bottom-start">
       <Tooltip placement="bottom" value={t("desktop.menu.ariaLabel")}>
         <MenuV2.Trigger
           as={IconButton}

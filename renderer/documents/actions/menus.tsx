@@ -20,7 +20,7 @@ interface MenuProps {
 export function NewMenu(props: MenuProps) {
   const { t } = useLanguage()
   return (
-    <MenuV2 modal={false} placement="bottom-end">
+    <MenuV2 placement="bottom-end">
       <MenuV2.Trigger as={Button} size="small" variant="contrast" icon="plus" disabled={props.actions.state.busy}>
         {t("quorvel.documents.new")}
       </MenuV2.Trigger>
@@ -52,7 +52,7 @@ export function NewMenu(props: MenuProps) {
 export function ImportMenu(props: MenuProps) {
   const { t } = useLanguage()
   return (
-    <MenuV2 modal={false} placement="bottom-end">
+    <MenuV2 placement="bottom-end">
       <MenuV2.Trigger as={Button} size="small" variant="outline" icon="upload" disabled={props.actions.state.busy}>
         {t("quorvel.documents.import")}
         <Icon name="chevron-down" size="small" />

@@ -57,7 +57,7 @@ export function LibraryFilters(props: {
 
 /** Three dots that open the children as a menu. */
 export const LibraryMenu = (props: ParentProps<{ label: string; name: string; disabled?: boolean }>) => (
-  <MenuV2 modal={false} placement="bottom-end">
+  <MenuV2 placement="bottom-end">
     <MenuV2.Trigger
       as={IconButton}
       variant="ghost-muted"

@@ -55,7 +55,7 @@ export function ReviewPageToolbar(props: { review: ManuscriptReview }) {
           />
         )}
       </For>
-      <MenuV2 modal={false} placement="bottom-end">
+      <MenuV2 placement="bottom-end">
         <MenuV2.Trigger as={IconButton} variant="ghost" icon="more" aria-label={t("quorvel.manuscript.more")} />
         <MenuV2.Portal>
           <MenuV2.Content>

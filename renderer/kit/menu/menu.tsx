@@ -31,31 +31,35 @@ const rowKeys = ["children", "shortcut", "badge"] as const
 const item = { "data-component": "menu-v2-item" }
 const content = { "data-component": "menu-v2-content" }
 
-export const MenuV2 = Object.assign((props: ComponentProps<typeof Base>) => <Base gutter={4} {...props} />, {
-  Trigger: Base.Trigger,
-  Portal: Base.Portal,
-  Content,
-  Item,
-  ItemLabel: marked(Base.ItemLabel, slot("menu-v2-item-label")),
-  ItemDescription: marked(Base.ItemDescription, slot("menu-v2-item-description")),
-  CheckboxItem,
-  RadioGroup: Base.RadioGroup,
-  RadioItem,
-  Group: Base.Group,
-  GroupLabel: marked(Base.GroupLabel, slot("menu-v2-group-label")),
-  /** A sentence about the menu, no entry of it. */
-  Note: (props: ParentProps) => <p data-slot="menu-v2-note">{props.children}</p>,
-  Separator: marked(Base.Separator, slot("menu-v2-separator")),
-  // Shifted by the menu's padding, so that the first row lines up with its trigger.
-  Sub: (props: ComponentProps<typeof Base.Sub>) => <Base.Sub gutter={8} shift={-6} {...props} />,
-  SubTrigger,
-  SubContent: marked(Base.SubContent, content),
-  Context: Object.assign((props: ComponentProps<typeof ContextMenu>) => <ContextMenu {...props} />, {
-    Trigger: ContextMenu.Trigger,
-    Portal: ContextMenu.Portal,
-    Content: ContextContent
-  })
-})
+// A modal menu would hide the page around it from screen readers, and take the first click beside it.
+export const MenuV2 = Object.assign(
+  (props: ComponentProps<typeof Base>) => <Base gutter={4} modal={false} {...props} />,
+  {
+    Trigger: Base.Trigger,
+    Portal: Base.Portal,
+    Content,
+    Item,
+    ItemLabel: marked(Base.ItemLabel, slot("menu-v2-item-label")),
+    ItemDescription: marked(Base.ItemDescription, slot("menu-v2-item-description")),
+    CheckboxItem,
+    RadioGroup: Base.RadioGroup,
+    RadioItem,
+    Group: Base.Group,
+    GroupLabel: marked(Base.GroupLabel, slot("menu-v2-group-label")),
+    /** A sentence about the menu, no entry of it. */
+    Note: (props: ParentProps) => <p data-slot="menu-v2-note">{props.children}</p>,
+    Separator: marked(Base.Separator, slot("menu-v2-separator")),
+    // Shifted by the menu's padding, so that the first row lines up with its trigger.
+    Sub: (props: ComponentProps<typeof Base.Sub>) => <Base.Sub gutter={8} shift={-6} {...props} />,
+    SubTrigger,
+    SubContent: marked(Base.SubContent, content),
+    Context: Object.assign((props: ComponentProps<typeof ContextMenu>) => <ContextMenu modal={false} {...props} />, {
+      Trigger: ContextMenu.Trigger,
+      Portal: ContextMenu.Portal,
+      Content: ContextContent
+    })
+  }
+)
 
 function Content(props: Omit<ComponentProps<typeof Base.Content<"div">>, "onKeyDown"> & Keys) {
   const [keys, own, rest] = splitProps(props, ["actionKeys", "onKeyDown"], ["onCloseAutoFocus"])

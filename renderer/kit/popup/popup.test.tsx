@@ -19,7 +19,7 @@ test("a tooltip gives way to its control's menu until pointer and focus have lef
   await mount(() => (
     <>
       <Tooltip value="更多选项" openDelay={0}>
-        <MenuV2 modal={false}>
+        <MenuV2>
           <MenuV2.Trigger>菜单</MenuV2.Trigger>
           <MenuV2.Portal>
             <MenuV2.Content>

@@ -50,7 +50,7 @@ export function KnowledgeScopeMenu(props: KnowledgeScopeMenuProps) {
   const has = (kind: KnowledgeCollection["kind"]) => collections().some((collection) => collection.kind === kind)
 
   return (
-    <MenuV2 modal={false} placement={props.composer ? "top-start" : "bottom-end"} gutter={6}>
+    <MenuV2 placement={props.composer ? "top-start" : "bottom-end"} gutter={6}>
       <Show when={props.composer} fallback={<PanelTrigger scope={props.scope} />}>
         {(composer) => <MenuV2.Trigger as={composer().trigger} />}
       </Show>

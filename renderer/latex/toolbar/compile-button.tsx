@@ -39,7 +39,7 @@ export function CompileButton(props: {
           onClick={press}
         />
       </ControlHint>
-      <MenuV2 modal={false} placement="bottom-end">
+      <MenuV2 placement="bottom-end">
         <ControlHint value={t("quorvel.latex.compileOptions")}>
           <MenuV2.Trigger
             as={IconButton}

@@ -18,7 +18,7 @@ export function MoreMenu(props: {
   const { t } = useLanguage()
   const state = () => props.controller.state
   return (
-    <MenuV2 modal={false} placement="bottom-end">
+    <MenuV2 placement="bottom-end">
       <ControlHint value={t("quorvel.latex.ribbonMore")}>
         <MenuV2.Trigger as={IconButton} variant="ghost" icon="more" aria-label={t("quorvel.latex.ribbonMore")} />
       </ControlHint>

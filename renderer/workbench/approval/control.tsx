@@ -67,7 +67,6 @@ function ApprovalMenu(props: { approval: Approval }) {
 
   return (
     <MenuV2
-      modal={false}
       placement="top-start"
       gutter={6}
       open={state().isOpen}

@@ -82,7 +82,7 @@ export function FolderMenu(props: MenuProps & { folder: string; commands: Folder
 }
 
 const SmallMenu = (props: ParentProps<MenuProps>) => (
-  <MenuV2 modal={false} placement="bottom-end">
+  <MenuV2 placement="bottom-end">
     <ControlHint value={props.label}>
       <MenuV2.Trigger
         as={IconButton}

@@ -10,7 +10,7 @@ import { useCommand } from "#renderer/platform/command/command.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
 import type { PromptMode } from "../../state/parts.ts"
 
-const menuPlacement = { modal: false, placement: "top-start", gutter: 6 } as const
+const menuPlacement = { placement: "top-start", gutter: 6 } as const
 
 export function PromptInputV2AddMenu(props: {
   onAttach: () => void

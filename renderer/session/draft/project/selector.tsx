@@ -26,12 +26,7 @@ export function PromptProjectSelector(props: Props) {
   }
 
   return (
-    <MenuV2
-      modal={false}
-      placement="bottom-start"
-      open={props.controller.open()}
-      onOpenChange={props.controller.setOpen}
-    >
+    <MenuV2 placement="bottom-start" open={props.controller.open()} onOpenChange={props.controller.setOpen}>
       <ProjectTrigger controller={props.controller} />
       <MenuV2.Portal>
         <MenuV2.Content

@@ -27,7 +27,7 @@ export function PromptWorkspaceSelector(props: { workspace: NewSessionWorkspace;
   }
 
   return (
-    <MenuV2 modal={false} placement="bottom-start">
+    <MenuV2 placement="bottom-start">
       <MenuV2.Trigger as={Button} variant="ghost" size="compact" icon="branch" data-action="prompt-workspace">
         <span data-slot="button-label">{label(selected(), props.workspace.bar.branch())}</span>
         <Icon name="chevron-down" size="small" />

@@ -78,7 +78,7 @@ export function ShellNewMenu() {
 export const PlusMenu = (
   props: ParentProps<{ label: string; open?: boolean; onOpenChange?: (open: boolean) => void }>
 ) => (
-  <MenuV2 open={props.open} onOpenChange={props.onOpenChange} modal={false} placement="bottom-end" gutter={8}>
+  <MenuV2 open={props.open} onOpenChange={props.onOpenChange} placement="bottom-end" gutter={8}>
     <ControlHint value={props.label}>
       <MenuV2.Trigger as={IconButton} variant="ghost" icon="plus" aria-label={props.label} />
     </ControlHint>

@@ -10,11 +10,13 @@ const checker = readFileSync(createRequire(import.meta.url).resolve("axe-core/ax
 /** Chromium itself lets the keyboard reach what scrolls. */
 const options = { resultTypes: ["violations"], rules: { "scrollable-region-focusable": { enabled: false } } }
 
-/** The serious and critical findings, one for each element. */
-export async function barriers(page: Page) {
+/** The serious and critical findings, one for each element; with `rules`, of those alone. */
+export async function barriers(page: Page, rules?: readonly string[]) {
   // As an expression: the pages forbid `eval`.
   await page.evaluate(`${checker}; 0`)
-  const { violations } = await page.evaluate<AxeResults>(`axe.run(${JSON.stringify(options)})`)
+  const { violations } = await page.evaluate<AxeResults>(
+    `axe.run(${JSON.stringify({ ...options, ...(rules && { runOnly: rules }) })})`
+  )
   return violations
     .filter(({ impact }) => impact === "serious" || impact === "critical")
     .flatMap(({ id, nodes }) => nodes.map(({ html, failureSummary }) => `${id}: ${html} ${failureSummary}`))

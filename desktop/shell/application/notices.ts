@@ -7,7 +7,8 @@ import { storageTrouble } from "#desktop/shell/storage/trouble.ts"
 import { type RecoveryActions, showRecoveryDialog } from "#desktop/shell/window/recovery/dialog.ts"
 import { within } from "#desktop/shell/within.ts"
 
-const LANGUAGE_WAIT_MS = 10_000
+/** A page that is slow to start still speaks her language; one that never does must not silence the notice. */
+const LANGUAGE_WAIT_MS = 60_000
 
 type Notice = (window: BrowserWindow) => Promise<unknown>
 

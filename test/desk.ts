@@ -12,7 +12,7 @@ import type { Cloud } from "./cloud/cloud.ts"
 import { scriptedConfig } from "./server.ts"
 import { signIn, signInBeforehand } from "./sign-in.ts"
 import { openModel } from "./stand-in/model.ts"
-import { type AppWindow, openWindow } from "./window.ts"
+import { type AppWindow, openRelaunched, openWindow } from "./window.ts"
 
 export type Desk = Awaited<ReturnType<typeof openDesk>>
 
@@ -29,7 +29,7 @@ export interface DeskOptions {
   cloud?: Cloud
 }
 
-/** `app`, `page`, `editor` and `client` are those of the present run: read them again after `restart` or `reconnect`. */
+/** `app`, `page`, `editor` and `client` are those of the present run: read them again after `restart`, `relaunched` or `reconnect`. */
 export async function openDesk({
   config = {},
   files = {},
@@ -84,6 +84,12 @@ export async function openDesk({
     async restart() {
       await desk.app.close()
       Object.assign(desk, await connect(await start()))
+    },
+    /** Follows the app into the new start that a click brings about. */
+    async relaunched(click: () => Promise<unknown>) {
+      const next = openRelaunched(desk.app)
+      await click()
+      Object.assign(desk, await connect(await next))
     },
     /** Each account's server has another password. */
     async reconnect() {

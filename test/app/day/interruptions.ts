@@ -1,0 +1,149 @@
+// Processes that are killed in the middle of the work, and a computer that sleeps. Whatever the window has shown as saved
+// or sent is there afterwards.
+
+import { execFileSync } from "node:child_process"
+import { globSync, readFileSync } from "node:fs"
+import { join } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
+import { expect } from "vitest"
+import * as z from "zod/mini"
+import type { Desk } from "#test/desk.ts"
+import { ask, logOf } from "../shell/bridge.ts"
+
+const patient = { timeout: 60_000 }
+const withID = z.object({ value: z.object({ id: z.string() }) })
+/** Each step has words of its own, so that it can be repeated in one conversation. */
+let steps = 0
+
+/** They come back by themselves. */
+export async function servicesKilledWhileTyping(desk: Desk) {
+  const paper = await openPaper(desk)
+  const words = ["引言", "方法"].map((word) => `${word}${++steps}`)
+  for (const word of words) {
+    process.kill(lastPid(desk, "local"), "SIGKILL")
+    await paper.type(word)
+    await paper.saved.waitFor(patient)
+  }
+  // What was acknowledged last has to outlive the process that said so.
+  process.kill(lastPid(desk, "local"), "SIGKILL")
+  await expect.poll(paper.read, patient).toContain(words.join(""))
+}
+
+export async function sleepDuringAnAnswer(desk: Desk) {
+  const paper = await openPaper(desk)
+  const [evening, morning, night] = [`晚上${++steps}。`, `早上${steps}。`, Promise.withResolvers<void>()]
+  desk.model.say([evening, { wait: night.promise }, morning])
+  await desk.send("慢慢说")
+  await desk.page.getByText(evening, { exact: true }).waitFor(patient)
+  await paper.type(evening)
+
+  const processes = processesBelow(desk.app.pid)
+  for (const pid of processes) process.kill(pid, "SIGSTOP")
+  night.resolve()
+  await sleep(3000)
+  for (const pid of processes.reverse()) process.kill(pid, "SIGCONT")
+
+  await desk.page.getByText(evening + morning, { exact: true }).waitFor(patient)
+  await expect.poll(paper.read, patient).toContain(evening)
+}
+
+/** The window says so, and its button restarts the app. */
+export const serverKilled = (desk: Desk) =>
+  interrupted(desk, async () => {
+    process.kill(lastPid(desk, "utility"), "SIGKILL")
+    await restartByButton(desk, "助手意外停止")
+  })
+
+export const pageKilled = (desk: Desk) =>
+  interrupted(desk, async () => {
+    const protocol = await desk.app.context.newCDPSession(desk.page)
+    // The page is gone before it can answer.
+    void Promise.allSettled([protocol.send("Page.crash")])
+    await restartByButton(desk, "窗口意外停止")
+  })
+
+export const everythingKilled = (desk: Desk) =>
+  interrupted(desk, async () => {
+    desk.app.signal("SIGKILL")
+    await desk.restart()
+  })
+
+/** Half an answer, a request for permission, a message in the queue, an unsent one and an edited paper. */
+async function interrupted(desk: Desk, interrupt: () => Promise<void>) {
+  const [said, queued, unsent, written] = ["说了一半", "排队的话", "没发的话", "写下的话"].map((text) => text + ++steps)
+  const [paper, storage, asked] = [await openPaper(desk), desk.storage().root, Promise.withResolvers<void>()]
+  const isStored = (files: string, text = "") =>
+    expect
+      .poll(() => globSync(join(storage, files)).some((file) => readFileSync(file).includes(text)), patient)
+      .toBe(true)
+
+  desk.model.say([
+    said!,
+    { wait: asked.promise },
+    { call: "bash", with: { command: "touch 不该有", description: "写" } }
+  ])
+  await desk.send("开始")
+  await desk.page.getByText(said!, { exact: true }).waitFor(patient)
+  await desk.send(queued!)
+  await desk.editor.click()
+  await desk.page.keyboard.insertText(unsent!)
+  await isStored("data/kestrune/kestrune.db{,-wal}", said)
+  await isStored("drafts.sqlite{,-wal}", unsent)
+  asked.resolve()
+  await desk.page.getByRole("button", { name: "允许一次" }).waitFor(patient)
+  await paper.type(written!)
+  await paper.saved.waitFor(patient)
+
+  await interrupt()
+
+  const { page, editor, model } = desk
+  await page.getByText(said!, { exact: true }).waitFor(patient)
+  await expect.poll(() => editor.innerText(), patient).toBe(unsent)
+  expect(await (await openPaper(desk)).read()).toContain(written)
+  expect(globSync(join(desk.project, "不该有"))).toEqual([])
+  model.say(`收到${queued}`)
+  await page.getByText(queued!, { exact: true }).waitFor()
+  await page.getByRole("button", { name: "立即发送" }).click()
+  await page.getByText(`收到${queued}`, { exact: true }).waitFor(patient)
+  await editor.fill("")
+}
+
+async function restartByButton(desk: Desk, title: string) {
+  const box = desk.app.frame.getByRole("alertdialog").filter({ hasText: title })
+  await box.waitFor(patient)
+  await desk.relaunched(() => box.getByRole("button", { name: "重启" }).click())
+}
+
+/** The newest LaTeX project, beside the conversation. */
+async function openPaper({ page }: Desk) {
+  const projects = await ask(page, "quorvel.latex.projects", { offset: 0, limit: 1 })
+  const create = { product: "latex", action: "create", title: "博士论文", engine: "xelatex" } as const
+  const projectID =
+    (projects.ok && projects.value[0]?.id) || withID.parse(await ask(page, "quorvel.manageProject", create)).value.id
+  const detail = JSON.stringify({ module: "latex", title: "LaTeX", workspaceIntent: "navigate", projectID })
+  await page.evaluate(`dispatchEvent(new CustomEvent("quorvel:tool-result", { detail: ${detail} }))`)
+  const source = page.locator(".cm-content:not([aria-readonly])")
+  const saved = page.getByText("已保存", { exact: true })
+  await source.waitFor(patient)
+  return {
+    saved,
+    async type(text: string) {
+      await source.click()
+      await page.keyboard.press("Control+End")
+      await page.keyboard.insertText(text)
+    },
+    read: async () => JSON.stringify(await ask(page, "quorvel.latex.read", projectID, "main.tex"))
+  }
+}
+
+/** The agent server tells its number in the log "utility", the local services in "local". */
+const lastPid = ({ app }: Desk, log: "utility" | "local") =>
+  Number([...logOf(app.userData, log).matchAll(/pid: (\d+)/g)].at(-1)?.[1])
+
+function processesBelow(root: number | undefined) {
+  const rows = execFileSync("ps", ["-A", "-o", "pid=,ppid="], { encoding: "utf8" }).trim().split("\n")
+  const parents = rows.map((row) => row.trim().split(/\s+/).map(Number))
+  const found = root ? [root] : []
+  for (const pid of found) found.push(...parents.flatMap(([child = 0, parent]) => (parent === pid ? [child] : [])))
+  return found
+}

@@ -19,7 +19,7 @@ export default {
   "error.page.title": "页面出了问题",
   "error.page.description": "你的对话和文件不受影响，重新加载即可继续。",
   "error.page.server.title": "助手无法启动",
-  "error.page.server.description": "你的对话和文件不受影响。如果重启无效，请查看下面的原因。",
+  "error.page.server.description": "你的对话和文件都没有改动。如果重启无效，请查看下面的原因。",
   "error.page.details": "错误详情",
   "error.page.action.reload": "重新加载",
   "error.page.action.restart": "重启应用",

@@ -19,7 +19,7 @@ export default {
   "error.page.title": "頁面發生問題",
   "error.page.description": "你的對話和檔案不受影響，重新載入即可繼續。",
   "error.page.server.title": "助手無法啟動",
-  "error.page.server.description": "你的對話和檔案不受影響。如果重新啟動無效，請查看下方的原因。",
+  "error.page.server.description": "你的對話和檔案都沒有改動。如果重新啟動無效，請查看下方的原因。",
   "error.page.details": "錯誤詳情",
   "error.page.action.reload": "重新載入",
   "error.page.action.restart": "重新啟動",

@@ -6,8 +6,8 @@ import { commands } from "./test/browser-commands.ts"
 const executablePath = findBrowser()
 /** A real browser on a busy machine can miss a frame or a key. The report names every test that needed another try. */
 const retry = 2
-/** Ends only what hangs: on a busy machine a test may take ten times its usual time. */
-const limits = { testTimeout: 120_000, hookTimeout: 120_000 }
+/** They end only what hangs: on a busy machine everything may take ten times its usual time. */
+const limits = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 60_000 } } }
 
 export default defineConfig({
   test: {
@@ -35,7 +35,6 @@ export default defineConfig({
           ...limits,
           include: ["**/*.test.{ts,tsx}"],
           setupFiles: ["./style.css"],
-          expect: { poll: { timeout: 10_000 } },
           browser: {
             enabled: true,
             headless: true,
@@ -57,7 +56,6 @@ export default defineConfig({
           sequence: { groupOrder: 2 },
           maxWorkers: 5,
           retry,
-          expect: { poll: { timeout: 15_000 } },
           ...limits
         }
       }

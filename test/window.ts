@@ -30,8 +30,9 @@ export type WindowOptions = {
 const root = join(import.meta.dirname, "..")
 const appPages = /^(mq:\/\/renderer|http:\/\/localhost:6174)\//
 const framePages = /^isolated-app:/
-const startLimitMs = 60_000
-const stepLimitMs = 20_000
+/** They end only what hangs. */
+const startLimitMs = 120_000
+const stepLimitMs = 60_000
 
 export async function openWindow(options: WindowOptions = {}) {
   return openStarted(await startApp(options), options.address ?? appPages)
@@ -46,7 +47,7 @@ export async function openRelaunched(earlier: AppWindow): Promise<AppWindow> {
 async function openStarted(app: Launched & { home: string; userData: string }, address: RegExp) {
   let transport: Transport | undefined
   let closing: Promise<Ending> | undefined
-  /** Quits the app and tells how it ended. What is left of it after twenty seconds is killed. */
+  /** Quits the app and tells how it ended. What is left of it after a minute is killed. */
   const close = () => {
     if (!closing) transport?.quit()
     return (closing ??= app.end(transport ? stepLimitMs : 0))

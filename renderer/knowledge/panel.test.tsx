@@ -196,7 +196,7 @@ describe("browse", () => {
     await expect.element(page.getByText(/暂时没有可阅读的正文/)).not.toBeInTheDocument()
     await button("返回").click()
     bridge.browse.mockResolvedValue(list(knowledgeDocument("绿地"), scan()))
-    await expect.element(page.getByText("正在解析…"), { timeout: 10_000 }).not.toBeInTheDocument()
+    await expect.element(page.getByText("正在解析…")).not.toBeInTheDocument()
     await expect.element(button("扫描")).toHaveFocus()
   })
 

@@ -2,14 +2,12 @@ import { expect, test } from "vitest"
 import { openCloud } from "#test/cloud/cloud.ts"
 import { openDesk } from "#test/desk.ts"
 
-const soon = { timeout: 20_000 }
-
 test("with a gateway she sees prices, her balance, how full the context is and what an answer has cost", async () => {
   await using cloud = await openCloud()
   await using desk = await openDesk({ cloud, config: null, env: cloud.gatewayEnv })
   const { page } = desk
   const button = (name: string) => page.getByRole("button", { name })
-  const text = (selector: string) => expect.poll(() => page.locator(selector).textContent(), soon)
+  const text = (selector: string) => expect.poll(() => page.locator(selector).textContent())
   cloud.gateway.model = desk.model.url
 
   await button("标准").click()
@@ -36,7 +34,7 @@ test("with a gateway she sees prices, her balance, how full the context is and w
   await button("压缩对话").click()
   const [sessionID = ""] = Object.keys(cloud.gateway.calls)
   const parts = async () => (await desk.client.session.messages({ sessionID })).data.flatMap(({ parts }) => parts)
-  await expect.poll(parts, soon).toContainEqual(expect.objectContaining({ text: "此前润色了引言。" }))
+  await expect.poll(parts).toContainEqual(expect.objectContaining({ text: "此前润色了引言。" }))
   await button("上下文已用 1%").waitFor()
   expect(desk.app.errors).toEqual([])
 })

@@ -6,7 +6,6 @@ import type { AddressInfo } from "node:net"
 import { expect, onTestFinished, test } from "vitest"
 import { openDesk } from "#test/desk.ts"
 
-const slow = { timeout: 20_000 }
 const write = (content: string) => ({ call: "write", with: { filePath: "p.html", content } })
 
 test("a burst of text only ever grows, and can be copied once the turn is over", async () => {
@@ -29,14 +28,14 @@ test("a burst of text only ever grows, and can be copied once the turn is over",
     return seen
   })
   begun.resolve()
-  await expect.poll(async () => (await samples.jsonValue()).at(-1), slow).toBe(`First ${text}`)
+  await expect.poll(async () => (await samples.jsonValue()).at(-1)).toBe(`First ${text}`)
   const seen = await samples.jsonValue()
   expect(seen.length).toBeGreaterThan(2)
   expect(seen.filter((shown, index) => !shown.startsWith(seen[index - 1] ?? ""))).toEqual([])
 
   expect(await part.getByRole("button").count()).toBe(0)
   ended.resolve()
-  await expect.poll(() => part.getByRole("button").count(), slow).toBe(1)
+  await expect.poll(() => part.getByRole("button").count()).toBe(1)
 })
 
 test("a written page reaches nothing of the window, passes the wheel on, and can't stall it", async () => {
@@ -58,7 +57,7 @@ test("a written page reaches nothing of the window, passes the wheel on, and can
   const top = async () => (await card.boundingBox())?.y ?? -Infinity
   const wheel = (deltaY: number) => page.mouse.wheel(0, deltaY).then(top)
   await page.getByText("一段。").nth(39).hover()
-  await expect.poll(() => wheel(-3000), slow).toBeGreaterThan(48)
+  await expect.poll(() => wheel(-3000)).toBeGreaterThan(48)
 
   await frame.contentFrame().getByText("桥：undefined").waitFor()
   expect(await frame.getAttribute("sandbox")).toBe("allow-scripts")
@@ -70,7 +69,7 @@ test("a written page reaches nothing of the window, passes the wheel on, and can
     .locator("html")
     .evaluate((root) => (root.scrollTop = root.scrollHeight))
   const before = await top()
-  await expect.poll(() => wheel(20), slow).toBeLessThan(before)
+  await expect.poll(() => wheel(20)).toBeLessThan(before)
 
   rewritten.resolve()
   await frame.contentFrame().getByText("第二稿").waitFor()
@@ -106,8 +105,8 @@ test("a written page takes neither the keys nor the network unasked, and a file'
   await desk.page.keyboard.insertText("下一句")
   expect([await desk.editor.textContent(), asked]).toEqual(["下一句", []])
   await allow.click()
-  await expect.poll(() => asked, slow).toContain("/secret")
+  await expect.poll(() => asked).toContain("/secret")
 
   expect(await cards.count()).toBe(2)
-  await expect.poll(() => cards.first().locator('[data-slot="tool-edit"]').count(), slow).toBe(2)
+  await expect.poll(() => cards.first().locator('[data-slot="tool-edit"]').count()).toBe(2)
 })

@@ -9,7 +9,6 @@ import { type Desk, openDesk } from "#test/desk.ts"
 import { startRelay } from "#test/stand-in/relay.ts"
 import { ask } from "./shell/bridge.ts"
 
-const soon = { timeout: 30_000 }
 const numbers = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => `${from + index}，`)
 const routeOf = (server: string, sessionID: string) =>
   `/server/${Buffer.from(server).toString("base64url")}/session/${sessionID}`
@@ -42,22 +41,22 @@ test("a cut is told while it lasts, and afterwards the window shows all that hap
   cut.resolve()
   await lost.waitFor()
   await page.locator('main [role="textbox"]').fill("断线时写的")
-  await expect.poll(async () => (await client.session.status()).data, soon).toEqual({})
+  await expect.poll(async () => (await client.session.status()).data).toEqual({})
   await client.session.update({ sessionID, title: "数完了" })
   const child = (await client.session.create({ parentID: sessionID, title: "子任务" })).data
   model.say({ call: "bash", with: { command: "ls 草稿", description: "列出" } }, "好")
   await client.session.promptAsync({ sessionID: child.id, parts: [{ type: "text", text: "看看" }] })
-  await expect.poll(async () => (await client.permission.list()).data, soon).toHaveLength(1)
+  await expect.poll(async () => (await client.permission.list()).data).toHaveLength(1)
   relay.mend()
 
   await lost.waitFor({ state: "detached" })
-  await expect.poll(async () => (await answerIn(page).innerText()).trim(), soon).toBe(numbers(1, 200).join(""))
+  await expect.poll(async () => (await answerIn(page).innerText()).trim()).toBe(numbers(1, 200).join(""))
   await page.locator('[data-component="titlebar-tab"]').getByText("数完了").waitFor()
   await page.getByText("ls 草稿").waitFor()
   await page.getByRole("button", { name: "允许一次" }).click()
   expect(await page.locator('main [role="textbox"]').innerText()).toBe("断线时写的")
   expect(desk.app.errors).toEqual([])
-}, 240_000)
+})
 
 /** Lists the desk's own server once more, under the address of a relay. */
 async function listBehindRelay({ page }: Desk) {

@@ -5,8 +5,6 @@ import { expect, test } from "vitest"
 import { type Desk, openDesk } from "#test/desk.ts"
 import { startProvider } from "#test/stand-in/provider.ts"
 
-const soon = { timeout: 20_000 }
-
 test("a new user connects a model, gets her first answer, and finds it again after a restart", async () => {
   await using desk = await openDesk({ config: null })
   const { origin } = await startProvider(desk.model.url)
@@ -30,7 +28,7 @@ test("a new user connects a model, gets her first answer, and finds it again aft
   await desk.page.keyboard.press("Enter")
   await said(desk, "摘要已润色。").waitFor()
   expect(desk.model.requests[0]?.body.model).toBe("a")
-  await expect.poll(async () => (await desk.client.session.status()).data, soon).toEqual({})
+  await expect.poll(async () => (await desk.client.session.status()).data).toEqual({})
   expect(desk.app.errors).toEqual([])
 
   await desk.restart()
@@ -49,7 +47,7 @@ test("the first prompt turns the draft into a session, whose answer shows as it 
   const posted = page.waitForRequest((request) => request.method() === "POST" && request.url().includes("/prompt"))
 
   await desk.send("hi")
-  await expect.poll(() => desk.editor.innerText().then((text) => text.trim()), { interval: 5, ...soon }).toBe("")
+  await expect.poll(() => desk.editor.innerText().then((text) => text.trim()), { interval: 5 }).toBe("")
   // She goes on typing while the page changes under her hands.
   await page.keyboard.type("and then the rest", { delay: 20 })
   await said(desk, "Hel").waitFor()
@@ -69,7 +67,7 @@ test("the first prompt turns the draft into a session, whose answer shows as it 
   const shown = () => Promise.all([said(desk, "hi").count(), said(desk, "Hello").count()])
   expect(await shown()).toEqual([1, 1])
   await page.reload()
-  await expect.poll(shown, soon).toEqual([1, 1])
+  await expect.poll(shown).toEqual([1, 1])
   expect(desk.app.errors).toEqual([])
 })
 
@@ -80,24 +78,24 @@ test("an unsent draft outlasts a reload, the closing of its tab, an example and 
   await desk.editor.click()
   await app.type("first")
   await app.press("Control+t")
-  await expect.poll(text, soon).toBe("")
+  await expect.poll(text).toBe("")
   await app.compose("nihao", "你好")
 
   await page.reload()
-  await expect.poll(text, soon).toBe("你好")
+  await expect.poll(text).toBe("你好")
   using drafts = new DatabaseSync(join(desk.storage().root, "drafts.sqlite"), { readOnly: true })
   const rows = drafts.prepare("SELECT * FROM document").all()
   expect(rows.filter((row) => JSON.stringify(row).includes("你好"))).toHaveLength(1)
 
   const tabs = await tabKeys(desk)
   await app.press("Control+w")
-  await expect.poll(text, soon).toBe("first")
+  await expect.poll(text).toBe("first")
   await app.press("Control+Shift+t")
-  await expect.poll(text, soon).toBe("你好")
+  await expect.poll(text).toBe("你好")
   expect(await tabKeys(desk)).toEqual(tabs)
 
   await page.getByRole("button", { name: "把我的提纲写成论文引言" }).click()
-  await expect.poll(text, soon).toBe("你好\n把我的提纲写成论文引言")
+  await expect.poll(text).toBe("你好\n把我的提纲写成论文引言")
   await said(desk, "执行").waitFor()
   renameSync(desk.project, `${desk.project}（旧）`)
   await app.press("Enter")
@@ -105,7 +103,7 @@ test("an unsent draft outlasts a reload, the closing of its tab, an example and 
     .getByText(/^找不到文件夹/)
     .first()
     .waitFor()
-  await expect.poll(text, soon).toBe("你好\n把我的提纲写成论文引言")
+  await expect.poll(text).toBe("你好\n把我的提纲写成论文引言")
   expect(await tabKeys(desk)).toEqual(tabs)
 })
 

@@ -7,7 +7,6 @@ import { expect, onTestFinished, test } from "vitest"
 import { openDesk } from "#test/desk.ts"
 import { ask } from "./shell/bridge.ts"
 
-const slow = { timeout: 20_000 }
 const write = { call: "write", with: { filePath: "a.tex", content: "\\section{引言}" } }
 const sample = (name: string) => readFileSync(new URL(`../../renderer/test/files/${name}`, import.meta.url))
 
@@ -37,7 +36,7 @@ test("lists what a conversation has made, and previews files without letting the
   desk.model.say(write, "写好了")
   await desk.send("写引言")
   // In her own folder, a file that changed during a command may be hers.
-  await expect.poll(rows, slow).toEqual(["a.tex"])
+  await expect.poll(rows).toEqual(["a.tex"])
 
   await panel.getByRole("button", { name: /^(全部|All)/ }).click()
   await panel.locator('[data-path="page.html"]').click()
@@ -59,5 +58,5 @@ test("lists what a conversation has made, and previews files without letting the
   const command = "echo a,b > out.csv && mkdir 下载 && echo > 下载/x.pdf"
   desk.model.say({ call: "bash", with: { command, description: "表" } }, write, "好")
   await desk.send("再做一次")
-  await expect.poll(async () => (await rows()).sort(), slow).toEqual(["a.tex", "out.csv"])
+  await expect.poll(async () => (await rows()).sort()).toEqual(["a.tex", "out.csv"])
 })

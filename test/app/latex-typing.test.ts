@@ -17,7 +17,7 @@ test("no letter is lost or doubled by an input method, a colleague, undo, or kil
   const project = { product: "latex", action: "create", title: "绿地", engine: "xelatex" } as const
   const projectID = withID.parse(await ask(page, "quorvel.manageProject", project)).value.id
   const read = () => ask(page, "quorvel.latex.read", projectID, "main.tex")
-  const isStored = (content: string) => expect.poll(read, { timeout: 30_000 }).toMatchObject({ value: { content } })
+  const isStored = (content: string) => expect.poll(read).toMatchObject({ value: { content } })
 
   const ticket = await ask(page, "quorvel.latex.collaboration", withID.parse(await read()).value.id)
   if (!ticket.ok) throw new Error("The colleague got no ticket")

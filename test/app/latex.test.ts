@@ -8,7 +8,6 @@ import { type Desk, openDesk } from "#test/desk.ts"
 import { texTest } from "#test/local/tex.ts"
 import { ask } from "./shell/bridge.ts"
 
-const slow = { timeout: 30_000 }
 const MAIN = "\\documentclass{ctexart}\n\\begin{document}\n绿地可以降温。\\newpage\n\\input{章/方法}\n\\end{document}"
 
 texTest("a paper is written, compiled, repaired by the agent, and still there after a restart", async () => {
@@ -41,15 +40,15 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
   await canvas.getByText("已上传 2 个").waitFor()
   await canvas.getByRole("progressbar").waitFor({ state: "detached" })
   await drop(canvas.locator("aside"), join(desk.home, "章"))
-  await expect.poll(() => canvas.getByText("已有同名文件").count(), slow).toBe(2)
+  await expect.poll(() => canvas.getByText("已有同名文件").count()).toBe(2)
 
   await button("编译").first().click()
-  await pdf.getByText("绿地可以降温").waitFor(slow)
+  await pdf.getByText("绿地可以降温").waitFor()
   await pdf.evaluate((scroller) => scroller.scrollTo(0, scroller.scrollHeight))
   const word = pdf.getByText("权重取距离的倒数")
   await word.dblclick()
   await row("方法.tex").and(page.locator('[aria-selected="true"]')).waitFor()
-  await expect.poll(() => source.locator(".cm-activeLine").textContent(), slow).toBe("权重取距离的倒数")
+  await expect.poll(() => source.locator(".cm-activeLine").textContent()).toBe("权重取距离的倒数")
   await button("定位到 PDF").click()
   const [mark, text] = [await pdf.locator('[data-slot="mark"]').boundingBox(), await word.boundingBox()]
   expect(mark && text && mark.y < text.y + text.height && text.y < mark.y + mark.height).toBe(true)
@@ -58,7 +57,7 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
   await page.keyboard.press("End")
   await page.keyboard.insertText("\\foo")
   await page.keyboard.press("Control+s")
-  await canvas.getByText("章/方法.tex 第 3 行").waitFor(slow)
+  await canvas.getByText("章/方法.tex 第 3 行").waitFor()
 
   const files = await ask(page, "quorvel.latex.files", projectID)
   const { path, version } = (files.ok && files.value.find(({ name }) => name === "方法.tex")) || {}
@@ -76,7 +75,7 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
   await page.getByText("请看建议").waitFor()
   expect(JSON.stringify(desk.model.requests.at(-1))).toContain("Undefined control sequence")
   await button("接受").click()
-  await pdf.getByText("并按行标准化").waitFor(slow)
+  await pdf.getByText("并按行标准化").waitFor()
 
   await source.click()
   await page.keyboard.press("Control+End")
@@ -99,7 +98,7 @@ texTest("a paper is written, compiled, repaired by the agent, and still there af
   await press(desk, "关闭")
   await desk.page.getByRole("button", { name: /^终稿/ }).click()
   await showProject(desk, projectID, path)
-  await expect.poll(() => partsOf(desk).source.textContent(), slow).toContain("权重取距离的倒数，并按行标准化最后一句")
+  await expect.poll(() => partsOf(desk).source.textContent()).toContain("权重取距离的倒数，并按行标准化最后一句")
 })
 
 function partsOf({ page }: Desk) {

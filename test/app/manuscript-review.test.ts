@@ -7,7 +7,6 @@ import { serveCompiler, serveReviews } from "#test/cloud/review.ts"
 import { openDesk } from "#test/desk.ts"
 import { ask } from "./shell/bridge.ts"
 
-const slow = { timeout: 30_000 }
 const withID = z.object({ value: z.object({ id: z.string() }) })
 
 const LONG = "研究以街区为单位估计绿地的降温作用，但没有说明空间权重矩阵的选取依据，也没有检验残差的空间自相关。"
@@ -44,11 +43,11 @@ test("an edited paper is reviewed once, and its report keeps its place through a
   await page.keyboard.insertText(" g ")
   await button("开始审稿").click()
   await page.getByText("审阅并撰写意见").waitFor()
-  await expect.poll(() => product.count().submitted, slow).toBe(1)
+  await expect.poll(() => product.count().submitted).toBe(1)
   expect(cloud.requests.find(({ path }) => path.endsWith("/evaluate"))?.body).toMatchObject({ goal: "g" })
 
   Object.assign(product.state, { reviewing: "completed", charge: "12.5" })
-  await page.getByText("已扣除 12.5 Varnet币").waitFor(slow)
+  await page.getByText("已扣除 12.5 Varnet币").waitFor()
   expect(product.count()).toEqual({ projects: 1, files: 1, parsed: 1, submitted: 1 })
 
   const scroller = page.locator('[data-component="manuscript-review"]')
@@ -59,7 +58,7 @@ test("an edited paper is reviewed once, and its report keeps its place through a
   await button("导出报告").click()
   await app.frame.getByRole("button", { name: "保存" }).click()
   const exported = () => globSync("**/a_b-review.md", { cwd: desk.home })
-  await expect.poll(exported, slow).toHaveLength(1)
+  await expect.poll(exported).toHaveLength(1)
   expect(readFileSync(join(desk.home, exported()[0]!), "utf8")).toContain(LONG)
   await button("移回窗口").click()
   await expect.poll(place).toBe(900)

@@ -6,8 +6,6 @@ import type { AddressInfo } from "node:net"
 import { expect, onTestFinished, test } from "vitest"
 import { openDesk } from "#test/desk.ts"
 
-const slow = { timeout: 30_000 }
-
 async function startRecorder() {
   const seen: (string | undefined)[] = []
   const server = createServer((request, response) => response.end(void seen.push(request.url)))
@@ -36,7 +34,7 @@ test("an answer is formatted while it streams, reaches nothing, and looks the sa
     "```\n\n写完了"
   ])
   await desk.send("请写一段")
-  await expect.poll(() => answer.locator("strong").allTextContents(), slow).toEqual(["bo"])
+  await expect.poll(() => answer.locator("strong").allTextContents()).toEqual(["bo"])
   expect(await answer.textContent()).not.toContain("*")
   const paragraph = await answer.locator("p").elementHandle()
 
@@ -54,6 +52,6 @@ test("an answer is formatted while it streams, reaches nothing, and looks the sa
 
   const streamed = await markup()
   await page.reload()
-  await expect.poll(async () => (await markup()) === streamed, slow).toBe(true)
+  await expect.poll(async () => (await markup()) === streamed).toBe(true)
   expect(seen).toEqual([])
 })

@@ -1,7 +1,6 @@
 import { expect, test } from "vitest"
 import { openDesk } from "#test/desk.ts"
 
-const patiently = { timeout: 20_000 }
 const lines = Array.from(
   { length: 500 },
   (_, index) => `第 ${index + 1} 行${"，绿地降温".repeat(index < 200 ? 20 : 0)}`
@@ -27,19 +26,19 @@ test("files open beside the conversation, and their tabs, comments and places ou
   await panel.locator("header").getByRole("button", { name: "打开文件" }).first().click()
   await row("x.md").click()
   await row("y.md").click()
-  await expect.poll(tabs, patiently).toEqual(["y.md?"])
+  await expect.poll(tabs).toEqual(["y.md?"])
   await tab("y.md").dblclick()
   await filter.fill("x.m")
   await filter.press("Enter")
-  await expect.poll(tabs, patiently).toEqual(["y.md", "x.md"])
+  await expect.poll(tabs).toEqual(["y.md", "x.md"])
 
   const [from, to] = [(await tab("x.md").boundingBox())!, (await tab("y.md").boundingBox())!]
   await page.mouse.move(from.x + 20, from.y + 10)
   await page.mouse.down()
   await page.mouse.move(to.x + 10, to.y + 10, { steps: 12 })
-  await expect.poll(async () => (await tab("y.md").boundingBox())!.x, patiently).toBeGreaterThan(to.x + 40)
+  await expect.poll(async () => (await tab("y.md").boundingBox())!.x).toBeGreaterThan(to.x + 40)
   await page.mouse.up()
-  await expect.poll(tabs, patiently).toEqual(["x.md", "y.md"])
+  await expect.poll(tabs).toEqual(["x.md", "y.md"])
 
   await filter.press("Escape")
   await row("章节").click()
@@ -49,7 +48,6 @@ test("files open beside the conversation, and their tabs, comments and places ou
   const lineNumber = panel.locator('[data-column-number="300"]')
   await expect
     .poll(() => source.evaluate((viewport) => viewport.scrollBy(0, 1000)).then(() => lineNumber.count()), {
-      ...patiently,
       interval: 20
     })
     .toBe(1)
@@ -61,7 +59,7 @@ test("files open beside the conversation, and their tabs, comments and places ou
   expect(JSON.stringify(desk.model.requests)).toMatch(/line 300 of 章节\/方法.tex: 补上出处/)
 
   await Promise.all([page.waitForEvent("load"), page.evaluate("location.reload()")])
-  await expect.poll(tabs, patiently).toEqual(["x.md", "y.md", "方法.tex"])
+  await expect.poll(tabs).toEqual(["x.md", "y.md", "方法.tex"])
   await panel.getByText("第 300 行", { exact: true }).waitFor()
   await row("方法.tex").dragTo(desk.editor)
   await desk.editor.getByText("方法.tex").waitFor()
@@ -84,7 +82,7 @@ test("files open beside the conversation, and their tabs, comments and places ou
   await tab("方法.tex").click()
   await tab("x.md").click({ button: "middle" })
   await app.press("Control+w")
-  await expect.poll(tabs, patiently).toEqual(["y.md"])
+  await expect.poll(tabs).toEqual(["y.md"])
 
   // The workbench's panel takes the same place, and gives it back.
   await page.getByRole("navigation").getByRole("button", { name: "对话中的文件" }).click()

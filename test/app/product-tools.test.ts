@@ -6,7 +6,6 @@ import { openDesk } from "#test/desk.ts"
 import { texTest } from "#test/local/tex.ts"
 import { ask } from "./shell/bridge.ts"
 
-const slow = { timeout: 30_000 }
 const PAPER =
   "\\documentclass{ctexart}\n\\begin{document}\n引言\\newpage\n方法\\newpage\n绿地可以降温\n\n\\end{document}"
 
@@ -30,7 +29,7 @@ texTest("the agent's calls move the workbench once, and never again when their c
   async function turn(prompt: string, end: string, ...calls: { call: string; with: unknown }[]) {
     desk.model.say(...calls, end)
     await desk.send(prompt)
-    await page.getByText(end, { exact: true }).waitFor(slow)
+    await page.getByText(end, { exact: true }).waitFor()
   }
   const [project_id, other] = [await create("绿地"), await create("附录")]
   const action = (name: string, more = {}, id = project_id) => ({
@@ -45,7 +44,7 @@ texTest("the agent's calls move the workbench once, and never again when their c
   // The file that she has opened beside a draft is the one that its first prompt is about.
   await page.getByText("我的文档").click()
   await page.getByText("绿地", { exact: true }).first().click()
-  await page.locator(".cm-content").waitFor(slow)
+  await page.locator(".cm-content").waitFor()
   await turn(
     "写入正文并编译",
     "已开始编译",
@@ -56,7 +55,7 @@ texTest("the agent's calls move the workbench once, and never again when their c
   )
   await expect.poll(() => tabs.count()).toBe(2)
   await page.getByRole("button", { name: "分屏", exact: true }).click()
-  await pdf.getByText("引言").waitFor(slow)
+  await pdf.getByText("引言").waitFor()
   expect(lastAnswer()).toMatch(/selected\W+true/)
   const job_id = /job_id\W+([\da-f-]{36})/.exec(lastAnswer())?.[1]
 
@@ -69,7 +68,7 @@ texTest("the agent's calls move the workbench once, and never again when their c
     edit("locate_latex_pdf", { path: "main.tex", expected_version: 2, job_id, line: 5 })
   )
   await page.getByRole("button", { name: "搜索 LaTeX · 4 次，1 次失败", expanded: true }).waitFor()
-  await pdf.getByText("绿地可以降温").waitFor(slow)
+  await pdf.getByText("绿地可以降温").waitFor()
   await expect.poll(pdfTop).toBeGreaterThan(300)
 
   await pdf.evaluate((scroller) => scroller.scrollTo(0, 0))

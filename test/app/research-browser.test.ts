@@ -61,7 +61,7 @@ test("tabs live as long as their conversation's browser, and its cookies longer"
   await expect.poll(state).toMatchObject({ failed: false, title: "森林碳汇研究", canGoForward: true })
 
   await show("http://www.cnki.net/verify/home")
-  await expect.poll(state, { timeout: 5000 }).toMatchObject({ blankVerification: true })
+  await expect.poll(state).toMatchObject({ blankVerification: true })
   await show(`${site.library}/article`)
   await expect.poll(state).not.toHaveProperty("blankVerification", true)
 
@@ -107,7 +107,7 @@ test("a sign-in popup stays through every page of another university, and ends w
   expect(site.seen("/")).toHaveLength(1)
 
   await identity.getByRole("link", { name: "同意" }).click()
-  await expect.poll(tabs, { timeout: 1500 }).toEqual(["[图书馆]"])
+  await expect.poll(tabs).toEqual(["[图书馆]"])
   await library.getByText("signed-in=1").waitFor()
   await sleep(500)
   expect(site.seen("/")).toHaveLength(2)

@@ -30,15 +30,10 @@ test("she reviews the changes line by line, and her comments go with the next pr
   }
   async function seeLine500() {
     await expect
-      .poll(
-        async () => {
-          await review
-            .locator("section .scroll-view__viewport")
-            .evaluate((view) => (view.scrollTop = view.scrollHeight))
-          return review.getByText("第 500 段").count()
-        },
-        { timeout: 20_000 }
-      )
+      .poll(async () => {
+        await review.locator("section .scroll-view__viewport").evaluate((view) => (view.scrollTop = view.scrollHeight))
+        return review.getByText("第 500 段").count()
+      })
       .toBeGreaterThan(0)
     await review.locator("section .scroll-view__viewport").evaluate((view) => (view.scrollTop = 0))
   }
@@ -94,4 +89,4 @@ test("she reviews the changes line by line, and her comments go with the next pr
     await review.getByText(`${name} 的新稿`).waitFor()
   }
   expect(readFileSync(loads, "utf8")).toBe("loaded\n")
-}, 120_000)
+})

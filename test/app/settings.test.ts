@@ -1,8 +1,6 @@
 import { expect, test } from "vitest"
 import { openDesk } from "#test/desk.ts"
 
-const slow = { timeout: 20_000 }
-
 test("the general settings act at once on the conversation behind them, and outlast a reload", async () => {
   await using desk = await openDesk({
     config: { agent: { 审稿人: { mode: "primary" } } },
@@ -30,7 +28,7 @@ test("the general settings act at once on the conversation behind them, and outl
   ]
   const shown = () => Promise.all(effects.map(async ({ row, on }) => [row, await on.first().isVisible()]))
   const codeFont = () => page.evaluate(`getComputedStyle(document.querySelector("main p code")).fontFamily`)
-  await expect.poll(shown, slow).toEqual(effects.map(({ row, before }) => [row, before]))
+  await expect.poll(shown).toEqual(effects.map(({ row, before }) => [row, before]))
 
   async function agents() {
     const choices = page.locator('[role="option"], [role="menuitemradio"]')
@@ -49,11 +47,11 @@ test("the general settings act at once on the conversation behind them, and outl
   await page.getByLabel("代码字体").fill("等距更纱黑体")
   await page.keyboard.press("Escape")
   const changed = effects.map(({ row, before }) => [row, !before])
-  await expect.poll(shown, slow).toEqual(changed)
+  await expect.poll(shown).toEqual(changed)
   expect(await codeFont()).toMatch(/^"?等距更纱黑体/)
   expect(await agents()).toContain("审稿人")
 
   await page.reload()
   await page.getByText("改好了").waitFor()
-  await expect.poll(shown, slow).toEqual(changed)
+  await expect.poll(shown).toEqual(changed)
 })

@@ -32,7 +32,7 @@ test("a link opens a strange folder only when she agrees, and a closed window's 
   await dialog.getByRole("button", { name: "打开文件夹" }).click()
   await editor.getByText("你好 2").waitFor()
   await page.getByRole("list", { name: "别人的项目" }).getByRole("link", { name: "新对话" }).waitFor()
-  await expect.poll(() => existsSync(marker), { timeout: 20_000 }).toBe(true)
+  await expect.poll(() => existsSync(marker)).toBe(true)
   expect(desk.model.requests).toEqual([])
 
   await desk.client.session.create({ title: "回复审稿人" })

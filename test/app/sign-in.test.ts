@@ -59,7 +59,7 @@ test("what she made signed out becomes hers, and outlasts a restart and a sign-o
   writeFileSync(join(desk.app.userData, "local/key"), "damaged")
   const [, pid] = [...logOf(desk.app.userData, "local").matchAll(/ready \{ pid: (\d+)/g)].at(-1) ?? []
   process.kill(Number(pid), "SIGKILL")
-  await expect.poll(() => logOf(desk.app.userData, "local"), { timeout: 20_000 }).toContain("is replaced")
+  await expect.poll(() => logOf(desk.app.userData, "local")).toContain("is replaced")
   await ask(desk.page, "quorvel.connection.check").catch(() => "the sign-out has loaded the page again")
   await desk.page.getByRole("button", { name: "开始使用" }).waitFor()
   expect(await ask(desk.page, "quorvel.connection.check")).toEqual({ ok: false, code: "login" })

@@ -7,7 +7,6 @@ test("a draft's tab keeps its place and its text through a reload, and through c
   await using desk = await openDesk()
   const { app, page, editor } = desk
   const titles = () => page.locator('[data-slot="tab-title"]').allTextContents()
-  const patiently = { timeout: 20_000 }
   function storedDrafts() {
     using database = new DatabaseSync(join(desk.storage().root, "drafts.sqlite"), { readOnly: true })
     const rows = database.prepare("select * from document").all()
@@ -17,9 +16,9 @@ test("a draft's tab keeps its place and its text through a reload, and through c
   await editor.fill("引言")
   for (const text of ["你好", "结论"]) {
     await app.press("Control+t")
-    await expect.poll(titles, patiently).toContain("新对话")
+    await expect.poll(titles).toContain("新对话")
     await editor.fill(text)
-    await expect.poll(titles, patiently).toContain(text)
+    await expect.poll(titles).toContain(text)
   }
   await app.press("Control+2")
   await editor.getByText("你好").waitFor()
@@ -28,7 +27,7 @@ test("a draft's tab keeps its place and its text through a reload, and through c
   expect([await titles(), storedDrafts()]).toEqual([["引言", "你好", "结论"], 1])
 
   await app.press("Control+w")
-  await expect.poll(titles, patiently).toEqual(["引言", "结论"])
+  await expect.poll(titles).toEqual(["引言", "结论"])
   await app.press("Control+Shift+t")
   await editor.getByText("你好").waitFor()
   expect([await titles(), app.errors]).toEqual([["引言", "你好", "结论"], []])

@@ -5,13 +5,11 @@ import { join } from "node:path"
 import { expect, test } from "vitest"
 import { openDesk } from "#test/desk.ts"
 
-const slow = { timeout: 20_000 }
-
 test("a shell takes Chinese from an input method, holds a paste after a change of tab, and outlasts a restart", async () => {
   await using desk = await openDesk({ config: { shell: "bash" } })
   const screen = () => desk.page.locator(".xterm-rows").innerText()
   const tabs = () => desk.page.locator("#terminal-panel").getByRole("tab")
-  const prompted = () => expect.poll(screen, slow).toMatch(/[$#]\s*$/)
+  const prompted = () => expect.poll(screen).toMatch(/[$#]\s*$/)
   const exists = (name: string) => existsSync(join(desk.project, name))
   const { page } = desk
   desk.model.say("好")
@@ -22,9 +20,9 @@ test("a shell takes Chinese from an input method, holds a paste after a change o
 
   await page.keyboard.type("touch ")
   await desk.app.compose("lvdi", "绿地")
-  await expect.poll(screen, slow).toContain("touch 绿地")
+  await expect.poll(screen).toContain("touch 绿地")
   await page.keyboard.press("Enter")
-  await expect.poll(() => exists("绿地"), slow).toBe(true)
+  await expect.poll(() => exists("绿地")).toBe(true)
   await prompted()
 
   await page.keyboard.press("Control+Shift+`")
@@ -36,12 +34,12 @@ test("a shell takes Chinese from an input method, holds a paste after a change o
     clipboardData.setData("text/plain", "touch a\\x1b[201~\\ntouch b")
     document.activeElement.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }))
   }`)
-  await expect.poll(screen, slow).toContain("touch b")
+  await expect.poll(screen).toContain("touch b")
   // The copied text held the sequence that ends a paste.
   expect(await screen()).toContain("touch a[201~")
   expect(exists("a[201~")).toBe(false)
   await page.keyboard.press("Enter")
-  await expect.poll(() => exists("a[201~") && exists("b"), slow).toBe(true)
+  await expect.poll(() => exists("a[201~") && exists("b")).toBe(true)
 
   const labels = await tabs().allInnerTexts()
   await desk.restart()

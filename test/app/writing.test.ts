@@ -13,8 +13,6 @@ import { ask, debugExport } from "./shell/bridge.ts"
 
 declare const api: DesktopApi
 
-const slow = { timeout: 30_000 }
-
 async function openLibrary() {
   const [cloud, site] = [await openCloud(), await openSite()]
   const writing = serveWriting(cloud)
@@ -97,13 +95,13 @@ test("a draft's documents are its session's from the first prompt on, though the
   await page.getByText("逐条回复").click()
   await openHome(page)
   await page.getByText("绿地", { exact: true }).click()
-  await page.locator(".cm-content").waitFor(slow)
+  await page.locator(".cm-content").waitFor()
 
   desk.model.say("好的")
   await desk.editor.click()
   await page.keyboard.insertText("改一下摘要")
   await Promise.all([page.keyboard.press("Enter"), ask(page, "runDesktopMenuAction", "window.minimize")])
-  await page.getByText("好的", { exact: true }).waitFor({ ...slow, state: "attached" })
+  await page.getByText("好的", { exact: true }).waitFor({ state: "attached" })
   expect(await tabs(page)()).toEqual(["逐条回复", "绿地*"])
 
   const [session] = (await desk.client.session.list()).data
@@ -125,7 +123,7 @@ test("an operation that was begun for one account tells that another has taken o
   const { cloud, desk } = library
   const saved = join(desk.app.userData, "auth/session.json")
   cloud.answer("GET", "/writing/documents", async () => {
-    await expect.poll(() => existsSync(saved), { ...slow, interval: 5 }).toBe(false)
+    await expect.poll(() => existsSync(saved), { interval: 5 }).toBe(false)
     return { documents: [] }
   })
   const answer = desk.page.evaluate(() => {
@@ -160,12 +158,12 @@ test("the writing view tells which document it shows, comes back to the one that
   const shown = { documentID: reply.id, projectID: reply.project_id, title: "逐条回复" }
 
   await show()
-  await expect.poll(() => told("toldDocument"), slow).toEqual(shown)
+  await expect.poll(() => told("toldDocument")).toEqual(shown)
   const view = await app.pageAt(new RegExp(`doc=${reply.id}`))
   await view.evaluate(`history.pushState(null, "", "/?doc=${other.id}")`)
-  await expect.poll(() => told("toldDocument"), slow).toEqual({ documentID: other.id, title: "第二篇" })
+  await expect.poll(() => told("toldDocument")).toEqual({ documentID: other.id, title: "第二篇" })
   await show()
-  await expect.poll(() => told("toldDocument"), slow).toEqual(shown)
+  await expect.poll(() => told("toldDocument")).toEqual(shown)
   await view.evaluate('history.pushState(null, "", location.href + "&qv-close=1")')
   await expect.poll(() => told("toldView")).toMatchObject({ closeRequested: true })
 })

@@ -156,7 +156,7 @@ test("the preview opens on a resting pointer, follows it to the next tab, and go
   const card = () => document.querySelector('[data-component="tab-preview"]')?.textContent
   await mouse.move({ x: 300, y: 300 })
   await mouse.move(tab("引言").element())
-  await expect.poll(card, { timeout: 10_000 }).toContain("引言")
+  await expect.poll(card).toContain("引言")
   await mouse.move(tab("方法").element())
   await expect.poll(card).toContain(`方法`)
   expect(card()).toContain(server.directory.split("/").at(-1))

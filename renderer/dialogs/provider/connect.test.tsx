@@ -8,7 +8,7 @@ import { DialogConnectProvider } from "./connect.tsx"
 
 const field = (name: string) => page.getByLabelText(name, { exact: true })
 const button = (name: string | RegExp) => page.getByRole("button", { name })
-const closed = () => expect.element(page.getByRole("dialog"), { timeout: 20_000 }).not.toBeInTheDocument()
+const closed = () => expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
 const found = {
   models: [
     { id: "a", name: "Alpha" },
@@ -57,7 +57,7 @@ test("a custom provider is saved with the chosen models, and its successor gets 
   expect(discover.mock.calls).toEqual([[{ baseURL: modelURL, apiKey: "k", headers: { "x-a": "1" } }]])
   const entry = (await server.client.global.config.get()).data.provider?.["campus"]
   expect([entry?.models, entry?.whitelist]).toEqual([{ a: { name: "Alpha" } }, ["a"]])
-  await expect.poll(() => models.list().map(({ name }) => name), { timeout: 20_000 }).toContain("Alpha")
+  await expect.poll(() => models.list().map(({ name }) => name)).toContain("Alpha")
   expect(await prompt(server, "campus", "a")).toMatchObject({ authorization: "Bearer k", "x-a": "1" })
 
   await sync().updateConfig({ disabled_providers: ["campus"] })
@@ -67,7 +67,7 @@ test("a custom provider is saved with the chosen models, and its successor gets 
   await field("模型 ID").fill("c")
   await userEvent.keyboard("{Enter}")
   await closed()
-  await expect.poll(() => models.list().map(({ name }) => name), { timeout: 20_000 }).toContain("c")
+  await expect.poll(() => models.list().map(({ name }) => name)).toContain("c")
   const headers = await prompt(server, "campus", "c")
   expect([(await server.model.headers()).length, headers?.["authorization"], headers?.["x-a"]]).toEqual([
     2,
@@ -97,9 +97,7 @@ test("a preset needs a key and Enter, and each failure is told in the form", asy
   await expect.element(page.getByText("找到 2 个模型，已选 2 个")).toBeVisible()
   await userEvent.keyboard("{Enter}")
   await closed()
-  await expect
-    .poll(() => models.list().filter(({ provider }) => provider.id === "deepseek"), { timeout: 20_000 })
-    .toHaveLength(2)
+  await expect.poll(() => models.list().filter(({ provider }) => provider.id === "deepseek")).toHaveLength(2)
 })
 
 test("another origin clears the credentials and drops the answer of the old one; another path keeps them", async () => {

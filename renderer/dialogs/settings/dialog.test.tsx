@@ -20,7 +20,6 @@ import { createSession, pageOn } from "#renderer/test/state.tsx"
 import { DialogSettings } from "./dialog.tsx"
 import "#renderer/style.css"
 
-const patient = { timeout: 20_000 }
 const button = (name: string | RegExp) => page.getByRole("button", { name })
 const field = (name: string) => page.getByLabelText(name, { exact: true })
 const tab = (name: string) => page.getByRole("tab", { name, exact: true })
@@ -64,7 +63,7 @@ async function open(server: TestServer, abilities: Partial<Platform> = {}) {
     return { settings: useSettings(), sync: useServerSync(), servers: useServer(), command: useCommand() }
   }
   const { value } = await mountValue(use, { platform: createTestPlatform(abilities), wrapper })
-  await expect.poll(() => value.sync().ready, patient).toBe(true)
+  await expect.poll(() => value.sync().ready).toBe(true)
   value.command.trigger("settings.open")
   await expect.element(tab("通用")).toHaveFocus()
   return value
@@ -119,7 +118,7 @@ test("a failed write moves its switch back, a new shell asks first, and a design
   await expect.element(page.getByRole("dialog", { name: "现在更换 Shell？" })).toBeVisible()
   expect((await configOf(server)).shell).toBeUndefined()
   await button("更换 Shell").click()
-  await expect.poll(async () => (await configOf(server)).shell, patient).toMatch(/bash$/)
+  await expect.poll(async () => (await configOf(server)).shell).toMatch(/bash$/)
 
   settings.general.setOldLayoutEligible(true)
   const before = page.getByRole("dialog", { name: "设置" })
@@ -160,10 +159,10 @@ test("on the chosen server a provider is edited with its secrets kept, moved wit
     return [sent?.["authorization"], sent?.["x-token"], sent?.["x-lab"]]
   }
   async function edit(change: () => Promise<void>) {
-    await button(/^编辑 校内/).click(patient)
+    await button(/^编辑 校内/).click()
     await change()
     await button("保存").click()
-    await expect.element(field("接口地址"), patient).not.toBeInTheDocument()
+    await expect.element(field("接口地址")).not.toBeInTheDocument()
   }
 
   const { servers } = await open(own)
@@ -182,12 +181,12 @@ test("on the chosen server a provider is edited with its secrets kept, moved wit
   await edit(() => field("API 密钥").fill("k2"))
   expect(await sentHeaders()).toEqual(["Bearer k2", "secret", "1"])
   await edit(() => field("接口地址").fill(baseURL.replace("127.0.0.1", "localhost")))
-  await expect.poll(async () => (await server.client.provider.list()).data.connected, patient).toContain("campus")
+  await expect.poll(async () => (await server.client.provider.list()).data.connected).toContain("campus")
   expect(await sentHeaders()).toEqual([undefined, undefined, undefined])
 
   await button("移除 校内模型").click()
   await page.getByRole("button", { name: "移除", exact: true }).click()
-  await expect.element(page.getByText("已断开 校内模型"), patient).toBeVisible()
+  await expect.element(page.getByText("已断开 校内模型")).toBeVisible()
   expect((await configOf(server)).provider?.["campus"]).toBeUndefined()
   expect((await configOf(own)).provider).toBeUndefined()
 }, 90_000)

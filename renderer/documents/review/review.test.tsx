@@ -16,7 +16,6 @@ import { LatexTabsProvider } from "#renderer/workbench/latex/provider.tsx"
 const button = (name: string) => page.getByRole("button", { name, exact: true })
 const goal = page.getByRole("textbox", { name: "审稿目标" })
 const floating = page.getByRole("dialog", { name: "审稿" })
-const slow = { timeout: 20_000 }
 
 const PARAGRAPH = "研究以街区为单位估计绿地的降温作用，但没有说明空间权重矩阵的选取依据，也没有检验残差的空间自相关。"
 const issue = (title: string) => ({
@@ -98,7 +97,7 @@ async function openPaper(title = "城市绿地的降温效应", more: Partial<Pl
   })
   await showSession("ses_1")
   shell.workspace.open({ module: "latex", targetID: service.id, title })
-  await expect.element(button("审稿"), slow).toBeEnabled()
+  await expect.element(button("审稿")).toBeEnabled()
   return { ...service, shell, showSession, reviews }
 }
 
@@ -120,7 +119,7 @@ test("a review is asked for once, with what was typed before it, and no compile 
   await new Promise((resolve) => setTimeout(resolve, 3000))
   expect(latex.compile).not.toHaveBeenCalled()
   reviews.report({ phase: "uploading" })
-  await expect.poll(() => latex.compile.mock.calls.length, slow).toBe(1)
+  await expect.poll(() => latex.compile.mock.calls.length).toBe(1)
 })
 
 test("a report keeps its place through a tab, is exported, and leaves the form for the next review alone", async () => {

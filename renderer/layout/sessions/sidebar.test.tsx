@@ -108,7 +108,7 @@ test("a long list shows five more at a time, and marks what ends out of sight, a
   await server.model.open("second")
   await second
   await server.relay.mend()
-  await expect.element(row("第二章").getByLabelText("未读"), { timeout: 15_000 }).toBeInTheDocument()
+  await expect.element(row("第二章").getByLabelText("未读")).toBeInTheDocument()
 
   await choose("第百章", "u")
   await expect.element(row("第百章").getByLabelText("未读")).toBeInTheDocument()

@@ -6,7 +6,7 @@ import { startServer } from "#renderer/test/server.ts"
 import { ManagedWorkspacesProvider } from "./placements.ts"
 import { createPromptProjectControls } from "./project.ts"
 
-test("a draft goes to another project with its text, and without its worktree", { timeout: 60_000 }, async () => {
+test("a draft goes to another project with its text, and without its worktree", async () => {
   const server = await startServer({ files: { "基金/a.md": "" } })
   let controls!: ReturnType<typeof createPromptProjectControls>
   const page = await openComposer(server, { view: () => void (controls = createPromptProjectControls()) })
@@ -22,7 +22,7 @@ test("a draft goes to another project with its text, and without its worktree", 
   expect(controls().available).toMatchObject([{ worktree: directory }])
 })
 
-test("a folder that was made for another account does not become the draft's", { timeout: 60_000 }, async () => {
+test("a folder that was made for another account does not become the draft's", async () => {
   const server = await startServer({ files: { "托管/a.md": "" } })
   vi.spyOn(ServerConnection, "builtin").mockReturnValue(true)
   onTestFinished(() => void vi.restoreAllMocks())

@@ -20,7 +20,7 @@ test("an ask blocks the prompt until it is answered, once", { timeout: 60_000 },
   await page.show(sessionID)
   await server.model.say({ call: "bash", with: { command: "echo 好", description: "问好" } }, "完成")
   const turn = prompt(server, sessionID)
-  await expect.poll(page.blocked, { timeout: 20_000 }).toBe(true)
+  await expect.poll(page.blocked).toBe(true)
 
   await Promise.all([page.decide("once"), page.decide("reject"), turn])
   expect(page.blocked()).toBe(false)

@@ -8,7 +8,6 @@ import { isImage } from "../state/parts.ts"
 
 vi.setConfig({ testTimeout: 60_000 })
 
-const patiently = { timeout: 20_000 }
 const PIXEL = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg=="
 const picture = () =>
   new File([Uint8Array.from(atob(PIXEL), (byte) => byte.charCodeAt(0))], "image.png", { type: "image/png" })
@@ -23,12 +22,12 @@ test("text, a mention and a picture are sent in order, even when Enter follows t
   const { server, editor, paste, sent, text } = await openEditor()
   await server.model.say("好")
   await userEvent.keyboard("看 @a{Tab}")
-  await expect.poll(text, patiently).toBe("看 @docs/a.md ")
+  await expect.poll(text).toBe("看 @docs/a.md ")
   await userEvent.keyboard("now")
   paste(picture())
   editor.element().dispatchEvent(new KeyboardEvent("keydown", { key: "Enter" }))
 
-  await expect.poll(sent, patiently).toHaveLength(1)
+  await expect.poll(sent).toHaveLength(1)
   expect((await sent())[0]?.filter((part) => part.type !== "text" || !part.synthetic)).toMatchObject([
     { text: "看 @docs/a.md now" },
     { source: { text: { value: "@docs/a.md", start: 2, end: 12 } } },
@@ -57,8 +56,8 @@ test("a composition outlives Enter, a streaming reply and an upload; Escape then
   const { server, editor, paste, sent, sync, text } = await openEditor()
   await server.model.say(["一", { gate: "more" }, "二", { gate: "never" }], "好")
   await userEvent.keyboard("hi{Enter}")
-  await expect.element(page.getByRole("button", { name: "停止" }), patiently).toBeVisible()
-  await expect.poll(server.model.requests, patiently).toHaveLength(1)
+  await expect.element(page.getByRole("button", { name: "停止" })).toBeVisible()
+  await expect.poll(server.model.requests).toHaveLength(1)
 
   await inputMethod.compose("@ni")
   editor.element().dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", isComposing: true }))
@@ -66,7 +65,7 @@ test("a composition outlives Enter, a streaming reply and an upload; Escape then
   paste(picture())
   await server.model.open("more")
   await expect.poll(cards).toBe(1)
-  await expect.poll(() => JSON.stringify(sync().data.part_text_accum_delta), patiently).toContain("二")
+  await expect.poll(() => JSON.stringify(sync().data.part_text_accum_delta)).toContain("二")
   expect(page.getByRole("listbox", { includeHidden: true }).query()).toBeNull()
   await inputMethod.commit("你")
   expect([text(), editor.element().textContent, (await sent()).length]).toEqual(["你", "你", 1])
@@ -74,9 +73,9 @@ test("a composition outlives Enter, a streaming reply and an upload; Escape then
   await userEvent.keyboard(" @{Escape}")
   expect((await server.relay.requests()).filter(({ url }) => url.includes("abort"))).toEqual([])
   await userEvent.keyboard("{Backspace}{Backspace}{Escape}")
-  await expect.poll(() => Object.keys(sync().data.message).some(sync().data.session_working), patiently).toBe(false)
+  await expect.poll(() => Object.keys(sync().data.message).some(sync().data.session_working)).toBe(false)
   await userEvent.keyboard("{Enter}")
-  await expect.poll(async () => (await sent())[1]?.[0], patiently).toMatchObject({ text: "你" })
+  await expect.poll(async () => (await sent())[1]?.[0]).toMatchObject({ text: "你" })
 })
 
 test("files are attached once, in order, and only a drop without any usable file is refused", async () => {
@@ -149,7 +148,7 @@ test("a command chosen from the menu goes in front of the text and its mentions;
   await choose("引用文件")
   await expect.element(page.getByRole("listbox")).toBeVisible()
   await userEvent.keyboard("引言{Enter}")
-  await expect.poll(text, patiently).toBe("/review fix @a.md @引言.tex ")
+  await expect.poll(text).toBe("/review fix @a.md @引言.tex ")
 })
 
 test("the arrow keys bring back sent prompts with their comments, and shell lines only in shell mode", async () => {
@@ -158,7 +157,7 @@ test("the arrow keys bring back sent prompts with their comments, and shell line
   const selection = { startLine: 1, startChar: 0, endLine: 1, endChar: 0 }
   prompt.context.add({ type: "file", path: "docs/a.md", selection, comment: "太长", commentID: "c" })
   await userEvent.keyboard("改写{Enter}")
-  await expect.poll(sent, patiently).toHaveLength(1)
+  await expect.poll(sent).toHaveLength(1)
   expect(cards()).toBe(0)
 
   await userEvent.keyboard("!{ArrowUp}")
@@ -182,7 +181,7 @@ test("while the page checks a send, a second Enter does nothing and typing cance
   await userEvent.keyboard("c")
   expect([beforeSubmit.mock.calls.length, text()]).toEqual([1, "abc"])
   await userEvent.keyboard("{Enter}")
-  await expect.poll(sent, patiently).toMatchObject([[{ text: "abc" }]])
+  await expect.poll(sent).toMatchObject([[{ text: "abc" }]])
 })
 
 test("the frame's dock hears that work goes on, and that it has ended when the composer leaves", async () => {
@@ -191,7 +190,7 @@ test("the frame's dock hears that work goes on, and that it has ended when the c
   const { server, unmount } = await openEditor({ immersive })
   await server.model.say([{ gate: "never" }])
   await userEvent.keyboard("hi{Enter}")
-  await expect.poll(() => setWorking.mock.lastCall, patiently).toEqual([true])
+  await expect.poll(() => setWorking.mock.lastCall).toEqual([true])
   await page.getByRole("button", { name: "沉浸编辑" }).click()
   unmount()
   expect([enter.mock.calls.length, setWorking.mock.lastCall]).toEqual([1, [false]])

@@ -78,7 +78,7 @@ test("the popover is searched and worked with the keys, and a draft keeps the ch
 test("the shortcut opens the dialog, which closes with the choice", async () => {
   await open()
   await userEvent.keyboard("{Control>}'{/Control}")
-  await expect.element(page.getByPlaceholder("搜索模型"), { timeout: 20_000 }).toHaveFocus()
+  await expect.element(page.getByPlaceholder("搜索模型")).toHaveFocus()
   await userEvent.keyboard("chat{Enter}")
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument()
   await expect.element(page.getByRole("button", { name: "DeepSeek Chat" })).toBeVisible()
@@ -88,6 +88,6 @@ test("with no model, sending leads to the connect dialog and keeps the prompt", 
   const composer = await openComposer(await startServer({ config: { enabled_providers: ["nobody"] } }))
   composer.type("你好")
   await composer.handleSubmit()
-  await expect.element(page.getByRole("dialog", { name: "连接服务商" }), { timeout: 20_000 }).toBeVisible()
+  await expect.element(page.getByRole("dialog", { name: "连接服务商" })).toBeVisible()
   expect([composer.text(), composer.history]).toEqual(["你好", []])
 })

@@ -11,7 +11,6 @@ import { createConversationRecord } from "./recorder.ts"
 import { createWorktree } from "./worktree.ts"
 
 vi.setConfig({ testTimeout: 60_000 })
-const patiently = { timeout: 20_000 }
 
 const PIXEL =
   "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=="
@@ -79,7 +78,7 @@ test("text, mention and picture reach the server under the ids that the page has
     },
     { mime: "image/png", url: PIXEL }
   ])
-  await expect.poll(working, patiently).toBe(false)
+  await expect.poll(working).toBe(false)
   expect(shown()).toHaveLength(1)
   expect(page.server().sdk.lastSentModel.current()).toEqual({ providerID: "scripted", modelID: "m1" })
 })
@@ -216,20 +215,20 @@ test("a command counts as sent while its turn still runs, and a shell line leave
     {},
     { config: { command: { 润色: { template: "请润色：$ARGUMENTS" } } } }
   )
-  await expect.poll(() => page.sync().data.command.map(({ name }) => name), patiently).toContain("润色")
+  await expect.poll(() => page.sync().data.command.map(({ name }) => name)).toContain("润色")
   await server.model.say([{ gate: "answer" }, "好的"])
   page.type("/润色 摘要")
   await page.handleSubmit()
   await expect.poll(stored).toMatchObject([{ parts: [{ text: "请润色：摘要" }] }])
   await server.model.open("answer")
-  await expect.poll(working, patiently).toBe(false)
+  await expect.poll(working).toBe(false)
 
   const image = (await richPrompt(page)).at(-1)!
   page.setMode("shell")
   page.prompt.set([textPart("echo 你好"), image])
   await page.handleSubmit()
   expect([page.mode(), page.prompt.current()]).toEqual(["normal", [textPart(""), image]])
-  await expect.poll(working, patiently).toBe(false)
+  await expect.poll(working).toBe(false)
   expect([(await stored()).length, notices()]).toEqual([2, []])
 })
 

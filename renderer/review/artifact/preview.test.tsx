@@ -16,7 +16,6 @@ import { preparePreview, type Preview, type PreviewRequest } from "./prepare.ts"
 import { delimitedRows } from "./sheet/delimited.ts"
 import { ArtifactView } from "./view.tsx"
 
-const LOADED = { timeout: 20_000 }
 const MIB = 1024 * 1024
 
 function record(file: Uint8Array | string): ArtifactContent {
@@ -53,7 +52,7 @@ const book = (hrefs: string[], files: Record<string, string> = {}) =>
 
 const chapter = (body: string) => `<html xmlns="http://www.w3.org/1999/xhtml"><body>${body}</body></html>`
 
-describe("what is made of a file", { timeout: 60_000 }, () => {
+describe("what is made of a file", () => {
   test("an archive is counted and listed in its own order, whatever its names are written in", async () => {
     const { texts } = await frameOf("out/数据.zip", zipOfNames(names(1500)))
     expect([texts("h1"), texts("p"), texts("li")]).toEqual([["数据.zip"], ["1500"], names(1500).slice(0, 1000)])
@@ -232,7 +231,7 @@ test("a preparation that was overtaken is disposed and never shown", async () =>
   expect(disposed).toEqual(["a", "b"])
 })
 
-describe("the pane", { timeout: 60_000 }, () => {
+describe("the pane", () => {
   async function open(path: string, content: Uint8Array | string) {
     const [file, setFile] = createSignal({ path, content: record(content) })
     const { container } = await mount(() => (
@@ -253,10 +252,10 @@ describe("the pane", { timeout: 60_000 }, () => {
     ])
     const { container, show } = await open("图.tif", pages)
     const image = () => container.querySelector("img")
-    await expect.element(page.getByText("1 / 2"), LOADED).toBeVisible()
+    await expect.element(page.getByText("1 / 2")).toBeVisible()
     await expect.element(button("上一页")).toBeDisabled()
     await button("下一页").click()
-    await expect.poll(() => image()?.naturalWidth, LOADED).toBe(16)
+    await expect.poll(() => image()?.naturalWidth).toBe(16)
     await expect.element(button("下一页")).toBeDisabled()
     for (let press = 0; press < 3; press++) await button("缩小").click()
     expect(image()?.width).toBe(100)
@@ -264,16 +263,14 @@ describe("the pane", { timeout: 60_000 }, () => {
     expect(button("源码").query()).toBeNull()
 
     show("图.svg", `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 4 1"/>`)
-    await expect.poll(() => image()?.width, LOADED).toBe(400)
+    await expect.poll(() => image()?.width).toBe(400)
     await button("源码").click()
     await expect.element(page.getByText("原文")).toBeVisible()
     show("坏.png", "no picture")
-    await expect
-      .element(page.getByRole("alert"), LOADED)
-      .toHaveTextContent("无法预览此文件，它可能已损坏或格式不受支持。")
+    await expect.element(page.getByRole("alert")).toHaveTextContent("无法预览此文件，它可能已损坏或格式不受支持。")
     expect(image()).toBeNull()
     show("data.jsonc", '{ /* 注释 */ "降温": 1, }')
-    await expect.element(page.getByText('"降温"'), LOADED).toBeVisible()
+    await expect.element(page.getByText('"降温"')).toBeVisible()
     show("a.bin", "")
     expect(container.textContent).toBe("原文")
   })
@@ -281,15 +278,15 @@ describe("the pane", { timeout: 60_000 }, () => {
   test("draws the Chinese of a PDF without fonts, and only the pages near the view", async () => {
     const { container } = await open("论文.pdf", chinesePdf(50))
     const textOf = (number: number) => container.querySelector(`[aria-label="第 ${number} 页"]`)?.textContent
-    await expect.poll(() => textOf(1), LOADED).toBe("中文")
+    await expect.poll(() => textOf(1)).toBe("中文")
     expect(textOf(50)).toBeUndefined()
     container.querySelector('[data-component="pdf-pages"]')?.scrollTo(0, 1e6)
-    await expect.poll(() => [textOf(1), textOf(50)], LOADED).toEqual([undefined, "中文"])
+    await expect.poll(() => [textOf(1), textOf(50)]).toEqual([undefined, "中文"])
   })
 
   test("draws only the rows of a table that are in view", async () => {
     const { container } = await open("a.csv", Array.from({ length: 5000 }, (_, row) => `样本${row + 1}`).join("\n"))
-    await expect.element(page.getByText("样本1", { exact: true }), LOADED).toBeVisible()
+    await expect.element(page.getByText("样本1", { exact: true })).toBeVisible()
     container.querySelector('[data-slot="grid"]')?.scrollTo(0, 1e6)
     await expect.element(page.getByText("样本5000")).toBeInViewport()
     expect(container.querySelectorAll("tr").length).toBeLessThan(50)

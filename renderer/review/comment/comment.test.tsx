@@ -33,7 +33,7 @@ async function show(saved: LineComment[] = []) {
       </div>
     )
   })
-  await expect.poll(() => onRendered, { timeout: 20_000 }).toHaveBeenCalled()
+  await expect.poll(() => onRendered).toHaveBeenCalled()
   const shadow = container.querySelector("diffs-container")!.shadowRoot!
   const number = (line: number) => page.elementLocator(shadow.querySelector(`[data-column-number="${line}"]`)!)
   return { comments, want, number }

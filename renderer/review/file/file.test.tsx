@@ -22,7 +22,7 @@ async function show(props: FileProps) {
       </div>
     </>
   ))
-  await expect.poll(() => onRendered, { timeout: 20_000 }).toHaveBeenCalled()
+  await expect.poll(() => onRendered).toHaveBeenCalled()
   const all = (selector: string) => [
     ...container.querySelector("diffs-container")!.shadowRoot!.querySelectorAll<HTMLElement>(selector)
   ]
@@ -56,7 +56,7 @@ test("find reaches a line far outside the drawn rows and marks exactly the word"
   await userEvent.click(all("[data-line]")[0]!)
   await find(" NEEDLE ")
   await expect.element(counter()).toHaveTextContent("1/1")
-  await expect.poll(() => currentMatch(scroller), { timeout: 10_000 }).toBe("4321:needle")
+  await expect.poll(() => currentMatch(scroller)).toBe("4321:needle")
   await userEvent.keyboard("{Escape}")
   expect(CSS.highlights.has("kestrune-find-current")).toBe(false)
 })
@@ -87,7 +87,7 @@ test("a selection and a comment outside the drawn rows appear when the user scro
     commentedLines: [{ start: 3000, end: 3000, side: "additions" }]
   })
   const scrolledToEnd = (mark: string) => () => (scroller.scrollTo(0, scroller.scrollHeight), numbers(mark))
-  await expect.poll(scrolledToEnd("data-selected-line"), { timeout: 10_000 }).toEqual([2998, 2999])
+  await expect.poll(scrolledToEnd("data-selected-line")).toEqual([2998, 2999])
   await expect.poll(scrolledToEnd("data-comment-selected")).toEqual([3000])
 })
 
@@ -150,14 +150,12 @@ test("new contents and annotations reach the view", async () => {
 
 test("LaTeX is coloured", async () => {
   const { all } = await show({ mode: "diff", before: text(""), after: text("见~\\cite{a}\n") })
-  await expect.poll(() => all('[style*="--qv-code-command"]').length, { timeout: 30_000 }).toBeGreaterThan(0)
+  await expect.poll(() => all('[style*="--qv-code-command"]').length).toBeGreaterThan(0)
 })
 
 test("a file in a language that has no grammar here is shown plain", async () => {
   const { all } = await show({ mode: "diff", fileDiff: fileDiffFromPatch("a.zig", "@@ -1 +1 @@\n-甲 1\n+甲 2\n") })
-  await expect
-    .poll(() => all("[data-diff-span]").map((span) => span.textContent), { timeout: 20_000 })
-    .toEqual(["1", "2"])
+  await expect.poll(() => all("[data-diff-span]").map((span) => span.textContent)).toEqual(["1", "2"])
 })
 
 const pixel = {
@@ -189,7 +187,7 @@ test("a drawing stands below its source, and a sound can be played", async () =>
     file: { name: "图.svg", contents: svg },
     media: { path: "图.svg", current: drawing, onLoad }
   })
-  await expect.poll(() => onLoad, { timeout: 10_000 }).toHaveBeenCalledTimes(2)
+  await expect.poll(() => onLoad).toHaveBeenCalledTimes(2)
   expect(all("[data-line]")[0]?.textContent).toBe(svg)
 })
 

@@ -62,7 +62,7 @@ test("unfinished bold is bold, in the paragraph that it ends in", async () => {
 
 test("a streamed answer ends in the markup that a reload gives", async () => {
   const whole = await show(sampleAnswer, { streaming: false })
-  await expect.poll(() => whole.all(".katex").length, { timeout: 30_000 }).toBe(11)
+  await expect.poll(() => whole.all(".katex").length).toBe(11)
   const streamed = await show("")
   for (const delta of sampleAnswer.match(/[^]{1,9}/g) ?? []) {
     streamed.add(delta)
@@ -85,7 +85,7 @@ test.for([true, false])("a text that scrolls out and back is formatted at once (
 test("growing code only gains spans, and its one button copies exactly the code", async () => {
   const lines = Array.from({ length: 400 }, (_, index) => `value_${index} = f("第${index}行", ${index})`)
   const view = await show(`说明\n\n\`\`\`python\n${lines[0]}\n`)
-  await expect.poll(() => view.all("code span[style]").length, { timeout: 30_000 }).toBeGreaterThan(0)
+  await expect.poll(() => view.all("code span[style]").length).toBeGreaterThan(0)
   const kept = [...view.all("p"), ...view.all("button")]
   for (let line = 1; line < 400; line += 21) {
     view.add(`${lines.slice(line, line + 21).join("\n")}\n`)
@@ -113,7 +113,7 @@ test("an answer runs nothing, covers nothing, and loads an image only on a click
     `<img src="data:image/png,x" onerror="document.title='x'"> [点我](javascript:document.title='x') ![图](${address})\n\n` +
       `<div style="position:fixed;inset:0">盖住</div>\n\n$\\href{javascript:1}{a}\\htmlStyle{position:fixed}{b}$`
   )
-  await expect.poll(() => view.all("[data-formula] > *"), { timeout: 30_000 }).toHaveLength(1)
+  await expect.poll(() => view.all("[data-formula] > *")).toHaveLength(1)
   for (const element of view.all("p, a")) element.click()
   expect(view.all("*").filter((element) => getComputedStyle(element).position === "fixed")).toEqual([])
   expect([document.title, view.all("a"), requested()]).toEqual([title, [], 0])
@@ -179,6 +179,6 @@ test("an answer goes on formatted after its worker was terminated", async () => 
   const [worker] = post.mock.contexts
   if (worker instanceof Worker) worker.terminate()
   view.add("b\n```\n\n**二**")
-  await expect.poll(() => view.texts("strong, code"), { timeout: 30_000 }).toEqual(["一", "a\nb", "二"])
+  await expect.poll(() => view.texts("strong, code")).toEqual(["一", "a\nb", "二"])
   expect(new Set(post.mock.contexts).size).toBe(2)
 })

@@ -194,7 +194,7 @@ test("a closed window's draft goes to one window, also when two look at once", a
   const windows = [await open("left"), await open("right")]
   const drafts = () => windows.flatMap(({ store }) => store.filter(({ type }) => type === "draft"))
   dispatchEvent(new Event("focus"))
-  await expect.poll(drafts, { timeout: 10_000 }).not.toEqual([])
+  await expect.poll(drafts).not.toEqual([])
   await navigator.locks.request(`store:${JSON.stringify([GLOBAL_STORAGE, "tabs.written", false])}`, () => {})
   expect(drafts()).toEqual([tab])
 })

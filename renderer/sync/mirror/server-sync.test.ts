@@ -107,7 +107,7 @@ test("what happened while the connection was cut is there afterwards", async () 
     titles: view.data.session.map(({ title }) => title),
     asking: sessionTreeRequest(view.session.tree(), view.data.permission, parentID)?.sessionID
   })
-  await expect.poll(shown, { timeout: 30_000 }).toEqual({
+  await expect.poll(shown).toEqual({
     text: numbers(1, 200).join(""),
     working: [false, true],
     titles: ["子任务", "新对话", "计数"],

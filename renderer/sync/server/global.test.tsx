@@ -31,7 +31,7 @@ test("a page that opens before its server shows the sessions once it is there, a
   await expect.poll(() => page.global.servers.health[page.list.key()]).toEqual({ healthy: false })
 
   await server.relay.mend()
-  await expect.poll(page.titles, { timeout: 20_000 }).toEqual(["绪论"])
+  await expect.poll(page.titles).toEqual(["绪论"])
   const asked = (await server.relay.requests()).map(({ url }) => url)
   expect(asked.filter((url) => url.startsWith("/api/") && url !== "/api/health")).toEqual([])
 })

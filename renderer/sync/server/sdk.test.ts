@@ -31,7 +31,7 @@ test("a prompt's answer arrives whole and under its directory, behind a Chinese 
   const { id: sessionID } = await api.session.create()
   sdk.lastSentModel.track(sessionID, "msg_1", "v1")
   await api.session.prompt({ sessionID, id: "msg_1", model, text: "写六十句" })
-  await expect.poll(() => count("session.idle"), { timeout: 30_000 }).toBe(1)
+  await expect.poll(() => count("session.idle")).toBe(1)
 
   let text = ""
   for (const { name, details } of heard) {
@@ -67,7 +67,7 @@ test("the events come again after a cut and after a crash, and end with their ow
   await server.relay.mend()
   await expect.poll(() => count("server.connected")).toBe(2)
   await server.crash()
-  await expect.poll(() => count("server.connected"), { timeout: 20_000 }).toBe(3)
+  await expect.poll(() => count("server.connected")).toBe(3)
   await server.client.session.create()
   await expect.poll(() => count("session.created")).toBe(1)
 

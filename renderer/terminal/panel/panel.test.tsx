@@ -15,7 +15,6 @@ import { TerminalProvider, useTerminal } from "../terminal.ts"
 import TerminalPanel from "./panel.tsx"
 import "#renderer/style.css"
 
-const slow = { timeout: 20_000 }
 const startShells = () => startServer({ password: "密码", config: { shell: "/bin/sh" } })
 const tabs = () =>
   page
@@ -24,12 +23,12 @@ const tabs = () =>
     .map((tab) => tab.textContent)
 const lines = () => [...document.querySelectorAll(".xterm-rows > div")].map((row) => row.textContent.trim())
 const status = () => document.querySelector<HTMLElement>('[data-component="terminal-view"]')?.dataset["status"]
-const shows = (line: string) => expect.poll(lines, slow).toContain(line)
+const shows = (line: string) => expect.poll(lines).toContain(line)
 const onServer = async (server: TestServer) => (await server.client.pty.list()).data
 
 async function run(command: string) {
-  await expect.poll(status, slow).toBe("open")
-  await expect.poll(() => lines().join(""), slow).not.toBe("")
+  await expect.poll(status).toBe("open")
+  await expect.poll(() => lines().join("")).not.toBe("")
   await expect.element(page.getByLabelText("终端输入")).toHaveFocus()
   const clipboardData = new DataTransfer()
   clipboardData.setData("text/plain", command)
@@ -70,12 +69,12 @@ test("tabs are numbered, renamed and closed, and come back after a reload with n
   await run("echo 一$((1))")
   await shows("一1")
   await page.getByRole("button", { name: "新建终端" }).click()
-  await expect.poll(tabs, slow).toEqual(["终端 1", "终端 2"])
+  await expect.poll(tabs).toEqual(["终端 1", "终端 2"])
   await page.getByRole("tab", { name: "终端 1" }).click()
   await shows("一1")
   await page.getByRole("button", { name: "关闭终端" }).first().click()
   first.command.trigger("terminal.new")
-  await expect.poll(tabs, slow).toEqual(["终端 2", "终端 1"])
+  await expect.poll(tabs).toEqual(["终端 2", "终端 1"])
 
   await page.getByRole("tab", { name: "终端 2" }).dblClick()
   const name = page.getByLabelText("终端名称")
@@ -83,12 +82,10 @@ test("tabs are numbered, renamed and closed, and come back after a reload with n
   name.element().dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", isComposing: true, bubbles: true }))
   await expect.element(name).toHaveFocus()
   await userEvent.keyboard("{Enter}")
-  await expect
-    .poll(async () => (await onServer(server)).map(({ title }) => title), slow)
-    .toEqual(["回归", "Terminal 1"])
+  await expect.poll(async () => (await onServer(server)).map(({ title }) => title)).toEqual(["回归", "Terminal 1"])
 
   await run(String.raw`printf '\033[c\033[6n'; read answers; echo 问$((2))`)
-  await expect.poll(() => lines().join(), slow).toContain("1;2c")
+  await expect.poll(() => lines().join()).toContain("1;2c")
   await userEvent.keyboard("{Enter}")
   await shows("问2")
   const ids = first.ids()
@@ -101,7 +98,7 @@ test("tabs are numbered, renamed and closed, and come back after a reload with n
   second.list.requestFocus()
   await run("echo 答$((6*7))")
   await shows("答42")
-}, 60_000)
+})
 
 test("a cut loses and repeats nothing, and only a restart of the server replaces the shell", async () => {
   const server = await startShells()
@@ -112,10 +109,10 @@ test("a cut loses and repeats nothing, and only a restart of the server replaces
   for (const line of ["😀2", "😀12"]) {
     await shows(line)
     await server.relay.cut()
-    await expect.poll(status, slow).toBe("waiting")
+    await expect.poll(status).toBe("waiting")
     await list.rename(id!, "断线时")
     await server.relay.mend()
-    await expect.poll(status, slow).toBe("open")
+    await expect.poll(status).toBe("open")
   }
   await shows("😀30")
   expect(lines().filter((line) => /^😀\d/u.test(line))).toEqual(Array.from({ length: 30 }, (_, at) => `😀${at + 1}`))
@@ -124,20 +121,20 @@ test("a cut loses and repeats nothing, and only a restart of the server replaces
   command.trigger("terminal.toggle")
   await server.crash()
   command.trigger("terminal.toggle")
-  await expect.poll(ids, slow).not.toEqual([id])
+  await expect.poll(ids).not.toEqual([id])
   await run("echo 新$((1))")
   await shows("新1")
   expect(tabs()).toEqual(["终端 1"])
   expect((await server.relay.requests()).filter(({ url }) => url.includes("auth_token"))).toEqual([])
-}, 60_000)
+})
 
 test("an ended shell leaves the tabs and the server, also when no page saw it end", async () => {
   const server = await startShells()
   const first = await openWindow(server)
   first.command.trigger("terminal.new")
   await run("exit")
-  await expect.poll(first.panel.opened, slow).toBe(false)
-  await expect.poll(() => onServer(server), slow).toEqual([])
+  await expect.poll(first.panel.opened).toBe(false)
+  await expect.poll(() => onServer(server)).toEqual([])
 
   await flushPersisted(first.platform)
 
@@ -150,24 +147,24 @@ test("an ended shell leaves the tabs and the server, also when no page saw it en
   await run("echo 等$((1)); sleep 1; exit")
   await shows("等1")
   await first.close()
-  await expect.poll(async () => (await onServer(server)).some(({ status }) => status === "exited"), slow).toBe(true)
+  await expect.poll(async () => (await onServer(server)).some(({ status }) => status === "exited")).toBe(true)
 
   const later = await openWindow(server, first.disk)
-  await expect.poll(later.ids, slow).toEqual(other.ids())
-  await expect.poll(() => onServer(server), slow).toHaveLength(1)
+  await expect.poll(later.ids).toEqual(other.ids())
+  await expect.poll(() => onServer(server)).toHaveLength(1)
   clearWorkspaceTerminals(server.directory, [], later.platform)
   expect(later.ids()).toEqual([])
-}, 60_000)
+})
 
 test("a terminal that can't start says so, and one that is closed during a cut ends after it", async () => {
   const server = await startShells()
   const { command, list, ids } = await openWindow(server)
   await server.relay.cut()
   command.trigger("terminal.toggle")
-  await expect.element(page.getByText("无法打开终端。无法连接到服务器"), slow).toBeVisible()
+  await expect.element(page.getByText("无法打开终端。无法连接到服务器")).toBeVisible()
   await server.relay.mend()
   await page.getByRole("button", { name: "重试" }).click()
-  await expect.poll(status, slow).toBe("open")
+  await expect.poll(status).toBe("open")
 
   await Promise.all([list.new(), list.new()])
   expect(tabs().toSorted()).toEqual(["终端 1", "终端 2", "终端 3"])
@@ -176,5 +173,5 @@ test("a terminal that can't start says so, and one that is closed during a cut e
   await list.new()
   expect(toasts()[0]?.options().description).toContain("无法打开终端")
   await server.relay.mend()
-  await expect.poll(() => onServer(server), slow).toHaveLength(2)
-}, 60_000)
+  await expect.poll(() => onServer(server)).toHaveLength(2)
+})

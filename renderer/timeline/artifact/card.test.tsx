@@ -11,7 +11,6 @@ const write = (id: string, content: string, filePath = "p.html") => toolPart(id,
 const tell = (value: string) => `<script>parent.postMessage({ told: ${value} }, "*")</script>`
 const button = (name: string) => page.getByRole("button", { name, exact: true })
 const frames = () => [...document.querySelectorAll("iframe")]
-const slow = { timeout: 10_000 }
 
 function listen<Heard>(type: string, read: (event: Event) => Heard | undefined) {
   const heard: Heard[] = []
@@ -32,15 +31,15 @@ test("a written page runs apart from ours, hands on the wheel at its end, and is
   const title = document.title
   const html = `<!doctype html><body style="height: 3000px"><script>parent.document.title = "夺"</script>`
   const { update } = await mountParts([write("a", html + tell('document.compatMode + "$&"'))])
-  await expect.poll(() => told, slow).toEqual(["CSS1Compat$&"])
+  await expect.poll(() => told).toEqual(["CSS1Compat$&"])
   expect([frames().map((frame) => frame.sandbox.value), document.title]).toEqual([["allow-scripts"], title])
 
   postMessage({ type: "kestrune:artifact-wheel", delta: 7 }, "*")
   await mouse.move(frames()[0]!)
-  await expect.poll(() => mouse.wheel(5000).then(() => [...new Set(scrolled)]), slow).toEqual([0, 2000])
+  await expect.poll(() => mouse.wheel(5000).then(() => [...new Set(scrolled)])).toEqual([0, 2000])
 
   update((draft) => draft.part["m"]!.push(write("b", tell('"第二稿"'))))
-  await expect.poll(() => told.at(-1), slow).toBe("第二稿")
+  await expect.poll(() => told.at(-1)).toBe("第二稿")
   expect(frames()).toHaveLength(1)
 }, 40_000)
 

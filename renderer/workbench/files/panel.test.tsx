@@ -90,7 +90,7 @@ test("says what failed, reads no file that it could not show, and keeps a late s
   bridge.read.mockRejectedValueOnce(new Error("ENOENT"))
   await button(/a\.csv/).click()
   await button("重试").click()
-  await expect.element(page.getByRole("cell", { name: "b", exact: true }), { timeout: 20_000 }).toBeVisible()
+  await expect.element(page.getByRole("cell", { name: "b", exact: true })).toBeVisible()
 
   bridge.save.mockRejectedValueOnce(new Error("ENOSPC"))
   await button("另存为").click()

@@ -10,7 +10,6 @@ import { DataProvider, useData } from "#renderer/state/directory/data.ts"
 import { mountParts, toolPart } from "#renderer/test/parts.tsx"
 import { watchSessionTools } from "./provider.tsx"
 
-const slow = { timeout: 20_000 }
 const RUNNING = { status: "running" } as const
 const answering = (output: unknown) => ({ output: JSON.stringify(output) })
 const compile = { name: "latex.compile", parameters: { project_id: "P" } }
@@ -68,7 +67,7 @@ test("cards say what a call does, why it failed, and leave an unknown tool its p
     toolPart("4", "invalid")
   ])
   expect(container.textContent).not.toContain("quorvel_search")
-  await expect.element(page.getByText("正在检索知识库：「图神经网络」，2 个知识库…"), slow).toBeVisible()
+  await expect.element(page.getByText("正在检索知识库：「图神经网络」，2 个知识库…")).toBeVisible()
   expect(container.textContent).toMatch(/下载Quorvel文件.*quorvel_future.*工具调用有误/)
 
   put(toolPart("1", "quorvel_search", search, answering({ title: "A", status: "B", items: ["甲"], total: 9 })))
@@ -112,7 +111,7 @@ test("each call is announced once, whatever its card does; old results are not",
     toolPart("import", "quorvel_latex_import", {}, RUNNING),
     toolPart("upload", "quorvel_knowledge_upload", {}, RUNNING)
   ])
-  await expect.poll(take, slow).toEqual(["progress a", "progress b"])
+  await expect.poll(take).toEqual(["progress a", "progress b"])
   expect(SessionDocumentRegistry.sessionDocuments("s")).toMatchObject([
     { module: "latex", id: "L", title: "论文", generated: true },
     { module: "writing", id: "D", title: "综述", generated: true }
@@ -144,7 +143,7 @@ test("a browser command waits until the window is visible and the workbench show
     browser("r1"),
     toolPart("a", "quorvel_action", compile, RUNNING)
   ])
-  await expect.poll(take, slow).toEqual(["progress a"])
+  await expect.poll(take).toEqual(["progress a"])
 
   hidden.mockReturnValue(false)
   document.dispatchEvent(new Event("visibilitychange"))
@@ -167,7 +166,7 @@ test("a talk with scholars is followed from its first word to its end, and one t
     })
   const { take, put } = await open([talk("old", "completed", {}), talk("a", "interrupted"), talk("b", "running")])
   const running = `/scholar/roundtable?ids=${id}&topic=${encodeURIComponent("碳汇")}&rounds=3&agent_running=1`
-  await expect.poll(take, slow).toEqual([`a pending ${running}`, `b running ${running}`])
+  await expect.poll(take).toEqual([`a pending ${running}`, `b running ${running}`])
   put(talk("a", "completed", answering({ conversation_id: id, status: "completed" })))
   put(talk("b", "running", { error: "Aborted" }))
   const ended = `/scholar/roundtable?c=${id}`

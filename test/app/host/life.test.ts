@@ -43,7 +43,7 @@ test.for<[string, (app: AppWindow) => unknown, string[]?]>([
 ])("quitting by %s gives the page its last word and leaves no process", async ([, quit, command]) => {
   await using app = await openFixture(command && { command })
   await quit(app)
-  await expect.poll(() => processesOf(app.userData), { timeout: 60_000 }).toEqual([])
+  await expect.poll(() => processesOf(app.userData)).toEqual([])
   await expect
     .poll(() => [...new Set(lines(app.output()))])
     .toEqual(["before-quit", "pagehide", "closed", "will-quit", "quit"])
@@ -108,7 +108,7 @@ test("a page that hangs is noticed and its stack read; one that crashes is told 
     })
     void page.executeJavaScript("setTimeout(function spin() { for (;;); }, 500)")
   })
-  await expect.poll(app.output, { timeout: 60_000 }).toContain("at spin")
+  await expect.poll(app.output).toContain("at spin")
   // The page is gone before it can answer.
   void Promise.allSettled([protocol.send("Page.crash")])
   await expect.poll(app.output).toContain("back")
@@ -168,7 +168,7 @@ test("windows that open at once each get their own page, and a relaunch starts t
     app.relaunch({ args: [...process.argv.slice(1), "--quit-when-loaded"] })
     app.quit()
   })
-  await expect.poll(app.output, { timeout: 60_000 }).toMatch(/^quit$[^]*^pagehide$[^]*^quit$/m)
+  await expect.poll(app.output).toMatch(/^quit$[^]*^pagehide$[^]*^quit$/m)
   await expect.poll(() => processesOf(app.userData)).toEqual([])
 })
 

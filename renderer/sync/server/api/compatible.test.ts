@@ -53,7 +53,7 @@ test("a turn is asked about, answered, reverted and brought back on the real ser
   const { id: sessionID } = await api.session.create()
   await api.session.prompt({ sessionID, id: "msg_1", text: "读摘要" })
 
-  await expect.poll(async () => (await api.permission.request.list()).data, { timeout: 30_000 }).toHaveLength(1)
+  await expect.poll(async () => (await api.permission.request.list()).data).toHaveLength(1)
   const [ask] = (await api.permission.request.list()).data
   expect(ask).toMatchObject({ sessionID, action: "read", source: { type: "tool" } })
   expect(await api.session.active()).toEqual({ [sessionID]: { type: "running" } })

@@ -33,14 +33,13 @@ test("the real server's calls show while they run, when they are done and when t
     "好了"
   )
   const turn = prompt(server, sessionID)
-  const slow = { timeout: 20_000 }
 
-  await expect.poll(() => container.querySelector('[data-tool="bash"][data-status="running"]'), slow).not.toBeNull()
+  await expect.poll(() => container.querySelector('[data-tool="bash"][data-status="running"]')).not.toBeNull()
   await page.getByText("运行命令").click()
-  await expect.element(page.getByText(/开始2/), slow).toBeVisible()
+  await expect.element(page.getByText(/开始2/)).toBeVisible()
   await server.client.pty.create({ command: "touch", args: ["继续"] })
   await turn
-  await expect.element(page.getByText("退出码 3"), slow).toBeVisible()
+  await expect.element(page.getByText("退出码 3")).toBeVisible()
 
   await expect.element(page.getByTestId("file")).toHaveTextContent("固定效应 →空间滞后")
   await expect.element(page.getByText("找不到要修改的原文")).toBeVisible()
@@ -90,7 +89,7 @@ test("a patch opens all but its deleted files, and draws a large file from its p
       .getByTestId("file")
       .elements()
       .map((file) => file.textContent)
-  await expect.poll(shown, { timeout: 20_000 }).toEqual(["→新章", "hunks: 1"])
+  await expect.poll(shown).toEqual(["→新章", "hunks: 1"])
   await page.getByText("已删除").click()
   await expect.poll(shown).toContain("旧章→")
 }, 30_000)

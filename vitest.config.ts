@@ -1,5 +1,6 @@
 import { playwright } from "@vitest/browser-playwright"
 import { defineConfig } from "vitest/config"
+import { BaseSequencer, type TestSpecification } from "vitest/node"
 import { findBrowser } from "./desktop/host/machine.ts"
 import { commands } from "./test/browser-commands.ts"
 
@@ -9,9 +10,18 @@ const retry = 2
 /** They end only what hangs: on a busy machine everything may take ten times its usual time. */
 const limits = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 60_000 } } }
 
+/** On a fresh clone the largest files come first, but the longest tests are small ones: their steps lie beside them. */
+class LongestFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]) {
+    const isLong = ({ moduleId }: TestSpecification) => moduleId.includes("/test/app/day/")
+    return (await super.sort(files)).sort((a, b) => Number(isLong(b)) - Number(isLong(a)))
+  }
+}
+
 export default defineConfig({
   test: {
     silent: "passed-only",
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
         test: {
@@ -30,7 +40,7 @@ export default defineConfig({
           name: "browser",
           // After the server's tests: side by side, each would starve the other.
           sequence: { groupOrder: 1 },
-          maxWorkers: 4,
+          maxWorkers: 6,
           retry,
           ...limits,
           include: ["**/*.test.{ts,tsx}"],

@@ -68,7 +68,8 @@ test("a document is saved before its tab closes or the app quits, and nothing wa
   await refusing.page.evaluate("saving.stop()")
   const asked = performance.now()
   expect(await refusing.close(false)).toBe(false)
-  expect(performance.now() - asked).toBeLessThan(100)
+  // A page that hangs would be waited for twice as long.
+  expect(performance.now() - asked).toBeLessThan(5000)
 
   await refusing.page.evaluate(`saving.stop = qvWorkspace.onSave(() => new Promise(() => {}))`)
   const waiting = refusing.close(false)

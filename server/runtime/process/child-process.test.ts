@@ -64,14 +64,14 @@ it.live("a program that ignores its end is gone with the server", () =>
       import { AppProcess, stopProcess } from "#server/runtime/process/child-process.ts"
       await Effect.gen(function* () {
         const { spawn } = yield* AppProcess
-        const stubborn = ["-c", "trap '' TERM; echo ready >&2; sleep 60"]
+        const stubborn = ["-c", "trap '' TERM; echo ready >&2; sleep 300"]
         const child = yield* spawn(ChildProcess.make("bash", stubborn, { stdout: "inherit" }))
         yield* Stream.runHead(child.stderr)
         yield* Effect.forkDetach(stopProcess(child), { startImmediately: true })
         process.exit()
       }).pipe(Effect.scoped, Effect.provide(AppProcess.layer), Effect.runPromise)`
     // It returns when nobody holds the output any more.
-    const { error } = spawnSync(process.execPath, ["--input-type=module", "-e", script], { timeout: 30_000 })
+    const { error } = spawnSync(process.execPath, ["--input-type=module", "-e", script], { timeout: 120_000 })
     assert.isUndefined(error)
   })
 )

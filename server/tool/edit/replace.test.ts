@@ -147,8 +147,8 @@ it("finds nothing in large files without a stall", () => {
     `\\begin{quote}\n${paragraph(7777)}x\n\\end{quote}`,
     "return  a+c"
   ]
-  const start = performance.now()
+  const start = process.cpuUsage()
   for (const file of Object.values(files))
     for (const old of edits) assert.isTrue(Result.isFailure(replace(file, old, "")))
-  assert.isBelow(performance.now() - start, 20_000)
+  assert.isBelow(process.cpuUsage(start).user / 1000, 20_000)
 })

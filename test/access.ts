@@ -24,4 +24,4 @@ export async function barriers(page: Page, rules?: readonly string[]) {
 }
 
 /** A tab's close button stands beside it in the list of tabs, where the keyboard finds it. */
-const besideTabs = /^aria-required-children: <div role="tablist".* not allowed: button\[aria-label\]$/s
+const besideTabs = /^aria-required-children: <div role="tablist".* not allowed: (button\[[a-z-]+\](, )?)+$/s

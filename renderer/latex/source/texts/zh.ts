@@ -5,11 +5,11 @@ export default {
   "quorvel.latex.backHome": "返回 LaTeX 项目列表",
   "quorvel.latex.discard": "这个文件有尚未保存的修改，要放弃修改并继续吗？",
   "quorvel.latex.diskFull": "磁盘空间不足，未能保存。请清理磁盘后重试。",
-  "quorvel.latex.saveFailed": "文件没有保存成功，你的修改仍在编辑器中。",
+  "quorvel.latex.saveFailed": "文件还没有保存，你的修改仍在编辑器中。",
   "quorvel.latex.deletedDraft": "这个文件已被删除。你的修改仍在编辑器中，请复制出来，或从回收站恢复文件。",
   "quorvel.latex.sharingRefused": "协作认证失败",
   "quorvel.latex.sharingNotStored": "协作内容暂时无法保存",
-  "quorvel.latex.pdfOutdated": "编译成功，但无法读取新的 PDF（预览最大支持 32 MB），预览没有更新。",
+  "quorvel.latex.pdfOutdated": "已编译，但无法读取新的 PDF（预览最大支持 32 MB），预览没有更新。",
   "quorvel.latex.conflictTitle": "文件有两个不同的版本",
   "quorvel.latex.conflictDescription":
     "已保存的内容与你的修改不一致。请选择保留哪一份，另一份将被替换；决定之前不会保存。",
@@ -30,5 +30,5 @@ export default {
   "quorvel.latex.assetExtension": "新名称须保留原来的扩展名。",
   "quorvel.latex.renameIncomplete": "重命名没有得到确认，请核对文件列表。",
   "quorvel.latex.restoreFailed": "无法恢复文件，原位置可能已有同名文件。",
-  "quorvel.latex.refreshFilesFailed": "上传已结束，但文件列表没有刷新成功。"
+  "quorvel.latex.refreshFilesFailed": "上传已结束，但文件列表没有刷新。"
 } satisfies Translation<typeof en>

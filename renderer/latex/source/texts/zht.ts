@@ -5,11 +5,11 @@ export default {
   "quorvel.latex.backHome": "返回 LaTeX 專案列表",
   "quorvel.latex.discard": "這個檔案有尚未儲存的修改，要捨棄修改並繼續嗎？",
   "quorvel.latex.diskFull": "磁碟空間不足，未能儲存。請清理磁碟後再試一次。",
-  "quorvel.latex.saveFailed": "檔案沒有儲存成功，你的修改仍在編輯器中。",
+  "quorvel.latex.saveFailed": "檔案還沒有儲存，你的修改仍在編輯器中。",
   "quorvel.latex.deletedDraft": "這個檔案已被刪除。你的修改仍在編輯器中，請複製出來，或從垃圾桶還原檔案。",
   "quorvel.latex.sharingRefused": "協作驗證失敗",
   "quorvel.latex.sharingNotStored": "協作內容暫時無法儲存",
-  "quorvel.latex.pdfOutdated": "編譯成功，但無法讀取新的 PDF（預覽最大支援 32 MB），預覽沒有更新。",
+  "quorvel.latex.pdfOutdated": "已編譯，但無法讀取新的 PDF（預覽最大支援 32 MB），預覽沒有更新。",
   "quorvel.latex.conflictTitle": "檔案有兩個不同的版本",
   "quorvel.latex.conflictDescription":
     "已儲存的內容與你的修改不一致。請選擇保留哪一份，另一份將被取代；決定之前不會儲存。",
@@ -30,5 +30,5 @@ export default {
   "quorvel.latex.assetExtension": "新名稱須保留原本的副檔名。",
   "quorvel.latex.renameIncomplete": "重新命名沒有得到確認，請核對檔案列表。",
   "quorvel.latex.restoreFailed": "無法還原檔案，原位置可能已有同名檔案。",
-  "quorvel.latex.refreshFilesFailed": "上傳已結束，但檔案列表沒有重新整理成功。"
+  "quorvel.latex.refreshFilesFailed": "上傳已結束，但檔案列表沒有重新整理。"
 } satisfies Translation<typeof en>

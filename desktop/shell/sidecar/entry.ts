@@ -23,8 +23,9 @@ parent.on("message", ({ data }) => {
   start(command).catch((error: unknown) => isStopping || end({ type: "error", error: serializeError(error) }, 1))
 })
 
-// Ctrl+C in a terminal reaches this process too, and the turns that run should still be ended in order.
-for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => isStopping || void stop())
+// Ctrl+C in a terminal reaches this process too; the main process stops it once the pages need it no longer.
+process.on("SIGINT", () => undefined)
+process.on("SIGTERM", () => isStopping || void stop())
 
 async function start({ hostname, port, password, userDataPath, environment }: StartCommand) {
   Object.assign(process.env, { ...environment, KESTRUNE_SERVER_USERNAME: USERNAME, KESTRUNE_SERVER_PASSWORD: password })

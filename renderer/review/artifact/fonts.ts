@@ -1,15 +1,17 @@
-// A frame can't load the page's fonts. On a system without a Chinese one, the slices that it needs are put into it.
+// A frame can't load the page's fonts. On a system without one of the usual Chinese ones, the slices that it needs are put
+// into it: the only other one there may be a brush script that came with TeX.
 
 import { dataAddress } from "./content.ts"
 
 const FAMILY = "Noto Sans SC Variable"
 
-let isNeeded: boolean | undefined
+const SYSTEM_FONTS = ["PingFangSC-Regular", "MicrosoftYaHeiUI", "MicrosoftYaHei", "NotoSansCJKsc-Regular"]
+
+let systemFont: Promise<unknown> | undefined
 
 export async function embedChineseFont(root: Element) {
-  // Without a font, every character is the same box.
-  isNeeded ??= glyph("中") === glyph("文")
-  if (!isNeeded) return
+  systemFont ??= Promise.any(SYSTEM_FONTS.map((name) => new FontFace("probe", `local("${name}")`).load()))
+  if (await systemFont.catch(() => undefined)) return
   const codes = Array.from(new Set(root.textContent), (character) => character.codePointAt(0) ?? 0)
   const chinese = codes.filter((code) => code >= 0x2e80)
   const slices = Array.from(document.styleSheets, fontFaces)
@@ -29,12 +31,6 @@ export async function embedChineseFont(root: Element) {
   const sheet = root.ownerDocument.createElement("style")
   sheet.textContent = `:where(html){font-family:serif,${FAMILY}}${(await Promise.all(slices.map(inline))).join("")}`
   root.querySelector("head")?.append(sheet)
-}
-
-function glyph(character: string) {
-  const context = new OffscreenCanvas(12, 12).getContext("2d")
-  context?.fillText(character, 0, 10)
-  return context?.getImageData(0, 0, 12, 12).data.join()
 }
 
 function fontFaces({ cssRules }: CSSStyleSheet | CSSGroupingRule): CSSFontFaceRule[] {

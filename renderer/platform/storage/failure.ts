@@ -24,6 +24,13 @@ export function onStorageFailure(listener: (failure: StorageFailure) => void) {
 
 export const reportStorageFailure = (failure: StorageFailure) => listeners.forEach((listener) => listener(failure))
 
+/** For `promise.catch`. A page that outlives its account's storage is about to be replaced, which is no fault. */
+export const warnOfStorage = (failure: string) => (error: unknown) => {
+  if (!isExpiry(error)) console.warn(failure, error)
+}
+
+const isExpiry = (error: unknown) => String(error).includes(STORAGE_EXPIRED)
+
 /** Repeats what has failed after 1, 2 and 4 s, and then reports it, once until it has succeeded again. */
 export function createRetry(operation: StorageFailure["operation"], key: string, platform: Platform) {
   let failures = 0
@@ -32,9 +39,8 @@ export function createRetry(operation: StorageFailure["operation"], key: string,
 
   function failed(error: unknown, again: () => unknown) {
     // The account has changed under this page, and only a new page is given access to the new one.
-    const isExpired = String(error).includes(STORAGE_EXPIRED)
-    if (isExpired && operation === "write") return platform.reload()
-    if (!isExpired) console.warn(`Could not ${operation} the stored "${key}"`, error)
+    if (operation === "write" && isExpiry(error)) return platform.reload()
+    warnOfStorage(`Could not ${operation} the stored "${key}"`)(error)
     clearTimeout(timer)
     const delay = RETRY_DELAYS_MS[failures]
     if (delay !== undefined) timer = setTimeout(again, delay)

@@ -6,6 +6,7 @@ import { isRecord, parseJson } from "#common/json.ts"
 import type { ModelRef } from "#common/message.ts"
 import type { Platform } from "#renderer/platform/platform.ts"
 import type { ServerScope } from "#renderer/platform/scope.ts"
+import { warnOfStorage } from "#renderer/platform/storage/failure.ts"
 import { Persist } from "#renderer/platform/storage/target.ts"
 import type { ServerEvent } from "./event/event.ts"
 import type { Protocol } from "./protocol.ts"
@@ -118,7 +119,7 @@ function createSharedRecord(scope: ServerScope, platform: Pick<Platform, "storag
     if (isDisposed) return Promise.resolve()
     setLoading(true)
     return (reading ??= read()
-      .catch((error: unknown) => console.warn("Could not read the last sent model", error))
+      .catch(warnOfStorage("Could not read the last sent model"))
       .then(() => {
         reading = undefined
         setLoading(false)
@@ -137,7 +138,7 @@ function createSharedRecord(scope: ServerScope, platform: Pick<Platform, "storag
     accept(next)
     // A page that is served over plain HTTP from another computer has no locks.
     const locked = () => (navigator.locks ? navigator.locks.request(name, () => persist(next)) : persist(next))
-    writes = writes.then(locked).catch((error: unknown) => console.warn("Could not store the last sent model", error))
+    writes = writes.then(locked).catch(warnOfStorage("Could not store the last sent model"))
   }
 
   // A read that is under way may have begun before the other window wrote.

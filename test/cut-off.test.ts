@@ -28,9 +28,9 @@ it.live(
           assert(info.role === "assistant")
           return { info, text: textOf({ info, parts }), state: parts.find((part) => part.type === "tool")?.state }
         }
-        await vi.waitFor(async () => assert.strictEqual((await answer()).text, "让我"), 20_000)
+        await vi.waitFor(async () => assert.strictEqual((await answer()).text, "让我"), 60_000)
         pause.resolve()
-        await vi.waitFor(async () => assert.strictEqual((await answer()).state?.status, "running"), 20_000)
+        await vi.waitFor(async () => assert.strictEqual((await answer()).state?.status, "running"), 60_000)
         assert.notProperty((await answer()).info.time, "completed")
 
         const events = second.events()

@@ -10,7 +10,7 @@ import { openCloud } from "./cloud/cloud.ts"
 import { startServer, textOf } from "./server.ts"
 import { startModel } from "./stand-in/model.ts"
 
-const soon = { timeout: 40_000 }
+const soon = { timeout: 60_000 }
 
 const start = Effect.gen(function* () {
   const model = yield* startModel

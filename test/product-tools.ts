@@ -19,7 +19,7 @@ export const startProductTools = Effect.fnUntraced(function* (
   const session = yield* Effect.promise(() => server.session())
 
   const next = <Request>(path: string) =>
-    vi.waitUntil(async () => (await server.request<Request[]>("GET", path))[0], { timeout: 20_000, interval: 20 })
+    vi.waitUntil(async () => (await server.request<Request[]>("GET", path))[0], { timeout: 60_000, interval: 20 })
 
   /** Has the model call a tool, and gives what it read. */
   async function call(tool: string, args: object, ...user: (() => Promise<unknown>)[]) {

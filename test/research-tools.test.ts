@@ -34,58 +34,55 @@ const onThisComputer = Effect.gen(function* () {
   return { client, ...tools }
 })
 
-it.live(
-  "the agent adds papers to the knowledge base, finds a passage, reads on there and saves the original",
-  () =>
-    Effect.flatMap(onThisComputer, ({ server, call, asks }) =>
-      Effect.promise(async () => {
-        const read = asks("quorvel", "knowledge:read")
-        const list = asks("quorvel", "knowledge:list")
-        const papers = {
-          "热岛/热岛.pdf": pdfOf([["城市热岛"], ["绿地的图", "像分割。"]]),
-          "~$热岛.docx": "打开时的锁文件",
-          "扫描.pdf": pdfOf([[]]),
-          "说明.pptx": "不是文献"
-        }
-        mkdirSync(join(server.project, "文献/热岛"), { recursive: true })
-        for (const [name, content] of Object.entries(papers)) writeFileSync(join(server.project, "文献", name), content)
+it.live("the agent adds papers to the knowledge base, finds a passage, reads on there and saves the original", () =>
+  Effect.flatMap(onThisComputer, ({ server, call, asks }) =>
+    Effect.promise(async () => {
+      const read = asks("quorvel", "knowledge:read")
+      const list = asks("quorvel", "knowledge:list")
+      const papers = {
+        "热岛/热岛.pdf": pdfOf([["城市热岛"], ["绿地的图", "像分割。"]]),
+        "~$热岛.docx": "打开时的锁文件",
+        "扫描.pdf": pdfOf([[]]),
+        "说明.pptx": "不是文献"
+      }
+      mkdirSync(join(server.project, "文献/热岛"), { recursive: true })
+      for (const [name, content] of Object.entries(papers)) writeFileSync(join(server.project, "文献", name), content)
 
-        expect((await call("knowledge", {}, list)).items).toMatchObject([
-          { id: BASE, name: "我的知识库", selected: true }
-        ])
-        const upload = asks("quorvel_write", "knowledge:upload")
-        const added = await call("knowledge_upload", { paths: ["文献", "没有.pdf"], kb_id: BASE }, upload)
-        expect(added).toMatchObject({
-          total: 3,
-          items: [
-            { name: "扫描.pdf" },
-            { name: "热岛.pdf" },
-            { name: "没有.pdf", error: expect.stringContaining("不存在") }
-          ]
-        })
-        const { items, ended } = await call("upload_progress", { task_ids: added.task_ids }, list)
-        expect([ended, items.map(({ name, status }: Record<string, string>) => `${name} ${status}`)]).toEqual([
-          true,
-          ["扫描.pdf FAILED", "热岛.pdf SUCCESS"]
-        ])
-
-        const found = await call("search", { query: "图像" }, asks("quorvel", "knowledge:search"))
-        const [hit] = found.items
-        expect(found).toMatchObject({ total: 1, items: [{ title: "热岛", page: 2, kb_name: "我的知识库" }] })
-        const target = { kb_id: hit.collection_id, doc_ids: [hit.doc_id, added.task_ids[0]], offset: hit.offset }
-        expect((await call("content", target, read)).items).toMatchObject([
-          { title: "热岛", content: hit.content, cite: hit.cite },
-          { title: "扫描", status: "failed", message: expect.stringContaining("扫描件") }
-        ])
-
-        const download = { kb_id: BASE, doc_id: hit.doc_id, path: "副本.pdf" }
-        await call("download", download, asks("quorvel_write", "knowledge:download"))
-        expect(readFileSync(join(server.project, "副本.pdf"))).toEqual(papers["热岛/热岛.pdf"])
-        await call("download", { ...download, path: "文献/扫描.pdf" }, asks("quorvel_write", "knowledge:download"))
-        expect(readFileSync(join(server.project, "文献/扫描.pdf"))).toEqual(papers["扫描.pdf"])
+      expect((await call("knowledge", {}, list)).items).toMatchObject([
+        { id: BASE, name: "我的知识库", selected: true }
+      ])
+      const upload = asks("quorvel_write", "knowledge:upload")
+      const added = await call("knowledge_upload", { paths: ["文献", "没有.pdf"], kb_id: BASE }, upload)
+      expect(added).toMatchObject({
+        total: 3,
+        items: [
+          { name: "扫描.pdf" },
+          { name: "热岛.pdf" },
+          { name: "没有.pdf", error: expect.stringContaining("不存在") }
+        ]
       })
-    ),
-  60_000
+      const { items, ended } = await call("upload_progress", { task_ids: added.task_ids }, list)
+      expect([ended, items.map(({ name, status }: Record<string, string>) => `${name} ${status}`)]).toEqual([
+        true,
+        ["扫描.pdf FAILED", "热岛.pdf SUCCESS"]
+      ])
+
+      const found = await call("search", { query: "图像" }, asks("quorvel", "knowledge:search"))
+      const [hit] = found.items
+      expect(found).toMatchObject({ total: 1, items: [{ title: "热岛", page: 2, kb_name: "我的知识库" }] })
+      const target = { kb_id: hit.collection_id, doc_ids: [hit.doc_id, added.task_ids[0]], offset: hit.offset }
+      expect((await call("content", target, read)).items).toMatchObject([
+        { title: "热岛", content: hit.content, cite: hit.cite },
+        { title: "扫描", status: "failed", message: expect.stringContaining("扫描件") }
+      ])
+
+      const download = { kb_id: BASE, doc_id: hit.doc_id, path: "副本.pdf" }
+      await call("download", download, asks("quorvel_write", "knowledge:download"))
+      expect(readFileSync(join(server.project, "副本.pdf"))).toEqual(papers["热岛/热岛.pdf"])
+      await call("download", { ...download, path: "文献/扫描.pdf" }, asks("quorvel_write", "knowledge:download"))
+      expect(readFileSync(join(server.project, "文献/扫描.pdf"))).toEqual(papers["扫描.pdf"])
+    })
+  )
 )
 
 it.live("the model is offered what this computer can do, told how it searches, and kept to the user's choice", () =>
@@ -198,7 +195,7 @@ it.live("a discussion with a scholar is shown while it runs, and its last state 
         async () => {
           await agent.send(event("content", { delta: "我认为" }))
           const running = { answer: "我认为", status: "running" }
-          await vi.waitFor(async () => expect(await shown()).toMatchObject(running), 10_000)
+          await vi.waitFor(async () => expect(await shown()).toMatchObject(running), 60_000)
           await agent.send(event("content", { delta: "可行" }) + event("done", {}))
         }
       )

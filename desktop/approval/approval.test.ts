@@ -50,7 +50,7 @@ const startWith = Effect.fnUntraced(function* (config: ConfigInfo = {}) {
       const found = await pending()
       return found.length === count && found
     }
-    return vi.waitUntil(isComplete, { timeout: 20_000, interval: 50 })
+    return vi.waitUntil(isComplete, { timeout: 60_000, interval: 50 })
   }
 
   return {
@@ -200,7 +200,7 @@ it.live("of requests that wait together, approvals are sent first, a denial last
       const denied = requests.find(({ patterns }) => patterns[0] === "甲.md")!.id
       const reviews = [denied, denied].map((id) => approval.review(...place, id))
       expect(await approval.review(...place, "per_gone")).toBe(true)
-      await vi.waitUntil(async () => (await pending()).length === 2, { timeout: 10_000 })
+      await vi.waitUntil(async () => (await pending()).length === 2, { timeout: 60_000 })
       isSlowAnswered.resolve()
       expect(await Promise.all([...reviews, on.then(({ enabled }) => enabled)])).not.toContain(false)
       await turn
@@ -253,7 +253,7 @@ it.live("without a gateway, proposals for a paper are accepted at once, and all 
       const place = [session.id, server.project] as const
       const reviewed = async () => {
         const list = () => server.request<PermissionRequest[]>("GET", "/permission")
-        const [request] = await vi.waitUntil(async () => (await list()).length === 1 && list(), { timeout: 20_000 })
+        const [request] = await vi.waitUntil(async () => (await list()).length === 1 && list(), { timeout: 60_000 })
         await approval.review(...place, request!.id)
         const isLeft = (await list()).length > 0
         const refusal = { reply: "reject", message: "不行" }

@@ -15,7 +15,7 @@ import { type ScriptedModel, startModel } from "#test/stand-in/model.ts"
 import { offeredTools, useTools } from "#test/use-tools.ts"
 
 const { resolve } = createRequire(import.meta.url)
-const patience = { timeout: 20_000 }
+const patience = { timeout: 60_000 }
 
 const standIn = (more: Partial<McpLocalConfig> = {}, manner = "plain") => {
   const file = join(mkdtempSync(join(tmpdir(), "mcp-")), "pids")

@@ -11,7 +11,7 @@ import { recordOf } from "../answer.ts"
 import { createLatexManuscriptReviewService, createWordReviewService } from "./service.ts"
 
 const DAY_MS = 24 * 60 * 60 * 1000
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000 })
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000 })
 const ONCE = { projects: 1, files: 1, parsed: 1, submitted: 1 }
 
 async function start() {

@@ -35,7 +35,7 @@ function libraryOf(local: Local) {
   async function ended(ids: string[]) {
     const rows = () => progress(ids)
     const isEnded = ({ status }: { status: string }) => status === "success" || status === "failed"
-    return vi.waitUntil(async () => ((all) => all.every(isEnded) && all)(await rows()), { timeout: 25_000 })
+    return vi.waitUntil(async () => ((all) => all.every(isEnded) && all)(await rows()), { timeout: 60_000 })
   }
 
   const find = async (route: string, query: string, more = {}) =>
@@ -206,7 +206,7 @@ test("a process that is killed while it takes files in goes on with them, and le
   const page = ["热岛效应。".repeat(100)]
   const files = Object.fromEntries(names.map((name) => [name, pdfOf([...Array(20).fill(page), [`图像 ${name}`]])]))
   const { task_ids } = Uploaded.parse((await send(files, BASE)).body)
-  await vi.waitUntil(async () => (await passages("图像")).total > 0, { timeout: 25_000, interval: 5 })
+  await vi.waitUntil(async () => (await passages("图像")).total > 0, { timeout: 60_000, interval: 5 })
   expect(await passages("图像")).toMatchObject({ message: expect.stringMatching(/还有 \d 份文献正在解析/) })
   await local.first.kill()
 

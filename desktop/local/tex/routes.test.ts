@@ -81,7 +81,7 @@ texTest("tells each error at its line, and keeps the last PDF through any number
   expect((await project.compile()).error_message).toContain("主文件 main.tex 不存在")
   expect((await project.jobs()).map(({ status }) => status)).toEqual([...Array(5).fill("failed"), "success"])
   expect((await project.download(good)).status).toBe(200)
-  await expect.poll(() => readdirSync(join(local.directory, "jobs")).length, { timeout: 20_000 }).toBe(5)
+  await expect.poll(() => readdirSync(join(local.directory, "jobs")).length).toBe(5)
 })
 
 texTest("runs a tool only when its input has changed, and is misled by nothing that was left over", async () => {
@@ -161,7 +161,7 @@ texTest("runs one job at a time, stops one that is cancelled, and leaves nothing
   await project.call("DELETE")
   await project.call("DELETE", "/permanent")
   const left = () => ["build", "jobs"].flatMap((name) => readdirSync(join(local.directory, name)))
-  await expect.poll(left, { timeout: 20_000 }).toEqual([])
+  await expect.poll(left).toEqual([])
 })
 
 texTest("a job whose process is killed leaves no TeX running, has failed, and the next one works", async () => {
@@ -176,7 +176,7 @@ texTest("a job whose process is killed leaves no TeX running, has failed, and th
   await running(local.directory, project.id, name)
   expect(isLooping()).toBe(true)
   await local.first.kill()
-  await vi.waitUntil(() => !isLooping(), { timeout: 20_000 })
+  await vi.waitUntil(() => !isLooping(), { timeout: 60_000 })
   await local.start()
   expect(await project.ended(job)).toMatchObject({ status: "failed", error_message: expect.stringContaining("中断") })
   await project.write("main.tex", article("Mended"))

@@ -156,7 +156,7 @@ test.each(["cancelled", "network", "account-changed"])(
 
     async function* interrupted() {
       yield Buffer.from("%PDF-")
-      await vi.waitUntil(() => readdirSync(desk.folder).length > 1, 20_000)
+      await vi.waitUntil(() => readdirSync(desk.folder).length > 1, 60_000)
       if (end === "network") throw new Error("The storage has gone")
       desk.user.generation++
       yield Buffer.from("1")

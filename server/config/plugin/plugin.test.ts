@@ -47,7 +47,7 @@ it.live("runs the hooks of files and packages in their order, beside plugins tha
       expect(textOf((await server.messages(session))[0]!)).toBe("问丙甲乙")
       const folder = join(server.data, "log")
       const log = () => readFileSync(join(folder, readdirSync(folder)[0]!), "utf8")
-      await expect.poll(() => log().match(/failed to load plugin/g), { timeout: 20_000 }).toHaveLength(broken.length)
+      await expect.poll(() => log().match(/failed to load plugin/g)).toHaveLength(broken.length)
     })
   })
 )

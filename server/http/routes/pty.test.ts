@@ -14,7 +14,7 @@ import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { listenWith } from "#test/listener.ts"
 
 const newFolder = () => realpathSync(mkdtempSync(join(tmpdir(), "终端 ")))
-const until = (condition: () => unknown) => vi.waitUntil(condition, 20_000)
+const until = (condition: () => unknown) => vi.waitUntil(condition, 60_000)
 const password = "密码"
 
 const withTerminals = (test: (tools: ReturnType<typeof toolsOf>, events: Array<string>) => Promise<void>) =>

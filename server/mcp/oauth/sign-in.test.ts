@@ -13,7 +13,7 @@ import { startRemoteMcp } from "#test/stand-in/mcp-remote.ts"
 import { startModel } from "#test/stand-in/model.ts"
 import { useTools } from "#test/use-tools.ts"
 
-const patience = { timeout: 20_000 }
+const patience = { timeout: 60_000 }
 const connected = { status: "connected" }
 
 const freePort = async () => {

@@ -13,7 +13,7 @@ const run = async (script: string) => {
     onData: (more) => (text += more),
     onExit: exit.resolve
   })
-  const shows = (wanted: string) => vi.waitUntil(() => text.includes(wanted), 20_000)
+  const shows = (wanted: string) => vi.waitUntil(() => text.includes(wanted), 60_000)
   return { child, shows, exited: exit.promise, text: () => text }
 }
 

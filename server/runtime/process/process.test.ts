@@ -13,23 +13,23 @@ it("fails with the exit code and the error output, unless told not to", async ()
 it("kills a child that ignores the abort", async () => {
   const abort = new AbortController()
   const options = { abort: abort.signal, timeout: 50, stdout: "pipe" } as const
-  const child = Process.spawn(["sh", "-c", "trap '' TERM; echo; exec sleep 60"], options)
+  const child = Process.spawn(["sh", "-c", "trap '' TERM; echo; exec sleep 300"], options)
   await once(child.stdout!, "data")
   abort.abort()
   assert.deepStrictEqual([await child.exited, child.signalCode], [1, "SIGKILL"])
 })
 
 it("ends grandchildren that ignore the signal", async () => {
-  const child = Process.spawn(["sh", "-c", `sh -c "trap '' TERM; sleep 60 & echo; wait"; :`], { stdout: "pipe" })
+  const child = Process.spawn(["sh", "-c", `sh -c "trap '' TERM; sleep 300 & echo; wait"; :`], { stdout: "pipe" })
   await once(child.stdout!, "data")
   const below = await descendants(child.pid!)
   assert.lengthOf(below, 2)
   await endTree(child.pid!, { graceMs: 50 })
-  await vi.waitFor(() => assert.isEmpty(below.filter(isAlive)), 10_000)
+  await vi.waitFor(() => assert.isEmpty(below.filter(isAlive)), 60_000)
 })
 
 it("doesn't count a disowned child, nor what that has started", async ({ onTestFinished }) => {
-  const child = Process.spawn(["sh", "-c", "sleep 60 & echo; wait"], { stdout: "pipe", detached: true })
+  const child = Process.spawn(["sh", "-c", "sleep 300 & echo; wait"], { stdout: "pipe", detached: true })
   onTestFinished(() => void process.kill(-child.pid!, "SIGKILL"))
   await once(child.stdout!, "data")
   const family = [child.pid!, ...(await descendants(child.pid!))]

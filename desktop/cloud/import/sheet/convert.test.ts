@@ -72,6 +72,6 @@ test.for<[string, () => Promise<Uint8Array>, string]>([
   ["bomb.xlsx", async () => understated(await zipOf({ "a.png": new Uint8Array(65 * MEGABYTE) })), "解压后超过 64 MB"],
   ["text.xlsx", async () => Buffer.from("a,b"), "已损坏"],
   ["other.xlsx", () => zipOf({ "word/document.xml": "<a/>" }), "已损坏"]
-])("refuses %s", { timeout: 30_000 }, async ([name, bytes, message]) => {
+])("refuses %s", async ([name, bytes, message]) => {
   await expect(spreadsheetBody(name, await bytes())).rejects.toThrow(message)
 })

@@ -31,7 +31,7 @@ test("two editors and a request change one file, and all end with the same store
   await project.call("PUT", "/files/a.tex", { content: "\uFEFF方法a𝑦b\r\n", expected_version: 2 })
   peer.shared.insert(peer.shared.length, "结论")
   const expected = "\uFEFF方法a𝑦b\r\n结论"
-  await expect.poll(() => [editor.text(), peer.text()], { timeout: 20_000 }).toEqual([expected, expected])
+  await expect.poll(() => [editor.text(), peer.text()]).toEqual([expected, expected])
   await Promise.all([editor.saved(), peer.saved()])
   expect((await project.read("a.tex")).content).toBe(expected)
 })
@@ -90,7 +90,7 @@ test("what was acknowledged survives a kill, and an editor that comes back doubl
   await project.operate([replacing("引言", "绪论")], { request_id: "1" })
   await project.call("POST", "/pending-edits/accept", { batch_id: "native-1" })
   editor.shared.insert(6, "已存。")
-  await expect.poll(editor.text, { timeout: 20_000 }).toBe("绪论。离线。已存。")
+  await expect.poll(editor.text).toBe("绪论。离线。已存。")
   await editor.saved()
   await second.kill()
   // With the editor gone, only the database can know.

@@ -73,6 +73,6 @@ test.for<[string, () => Promise<Buffer<ArrayBuffer>>, string]>([
     async () => (await zipOf({ "a.tex": "a".repeat(200) }, { level: 0 })).fill("b", 100, 101),
     "已损坏"
   ]
-])("an archive with %s is refused", { timeout: 30_000 }, async ([, archive, message]) => {
+])("an archive with %s is refused", async ([, archive, message]) => {
   await expect(prepareZip(await archive())).rejects.toThrow(message)
 })

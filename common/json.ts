@@ -21,3 +21,6 @@ export const withoutAbsent = <T extends object>(members: T) =>
 
 export const isUUID = (value: unknown): value is string =>
   typeof value === "string" && /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i.test(value)
+
+/** Whether two values are written the same, with their members in the same order. */
+export const sameJSON = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)

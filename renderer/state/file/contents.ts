@@ -62,8 +62,11 @@ export function createFileContents(options: {
     const entry = { bytes: approxBytes(content), evict }
     release(path)
     held.set(path, entry)
+    // A preview is drawn anew for every new record.
+    const known = files[slot(path)]?.content
+    const isSame = known?.type === content.type && known.content === content.content && known.diff === content.diff
     batch(() => {
-      change(path, { loading: false, loaded: true, content })
+      change(path, { loading: false, loaded: true, ...(!isSame && { content }) })
       options.budget.add(entry)
     })
   }

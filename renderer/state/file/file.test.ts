@@ -36,3 +36,24 @@ test("what the agent writes shows in open files and listed folders, also after a
   await server.relay.mend()
   await expect.poll(seen).toEqual(["三稿", "x.md", "y.md", "z.md"])
 })
+
+test("outside of a repository, open files follow commands, an undo, and the way back", async () => {
+  const server = await startServer({ files })
+  const { file } = await openPage(server, usePage)
+  await Promise.all([file.load("a#b.md"), file.tree.list("")])
+  const seen = () => [
+    file.get("a#b.md")?.content?.content,
+    file.tree.children("").some(({ name }) => name === "图.csv")
+  ]
+  const command = "printf 二稿 > 'a#b.md'; printf 1 > 图.csv"
+  const sessionID = await createSession(server)
+  await server.model.say({ call: "bash", with: { command, description: "改" } }, "好了")
+  await prompt(server, sessionID)
+  await expect.poll(seen).toEqual(["二稿", true])
+
+  const { data: messages } = await server.client.session.messages({ sessionID })
+  await server.client.session.revert({ sessionID, messageID: messages[0]!.info.id })
+  await expect.poll(seen).toEqual(["井号", false])
+  await server.client.session.unrevert({ sessionID })
+  await expect.poll(seen).toEqual(["二稿", true])
+})

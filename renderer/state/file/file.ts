@@ -1,6 +1,6 @@
 // The files of the routed directory: their contents, the tree, the search, and where the user was in each.
 
-import { createMemo, on } from "solid-js"
+import { createMemo, on, onCleanup } from "solid-js"
 import { createSimpleContext } from "#renderer/kit/context.tsx"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { failed } from "#renderer/platform/failed.ts"
@@ -104,12 +104,23 @@ function createDirectoryFiles(sdk: DirectorySDK, paths: PathHelpers, isOpen: (pa
     })
   )
 
-  // What changed while the event stream was down is never told.
-  useServerSDK()().event.listen(({ details }) => {
-    if (details.type !== "server.connected") return
+  function refreshAll() {
     contents.refreshAll()
     tree.refreshAll()
-  })
+  }
+
+  // Only repositories are watched. In other folders these tell that a command or an undo may have changed files.
+  sdk.event.on("session.diff", refreshAll)
+  sdk.event.on("session.idle", refreshAll)
+
+  // What changed while the event stream was down is never told.
+  const server = useServerSDK()()
+  server.event.listen(({ details }) => details.type === "server.connected" && refreshAll())
+
+  // She also writes in other programs.
+  const onReturn = () => server.streamStatus() === "open" && refreshAll()
+  window.addEventListener("focus", onReturn)
+  onCleanup(() => window.removeEventListener("focus", onReturn))
 
   return { contents, tree }
 }

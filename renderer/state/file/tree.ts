@@ -1,5 +1,6 @@
 import { batch, createSignal, onCleanup, untrack } from "solid-js"
 import type { FileNode } from "#common/file.ts"
+import { sameJSON } from "#common/json.ts"
 import { createState } from "#renderer/kit/state.ts"
 import { slot } from "./contents.ts"
 import { createReads } from "./reads.ts"
@@ -61,7 +62,8 @@ export function createFileTreeStore(options: {
   function store(directory: string, entries: readonly FileNode[]) {
     const present = new Set(foldersOf(entries))
     for (const folder of foldersOf(children(directory))) if (!present.has(folder)) forget(folder)
-    setListings((known) => known.set(directory, entries))
+    // New rows would take the place of one that is just being clicked.
+    if (!sameJSON(listings().get(directory), entries)) setListings((known) => known.set(directory, entries))
     change(directory, { loaded: true, loading: false })
     for (const folder of present) if (dirState(folder)?.expanded) void listDir(folder)
   }

@@ -120,6 +120,7 @@ function* make() {
       const outcome = yield* bringBack(session)
       // The messages come back even so: the next prompt would delete them.
       yield* sessions.clearRevert(sessionID)
+      yield* events.publish(Event.SessionDiff, { sessionID, diff: [] })
       if (outcome.kept.length > 0) return yield* incomplete(outcome)
       yield* warn(sessionID, troubleOf(outcome))
       return yield* sessions.get(sessionID)

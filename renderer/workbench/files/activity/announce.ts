@@ -1,6 +1,7 @@
 // The files panel stands outside the server's contexts, so the session page tells it through window events.
 
 import { type Accessor, createEffect, createMemo, createSignal, mapArray, on, untrack } from "solid-js"
+import { sameJSON } from "#common/json.ts"
 import type { Message, Part } from "#common/message.ts"
 import type { SessionFileActivity } from "#renderer/platform/event/session.ts"
 import { listenTo, sendEvent } from "#renderer/platform/event/window.ts"
@@ -66,5 +67,3 @@ export function createSessionFileActivity(key: Accessor<string>) {
   const activity = createMemo(() => (latest()?.key === key() ? latest() : undefined))
   return activity
 }
-
-const sameJSON = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)

@@ -65,6 +65,9 @@ export const isImage = (part: PromptPart) => part.type === "image"
 
 export const promptText = (prompt: Prompt) => prompt.map((part) => (isImage(part) ? "" : part.content)).join("")
 
+/** What a prompt is called: by its text or, without any, by its first attachment. */
+export const promptName = (prompt: Prompt) => promptText(prompt).trim() || (prompt.find(isImage)?.filename ?? "")
+
 export const promptLength = (prompt: Prompt) => promptText(prompt).length
 
 /** The prompt as plain text, with its files and images named. */

@@ -59,3 +59,13 @@ test("each session's prompt survives a restart, with its picture stored once bes
   await expect.poll(() => loading.context.items().length).toBe(1)
   expect([promptText(loading.current()), loading.model.current()?.modelID]).toEqual(["另一个", "m1"])
 })
+
+test("a draft that holds only a picture has a name, by which it is kept when its window closes", async () => {
+  const { prompt, tabs } = await openComposer(await startServer())
+  const names = () => Object.values(tabs.info).map(({ title }) => title)
+  const picture = { type: "image", id: "1", filename: "图 1.png", mime: "image/png", blob: { id: "b" } } as const
+  prompt.set([textPart(" "), picture])
+  await expect.poll(names).toEqual(["图 1.png"])
+  prompt.set([textPart("\n看这张图"), picture])
+  await expect.poll(names).toEqual(["看这张图"])
+})

@@ -9,7 +9,7 @@ import { legacyKey } from "#renderer/state/layout/session/prune.ts"
 import type { WindowTab } from "#renderer/state/tabs/tab.ts"
 import type { Tabs } from "#renderer/state/tabs/tabs.ts"
 import { mendPromptRecord } from "./mend.ts"
-import { isImage, promptText } from "./parts.ts"
+import { isImage, promptName } from "./parts.ts"
 import { createPromptStateValue, type PromptRecord, type PromptState, promptStore } from "./state.ts"
 
 /** `dir` is the directory's slug. */
@@ -66,7 +66,7 @@ export function selectPromptTab(tabs: readonly WindowTab[], scope: PromptScope, 
 
 function openRecord(tabs: Tabs, server: ServerScope, scope: PromptScope, platform: Platform): Persisted<PromptRecord> {
   if ("draftID" in scope) {
-    const text = (record: Readonly<PromptRecord>) => promptText(record.prompt)
+    const text = (record: Readonly<PromptRecord>) => promptName(record.prompt)
     return tabs.draftPrompt(scope.draftID, { initial: promptStore, text, migrate: mendPromptRecord })
   }
   const legacy = server === ServerScope.local ? [legacyKey(scope.dir, "prompt", scope.id, "v2")] : undefined

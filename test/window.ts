@@ -1,6 +1,6 @@
 // Starts the desktop app as a user would and drives its pages from outside, through the debugging port.
 
-import { mkdir, mkdtemp, realpath, rm } from "node:fs/promises"
+import { mkdir, mkdtemp, realpath, rm, writeFile } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { chromium, type Locator, type Page, type Request } from "playwright-core"
@@ -176,8 +176,18 @@ async function drive(app: Launched, transport: Transport, address: RegExp) {
       if (text !== undefined) await protocol.send("Input.insertText", { text })
     },
 
-    /** A PNG of the whole window, with its views and dialogs. */
-    screenshot: (path?: string) => frame.screenshot({ caret: "initial", ...(path && { path }) }),
+    /**
+     * A PNG of the whole window, with its views and dialogs. Playwright's own picture asks for an area, and the browser
+     * then sets the page back to its earlier size: one taken while the window grows would keep the page small.
+     */
+    async screenshot(path?: string) {
+      const session = await context.newCDPSession(frame)
+      const { data } = await session.send("Page.captureScreenshot", { format: "png" })
+      await session.detach()
+      const picture = Buffer.from(data, "base64")
+      if (path) await writeFile(path, picture)
+      return picture
+    },
 
     /** Gives the window's content this size, in CSS pixels without a zoom. */
     async resize(width: number, height: number) {

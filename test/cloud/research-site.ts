@@ -89,6 +89,7 @@ const LOGIN = `<form action="/consent"><label>学号 <input name="user"></label>
 
 const PAGES: Record<string, () => Answer> = {
   "/": () => ({ body: page("图书馆", home) }),
+  "/favicon.ico": () => ({ headers: { "content-type": "image/svg+xml" }, body: ICON }),
   "/icon.svg": () => ({ headers: { "content-type": "image/svg+xml" }, body: ICON }),
   "/article": () => ({ body: page("森林碳汇研究", `<h1>森林碳汇研究</h1><a href="/link">下载全文</a>`) }),
   "/login": () => ({ body: page("统一身份认证", LOGIN) }),

@@ -1,0 +1,13 @@
+import { expect, test } from "vitest"
+import { openDesk } from "#test/desk.ts"
+import { expectQuiet } from "#test/quiet.ts"
+import { addPapers, askAboutPapers, fetchPaperByAgent, fetchPaperByHand, findAndRemoveByHand } from "./papers.ts"
+
+test("ten papers are added, asked about and found again, and more come through the research browser", async () => {
+  await using desk = await openDesk({ config: { permission: { "*": "allow", quorvel_browser: "allow" } } })
+  for (const step of [addPapers, askAboutPapers, findAndRemoveByHand, fetchPaperByAgent, fetchPaperByHand])
+    await step(desk)
+  expect(desk.app.errors).toEqual([])
+  // A new browser begins at a page that tests can't reach.
+  await expectQuiet(desk, { except: [/cn\.bing\.com/] })
+})

@@ -63,7 +63,7 @@ export function ManuscriptReviewBody(props: BodyProps) {
             <Show when={props.session.hasReport()}>
               <ReviewReport
                 report={row().report}
-                markdown={row().reportMarkdown ?? ""}
+                markdown={row().reportMarkdown || props.session.reportText()}
                 title={props.title}
                 expanded={props.expanded}
                 dimension={state().dimension}

@@ -158,6 +158,13 @@ test("a report keeps its place through a tab, is exported, and leaves the form f
   await expect.element(floating.getByText("第一个问题")).toBeVisible()
 })
 
+test("a report that is a mere opinion is shown in the window", async () => {
+  const { reviews } = await openPaper("绿地")
+  reviews.report({ phase: "completed", report: { final_synthesis: "小修后可以发表。" } })
+  await button("审稿").click()
+  await expect.element(floating.getByText("小修后可以发表。")).toBeVisible()
+})
+
 test("after a lost answer the same wish keeps its id, and another finds the review that runs", async () => {
   const { reviews } = await openPaper()
   const ids = () => reviews.fromLatex.mock.calls.map(([{ requestID }]) => requestID)

@@ -16,7 +16,7 @@ export const uploadState = ({ status }: Pick<ResourceProgress, "status">) =>
   DONE.has(status) ? "complete" : FAILED.has(status) ? "failed" : status === "UNKNOWN" ? "unknown" : "processing"
 
 export function createUploadProgress(bridge: Pick<KnowledgeBridge, "progress">, uploads: () => readonly string[]) {
-  const [state, update] = createState({ files: [] as ResourceProgress[] })
+  const [state, update] = createState({ files: [] as ResourceProgress[], hasFailed: false })
   const freshness = createFreshness()
   const key = createMemo(() => uploads().join("\n"))
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -25,7 +25,10 @@ export function createUploadProgress(bridge: Pick<KnowledgeBridge, "progress">, 
     const isFresh = freshness.supersede()
     const answer = await bridge.progress([...uploads()]).catch(failed("ask for the progress of uploads"))
     if (!isFresh()) return
-    if (answer?.ok) update((draft) => (draft.files = answer.value))
+    update((draft) => {
+      draft.hasFailed = !answer?.ok
+      if (answer?.ok) draft.files = answer.value
+    })
     if (!answer?.ok || answer.value.some((file) => uploadState(file) === "processing"))
       timer = setTimeout(() => void look(true), PAUSE_MS)
     // What lists the knowledge base can now show them.

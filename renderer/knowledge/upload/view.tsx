@@ -20,7 +20,15 @@ export function UploadStatus(props: {
   const state = createUploadProgress(props.bridge, () => props.uploads)
   const files = () =>
     state.files.map((file) => ({ ...file, name: (file.status === "UNKNOWN" && props.names.get(file.id)) || file.name }))
-  return <ResourceProgressView progress={[...files(), ...(props.refused ?? [])]} />
+  const { t } = useI18n()
+  return (
+    <>
+      <ResourceProgressView progress={[...files(), ...(props.refused ?? [])]} />
+      <Show when={state.hasFailed}>
+        <small role="status">{t("quorvel.upload.pollFailed")}</small>
+      </Show>
+    </>
+  )
 }
 
 const STATES = {

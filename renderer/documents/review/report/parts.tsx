@@ -32,16 +32,19 @@ export function ReviewParts(props: PartsProps) {
     const dimension = dimensions().find(({ key }) => key === part)
     return dimension ? `${dimension.label} · ${dimension.issues.length}` : t("quorvel.manuscript.summary")
   }
+  const hasParts = () => dimensions().length > 0 || props.expanded
+  /** Above the parts, unless it is the one that is shown. */
+  const hasOverview = () => !props.expanded && !(hasParts() && shown() === OVERVIEW)
   let root!: HTMLDivElement
 
   return (
     <>
-      <Show when={!props.expanded && shown() !== OVERVIEW && reviewHasContent(props.model.overview)}>
+      <Show when={hasOverview() && reviewHasContent(props.model.overview)}>
         <section data-slot="overview">
           <Overview {...props.model} />
         </section>
       </Show>
-      <Show when={dimensions().length > 0 || props.expanded}>
+      <Show when={hasParts()}>
         <TabsV2
           ref={root}
           value={shown()}

@@ -73,6 +73,9 @@ test("tabs live as long as their conversation's browser, and its cookies longer"
   await expect.poll(state).toMatchObject({ title: "森林碳汇研究", loading: false })
   await show("http://nowhere.invalid/")
   await expect.poll(state).toMatchObject({ title: "", failed: true })
+  // The panel tells of it. The browser's own words would be in a language of its own.
+  const failure = await desk.app.pageAt(/^chrome-error:/)
+  await expect.poll(() => failure.evaluate("getComputedStyle(document.documentElement).display")).toBe("none")
 
   const [first, second] = (await state()).tabs.map(({ id }) => id)
   await ask(page, "quorvel.browser.closeTab", second!)
@@ -147,6 +150,12 @@ test("a page can't open windows without end, read the clipboard because a click 
   const dialog = desk.app.frame.getByRole("alertdialog")
   await dialog.getByText(new URL(next).host, { exact: true }).waitFor()
   await dialog.getByRole("button", { name: "取消" }).click()
+
+  // One that asks again and again can be told to stop.
+  await reached.evaluate("void setTimeout(() => { for (let n = 0; n < 5; n++) alert(n); document.title = '说完了' })")
+  await dialog.getByRole("checkbox", { name: "不再显示此网站的对话框" }).check()
+  await dialog.getByRole("button", { name: "确定" }).click()
+  await expect.poll(tabs, { timeout: 20_000 }).toContain("[说完了]")
   expect(desk.app.errors).toEqual([])
 })
 

@@ -252,7 +252,8 @@ export class WebContents extends EventEmitter implements Like<Electron.WebConten
     const details = { url: fromBrowser(url), frameName: name, features: "" }
     const answer = this.#openHandler?.({ ...details, disposition: known ? dispositions[disposition] : "new-window" })
     if (answer?.action !== "allow" || !answer.createWindow || !this.#opened) return frame.tell("discardPopup", popup)
-    const webPreferences = { session: this.session }
+    const { preload, additionalArguments, ...inherited } = this.preferences
+    const webPreferences = { ...inherited, session: this.session }
     const page = new WebContents(webPreferences)
     page.moveInto(frame, undefined, { popup, openerId: this.#opened.page.targetId })
     if (answer.createWindow({ webPreferences, webContents: page }) !== page)

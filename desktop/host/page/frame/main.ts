@@ -7,6 +7,7 @@ type PopupWindow = { attach(view: View): void; discard(): void }
 type PermissionRequest = { url?: string; allow(): void; deny(): void }
 type ViewEvents = {
   loadcommit: { isTopLevel: boolean }
+  loadabort: object
   close: object
   dialog: object
   newwindow: { window: PopupWindow; targetUrl: string; name: string; windowOpenDisposition: string }
@@ -132,6 +133,8 @@ function createView(page: number, partition: string): View {
   const view = document.createElement("controlledframe")
   view.partition = partition
   view.addEventListener("close", () => tell("close", page))
+  // The program hears of it from the page itself. Here the browser would only write a warning.
+  view.addEventListener("loadabort", (event) => event.preventDefault())
   // A new document comes without the zoom of the last.
   view.addEventListener("loadcommit", ({ isTopLevel }) => void (isTopLevel && zooms.has(view) && zoom(view)))
   // The main process answers these through the protocol. Left alone, the browser would cancel them at once.

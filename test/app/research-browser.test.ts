@@ -155,7 +155,7 @@ test("a page can't open windows without end, read the clipboard because a click 
   await reached.evaluate("void setTimeout(() => { for (let n = 0; n < 5; n++) alert(n); document.title = '说完了' })")
   await dialog.getByRole("checkbox", { name: "不再显示此网站的对话框" }).check()
   await dialog.getByRole("button", { name: "确定" }).click()
-  await expect.poll(tabs, { timeout: 20_000 }).toContain("[说完了]")
+  await expect.poll(() => reached.title(), { timeout: 20_000 }).toBe("说完了")
   expect(desk.app.errors).toEqual([])
 })
 

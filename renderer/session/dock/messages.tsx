@@ -56,8 +56,10 @@ export function SessionRevertDock(props: RevertDock) {
   const { t, plural } = useLanguage()
   const [collapsed, setCollapsed] = createSignal(true)
   const extent = createMemo(() => `${props.items.length} ${props.items[0]?.id}`)
+  // The end of the move asks for the warning anew, and must not fold a list that she has opened meanwhile.
+  const warning = createMemo(() => props.warning)
   // The way back stands beside a warning that speaks of it.
-  createEffect(on([extent, () => props.warning], ([, warning]) => setCollapsed(!warning)))
+  createEffect(on([extent, warning], ([, warning]) => setCollapsed(!warning)))
   return (
     <DockTray data-component="session-revert-dock">
       <FoldHeader

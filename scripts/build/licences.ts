@@ -1,7 +1,7 @@
 // The licences of everything that comes from others: what the bundles have taken in, what runs beside them, and artwork.
 
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
-import { join, sep } from "node:path"
+import { dirname, join, sep } from "node:path"
 import type { Plugin } from "rolldown"
 
 const root = join(import.meta.dirname, "../..")
@@ -32,6 +32,8 @@ export function writeLicences(file: string) {
     const names = packages.map(({ name, version, licence }) => `${name} ${version} (${licence})`)
     return `${names.sort().join("\n")}\n\n${text}\n`
   })
+  // On a fresh clone, the server can be built before any page.
+  mkdirSync(dirname(file), { recursive: true })
   writeFileSync(file, sections.sort().join(`\n${"-".repeat(80)}\n\n`))
 }
 

@@ -44,14 +44,20 @@ it.live("rather says that a question is too long than to answer a part of it", (
     const model = yield* startModel
     const server = yield* startServer({ model: model.url, window: 8000 })
     const paper = `Correct this. ${"鹭".repeat(20_000)}`
-    model.say("Hello.", tooLong, "Summary.", tooLong, "Of course.")
+    model.say("Hello.", tooLong, "Summary.", tooLong, "Of course.", tooLong, tooLong, "Summary.", "Herons.")
     yield* Effect.promise(async () => {
       const session = await server.session()
       await server.prompt(session, "Hello")
       assert.strictEqual(errorOf(await server.prompt(session, paper)), "ContextOverflowError")
       assert.strictEqual(textOf(await server.prompt(session, "Then only its title?")), "Of course.")
+
+      const other = await server.session()
+      assert.strictEqual(errorOf(await server.prompt(other, paper)), "ContextOverflowError")
+      assert.strictEqual(textOf(await server.prompt(other, "What is it about?")), "Herons.")
     })
-    assert.include(JSON.stringify(model.requests[3]!.body.messages), paper)
+    const told = model.requests.map(({ body }) => JSON.stringify(body.messages))
+    assert.include(told[3], paper)
+    assert.include(told[8], "What is it about?")
   })
 )
 

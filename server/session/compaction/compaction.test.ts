@@ -23,7 +23,8 @@ describe("what stays as it is", () => {
     ["the last steps of a turn that does not fit", "AaBbcd", { budget: 250 }, "c"],
     ["nothing, when no step fits", "AaBb", { budget: 50 }, undefined],
     ["nothing, when all would", "AaBb", { budget: 1000 }, undefined],
-    ["a question without an answer, however long", "AaB", { budget: 50 }, "B"]
+    ["a question without an answer, however long", "AaB", { budget: 50 }, "B"],
+    ["only that question, when all would", "AaB", { budget: 1000 }, "B"]
   ])("is %s", (_, letters, limits, first) => {
     const { head, tail_start_id } = select(conversation(letters), limits)
     assert.strictEqual(tail_start_id, first)

@@ -117,7 +117,11 @@ function* make() {
         budget: cfg.compaction?.preserve_recent_tokens ?? Math.min(tailTokens, room(sessionModel) / 4),
         ...(cfg.compaction?.tail_turns !== undefined && { tailTurns: cfg.compaction.tail_turns })
       })
-      if (tail_start_id !== undefined) yield* sessions.updatePart({ ...task, tail_start_id })
+      // An attempt that failed may have kept more, for a model with a larger window.
+      const { tail_start_id: keptBefore, ...asked } = task
+      if (tail_start_id !== keptBefore) {
+        yield* sessions.updatePart({ ...asked, ...(tail_start_id !== undefined && { tail_start_id }) })
+      }
 
       // Tables of numbers have more tokens than their bytes tell. Without this the conversation could never go on.
       const refusals = messages.filter(

@@ -56,11 +56,13 @@ export const select = (
 
   let kept = messages.length
   let left = budget
+  let openQuestion = 0
   for (const { start, end } of candidates.toReversed()) {
     const turn = sizes.slice(start, end).reduce((sum, size) => sum + size, 0)
     // An answer that the model refused to begin is there, but says nothing.
     const isOpenQuestion =
       end === messages.length && messages.every(({ info }, at) => at < start || info.role === "user" || sizes[at] === 0)
+    if (isOpenQuestion) openQuestion = start
     if (turn <= left || isOpenQuestion) {
       kept = start
       left = Math.max(left - turn, 0)
@@ -70,6 +72,8 @@ export const select = (
     break
   }
 
+  // To keep everything would make no room.
+  if (kept === 0) kept = openQuestion
   const first = messages[kept]
   return first === undefined || kept === 0
     ? { head: messages }

@@ -94,7 +94,7 @@ export const makeLoop = Effect.gen(function* () {
         isLast: step >= (agent.steps ?? Infinity),
         ops
       })
-      progress = afterStep(progress, end)
+      progress = afterStep(progress, { ...end, hasPast: history.length > 1 })
       if (progress.deadEnd !== undefined) {
         yield* giveUp(end.message, progress.deadEnd)
         break

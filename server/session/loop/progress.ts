@@ -18,16 +18,21 @@ interface StepEnd {
   readonly outcome: Outcome
   readonly message: Pick<AssistantMessage, "finish" | "error">
   readonly calls: ReturnType<StepProcessor["calls"]>
+  /** Whether anything stands before the question. */
+  readonly hasPast: boolean
 }
 
 export const noProgressYet: Progress = { summaries: 0, stepsWithoutReason: 0, failedSteps: 0 }
 
 export const afterSummary = (progress: Progress): Progress => ({ ...progress, summaries: progress.summaries + 1 })
 
-export const afterStep = (progress: Progress, { outcome, message: { finish, error }, calls }: StepEnd): Progress => {
+export const afterStep = (progress: Progress, { outcome, message, calls, hasPast }: StepEnd): Progress => {
+  const { finish, error } = message
   if (finish === "content-filter" && error === undefined) return { ...progress, deadEnd: filtered }
   if (outcome === "stop") return progress
   if (outcome === "compact") {
+    // The answer to a summary of the question would pass for one to the question.
+    if (finish === undefined && !hasPast) return { ...progress, deadEnd: questionTooLong }
     // One summary that did not make the model take the conversation, or two that each made room for a single step,
     // show that more of them would only cost money.
     const worthTrying = finish === undefined ? 1 : 2
@@ -46,6 +51,9 @@ export const afterStep = (progress: Progress, { outcome, message: { finish, erro
 
 const filtered = new ContentFilterError({
   message: "The response was blocked by the provider's content filter"
+}).toObject()
+const questionTooLong = new ContextOverflowError({
+  message: "The question does not fit the model. Send less at once, or choose a model that can read more."
 }).toObject()
 const tooLong = new ContextOverflowError({
   message:

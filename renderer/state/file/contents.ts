@@ -50,7 +50,8 @@ export function createFileContents(options: {
       if (!alive) return
       const message = options.describe(error)
       change(path, { loading: false, error: message })
-      options.onError(message)
+      // Of a file that is shown, the last content stays, and the next change reads it again.
+      if (!held.has(path)) options.onError(message)
     }
   }
 

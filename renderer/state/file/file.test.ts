@@ -1,4 +1,5 @@
 import { expect, test } from "vitest"
+import { toasts } from "#renderer/kit/toast/toast.ts"
 import { startServer } from "#renderer/test/server.ts"
 import { createSession, openPage, prompt } from "#renderer/test/state.tsx"
 import { useFile } from "./file.ts"
@@ -40,20 +41,19 @@ test("what the agent writes shows in open files and listed folders, also after a
 test("outside of a repository, open files follow commands, an undo, and the way back", async () => {
   const server = await startServer({ files })
   const { file } = await openPage(server, usePage)
-  await Promise.all([file.load("a#b.md"), file.tree.list("")])
-  const seen = () => [
-    file.get("a#b.md")?.content?.content,
-    file.tree.children("").some(({ name }) => name === "图.csv")
-  ]
-  const command = "printf 二稿 > 'a#b.md'; printf 1 > 图.csv"
+  await Promise.all([file.load("a#b.md"), file.tree.list(""), file.tree.list("C#")])
+  const has = (wanted: string) => file.tree.children("").some(({ name }) => name === wanted)
+  const seen = () => [file.get("a#b.md")?.content?.content, has("图.csv"), has("C#")]
+  const command = "printf 二稿 > 'a#b.md'; printf 1 > 图.csv; rm -r 'C#'"
   const sessionID = await createSession(server)
   await server.model.say({ call: "bash", with: { command, description: "改" } }, "好了")
   await prompt(server, sessionID)
-  await expect.poll(seen).toEqual(["二稿", true])
+  await expect.poll(seen).toEqual(["二稿", true, false])
 
   const { data: messages } = await server.client.session.messages({ sessionID })
   await server.client.session.revert({ sessionID, messageID: messages[0]!.info.id })
-  await expect.poll(seen).toEqual(["井号", false])
+  await expect.poll(seen).toEqual(["井号", false, true])
   await server.client.session.unrevert({ sessionID })
-  await expect.poll(seen).toEqual(["二稿", true])
+  await expect.poll(seen).toEqual(["二稿", true, false])
+  expect(toasts().flatMap(({ options }) => (options().variant === "error" ? options().description : []))).toEqual([])
 })

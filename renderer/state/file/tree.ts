@@ -55,7 +55,8 @@ export function createFileTreeStore(options: {
       if (!alive) return
       const message = options.describe(error)
       change(directory, { loading: false, error: message })
-      options.onError(message)
+      // One that was listed before may just have been deleted, as the folder above it will tell.
+      if (!dirState(directory)?.loaded) options.onError(message)
     }
   }
 

@@ -13,6 +13,7 @@ it.each([
   ["Invalid request: Your request exceeded model token limit: 262144", true],
   ["invalid params, context window exceeds limit", true],
   ["Prompt contains 40000 tokens, too large for model with 32768 maximum context length", true],
+  ["length of prompt_tokens (41137) must be less than max_seq_len (32768).", true],
   ["Throttling error: Too many tokens, please wait before trying again.", false],
   ["Rate limit reached: too many tokens per minute", false],
   ["invalid api key", false]

@@ -29,7 +29,8 @@ const overflow = [
   /too many tokens/i,
   /token limit exceeded/i,
   /range of input length should be \[/i,
-  /prompt (?:exceeds max length|超长)/i
+  /prompt (?:exceeds max length|超长)/i,
+  /prompt_tokens .*must be less than max_seq_len/i
 ]
 
 /** "Too many tokens" can also be a matter of tokens a minute. */

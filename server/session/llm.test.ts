@@ -394,7 +394,12 @@ describe.each([
       ["an unknown tool", [call("nope", { a: 1 })], "invalid", { tool: "nope", error: /no tool "nope"/ }],
       ["broken arguments", [call("bash", '{"command": "echo')], "invalid", { tool: "bash", error: /^Unterminated/ }],
       ["no arguments", [call("read", "")], "read", {}],
-      ["an answer cut short", [call("read", '{"a": '), { finish: "length" }], "invalid", { tool: "read" }]
+      [
+        "an answer cut short",
+        [call("read", '{"a": '), { finish: "length" }],
+        "invalid",
+        { tool: "read", error: /length limit/ }
+      ]
     ]
     it.live.each(cases)("each get a result: %s", ([, reply, name, outcome]) =>
       withModel((server) =>

@@ -44,12 +44,12 @@ export const withToolResults = <E, R>(
 
       /** Missing or unreadable arguments may only be where the answer broke off: such a call waits for its end. */
       const sortCall = (event: Call) => {
-        const call = acceptable({ ...event, id: unused(event.id, callIDs) }, tools)
+        const call = { ...event, id: unused(event.id, callIDs) }
         if (callsComeLast || !isRecord(event.input) || Object.keys(event.input).length === 0) {
           doubtful.push(call)
           return []
         }
-        return [call]
+        return [acceptable(call, tools)]
       }
 
       const beginTold = Effect.suspend(() => {
@@ -76,7 +76,8 @@ export const withToolResults = <E, R>(
         })
       )
       const lastCalls = Stream.suspend(() => {
-        const calls = Exit.isSuccess(end) ? doubtful : []
+        const isCut = ends.some((event) => event.type === "step-finish" && event.reason === "length")
+        const calls = Exit.isSuccess(end) ? doubtful.map((call) => acceptable(call, tools, isCut)) : []
         told.push(...calls)
         return Stream.fromArray(calls)
       })
@@ -98,20 +99,23 @@ const unused = (id: string, used: Set<string>) => {
 }
 
 /** A call that can't be taken as it stands goes to the tool "invalid", which tells the model what is wrong with it. */
-const acceptable = (call: Call, tools: LocalTools): Call => {
+const acceptable = (call: Call, tools: LocalTools, isCut = false): Call => {
   const name = [call.name, call.name.toLowerCase()].find((name) => Object.hasOwn(tools, name))
   if (name !== undefined && isRecord(call.input)) return { ...call, name }
   if (!Object.hasOwn(tools, "invalid")) return call
-  const error = name === undefined ? `There is no tool "${call.name}"` : whatIsWrong(call.input)
+  const error = name === undefined ? `There is no tool "${call.name}"` : whatIsWrong(call.input, isCut)
   return { ...call, name: "invalid", input: { tool: call.name, error } }
 }
 
 /** Arguments that are no JSON have stayed text. */
-const whatIsWrong = (input: unknown) => {
+const whatIsWrong = (input: unknown, isCut: boolean) => {
   try {
     if (typeof input === "string") JSON.parse(input)
     return "The arguments have to be one JSON object"
   } catch (error) {
-    return (error as Error).message
+    // Told of a missing quotation mark, a model sends the same long text again.
+    return isCut
+      ? "The answer reached its length limit in the arguments. Use several shorter calls"
+      : (error as Error).message
   }
 }

@@ -1,4 +1,4 @@
-import { clipboard, dialog } from "electron"
+import { type BrowserWindow, clipboard, dialog } from "electron"
 import type { PickerOptions } from "#common/bridge.ts"
 import type { NativeTextKey } from "#common/native/bundle.ts"
 import type { Handlers } from "#desktop/shell/bridge/register.ts"
@@ -9,27 +9,42 @@ import { createPickedFileAuthorizations } from "./picked.ts"
 
 export function fileHandlers() {
   const picked = createPickedFileAuthorizations()
+  const choosing = new WeakSet<BrowserWindow>()
+
+  /** A double click asks twice, and the second question counts as cancelled. */
+  async function choose<Choice>(window: BrowserWindow, show: () => Promise<Choice>) {
+    if (choosing.has(window)) return undefined
+    choosing.add(window)
+    return show().finally(() => choosing.delete(window))
+  }
+
   return {
     async openDirectoryPicker({ window }, options = {}) {
-      const { canceled, filePaths } = await dialog.showOpenDialog(window, {
-        ...titleAndPlace(options, "desktop.dialog.chooseFolder"),
-        properties: ["openDirectory", "createDirectory", ...selection(options)]
-      })
-      if (canceled) return null
-      return options.multiple ? filePaths : (filePaths[0] ?? null)
+      const choice = await choose(window, () =>
+        dialog.showOpenDialog(window, {
+          ...titleAndPlace(options, "desktop.dialog.chooseFolder"),
+          properties: ["openDirectory", "createDirectory", ...selection(options)]
+        })
+      )
+      if (!choice || choice.canceled) return null
+      return options.multiple ? choice.filePaths : (choice.filePaths[0] ?? null)
     },
     async openFilePicker({ window }, options = {}) {
       const extensions = [...(options.extensions ?? [])]
-      const { canceled, filePaths } = await dialog.showOpenDialog(window, {
-        ...titleAndPlace(options, "desktop.dialog.chooseFile"),
-        properties: ["openFile", ...selection(options)],
-        filters: extensions.length > 0 ? [{ name: nativeT("desktop.dialog.files"), extensions }] : []
-      })
-      return canceled ? null : picked.add(window.id, filePaths)
+      const choice = await choose(window, () =>
+        dialog.showOpenDialog(window, {
+          ...titleAndPlace(options, "desktop.dialog.chooseFile"),
+          properties: ["openFile", ...selection(options)],
+          filters: extensions.length > 0 ? [{ name: nativeT("desktop.dialog.files"), extensions }] : []
+        })
+      )
+      return !choice || choice.canceled ? null : picked.add(window.id, choice.filePaths)
     },
     async saveFilePicker({ window }, options = {}) {
-      const choice = await dialog.showSaveDialog(window, titleAndPlace(options, "desktop.dialog.saveFile"))
-      return choice.canceled ? null : choice.filePath
+      const choice = await choose(window, () =>
+        dialog.showSaveDialog(window, titleAndPlace(options, "desktop.dialog.saveFile"))
+      )
+      return !choice || choice.canceled ? null : choice.filePath
     },
     readPickedFile: ({ window }, token, path) => picked.read(window.id, token, path),
     releasePickedFiles: ({ window }, token) => picked.release(window.id, token),

@@ -16,8 +16,8 @@ interface SendInput {
   optimisticBusy?: boolean | undefined
   /** The id of an earlier attempt, which the server may have taken. */
   messageID?: string | undefined
-  /** Hears the message's id before anything is posted. */
-  onAttempt?: ((messageID: string) => void) | undefined
+  /** Hears the message's id, and may store it, before anything is posted. */
+  onAttempt?: ((messageID: string) => Promise<void>) | undefined
 }
 
 /** `earlier`: an attempt that seemed to fail had arrived, so nothing was posted now. */
@@ -59,7 +59,7 @@ async function send(input: SendInput, undo: (() => void)[]): Promise<SendOutcome
     unconfirmedParts.get(input.messageID ?? "") ??
     buildRequestParts({ ...outgoing, images: await readImages(outgoing), sessionDirectory: directory })
   const messageID = input.messageID ?? generateID("message")
-  input.onAttempt?.(messageID)
+  await input.onAttempt?.(messageID)
   // The server writes the message of a command or a shell line in words of its own.
   if (outgoing.mode === "normal" && !outgoing.command)
     undo.push(showMessage(server, sessionID, messageID, outgoing, parts))

@@ -244,7 +244,13 @@ test("a follow-up gets its id when it is sent, and neither a retry nor a second 
   const draft = queue[0]!
   expect([page.text(), network.posts, draft.messageID]).toEqual(["", 0, undefined])
   const send = () =>
-    sendFollowupDraft({ server: page.server(), draft, optimisticBusy: true, onAttempt: (id) => (draft.messageID = id) })
+    sendFollowupDraft({
+      server: page.server(),
+      sessionID: draft.sessionID,
+      read: async () => draft,
+      optimisticBusy: true,
+      onAttempt: async (id) => void (draft.messageID = id)
+    })
 
   const mend = loseAnswer(network)
   expect(await Promise.allSettled([send(), send()])).toMatchObject([{ status: "rejected" }, { value: false }])

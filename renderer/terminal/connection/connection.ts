@@ -155,9 +155,13 @@ export function connect({ remote, write, onReplay, onStatus, onTextLost, ...opti
 
   function drop() {
     clearTimeout(replayTimer)
-    current?.listening.abort()
-    current?.socket.close(NORMAL_CLOSE)
+    if (!current) return
+    const { socket, isOpen, listening } = current
     current = undefined
+    listening.abort()
+    if (isOpen) socket.close(NORMAL_CLOSE)
+    // The browser complains in the console about a socket that is closed before it is open.
+    else socket.addEventListener("open", () => socket.close(NORMAL_CLOSE))
   }
 
   return {

@@ -20,7 +20,7 @@ export async function openThesis(desk: Desk) {
   if (existsSync(folder)) sh(folder, "git reset -q --hard; git clean -fdq")
   else writeThesis(folder)
 
-  await page.getByRole("button", { name: "打开项目" }).click()
+  await page.getByRole("button", { name: "打开项目" }).dblclick()
   await app.frame.getByText("博士论文", { exact: true }).click()
   await app.frame.getByRole("button", { name: "选择" }).click()
   await page.locator("main").getByRole("button", { name: "博士论文" }).waitFor()

@@ -1,7 +1,6 @@
 // The prompts that wait for one session's turn to end. All windows share the stored list.
 
 import { createEffect, createSignal, on } from "solid-js"
-import { generateID } from "#common/identifier.ts"
 import { createState, snapshot } from "#renderer/kit/state.ts"
 import { showToast } from "#renderer/kit/toast/toast.ts"
 import { useLanguage } from "#renderer/platform/language/language.tsx"
@@ -54,14 +53,19 @@ export function createFollowupQueue(first: SendingServer, { sessionID, directory
   }
 
   async function deliver(id: string) {
-    // Stored before anything is posted: another window, or this one after a crash, then sends the same message.
-    await change(({ items }) => {
-      const draft = items.find((item) => item.id === id)
-      if (draft) draft.messageID ??= generateID("message")
+    const onDraft = (apply: (draft: FollowupDraft) => void) =>
+      change(({ items }) => items.filter((item) => item.id === id).forEach(apply))
+    const isSent = await sendFollowupDraft({
+      server: server(),
+      sessionID,
+      async read() {
+        let draft: FollowupDraft | undefined
+        await onDraft((stored) => (draft = snapshot(stored)))
+        return draft
+      },
+      optimisticBusy: true,
+      onAttempt: (messageID) => onDraft((draft) => (draft.messageID = messageID))
     })
-    const draft = find(id)
-    if (!draft) return false
-    const isSent = await sendFollowupDraft({ server: server(), draft: snapshot(draft), optimisticBusy: true })
     await (isSent ? remove(id) : new Promise((resume) => setTimeout(resume, OTHER_WINDOW_MS)))
     return isSent
   }

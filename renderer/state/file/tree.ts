@@ -25,6 +25,8 @@ export function createFileTreeStore(options: {
   // Outside the store, which would wrap each of a folder's thousands of entries.
   const [listings, setListings] = createSignal(new Map<string, readonly FileNode[]>(), { equals: false })
   const request = createReads(list)
+  /** The folder above no longer lists these. A request for one may still be waiting or under way. */
+  const gone = new Set<string>()
   let alive = true
   onCleanup(() => (alive = false))
 
@@ -46,7 +48,7 @@ export function createFileTreeStore(options: {
   const collapseDir = (directory: string) => change(options.normalizeDir(directory), { expanded: false })
 
   async function list(directory: string) {
-    if (!alive) return
+    if (!alive || gone.has(directory)) return
     change(directory, { loading: true, error: undefined })
     try {
       const entries = await options.list(directory)
@@ -56,12 +58,13 @@ export function createFileTreeStore(options: {
       const message = options.describe(error)
       change(directory, { loading: false, error: message })
       // One that was listed before may just have been deleted, as the folder above it will tell.
-      if (!dirState(directory)?.loaded) options.onError(message)
+      if (!dirState(directory)?.loaded && !gone.has(directory)) options.onError(message)
     }
   }
 
   function store(directory: string, entries: readonly FileNode[]) {
     const present = new Set(foldersOf(entries))
+    for (const folder of present) gone.delete(folder)
     for (const folder of foldersOf(children(directory))) if (!present.has(folder)) forget(folder)
     // New rows would take the place of one that is just being clicked.
     if (!sameJSON(listings().get(directory), entries)) setListings((known) => known.set(directory, entries))
@@ -72,6 +75,7 @@ export function createFileTreeStore(options: {
   /** A folder keeps whether it was expanded, but is listed anew if it comes back. */
   function forget(folder: string) {
     if (!dirState(folder)) return
+    gone.add(folder)
     foldersOf(children(folder)).forEach(forget)
     listings().delete(folder)
     change(folder, { loaded: false })

@@ -38,7 +38,7 @@ it.live("writes nothing over a file that it cannot read", () =>
     assert.deepStrictEqual(yield* auth.all(), {})
     for (const change of [auth.set("b", key("b")), auth.remove("a")]) {
       const error = yield* Effect.flip(change)
-      assert.strictEqual(error._tag, "AuthError")
+      assert.deepInclude(error, { name: "ConfigJsonError" })
       assert.notInclude(JSON.stringify(error), "k-12")
     }
     assert.strictEqual(readFileSync(file, "utf8"), torn)

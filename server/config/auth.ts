@@ -4,6 +4,7 @@ import { join } from "node:path"
 import { Context, Effect, Layer, Record, Schema } from "effect"
 import { AuthInfo } from "#common/auth.ts"
 import { isRecord, type JsonRecord, parseJson } from "#common/json.ts"
+import { ConfigJsonError } from "#server/config/error.ts"
 import { Flock } from "#server/runtime/file/directory-lock.ts"
 import { FSUtil } from "#server/runtime/file/file-util.ts"
 import { Path } from "#server/runtime/global.ts"
@@ -19,8 +20,9 @@ export class Auth extends Context.Service<
   {
     readonly all: () => Effect.Effect<Readonly<Record<string, AuthInfo>>>
     readonly get: (key: string) => Effect.Effect<AuthInfo | undefined>
-    readonly set: (key: string, entry: AuthInfo) => Effect.Effect<void, AuthError>
-    readonly remove: (key: string) => Effect.Effect<void, AuthError>
+    /** Writes nothing over a file that is no JSON: that would lose the user's other keys. */
+    readonly set: (key: string, entry: AuthInfo) => Effect.Effect<void, AuthError | ConfigJsonError>
+    readonly remove: (key: string) => Effect.Effect<void, AuthError | ConfigJsonError>
   }
 >()("@kestrune/Auth") {
   static readonly layer = Layer.effect(Auth, Effect.gen(make))
@@ -34,7 +36,7 @@ function* make() {
   const read = Effect.gen(function* () {
     const content = yield* fs.readFileStringSafe(file)
     const entries = parse(content?.trim() || "{}")
-    return entries ?? (yield* new AuthError({ message: `${file} holds no JSON object` }))
+    return entries ?? (yield* Effect.fail(new ConfigJsonError({ path: file, message: "It holds no JSON object." })))
   })
 
   /** Changes some entries and leaves all others as they stand, also those of a kind that this server doesn't know. */
@@ -55,7 +57,9 @@ function* make() {
     const given = parse(process.env["KESTRUNE_AUTH_CONTENT"] ?? "")
     // Another server has handed these over, and has judged them.
     if (given !== undefined) return given as Readonly<Record<string, AuthInfo>>
-    const entries: JsonRecord = yield* Effect.catch(read, (error) => Effect.as(Effect.logWarning(error.message), {}))
+    const entries: JsonRecord = yield* Effect.catch(read, (error) =>
+      Effect.as(Effect.logWarning("the credentials cannot be read", { error }), {})
+    )
     return Record.filterMap(entries, (entry) => decodeEntry(entry))
   })
 

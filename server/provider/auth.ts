@@ -9,6 +9,7 @@ import {
   type ProviderCallbackInput
 } from "#common/provider-auth.ts"
 import { Auth, type AuthError } from "#server/config/auth.ts"
+import { ConfigJsonError } from "#server/config/error.ts"
 import { Plugin } from "#server/config/plugin/plugin.ts"
 import { type SignInFlow, type SignInMethod } from "#server/config/plugin/provider-hook.ts"
 import { maskSecrets } from "#server/llm/secret-text.ts"
@@ -120,7 +121,10 @@ function* make() {
     )
     // The user has begun anew meanwhile, perhaps with another account.
     if ((yield* attempts).get(providerID) !== attempt) return yield* new OauthCallbackFailed()
-    yield* Effect.tapError(credentials.set(providerID, credential), (error) => logFailure(providerID, error))
+    yield* credentials.set(providerID, credential).pipe(
+      Effect.tapError((error) => logFailure(providerID, error)),
+      Effect.catchIf((error) => error instanceof ConfigJsonError, Effect.die)
+    )
   })
 
   const callback = Effect.fn("ProviderAuth.callback")(function* (input: Of & ProviderCallbackInput) {

@@ -8,7 +8,7 @@ const texts = {
   "ui.failure.limit": "The provider is limiting your requests. Wait a moment, or choose another model.",
   "ui.failure.down": "The provider is unavailable for now. Wait a moment, or choose another model.",
   "ui.failure.overflow":
-    "The conversation is too long for this model. Start a new one, or choose a model with a larger context.",
+    "This is too long for the model. Send less, start a new conversation, or choose a model with a larger context.",
   "ui.failure.length": "The answer reached the model's length limit and was cut off.",
   "ui.failure.empty": "The model ended without an answer.",
   "ui.failure.filter": "The provider's content filter stopped this answer.",

@@ -10,7 +10,7 @@ export default {
   "ui.failure.refused": "服务商拒绝了请求，你的账户或所在地区可能无法使用这个模型。",
   "ui.failure.limit": "请求过于频繁，服务商已限流，请稍等或换一个模型。",
   "ui.failure.down": "服务商暂时不可用，请稍等或换一个模型。",
-  "ui.failure.overflow": "对话超出了模型的上下文长度，请新建对话或换一个上下文更长的模型。",
+  "ui.failure.overflow": "内容超出了模型的上下文长度，请少发一些、新建对话，或换一个上下文更长的模型。",
   "ui.failure.length": "回答达到了模型的长度上限，没有写完。",
   "ui.failure.empty": "模型没有给出回答，请重发或换一个模型。",
   "ui.failure.filter": "这次回答被服务商的内容审核拦下了。",

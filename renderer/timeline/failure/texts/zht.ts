@@ -10,7 +10,7 @@ export default {
   "ui.failure.refused": "供應商拒絕了請求，你的帳戶或所在地區可能無法使用這個模型。",
   "ui.failure.limit": "請求過於頻繁，已被供應商限制，請稍候或換一個模型。",
   "ui.failure.down": "供應商暫時無法使用，請稍候或換一個模型。",
-  "ui.failure.overflow": "對話超出了模型的上下文長度，請開新對話或換一個上下文更長的模型。",
+  "ui.failure.overflow": "內容超出了模型的上下文長度，請少傳一些、開新對話，或換一個上下文更長的模型。",
   "ui.failure.length": "回答達到了模型的長度上限，沒有寫完。",
   "ui.failure.empty": "模型沒有給出回答，請重新傳送或換一個模型。",
   "ui.failure.filter": "這次回答被供應商的內容審核攔下了。",

@@ -23,6 +23,10 @@ test.each<[unknown, string]>([
   ],
   [{ name: "ProviderModelNotFoundError", data: { providerID: "p", modelID: "m" } }, `Model not found: p/m\n${check}`],
   [{ name: "UnknownError", data: { message: "磁盘已满" } }, "磁盘已满"],
+  [
+    thrown("UnknownError", { message: "Check server logs", ref: "err_1" }),
+    "Unexpected server error. The log lists it as err_1."
+  ],
   [new TypeError("Failed to fetch"), "The server can't be reached"],
   [new Error(""), "Unknown error"],
   [null, "Unknown error"]

@@ -34,6 +34,9 @@ export function formatServerError(error: unknown, t: Translate, fallback?: strin
   if (isUnanswered(error)) return t("error.chain.unreachable")
   const path = missingFolder(error)
   if (path) return t("error.chain.missingFolder", { path })
+  // What the server says of a failure that it has no words for is English, too.
+  const ref = member(body?.data ?? body, "ref")
+  if (typeof ref === "string") return t("error.chain.unexpected", { ref })
   const said = error instanceof Error ? error.message : (member(body?.data, "message") ?? body?.message ?? error)
   return (typeof said === "string" && said) || fallback || t("error.chain.unknown")
 }

@@ -1,11 +1,12 @@
 // What it costs to open the window and to leave it open, beside an empty one.
 
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs"
+import { mkdtempSync, readFileSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { setTimeout as sleep } from "node:timers/promises"
 import { gzipSync } from "node:zlib"
 import { Effect } from "effect"
+import { processesIn } from "#test/processes.ts"
 import { signIn } from "#test/sign-in.ts"
 import { type AppWindow, openWindow } from "#test/window.ts"
 import type { Side } from "../side.ts"
@@ -69,27 +70,6 @@ export const cpuAtRest = (seconds: number, app = root) =>
     return (cpuTimeIn(home) - before) / seconds
   })
 
-/** In hundredths of a second, of the process group that was given this home folder. */
-function cpuTimeIn(home: string) {
-  const processes = readdirSync("/proc")
-    .filter((name) => /^\d+$/.test(name))
-    .map((pid) => ({
-      command: read(`/proc/${pid}/cmdline`),
-      fields: read(`/proc/${pid}/stat`)
-        .replace(/^.*\) /s, "")
-        .split(" ")
-    }))
-  const group = processes.find(({ command }) => command.includes(home))?.fields[2]
-  return processes
-    .filter(({ command, fields }) => fields[2] === group || command.includes(home))
-    .reduce((sum, { fields }) => sum + Number(fields[11]) + Number(fields[12]), 0)
-}
-
-function read(file: string) {
-  try {
-    return readFileSync(file, "utf8")
-  } catch {
-    // The process has ended meanwhile.
-    return ""
-  }
-}
+/** In hundredths of a second. */
+const cpuTimeIn = (home: string) =>
+  processesIn(home).reduce((sum, { fields }) => sum + Number(fields[11]) + Number(fields[12]), 0)

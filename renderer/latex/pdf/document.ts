@@ -1,15 +1,14 @@
-import type { PDFWorker } from "pdfjs-dist"
 import { createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
-import type { OpenPdf } from "#renderer/review/pdf/document.ts"
+import type { HeldWorker, OpenPdf } from "#renderer/review/pdf/document.ts"
 
 /** The PDF on screen. It stays until the one at a new address is open, and also when that one can't be opened. */
 export function createShownPdf(props: { url: string; job?: string | undefined }) {
   const [shown, setShown] = createSignal<OpenPdf & { url: string; job: string | undefined }>()
   const [hasFailed, setFailed] = createSignal(false)
   const freshness = createFreshness()
-  /** Starting a worker takes longer than opening a PDF, so one starts before the first PDF and serves them all. */
-  let worker: PDFWorker | undefined
+  /** Starting a worker takes longer than opening a PDF, so one starts before the first PDF. */
+  let held: HeldWorker | undefined
 
   async function open(url: string, job: string | undefined) {
     const isCurrent = freshness.supersede()
@@ -20,9 +19,9 @@ export function createShownPdf(props: { url: string; job?: string | undefined })
         url ? readBytes(url) : undefined
       ])
       if (!isCurrent()) return
-      worker ??= reader.startPdfWorker()
+      held ??= reader.holdPdfWorker()
       if (!bytes) return
-      const opened = await reader.openPdf(bytes, worker)
+      const opened = await reader.openPdf(bytes, held.worker)
       if (!isCurrent()) return opened[Symbol.dispose]()
       const previous = shown()
       setShown({ ...opened, url, job })
@@ -36,8 +35,8 @@ export function createShownPdf(props: { url: string; job?: string | undefined })
 
   const url = createMemo(() => props.url)
   createEffect(on(url, (url) => void open(url, props.job)))
-  // A document's fonts leave the page only after its worker has answered, and a worker that is still starting rejects.
-  onCleanup(() => void Promise.allSettled([shown()?.close(), worker?.promise]).then(() => worker?.destroy()))
+  // A document's fonts leave the page only after its worker has answered.
+  onCleanup(() => void Promise.resolve(shown()?.close()).then(() => held?.release()))
 
   return { shown, hasFailed }
 }

@@ -10,8 +10,26 @@ GlobalWorkerOptions.workerSrc = workerAddress
 
 export type OpenPdf = Awaited<ReturnType<typeof openPdf>>
 
-/** For several files in a row. Whoever starts it destroys it. */
-export const startPdfWorker = () => new PDFWorker()
+export type HeldWorker = ReturnType<typeof holdPdfWorker>
+
+let shared: { worker: PDFWorker; holders: number } | undefined
+
+/** One worker for all files of those who hold it. It costs as much memory as a paper, and ends with its last holder. */
+export function holdPdfWorker() {
+  const held = (shared ??= { worker: new PDFWorker(), holders: 0 })
+  const { worker } = held
+  held.holders++
+  return {
+    worker,
+    async release() {
+      if (--held.holders > 0) return
+      shared = undefined
+      // One that is still starting would reject.
+      await Promise.allSettled([worker.promise])
+      worker.destroy()
+    }
+  }
+}
 
 /** Rejects with the message "password" or "size", or with the reader's error. Without a worker it has its own. */
 export async function openPdf(bytes: Uint8Array, worker?: PDFWorker) {

@@ -1,0 +1,42 @@
+// Takes a quarter of an hour, so it runs when asked: DAY_ROUNDS=5 npm test -- --project app test/app/day/memory.test.ts
+
+import { setTimeout as sleep } from "node:timers/promises"
+import { expect, test } from "vitest"
+import { type Desk, openDesk } from "#test/desk.ts"
+import { memoryIn } from "#test/processes.ts"
+import { changeThreeFiles, commentOnLine, lookAtResults, openThesis, undoAndRedo } from "./folder.ts"
+import { changeTheThesisByKeyboard, enlargeInEnglishAndDark, reduceInChineseAndLight } from "./keyboard.ts"
+import { addPapers, askAboutPapers, fetchPaperByAgent, fetchPaperByHand, findAndRemoveByHand } from "./papers.ts"
+import { writeThesis } from "./thesis.ts"
+
+const rounds = Number(process.env["DAY_ROUNDS"] ?? 0)
+const inTheFolder = [openThesis, changeThreeFiles, commentOnLine, undoAndRedo, lookAtResults]
+const withPapers = [addPapers, askAboutPapers, findAndRemoveByHand, fetchPaperByAgent, fetchPaperByHand]
+const byKeyboard = [enlargeInEnglishAndDark, changeTheThesisByKeyboard, reduceInChineseAndLight]
+const day = [...inTheFolder, writeThesis, ...withPapers, ...byKeyboard]
+
+test.runIf(rounds > 1)(
+  "a day that is lived again and again takes at most a fifth more memory than the first time",
+  async () => {
+    await using desk = await openDesk({ config: { permission: { "*": "allow", bash: "ask" } } })
+    const figures: number[] = []
+    for (let round = 0; round < rounds; round++) {
+      for (const step of day) await step(desk)
+      figures.push(await memoryAtRest(desk))
+      console.log(`After round ${round + 1}: ${figures[round]!.toFixed()} MiB`)
+    }
+    expect(figures.at(-1)).toBeLessThan(figures[0]! * 1.2)
+  },
+  rounds * 600_000
+)
+
+async function memoryAtRest({ app, home }: Desk) {
+  for (const page of app.context.pages()) {
+    const session = await app.context.newCDPSession(page)
+    await session.send("HeapProfiler.collectGarbage")
+    await session.detach()
+  }
+  // The browser gives freed memory back after a while.
+  await sleep(5000)
+  return memoryIn(home)
+}

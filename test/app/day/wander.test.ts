@@ -1,0 +1,18 @@
+// A long run with another seed: WANDER_STEPS=10000 WANDER_SEED=7 npm test -- --project app test/app/day/wander.test.ts
+
+import { test } from "vitest"
+import { openResearchSite } from "#test/cloud/research-site.ts"
+import { openBusyDesk, wander } from "./wander.ts"
+
+const steps = Number(process.env["WANDER_STEPS"] ?? 0)
+const seed = Number(process.env["WANDER_SEED"] ?? 1)
+
+test(
+  "clicks and keys at random lead to no failure, no complaint and no dead end",
+  async () => {
+    await using site = await openResearchSite()
+    await using desk = await openBusyDesk(site)
+    await wander(desk, { seed, ...(steps ? { steps } : { durationMs: 15_000 }) })
+  },
+  300_000 + steps * 1000
+)

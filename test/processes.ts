@@ -1,0 +1,35 @@
+// What runs for one start of the app, as Linux tells it.
+
+import { readdirSync, readFileSync } from "node:fs"
+
+/** All of the process group that was given this home folder: the app, its browser, its servers and their helpers. */
+export function processesIn(home: string) {
+  const processes = readdirSync("/proc")
+    .filter((name) => /^\d+$/.test(name))
+    .map((pid) => ({
+      pid,
+      command: read(`/proc/${pid}/cmdline`),
+      /** Of `/proc/PID/stat`, from the state on. */
+      fields: read(`/proc/${pid}/stat`)
+        .replace(/^.*\) /s, "")
+        .split(" ")
+    }))
+  const group = processes.find(({ command }) => command.includes(home))?.fields[2]
+  return processes.filter(({ command, fields }) => fields[2] === group || command.includes(home))
+}
+
+/** In MiB, what these processes take from the computer: memory that several of them share counts once. */
+export function memoryIn(home: string) {
+  const kibibytes = ({ pid }: { pid: string }) =>
+    Number(/^Pss:\s+(\d+)/m.exec(read(`/proc/${pid}/smaps_rollup`))?.[1] ?? 0)
+  return processesIn(home).reduce((sum, each) => sum + kibibytes(each), 0) / 1024
+}
+
+function read(file: string) {
+  try {
+    return readFileSync(file, "utf8")
+  } catch {
+    // The process has ended meanwhile.
+    return ""
+  }
+}

@@ -98,6 +98,28 @@ describe("the stack", () => {
     await expect.element(button("打开")).toHaveFocus()
   })
 
+  test("a text that gets the focus back goes on where its caret was", async () => {
+    const Text = () => {
+      const dialog = useDialog()
+      const rename = () => (
+        <Dialog title="重命名">
+          <input autofocus aria-label="名称" />
+        </Dialog>
+      )
+      return <div contentEditable role="textbox" aria-label="正文" onKeyDown={() => dialog.show(rename)} />
+    }
+    await mount(Text, { wrapper: DialogProvider })
+    const text = page.getByRole("textbox", { name: "正文" })
+    await text.click()
+    await inputMethod.commit("压缩摘要")
+    await userEvent.keyboard("{F2}")
+    await userEvent.fill(page.getByRole("textbox", { name: "名称" }), "论文")
+    await userEvent.keyboard("{Escape}")
+    await expect.element(text).toHaveFocus()
+    await inputMethod.commit("，谢谢")
+    await expect.element(text).toHaveTextContent("压缩摘要，谢谢")
+  })
+
   test("Escape in a controlled dialog above the stack leaves the stack alone", async () => {
     const dialog = await openStack()
     const [open, setOpen] = createSignal(false)

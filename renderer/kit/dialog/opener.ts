@@ -6,11 +6,18 @@ const focusable = "a[href], button, [tabindex]"
 export function rememberOpener(): () => void {
   const focused = document.activeElement
   const opener = focused instanceof HTMLElement ? dialogReturnFocus(focused) : undefined
+  // In a text that gets the focus back the browser puts the caret at the start.
+  const selection = opener?.isContentEditable ? getSelection() : undefined
+  const selected = selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined
   const href = opener?.matches("a[href]") ? opener.getAttribute("href") : undefined
   return () => {
     // A list may have drawn its rows anew meanwhile.
     const target = opener?.isConnected ? opener : [...document.links].find((link) => link.getAttribute("href") === href)
-    if (!target?.closest("[inert]")) target?.focus({ preventScroll: true })
+    if (!target || target.closest("[inert]")) return
+    target.focus({ preventScroll: true })
+    if (!selected || !target.contains(selected.commonAncestorContainer)) return
+    selection?.removeAllRanges()
+    selection?.addRange(selected)
   }
 }
 

@@ -35,6 +35,14 @@ it.live("works on the repository of its folder, whichever one the environment na
   }).pipe(provided)
 )
 
+it.live("names a folder that is gone, where the system would miss git", () =>
+  Effect.gen(function* () {
+    const gone = join(newFolder(), "改名前")
+    const { message } = yield* Effect.flip((yield* Git).run(["status"], { cwd: gone }))
+    assert.strictEqual(message, `No such folder: ${gone}`)
+  }).pipe(provided)
+)
+
 it.live("carries changes to another checkout byte for byte, and discards them but for what is ignored", () =>
   Effect.gen(function* () {
     const { change } = yield* Git

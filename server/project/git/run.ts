@@ -1,5 +1,6 @@
 // The one way in which git is started.
 
+import { existsSync } from "node:fs"
 import { finished } from "node:stream/promises"
 import { Duration, Effect, Schema } from "effect"
 import { commandEnvironment } from "#server/runtime/process/environment.ts"
@@ -36,9 +37,9 @@ export const withPatterns = { GIT_LITERAL_PATHSPECS: undefined }
 /** An exit code other than 0 is a result, not a failure. */
 export const runGit = (args: ReadonlyArray<string>, options: GitOptions): Effect.Effect<GitResult, GitError> =>
   Effect.acquireUseRelease(
-    Effect.tryPromise({ try: () => start(args, options), catch: notStarted }),
+    Effect.tryPromise({ try: () => start(args, options), catch: notStarted(options) }),
     ({ result }) =>
-      Effect.timeoutOrElse(Effect.tryPromise({ try: () => result, catch: notStarted }), {
+      Effect.timeoutOrElse(Effect.tryPromise({ try: () => result, catch: notStarted(options) }), {
         duration: options.timeout ?? "10 minutes",
         orElse: () => Effect.fail(new GitError({ message: `git ${args[0]} took too long in ${options.cwd}` }))
       }),
@@ -109,8 +110,13 @@ const start = async (args: ReadonlyArray<string>, options: GitOptions) => {
   return { stop, result }
 }
 
-const notStarted = (cause: unknown) =>
-  new GitError({ message: `Cannot run git: ${cause instanceof Error ? cause.message : cause}`, cause })
+const notStarted =
+  ({ cwd }: GitOptions) =>
+  (cause: unknown) => {
+    const reason = `Cannot run git: ${cause instanceof Error ? cause.message : cause}`
+    // For a folder that is gone, the system says that there is no git.
+    return new GitError({ message: existsSync(cwd) ? reason : `No such folder: ${cwd}`, cause })
+  }
 
 const maxErrorLength = 16_000
 

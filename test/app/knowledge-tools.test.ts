@@ -6,13 +6,21 @@ import { pdfOf } from "#test/pdf.ts"
 
 test("the agent adds a paper and finds a word of two characters in it, and the cards say so", async () => {
   const paper = pdfOf([["城市绿地的图", "像分割"]])
-  await using desk = await openDesk({ config: { permission: { "*": "allow" } }, files: { "热岛.pdf": paper } })
+  await using desk = await openDesk({
+    config: { permission: { "*": "allow" } },
+    files: { "热岛.pdf": paper, "副本.pdf": paper }
+  })
   const { model, page, app } = desk
   const lastAnswer = () => JSON.stringify(model.requests.at(-1))
 
-  model.say({ call: "quorvel_knowledge_upload", with: { paths: ["热岛.pdf"], kb_id: "my-knowledge" } }, "已加入")
+  model.say(
+    { call: "quorvel_knowledge_upload", with: { paths: ["热岛.pdf", "副本.pdf"], kb_id: "my-knowledge" } },
+    "已加入"
+  )
   await desk.send("把论文加入知识库")
   await page.getByText("已加入", { exact: true }).waitFor()
+  await page.getByRole("button", { name: /^上传资料到知识库并解析/ }).click()
+  await page.getByText("热岛.pdf和副本.pdf").waitFor()
   const id = /task_ids\W+([\da-f-]{36})/.exec(lastAnswer())?.[1]
 
   model.say(

@@ -11,16 +11,17 @@ import "./view.css"
 export function UploadStatus(props: {
   bridge: KnowledgeBridge
   uploads: readonly string[]
-  /** By id, for files that the service does not know. */
-  names: ReadonlyMap<unknown, string>
+  /** By id. The service has one name for what came under several, and none for a file that has been removed. */
+  names: ReadonlyMap<unknown, readonly string[]>
   /** Files that the service did not take. */
   refused?: readonly ResourceProgress[]
 }) {
   // oxlint-disable-next-line solid/reactivity -- the window has one bridge
   const state = createUploadProgress(props.bridge, () => props.uploads)
-  const files = () =>
-    state.files.map((file) => ({ ...file, name: (file.status === "UNKNOWN" && props.names.get(file.id)) || file.name }))
-  const { t } = useI18n()
+  const { locale, t } = useI18n()
+  const nameOf = ({ id, name }: ResourceProgress) =>
+    new Intl.ListFormat(locale()).format(props.names.get(id) ?? []) || name
+  const files = () => state.files.map((file) => ({ ...file, name: nameOf(file) }))
   return (
     <>
       <ResourceProgressView progress={[...files(), ...(props.refused ?? [])]} />

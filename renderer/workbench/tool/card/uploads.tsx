@@ -7,8 +7,8 @@ import { firstText, recordsOf, textsOf } from "../call.ts"
 
 interface Uploads {
   ids: readonly string[]
-  /** By id, as the service no longer knows a file that has been removed. */
-  names: ReadonlyMap<unknown, string>
+  /** By id. Files with the same content share one. */
+  names: ReadonlyMap<unknown, readonly string[]>
   /** These never arrived. */
   refused: readonly ResourceProgress[]
 }
@@ -24,7 +24,10 @@ export function uploadsOf(tool: string, output: unknown): Uploads | undefined {
     const [title = "", message] = [firstText(name), firstText(error)]
     return message ? [{ id: title, name: title, status: "FAILED", progress: 100, message }] : []
   })
-  const names = new Map(recordsOf(items).map(({ task_id, id, name }) => [task_id ?? id, firstText(name) ?? ""]))
+  const named = Map.groupBy(recordsOf(items), ({ task_id, id }) => task_id ?? id)
+  const names = new Map(
+    [...named].map(([id, files]) => [id, [...new Set(files.flatMap(({ name }) => firstText(name) ?? []))]])
+  )
   return ids.length > 0 ? { ids, names, refused } : undefined
 }
 

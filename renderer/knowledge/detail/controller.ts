@@ -23,8 +23,10 @@ interface DetailState {
   page: number
   /** In percent. */
   zoom: number
-  notice: undefined | "sent" | "sendFailed" | "previewFailed" | "previewNotPdf" | "copied" | "copyFailed"
+  notice: undefined | "sent" | "sendFailed" | PreviewFailure | "copied" | "copyFailed"
 }
+
+type PreviewFailure = "previewFailed" | "previewNotPdf" | "previewUnreadable"
 
 const INITIAL: DetailState = {
   text: undefined,
@@ -71,11 +73,8 @@ export function createKnowledgeDetail(
     const opened = bytes && (await openPdf(bytes).catch(failed("open a document's PDF")))
     if (!isWanted()) return void opened?.close()
     if (opened) setPdf(opened)
-    set({
-      opening: false,
-      viewing: Boolean(opened),
-      notice: opened ? undefined : answer?.ok && !bytes ? "previewNotPdf" : "previewFailed"
-    })
+    const failure = bytes ? "previewUnreadable" : answer?.ok ? "previewNotPdf" : "previewFailed"
+    set({ opening: false, viewing: Boolean(opened), notice: opened ? undefined : failure })
   }
 
   function send() {

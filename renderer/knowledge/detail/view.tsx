@@ -98,7 +98,7 @@ function Actions(props: KnowledgeDetailProps & { detail: KnowledgeDetailControll
           <Show when={isOpening()}>
             <LoaderV2 />
           </Show>
-          {t(isOpening() ? "quorvel.knowledge.previewing" : "quorvel.knowledge.preview")}
+          {t("quorvel.knowledge.preview")}
         </Button>
       </Show>
       <Show when={props.item.kind === "doc" && props.onRemoved && props.item.doc}>

@@ -2,6 +2,7 @@
 
 import type { ServerEntry } from "#common/client/client.ts"
 import type { GlobalStreamItem } from "#common/event.ts"
+import { isLeaving } from "#renderer/platform/browser/tabs.ts"
 import type { Protocol } from "../protocol.ts"
 import { backOffMs, type Fetch, transportFor } from "../request.ts"
 import { adaptServerEvent, type CurrentEvent, type QueuedEvent } from "./event.ts"
@@ -26,7 +27,9 @@ export async function subscribe(subscription: Subscription) {
     const outcome = await readOnce(subscription).catch((error: unknown) => ({ wasHeard: false, error }))
     if (subscription.signal.aborted) return
     if (outcome.wasHeard) failures = 0
-    if (failures === 0) console.warn(`Lost the events of ${subscription.server.url}`, outcome.error ?? "stream closed")
+    // Reloading the page ends its streams too.
+    if (failures === 0 && !isLeaving())
+      console.warn(`Lost the events of ${subscription.server.url}`, outcome.error ?? "stream closed")
     subscription.link.lost()
     await subscription.link.wait(backOffMs(failures))
   }

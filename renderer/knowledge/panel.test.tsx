@@ -63,7 +63,7 @@ describe("search", () => {
   test("recent years count this one, and local services offer no filter that finds nothing", async () => {
     const { bridge } = await openKnowledge()
     await search("绿地")
-    await page.getByRole("button", { name: "发表年份" }).click()
+    await page.getByRole("button", { name: /^发表年份/ }).click()
     await page.getByRole("option", { name: "近 5 年" }).click()
     await expect.poll(() => bridge.find.mock.lastCall?.[0].since).toBe(new Date().getFullYear() - 4)
   })
@@ -79,7 +79,7 @@ describe("search", () => {
     await search("绿地")
     await expect.element(page.getByRole("mark")).toHaveTextContent("绿地")
     await expect.element(page.getByText("<img src=x><img src=y onerror=alert(1)>")).toBeVisible()
-    await expect.element(page.getByRole("button", { name: "发表年份" })).not.toBeInTheDocument()
+    await expect.element(page.getByRole("button", { name: /^发表年份/ })).not.toBeInTheDocument()
   })
 })
 

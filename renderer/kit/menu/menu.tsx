@@ -29,7 +29,8 @@ type ItemProps = ComponentProps<typeof Base.Item<"div">> &
 
 const rowKeys = ["children", "shortcut", "badge"] as const
 const item = { "data-component": "menu-v2-item" }
-const content = { "data-component": "menu-v2-content" }
+// As part of the top layer it stays audible in front of a modal dialog.
+const content = { "data-component": "menu-v2-content", "data-kb-top-layer": "" }
 
 // A modal menu would hide the page around it from screen readers, and take the first click beside it.
 export const MenuV2 = Object.assign(

@@ -135,7 +135,7 @@ test("a command chosen from the menu goes in front of the text and its mentions;
   const { drop, editor, text } = await openEditor()
   await userEvent.keyboard("/agent{Enter}")
   expect(text()).toBe("")
-  await expect.element(page.getByRole("button", { name: "选择助手" })).toHaveTextContent("规划")
+  await expect.element(page.getByRole("button", { name: "选择助手 规划" })).toHaveTextContent("规划")
 
   await userEvent.keyboard("fix ")
   drop("file:a.md")

@@ -6,5 +6,8 @@ import { lookAtTheMainScreens } from "./screens.ts"
 test("no main screen keeps anything from a screen reader, the keyboard or weak eyes", async () => {
   await using desk = await openDesk({ config: { permission: { bash: "ask" } } })
   await lookAtTheMainScreens(desk)
+  // A page that is left must not complain about what that cuts off.
+  await desk.page.reload()
+  await desk.page.getByRole("button", { name: "新建对话", exact: true }).waitFor()
   await expectQuiet(desk)
 })

@@ -13,12 +13,15 @@ const rounds = Number(process.env["DAY_ROUNDS"] ?? 0)
 const inTheFolder = [openThesis, changeThreeFiles, commentOnLine, undoAndRedo, lookAtResults]
 const withPapers = [addPapers, askAboutPapers, findAndRemoveByHand, fetchPaperByAgent, fetchPaperByHand]
 const byKeyboard = [enlargeInEnglishAndDark, changeTheThesisByKeyboard, reduceInChineseAndLight]
-const day = [...inTheFolder, writeThesis, ...withPapers, ...byKeyboard]
+// The driver's clicks in a web page would keep the keys there, so the papers come last.
+const day = [...inTheFolder, writeThesis, ...byKeyboard, ...withPapers]
 
 test.runIf(rounds > 1)(
   "a day that is lived again and again takes at most a fifth more memory than the first time",
   async () => {
-    await using desk = await openDesk({ config: { permission: { "*": "allow", bash: "ask" } } })
+    await using desk = await openDesk({
+      config: { permission: { "*": "allow", quorvel_browser: "allow", bash: "ask" } }
+    })
     const figures: number[] = []
     for (let round = 0; round < rounds; round++) {
       for (const step of day) await step(desk)

@@ -66,7 +66,8 @@ export async function writeThesis(desk: Desk) {
   await page.locator('a[data-slot="item"][aria-current="page"]').click({ button: "middle" })
   const second = await app.windowAt(1)
   const other = partsOf(second)
-  await second.getByRole("button", { name: "博士论文", exact: true }).click(slow)
+  // A folder of this name would have its path as title.
+  await second.getByTitle("博士论文", { exact: true }).click(slow)
   await other.row("章节").click()
   await other.row("第二章").click()
   await source.getByText("平方倒数").click()

@@ -9,6 +9,8 @@ const executablePath = findBrowser()
 const retry = 2
 /** They end only what hangs: on a busy machine everything may take ten times its usual time. */
 const limits = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 60_000 } } }
+/** A control that never comes must not hold up the run for as long as a long test may last. */
+const actionTimeout = 30_000
 
 /** On a fresh clone the largest files come first, but the longest tests are small ones: their steps lie beside them. */
 class LongestFirst extends BaseSequencer {
@@ -51,7 +53,7 @@ export default defineConfig({
             commands,
             screenshotFailures: false,
             viewport: { width: 1280, height: 800 },
-            provider: playwright({ launchOptions: executablePath ? { executablePath } : {} }),
+            provider: playwright({ actionTimeout, launchOptions: executablePath ? { executablePath } : {} }),
             instances: [{ browser: "chromium" }]
           }
         }

@@ -163,7 +163,7 @@ test("the keyboard moves a draft to another project, but not with an input metho
   await expect.element(editor).toHaveFocus()
 })
 
-test("the side panel and the terminal stand beside the conversation, and give way in a narrow window", async () => {
+test("the side panel and the terminal stand beside the conversation, and take its place in a narrow window", async () => {
   const server = await startServer()
   function OpenPanels(props: ParentProps) {
     const { view } = useSessionLayout()
@@ -181,6 +181,7 @@ test("the side panel and the terminal stand beside the conversation, and give wa
   expect(box(terminal).top).toBeGreaterThan(box(side).bottom)
 
   await page.viewport(600, 800)
-  await expect.element(side).not.toBeInTheDocument()
-  expect(box(terminal).top).toBeGreaterThan(box(editor).bottom)
+  await expect.element(editor).not.toBeInTheDocument()
+  expect(box(side).width).toBeGreaterThan(500)
+  expect(box(terminal).top).toBeGreaterThan(box(side).bottom)
 })

@@ -17,7 +17,7 @@ const lastRequest = ({ model }: Desk) => JSON.stringify(model.requests.at(-1)?.b
 export async function openThesis(desk: Desk) {
   const { app, page } = desk
   const folder = thesis(desk)
-  if (existsSync(folder)) sh(folder, "git reset -q --hard; git clean -fdq")
+  if (existsSync(folder)) sh(folder, "git reset -q --hard 初稿; git clean -fdq")
   else writeThesis(folder)
 
   await page.getByRole("button", { name: "打开项目" }).dblclick()
@@ -40,8 +40,8 @@ export async function changeThreeFiles(desk: Desk) {
       edit("绪论.md", "第 3 段：苍鹭在湿地里觅食", "第 3 段：苍鹭在浅水里觅食"),
       edit("结论.md", "偏好浅水", "偏好浅水和缓坡")
     ],
-    // Both ask at once, and the second question takes the place of the first under her pointer.
-    [run("cat 观察.csv"), run("rm -r 第1章")]
+    // The second question waits, and takes the place of the first under her pointer.
+    [run("cat 观察.csv"), { wait: 300 }, run("rm -r 第1章")]
   )
   await desk.send("把摘要、绪论和结论的说法统一")
   await dock.getByText("cat 观察.csv").waitFor()
@@ -130,5 +130,5 @@ function writeThesis(folder: string) {
     mkdirSync(join(folder, dirname(name)), { recursive: true })
     writeFileSync(join(folder, name), text)
   }
-  sh(folder, "git init -q -b main; git add -A; git commit -q -m 初稿")
+  sh(folder, "git init -q -b main; git add -A; git commit -q -m 初稿; git tag 初稿")
 }

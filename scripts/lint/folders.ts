@@ -2,7 +2,7 @@
 
 import { dirname, join, relative } from "node:path"
 
-/** What each folder is for stands at the end of the README. One that is not listed stands apart, as desktop/host does. */
+/** What each folder is for stands in docs/development.md. One that is not listed stands apart, as desktop/host does. */
 const ORDER: Record<string, string> = {
   common: "",
   server: "runtime config llm provider history project lsp mcp tool session http",

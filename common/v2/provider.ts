@@ -1,0 +1,176 @@
+// The providers and models of a location, and how a user signs in to them. A choice of a model is a `SessionModel`.
+
+import { Schema } from "effect"
+import { JsonRecord } from "#common/json-schema.ts"
+import { ProviderAuthPrompt } from "#common/provider-auth.ts"
+
+const text = Schema.String
+const texts = Schema.Array(text)
+const textMap = Schema.Record(text, text)
+const optional = Schema.optionalKey
+const kind = <const Type extends string>(type: Type) => ({ type: Schema.Literal(type) })
+
+/** `package` names a provider package of the toolkit, and `settings` are its options. */
+const aisdk = { ...kind("aisdk"), package: text, url: optional(text), settings: optional(JsonRecord) }
+const native = { ...kind("native"), url: optional(text), settings: JsonRecord }
+
+/** What goes with every request, beside what the protocol says. */
+const request = { headers: textMap, body: JsonRecord }
+
+export const ProviderApi = Schema.Union([Schema.Struct(aisdk), Schema.Struct(native)]).annotate({
+  identifier: "Provider.Api"
+})
+export type ProviderApi = typeof ProviderApi.Type
+
+export const ProviderV2 = Schema.Struct({
+  id: text,
+  /** Without one, the integration with the provider's own id serves it. */
+  integrationID: optional(text),
+  name: text,
+  disabled: optional(Schema.Boolean),
+  api: ProviderApi,
+  request: Schema.Struct(request).annotate({ identifier: "Provider.Request" })
+}).annotate({ identifier: "ProviderV2.Info" })
+export type ProviderV2 = typeof ProviderV2.Type
+
+export const emptyProvider = (id: string): ProviderV2 => ({
+  id,
+  name: id,
+  api: { type: "native", settings: {} },
+  request: { headers: {}, body: {} }
+})
+
+/** Prices per million tokens. With a tier, they apply to requests of more tokens than its size. */
+export const ModelCost = Schema.Struct({
+  tier: optional(Schema.Struct({ ...kind("context"), size: Schema.Int })),
+  input: Schema.Finite,
+  output: Schema.Finite,
+  cache: Schema.Struct({ read: Schema.Finite, write: Schema.Finite })
+}).annotate({ identifier: "Model.Cost" })
+export type ModelCost = typeof ModelCost.Type
+
+export const ModelV2 = Schema.Struct({
+  id: text,
+  providerID: text,
+  family: optional(text),
+  name: text,
+  /** `id` is what the provider calls the model. */
+  api: Schema.Union([Schema.Struct({ id: text, ...aisdk }), Schema.Struct({ id: text, ...native })]).annotate({
+    identifier: "Model.Api"
+  }),
+  /** `input` and `output` are kinds of content: "text", "image", "audio", "video", "pdf". */
+  capabilities: Schema.Struct({ tools: Schema.Boolean, input: texts, output: texts }).annotate({
+    identifier: "Model.Capabilities"
+  }),
+  /** `variant` is the one that applies when a caller asks for none. */
+  request: Schema.Struct({ ...request, variant: optional(text) }),
+  variants: Schema.Array(Schema.Struct({ id: text, ...request })),
+  /** 0 when nobody knows. */
+  time: Schema.Struct({ released: Schema.Finite }),
+  /** The first entry holds the base prices. */
+  cost: Schema.Array(ModelCost),
+  status: Schema.Literals(["alpha", "beta", "deprecated", "active"]),
+  enabled: Schema.Boolean,
+  /** In tokens. */
+  limit: Schema.Struct({ context: Schema.Int, input: optional(Schema.Int), output: Schema.Int })
+}).annotate({ identifier: "ModelV2.Info" })
+export type ModelV2 = typeof ModelV2.Type
+
+export const emptyModel = (providerID: string, id: string): ModelV2 => ({
+  id,
+  providerID,
+  name: id,
+  api: { id, type: "native", settings: {} },
+  capabilities: { tools: false, input: [], output: [] },
+  request: { headers: {}, body: {} },
+  variants: [],
+  time: { released: 0 },
+  cost: [],
+  status: "active",
+  enabled: true,
+  limit: { context: 0, output: 0 }
+})
+
+export const OAuthMethod = Schema.Struct({
+  id: text,
+  ...kind("oauth"),
+  label: text,
+  prompts: optional(Schema.Array(ProviderAuthPrompt))
+}).annotate({ identifier: "Integration.OAuthMethod" })
+export type OAuthMethod = typeof OAuthMethod.Type
+
+/** "env" names variables of the environment that may hold a key. */
+export const IntegrationMethod = Schema.Union([
+  OAuthMethod,
+  Schema.Struct({ ...kind("key"), label: optional(text) }).annotate({ identifier: "Integration.KeyMethod" }),
+  Schema.Struct({ ...kind("env"), names: texts }).annotate({ identifier: "Integration.EnvMethod" })
+]).annotate({ identifier: "Integration.Method" })
+export type IntegrationMethod = typeof IntegrationMethod.Type
+
+/** A stored credential, or a variable of the environment that is set. */
+export const Connection = Schema.Union([
+  Schema.Struct({ ...kind("credential"), id: text, label: text }),
+  Schema.Struct({ ...kind("env"), name: text })
+]).annotate({ identifier: "Connection" })
+export type Connection = typeof Connection.Type
+
+/** One thing that a user can sign in to, mostly a provider of models. */
+export const IntegrationRef = Schema.Struct({ id: text, name: text }).annotate({ identifier: "Integration.Ref" })
+export type IntegrationRef = typeof IntegrationRef.Type
+
+export const IntegrationInfo = Schema.Struct({
+  id: text,
+  name: text,
+  methods: Schema.Array(IntegrationMethod),
+  connections: Schema.Array(Connection)
+}).annotate({ identifier: "Integration.Info" })
+export type IntegrationInfo = typeof IntegrationInfo.Type
+
+/** Answers to the prompts of an OAuth method, by their keys. */
+export const IntegrationInputs = textMap.annotate({ identifier: "Integration.Inputs" })
+export type IntegrationInputs = typeof IntegrationInputs.Type
+
+/** In epoch milliseconds. */
+const time = Schema.Struct({ created: Schema.Finite, expires: Schema.Finite })
+
+/** A sign-in that has begun: `url` is where the user goes on. */
+export const IntegrationAttempt = Schema.Struct({
+  attemptID: text,
+  url: text,
+  instructions: text,
+  /** "auto" ends by itself; for "code" the user brings back what the page shows her. */
+  mode: Schema.Literals(["auto", "code"]),
+  time
+}).annotate({ identifier: "Integration.Attempt" })
+export type IntegrationAttempt = typeof IntegrationAttempt.Type
+
+export const IntegrationAttemptStatus = Schema.Union([
+  Schema.Struct({ status: Schema.Literal("pending"), time }),
+  Schema.Struct({ status: Schema.Literal("complete"), time }),
+  Schema.Struct({ status: Schema.Literal("failed"), message: text, time }),
+  Schema.Struct({ status: Schema.Literal("expired"), time })
+]).annotate({ identifier: "Integration.AttemptStatus" })
+export type IntegrationAttemptStatus = typeof IntegrationAttemptStatus.Type
+
+/** `methodID` names the method that gave the tokens and can renew them; what else it keeps is its own business. */
+export const OAuthCredential = Schema.StructWithRest(
+  Schema.Struct({
+    ...kind("oauth"),
+    methodID: text,
+    access: optional(text),
+    refresh: optional(text),
+    /** In epoch milliseconds. */
+    expires: optional(Schema.Finite)
+  }),
+  [Schema.Record(text, Schema.Unknown)]
+).annotate({ identifier: "Credential.OAuth" })
+export type OAuthCredential = typeof OAuthCredential.Type
+
+/** `metadata` are members for the body of every request. */
+export const KeyCredential = Schema.Struct({ ...kind("key"), key: text, metadata: optional(textMap) }).annotate({
+  identifier: "Credential.Key"
+})
+export type KeyCredential = typeof KeyCredential.Type
+
+export const CredentialValue = Schema.Union([OAuthCredential, KeyCredential])
+export type CredentialValue = typeof CredentialValue.Type

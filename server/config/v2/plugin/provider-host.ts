@@ -1,0 +1,133 @@
+// What a location's plugins can do about providers, models and sign-ins.
+
+import { type Effect, type Scope } from "effect"
+import type { ModelRef } from "#common/message.ts"
+import type {
+  Connection,
+  CredentialValue,
+  IntegrationInputs,
+  IntegrationMethod,
+  IntegrationRef,
+  ModelV2,
+  OAuthCredential,
+  OAuthMethod,
+  ProviderV2
+} from "#common/v2/provider.ts"
+
+/** A record that a callback changes in place. */
+export type Editable<T> =
+  T extends ReadonlyArray<infer Item>
+    ? Array<Editable<Item>>
+    : T extends object
+      ? { -readonly [Key in keyof T]: Editable<T[Key]> }
+      : T
+
+export interface Registration {
+  readonly dispose: Effect.Effect<void>
+}
+
+export interface Registry<Draft> {
+  /** Runs at each rebuild, for as long as the caller's scope is open. */
+  readonly transform: (
+    update: (draft: Draft) => Effect.Effect<unknown> | void
+  ) => Effect.Effect<Registration, never, Scope.Scope>
+  readonly reload: () => Effect.Effect<void>
+}
+
+export interface ProviderEntry {
+  readonly provider: ProviderV2
+  readonly models: ReadonlyMap<string, ModelV2>
+}
+
+/** `update` begins with an empty record where there is none yet. */
+export interface CatalogDraft {
+  readonly provider: {
+    readonly list: () => ReadonlyArray<ProviderEntry>
+    readonly get: (id: string) => ProviderEntry | undefined
+    readonly update: (id: string, change: (provider: Editable<ProviderV2>) => void) => void
+    readonly remove: (id: string) => void
+  }
+  readonly model: {
+    readonly get: (providerID: string, modelID: string) => ModelV2 | undefined
+    readonly update: (providerID: string, modelID: string, change: (model: Editable<ModelV2>) => void) => void
+    readonly remove: (providerID: string, modelID: string) => void
+    readonly default: {
+      readonly get: () => ModelRef | undefined
+      readonly set: (providerID: string, modelID: string) => void
+    }
+  }
+}
+
+export interface IntegrationEntry {
+  readonly ref: IntegrationRef
+  readonly methods: ReadonlyArray<IntegrationMethod>
+}
+
+/** The user goes to `url`; then the callback gives her credential. */
+export type Authorization = { readonly url: string; readonly instructions: string } & (
+  | { readonly mode: "auto"; readonly callback: () => Effect.Effect<OAuthCredential, unknown, Scope.Scope> }
+  | { readonly mode: "code"; readonly callback: (code: string) => Effect.Effect<OAuthCredential, unknown, Scope.Scope> }
+)
+
+export interface OAuthImplementation {
+  /** The scope ends with the attempt. */
+  readonly authorize: (inputs: IntegrationInputs) => Effect.Effect<Authorization, unknown, Scope.Scope>
+  readonly refresh?: (value: OAuthCredential) => Effect.Effect<OAuthCredential, unknown>
+  readonly label?: (value: OAuthCredential) => string
+}
+
+export type MethodDeclaration = { readonly integrationID: string } & (
+  | { readonly method: Exclude<IntegrationMethod, OAuthMethod> }
+  | ({ readonly method: OAuthMethod } & OAuthImplementation)
+)
+
+export interface IntegrationDraft {
+  readonly list: () => ReadonlyArray<IntegrationEntry>
+  readonly get: (id: string) => IntegrationEntry | undefined
+  readonly update: (id: string, change: (ref: Editable<IntegrationRef>) => void) => void
+  readonly remove: (id: string) => void
+  readonly method: {
+    readonly list: (id: string) => ReadonlyArray<IntegrationMethod>
+    /** Takes the place of the method of the same type; of OAuth there is one for each method id. */
+    readonly update: (declaration: MethodDeclaration) => void
+    readonly remove: (id: string, method: IntegrationMethod) => void
+  }
+}
+
+export interface ToolkitSDK {
+  readonly languageModel: (id: string) => unknown
+}
+
+/** `options` are the settings of the provider package, and `sdk` what an earlier hook has made. */
+export interface SDKEvent {
+  readonly model: ModelV2
+  readonly package: string
+  readonly options: Record<string, unknown>
+  sdk?: ToolkitSDK
+}
+
+export interface LanguageEvent {
+  readonly model: ModelV2
+  readonly sdk: ToolkitSDK
+  readonly options: Record<string, unknown>
+  language?: unknown
+}
+
+/** Changes the event in place. */
+export type ToolkitHook<Event> = (event: Event) => Effect.Effect<unknown, unknown> | void
+
+/** The members of the plugin host that reach the catalogue. */
+export interface ProviderHost {
+  readonly catalog: Registry<CatalogDraft>
+  readonly integration: Registry<IntegrationDraft> & {
+    readonly connection: {
+      readonly active: (integrationID: string) => Effect.Effect<Connection | undefined>
+      /** Renews a token that is about to expire. Nothing for a connection that is gone. */
+      readonly resolve: (connection: Connection) => Effect.Effect<CredentialValue | undefined, unknown>
+    }
+  }
+  readonly aisdk: {
+    readonly sdk: (hook: ToolkitHook<SDKEvent>) => Effect.Effect<Registration, never, Scope.Scope>
+    readonly language: (hook: ToolkitHook<LanguageEvent>) => Effect.Effect<Registration, never, Scope.Scope>
+  }
+}

@@ -2,27 +2,25 @@
 
 import { Effect, Schema } from "effect"
 import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, HttpApiSchema } from "effect/http-api"
-import { Event, versionedType } from "#common/event.ts"
+import { Event } from "#common/event.ts"
 import { openStream } from "#server/http/event-stream.ts"
 import { InstanceContextMiddleware } from "#server/http/instance-context.ts"
 import { api, operation } from "#server/http/route.ts"
 import { WorkspaceRoutingMiddleware, WorkspaceRoutingQuery } from "#server/http/workspace-routing.ts"
+import { durableEvents, latest } from "#server/runtime/event/registry.ts"
 import { currentInstance, WorkspaceRef } from "#server/runtime/instance/instance.ts"
 
 const id = Schema.String
-const definitions = Object.values(Event)
 
 const EventSchema = Schema.Union(
-  definitions.map(({ type, data }) =>
+  [...latest(Object.values(Event)).values()].map(({ type, data }) =>
     Schema.Struct({ id, type: Schema.Literal(type), properties: data }).annotate({ identifier: `Event.${type}` })
   )
 ).annotate({ identifier: "Event" })
 
 /** For another server that keeps a copy of the sessions. */
-const syncEvents = definitions.flatMap((definition) => {
-  if (!("durable" in definition)) return []
-  const { type, data, durable } = definition
-  const name = Schema.Literal(versionedType(type, durable.version))
+const syncEvents = [...durableEvents].map(([versioned, { type, data }]) => {
+  const name = Schema.Literal(versioned)
   const syncEvent = Schema.Struct({ id, type: name, seq: Schema.Natural, aggregateID: Schema.String, data })
   return Schema.Struct({ type: Schema.Literal("sync"), id: Schema.optionalKey(id), syncEvent }).annotate({
     identifier: `SyncEvent.${type}`

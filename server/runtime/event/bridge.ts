@@ -3,7 +3,8 @@
 
 import { Context, Effect, Layer } from "effect"
 import { versionedType } from "#common/event.ts"
-import { type EventBus, EventV2, type PublishedEvent } from "#server/runtime/event/event.ts"
+import { type PublishedEvent } from "#server/runtime/event/envelope.ts"
+import { type EventBus, EventV2 } from "#server/runtime/event/event.ts"
 import { GlobalBus } from "#server/runtime/event/global-bus.ts"
 import { InstanceRef, WorkspaceRef } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"

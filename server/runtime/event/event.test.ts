@@ -1,8 +1,10 @@
 import { assert, describe, it } from "@effect/vitest"
-import { Deferred, Effect, Fiber, Layer } from "effect"
+import { Deferred, Effect, Fiber, Layer, Stream } from "effect"
 import { Event } from "#common/event.ts"
 import { Database } from "#server/runtime/database/database.ts"
-import { EventV2, type PublishedEvent } from "#server/runtime/event/event.ts"
+import { type PublishedEvent } from "#server/runtime/event/envelope.ts"
+import { EventV2 } from "#server/runtime/event/event.ts"
+import { latestSequence } from "#server/runtime/event/stored.ts"
 
 const storage = EventV2.layer.pipe(Layer.provideMerge(Database.at(":memory:")))
 
@@ -145,6 +147,85 @@ describe("a listener", () => {
       yield* stop
       yield* events.publish(Event.FileEdited, { file: "b" })
       assert.deepStrictEqual(calls, ["broken", "broken", "sound", "sound"])
+    }).pipe(Effect.provide(storage))
+  )
+})
+
+describe("a copy of another server's events", () => {
+  const message = (seq: number, id = `m${seq}`) => ({
+    id: `evt_${id}`,
+    aggregateID: "s",
+    seq,
+    type: "message.removed.1",
+    data: { sessionID: "s", messageID: id }
+  })
+  const ofOwner = (ownerID: string, strictOwner = false) => ({ ownerID, strictOwner })
+
+  const refusals: ReadonlyArray<[string, ReadonlyArray<ReturnType<typeof message>>, object?]> = [
+    ["Sequence mismatch for aggregate s: expected 2, got 3", [message(3)]],
+    ["Replay diverged at aggregate s sequence 1", [message(1, "other")]],
+    ["Event evt_m0 already exists at aggregate s sequence 0", [{ ...message(2), id: "evt_m0" }]],
+    ["Replay sequence mismatch at index 1: expected 3, got 4", [message(2), message(4)]],
+    ["Replay events must belong to the same aggregate", [message(2), { ...message(3), aggregateID: "t" }]],
+    ["Aggregate mismatch: expected t, got s", [{ ...message(0), aggregateID: "t" }]],
+    ["Unknown durable event type message.removed.9", [{ ...message(2), type: "message.removed.9" }]],
+    ["Replay owner mismatch for aggregate s: expected one, got two", [message(2)], ofOwner("two", true)]
+  ]
+
+  it.effect("is taken over once and in order, or refused as a whole", () =>
+    Effect.gen(function* () {
+      const { events, db, heard, storedNumbers } = yield* setUp
+      assert.strictEqual(yield* latestSequence(db, "s"), -1)
+      for (const _ of "ab") assert.strictEqual(yield* events.replayAll([message(0), message(1)], ofOwner("one")), "s")
+      yield* events.replay(message(2), ofOwner("two"))
+      assert.deepStrictEqual(yield* storedNumbers, [0, 1], "another owner's event is passed over")
+      for (const [reason, copies, options] of refusals) {
+        const exit = yield* Effect.exit(events.replayAll(copies, { ...ofOwner("one"), ...options }))
+        assert.include(`${exit}`, reason)
+        assert.deepStrictEqual(yield* storedNumbers, [0, 1], reason)
+      }
+      assert.strictEqual(yield* latestSequence(db, "s"), 1)
+      assert.deepStrictEqual(heard, [])
+      yield* events.replay(message(2), { ...ofOwner("one"), publish: true })
+      assert.deepStrictEqual(
+        heard.map(({ data }) => data.messageID),
+        ["m2"]
+      )
+    }).pipe(Effect.provide(storage))
+  )
+})
+
+describe("a stream", () => {
+  it.effect("of an aggregate has its old events and its new ones, each once", () =>
+    Effect.gen(function* () {
+      const { events } = yield* setUp
+      const publish = (id: number) => events.publish(Event.MessageRemoved, removed(`${id}`))
+      yield* Effect.forEach(upTo(600), publish, { discard: true })
+      const read = yield* events.durable({ aggregateID: "s", after: 2 }).pipe(
+        Stream.map(({ durable }) => durable!.seq),
+        Stream.take(700),
+        Stream.runCollect,
+        Effect.forkChild
+      )
+      for (const id of upTo(103)) yield* Effect.andThen(publish(id), Effect.yieldNow)
+      assert.deepStrictEqual(yield* Fiber.join(read), upTo(703).slice(3))
+    }).pipe(Effect.provide(storage))
+  )
+
+  it.effect("of everything fails for a reader that falls behind, and for nobody else", () =>
+    Effect.gen(function* () {
+      const { events } = yield* setUp
+      const all = yield* Effect.forkChild(Stream.runCollect(Stream.take(events.subscribe(Event.FileEdited), 9)))
+      const files = upTo(9).map(String)
+      yield* Effect.yieldNow
+      const slow = yield* Effect.forkChild(Effect.flip(Stream.runDrain(events.allBounded(2))))
+      yield* Effect.yieldNow
+      for (const file of files) yield* events.publish(Event.FileEdited, { file })
+      assert.deepStrictEqual(
+        (yield* Fiber.join(all)).map(({ data }) => data.file),
+        files
+      )
+      assert.strictEqual((yield* Fiber.join(slow))._tag, "EventV2.SubscriberOverflow")
     }).pipe(Effect.provide(storage))
   )
 })

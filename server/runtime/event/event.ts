@@ -1,27 +1,37 @@
 // The event bus. A durable event is in the database, with what its projectors wrote, before anybody hears of it.
 
-import { Cause, Context, Effect, Layer, Schema } from "effect"
+import { Cause, Context, Effect, Layer, Stream } from "effect"
 import { type EventData, type EventDefinition, versionedType } from "#common/event.ts"
 import { generateID } from "#common/identifier.ts"
 import { Database, joiningTransaction } from "#server/runtime/database/database.ts"
+import { type PublishedEvent, type SerializedEvent } from "#server/runtime/event/envelope.ts"
+import {
+  codecOf,
+  definitionOf,
+  type DurableDefinition,
+  InvalidDurableEvent,
+  isDurable
+} from "#server/runtime/event/registry.ts"
+import { findDuplicate, followAggregate, judgeCopy } from "#server/runtime/event/stored.ts"
+import { makeSubscriptions, type SubscriberOverflow } from "#server/runtime/event/subscription.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-
-interface EventLocation {
-  readonly directory: string
-  readonly workspaceID?: string
-  readonly project?: { readonly id: string; readonly directory: string }
-}
-
-export interface PublishedEvent<Data = unknown> {
-  readonly id: string
-  readonly type: string
-  readonly durable?: { readonly aggregateID: string; readonly seq: number; readonly version: number }
-  readonly location?: EventLocation
-  readonly data: Data
-}
+import { Location } from "#server/runtime/location.ts"
 
 export interface PublishOptions {
-  readonly location?: EventLocation
+  readonly id?: string
+  readonly metadata?: Readonly<Record<string, unknown>>
+  readonly location?: PublishedEvent["location"]
+  /** Runs in the transaction that stores the event; a live event has none. */
+  readonly commit?: (seq: number) => Effect.Effect<void>
+}
+
+interface ReplayOptions {
+  /** The events of an aggregate that belongs to another owner are passed over. */
+  readonly ownerID?: string
+  /** They are refused instead. */
+  readonly strictOwner?: boolean
+  /** Listeners and subscribers hear of it as well. */
+  readonly publish?: boolean
 }
 
 export interface EventBus {
@@ -41,15 +51,34 @@ export interface EventBus {
     definition: Definition,
     projector: (event: PublishedEvent<EventData<Definition>>) => Effect.Effect<void>
   ) => Effect.Effect<void>
+  /** Each of these streams begins at the moment at which it is first read, and ends with the bus. */
+  readonly subscribe: <Definition extends EventDefinition>(
+    definition: Definition
+  ) => Stream.Stream<PublishedEvent<EventData<Definition>>>
+  readonly all: () => Stream.Stream<PublishedEvent>
+  /** Fails for a reader that falls behind by more than `capacity` events. */
+  readonly allBounded: (capacity: number) => Stream.Stream<PublishedEvent, SubscriberOverflow>
+  /** The events of an aggregate after a number: the stored ones first, then each new one. */
+  readonly durable: (from: { readonly aggregateID: string; readonly after?: number }) => Stream.Stream<PublishedEvent>
+  /** Takes over an event of another server. One that is there already changes nothing; one that doesn't fit is a defect. */
+  readonly replay: (event: SerializedEvent, options?: ReplayOptions) => Effect.Effect<void>
+  /** Takes over successive events of one aggregate, and returns which. A failure leaves those before it in place. */
+  readonly replayAll: (
+    events: ReadonlyArray<SerializedEvent>,
+    options?: ReplayOptions
+  ) => Effect.Effect<string | undefined>
+  /** From now on only this owner's events are taken over. */
+  readonly claim: (aggregateID: string, ownerID: string) => Effect.Effect<void>
   /** Deletes the stored events of an aggregate. */
   readonly remove: (aggregateID: string) => Effect.Effect<void>
 }
 
-/** A defect: the event does not fit its definition. */
-class InvalidDurableEvent extends Schema.TaggedError<InvalidDurableEvent>()("EventV2.InvalidDurableEvent", {
-  type: Schema.String,
-  message: Schema.String
-}) {}
+interface CommitOptions {
+  readonly copy?: SerializedEvent & ReplayOptions
+  readonly hook?: PublishOptions["commit"]
+  /** Nobody else can have used the event's identifier. */
+  readonly isNewID?: boolean
+}
 
 type Listener = (event: PublishedEvent) => Effect.Effect<void>
 type Projector = (event: PublishedEvent<any>) => Effect.Effect<void>
@@ -67,6 +96,15 @@ function* make() {
   const { db } = yield* Database
   const projectors = new Map<string, ReadonlyArray<Projector>>()
   let listeners: ReadonlyArray<Listener> = []
+  const subscriptions = makeSubscriptions<PublishedEvent>()
+  /** Tells the aggregate of each new stored event. */
+  const commits = makeSubscriptions<string>()
+  yield* Effect.addFinalizer(() =>
+    Effect.sync(() => {
+      subscriptions.end()
+      commits.end()
+    })
+  )
 
   /** What is stored has happened, whatever a listener makes of it. A live event fails with its listener. */
   const tell = (event: PublishedEvent) => (listener: Listener) =>
@@ -81,40 +119,75 @@ function* make() {
         )
   /** Outside of a transaction that is at once. */
   const announce = (event: PublishedEvent) =>
-    db.afterCommit(Effect.suspend(() => Effect.forEach(listeners, tell(event), { discard: true })))
+    db.afterCommit(
+      Effect.andThen(
+        Effect.suspend(() => Effect.forEach(listeners, tell(event), { discard: true })),
+        Effect.sync(() => subscriptions.send(event))
+      )
+    )
 
-  const store = Effect.fnUntraced(function* <Data>(
+  /**
+   * Stores an event, and what follows from it, with the next number of its aggregate. A copy of another server's event
+   * keeps its number; nothing is returned for one that needn't be stored.
+   */
+  const commit = Effect.fnUntraced(function* <Data>(
     event: PublishedEvent<Data>,
-    aggregateID: string,
-    version: number,
-    json: string
+    definition: DurableDefinition,
+    { copy, hook, isNewID = false }: CommitOptions = {}
   ) {
+    const { aggregate, version } = definition.durable
+    const type = versionedType(event.type, version)
+    const refuse = (message: string) => Effect.die(new InvalidDurableEvent({ type: event.type, message }))
+
+    const aggregateID = (event.data as Record<string, unknown>)[aggregate]
+    if (typeof aggregateID !== "string") return yield* refuse(`Expected string aggregate field ${aggregate}`)
+    if (copy !== undefined && copy.aggregateID !== aggregateID) {
+      return yield* refuse(`Aggregate mismatch: expected ${copy.aggregateID}, got ${aggregateID}`)
+    }
+    const json = JSON.stringify(codecOf(definition).encode(event.data))
+
+    const verdict = copy === undefined ? "next" : yield* judgeCopy(db, copy, json)
+    if (verdict === "known") return undefined
+    if (verdict !== "next") return yield* refuse(verdict.refusal)
+    const duplicate = isNewID ? undefined : yield* findDuplicate(db, event.id)
+    if (duplicate !== undefined) return yield* refuse(duplicate)
+
     const [next] = yield* db<{ seq: number }>`
-      INSERT INTO event_sequence (aggregate_id, seq) VALUES (${aggregateID}, 0)
-      ON CONFLICT (aggregate_id) DO UPDATE SET seq = seq + 1 RETURNING seq`
+      INSERT INTO event_sequence (aggregate_id, seq, owner_id) VALUES (${aggregateID}, 0, ${copy?.ownerID ?? null})
+      ON CONFLICT (aggregate_id) DO UPDATE SET seq = seq + 1, owner_id = coalesce(owner_id, excluded.owner_id)
+      RETURNING seq`
     const seq = next!.seq
     const stored = { ...event, durable: { aggregateID, seq, version } }
+
     // First of all, since a projector may publish too.
-    yield* announce(stored)
+    yield* db.afterCommit(Effect.sync(() => commits.send(aggregateID)))
+    if (copy === undefined || copy.publish) yield* announce(stored)
     for (const projector of projectors.get(event.type) ?? []) yield* projector(stored)
+    if (hook !== undefined) yield* hook(seq)
     yield* db`
-      INSERT INTO event (id, aggregate_id, seq, type, data)
-      VALUES (${event.id}, ${aggregateID}, ${seq}, ${versionedType(event.type, version)}, ${json})`
+      INSERT INTO event (id, aggregate_id, seq, type, data) VALUES (${event.id}, ${aggregateID}, ${seq}, ${type}, ${json})`
     return stored
   }, joiningTransaction(db))
 
+  const replay = Effect.fn("EventV2.replay")(function* (event: SerializedEvent, options: ReplayOptions = {}) {
+    const definition = yield* Effect.sync(() => definitionOf(event.type))
+    const data = yield* Effect.sync(() => codecOf(definition).decode(event.data))
+    const copied = { id: event.id, type: definition.type, data }
+    yield* Effect.uninterruptible(Effect.orDie(commit(copied, definition, { copy: { ...event, ...options } })))
+  })
+
   return EventV2.of({
-    publish: (definition, data, options) =>
-      Effect.suspend(() => {
-        const { type, durable } = definition
-        const event = { id: generateID("event"), ...options, type, data }
-        if (durable === undefined) return Effect.as(announce(event), event)
-        const aggregateID = (data as Record<string, unknown>)[durable.aggregate]
-        if (typeof aggregateID !== "string") {
-          const message = `Expected string aggregate field ${durable.aggregate}`
-          return Effect.die(new InvalidDurableEvent({ type, message }))
+    publish: (definition, data, { commit: hook, ...options } = {}) =>
+      Effect.withFiber((fiber) => {
+        const { type } = definition
+        const here = Context.getOrUndefined(fiber.context, Location)
+        const event = { id: generateID("event"), ...(here && { location: here }), ...options, type, data }
+        if (isDurable(definition)) {
+          const stored = commit(event, definition, { hook, isNewID: options.id === undefined })
+          return Effect.map(Effect.orDie(stored), (event) => event!)
         }
-        return Effect.orDie(store(event, aggregateID, durable.version, toJson(definition, data)))
+        if (hook === undefined) return Effect.as(announce(event), event)
+        return Effect.die(new InvalidDurableEvent({ type, message: "Local commit hooks require a durable event" }))
       }).pipe(Effect.uninterruptible),
 
     listen: (listener) =>
@@ -130,22 +203,46 @@ function* make() {
         projectors.set(type, [...(projectors.get(type) ?? []), projector])
       }),
 
+    subscribe: ({ type }) =>
+      Stream.unwrap(subscriptions.unbounded((event) => event.type === type)) as Stream.Stream<any>,
+    all: () => Stream.unwrap(subscriptions.unbounded(() => true)),
+    allBounded: (capacity) => Stream.unwrap(subscriptions.bounded(capacity)),
+
+    // Listens before it reads, so that no event falls between.
+    durable: (from) =>
+      Stream.unwrap(
+        Effect.map(
+          commits.newest((aggregateID) => aggregateID === from.aggregateID),
+          (signals) => followAggregate(db, from, signals)
+        )
+      ),
+
+    replay,
+    replayAll: Effect.fn("EventV2.replayAll")(function* (events, options) {
+      const [first] = events
+      if (first === undefined) return undefined
+      const { aggregateID, seq, type } = first
+      const refuse = (message: string) => Effect.die(new InvalidDurableEvent({ type, message }))
+      if (events.some((event) => event.aggregateID !== aggregateID)) {
+        return yield* refuse("Replay events must belong to the same aggregate")
+      }
+      const gap = events.findIndex((event, index) => event.seq !== seq + index)
+      if (gap >= 0) {
+        return yield* refuse(`Replay sequence mismatch at index ${gap}: expected ${seq + gap}, got ${events[gap]!.seq}`)
+      }
+      yield* Effect.forEach(events, (event) => replay(event, options), { discard: true })
+      return aggregateID
+    }),
+
+    claim: (aggregateID, ownerID) =>
+      Effect.asVoid(
+        Effect.orDie(db`UPDATE event_sequence SET owner_id = ${ownerID} WHERE aggregate_id = ${aggregateID}`)
+      ),
+
     remove: (aggregateID) =>
       Effect.andThen(
         db`DELETE FROM event WHERE aggregate_id = ${aggregateID}`,
         db`DELETE FROM event_sequence WHERE aggregate_id = ${aggregateID}`
       ).pipe(db.withTransaction, Effect.orDie, Effect.asVoid)
   })
-}
-
-const encoders = new WeakMap<EventDefinition, (data: unknown) => unknown>()
-
-/** Data that its schema refuses is a defect. */
-const toJson = (definition: EventDefinition, data: unknown) => {
-  let encode = encoders.get(definition)
-  if (encode === undefined) {
-    encode = Schema.encodeUnknownSync(Schema.toCodecJson(definition.data as Schema.Codec<unknown>))
-    encoders.set(definition, encode)
-  }
-  return JSON.stringify(encode(data))
 }

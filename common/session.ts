@@ -52,6 +52,8 @@ export const SessionRevert = Schema.Struct({
   modes: Schema.optionalKey(Schema.Record(Schema.String, Schema.Int)),
   after: Schema.optionalKey(Schema.String),
   diff: Schema.optionalKey(Schema.String),
+  /** The same file by file, for clients of the second runtime. */
+  diffs: Schema.optionalKey(Schema.Array(FileDiff)),
   /** For the user, when not all files are as they were at the point. */
   warning: Schema.optionalKey(Schema.String)
 })

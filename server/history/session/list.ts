@@ -36,8 +36,7 @@ export const listByProject = Effect.fnUntraced(function* (db: SqlClient.SqlClien
   const where = [db`project_id = ${projectID}`, ...conditions(db, filter)]
   if (workspaceID !== undefined) where.push(db`workspace_id = ${workspaceID}`)
   if (path) {
-    // LIKE would take the "_" of "my_paper" for any character.
-    where.push(db`(instr(path || '/', ${`${path}/`}) = 1 OR (path IS NULL AND directory = ${directory ?? null}))`)
+    where.push(db`(${isInFolder(db, path)} OR (path IS NULL AND directory = ${directory ?? null}))`)
   }
   if (path === undefined && scope === undefined && directory !== undefined) where.push(db`directory = ${directory}`)
   const rows = yield* db<SessionRow>`
@@ -59,6 +58,11 @@ export const listGlobal = Effect.fnUntraced(function* (db: SqlClient.SqlClient, 
     WHERE ${db.and(where)} ORDER BY session.time_updated DESC, session.id DESC LIMIT ${limit}`
   return rows.map(withProject)
 }, Effect.orDie)
+
+/** Sessions of this folder of their project, and of those below it. */
+export const isInFolder = (db: SqlClient.SqlClient, path: string) =>
+  // LIKE would take the "_" of "my_paper" for any character.
+  db`instr(path || '/', ${`${path}/`}) = 1`
 
 const conditions = (db: SqlClient.SqlClient, { roots, start, search }: SessionFilter) => [
   ...(roots === true ? [db`parent_id IS NULL`] : []),

@@ -1,0 +1,127 @@
+// What happens in a conversation of the second runtime. The durable events are its history: messages follow from them.
+
+import { Schema } from "effect"
+import { type EventData, type EventDefinition } from "#common/event.ts"
+import { MessageID, SessionID } from "#common/identifier-schema.ts"
+import { JsonRecord } from "#common/json-schema.ts"
+import { QuestionAnswer, QuestionRequest } from "#common/question.ts"
+import { SessionModel, SessionRevert, TokenUsage } from "#common/session.ts"
+import { ProviderMetadata, SessionError, SessionMessage, ToolContent } from "#common/v2/message.ts"
+import { PermissionRepliedV2, PermissionRequestV2 } from "#common/v2/permission.ts"
+import { Prompt } from "#common/v2/prompt.ts"
+import { Delivery, LocationRef } from "#common/v2/session.ts"
+
+const text = Schema.String
+const optional = Schema.optionalKey
+const anything = optional(Schema.Unknown)
+
+const always = { sessionID: SessionID, timestamp: Schema.Natural }
+
+const live = <const Name extends string, const Fields extends Schema.Struct.Fields>(name: Name, fields: Fields) => ({
+  type: `session.next.${name}` as const,
+  data: Schema.Struct({ ...always, ...fields })
+})
+const durable = <const Name extends string, const Fields extends Schema.Struct.Fields>(name: Name, fields: Fields) => ({
+  ...live(name, fields),
+  durable: { aggregate: "sessionID", version: 1 }
+})
+
+/** Events of a step name the message that it writes. */
+const inStep = { assistantMessageID: MessageID }
+const inText = { ...inStep, textID: text }
+const inReasoning = { ...inStep, reasoningID: text }
+const inCall = { ...inStep, callID: text }
+
+const delta = { delta: text }
+const providerMetadata = optional(ProviderMetadata)
+const output = { structured: JsonRecord, content: Schema.Array(ToolContent) }
+const settled = {
+  /** As the provider gave it, when it ran the tool itself. */
+  result: anything,
+  provider: Schema.Struct({ executed: Schema.Boolean, metadata: providerMetadata })
+}
+const snapshot = optional(text)
+
+export const SessionEvent = {
+  /** The prompt is stored, and waits for its turn. */
+  InputAdmitted: durable("input.admitted", { inputID: MessageID, prompt: Prompt, delivery: Delivery }),
+  /** The prompt has become part of the conversation. */
+  Prompted: durable("prompted", { messageID: MessageID, prompt: Prompt }),
+  AgentSwitched: durable("agent.switched", { messageID: MessageID, agent: text }),
+  ModelSwitched: durable("model.switched", { messageID: MessageID, model: SessionModel }),
+  Synthetic: durable("synthetic", {
+    messageID: MessageID,
+    text,
+    description: optional(text),
+    metadata: optional(JsonRecord)
+  }),
+  ContextUpdated: durable("context.updated", { messageID: MessageID, text }),
+  /** A message of the conversation that this one was forked from. */
+  MessageCopied: durable("message.copied", { message: SessionMessage }),
+  Moved: durable("moved", { location: LocationRef, subdirectory: text, projectID: optional(text) }),
+
+  ShellStarted: durable("shell.started", { messageID: MessageID, callID: text, command: text }),
+  ShellEnded: durable("shell.ended", { callID: text, output: text }),
+
+  StepStarted: durable("step.started", { ...inStep, agent: text, model: SessionModel, snapshot }),
+  StepEnded: durable("step.ended", {
+    ...inStep,
+    finish: text,
+    cost: Schema.Finite,
+    tokens: TokenUsage,
+    snapshot,
+    files: optional(Schema.Array(text))
+  }),
+  StepFailed: durable("step.failed", { ...inStep, error: SessionError }),
+
+  TextStarted: durable("text.started", { ...inText, providerMetadata }),
+  TextDelta: live("text.delta", { ...inText, ...delta }),
+  TextEnded: durable("text.ended", { ...inText, text, providerMetadata }),
+  ReasoningStarted: durable("reasoning.started", { ...inReasoning, providerMetadata }),
+  ReasoningDelta: live("reasoning.delta", { ...inReasoning, ...delta }),
+  ReasoningEnded: durable("reasoning.ended", { ...inReasoning, text, providerMetadata }),
+
+  ToolInputStarted: durable("tool.input.started", { ...inCall, name: text }),
+  ToolInputDelta: live("tool.input.delta", { ...inCall, ...delta }),
+  ToolInputEnded: durable("tool.input.ended", { ...inCall, text }),
+  ToolCalled: durable("tool.called", { ...inCall, tool: text, input: JsonRecord, provider: settled.provider }),
+  ToolProgress: durable("tool.progress", { ...inCall, ...output }),
+  ToolSuccess: durable("tool.success", { ...inCall, ...output, outputPaths: optional(Schema.Array(text)), ...settled }),
+  ToolFailed: durable("tool.failed", { ...inCall, error: SessionError, ...settled }),
+
+  CompactionStarted: durable("compaction.started", { messageID: MessageID, reason: text }),
+  CompactionDelta: live("compaction.delta", { text }),
+  CompactionEnded: durable("compaction.ended", { messageID: MessageID, reason: text, text, recent: text }),
+
+  RevertStaged: durable("revert.staged", { revert: SessionRevert }),
+  RevertCleared: durable("revert.cleared", {}),
+  RevertCommitted: durable("revert.committed", { messageID: MessageID }),
+
+  /** The sums of all steps so far. */
+  UsageUpdated: live("usage.updated", { cost: Schema.Finite, tokens: TokenUsage }),
+  ExecutionStarted: live("execution.started", {}),
+  ExecutionSucceeded: live("execution.succeeded", {}),
+  ExecutionFailed: live("execution.failed", { error: SessionError }),
+  ExecutionInterrupted: live("execution.interrupted", {}),
+  /** The model is asked again at the time `at`. */
+  RetryScheduled: live("retry.scheduled", { attempt: Schema.Natural, error: SessionError, at: Schema.Natural })
+} satisfies Record<string, EventDefinition>
+
+/** Calls and questions that wait for the user. */
+export const AskEvent = {
+  PermissionAsked: { type: "permission.v2.asked", data: PermissionRequestV2 },
+  PermissionReplied: { type: "permission.v2.replied", data: PermissionRepliedV2 },
+  QuestionAsked: { type: "question.v2.asked", data: QuestionRequest },
+  QuestionReplied: {
+    type: "question.v2.replied",
+    data: Schema.Struct({ sessionID: SessionID, requestID: text, answers: Schema.Array(QuestionAnswer) })
+  },
+  QuestionRejected: { type: "question.v2.rejected", data: Schema.Struct({ sessionID: SessionID, requestID: text }) }
+} as const satisfies Record<string, EventDefinition>
+
+type ItemOf<Definition> = Definition extends EventDefinition
+  ? { readonly type: Definition["type"]; readonly data: EventData<Definition> }
+  : never
+
+/** Any event of a conversation; its `type` tells what its `data` are. */
+export type SessionEventItem = ItemOf<(typeof SessionEvent)[keyof typeof SessionEvent]>

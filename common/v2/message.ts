@@ -1,0 +1,143 @@
+// The conversation of the second runtime, as its events leave it in the database.
+
+import { Schema } from "effect"
+import { MessageID } from "#common/identifier-schema.ts"
+import { JsonRecord } from "#common/json-schema.ts"
+import { SessionModel, TokenUsage } from "#common/session.ts"
+import { AgentAttachment, FileAttachment } from "#common/v2/prompt.ts"
+
+const text = Schema.String
+const optional = Schema.optionalKey
+const Time = Schema.Natural
+
+/** By provider family: what that provider wants to see again. */
+export const ProviderMetadata = Schema.Record(text, JsonRecord)
+
+/** A part of a tool's result, as the model is shown it. */
+export const ToolContent = Schema.Union([
+  Schema.Struct({ type: Schema.Literal("text"), text }),
+  Schema.Struct({ type: Schema.Literal("file"), uri: text, mime: text, name: optional(text) })
+])
+
+export const SessionError = Schema.Struct({ type: text, message: text })
+export type SessionError = typeof SessionError.Type
+
+const of = <const Type extends string, const Fields extends Schema.Struct.Fields>(type: Type, fields: Fields) =>
+  Schema.Struct({ id: MessageID, type: Schema.Literal(type), ...fields }).annotate({
+    identifier: `SessionMessage.${type}`
+  })
+const created = Schema.Struct({ created: Time })
+const span = Schema.Struct({ created: Time, completed: optional(Time) })
+const metadata = optional(JsonRecord)
+
+const UserMessage = of("user", {
+  metadata,
+  text,
+  files: optional(Schema.Array(FileAttachment)),
+  agents: optional(Schema.Array(AgentAttachment)),
+  time: created
+})
+
+/** Told to the model in the user's name. With a `description` the user sees that it was. */
+const SyntheticMessage = of("synthetic", { metadata, text, description: optional(text), time: created })
+
+/** A change of the session's context, told to the model. */
+const SystemMessage = of("system", { text, time: created })
+
+/** A command of the user's own. */
+const ShellMessage = of("shell", { metadata, callID: text, command: text, output: text, time: span })
+
+/** Everything before it is replaced by `summary`, and by `recent`, the last of it as it was. */
+const CompactionMessage = of("compaction", { metadata, reason: text, summary: text, recent: text, time: created })
+
+const AgentSwitched = of("agent-switched", { agent: text, time: created })
+const ModelSwitched = of("model-switched", { model: SessionModel, time: created })
+
+const TextItem = Schema.Struct({
+  type: Schema.Literal("text"),
+  id: text,
+  text,
+  providerMetadata: optional(ProviderMetadata),
+  time: span
+})
+const ReasoningItem = Schema.Struct({
+  type: Schema.Literal("reasoning"),
+  id: text,
+  text,
+  providerMetadata: optional(ProviderMetadata),
+  time: span
+})
+
+/** What a call has given, in part or as a whole. */
+const output = { structured: JsonRecord, content: Schema.Array(ToolContent) }
+
+const ToolState = Schema.Union([
+  /** The model still writes the input. */
+  Schema.Struct({ status: Schema.Literal("pending"), input: text }),
+  Schema.Struct({ status: Schema.Literal("running"), input: JsonRecord, ...output }),
+  Schema.Struct({
+    status: Schema.Literal("completed"),
+    input: JsonRecord,
+    ...output,
+    outputPaths: Schema.Array(text),
+    result: optional(Schema.Unknown)
+  }),
+  Schema.Struct({
+    status: Schema.Literal("error"),
+    error: SessionError,
+    input: JsonRecord,
+    ...output,
+    result: optional(Schema.Unknown)
+  })
+])
+
+const ToolItem = Schema.Struct({
+  type: Schema.Literal("tool"),
+  /** The identifier of the call. */
+  id: text,
+  name: text,
+  time: Schema.Struct({ created: Time, ran: optional(Time), completed: optional(Time) }),
+  provider: optional(
+    Schema.Struct({
+      executed: Schema.Boolean,
+      metadata: optional(ProviderMetadata),
+      resultMetadata: optional(ProviderMetadata)
+    })
+  ),
+  state: ToolState
+})
+export type ToolItem = typeof ToolItem.Type
+
+const AssistantItem = Schema.Union([TextItem, ReasoningItem, ToolItem])
+export type AssistantItem = typeof AssistantItem.Type
+
+/** One step: one answer of the model, with the calls that it made. */
+const AssistantMessage = of("assistant", {
+  metadata,
+  agent: text,
+  model: SessionModel,
+  time: span,
+  content: Schema.Array(AssistantItem),
+  /** The folder before and after the step, and the files that differ. */
+  snapshot: optional(
+    Schema.Struct({ start: optional(text), end: optional(text), files: optional(Schema.Array(text)) })
+  ),
+  finish: optional(text),
+  cost: optional(Schema.Finite),
+  tokens: optional(TokenUsage),
+  error: optional(SessionError)
+})
+export type AssistantMessage = typeof AssistantMessage.Type
+export type ShellMessage = typeof ShellMessage.Type
+
+export const SessionMessage = Schema.Union([
+  UserMessage,
+  SyntheticMessage,
+  SystemMessage,
+  ShellMessage,
+  AssistantMessage,
+  CompactionMessage,
+  AgentSwitched,
+  ModelSwitched
+]).annotate({ identifier: "SessionMessage" })
+export type SessionMessage = typeof SessionMessage.Type

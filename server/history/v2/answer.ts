@@ -1,0 +1,132 @@
+// What the events of a step make of the answer that they write. An event that doesn't fit its state changes nothing.
+
+import { type SessionEventItem } from "#common/v2/event.ts"
+import { type AssistantItem, type AssistantMessage, type ToolItem } from "#common/v2/message.ts"
+
+type InStep<Item = SessionEventItem> = Item extends { readonly data: { readonly assistantMessageID: string } }
+  ? Item
+  : never
+
+/** The events that go on with an answer; "step.started" begins one. */
+export type AnswerEvent = Exclude<InStep, { readonly type: `${string}.delta` | "session.next.step.started" }>
+
+export const continueAnswer = (answer: AssistantMessage, { type, data }: AnswerEvent): AssistantMessage => {
+  const { timestamp: now } = data
+  const add = (item: AssistantItem) => ({ ...answer, content: [...answer.content, item] })
+
+  switch (type) {
+    case "session.next.step.ended": {
+      const { finish, cost, tokens, snapshot: end, files } = data
+      const snapshot = (end !== undefined || files !== undefined) && {
+        snapshot: { ...startOf(answer), ...(end !== undefined && { end }), ...(files && { files }) }
+      }
+      return { ...completed(answer, now), finish, cost, tokens, ...snapshot }
+    }
+    case "session.next.step.failed":
+      return { ...completed(answer, now), error: data.error }
+
+    case "session.next.text.started":
+      return add({ type: "text", id: data.textID, text: "", ...metadataOf(data), time: { created: now } })
+    case "session.next.reasoning.started":
+      return add({ type: "reasoning", id: data.reasoningID, text: "", ...metadataOf(data), time: { created: now } })
+    case "session.next.text.ended":
+      return changeLast(answer, "text", data.textID, (item) => finished(item, data))
+    case "session.next.reasoning.ended":
+      return changeLast(answer, "reasoning", data.reasoningID, (item) => finished(item, data))
+
+    case "session.next.tool.input.started": {
+      const state = { status: "pending", input: "" } as const
+      return add({ type: "tool", id: data.callID, name: data.name, time: { created: now }, state })
+    }
+    default:
+      return changeLast(answer, "tool", data.callID, (item) => continueCall(item, { type, data } as CallEvent))
+  }
+}
+
+type CallEvent = Exclude<
+  Extract<AnswerEvent, { readonly type: `session.next.tool.${string}` }>,
+  { readonly type: "session.next.tool.input.started" }
+>
+
+const continueCall = (call: ToolItem, { type, data }: CallEvent): ToolItem => {
+  const { state, time } = call
+  const { timestamp: now } = data
+  switch (type) {
+    case "session.next.tool.input.ended":
+      return state.status === "pending" ? { ...call, state: { ...state, input: data.text } } : call
+    case "session.next.tool.called": {
+      const running = { status: "running", input: data.input, structured: {}, content: [] } as const
+      return { ...call, provider: data.provider, time: { ...time, ran: now }, state: running }
+    }
+    case "session.next.tool.progress": {
+      const { structured, content } = data
+      return state.status === "running" ? { ...call, state: { ...state, structured, content } } : call
+    }
+    case "session.next.tool.success": {
+      if (state.status !== "running") return call
+      const { structured, content, outputPaths = [] } = data
+      const done = {
+        status: "completed",
+        input: state.input,
+        structured,
+        content,
+        outputPaths,
+        ...resultOf(data)
+      } as const
+      return { ...settled(call, data), state: done }
+    }
+    case "session.next.tool.failed": {
+      if (state.status !== "running" && state.status !== "pending") return call
+      const { input, structured, content } =
+        state.status === "running" ? state : { input: {}, structured: {}, content: [] }
+      const failed = { status: "error", error: data.error, input, structured, content, ...resultOf(data) } as const
+      return { ...settled(call, data), state: failed }
+    }
+  }
+}
+
+type Settled = Extract<CallEvent, { readonly data: { readonly provider: unknown; readonly result?: unknown } }>["data"]
+
+/** Keeps what the provider gave with the call beside what it gave with the result. */
+const settled = (call: ToolItem, { provider, timestamp }: Settled): ToolItem => {
+  const { executed = false, metadata } = call.provider ?? {}
+  return {
+    ...call,
+    provider: {
+      executed: provider.executed || executed,
+      ...(metadata && { metadata }),
+      ...(provider.metadata && { resultMetadata: provider.metadata })
+    },
+    time: { ...call.time, completed: timestamp }
+  }
+}
+
+/** Identifiers come from the provider, and may come again within an answer: the last item is meant. */
+const changeLast = <const Type extends AssistantItem["type"]>(
+  answer: AssistantMessage,
+  type: Type,
+  id: string,
+  change: (item: Extract<AssistantItem, { readonly type: Type }>) => AssistantItem
+): AssistantMessage => {
+  const at = answer.content.findLastIndex((item) => item.type === type && item.id === id)
+  if (at < 0) return answer
+  const item = answer.content[at] as Extract<AssistantItem, { readonly type: Type }>
+  return { ...answer, content: answer.content.with(at, change(item)) }
+}
+
+export const completed = <Message extends { readonly time: { readonly created: number } }>(
+  message: Message,
+  time: number
+) => ({ ...message, time: { ...message.time, completed: time } })
+
+const finished = <Item extends Exclude<AssistantItem, ToolItem>>(
+  item: Item,
+  data: { readonly text: string; readonly timestamp: number; readonly providerMetadata?: Item["providerMetadata"] }
+): Item => ({ ...completed(item, data.timestamp), text: data.text, ...metadataOf(data) })
+
+const startOf = ({ snapshot }: AssistantMessage) => (snapshot?.start === undefined ? {} : { start: snapshot.start })
+
+const metadataOf = <Metadata>({ providerMetadata }: { readonly providerMetadata?: Metadata }) =>
+  providerMetadata === undefined ? {} : { providerMetadata }
+
+const resultOf = ({ result }: { readonly result?: unknown }) => (result === undefined ? {} : { result })

@@ -1,0 +1,52 @@
+// What is still said of a conversation: a summary stands for all that came before it.
+
+import { Effect, Option } from "effect"
+import { type SqlClient } from "effect/sql"
+import { type SessionMessage } from "#common/v2/message.ts"
+import { fromRow, type MessageRow } from "#server/history/v2/row.ts"
+
+interface Entry {
+  readonly seq: number
+  readonly message: SessionMessage
+}
+
+/**
+ * From the latest summary on, oldest first. The baseline is the event at which the model was last told the whole context:
+ * the changes of the context up to there are left out, those after it stay even when a summary came later.
+ */
+const entriesForRunner = Effect.fn("SessionHistory.entriesForRunner")(function* (
+  db: SqlClient.SqlClient,
+  sessionID: string,
+  baseline: number | null = null
+) {
+  const rows = yield* db<MessageRow>`
+    SELECT id, session_id, type, seq, data FROM session_message
+    WHERE session_id = ${sessionID}
+      AND (type <> 'system' OR ${baseline} IS NULL OR seq > ${baseline})
+      AND (
+        seq >= coalesce((SELECT max(seq) FROM session_message WHERE session_id = ${sessionID} AND type = 'compaction'), 0)
+        OR (type = 'system' AND seq > ${baseline})
+      )
+    ORDER BY seq`
+  const entries: Array<Entry> = []
+  for (const row of rows) {
+    const message = fromRow(row)
+    if (Option.isSome(message)) entries.push({ seq: row.seq, message: message.value })
+    // The conversation can go on without it, and not with it.
+    else yield* Effect.logError("a message that can't be read was left out", { sessionID, messageID: row.id })
+  }
+  return entries
+}, Effect.orDie)
+
+const loadForRunner = Effect.fn("SessionHistory.loadForRunner")(
+  (db: SqlClient.SqlClient, sessionID: string, baseline?: number) =>
+    Effect.map(entriesForRunner(db, sessionID, baseline), (entries) => entries.map(({ message }) => message))
+)
+
+const load = Effect.fn("SessionHistory.load")(function* (db: SqlClient.SqlClient, sessionID: string) {
+  const [epoch] = yield* db<{ baseline_seq: number }>`
+    SELECT baseline_seq FROM session_context_epoch WHERE session_id = ${sessionID}`
+  return yield* loadForRunner(db, sessionID, epoch?.baseline_seq)
+}, Effect.orDie)
+
+export const SessionHistory = { load, loadForRunner, entriesForRunner }

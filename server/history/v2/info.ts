@@ -1,0 +1,36 @@
+// A session's row, as the second runtime shows it.
+
+import { EmptyTokens, type Session } from "#common/session.ts"
+import { type RevertState, type SessionInfoV2 } from "#common/v2/session.ts"
+import { fromRow, type SessionRow } from "#server/history/session/row.ts"
+
+export const infoFromRow = (row: SessionRow): SessionInfoV2 => {
+  const { id, parentID, projectID, agent, model, cost = 0, tokens = EmptyTokens, time, title, ...rest } = fromRow(row)
+  const { directory, workspaceID, path, revert } = rest
+  const { created, updated, archived } = time
+  return {
+    id,
+    ...(parentID && { parentID }),
+    projectID,
+    ...(agent && { agent }),
+    ...(model && { model: { variant: "default", ...model } }),
+    cost,
+    tokens,
+    time: { created, updated, ...(archived && { archived }) },
+    title,
+    location: { directory, ...(workspaceID && { workspaceID }) },
+    ...(path && { subpath: path }),
+    ...(revert && { revert: revertState(revert) })
+  }
+}
+
+const revertState = (revert: Required<Session>["revert"]): RevertState => {
+  const { messageID, snapshot, diff = "", diffs = [], warning } = revert
+  return {
+    messageID,
+    ...(snapshot !== undefined && { snapshot }),
+    diff,
+    files: diffs.map(({ file: path, ...counts }) => ({ path, ...counts })),
+    ...(warning !== undefined && { warning })
+  }
+}

@@ -1,0 +1,48 @@
+// Prompts that are stored and wait until the model can be told of them.
+
+import { Effect } from "effect"
+import { type SqlClient } from "effect/sql"
+import { type Prompt } from "#common/v2/prompt.ts"
+import { type Delivery } from "#common/v2/session.ts"
+
+export interface SessionInput {
+  /** Also the identifier of the message that it becomes. */
+  readonly id: string
+  readonly sessionID: string
+  readonly prompt: Prompt
+  readonly delivery: Delivery
+  readonly admittedSeq: number
+  readonly timeCreated: number
+}
+
+interface Row {
+  readonly id: string
+  readonly session_id: string
+  readonly prompt: string
+  readonly delivery: Delivery
+  readonly admitted_seq: number
+  readonly time_created: number
+}
+
+export const SessionInput = {
+  find: Effect.fn("SessionInput.find")(function* (db: SqlClient.SqlClient, id: string) {
+    const [row] = yield* db<Row>`SELECT * FROM session_input WHERE id = ${id}`
+    return row && fromRow(row)
+  }, Effect.orDie),
+
+  /** Those that wait, in the order in which they came. */
+  pending: Effect.fn("SessionInput.pending")(function* (db: SqlClient.SqlClient, sessionID: string) {
+    const rows = yield* db<Row>`
+      SELECT * FROM session_input WHERE session_id = ${sessionID} AND promoted_seq IS NULL ORDER BY admitted_seq`
+    return rows.map(fromRow)
+  }, Effect.orDie)
+}
+
+const fromRow = ({ id, session_id, prompt, delivery, admitted_seq, time_created }: Row): SessionInput => ({
+  id,
+  sessionID: session_id,
+  prompt: JSON.parse(prompt),
+  delivery,
+  admittedSeq: admitted_seq,
+  timeCreated: time_created
+})

@@ -1,0 +1,136 @@
+// Nobody writes the messages of the second runtime: they follow from its events, in the transaction that stores these.
+
+import { Clock, Effect } from "effect"
+import { type SqlClient, type SqlError, type Statement } from "effect/sql"
+import { type EventDefinition } from "#common/event.ts"
+import { EmptyTokens } from "#common/session.ts"
+import { SessionEvent, type SessionEventItem } from "#common/v2/event.ts"
+import { type AssistantMessage, type SessionMessage, type ShellMessage } from "#common/v2/message.ts"
+import { fromRow as sessionFromRow, type SessionRow } from "#server/history/session/row.ts"
+import { type AnswerEvent, completed, continueAnswer } from "#server/history/v2/answer.ts"
+import { beginMessage } from "#server/history/v2/begin.ts"
+import { fromOwnRow, type MessageRow, toColumns } from "#server/history/v2/row.ts"
+import { type EventBus, type PublishedEvent } from "#server/runtime/event/event.ts"
+
+type Rules = {
+  readonly [Type in SessionEventItem["type"]]?: (
+    data: Extract<SessionEventItem, { readonly type: Type }>["data"],
+    seq: number
+  ) => Effect.Effect<unknown, SqlError.SqlError>
+}
+
+export const registerSessionProjector = Effect.fnUntraced(function* (db: SqlClient.SqlClient, events: EventBus) {
+  /** The newest message that fits. */
+  const find = <Message extends SessionMessage>(sessionID: string, type: Message["type"], more: Statement.Fragment) =>
+    Effect.map(
+      db<MessageRow>`
+        SELECT id, type, data FROM session_message
+        WHERE session_id = ${sessionID} AND type = ${type} AND ${more} ORDER BY seq DESC LIMIT 1`,
+      ([row]) => row && (fromOwnRow(row) as Message)
+    )
+
+  const append = Effect.fnUntraced(function* (sessionID: string, seq: number, message: SessionMessage) {
+    const time_updated = yield* Clock.currentTimeMillis
+    const row = { id: message.id, session_id: sessionID, seq, ...toColumns(message), time_updated }
+    yield* db`INSERT INTO session_message ${db.insert(row)}`
+  })
+
+  const rewrite = Effect.fnUntraced(function* (sessionID: string, message: SessionMessage) {
+    const row = { ...toColumns(message), time_updated: yield* Clock.currentTimeMillis }
+    yield* db`UPDATE session_message SET ${db.update(row)} WHERE id = ${message.id} AND session_id = ${sessionID}`
+  })
+
+  /** When the answer has been taken back meanwhile, nothing is left to be written. */
+  const answer = Effect.fnUntraced(function* (event: AnswerEvent) {
+    const { sessionID, assistantMessageID } = event.data
+    const message = yield* find<AssistantMessage>(sessionID, "assistant", db`id = ${assistantMessageID}`)
+    const next = message && continueAnswer(message, event)
+    if (next !== undefined && next !== message) yield* rewrite(sessionID, next)
+  })
+
+  const updateSession = (sessionID: string, columns: Partial<SessionRow>) =>
+    db`UPDATE session SET ${db.update(columns)} WHERE id = ${sessionID}`
+  const promote = (inputID: string, seq: number) =>
+    db`UPDATE session_input SET promoted_seq = ${seq} WHERE id = ${inputID} AND promoted_seq IS NULL`
+
+  /** What an event changes besides the message that it begins or continues. */
+  const rules: Rules = {
+    "session.next.input.admitted": ({ inputID: id, sessionID, prompt, delivery, timestamp: time_created }, seq) => {
+      const row = {
+        id,
+        session_id: sessionID,
+        prompt: JSON.stringify(prompt),
+        delivery,
+        admitted_seq: seq,
+        time_created
+      }
+      return db`INSERT INTO session_input ${db.insert(row)}`
+    },
+    "session.next.prompted": ({ messageID, sessionID, timestamp }, seq) =>
+      Effect.andThen(
+        promote(messageID, seq),
+        db`UPDATE session SET time_updated = max(time_updated, ${timestamp}) WHERE id = ${sessionID}`
+      ),
+    "session.next.compaction.started": ({ messageID }, seq) => promote(messageID, seq),
+    "session.next.agent.switched": ({ sessionID, agent }) => updateSession(sessionID, { agent }),
+    "session.next.model.switched": ({ sessionID, model }) => updateSession(sessionID, { model: JSON.stringify(model) }),
+    "session.next.moved": ({ sessionID, location, subdirectory: path, projectID, timestamp: time_updated }) => {
+      const place = { directory: location.directory, workspace_id: location.workspaceID ?? null, path }
+      return updateSession(sessionID, { ...place, ...(projectID && { project_id: projectID }), time_updated })
+    },
+
+    "session.next.shell.ended": Effect.fnUntraced(function* ({ sessionID, callID, output, timestamp }) {
+      const shell = yield* find<ShellMessage>(sessionID, "shell", db`data ->> 'callID' = ${callID}`)
+      if (shell !== undefined) yield* rewrite(sessionID, { ...completed(shell, timestamp), output })
+    }),
+    "session.next.step.started": Effect.fnUntraced(function* ({ sessionID, timestamp }) {
+      const last = yield* find<AssistantMessage>(sessionID, "assistant", db`1`)
+      // Whoever wrote it was cut off.
+      if (last?.time.completed === undefined && last) yield* rewrite(sessionID, completed(last, timestamp))
+    }),
+    // Added up by the database, so that no step is lost. The session does not count as changed.
+    "session.next.step.ended": Effect.fnUntraced(function* ({ sessionID, timestamp, ...step }) {
+      const { input, output, reasoning, cache } = step.tokens
+      const [row] = yield* db<SessionRow>`
+        UPDATE session SET
+          cost = cost + ${step.cost}, tokens_input = tokens_input + ${input}, tokens_output = tokens_output + ${output},
+          tokens_reasoning = tokens_reasoning + ${reasoning}, tokens_cache_read = tokens_cache_read + ${cache.read},
+          tokens_cache_write = tokens_cache_write + ${cache.write}
+        WHERE id = ${sessionID} RETURNING *`
+      if (row === undefined) return
+      const { cost = 0, tokens = EmptyTokens } = sessionFromRow(row)
+      yield* events.publish(SessionEvent.UsageUpdated, { sessionID, timestamp, cost, tokens })
+    }),
+
+    "session.next.revert.staged": ({ sessionID, revert, timestamp: time_updated }) =>
+      updateSession(sessionID, { revert: JSON.stringify(revert), time_updated }),
+    "session.next.revert.cleared": ({ sessionID, timestamp: time_updated }) =>
+      updateSession(sessionID, { revert: null, time_updated }),
+    "session.next.revert.committed": Effect.fnUntraced(function* ({ sessionID, messageID, timestamp: time_updated }) {
+      yield* db`
+        DELETE FROM session_message WHERE session_id = ${sessionID}
+          AND seq > (SELECT seq FROM session_message WHERE id = ${messageID} AND session_id = ${sessionID})`
+      // Changes of the context that the model was told of may have gone too.
+      yield* db`DELETE FROM session_context_epoch WHERE session_id = ${sessionID}`
+      yield* updateSession(sessionID, { revert: null, time_updated })
+    })
+  }
+
+  const follow = Effect.fnUntraced(function* ({ type, data, metadata, durable }: Event) {
+    if (durable === undefined)
+      return yield* Effect.die(new Error("Durable Session event is missing aggregate sequence"))
+    const event = { type, data } as SessionEventItem
+    const rule = rules[event.type] as Rules["session.next.prompted"]
+    yield* rule?.(event.data as never, durable.seq) ?? Effect.void
+    const message = beginMessage(event, metadata)
+    if (message !== undefined) return yield* append(event.data.sessionID, durable.seq, message)
+    if ("assistantMessageID" in event.data) yield* answer(event as AnswerEvent)
+  }, Effect.orDie)
+
+  const durable = Object.values(SessionEvent).filter((definition: EventDefinition) => definition.durable !== undefined)
+  yield* Effect.forEach(durable, (definition) => events.project(definition, follow), { discard: true })
+})
+
+type Event = Pick<PublishedEvent, "type" | "data" | "durable"> & {
+  readonly metadata?: Readonly<Record<string, unknown>>
+}

@@ -1,0 +1,97 @@
+// Reads the conversations of the second runtime.
+
+import { Context, Effect, Layer, Option, Schema } from "effect"
+import { type SessionMessage } from "#common/v2/message.ts"
+import { type SessionInfoV2 } from "#common/v2/session.ts"
+import { type SessionRow } from "#server/history/session/row.ts"
+import { SessionHistory } from "#server/history/v2/history.ts"
+import { infoFromRow } from "#server/history/v2/info.ts"
+import { listSessions, type SessionListFilter } from "#server/history/v2/list.ts"
+import { type Direction, type Order, reading } from "#server/history/v2/page.ts"
+import { fromRow, type MessageRow } from "#server/history/v2/row.ts"
+import { Database } from "#server/runtime/database/database.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+export class SessionNotFoundError extends Schema.TaggedError<SessionNotFoundError>()("Session.NotFoundError", {
+  sessionID: Schema.String
+}) {}
+
+export class MessageDecodeError extends Schema.TaggedError<MessageDecodeError>()("Session.MessageDecodeError", {
+  sessionID: Schema.String,
+  messageID: Schema.String
+}) {}
+
+interface MessagePageFilter {
+  readonly sessionID: string
+  readonly cursor?: { readonly id: string; readonly direction: Direction }
+  readonly order?: Order
+  readonly limit?: number
+}
+
+export class SessionStore extends Context.Service<
+  SessionStore,
+  {
+    readonly get: (sessionID: string) => Effect.Effect<SessionInfoV2 | undefined>
+    readonly list: (filter: SessionListFilter) => Effect.Effect<ReadonlyArray<SessionInfoV2>>
+    /** What the model would be told of the conversation now. */
+    readonly context: (sessionID: string) => Effect.Effect<ReadonlyArray<SessionMessage>>
+    readonly runnerContext: (sessionID: string, baseline?: number) => Effect.Effect<ReadonlyArray<SessionMessage>>
+    readonly message: (
+      messageID: string
+    ) => Effect.Effect<{ readonly sessionID: string; readonly message: SessionMessage } | undefined>
+    /** All messages, page by page. A cursor that names none of them gives an empty page. */
+    readonly messages: (
+      filter: MessagePageFilter
+    ) => Effect.Effect<ReadonlyArray<SessionMessage>, SessionNotFoundError | MessageDecodeError>
+  }
+>()("@kestrune/v2/SessionStore") {
+  static readonly layer = Layer.effect(SessionStore, Effect.gen(make))
+  static readonly node = LayerNode.makeGlobalNode({
+    service: SessionStore,
+    layer: SessionStore.layer,
+    dependencies: [Database.node]
+  })
+}
+
+function* make() {
+  const { db } = yield* Database
+
+  const get = Effect.fn("SessionStore.get")(function* (sessionID: string) {
+    const [row] = yield* db<SessionRow>`SELECT * FROM session WHERE id = ${sessionID}`
+    return row && infoFromRow(row)
+  }, Effect.orDie)
+
+  const decode = (row: MessageRow) =>
+    Option.match(fromRow(row), {
+      onSome: Effect.succeed,
+      onNone: () => Effect.fail(new MessageDecodeError({ sessionID: row.session_id, messageID: row.id }))
+    })
+
+  return SessionStore.of({
+    get,
+    list: Effect.fn("SessionStore.list")((filter) => listSessions(db, filter)),
+    context: Effect.fn("SessionStore.context")((sessionID) => SessionHistory.load(db, sessionID)),
+    runnerContext: Effect.fn("SessionStore.runnerContext")((sessionID, baseline) =>
+      SessionHistory.loadForRunner(db, sessionID, baseline)
+    ),
+
+    message: Effect.fn("SessionStore.message")(function* (messageID) {
+      const [row] = yield* db<MessageRow>`SELECT * FROM session_message WHERE id = ${messageID}`
+      return row && { sessionID: row.session_id, message: yield* decode(row) }
+    }, Effect.orDie),
+
+    messages: Effect.fn("SessionStore.messages")(function* ({ sessionID, cursor, order = "desc", limit = -1 }) {
+      if ((yield* get(sessionID)) === undefined) return yield* new SessionNotFoundError({ sessionID })
+      const { isAscending, inOrder } = reading(order, cursor?.direction ?? "next")
+      const where = [db`session_id = ${sessionID}`]
+      if (cursor !== undefined) {
+        const place = db`(SELECT seq FROM session_message WHERE id = ${cursor.id} AND session_id = ${sessionID})`
+        where.push(isAscending ? db`seq > ${place}` : db`seq < ${place}`)
+      }
+      const rows = yield* Effect.orDie(db<MessageRow>`
+        SELECT * FROM session_message WHERE ${db.and(where)}
+        ORDER BY seq ${db.literal(isAscending ? "ASC" : "DESC")} LIMIT ${limit}`)
+      return yield* Effect.forEach(inOrder(rows), decode)
+    })
+  })
+}

@@ -1,0 +1,71 @@
+// How questions are asked, answered and dismissed. The generations of the runtime differ in where and how they tell.
+
+import { Deferred, Effect, Exit } from "effect"
+import { generateID } from "#common/identifier.ts"
+import { type QuestionAnswer, type QuestionInfo, type QuestionRequest, type QuestionTool } from "#common/question.ts"
+import { type WaitingList } from "#server/runtime/waiting.ts"
+
+export type Answers = ReadonlyArray<QuestionAnswer>
+
+export interface QuestionInput {
+  readonly sessionID: string
+  readonly questions: ReadonlyArray<QuestionInfo>
+  readonly tool?: QuestionTool
+}
+
+/** What the events of an answer and of a dismissal say. */
+interface Settled {
+  readonly sessionID: string
+  readonly requestID: string
+}
+
+interface Place<Rejected, NotFound> {
+  readonly waiting: Effect.Effect<WaitingList<QuestionRequest, Answers, Rejected>>
+  readonly tell: {
+    readonly asked: (request: QuestionRequest) => Effect.Effect<unknown>
+    readonly replied: (reply: Settled & { readonly answers: Answers }) => Effect.Effect<unknown>
+    readonly rejected: (rejection: Settled) => Effect.Effect<unknown>
+    /** The call has ended while it waited. */
+    readonly withdrawn: (rejection: Settled) => Effect.Effect<unknown>
+  }
+  readonly rejection: Rejected
+  readonly notFound: (requestID: string) => NotFound
+}
+
+export const makeQuestionDesk = <Rejected, NotFound>(place: Place<Rejected, NotFound>) => {
+  const { waiting, tell, rejection, notFound } = place
+
+  /** Takes a question off the list; who comes second finds nothing. */
+  const take = Effect.fnUntraced(function* (requestID: string) {
+    const list = yield* waiting
+    const asked = list.get(requestID)
+    if (asked === undefined) return yield* Effect.fail(notFound(requestID))
+    list.delete(requestID)
+    return { answer: asked.answer, settled: { sessionID: asked.request.sessionID, requestID } }
+  })
+
+  return {
+    ask: Effect.fnUntraced(function* (input: QuestionInput) {
+      const list = yield* waiting
+      const request: QuestionRequest = { id: generateID("question"), ...input }
+      const { id: requestID, sessionID } = request
+      const answer = Deferred.makeUnsafe<Answers, Rejected>()
+      return yield* Effect.uninterruptibleMask((restore) => {
+        list.set(requestID, { request, answer })
+        return Effect.andThen(tell.asked(request), restore(Deferred.await(answer)))
+      }).pipe(Effect.onExit(() => (list.delete(requestID) ? tell.withdrawn({ sessionID, requestID }) : Effect.void)))
+    }),
+
+    reply: ({ requestID, answers }: { readonly requestID: string; readonly answers: Answers }) =>
+      Effect.flatMap(take(requestID), ({ settled, answer }) =>
+        Effect.ensuring(tell.replied({ ...settled, answers }), Deferred.succeed(answer, answers))
+      ).pipe(Effect.asVoid, Effect.uninterruptible),
+
+    reject: (requestID: string) =>
+      Effect.flatMap(take(requestID), ({ settled, answer }) =>
+        Effect.ensuring(tell.rejected(settled), Deferred.done(answer, Exit.fail(rejection)))
+      ).pipe(Effect.asVoid, Effect.uninterruptible),
+
+    list: Effect.map(waiting, (list) => Array.from(list.values(), ({ request }) => request))
+  }
+}

@@ -1,0 +1,69 @@
+// Questions that a tool of the second runtime asks the user, and waits for.
+
+import { Context, Effect, Exit, Layer, Schema } from "effect"
+import { type QuestionRequest } from "#common/question.ts"
+import { AskEvent } from "#common/v2/event.ts"
+import { EventV2 } from "#server/runtime/event/event.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Location } from "#server/runtime/location.ts"
+import { makeWaitingList } from "#server/runtime/waiting.ts"
+import { type Answers, makeQuestionDesk, type QuestionInput } from "#server/tool/question/desk.ts"
+
+export class QuestionV2RejectedError extends Schema.TaggedError<QuestionV2RejectedError>()(
+  "QuestionV2.RejectedError",
+  {}
+) {
+  override get message() {
+    return "The user dismissed this question"
+  }
+}
+
+export class QuestionV2NotFoundError extends Schema.TaggedError<QuestionV2NotFoundError>()("QuestionV2.NotFoundError", {
+  requestID: Schema.String
+}) {}
+
+export class QuestionV2 extends Context.Service<
+  QuestionV2,
+  {
+    readonly ask: (input: QuestionInput) => Effect.Effect<Answers, QuestionV2RejectedError>
+    readonly reply: (input: {
+      readonly requestID: string
+      readonly answers: Answers
+    }) => Effect.Effect<void, QuestionV2NotFoundError>
+    readonly reject: (requestID: string) => Effect.Effect<void, QuestionV2NotFoundError>
+    readonly list: () => Effect.Effect<ReadonlyArray<QuestionRequest>>
+  }
+>()("@kestrune/v2/Question") {
+  static readonly layer = Layer.effect(QuestionV2, Effect.gen(make))
+  static readonly node = LayerNode.makeLocationNode({
+    service: QuestionV2,
+    layer: QuestionV2.layer,
+    dependencies: [EventV2.node, Location.node]
+  })
+}
+
+function* make() {
+  const events = yield* EventV2
+  const location = yield* Location
+  const rejection = new QuestionV2RejectedError()
+  const waiting = yield* makeWaitingList<QuestionRequest, Answers, QuestionV2RejectedError>(Exit.fail(rejection))
+  const desk = makeQuestionDesk({
+    waiting: Effect.succeed(waiting),
+    tell: {
+      asked: (request) => events.publish(AskEvent.QuestionAsked, request, { location }),
+      replied: (reply) => events.publish(AskEvent.QuestionReplied, reply, { location }),
+      rejected: (rejected) => events.publish(AskEvent.QuestionRejected, rejected, { location }),
+      // Clients hear that the whole run was interrupted.
+      withdrawn: () => Effect.void
+    },
+    rejection,
+    notFound: (requestID) => new QuestionV2NotFoundError({ requestID })
+  })
+
+  return QuestionV2.of({
+    ask: Effect.fn("QuestionV2.ask")(desk.ask),
+    reply: Effect.fn("QuestionV2.reply")(desk.reply),
+    reject: Effect.fn("QuestionV2.reject")(desk.reject),
+    list: Effect.fn("QuestionV2.list")(() => desk.list)
+  })
+}

@@ -22,6 +22,15 @@ export interface ToolOutput {
 }
 
 export const ToolOutput = {
+  /** The result of a tool's `value`. A text shows itself, unless the tool says what the model is to see. */
+  from(
+    value: unknown,
+    shown: { readonly data?: unknown; readonly content?: ReadonlyArray<ToolContent> } = {}
+  ): ToolOutput {
+    const { data = value, content = typeof value === "string" ? [{ type: "text", text: value }] : [] } = shown
+    return { structured: isRecord(data) ? data : { value: data }, content }
+  },
+
   /** The model gets the data only when there is nothing else to show. */
   toResultValue({ structured, content }: ToolOutput): ToolResultValue {
     const [first] = content
@@ -32,7 +41,7 @@ export const ToolOutput = {
 
   fromResultValue({ type, value }: ToolResultValue): ToolOutput | undefined {
     if (type === "error") return undefined
-    if (type === "json") return { structured: isRecord(value) ? value : { value }, content: [] }
+    if (type === "json") return ToolOutput.from(value, { content: [] })
     return { structured: {}, content: type === "text" ? [{ type, text: value }] : value }
   }
 }

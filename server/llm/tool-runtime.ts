@@ -1,7 +1,7 @@
 // Runs the calls that a model leaves to us.
 
 import { Data, Effect, Schema } from "effect"
-import { isRecord, type JsonRecord } from "#common/json.ts"
+import { type JsonRecord } from "#common/json.ts"
 import { type LLMEvent } from "#server/llm/event.ts"
 import { type ToolCall } from "#server/llm/protocol/stream-lifecycle.ts"
 import { type ToolDefinition } from "#server/llm/request.ts"
@@ -60,12 +60,11 @@ function make(tool: Typed<unknown, unknown, unknown> | Untyped): Tool {
   const { description, execute, toModelOutput, toStructuredOutput } = tool
   const isBare = "jsonSchema" in tool && toModelOutput === undefined && toStructuredOutput === undefined
   const project: Tool["project"] = (parameters, callID, value) => {
-    const isText = typeof value === "string"
-    if (isBare) return { result: isText ? { type: "text", value } : { type: "json", value } }
-    const output: ToolOutput = {
-      structured: toStructuredOutput?.(value) ?? (isRecord(value) ? value : { value }),
-      content: toModelOutput?.({ parameters, callID, output: value }) ?? (isText ? [{ type: "text", text: value }] : [])
-    }
+    if (isBare) return { result: typeof value === "string" ? { type: "text", value } : { type: "json", value } }
+    const output = ToolOutput.from(value, {
+      ...(toStructuredOutput && { data: toStructuredOutput(value) }),
+      ...(toModelOutput && { content: toModelOutput({ parameters, callID, output: value }) })
+    })
     return { result: ToolOutput.toResultValue(output), output }
   }
 

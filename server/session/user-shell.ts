@@ -44,7 +44,7 @@ export const makeUserShell = Effect.gen(function* () {
     yield* calls.run({ id: callID, name: "bash", input: { command } })
     yield* ready
 
-    const output = collectOutput(truncate, yield* truncate.limits())
+    const output = collectOutput(yield* truncate.limits())
     const show = Effect.suspend(() => calls.progress(callID, { metadata: { output: output.preview() } }))
     const exit = yield* run(input, callID, (text) => Effect.andThen(output.add(text), show)).pipe(
       Effect.interruptible,

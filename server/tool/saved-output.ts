@@ -14,6 +14,8 @@ export interface SavedOutput {
   readonly path: string
   /** What goes beyond the bound is dropped. When the file can't be written, it is removed, and that is a defect. */
   readonly append: (text: string) => Effect.Effect<void>
+  /** False when some of it was dropped. */
+  readonly isWhole: () => boolean
   /** Tells the model where the output is, and if that is not all of it. */
   readonly notice: () => string
 }
@@ -43,9 +45,10 @@ export const saveOutput = Effect.fnUntraced(function* (start: string, maxBytes =
       if (fitting.length > 0 || size === bytes.length) await appendFile(path, fitting, { mode: 0o600 })
       if (size > room && room < maxBytes) throw Object.assign(new Error("no room"), { code: "ENOSPC" })
     })
+  const isWhole = () => size <= room
   const notice = () =>
-    size > room ? `Only the first ${room} of ${size} bytes were saved to: ${path}` : `Full output saved to: ${path}`
+    isWhole() ? `Full output saved to: ${path}` : `Only the first ${room} of ${size} bytes were saved to: ${path}`
 
   yield* append(start)
-  return { path, append, notice } satisfies SavedOutput as SavedOutput
+  return { path, append, isWhole, notice } satisfies SavedOutput as SavedOutput
 })

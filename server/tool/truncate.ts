@@ -1,27 +1,17 @@
 // Outputs that are too long for the model are kept in a file, of which it reads a part.
 
-import { join } from "node:path"
-import { Clock, Context, Effect, Layer, Schedule } from "effect"
+import { Context, Effect, Layer } from "effect"
 import { type AgentInfo } from "#common/agent.ts"
-import { prefixes } from "#common/identifier.ts"
 import { Config } from "#server/config/config.ts"
 import { evaluate } from "#server/config/permission/rule.ts"
-import { FSUtil } from "#server/runtime/file/file-util.ts"
-import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { outputCleanup } from "#server/tool/output-cleanup.ts"
+import { fits, type Limits, limitsFrom } from "#server/tool/output-limits.ts"
 import { type SavedOutput, saveOutput } from "#server/tool/saved-output.ts"
-
-export interface Limits {
-  readonly maxLines: number
-  readonly maxBytes: number
-}
 
 type Truncated =
   | { readonly content: string; readonly truncated: false }
   | { readonly content: string; readonly truncated: true; readonly outputPath: string }
-
-const defaults: Limits = { maxLines: 2000, maxBytes: 50 * 1024 }
-const retentionMs = 7 * 24 * 60 * 60 * 1000
 
 export class Truncate extends Context.Service<
   Truncate,
@@ -41,22 +31,18 @@ export class Truncate extends Context.Service<
   static readonly node = LayerNode.make({
     service: Truncate,
     layer: Truncate.layer,
-    dependencies: [Config.node, FSUtil.node]
+    dependencies: [Config.node, outputCleanup]
   })
 }
 
 function* make() {
   const config = yield* Config
-  const fs = yield* FSUtil
 
   const limits = Effect.fn("Truncate.limits")(function* () {
     const own = yield* Effect.catchDefect(config.get(), (error) =>
       Effect.as(Effect.logWarning("no limits from the configuration", error), undefined)
     )
-    return {
-      maxLines: own?.tool_output?.max_lines ?? defaults.maxLines,
-      maxBytes: own?.tool_output?.max_bytes ?? defaults.maxBytes
-    }
+    return limitsFrom(own?.tool_output)
   })
 
   const write = Effect.fn("Truncate.write")((text: string) => saveOutput(text))
@@ -74,24 +60,6 @@ function* make() {
     return { content, truncated: true, outputPath: saved.path }
   })
 
-  const removeIfOld = Effect.fnUntraced(function* (path: string, now: number) {
-    const { modifiedMs } = yield* fs.stat(path)
-    if (modifiedMs < now - retentionMs) yield* fs.remove(path)
-  })
-  const cleanup = Effect.fn("Truncate.cleanup")(function* () {
-    const entries = yield* Effect.orElseSucceed(fs.readDirectoryEntries(Path.toolOutput), () => [])
-    const now = yield* Clock.currentTimeMillis
-    for (const { name } of entries.filter((entry) => entry.name.startsWith(`${prefixes.tool}_`))) {
-      yield* Effect.ignore(removeIfOld(join(Path.toolOutput, name), now))
-    }
-  })
-  yield* cleanup().pipe(
-    Effect.catchCause((cause) => Effect.logError("truncation cleanup failed", cause)),
-    Effect.repeat(Schedule.spaced("1 hour")),
-    Effect.delay("1 minute"),
-    Effect.forkScoped
-  )
-
   return Truncate.of({ output, write, limits })
 }
 
@@ -106,9 +74,9 @@ const hasTaskTool = (agent: Pick<AgentInfo, "permission"> | undefined) =>
 
 /** Keeps whole lines from one end of a text, as many as fit. `removed` tells how much is gone, if anything is. */
 export const cutText = (text: string, { maxLines, maxBytes }: Limits, direction: "head" | "tail") => {
+  if (fits(text, { maxLines, maxBytes })) return { kept: text, removed: undefined }
   const lines = text.split("\n")
   const size = Buffer.byteLength(text)
-  if (lines.length <= maxLines && size <= maxBytes) return { kept: text, removed: undefined }
 
   const fromEnd = direction === "tail"
   let count = 0

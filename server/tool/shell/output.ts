@@ -1,8 +1,9 @@
 // The output of a running command. However much it prints, memory holds only its end: the whole is in a file by then.
 
 import { Effect, Semaphore } from "effect"
-import { type SavedOutput } from "#server/tool/saved-output.ts"
-import { cutText, type Limits, type Truncate } from "#server/tool/truncate.ts"
+import { type Limits } from "#server/tool/output-limits.ts"
+import { type SavedOutput, saveOutput } from "#server/tool/saved-output.ts"
+import { cutText } from "#server/tool/truncate.ts"
 
 const previewLength = 8 * 1024
 
@@ -17,7 +18,7 @@ export interface FinishedOutput {
   readonly preview: string
 }
 
-export const collectOutput = (truncate: Truncate["Service"], limits: Limits) => {
+export const collectOutput = (limits: Limits) => {
   const lock = Semaphore.makeUnsafe(1)
   let recent = ""
   let size = 0
@@ -31,7 +32,7 @@ export const collectOutput = (truncate: Truncate["Service"], limits: Limits) => 
       recent += text
       size += Buffer.byteLength(text)
       if (saved !== undefined) yield* saved.append(text)
-      else if (size > limits.maxBytes) saved = yield* truncate.write(recent)
+      else if (size > limits.maxBytes) saved = yield* saveOutput(recent)
       if (recent.length > 4 * limits.maxBytes) recent = recent.slice(-2 * limits.maxBytes)
     },
     Effect.tapDefect((error) => Effect.sync(() => (failure = Effect.die(error)))),
@@ -44,7 +45,7 @@ export const collectOutput = (truncate: Truncate["Service"], limits: Limits) => 
     Effect.gen(function* () {
       yield* failure
       const text = tail(recent, limits)
-      if (text.length < recent.length) saved ??= yield* truncate.write(recent)
+      if (text.length < recent.length) saved ??= yield* saveOutput(recent)
       const notice = saved === undefined ? [] : ["...output truncated...", saved.notice()]
       return { text, outputPath: saved?.path, notice, preview: preview() }
     })

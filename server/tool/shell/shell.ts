@@ -66,7 +66,7 @@ export const ShellTool = define(
 
     const run = Effect.fn("ShellTool.run")(function* (input: ShellRunInput, context: ToolContext) {
       const { command, cwd, env, timeoutMs } = input
-      const output = collectOutput(truncate, limits)
+      const output = collectOutput(limits)
       const show = Effect.suspend(() => context.metadata({ metadata: { output: output.preview() } }))
       yield* show
 

@@ -1,0 +1,100 @@
+// Where a write would really land, and what it needs permission for. Nothing is written here.
+
+import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path"
+import { Context, Effect, Layer, type PlatformError, Schema } from "effect"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { contains } from "#server/runtime/file/path.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Location } from "#server/runtime/location.ts"
+import { landing } from "#server/tool/external-directory.ts"
+
+/** For an escape, `path` is what the caller gave, else it is absolute. */
+export class PathError extends Schema.TaggedError<PathError>()("LocationMutation.PathError", {
+  path: Schema.String,
+  reason: Schema.Literals(["relative_escape", "location_escape", "non_directory_ancestor"])
+}) {}
+
+export interface WriteTarget {
+  /** The real path; the file need not exist. */
+  readonly canonical: string
+  /** How permissions name it: relative to the location, or absolute outside of it, with "/" everywhere. */
+  readonly resource: string
+}
+
+export interface ResolvedTarget extends WriteTarget {
+  /** What has to be allowed first, for a target outside of the location. */
+  readonly externalDirectory?: {
+    readonly action: "external_directory"
+    readonly directory: string
+    readonly resource: string
+    readonly save: string
+  }
+}
+
+export class LocationMutation extends Context.Service<
+  LocationMutation,
+  {
+    /** A relative path counts from the location. Outside of it, only absolute paths are accepted. */
+    readonly resolve: (path: string) => Effect.Effect<ResolvedTarget, PathError | PlatformError.PlatformError>
+  }
+>()("@kestrune/v2/LocationMutation") {
+  static readonly layer = Layer.effect(LocationMutation, Effect.gen(make))
+  static readonly node = LayerNode.makeLocationNode({
+    service: LocationMutation,
+    layer: LocationMutation.layer,
+    dependencies: [FSUtil.node, Location.node]
+  })
+}
+
+export const externalDirectoryPermission = ({
+  action,
+  resource,
+  save
+}: NonNullable<ResolvedTarget["externalDirectory"]>) => ({ action, resources: [resource], save: [save] })
+
+function* make() {
+  const fs = yield* FSUtil
+  const { directory } = yield* Location
+  const root = yield* fs.realPath(directory)
+
+  /** The folder in which the path lies, or the nearest one that exists. */
+  const folderOf = Effect.fnUntraced(function* (absolute: string, canonical: string) {
+    const exists = (path: string) =>
+      fs.stat(path).pipe(Effect.catchReasons("PlatformError", { NotFound: () => missing, BadResource: () => missing }))
+    const found = yield* exists(canonical)
+    if (found !== undefined) return found.type === "Directory" ? canonical : dirname(canonical)
+    for (let folder = dirname(canonical); ; folder = dirname(folder)) {
+      const ancestor = yield* exists(folder)
+      if (ancestor?.type === "Directory") return folder
+      if (ancestor !== undefined || dirname(folder) === folder) {
+        return yield* new PathError({ path: absolute, reason: "non_directory_ancestor" })
+      }
+    }
+  })
+
+  return LocationMutation.of({
+    resolve: Effect.fn("LocationMutation.resolve")(function* (path) {
+      const absolute = resolve(directory, path)
+      const isWithin = contains(directory, absolute)
+      if (!isWithin && !isAbsolute(path)) return yield* new PathError({ path, reason: "relative_escape" })
+
+      const canonical = yield* Effect.promise(() => landing(absolute))
+      const folder = yield* folderOf(absolute, canonical)
+      // By whatever name the location is reached, its rules hold.
+      if (contains(root, canonical)) return { canonical, resource: slashed(relative(root, canonical)) || "." }
+      if (isWithin) return yield* new PathError({ path, reason: "location_escape" })
+
+      // With "always", all of the root folder would be the whole disk.
+      const resource = slashed(dirname(folder) === folder ? canonical : join(folder, "*"))
+      return {
+        canonical,
+        resource: slashed(canonical),
+        externalDirectory: { action: "external_directory", directory: folder, resource, save: resource }
+      }
+    })
+  })
+}
+
+const missing = Effect.undefined
+
+const slashed = (path: string) => path.replaceAll(sep, "/")

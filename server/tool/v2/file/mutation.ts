@@ -1,0 +1,138 @@
+// Every change that a tool of the second runtime makes to a file. Once begun, none can be interrupted.
+
+import { dirname } from "node:path"
+import { Context, Effect, Layer, type PlatformError, Schema } from "effect"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Location } from "#server/runtime/location.ts"
+import { type FileChange } from "#server/tool/file/change.ts"
+import { decode, encode, newFile, type TextFileError } from "#server/tool/file/text.ts"
+import { changeFiles, holding, type Plan, sameBytes } from "#server/tool/file/transaction.ts"
+import { type WriteTarget } from "#server/tool/v2/file/location-mutation.ts"
+
+class StaleContentError extends Schema.TaggedError<StaleContentError>()("FileMutation.StaleContentError", {
+  path: Schema.String
+}) {}
+
+class TargetExistsError extends Schema.TaggedError<TargetExistsError>()("FileMutation.TargetExistsError", {
+  path: Schema.String
+}) {}
+
+interface MutationResult {
+  readonly operation: "write" | "remove"
+  /** The real path. */
+  readonly target: string
+  readonly resource: string
+  readonly existed: boolean
+}
+
+interface Write {
+  readonly target: WriteTarget
+  readonly content: string | Uint8Array
+}
+
+type Mutation<E = never> = Effect.Effect<MutationResult, E | PlatformError.PlatformError>
+
+export class FileMutationV2 extends Context.Service<
+  FileMutationV2,
+  {
+    readonly write: (input: Write) => Mutation
+    /** A text in the place of another keeps that one's encoding, byte-order mark and line ends. */
+    readonly writeTextPreservingBom: (input: {
+      readonly target: WriteTarget
+      readonly content: string
+    }) => Mutation<TextFileError>
+    readonly create: (input: Write) => Mutation<TargetExistsError>
+    readonly writeIfUnchanged: (input: Write & { readonly expected: Uint8Array }) => Mutation<StaleContentError>
+    readonly remove: (input: { readonly target: WriteTarget }) => Mutation
+    /** Changes all of the files or none, once `agree` has let the changes pass. */
+    readonly change: <E, Denied>(input: {
+      readonly paths: ReadonlyArray<string>
+      readonly plan: Plan<E>
+      readonly agree: (proposed: ReadonlyArray<FileChange>) => Effect.Effect<void, Denied>
+    }) => Effect.Effect<ReadonlyArray<FileChange>, E | Denied | TextFileError | PlatformError.PlatformError>
+  }
+>()("@kestrune/v2/FileMutation") {
+  static readonly layer = Layer.effect(FileMutationV2, Effect.gen(make))
+  static readonly node = LayerNode.makeLocationNode({
+    service: FileMutationV2,
+    layer: FileMutationV2.layer,
+    dependencies: [FSUtil.node, Location.node]
+  })
+}
+
+function* make() {
+  const fs = yield* FSUtil
+  const { directory } = yield* Location
+
+  const bytesBefore = (path: string) =>
+    Effect.catchReason(fs.readFile(path), "PlatformError", "NotFound", () => Effect.undefined)
+
+  return FileMutationV2.of({
+    write: ({ target, content }) =>
+      alone(
+        target,
+        "write",
+        Effect.tap(fs.exists(target.canonical), () => fs.writeWithDirs(target.canonical, content))
+      ),
+
+    writeTextPreservingBom: ({ target, content }) =>
+      alone(
+        target,
+        "write",
+        Effect.gen(function* () {
+          const before = yield* bytesBefore(target.canonical)
+          const { format } = before === undefined ? { format: newFile } : yield* decode(before)
+          yield* fs.writeWithDirs(target.canonical, yield* encode(content, format))
+          return before !== undefined
+        })
+      ),
+
+    create: ({ target, content }) => {
+      const path = target.canonical
+      const bytes = typeof content === "string" ? Buffer.from(content) : content
+      const create = fs.writeFile(path, bytes, { flag: "wx" })
+      const work = create.pipe(
+        Effect.catchReason("PlatformError", "NotFound", () => Effect.andThen(fs.ensureDir(dirname(path)), create)),
+        Effect.catchReason("PlatformError", "AlreadyExists", () => new TargetExistsError({ path }))
+      )
+      return alone(target, "write", Effect.as(work, false))
+    },
+
+    writeIfUnchanged: ({ target, expected, content }) =>
+      alone(
+        target,
+        "write",
+        Effect.gen(function* () {
+          const path = target.canonical
+          if (!sameBytes(yield* fs.readFile(path), expected)) return yield* new StaleContentError({ path })
+          yield* fs.writeWithDirs(path, content)
+          return true
+        })
+      ),
+
+    remove: ({ target }) =>
+      alone(
+        target,
+        "remove",
+        Effect.tap(fs.exists(target.canonical), () => fs.remove(target.canonical))
+      ),
+
+    change: (input) =>
+      changeFiles({ ...input, directory, apply: (store, changes) => Effect.as(store, changes) }).pipe(
+        Effect.provideService(FSUtil, fs)
+      )
+  })
+}
+
+/** `work` tells whether the file was there before. */
+const alone = <E>(
+  { canonical, resource }: WriteTarget,
+  operation: MutationResult["operation"],
+  work: Effect.Effect<boolean, E>
+): Effect.Effect<MutationResult, E> =>
+  work.pipe(
+    Effect.map((existed) => ({ operation, target: canonical, resource, existed })),
+    Effect.uninterruptible,
+    holding([canonical])
+  )

@@ -1,0 +1,45 @@
+// The beginning and the end of a text that is too long to be shown whole.
+
+import { Record } from "effect"
+import { isRecord } from "#common/json.ts"
+
+/** `tail` is empty when the whole text fits, or when there is room for a single line. */
+export const preview = (text: string, maxLines: number, maxBytes: number) => {
+  const lines = text.split("\n")
+  const isShort = lines.length <= maxLines
+  const head = isShort ? text : lines.slice(0, Math.ceil(maxLines / 2)).join("\n")
+  const tail = isShort || maxLines < 2 ? "" : lines.slice(-Math.floor(maxLines / 2)).join("\n")
+  const sample = Buffer.from(isShort || maxLines < 2 ? head : `${head}\n${tail}`)
+  if (sample.length <= maxBytes) return { head, tail }
+  return {
+    head: sample.toString("utf8", 0, characterStart(sample, Math.ceil(maxBytes / 2), -1)),
+    tail: sample.toString("utf8", characterStart(sample, sample.length - Math.floor(maxBytes / 2), 1))
+  }
+}
+
+/** The text's preview around a marker. It keeps both limits with the line breaks that set the marker apart. */
+export const boundedPreview = (text: string, marker: string, maxLines: number, maxBytes: number) => {
+  const bytes = Buffer.from(marker)
+  if (maxLines <= 4 || maxBytes <= bytes.length + 4) {
+    const end = characterStart(bytes, Math.min(maxBytes, bytes.length), -1)
+    return bytes.toString("utf8", 0, end).split("\n").slice(0, maxLines).join("\n")
+  }
+  const { head, tail } = preview(text, maxLines - 4, maxBytes - bytes.length - 4)
+  return [head, marker, ...(tail === "" ? [] : [tail])].join("\n\n")
+}
+
+/** Data of the same form with fewer items in its lists, and with previews of its texts. */
+export const excerpt = (value: unknown, maxLines: number, maxBytes: number): unknown => {
+  const inner = (one: unknown) => excerpt(one, maxLines, maxBytes)
+  if (Array.isArray(value)) return value.slice(0, maxLines).map(inner)
+  if (isRecord(value)) return Record.map(value, inner)
+  const isLong = typeof value === "string" && Buffer.byteLength(value) > maxBytes
+  return isLong ? boundedPreview(value, "... truncated ...", maxLines, maxBytes) : value
+}
+
+/** The nearest place in a direction at which no character is cut. */
+const characterStart = (bytes: Buffer, at: number, step: 1 | -1) => {
+  let start = at
+  while (start > 0 && start < bytes.length && (bytes[start]! & 0xc0) === 0x80) start += step
+  return start
+}

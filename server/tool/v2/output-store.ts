@@ -1,0 +1,88 @@
+// What a tool puts out is kept within limits; the whole of it stands in a file that the agent can read.
+
+import { Context, Effect, Layer, Schema } from "effect"
+import { type JsonRecord } from "#common/json.ts"
+import { ConfigV2, documents } from "#server/config/v2/config.ts"
+import { type ToolOutput } from "#server/llm/tool-output.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { fits, type Limits, limitsFrom } from "#server/tool/output-limits.ts"
+import { saveOutput } from "#server/tool/saved-output.ts"
+import { boundedPreview, excerpt } from "#server/tool/v2/output-preview.ts"
+
+export class StorageError extends Schema.TaggedError<StorageError>()("ToolOutputStore.StorageError", {
+  operation: Schema.Literals(["encode", "write"]),
+  cause: Schema.Defect()
+}) {
+  override get message() {
+    return `Failed to ${this.operation} tool output: ${errorMessage(this.cause)}`
+  }
+}
+
+interface BoundedOutput {
+  readonly output: ToolOutput
+  /** The file that holds all of it, if the output is cut. */
+  readonly outputPaths: ReadonlyArray<string>
+}
+
+export class ToolOutputStore extends Context.Service<
+  ToolOutputStore,
+  {
+    readonly limits: () => Effect.Effect<Limits>
+    readonly bound: (input: {
+      readonly sessionID: string
+      readonly toolCallID: string
+      readonly output: ToolOutput
+    }) => Effect.Effect<BoundedOutput, StorageError>
+  }
+>()("@kestrune/v2/ToolOutputStore") {
+  static readonly layer = Layer.effect(ToolOutputStore, Effect.gen(make))
+  static readonly node = LayerNode.makeLocationNode({
+    service: ToolOutputStore,
+    layer: ToolOutputStore.layer,
+    dependencies: [ConfigV2.node]
+  })
+}
+
+/** Every later event of the message stores its data anew. */
+const maxData = 1024 * 1024
+
+function* make() {
+  const config = yield* ConfigV2
+
+  const limits = Effect.fn("ToolOutputStore.limits")(function* () {
+    const settings = documents(yield* config.entries()).flatMap((info) => info.tool_output ?? [])
+    return limitsFrom(Object.assign({}, ...settings))
+  })
+
+  return ToolOutputStore.of({
+    limits,
+    bound: Effect.fn("ToolOutputStore.bound")(function* ({ sessionID, toolCallID, output }) {
+      yield* Effect.annotateCurrentSpan({ "session.id": sessionID, "tool.call_id": toolCallID })
+      const { maxLines, maxBytes } = yield* limits()
+      const json = yield* toJson(output.structured)
+      const structured =
+        json.length > maxData ? (excerpt(output.structured, maxLines, maxBytes) as JsonRecord) : output.structured
+      const text = output.content.length === 0 ? json : textOf(output)
+      if (fits(text, { maxLines, maxBytes })) return { output: { ...output, structured }, outputPaths: [] }
+
+      const { path, isWhole } = yield* write(text)
+      const marker = `... output truncated; ${isWhole() ? "full content" : "as much as there was room for"} saved to ${path} ...`
+      const shown = { type: "text" as const, text: boundedPreview(text, marker, maxLines, maxBytes) }
+      const files = output.content.filter((item) => item.type === "file")
+      return { output: { structured, content: [shown, ...files] }, outputPaths: [path] }
+    })
+  })
+}
+
+const write = Effect.fn("ToolOutputStore.write")((text: string) =>
+  Effect.catchDefect(saveOutput(text), (cause) => new StorageError({ operation: "write", cause }))
+)
+
+const toJson = (data: JsonRecord) =>
+  Effect.try({
+    try: () => JSON.stringify(data, undefined, 2),
+    catch: (cause) => new StorageError({ operation: "encode", cause })
+  })
+
+const textOf = ({ content }: ToolOutput) => content.map((item) => (item.type === "text" ? item.text : "")).join("")

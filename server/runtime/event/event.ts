@@ -17,10 +17,7 @@ import { makeSubscriptions, type SubscriberOverflow } from "#server/runtime/even
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 
-export interface PublishOptions {
-  readonly id?: string
-  readonly metadata?: Readonly<Record<string, unknown>>
-  readonly location?: PublishedEvent["location"]
+export interface PublishOptions extends Partial<Pick<PublishedEvent, "id" | "metadata" | "location">> {
   /** Runs in the transaction that stores the event; a live event has none. */
   readonly commit?: (seq: number) => Effect.Effect<void>
 }
@@ -181,7 +178,8 @@ function* make() {
       Effect.withFiber((fiber) => {
         const { type } = definition
         const here = Context.getOrUndefined(fiber.context, Location)
-        const event = { id: generateID("event"), ...(here && { location: here }), ...options, type, data }
+        const location = options.location ?? here
+        const event = { id: generateID("event"), ...options, ...(location && { location }), type, data }
         if (isDurable(definition)) {
           const stored = commit(event, definition, { hook, isNewID: options.id === undefined })
           return Effect.map(Effect.orDie(stored), (event) => event!)

@@ -12,8 +12,10 @@ export class InvalidDurableEvent extends Schema.TaggedError<InvalidDurableEvent>
 }) {}
 
 /** One definition for each type: of several durable ones the newest. */
-export const latest = (definitions: Iterable<EventDefinition>): ReadonlyMap<string, EventDefinition> => {
-  const newest = new Map<string, EventDefinition>()
+export const latest = <Definition extends EventDefinition>(
+  definitions: Iterable<Definition>
+): ReadonlyMap<string, Definition> => {
+  const newest = new Map<string, Definition>()
   for (const definition of definitions) {
     const { type, durable: { version } = {} } = definition
     const known = newest.get(type)
@@ -27,8 +29,10 @@ export const latest = (definitions: Iterable<EventDefinition>): ReadonlyMap<stri
 }
 
 /** Every version of every durable event, by its versioned type. */
-export const durable = (definitions: Iterable<EventDefinition>): ReadonlyMap<string, DurableDefinition> => {
-  const versions = new Map<string, DurableDefinition>()
+const durable = <Definition extends EventDefinition>(
+  definitions: Iterable<Definition>
+): ReadonlyMap<string, Definition & DurableDefinition> => {
+  const versions = new Map<string, Definition & DurableDefinition>()
   for (const definition of definitions) {
     if (!isDurable(definition)) continue
     const type = versionedType(definition.type, definition.durable.version)
@@ -38,8 +42,9 @@ export const durable = (definitions: Iterable<EventDefinition>): ReadonlyMap<str
   return versions
 }
 
-export const isDurable = (definition: EventDefinition): definition is DurableDefinition =>
-  definition.durable !== undefined
+export const isDurable = <Definition extends EventDefinition>(
+  definition: Definition
+): definition is Definition & DurableDefinition => definition.durable !== undefined
 
 /** What this server can read back, stream and take over from another one. */
 export const durableEvents = durable(Object.values(Event))

@@ -1,8 +1,8 @@
 // Watches a folder with all that lies below it, through the watcher of the operating system.
 
-import { readdir } from "node:fs/promises"
+import { access, readdir } from "node:fs/promises"
 import type ParcelWatcher from "@parcel/watcher"
-import { Effect, Latch } from "effect"
+import { Effect, Latch, Schedule } from "effect"
 import { type Event, type EventData } from "#common/event.ts"
 
 export type Change = EventData<typeof Event.FileChanged>
@@ -26,17 +26,27 @@ export const watchTree = Effect.fnUntraced(function* (
   const { default: native } = yield* Effect.tryPromise(() => import("@parcel/watcher"))
   yield* Effect.logInfo("watcher backend", { directory, platform, backend })
 
-  // Of a tree that appears at once (unpacked, moved, checked out) inotify watches only the top, until we subscribe anew.
+  // Of a tree that appears at once (unpacked, moved, checked out) inotify watches only the top, and of a folder that was
+  // renamed and has its old name again only what lies below, until we subscribe anew.
   const incomplete = Latch.makeUnsafe()
+  let isGone = false
   const onBatch: ParcelWatcher.SubscribeCallback = (_error, batch) => {
     for (const { path, type } of batch ?? []) {
       report({ file: path, event: kinds[type] })
+      if (path === directory && type === "delete") {
+        isGone = true
+        incomplete.openUnsafe()
+      }
       if (backend !== "inotify" || type !== "create") continue
       void hasSubfolders(path).then((has) => has && incomplete.openUnsafe())
     }
   }
 
   while (true) {
+    yield* Effect.retry(
+      Effect.tryPromise(() => access(directory)),
+      Schedule.spaced("1 second")
+    )
     incomplete.closeUnsafe()
     const subscribing = Effect.sync(() => native.subscribe(directory, onBatch, { ignore, backend }))
     yield* Effect.acquireUseRelease(
@@ -47,9 +57,12 @@ export const watchTree = Effect.fnUntraced(function* (
             Effect.tryPromise(() => subscription),
             "10 seconds"
           )
+          if (isGone) report({ file: directory, event: "add" })
+          isGone = false
           yield* incomplete.await
-          // Changes go unnoticed between two subscriptions, so what is being written gets time to end.
-          yield* Effect.sleep("1 second")
+          // Changes go unnoticed between two subscriptions, so what is being written gets time to end. A folder that has
+          // gone is left at once: the native package can't end a watch whose folders were deleted under another name.
+          if (!isGone) yield* Effect.sleep("1 second")
         }),
       cancel
     )

@@ -71,6 +71,26 @@ it.live("watches all of a tree that is moved in", () =>
   })
 )
 
+it.live("goes on watching a folder that was renamed, or deleted, and is there again", () =>
+  Effect.gen(function* () {
+    const { directory, seen, write, noticed } = yield* watched(on, { "章/一.tex": "" })
+    yield* noticed("change 章/一.tex", () => write("章/一.tex"))
+    const away = `${directory} 旧`
+    for (const [name, leave, comeBack] of [
+      ["二.tex", () => renameSync(directory, away), () => renameSync(away, directory)],
+      ["三.tex", () => rmSync(directory, { recursive: true }), () => mkdirSync(directory)]
+    ] as const) {
+      leave()
+      yield* noticed("unlink ")
+      comeBack()
+      yield* noticed("add ")
+      write(name)
+      yield* noticed(`add ${name}`)
+      seen.length = 0
+    }
+  })
+)
+
 it.live("tells of every change of the branch, and without its switch of nothing else", () =>
   Effect.gen(function* () {
     const { git, seen, write, noticed } = yield* watched({})

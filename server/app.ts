@@ -44,7 +44,10 @@ import { SessionSummary } from "#server/session/summary.ts"
 import { Question } from "#server/tool/question/question.ts"
 import { ToolRegistry } from "#server/tool/registry.ts"
 
-/** Built afresh for each directory and workspace, on first use. */
+/**
+ * Built afresh for each directory and workspace, on first use. Those of the second runtime join them when they are first
+ * asked for.
+ */
 const locationServices = LayerNode.group([FileSystem.node, ConfigV2.node, Policy.node, FileWatcher.node, Location.node])
 
 /** What starts with an instance, all at once; one that fails leaves the others alone. */
@@ -142,11 +145,16 @@ const services = LayerNode.group([
   Worktree.node
 ])
 
-const AppLayer = LayerNode.compile(services, [
+const locationServiceMap = buildLocationServiceMap(locationServices, {
+  load: async () => (await import("#server/second-runtime.ts")).secondRuntime,
+  compile: (shared) => compile(shared)
+})
+
+const compile = LayerNode.compiler([
   [InstanceBootstrap.node, bootstrap],
   [McpPrompts.node, promptsForCommands],
-  [LocationServiceMap.node, buildLocationServiceMap(locationServices)]
+  [LocationServiceMap.node, locationServiceMap]
 ])
 
 /** Builds the services when the first of them is used, and closes them with `dispose`. */
-export const AppRuntime = runtimeOf(AppLayer)
+export const AppRuntime = runtimeOf(compile(services))

@@ -24,6 +24,7 @@ import { Provider } from "#server/provider/provider.ts"
 import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { InstanceBootstrap, InstanceStore } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { LocationServiceMap } from "#server/runtime/location.ts"
 import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
 import { SessionLLM } from "#server/session/llm.ts"
 import { Permission } from "#server/session/permission.ts"
@@ -64,6 +65,7 @@ const nothing = Layer.mergeAll(
   Layer.mock(Command, {}),
   Layer.mock(Config, {}),
   Layer.mock(Skill, {}),
+  Layer.mock(LocationServiceMap, {}),
   Layer.mock(MessageV2, {}),
   Layer.mock(Permission, {}),
   Layer.mock(Provider, {}),

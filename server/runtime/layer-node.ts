@@ -57,39 +57,50 @@ const group = <const Members extends ReadonlyArray<LayerNode>>(members: Members)
   implementation: "group"
 })
 
-/** Takes the nodes of some scopes out of a tree, with all that they stand on, so that they can be built elsewhere. */
-const hoist = <Provides>(
-  root: LayerNode<Provides>,
-  tags: ReadonlyArray<ScopeTag>,
-  replacements: ReadonlyArray<Replacement> = []
-) => {
+/**
+ * Takes the nodes of some scopes out of a tree, with all that they stand on, so that they can be built elsewhere. Used for
+ * several trees, it keeps what they share the same, and `hoisted` has the nodes of all of them so far.
+ */
+const hoister = (tags: ReadonlyArray<ScopeTag>, replacements: ReadonlyArray<Replacement> = []) => {
+  const replaced = byName(replacements)
+  const done = new Map<LayerNode, LayerNode>()
   const hoisted = new Map<string, LayerNode>()
-  const node = walk<LayerNode>(root, replacements, (node, visit) => {
-    if (node.implementation === "group" || !tags.includes(node.tag)) {
-      return { ...node, dependencies: node.dependencies.map(visit) }
+  return <Provides>(root: LayerNode<Provides>) => {
+    const take = (node: LayerNode, visit: (node: LayerNode) => LayerNode): LayerNode => {
+      if (node.implementation === "group" || !tags.includes(node.tag)) {
+        return { ...node, dependencies: node.dependencies.map(visit) }
+      }
+      if (hoisted.has(node.name)) throw new Error(`Tag ${node.tag} has conflicting implementations for ${node.name}`)
+      hoisted.set(node.name, node)
+      return group([])
     }
-    if (hoisted.has(node.name)) throw new Error(`Tag ${node.tag} has conflicting implementations for ${node.name}`)
-    hoisted.set(node.name, node)
-    return group([])
-  })
-  return { node: node as LayerNode<Provides>, hoisted: group([...hoisted.values()]) }
+    const node = walk(root, replaced, take, done) as LayerNode<Provides>
+    return { node, hoisted: group([...hoisted.values()]) }
+  }
 }
 
 /**
  * One layer that builds every service of the tree, each once. The members of a group are built in their order, and a
  * later one sees the services of all before it.
  */
-const compile = <Provides>(
-  root: LayerNode<Provides>,
-  replacements: ReadonlyArray<Replacement> = []
-): Layer.Layer<Provides, unknown> =>
-  walk<AnyLayer>(group(members(root)), replacements, ({ name, implementation, dependencies }, visit) => {
-    if (implementation === "unbound") throw new Error(`Unbound layer node: ${name}`)
-    const layers = dependencies.flatMap(members).map(visit)
-    if (implementation === "group") return layers.reduce((all, layer) => Layer.provideMerge(layer, all), Layer.empty)
-    const [first, ...others] = layers
-    return first === undefined ? implementation : Layer.provide(implementation, [first, ...others])
-  }) as unknown as Layer.Layer<Provides, unknown>
+const compile = <Provides>(root: LayerNode<Provides>, replacements?: ReadonlyArray<Replacement>) =>
+  compiler(replacements)(root)
+
+/** Compiles several trees. What they share is one layer, and so one service where they are built with one memo map. */
+const compiler = (replacements: ReadonlyArray<Replacement> = []) => {
+  const done = new Map<LayerNode, AnyLayer>()
+  const replaced = byName(replacements)
+  return <Provides>(root: LayerNode<Provides>) =>
+    walk<AnyLayer>(group(members(root)), replaced, toLayer, done) as unknown as Layer.Layer<Provides, unknown>
+}
+
+const toLayer = ({ name, implementation, dependencies }: LayerNode, visit: (node: LayerNode) => AnyLayer) => {
+  if (implementation === "unbound") throw new Error(`Unbound layer node: ${name}`)
+  const layers = dependencies.flatMap(members).map(visit)
+  if (implementation === "group") return layers.reduce((all, layer) => Layer.provideMerge(layer, all), Layer.empty)
+  const [first, ...others] = layers
+  return first === undefined ? implementation : Layer.provide(implementation, [first, ...others])
+}
 
 export const LayerNode = {
   make: maker("application"),
@@ -97,18 +108,18 @@ export const LayerNode = {
   makeLocationNode: maker("location"),
   unbound,
   group,
-  hoist,
-  compile
+  hoister,
+  compile,
+  compiler
 }
 
 /** Visits each node once, depth first, and a replacement in the place of its source. */
 const walk = <Result>(
   root: LayerNode,
-  replacements: ReadonlyArray<Replacement>,
-  visitor: (node: LayerNode, visit: (node: LayerNode) => Result) => Result
+  replaced: ReadonlyMap<string, LayerNode>,
+  visitor: (node: LayerNode, visit: (node: LayerNode) => Result) => Result,
+  results: Map<LayerNode, Result>
 ) => {
-  const replaced = new Map(replacements.map((pair) => [pair[0].name, replacementNode(pair)]))
-  const results = new Map<LayerNode, Result>()
   const open: Array<LayerNode> = []
 
   const visit = (node: LayerNode): Result => {
@@ -126,6 +137,9 @@ const walk = <Result>(
   }
   return visit(root)
 }
+
+const byName = (replacements: ReadonlyArray<Replacement>) =>
+  new Map(replacements.map((pair) => [pair[0].name, replacementNode(pair)]))
 
 const replacementNode = ([source, replacement]: Replacement): LayerNode => {
   if (!("implementation" in replacement)) return { ...source, dependencies: [], implementation: replacement }

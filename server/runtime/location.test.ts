@@ -3,10 +3,15 @@ import { Context, Effect, Exit, Layer } from "effect"
 import { TestClock } from "effect/testing"
 import { Database } from "#server/runtime/database/database.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { InstanceBootstrap } from "#server/runtime/instance/store.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { buildLocationServiceMap, Location, LocationServiceMap } from "#server/runtime/location.ts"
+import { projectIn } from "#test/instance.ts"
 
 class Place extends Context.Service<Place, string>()("test/Place") {}
+class Second extends Context.Service<Second, string>()("test/Second") {}
+class Shared extends Context.Service<Shared, string>()("test/Shared") {}
+class Late extends Context.Service<Late, string>()("test/Late") {}
 
 /** An application with one location service, which stands on the event bus and so on the database. */
 const application = (fails: () => boolean = () => false) => {
@@ -70,4 +75,47 @@ it.effect("doesn't keep a build that has failed", () => {
     assert.isTrue(Exit.isFailure(yield* Effect.exit(at("/甲"))))
     assert.strictEqual(Context.getUnsafe(yield* at("/甲"), Place), "/甲")
   }).pipe(Effect.scoped, Effect.provide(layer))
+})
+
+it.effect("adds the services of the second runtime when they are asked for, and builds nothing twice", () => {
+  const diary: Array<string> = []
+  const noted = <Id, Shape>(service: Context.Service<Id, Shape>, shape: Shape) =>
+    Layer.effect(
+      service,
+      Effect.sync(() => {
+        diary.push(service.key)
+        return shape
+      })
+    )
+  const shared = LayerNode.makeGlobalNode({ service: Shared, layer: noted(Shared, "shared") })
+  const late = LayerNode.makeGlobalNode({ service: Late, layer: noted(Late, "late"), dependencies: [shared] })
+  const place = LayerNode.makeLocationNode({ service: Place, layer: noted(Place, "place"), dependencies: [shared] })
+  const second = LayerNode.makeLocationNode({
+    service: Second,
+    layer: Layer.effect(
+      Second,
+      Effect.gen(function* () {
+        const { directory, project } = yield* Location
+        return [directory, project.id, yield* Place, yield* Late, yield* Shared].join(" ")
+      })
+    ),
+    dependencies: [Location.node, place, late, shared]
+  })
+  const locate = (directory: string) => Effect.succeed({ worktree: directory, project: projectIn(directory) })
+  const compile = LayerNode.compiler([
+    [InstanceBootstrap.node, Layer.mock(InstanceBootstrap, { locate })],
+    [
+      LocationServiceMap.node,
+      buildLocationServiceMap(place, { load: async () => second, compile: (nodes) => compile(nodes) })
+    ]
+  ])
+  return Effect.gen(function* () {
+    yield* at("/甲")
+    assert.deepStrictEqual(diary, ["test/Shared", "test/Place"])
+    const runtime = LocationServiceMap.use((locations) => locations.runtime({ directory: "/甲" }))
+    const [context] = yield* Effect.all([runtime, runtime], { concurrency: "unbounded" })
+    assert.strictEqual(Context.getUnsafe(context, Second), "/甲 p place late shared")
+    assert.strictEqual(Context.getUnsafe(context, Late), "late")
+    assert.deepStrictEqual(diary, ["test/Shared", "test/Place", "test/Late"])
+  }).pipe(Effect.scoped, Effect.provide(compile(LayerNode.group([shared, LocationServiceMap.node]))))
 })

@@ -1,8 +1,12 @@
 // Services that exist once for each location: a directory, perhaps inside a workspace.
 
-import { Context, Effect, Layer, RcMap, Scope } from "effect"
-import { currentInstance, WorkspaceRef } from "#server/runtime/instance/instance.ts"
-import { LayerNode, type Replacement } from "#server/runtime/layer-node.ts"
+import { realpath } from "node:fs/promises"
+import { resolve } from "node:path"
+import { Context, Effect, Layer, Option, RcMap, Scope } from "effect"
+import { currentInstance, type Instance, WorkspaceRef } from "#server/runtime/instance/instance.ts"
+import { InstanceBootstrap } from "#server/runtime/instance/store.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { once } from "#server/runtime/once.ts"
 
 /** The location that a service was built for. It fits the `location` of an event as it is. */
 export class Location extends Context.Service<
@@ -25,6 +29,11 @@ export class LocationServiceMap extends Context.Service<
     readonly get: (location: Location["Service"]) => Effect.Effect<Context.Context<never>, never, Scope.Scope>
     /** One service of the current instance's location; it must be among the location services of the application. */
     readonly service: <Id, Shape>(service: Context.Key<Id, Shape>) => Effect.Effect<Shape, never, Scope.Scope>
+    /**
+     * Likewise those of the second runtime, together with all that `get` gives and with every service that they share
+     * with other locations. They are loaded when somebody first asks for them.
+     */
+    readonly runtime: (place: Place) => Effect.Effect<Context.Context<never>, never, Scope.Scope>
     /** The next user gets new services for the directory; the present ones close when nobody holds them any more. */
     readonly invalidate: (directory: string) => Effect.Effect<void>
   }
@@ -32,33 +41,92 @@ export class LocationServiceMap extends Context.Service<
   static readonly node = LayerNode.unbound(LocationServiceMap, "global")
 }
 
+interface Place {
+  readonly directory: string
+  readonly workspaceID?: string | undefined
+}
+
+interface SecondRuntime {
+  /** Its nodes, with their slots filled. */
+  readonly load: () => Promise<LayerNode>
+  /** Compiles what locations share, as the application has been compiled. */
+  readonly compile: (shared: LayerNode) => Layer.Layer<never, unknown>
+}
+
 /** What replaces `LocationServiceMap.node`. All that the services share becomes its dependency, and is built once. */
-export const buildLocationServiceMap = (services: LayerNode, replacements: ReadonlyArray<Replacement> = []) => {
-  const { node, hoisted } = LayerNode.hoist(services, ["global", "application"], replacements)
+export const buildLocationServiceMap = (services: LayerNode, second?: SecondRuntime) => {
+  const hoist = LayerNode.hoister(["global", "application"])
+  const { node, hoisted } = hoist(services)
+  const load = Effect.promise(async () => {
+    if (second === undefined) throw new Error("this application has no second runtime")
+    // The bootstrap knows which project a directory belongs to.
+    const all = hoist(LayerNode.group([services, await second.load(), InstanceBootstrap.node]))
+    return { node: all.node, shared: second.compile(all.hoisted) }
+  })
   return LayerNode.makeGlobalNode({
     service: LocationServiceMap,
-    layer: Layer.effect(LocationServiceMap, make(node)),
+    layer: Layer.effect(LocationServiceMap, make(node, load)),
     dependencies: [hoisted]
   })
 }
 
-const make = Effect.fnUntraced(function* (services: LayerNode) {
+interface Loaded {
+  readonly node: LayerNode
+  readonly shared: Layer.Layer<never, unknown>
+}
+
+const make = Effect.fnUntraced(function* (services: LayerNode, load: Effect.Effect<Loaded>) {
+  const scope = yield* Effect.scope
+  const memoMap = Context.getOption(yield* Effect.context(), Layer.CurrentMemoMap)
+
+  const second = yield* once(
+    Effect.gen(function* () {
+      const { node, shared } = yield* load
+      const map = Option.getOrElse(memoMap, Layer.makeMemoMapUnsafe)
+      return { node, context: yield* Effect.orDie(Layer.buildWithMemoMap(shared, map, scope)) }
+    }).pipe(Effect.withSpan("LocationServiceMap.load"))
+  )
+
   const map = yield* RcMap.make({
     idleTimeToLive: "60 minutes",
     lookup: Effect.fnUntraced(function* (location: Location["Service"]) {
       const { directory, workspaceID } = location
       yield* Effect.logInfo("booting location services", { directory, ...(workspaceID && { workspaceID }) })
-      const layer = LayerNode.compile(services, [[Location.node, Layer.succeed(Location, location)]])
-      return yield* Effect.orDie(Layer.buildWithMemoMap(layer, Layer.makeMemoMapUnsafe(), yield* Scope.Scope))
+      const scope = yield* Scope.Scope
+      const memoMap = Layer.makeMemoMapUnsafe()
+      const compile = LayerNode.compiler([[Location.node, Layer.succeed(Location, location)]])
+      const build = (node: LayerNode) => Effect.orDie(Layer.buildWithMemoMap(compile(node), memoMap, scope))
+      const runtime = Effect.gen(function* () {
+        const { node, context } = yield* second
+        return Context.merge(context, yield* Effect.provideContext(build(node), context))
+      })
+      return { context: yield* build(services), runtime: yield* once(runtime) }
     })
   })
 
-  const get = (location: Location["Service"]) =>
+  const entry = (location: Location["Service"]) =>
     Effect.tapDefect(RcMap.get(map, location), () => RcMap.invalidate(map, location))
 
+  /** A location that is open is found without asking git again. */
+  const locate = Effect.fnUntraced(function* ({ directory, workspaceID }: Place) {
+    const path = yield* Effect.promise(() => realpath(directory).catch(() => resolve(directory)))
+    const isMeant = (location: Location["Service"]) =>
+      location.directory === path && location.workspaceID === (workspaceID || undefined)
+    const known = [...(yield* RcMap.keys(map))].findLast(isMeant)
+    if (known !== undefined) return known
+    const { locate } = Context.getUnsafe((yield* second).context, InstanceBootstrap)
+    return locationOf({ directory: path, ...(yield* locate(path)) }, workspaceID)
+  })
+
   return LocationServiceMap.of({
-    get,
-    service: (service) => Effect.map(Effect.flatMap(currentLocation, get), Context.getUnsafe(service)),
+    get: (location) => Effect.map(entry(location), ({ context }) => context),
+    service: (service) =>
+      Effect.map(Effect.flatMap(currentLocation, entry), ({ context }) => Context.getUnsafe(context, service)),
+    runtime: Effect.fnUntraced(function* (place) {
+      const location = yield* locate(place)
+      const { runtime } = yield* entry(location)
+      return yield* Effect.tapDefect(runtime, () => RcMap.invalidate(map, location))
+    }),
     invalidate: Effect.fnUntraced(function* (directory) {
       const stale = [...(yield* RcMap.keys(map))].filter((location) => location.directory === directory)
       yield* Effect.forEach(stale, (location) => RcMap.invalidate(map, location), { discard: true })
@@ -67,12 +135,16 @@ const make = Effect.fnUntraced(function* (services: LayerNode) {
 })
 
 export const currentLocation = Effect.gen(function* () {
-  const { directory, worktree, project } = yield* currentInstance
-  const workspaceID = yield* WorkspaceRef
-  return Location.of({
+  return locationOf(yield* currentInstance, yield* WorkspaceRef)
+})
+
+const locationOf = (
+  { directory, worktree, project }: Pick<Instance, "directory" | "worktree" | "project">,
+  workspaceID: string | undefined
+) =>
+  Location.of({
     directory,
-    ...(workspaceID !== undefined && { workspaceID }),
+    ...(workspaceID && { workspaceID }),
     project: { id: project.id, directory: worktree },
     ...(project.vcs !== undefined && { vcs: project.vcs })
   })
-})

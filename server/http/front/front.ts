@@ -37,11 +37,13 @@ export const withoutFront = <E, R>(router: Router<E, R>) =>
 
 const IsOwnRequest = Context.Reference<boolean>("@kestrune/http/IsOwnRequest", { defaultValue: () => false })
 
-const isRouteNotFound = (error: unknown) =>
+export const isRouteNotFound = (error: unknown) =>
   HttpServerError.isHttpServerError(error) && error.reason._tag === "RouteNotFound"
 
+export type DeclaredEndpoint = Pick<HttpApiEndpoint.Top, "method" | "path" | "middlewares" | "payload">
+
 /** Stands before every route, also before one that forgets to ask for it, and decides by what the route declares. */
-export const gate = (declared: ReadonlyArray<HttpApiEndpoint.Top>, access: Access["Service"]) => {
+export const gate = (declared: ReadonlyArray<DeclaredEndpoint>, access: Access["Service"]) => {
   const endpoints = new Map(declared.map((endpoint) => [`${endpoint.method} ${endpoint.path}`, endpoint]))
 
   const admit = Effect.gen(function* () {

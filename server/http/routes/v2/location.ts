@@ -1,0 +1,19 @@
+import { Effect } from "effect"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
+import { api, operation } from "#server/http/route.ts"
+import { located, LocationMiddleware, LocationQuery, LocationRef } from "#server/http/v2/location.ts"
+
+export const LocationGroup = HttpApiGroup.make("server.location")
+  .add(
+    HttpApiEndpoint.get("get", "/api/location", { query: LocationQuery, success: LocationRef }).annotateMerge(
+      operation("v2.location.get", "Get location", "The directory and the workspace that a location query stands for.")
+    )
+  )
+  .middleware(LocationMiddleware)
+  .annotateMerge(OpenApi.annotations({ title: "location", description: "Routes of the second runtime." }))
+
+export const LocationHandlers = HttpApiBuilder.group(api.add(LocationGroup), "server.location", (handlers) =>
+  handlers.handleAll({
+    get: Effect.fn("LocationHttpApi.get")(() => Effect.map(located(Effect.void), ({ location }) => location))
+  })
+)

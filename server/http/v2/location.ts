@@ -1,0 +1,62 @@
+// The location of a request under "/api/", and the answers that name it.
+
+import { type Context, Effect, Layer, Schema } from "effect"
+import { HttpServerRequest } from "effect/http"
+import { HttpApiMiddleware } from "effect/http-api"
+import { decodeDirectory, directoryHeader, workspaceHeader } from "#common/client/hooks.ts"
+import { badRequest } from "#server/http/error.ts"
+import { noSuchFolder } from "#server/http/instance-context.ts"
+import { isDirectory } from "#server/runtime/file/file-util.ts"
+import { Location, LocationServiceMap } from "#server/runtime/location.ts"
+
+/** What the routes of a location may use. */
+export type LocationServices = Location
+
+export const LocationQuery = {
+  "location[directory]": Schema.optionalKey(Schema.String),
+  "location[workspace]": Schema.optionalKey(Schema.String)
+}
+
+/** Runs a route in the location that its request names. */
+export class LocationMiddleware extends HttpApiMiddleware.Service<LocationMiddleware, { provides: LocationServices }>()(
+  "@kestrune/HttpApiLocation",
+  { error: badRequest }
+) {
+  static readonly layer = Layer.effect(
+    LocationMiddleware,
+    Effect.map(LocationServiceMap, (locations) =>
+      Effect.fnUntraced(function* (route) {
+        const place = yield* requestedLocation
+        if (!(yield* Effect.promise(() => isDirectory(place.directory)))) return yield* noSuchFolder(place.directory)
+        return yield* Effect.provideContext(route, withServices(yield* locations.runtime(place)))
+      })
+    )
+  )
+}
+
+/** The compiler can't follow what the second runtime consists of; a missing service fails the request that needs it. */
+export const withServices = (context: Context.Context<never>) => context as Context.Context<LocationServices>
+
+export const requestedLocation = Effect.gen(function* () {
+  const query = yield* HttpServerRequest.ParsedSearchParams
+  const { headers } = yield* HttpServerRequest.HttpServerRequest
+  const asked = (name: "directory" | "workspace") => [query[`location[${name}]`]].flat()[0]
+  return {
+    directory: asked("directory") || decodeDirectory(headers[directoryHeader] ?? "") || process.cwd(),
+    workspaceID: asked("workspace") || headers[workspaceHeader] || undefined
+  }
+})
+
+/** The answer of a route that works on a location. */
+export const Located = <Data extends Schema.Top>(data: Data) => Schema.Struct({ location: LocationRef, data })
+
+export const LocationRef = Schema.Struct({
+  directory: Schema.String,
+  workspaceID: Schema.optionalKey(Schema.String)
+}).annotate({ identifier: "Location.Ref" })
+
+export const located = <Data, E, R>(data: Effect.Effect<Data, E, R>) =>
+  Effect.gen(function* () {
+    const { directory, workspaceID } = yield* Location
+    return { location: { directory, ...(workspaceID !== undefined && { workspaceID }) }, data: yield* data }
+  })

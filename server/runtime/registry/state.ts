@@ -1,0 +1,112 @@
+// A registry's value is never edited in place. It is made anew from everything that contributes to it, whenever a
+// contributor comes or goes.
+
+import { Cause, Context, Effect, Exit, Scope, Semaphore } from "effect"
+
+/** Changes a new value through its draft, and may go on in an operation. What it fails with is a defect. */
+export type Transform<Draft> = (draft: Draft) => Effect.Effect<unknown, unknown> | void
+
+export interface Registration {
+  /** Takes the transform out before its scope does. */
+  readonly dispose: Effect.Effect<void>
+}
+
+export interface State<Value, Draft> {
+  readonly get: () => Value
+  /** Transforms run in the order in which they were registered. This one stays until the caller's scope closes. */
+  readonly transform: (update: Transform<Draft>) => Effect.Effect<Registration, never, Scope.Scope>
+  readonly reload: () => Effect.Effect<void>
+}
+
+interface Options<Value, Draft> {
+  readonly initial: () => Value
+  readonly draft: (value: Value) => Draft
+  /** Has the last word on a new value. */
+  readonly finalize?: (draft: Draft) => Effect.Effect<void>
+}
+
+const create = <Value, Draft>({ initial, draft, finalize }: Options<Value, Draft>): State<Value, Draft> => {
+  const permit = Semaphore.makeUnsafe(1)
+  let current = initial()
+  let transforms: ReadonlyArray<{ readonly update: Transform<Draft> }> = []
+
+  const materialise = Effect.gen(function* () {
+    const next = initial()
+    const editing = draft(next)
+    for (const { update } of transforms) {
+      yield* Effect.withSpan(Effect.orDie(Effect.suspend(() => update(editing) ?? Effect.void)), "State.reload.update")
+    }
+    yield* Effect.withSpan(finalize?.(draft(next)) ?? Effect.void, "State.commit")
+    current = next
+  })
+
+  const rebuild = Effect.suspend(() => {
+    const turn = { of: permit, isOver: false }
+    return materialise.pipe(
+      Effect.updateService(Rebuilding, (outer) => [...outer, turn]),
+      Effect.ensuring(Effect.sync(() => void (turn.isOver = true)))
+    )
+  })
+
+  /** A transform that waited for its own registry would wait for ever. */
+  const exclusively = <A>(work: Effect.Effect<A>) =>
+    Effect.flatMap(Rebuilding, (turns) =>
+      turns.some(({ of, isOver }) => of === permit && !isOver)
+        ? Effect.die(new Error("A registry can't be changed or reloaded by one of its own transforms"))
+        : permit.withPermit(work)
+    )
+  const reload = exclusively(rebuild)
+  /** Now, or at the end of the batch. */
+  const follow = (now: Effect.Effect<void>) =>
+    Effect.flatMap(CurrentBatch, (batch) =>
+      batch?.isOpen === true ? Effect.sync(() => void batch.rebuilds.add(reload)) : now
+    )
+
+  return {
+    get: () => current,
+    transform: (update) =>
+      Effect.gen(function* () {
+        const own = { update }
+        const dispose = Effect.suspend(() => {
+          if (!transforms.includes(own)) return Effect.void
+          transforms = transforms.filter((other) => other !== own)
+          return follow(rebuild)
+        }).pipe(exclusively, Effect.uninterruptible)
+        yield* exclusively(Effect.sync(() => void (transforms = [...transforms, own])))
+        yield* Effect.addFinalizer(() => dispose)
+        yield* follow(reload)
+        return { dispose }
+      }).pipe(Effect.uninterruptible, Effect.withSpan("State.transform")),
+    reload: () => reload
+  }
+}
+
+export const State = { create }
+
+/** The registries that wait for a rebuild. Work that was begun in a batch may outlive it, and then counts as outside. */
+interface Batch {
+  readonly rebuilds: Set<Effect.Effect<void>>
+  isOpen: boolean
+}
+
+const CurrentBatch = Context.Reference<Batch | undefined>("@kestrune/registry/Batch", { defaultValue: () => undefined })
+
+const Rebuilding = Context.Reference<ReadonlyArray<{ readonly of: Semaphore.Semaphore; readonly isOver: boolean }>>(
+  "@kestrune/registry/Rebuilding",
+  { defaultValue: () => [] }
+)
+
+/**
+ * Rebuilds each registry that the operation changes once, when it has succeeded. One that can't be rebuilt doesn't keep
+ * the others from it.
+ */
+export const batch = <A, E, R>(operation: Effect.Effect<A, E, R>): Effect.Effect<A, E, R> =>
+  Effect.gen(function* () {
+    if ((yield* CurrentBatch)?.isOpen === true) return yield* operation
+    const own: Batch = { rebuilds: new Set(), isOpen: true }
+    const close = Effect.sync(() => void (own.isOpen = false))
+    const result = yield* operation.pipe(Effect.provideService(CurrentBatch, own), Effect.ensuring(close))
+    const exits = yield* Effect.forEach(own.rebuilds, Effect.exit)
+    const failures = exits.filter(Exit.isFailure).flatMap(({ cause }) => cause.reasons)
+    return failures.length === 0 ? result : yield* Effect.failCause(Cause.fromReasons(failures))
+  })

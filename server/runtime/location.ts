@@ -34,6 +34,8 @@ export class LocationServiceMap extends Context.Service<
      * with other locations. They are loaded when somebody first asks for them.
      */
     readonly runtime: (place: Place) => Effect.Effect<Context.Context<never>, never, Scope.Scope>
+    /** The services that all locations share, also for work on a folder that is gone. */
+    readonly shared: Effect.Effect<Context.Context<never>>
     /** The next user gets new services for the directory; the present ones close when nobody holds them any more. */
     readonly invalidate: (directory: string) => Effect.Effect<void>
   }
@@ -127,6 +129,7 @@ const make = Effect.fnUntraced(function* (services: LayerNode, load: Effect.Effe
       const { runtime } = yield* entry(location)
       return yield* Effect.tapDefect(runtime, () => RcMap.invalidate(map, location))
     }),
+    shared: Effect.map(second, ({ context }) => context),
     invalidate: Effect.fnUntraced(function* (directory) {
       const stale = [...(yield* RcMap.keys(map))].filter((location) => location.directory === directory)
       yield* Effect.forEach(stale, (location) => RcMap.invalidate(map, location), { discard: true })

@@ -11,11 +11,15 @@ export interface Registration {
   readonly dispose: Effect.Effect<void>
 }
 
-export interface State<Value, Draft> {
-  readonly get: () => Value
+/** What a registry lets its contributors do. */
+export interface Registry<Draft> {
   /** Transforms run in the order in which they were registered. This one stays until the caller's scope closes. */
   readonly transform: (update: Transform<Draft>) => Effect.Effect<Registration, never, Scope.Scope>
   readonly reload: () => Effect.Effect<void>
+}
+
+interface State<Value, Draft> extends Registry<Draft> {
+  readonly get: () => Value
 }
 
 interface Options<Value, Draft> {

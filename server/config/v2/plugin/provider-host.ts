@@ -13,26 +13,8 @@ import type {
   OAuthMethod,
   ProviderV2
 } from "#common/v2/provider.ts"
-
-/** A record that a callback changes in place. */
-export type Editable<T> =
-  T extends ReadonlyArray<infer Item>
-    ? Array<Editable<Item>>
-    : T extends object
-      ? { -readonly [Key in keyof T]: Editable<T[Key]> }
-      : T
-
-export interface Registration {
-  readonly dispose: Effect.Effect<void>
-}
-
-export interface Registry<Draft> {
-  /** Runs at each rebuild, for as long as the caller's scope is open. */
-  readonly transform: (
-    update: (draft: Draft) => Effect.Effect<unknown> | void
-  ) => Effect.Effect<Registration, never, Scope.Scope>
-  readonly reload: () => Effect.Effect<void>
-}
+import type { Editable } from "#server/runtime/registry/records.ts"
+import type { Registration, Registry } from "#server/runtime/registry/state.ts"
 
 export interface ProviderEntry {
   readonly provider: ProviderV2

@@ -1,0 +1,24 @@
+import { Schema } from "effect"
+import { JsonRecord } from "#common/json-schema.ts"
+import { SessionModel } from "#common/session.ts"
+import { PermissionRulesetV2 } from "#common/v2/permission.ts"
+
+const text = Schema.String
+const optional = Schema.optionalKey
+
+/** A named role that a session runs: its system prompt, its model and what it may do. */
+export const AgentInfoV2 = Schema.Struct({
+  id: text,
+  description: optional(text),
+  mode: Schema.Literals(["subagent", "primary", "all"]),
+  hidden: optional(Schema.Boolean),
+  color: optional(text),
+  /** The most steps of one run. */
+  steps: optional(Schema.Finite),
+  model: optional(SessionModel),
+  /** What goes with every request of the agent to its model. */
+  request: Schema.Struct({ headers: Schema.Record(text, text), body: JsonRecord }),
+  system: optional(text),
+  permissions: PermissionRulesetV2
+}).annotate({ identifier: "AgentV2.Info" })
+export type AgentInfoV2 = typeof AgentInfoV2.Type

@@ -1,0 +1,33 @@
+// The slash commands of a location. Plugins enter them, those of the server itself first.
+
+import { Context, Effect, Layer } from "effect"
+import { type CommandInfoV2 } from "#common/v2/command.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { type RecordDraft, recordDraft } from "#server/runtime/registry/records.ts"
+import { type Registry, State } from "#server/runtime/registry/state.ts"
+
+export type CommandDraft = RecordDraft<CommandInfoV2>
+
+export class CommandV2 extends Context.Service<
+  CommandV2,
+  Registry<CommandDraft> & {
+    readonly get: (name: string) => Effect.Effect<CommandInfoV2 | undefined>
+    readonly list: () => Effect.Effect<ReadonlyArray<CommandInfoV2>>
+  }
+>()("@kestrune/v2/Command") {
+  static readonly layer = Layer.sync(CommandV2, make)
+  static readonly node = LayerNode.makeLocationNode({ service: CommandV2, layer: CommandV2.layer })
+}
+
+function make() {
+  const { get, transform, reload } = State.create({
+    initial: () => new Map<string, CommandInfoV2>(),
+    draft: (commands) => recordDraft(commands, "name", (name) => ({ name, template: "" }))
+  })
+  return CommandV2.of({
+    transform,
+    reload,
+    get: (name) => Effect.sync(() => get().get(name)),
+    list: () => Effect.sync(() => [...get().values()])
+  })
+}

@@ -9,17 +9,19 @@ import {
   type PermissionRule,
   type PermissionRuleset
 } from "#common/permission.ts"
+import { answerAsk } from "#server/config/permission/answer.ts"
 import {
   PermissionCorrectedError,
   PermissionDeniedError,
   type PermissionError,
   PermissionRejectedError
 } from "#server/config/permission/error.ts"
-import { about, evaluate, evaluateFile } from "#server/config/permission/rule.ts"
+import { about, isApproved, judge } from "#server/config/permission/rule.ts"
 import { redact } from "#server/history/redact.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { perInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { makeWaitingList } from "#server/runtime/waiting.ts"
 import { type ToolAsk } from "#server/tool/tool.ts"
 
 export class PermissionNotFoundError extends Schema.TaggedError<PermissionNotFoundError>()("Permission.NotFoundError", {
@@ -50,42 +52,28 @@ export class Permission extends Context.Service<
 
 function* make() {
   const events = yield* EventV2Bridge
+  const rejection = new PermissionRejectedError()
   const state = yield* perInstance(
-    Effect.acquireRelease(
-      Effect.sync(() => ({ waiting: new Map<string, Ask>(), approved: new Array<PermissionRule>() })),
-      ({ waiting }) =>
-        Effect.sync(() => {
-          for (const { answer } of waiting.values()) Deferred.doneUnsafe(answer, rejected)
-          waiting.clear()
-        })
-    )
+    Effect.map(makeWaitingList<PermissionRequest, void, PermissionError>(Exit.fail(rejection)), (waiting) => ({
+      waiting,
+      approved: new Array<PermissionRule>()
+    }))
   )
-
-  /** The ask is no longer waiting; now everybody hears of it, and then the call goes on. */
-  const settle = ({ request, answer }: Ask, reply: PermissionReply, result: Answer) => {
-    const { id: requestID, sessionID } = request
-    return events
-      .publish(Event.PermissionReplied, { sessionID, requestID, reply })
-      .pipe(Effect.ignoreCause({ log: "Error" }), Effect.andThen(Deferred.done(answer, result)))
-  }
 
   return Permission.of({
     ask: Effect.fn("Permission.ask")(function* ({ ruleset, root, id = generateID("permission"), ...asked }) {
       const { waiting, approved } = yield* state
       const { permission, patterns } = asked
-      let needsAsk = false
-      for (const pattern of patterns) {
-        // The rules come first: an approval speaks for what was asked about, and lifts no prohibition.
-        const given =
-          root === undefined ? evaluate(permission, pattern, ruleset) : evaluateFile(permission, pattern, root, ruleset)
-        const rule = given.action === "ask" ? (approval(permission, pattern, approved) ?? given) : given
-        yield* Effect.logInfo("evaluated", { permission, pattern: redact(pattern), rule })
-        if (rule.action === "deny") return yield* new PermissionDeniedError({ ruleset: about(permission, ruleset) })
-        needsAsk ||= rule.action === "ask"
+      const rules = judge({ permission, patterns, root }, ruleset, approved)
+      yield* Effect.forEach(patterns, (pattern, index) =>
+        Effect.logInfo("evaluated", { permission, pattern: redact(pattern), rule: rules[index] })
+      )
+      if (rules.some(({ action }) => action === "deny")) {
+        return yield* new PermissionDeniedError({ ruleset: about(permission, ruleset) })
       }
-      if (!needsAsk) return
+      if (rules.every(({ action }) => action === "allow")) return
 
-      const ask: Ask = { request: { id, ...asked }, answer: Deferred.makeUnsafe() }
+      const ask = { request: { id, ...asked }, answer: Deferred.makeUnsafe<void, PermissionError>() }
       yield* Effect.logInfo("asking", { id, permission, patterns: patterns.map(redact) })
       yield* Effect.suspend(() => {
         waiting.set(id, ask)
@@ -97,21 +85,17 @@ function* make() {
       const { waiting, approved } = yield* state
       const ask = waiting.get(requestID)
       if (ask === undefined) return yield* new PermissionNotFoundError({ requestID })
-      const { sessionID, permission, always } = ask.request
+      const { permission, always } = ask.request
       if (reply === "always") {
         approved.push(...always.map((pattern) => ({ permission, pattern, action: "allow" as const })))
       }
-      waiting.delete(requestID)
-      const others = [...waiting.values()].filter(
-        ({ request }) =>
-          request.sessionID === sessionID &&
-          (reply === "reject" || (reply === "always" && isApproved(approved, request)))
-      )
-      for (const { request } of others) waiting.delete(request.id)
-
-      const corrected = message ? Exit.fail(new PermissionCorrectedError({ feedback: message })) : rejected
-      yield* settle(ask, reply, reply === "reject" ? corrected : Exit.void)
-      for (const other of others) yield* settle(other, reply, reply === "reject" ? rejected : Exit.void)
+      yield* answerAsk(waiting, ask, {
+        reply,
+        isApproved: (request) => isApproved(approved, request),
+        refusal: message ? new PermissionCorrectedError({ feedback: message }) : rejection,
+        otherRefusal: rejection,
+        announce: ({ id, sessionID }) => events.publish(Event.PermissionReplied, { sessionID, requestID: id, reply })
+      })
     }, Effect.uninterruptible),
 
     list: Effect.fn("Permission.list")(function* () {
@@ -119,20 +103,3 @@ function* make() {
     })
   })
 }
-
-type Answer = Exit.Exit<void, PermissionError>
-
-interface Ask {
-  readonly request: PermissionRequest
-  readonly answer: Deferred.Deferred<void, PermissionError>
-}
-
-const rejected: Answer = Exit.fail(new PermissionRejectedError())
-
-const approval = (permission: string, pattern: string, approved: PermissionRuleset) => {
-  const rule = evaluate(permission, pattern, approved)
-  return rule.action === "allow" ? rule : undefined
-}
-
-const isApproved = (approved: PermissionRuleset, { permission, patterns }: PermissionRequest) =>
-  patterns.every((pattern) => approval(permission, pattern, approved) !== undefined)

@@ -46,6 +46,33 @@ export const evaluateFile = (permission: string, name: string, root: string, rul
   return about(permission, ruleset).findLast(speaksOfFile) ?? evaluate(permission, name)
 }
 
+interface Call {
+  readonly permission: string
+  readonly patterns: ReadonlyArray<string>
+  /** The patterns name files in this folder. */
+  readonly root?: string | undefined
+}
+
+/**
+ * The rule for each pattern of a call. The rules come first: an approval speaks for what was asked about, and lifts no
+ * prohibition.
+ */
+export const judge = ({ permission, patterns, root }: Call, ruleset: PermissionRuleset, approved: PermissionRuleset) =>
+  patterns.map((pattern) => {
+    const rule =
+      root === undefined ? evaluate(permission, pattern, ruleset) : evaluateFile(permission, pattern, root, ruleset)
+    return rule.action === "ask" ? (approval(permission, pattern, approved) ?? rule) : rule
+  })
+
+/** Whether approvals alone let a call pass that was asked about. */
+export const isApproved = (approved: PermissionRuleset, { permission, patterns }: Call) =>
+  patterns.every((pattern) => approval(permission, pattern, approved) !== undefined)
+
+const approval = (permission: string, pattern: string, approved: PermissionRuleset) => {
+  const rule = evaluate(permission, pattern, approved)
+  return rule.action === "allow" ? rule : undefined
+}
+
 /** Lets the tools that only read into a skill's folder; "external_directory" would let in edits and commands too. */
 export const skillFolderRule = (folder: string): PermissionRule => ({
   permission: "skill_folder",

@@ -10,7 +10,8 @@ import { fromRow as sessionFromRow, type SessionRow } from "#server/history/sess
 import { type AnswerEvent, completed, continueAnswer } from "#server/history/v2/answer.ts"
 import { beginMessage } from "#server/history/v2/begin.ts"
 import { fromOwnRow, type MessageRow, toColumns } from "#server/history/v2/row.ts"
-import { type EventBus, type PublishedEvent } from "#server/runtime/event/event.ts"
+import { type PublishedEvent } from "#server/runtime/event/envelope.ts"
+import { type EventBus } from "#server/runtime/event/event.ts"
 
 type Rules = {
   readonly [Type in SessionEventItem["type"]]?: (
@@ -116,7 +117,7 @@ export const registerSessionProjector = Effect.fnUntraced(function* (db: SqlClie
     })
   }
 
-  const follow = Effect.fnUntraced(function* ({ type, data, metadata, durable }: Event) {
+  const follow = Effect.fnUntraced(function* ({ type, data, metadata, durable }: PublishedEvent) {
     if (durable === undefined)
       return yield* Effect.die(new Error("Durable Session event is missing aggregate sequence"))
     const event = { type, data } as SessionEventItem
@@ -130,7 +131,3 @@ export const registerSessionProjector = Effect.fnUntraced(function* (db: SqlClie
   const durable = Object.values(SessionEvent).filter((definition: EventDefinition) => definition.durable !== undefined)
   yield* Effect.forEach(durable, (definition) => events.project(definition, follow), { discard: true })
 })
-
-type Event = Pick<PublishedEvent, "type" | "data" | "durable"> & {
-  readonly metadata?: Readonly<Record<string, unknown>>
-}

@@ -2,6 +2,7 @@
 
 import { Schema } from "effect"
 import { Event, type EventDefinition, versionedType } from "#common/event.ts"
+import { SessionEvent } from "#common/v2/event.ts"
 
 export type DurableDefinition = EventDefinition & Required<Pick<EventDefinition, "durable">>
 
@@ -47,7 +48,7 @@ export const isDurable = <Definition extends EventDefinition>(
 ): definition is Definition & DurableDefinition => definition.durable !== undefined
 
 /** What this server can read back, stream and take over from another one. */
-export const durableEvents = durable(Object.values(Event))
+export const durableEvents = durable([...Object.values(Event), ...Object.values(SessionEvent)])
 
 export const definitionOf = (type: string): DurableDefinition => {
   const definition = durableEvents.get(type)

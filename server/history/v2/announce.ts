@@ -1,0 +1,17 @@
+// Publishes what happens in a conversation, with its time and its place.
+
+import { Clock, Effect } from "effect"
+import { type EventData, type EventDefinition } from "#common/event.ts"
+import { type SessionInfoV2 } from "#common/v2/session.ts"
+import { type EventBus, type PublishOptions } from "#server/runtime/event/event.ts"
+
+export const announceIn =
+  (events: EventBus, { id: sessionID, location }: Pick<SessionInfoV2, "id" | "location">) =>
+  <Definition extends EventDefinition>(
+    definition: Definition,
+    data: Omit<EventData<Definition>, "sessionID" | "timestamp">,
+    options?: PublishOptions
+  ) =>
+    Effect.flatMap(Clock.currentTimeMillis, (timestamp) =>
+      events.publish(definition, { sessionID, timestamp, ...data } as EventData<Definition>, { location, ...options })
+    )

@@ -2,5 +2,7 @@
 // for one. What these stand on comes along by itself; services that all locations share are the application's own.
 
 import { LayerNode } from "#server/runtime/layer-node.ts"
+import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
+import { QuestionV2 } from "#server/tool/v2/question/question.ts"
 
-export const secondRuntime = LayerNode.group([])
+export const secondRuntime = LayerNode.group([PermissionV2.node, QuestionV2.node])

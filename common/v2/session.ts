@@ -9,7 +9,9 @@ const optional = Schema.optionalKey
 const Time = Schema.Natural
 
 /** A directory, perhaps inside a workspace. */
-export const LocationRef = Schema.Struct({ directory: text, workspaceID: optional(text) })
+export const LocationRef = Schema.Struct({ directory: text, workspaceID: optional(text) }).annotate({
+  identifier: "Location.Ref"
+})
 export type LocationRef = typeof LocationRef.Type
 
 const { file: _file, ...counts } = FileDiff.fields

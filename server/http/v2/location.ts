@@ -4,13 +4,16 @@ import { type Context, Effect, Layer, Schema } from "effect"
 import { HttpServerRequest } from "effect/http"
 import { HttpApiMiddleware } from "effect/http-api"
 import { decodeDirectory, directoryHeader, workspaceHeader } from "#common/client/hooks.ts"
+import { LocationRef } from "#common/v2/session.ts"
 import { badRequest } from "#server/http/error.ts"
 import { noSuchFolder } from "#server/http/instance-context.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { Location, LocationServiceMap } from "#server/runtime/location.ts"
+import { type PermissionV2 } from "#server/tool/v2/permission/permission.ts"
+import { type QuestionV2 } from "#server/tool/v2/question/question.ts"
 
 /** What the routes of a location may use. */
-export type LocationServices = Location
+export type LocationServices = Location | PermissionV2 | QuestionV2
 
 export const LocationQuery = {
   "location[directory]": Schema.optionalKey(Schema.String),
@@ -49,11 +52,6 @@ export const requestedLocation = Effect.gen(function* () {
 
 /** The answer of a route that works on a location. */
 export const Located = <Data extends Schema.Top>(data: Data) => Schema.Struct({ location: LocationRef, data })
-
-export const LocationRef = Schema.Struct({
-  directory: Schema.String,
-  workspaceID: Schema.optionalKey(Schema.String)
-}).annotate({ identifier: "Location.Ref" })
 
 export const located = <Data, E, R>(data: Effect.Effect<Data, E, R>) =>
   Effect.gen(function* () {

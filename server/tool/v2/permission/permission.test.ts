@@ -1,0 +1,146 @@
+import { assert, describe, it } from "@effect/vitest"
+import { Effect, Exit, Fiber, Layer, Scope } from "effect"
+import { Event } from "#common/event.ts"
+import { type PermissionRulesetV2 } from "#common/v2/permission.ts"
+import { AgentV2 } from "#server/config/v2/agent/agent.ts"
+import { registerProjectors } from "#server/history/projector.ts"
+import { SessionStore } from "#server/history/v2/store.ts"
+import { Database } from "#server/runtime/database/database.ts"
+import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
+import { type PublishedEvent } from "#server/runtime/event/envelope.ts"
+import { EventV2 } from "#server/runtime/event/event.ts"
+import { Location } from "#server/runtime/location.ts"
+import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
+import { PermissionSaved } from "#server/tool/v2/permission/saved.ts"
+
+const location = { directory: "/论文", project: { id: "p", directory: "/论文" } }
+
+const services = PermissionV2.layer.pipe(
+  Layer.provideMerge(Layer.mergeAll(AgentV2.layer, PermissionSaved.layer, SessionStore.layer)),
+  Layer.provideMerge(Layer.effectDiscard(registerProjectors)),
+  Layer.provideMerge(EventV2Bridge.layer),
+  Layer.provideMerge(EventV2.layer),
+  Layer.provideMerge(Database.at(":memory:")),
+  Layer.provide(Layer.succeed(Location, location))
+)
+
+const rules: PermissionRulesetV2 = [
+  { action: "*", resource: "*", effect: "allow" },
+  { action: "edit", resource: "*", effect: "ask" },
+  { action: "edit", resource: "secret/*", effect: "deny" }
+]
+
+/** Two sessions, "a" and "b", whose agent has the rules. */
+const setUp = Effect.gen(function* () {
+  const { db } = yield* Database
+  const events = yield* EventV2
+  const heard: Array<PublishedEvent<any>> = []
+  yield* db`INSERT INTO project (id, worktree, sandboxes, time_created, time_updated) VALUES ('p', '/', '[]', 1, 1)`
+  for (const id of ["a", "b"]) {
+    const place = { slug: id, projectID: "p", directory: "/论文", title: id, version: "1" }
+    const info = { id, ...place, time: { created: 1, updated: 1 } }
+    yield* events.publish(Event.SessionCreated, { sessionID: id, info })
+  }
+  yield* (yield* AgentV2).transform((agents) =>
+    agents.update("build", (agent) => void (agent.permissions = [...rules]))
+  )
+  yield* events.listen((event) => Effect.sync(() => heard.push(event)))
+  return { heard, permission: yield* PermissionV2, saved: yield* PermissionSaved }
+})
+
+const edit = (sessionID: string, ...resources: ReadonlyArray<string>) => ({
+  sessionID,
+  action: "edit",
+  resources,
+  save: ["*.tex"]
+})
+
+/** Starts calls one after the other, and returns once they all wait. */
+const waitingCalls = Effect.fnUntraced(function* (
+  ...inputs: ReadonlyArray<Parameters<PermissionV2["Service"]["assert"]>[0]>
+) {
+  const permission = yield* PermissionV2
+  const fibers = yield* Effect.forEach(inputs, (input) => Effect.forkChild(permission.assert(input)))
+  while ((yield* permission.list()).length < inputs.length) yield* Effect.yieldNow
+  const ids = (yield* permission.list()).map(({ id }) => id)
+  return { fibers, ids }
+})
+
+const endOf = (fiber: Fiber.Fiber<void, { readonly _tag: string }>) =>
+  Effect.match(Fiber.join(fiber), { onSuccess: () => "passed", onFailure: ({ _tag }) => _tag })
+
+describe("a call of the second runtime", () => {
+  it.effect("passes or fails without a word where the rules are clear", () =>
+    Effect.gen(function* () {
+      const { permission, heard } = yield* setUp
+      yield* permission.assert({ ...edit("a", "x"), action: "read" })
+      const blocked = yield* Effect.flip(permission.assert(edit("a", "x", "secret/key")))
+      assert.deepInclude(blocked, { _tag: "PermissionV2.BlockedError", rules })
+      const unknown = yield* Effect.flip(permission.assert({ ...edit("a", "x"), action: "read", agent: "nobody" }))
+      assert.strictEqual(unknown._tag, "PermissionV2.BlockedError")
+      assert.strictEqual((yield* Effect.flip(permission.assert(edit("none", "x"))))._tag, "Session.NotFoundError")
+      assert.deepStrictEqual(heard, [])
+    }).pipe(Effect.scoped, Effect.provide(services))
+  )
+
+  it.effect("that is approved for good lets others of its session pass, now and after a restart", () =>
+    Effect.gen(function* () {
+      const { permission, saved, heard } = yield* setUp
+      const { fibers, ids } = yield* waitingCalls(
+        edit("a", "1.tex"),
+        edit("a", "2.tex"),
+        edit("a", "3.md"),
+        edit("b", "4.tex")
+      )
+      yield* permission.reply({ requestID: ids[0]!, reply: "always" })
+      assert.deepStrictEqual(yield* Effect.forEach(fibers.slice(0, 2), endOf), ["passed", "passed"])
+      assert.deepStrictEqual(
+        (yield* permission.list()).map(({ id }) => id),
+        ids.slice(2)
+      )
+      assert.deepStrictEqual(
+        (yield* saved.list({ projectID: "p" })).map(({ action, resource }) => [action, resource]),
+        [["edit", "*.tex"]]
+      )
+      yield* permission.assert(edit("b", "5.tex"))
+      assert.deepStrictEqual(yield* permission.ask({ ...edit("b", "secret/a.tex"), id: "per_1" }), {
+        id: "per_1",
+        effect: "deny"
+      })
+      const replies = heard.filter(({ type }) => type === "permission.v2.replied")
+      assert.deepStrictEqual(
+        replies.map(({ data }) => [data.requestID, data.reply]),
+        ids.slice(0, 2).map((id) => [id, "always"])
+      )
+      assert.strictEqual(replies[0]?.location, location)
+    }).pipe(Effect.scoped, Effect.provide(services))
+  )
+
+  it.effect("that is refused ends the others of its session, and only it gets the user's correction", () =>
+    Effect.gen(function* () {
+      const { permission } = yield* setUp
+      const { fibers, ids } = yield* waitingCalls(edit("a", "1"), edit("a", "2"), edit("b", "3"))
+      yield* permission.reply({ requestID: ids[1]!, reply: "reject", message: "不要改" })
+      assert.deepStrictEqual(yield* Effect.forEach(fibers.slice(0, 2), endOf), [
+        "PermissionV2.DeclinedError",
+        "PermissionV2.CorrectedError"
+      ])
+      const again = yield* Effect.flip(permission.reply({ requestID: ids[1]!, reply: "once" }))
+      assert.strictEqual(again._tag, "PermissionV2.NotFoundError")
+      assert.lengthOf(yield* permission.forSession("b"), 1)
+    }).pipe(Effect.scoped, Effect.provide(services))
+  )
+
+  it.effect("that waits when its location closes is refused", () =>
+    Effect.gen(function* () {
+      const scope = yield* Scope.make()
+      const context = yield* Layer.buildWithScope(services, scope)
+      const { fibers } = yield* Effect.provideContext(
+        Effect.andThen(setUp, waitingCalls(edit("a", "1"))),
+        context
+      ).pipe(Scope.provide(scope))
+      yield* Scope.close(scope, Exit.void)
+      assert.strictEqual(yield* endOf(fibers[0]!), "PermissionV2.DeclinedError")
+    })
+  )
+})

@@ -1,0 +1,166 @@
+// Lets the tool calls of the second runtime through, refuses them, or lets them wait for the user's word.
+
+import { Context, Deferred, Effect, Exit, Layer, Schema } from "effect"
+import { generateID } from "#common/identifier.ts"
+import { type PermissionAction, type PermissionReply, type PermissionRuleset } from "#common/permission.ts"
+import { AskEvent } from "#common/v2/event.ts"
+import {
+  type PermissionAskResult,
+  type PermissionAssertInput,
+  type PermissionRequestV2,
+  type PermissionRulesetV2
+} from "#common/v2/permission.ts"
+import { type SessionInfoV2 } from "#common/v2/session.ts"
+import { answerAsk } from "#server/config/permission/answer.ts"
+import { firstForm } from "#server/config/permission/form.ts"
+import { about, isApproved, judge } from "#server/config/permission/rule.ts"
+import { AgentV2 } from "#server/config/v2/agent/agent.ts"
+import { SessionNotFoundError, SessionStore } from "#server/history/v2/store.ts"
+import { EventV2 } from "#server/runtime/event/event.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Location } from "#server/runtime/location.ts"
+import { makeWaitingList } from "#server/runtime/waiting.ts"
+import {
+  PermissionBlockedError,
+  PermissionCorrectedError,
+  PermissionDeclinedError
+} from "#server/tool/v2/permission/error.ts"
+import { PermissionSaved } from "#server/tool/v2/permission/saved.ts"
+
+export class PermissionV2NotFoundError extends Schema.TaggedError<PermissionV2NotFoundError>()(
+  "PermissionV2.NotFoundError",
+  { requestID: Schema.String }
+) {}
+
+type Refusal = PermissionDeclinedError | PermissionCorrectedError
+
+interface Input extends PermissionAssertInput {
+  /** The resources are names of files in this folder: rules may also know them by their absolute paths. */
+  readonly root?: string
+}
+
+export class PermissionV2 extends Context.Service<
+  PermissionV2,
+  {
+    /** What `assert` judges by, without what was approved for good. Nothing is allowed to an unknown agent. */
+    readonly rules: (caller: Pick<Input, "sessionID" | "agent">) => Effect.Effect<PermissionRuleset>
+    /** Returns once the action is allowed. */
+    readonly assert: (input: Input) => Effect.Effect<void, Refusal | PermissionBlockedError | SessionNotFoundError>
+    /** Says at once what the rules say; with "ask" the request waits for the user. */
+    readonly ask: (input: Input) => Effect.Effect<PermissionAskResult, SessionNotFoundError>
+    readonly reply: (input: {
+      readonly requestID: string
+      readonly reply: PermissionReply
+      readonly message?: string
+    }) => Effect.Effect<void, PermissionV2NotFoundError>
+    readonly get: (requestID: string) => Effect.Effect<PermissionRequestV2 | undefined>
+    readonly forSession: (sessionID: string) => Effect.Effect<ReadonlyArray<PermissionRequestV2>>
+    readonly list: () => Effect.Effect<ReadonlyArray<PermissionRequestV2>>
+  }
+>()("@kestrune/v2/Permission") {
+  static readonly layer = Layer.effect(PermissionV2, Effect.gen(make))
+  static readonly node = LayerNode.makeLocationNode({
+    service: PermissionV2,
+    layer: PermissionV2.layer,
+    dependencies: [AgentV2.node, EventV2.node, Location.node, PermissionSaved.node, SessionStore.node]
+  })
+}
+
+function* make() {
+  const agents = yield* AgentV2
+  const events = yield* EventV2
+  const location = yield* Location
+  const saved = yield* PermissionSaved
+  const sessions = yield* SessionStore
+  const projectID = location.project.id
+  const declined = new PermissionDeclinedError()
+  const waiting = yield* makeWaitingList<PermissionRequestV2, void, Refusal>(Exit.fail(declined))
+
+  const approvals = Effect.map(saved.list({ projectID }), (approved): PermissionRuleset =>
+    approved.map(({ action, resource }) => ({ permission: action, pattern: resource, action: "allow" }))
+  )
+
+  const rulesOf = (session: SessionInfoV2 | undefined, agent: string | undefined) =>
+    Effect.map(
+      session === undefined ? Effect.undefined : agents.resolve(agent ?? session.agent),
+      (info) => info?.permissions ?? nothingAllowed
+    )
+
+  const evaluate = Effect.fnUntraced(function* ({ sessionID, agent, action, resources, root }: Input) {
+    const session = yield* sessions.get(sessionID)
+    if (session === undefined) return yield* new SessionNotFoundError({ sessionID })
+    const rules = yield* rulesOf(session, agent)
+    const call = { permission: action, patterns: resources, root }
+    const effects = judge(call, firstForm(rules), yield* approvals).map((rule) => rule.action)
+    const effect: PermissionAction = (["deny", "ask"] as const).find((strict) => effects.includes(strict)) ?? "allow"
+    return { effect, rules }
+  })
+
+  /** Puts the request before the user, unless she has it already under this identifier. */
+  const putBeforeUser = ({ id = generateID("permission"), agent: _agent, root: _root, ...asked }: Input) =>
+    Effect.suspend(() => {
+      const known = waiting.get(id)
+      if (known !== undefined) return Effect.succeed(known)
+      const ask = { request: { id, ...asked }, answer: Deferred.makeUnsafe<void, Refusal>() }
+      waiting.set(id, ask)
+      return Effect.as(events.publish(AskEvent.PermissionAsked, ask.request, { location }), ask)
+    })
+
+  const requests = () => Array.from(waiting.values(), ({ request }) => request)
+
+  return PermissionV2.of({
+    rules: Effect.fnUntraced(function* ({ sessionID, agent }) {
+      return firstForm(yield* rulesOf(yield* sessions.get(sessionID), agent))
+    }),
+
+    assert: Effect.fn("PermissionV2.assert")(function* (input) {
+      const { effect, rules } = yield* evaluate(input)
+      if (effect === "deny") {
+        const relevant = rules.filter((rule) => about(input.action, firstForm([rule])).length > 0)
+        return yield* new PermissionBlockedError({ rules: relevant })
+      }
+      if (effect === "allow") return
+      yield* Effect.uninterruptibleMask((restore) =>
+        Effect.flatMap(putBeforeUser(input), ({ request, answer }) =>
+          Effect.ensuring(
+            restore(Deferred.await(answer)),
+            Effect.sync(() => waiting.delete(request.id))
+          )
+        )
+      )
+    }),
+
+    ask: Effect.fn("PermissionV2.ask")(function* (input) {
+      const { effect } = yield* evaluate(input)
+      const id = effect === "ask" ? (yield* putBeforeUser(input)).request.id : (input.id ?? generateID("permission"))
+      return { id, effect }
+    }, Effect.uninterruptible),
+
+    reply: Effect.fn("PermissionV2.reply")(function* ({ requestID, reply, message }) {
+      const ask = waiting.get(requestID)
+      if (ask === undefined) return yield* new PermissionV2NotFoundError({ requestID })
+      const { action, save = [] } = ask.request
+      if (reply === "always") yield* saved.add({ projectID, action, resources: save })
+      const approved = yield* approvals
+      // Somebody else may have answered while the approval was stored.
+      if (waiting.get(requestID) !== ask) return yield* new PermissionV2NotFoundError({ requestID })
+      yield* answerAsk(waiting, ask, {
+        reply,
+        isApproved: (request) => isApproved(approved, { permission: request.action, patterns: request.resources }),
+        refusal: message ? new PermissionCorrectedError({ feedback: message }) : declined,
+        otherRefusal: declined,
+        announce: ({ id, sessionID }) =>
+          events.publish(AskEvent.PermissionReplied, { sessionID, requestID: id, reply }, { location })
+      })
+    }, Effect.uninterruptible),
+
+    get: Effect.fn("PermissionV2.get")((requestID) => Effect.sync(() => waiting.get(requestID)?.request)),
+    forSession: Effect.fn("PermissionV2.forSession")((sessionID) =>
+      Effect.sync(() => requests().filter((request) => request.sessionID === sessionID))
+    ),
+    list: Effect.fn("PermissionV2.list")(() => Effect.sync(requests))
+  })
+}
+
+/** For an agent that does not exist. */
+const nothingAllowed: PermissionRulesetV2 = [{ action: "*", resource: "*", effect: "deny" }]

@@ -1,0 +1,52 @@
+// What the user has approved for good, by project.
+
+import { Context, Effect, Layer } from "effect"
+import { generateID } from "#common/identifier.ts"
+import { type SavedPermission } from "#common/v2/permission.ts"
+import { Database } from "#server/runtime/database/database.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+export class PermissionSaved extends Context.Service<
+  PermissionSaved,
+  {
+    /** Without a project, those of all projects. */
+    readonly list: (input?: { readonly projectID?: string }) => Effect.Effect<ReadonlyArray<SavedPermission>>
+    /** What is approved already stays as it is. */
+    readonly add: (input: {
+      readonly projectID: string
+      readonly action: string
+      readonly resources: ReadonlyArray<string>
+    }) => Effect.Effect<void>
+    readonly remove: (id: string) => Effect.Effect<void>
+  }
+>()("@kestrune/v2/PermissionSaved") {
+  static readonly layer = Layer.effect(PermissionSaved, Effect.gen(make))
+  static readonly node = LayerNode.makeGlobalNode({
+    service: PermissionSaved,
+    layer: PermissionSaved.layer,
+    dependencies: [Database.node]
+  })
+}
+
+function* make() {
+  const { db } = yield* Database
+
+  return PermissionSaved.of({
+    list: Effect.fn("PermissionSaved.list")(function* ({ projectID } = {}) {
+      return yield* db<SavedPermission>`
+        SELECT id, project_id AS projectID, action, resource FROM permission
+        WHERE ${projectID === undefined ? db`1` : db`project_id = ${projectID}`} ORDER BY id`
+    }, Effect.orDie),
+
+    add: Effect.fn("PermissionSaved.add")(function* ({ projectID, action, resources }) {
+      const row = (resource: string) => ({ id: generateID("permission"), project_id: projectID, action, resource })
+      const [first, ...others] = resources.map(row)
+      if (first === undefined) return
+      yield* db`INSERT INTO permission ${db.insert([first, ...others])} ON CONFLICT DO NOTHING`
+    }, Effect.orDie),
+
+    remove: Effect.fn("PermissionSaved.remove")(function* (id) {
+      yield* db`DELETE FROM permission WHERE id = ${id}`
+    }, Effect.orDie)
+  })
+}

@@ -103,6 +103,12 @@ export const Event = {
   PtyDeleted: live("pty.deleted", fields({ id: PtyID })),
   LspUpdated: live("lsp.updated", nothing),
   CatalogueRefreshed: live("catalox.refreshed", nothing),
+  /** The providers and models of a location have changed. */
+  CatalogUpdated: live("catalog.updated", nothing),
+  IntegrationUpdated: live("integration.updated", nothing),
+  /** Somebody has signed in, so there may be more models. */
+  ConnectionUpdated: live("integration.connection.updated", fields({ integrationID: Schema.String })),
+
   ConfigUpdated: live("config.updated", nothing),
   AgentUpdated: live("agent.updated", nothing),
   CommandUpdated: live("command.updated", nothing),

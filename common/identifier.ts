@@ -12,7 +12,8 @@ export const prefixes = {
   pty: "pty",
   tool: "tool",
   workspace: "wrk",
-  attempt: "con"
+  attempt: "con",
+  credential: "crd"
 } as const
 
 type IdentifierKind = keyof typeof prefixes

@@ -25,7 +25,7 @@ const FeedCost = Schema.Struct({
   ),
   context_over_200k: optional(Schema.Struct(prices))
 })
-type FeedCost = typeof FeedCost.Type
+export type FeedCost = typeof FeedCost.Type
 
 const FeedMode = Schema.Struct({
   cost: optional(FeedCost),
@@ -152,11 +152,14 @@ const modesOf = (base: ProviderModel, model: FeedModel): ReadonlyArray<ProviderM
   Object.entries(model.experimental?.modes ?? {}).map(([name, { cost: prices, provider }]) => ({
     ...base,
     id: `${model.id}-${name}`,
-    name: `${model.name} ${name.charAt(0).toUpperCase()}${name.slice(1)}`,
+    name: modeName(model, name),
     cost: prices === undefined ? base.cost : { ...base.cost, ...cost(prices) },
     headers: provider?.headers ?? base.headers,
     options: provider?.body === undefined ? base.options : modeOptions(base, provider.body)
   }))
+
+export const modeName = ({ name }: Pick<FeedModel, "name">, mode: string) =>
+  `${name} ${mode.charAt(0).toUpperCase()}${mode.slice(1)}`
 
 /** Request fields of a mode, under the names that the toolkit gives them. */
 const modeOptions = (model: ProviderModel, body: JsonRecord): JsonRecord =>
@@ -174,7 +177,7 @@ const cost = ({ tiers, context_over_200k: over200K, ...base }: FeedCost = {}): P
   ...(over200K !== undefined && { experimentalOver200K: pricesOf(over200K) })
 })
 
-const pricesOf = ({ input = 0, output = 0, cache_read = 0, cache_write = 0 }: FeedCost) => ({
+export const pricesOf = ({ input = 0, output = 0, cache_read = 0, cache_write = 0 }: FeedCost) => ({
   input,
   output,
   cache: { read: cache_read, write: cache_write }

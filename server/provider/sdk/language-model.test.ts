@@ -116,7 +116,7 @@ describe("any other package", () => {
     ["but not for the catalogue", "lab-sdk", "m", false, /installed only if the provider's "npm" setting names it/],
     ["nor read for it", working, "m", false, /installed only if/],
     ["has to have a module", "empty", "m", true, /Package empty has no import entrypoint/],
-    ["and a factory", "idle", "m", true, /"lab" cannot be used: Package idle exports no function/],
+    ["and a factory", "idle", "m", true, /"lab" cannot be used: Package idle has no provider factory export/],
     ["and may not know the model", "lab-sdk", "gone", true, /^Model not found: lab\/gone/]
   ] as const)("%s", ([, npm, id, isNamed, expected]) =>
     Effect.gen(function* () {

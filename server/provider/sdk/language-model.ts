@@ -10,10 +10,10 @@ import { limitedFetch } from "#server/provider/http.ts"
 import { type Findings } from "#server/provider/loader/loader.ts"
 import { hasTrait, isListed, packageOf } from "#server/provider/package.ts"
 import { type Access } from "#server/provider/sdk/access.ts"
+import { attempt, packageFactory } from "#server/provider/sdk/factory.ts"
 import { upToDate } from "#server/provider/sdk/older.ts"
-import { byEndpoint, type Factory, type SDK } from "#server/provider/sdk/sdk.ts"
+import { byEndpoint, type SDK } from "#server/provider/sdk/sdk.ts"
 import { Hash } from "#server/runtime/hash.ts"
-import { importModule } from "#server/runtime/import-module.ts"
 
 interface Target {
   readonly provider: ProviderInfo
@@ -27,28 +27,13 @@ interface Target {
 export const languageModels = (npm: Npm["Service"], named: ReadonlySet<string>) => {
   const clients = new Map<string, SDK>()
 
-  const factoryOf = Effect.fnUntraced(function* (model: ProviderModel) {
-    const { npm: name, load } = packageOf(model)
-    if (load !== undefined) return yield* attempt(load)
-    if (isListed(name)) return yield* refuse(`The package "${name}" is not published`)
-    if (!named.has(name)) {
-      return yield* refuse(`The package "${name}" is installed only if the provider's "npm" setting names it`)
-    }
-    const entrypoint = name.startsWith("file://") ? name : (yield* npm.add(name)).entrypoint
-    if (entrypoint === undefined) return yield* refuse(`Package ${name} has no import entrypoint`)
-    const exported = Object.entries(yield* attempt(() => importModule(entrypoint)))
-    const [, create] = exported.find(([key, value]) => key.startsWith("create") && typeof value === "function") ?? []
-    if (create === undefined) return yield* refuse(`Package ${name} exports no function whose name begins "create"`)
-    return create as Factory
-  })
-
   const resolveSDK = Effect.fnUntraced(function* (target: Target) {
     const { provider, model } = target
     const options = optionsOf(target)
     const key = Hash.fast(JSON.stringify({ providerID: provider.id, npm: model.api.npm, options }))
     const known = clients.get(key)
     if (known !== undefined) return known
-    const create = yield* factoryOf(model)
+    const create = yield* packageFactory(npm, named, model.api.npm)
     const sdk = yield* attempt(async () => create({ ...options, fetch: limitedFetch(options) } as never))
     clients.set(key, sdk)
     return sdk
@@ -82,8 +67,3 @@ const optionsOf = ({ provider, model, access, findings }: Target): JsonRecord =>
   }
   return findings?.optionsFor?.(options, model) ?? options
 }
-
-const attempt = <A>(work: () => Promise<A>) =>
-  Effect.tryPromise({ try: work, catch: (error) => (error instanceof Error ? error : new Error(String(error))) })
-
-const refuse = (message: string) => Effect.fail(new Error(message))

@@ -1,6 +1,6 @@
 // What a location's plugins can do about providers, models and sign-ins.
 
-import { type Effect, type Scope } from "effect"
+import type { Effect, Scope } from "effect"
 import type { ModelRef } from "#common/message.ts"
 import type {
   Connection,
@@ -112,4 +112,10 @@ export interface ProviderHost {
     readonly sdk: (hook: ToolkitHook<SDKEvent>) => Effect.Effect<Registration, never, Scope.Scope>
     readonly language: (hook: ToolkitHook<LanguageEvent>) => Effect.Effect<Registration, never, Scope.Scope>
   }
+}
+
+/** An internal plugin that needs no more than this of its host. */
+export interface ProviderPlugin {
+  readonly id: string
+  readonly effect: (host: ProviderHost) => Effect.Effect<void, unknown, Scope.Scope>
 }

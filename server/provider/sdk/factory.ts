@@ -1,0 +1,32 @@
+// Where a provider's client comes from: a package that this program brings along, or one that the user names.
+
+import { Effect } from "effect"
+import { type Npm } from "#server/config/npm/npm.ts"
+import { isListed, packageOf } from "#server/provider/package.ts"
+import { type Factory } from "#server/provider/sdk/sdk.ts"
+import { importModule } from "#server/runtime/import-module.ts"
+
+/** `named` are the packages that may be installed or read from disk. */
+export const packageFactory = Effect.fnUntraced(function* (
+  npm: Npm["Service"],
+  named: ReadonlySet<string>,
+  name: string
+) {
+  const { load } = packageOf({ api: { id: "", url: "", npm: name } })
+  if (load !== undefined) return yield* attempt(load)
+  if (isListed(name)) return yield* refuse(`The package "${name}" is not published`)
+  if (!named.has(name)) {
+    return yield* refuse(`The package "${name}" is installed only if the provider's "npm" setting names it`)
+  }
+  const entrypoint = name.startsWith("file://") ? name : (yield* npm.add(name)).entrypoint
+  if (entrypoint === undefined) return yield* refuse(`Package ${name} has no import entrypoint`)
+  const exported = Object.entries(yield* attempt(() => importModule(entrypoint)))
+  const [, create] = exported.find(([key, value]) => key.startsWith("create") && typeof value === "function") ?? []
+  if (create === undefined) return yield* refuse(`Package ${name} has no provider factory export`)
+  return create as Factory
+})
+
+export const attempt = <A>(work: () => Promise<A>) =>
+  Effect.tryPromise({ try: work, catch: (error) => (error instanceof Error ? error : new Error(String(error))) })
+
+const refuse = (message: string) => Effect.fail(new Error(message))

@@ -1,0 +1,68 @@
+// One value of the catalogue, and the changes that plugins can make to it.
+
+import { Schema } from "effect"
+import { type ModelRef } from "#common/message.ts"
+import { emptyModel, emptyProvider, ModelV2, ProviderV2 } from "#common/v2/provider.ts"
+import { type CatalogDraft, type Editable } from "#server/config/v2/plugin/provider-host.ts"
+
+interface Entry {
+  readonly provider: ProviderV2
+  readonly models: Map<string, ModelV2>
+}
+
+export interface CatalogValue {
+  readonly providers: Map<string, Entry>
+  default: ModelRef | undefined
+}
+
+export const emptyCatalog = (): CatalogValue => ({ providers: new Map(), default: undefined })
+
+export const catalogDraft = (value: CatalogValue): CatalogDraft => {
+  const { providers } = value
+
+  const entryOf = (id: string) => {
+    const entry = providers.get(id) ?? { provider: emptyProvider(id), models: new Map() }
+    providers.set(id, entry)
+    return entry
+  }
+
+  return {
+    provider: {
+      list: () => [...providers.values()],
+      get: (id) => providers.get(id),
+      update(id, change) {
+        const provider = entryOf(id).provider as Editable<ProviderV2>
+        change(provider)
+        provider.id = id
+        moveAddress(provider)
+        Schema.asserts(ProviderV2, provider)
+      },
+      remove: (id) => void providers.delete(id)
+    },
+    model: {
+      get: (providerID, modelID) => providers.get(providerID)?.models.get(modelID),
+      update(providerID, modelID, change) {
+        const { models } = entryOf(providerID)
+        const model = (models.get(modelID) ?? emptyModel(providerID, modelID)) as Editable<ModelV2>
+        models.set(modelID, model)
+        change(model)
+        Object.assign(model, { id: modelID, providerID })
+        moveAddress(model)
+        // Here the blame falls on the plugin. Later, one bad record would spoil every answer.
+        Schema.asserts(ModelV2, model)
+      },
+      remove: (providerID, modelID) => void providers.get(providerID)?.models.delete(modelID),
+      default: {
+        get: () => value.default,
+        set: (providerID, modelID) => void (value.default = { providerID, modelID })
+      }
+    }
+  }
+}
+
+/** Settings of provider packages name the address among the options. */
+const moveAddress = ({ api, request: { body } }: Pick<Editable<ProviderV2>, "api" | "request">) => {
+  if (typeof body["baseURL"] !== "string") return
+  api.url = body["baseURL"]
+  delete body["baseURL"]
+}

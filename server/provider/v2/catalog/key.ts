@@ -1,0 +1,10 @@
+import { type ModelV2, type ProviderV2 } from "#common/v2/provider.ts"
+import { isSensitiveName } from "#server/llm/sensitive-name.ts"
+
+/** The key that the configuration names. Packages take it as a setting, other providers in the body. */
+export const configuredKey = ({ api, request: { body } }: Pick<ProviderV2 | ModelV2, "api" | "request">) =>
+  [body["apiKey"], api.settings?.["apiKey"]].find((key): key is string => typeof key === "string")
+
+/** Whether requests can prove who sends them without anybody signing in. */
+export const hasOwnKey = (provider: ProviderV2) =>
+  configuredKey(provider) !== undefined || Object.keys(provider.request.headers).some(isSensitiveName)

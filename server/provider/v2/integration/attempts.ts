@@ -1,0 +1,147 @@
+// Sign-ins that users have begun. They end by themselves, also when nobody comes back to them.
+
+import { Cause, Clock, Effect, Exit, Fiber, Schema, Scope } from "effect"
+import { generateID } from "#common/identifier.ts"
+import { type IntegrationAttempt, type IntegrationAttemptStatus, type OAuthCredential } from "#common/v2/provider.ts"
+import { type Authorization } from "#server/config/v2/plugin/provider-host.ts"
+import { decodeOAuth } from "#server/provider/v2/credential.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
+
+/** The time that a user has, and how long she can then ask how it went. */
+const lifetimeMs = 15 * 60_000
+const retentionMs = 15 * 60_000
+
+export class CodeRequired extends Schema.TaggedError<CodeRequired>()("Integration.CodeRequired", {
+  attemptID: Schema.String
+}) {
+  override get message() {
+    return "Authorization code is required"
+  }
+}
+
+/** The sign-in has come to nothing. */
+export class AttemptFailed extends Schema.TaggedError<AttemptFailed>()("Integration.AttemptFailed", {
+  attemptID: Schema.String,
+  message: Schema.String
+}) {}
+
+interface SignIn {
+  readonly methodID: string
+  readonly authorize: Effect.Effect<Authorization, unknown, Scope.Scope>
+  /** What is done with the credential. */
+  readonly store: (value: OAuthCredential) => Effect.Effect<void>
+}
+
+interface Attempt extends SignIn {
+  readonly id: string
+  readonly scope: Scope.Closeable
+  readonly authorization: Authorization
+  status: IntegrationAttemptStatus
+  /** While it is pending: what it waits for. Once the credential is being stored, it can't end in another way. */
+  stage: "code" | "credential" | "storage"
+}
+
+export const makeAttempts = Effect.gen(function* () {
+  const service = yield* Scope.Scope
+  const attempts = new Map<string, Attempt>()
+
+  const finish = (attempt: Attempt, status: IntegrationAttemptStatus) => {
+    attempt.status = status
+    return Scope.close(attempt.scope, Exit.void)
+  }
+
+  const abandon = (attempt: Attempt) =>
+    Effect.suspend(() =>
+      attempt.status.status === "pending" && attempt.stage !== "storage"
+        ? finish(attempt, { status: "expired", time: attempt.status.time })
+        : Effect.void
+    )
+
+  /** Only what is stored is complete. */
+  const settle = Effect.fnUntraced(function* (attempt: Attempt, answer: Exit.Exit<OAuthCredential, unknown>) {
+    const {
+      id,
+      methodID,
+      store,
+      status: { status, time }
+    } = attempt
+    if (status !== "pending") return
+    attempt.stage = "storage"
+    const outcome = yield* answer.pipe(
+      Effect.flatMap((value) => decodeOAuth({ ...value, methodID })),
+      Effect.flatMap(store),
+      Effect.exit
+    )
+    if (Exit.isSuccess(outcome)) return yield* finish(attempt, { status: "complete", time })
+    const message = errorMessage(Cause.squash(outcome.cause))
+    yield* Effect.logWarning("sign-in failed", { attemptID: id, error: message })
+    yield* finish(attempt, { status: "failed", message, time })
+  }, Effect.uninterruptible)
+
+  /** Goes on when the client hangs up: a code can be used only once. */
+  const exchange = Effect.fnUntraced(function* (
+    attempt: Attempt,
+    callback: Effect.Effect<OAuthCredential, unknown, Scope.Scope>
+  ) {
+    const asking = yield* Effect.forkIn(Scope.provide(callback, attempt.scope), attempt.scope)
+    return yield* Effect.forkIn(
+      Effect.flatMap(Fiber.await(asking), (answer) => settle(attempt, answer)),
+      service
+    )
+  })
+
+  const begin = Effect.fnUntraced(function* (signIn: SignIn) {
+    const scope = yield* Scope.fork(service)
+    const authorization = yield* Scope.provide(signIn.authorize, scope).pipe(
+      Effect.onError((cause) => Scope.close(scope, Exit.failCause(cause)))
+    )
+    const { url, instructions, mode } = authorization
+    const id = generateID("attempt")
+    const created = yield* Clock.currentTimeMillis
+    const time = { created, expires: created + lifetimeMs }
+    const stage = mode === "auto" ? "credential" : "code"
+    const attempt: Attempt = { ...signIn, id, scope, authorization, status: { status: "pending", time }, stage }
+    attempts.set(id, attempt)
+    yield* Effect.forkIn(forgetLater(attempt), service)
+    if (authorization.mode === "auto") yield* exchange(attempt, authorization.callback())
+    return { attemptID: id, url, instructions, mode, time } satisfies IntegrationAttempt
+  })
+
+  const forgetLater = Effect.fnUntraced(function* (attempt: Attempt) {
+    yield* Effect.sleep(lifetimeMs)
+    yield* abandon(attempt)
+    yield* Effect.sleep(retentionMs)
+    attempts.delete(attempt.id)
+  })
+
+  /** A second call for an attempt that is complete does no harm. */
+  const complete = Effect.fnUntraced(function* (attemptID: string, code: string | undefined) {
+    const attempt = attempts.get(attemptID)
+    if (attempt === undefined) return yield* Effect.die(new Error(`OAuth attempt not found: ${attemptID}`))
+    const { authorization } = attempt
+    if (attempt.status.status === "pending") {
+      if (authorization.mode === "code" && code === undefined) return yield* new CodeRequired({ attemptID })
+      if (authorization.mode === "auto" || code === undefined || attempt.stage !== "code") {
+        return yield* Effect.die(new Error(`OAuth attempt already completing: ${attemptID}`))
+      }
+      attempt.stage = "credential"
+      yield* Fiber.join(yield* exchange(attempt, authorization.callback(code)))
+    }
+    const { status } = attempt
+    if (status.status === "complete") return
+    const message = status.status === "failed" ? status.message : "The sign-in was not finished in time"
+    return yield* new AttemptFailed({ attemptID, message })
+  })
+
+  return {
+    begin,
+    complete,
+    status: (attemptID: string) => Effect.sync(() => attempts.get(attemptID)?.status),
+    cancel: (attemptID: string) =>
+      Effect.suspend(() => {
+        const attempt = attempts.get(attemptID)
+        attempts.delete(attemptID)
+        return attempt === undefined ? Effect.void : abandon(attempt)
+      })
+  }
+})

@@ -1,0 +1,39 @@
+// How models of the catalogue get their client: from the provider packages.
+
+import { Effect } from "effect"
+import { type Npm } from "#server/config/npm/npm.ts"
+import { type ConfigV2, documents } from "#server/config/v2/config.ts"
+import { type ProviderPlugin } from "#server/config/v2/plugin/provider-host.ts"
+import { Package } from "#server/provider/package.ts"
+import { packageFactory } from "#server/provider/sdk/factory.ts"
+
+export const compatiblePlugin: ProviderPlugin = {
+  id: "openai-compatible",
+  effect: ({ aisdk }) =>
+    aisdk.sdk((event) => {
+      if (event.sdk !== undefined || !event.package.includes(Package.compatible.npm)) return
+      event.options["includeUsage"] ??= true
+      return Effect.promise(async () => {
+        const create = await Package.compatible.load!()
+        event.sdk = create(event.options as never)
+      })
+    })
+}
+
+/** All other packages. One that this program does not bring along is fetched only if the configuration names it. */
+export const packagePlugin = (npm: Npm["Service"], config: ConfigV2["Service"]): ProviderPlugin => ({
+  id: "dynamic-provider",
+  effect: Effect.fnUntraced(function* ({ aisdk }) {
+    const providers = documents(yield* config.entries()).flatMap((info) => Object.values(info.providers ?? {}))
+    const apis = providers.flatMap(({ api, models = {} }) => [api, ...Object.values(models).map((model) => model.api)])
+    const named = new Set(apis.flatMap((api) => (api !== undefined && "package" in api ? [api.package] : [])))
+
+    yield* aisdk.sdk(
+      Effect.fnUntraced(function* (event) {
+        if (event.sdk !== undefined) return
+        const create = yield* packageFactory(npm, named, event.package)
+        event.sdk = yield* Effect.try({ try: () => create(event.options as never), catch: (error) => error })
+      })
+    )
+  })
+})

@@ -1,0 +1,28 @@
+// Variants of models that nobody else gives them.
+
+import { type ModelV2 } from "#common/v2/provider.ts"
+import { type ProviderPlugin } from "#server/config/v2/plugin/provider-host.ts"
+import { Package } from "#server/provider/package.ts"
+import { projectedApi } from "#server/provider/v2/catalog/projection.ts"
+
+/** It comes last, and changes no variant that the configuration has. */
+export const variantPlugin: ProviderPlugin = {
+  id: "model-variants",
+  effect: ({ catalog }) =>
+    catalog.transform((draft) => {
+      for (const { provider, models } of draft.provider.list()) {
+        for (const model of models.values()) {
+          const own = new Set(model.variants.map(({ id }) => id))
+          const more = generate({ id: model.id, api: projectedApi(provider, model) }).filter(({ id }) => !own.has(id))
+          if (more.length > 0) draft.model.update(provider.id, model.id, ({ variants }) => void variants.push(...more))
+        }
+      }
+    })
+}
+
+/** Servers of GLM 5.2 take two efforts. */
+export const generate = ({ id, api }: Pick<ModelV2, "id" | "api">) => {
+  const isCompatible = api.type === "aisdk" && api.package === Package.compatible.npm
+  const isKnown = isCompatible && /glm-5[.-]2|glm-5p2/.test(`${id} ${api.id}`.toLowerCase())
+  return isKnown ? ["high", "max"].map((id) => ({ id, headers: {}, body: { reasoning_effort: id } })) : []
+}

@@ -1,0 +1,92 @@
+// From a model of the catalogue to one that our own client can call.
+
+import { Effect, Schema, Struct } from "effect"
+import { type CredentialValue, type ModelV2 } from "#common/v2/provider.ts"
+import { anthropic } from "#server/llm/facade/anthropic.ts"
+import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
+import { openAI } from "#server/llm/facade/openai.ts"
+import { type Facade, type FacadeSettings } from "#server/llm/facade/settings.ts"
+import { type Model } from "#server/llm/model.ts"
+import { openAIProviderOptions } from "#server/llm/protocol/openai-options.ts"
+import { Package } from "#server/provider/package.ts"
+import { configuredKey } from "#server/provider/v2/catalog/key.ts"
+
+const named = { providerID: Schema.String, modelID: Schema.String }
+
+export class VariantUnavailableError extends Schema.TaggedError<VariantUnavailableError>()(
+  "SessionRunnerModel.VariantUnavailableError",
+  { ...named, variant: Schema.String }
+) {
+  override get message() {
+    return `Variant unavailable for ${this.providerID}/${this.modelID}: ${this.variant}`
+  }
+}
+
+export class UnsupportedApiError extends Schema.TaggedError<UnsupportedApiError>()(
+  "SessionRunnerModel.UnsupportedApiError",
+  { ...named, api: Schema.String }
+) {
+  override get message() {
+    return `Unsupported API for ${this.providerID}/${this.modelID}: ${this.api}`
+  }
+}
+
+/** Without a variant, or with "default", it is the one that the model names itself, if any. */
+export const withVariant = (model: ModelV2, variant = "default"): Effect.Effect<ModelV2, VariantUnavailableError> => {
+  const { request, variants, providerID, id: modelID } = model
+  const id = variant === "default" ? request.variant : variant
+  const chosen = variants.find((known) => known.id === id)
+  if (chosen !== undefined) return Effect.succeed(withRequest(model, chosen))
+  return variant === "default"
+    ? Effect.succeed(model)
+    : Effect.fail(new VariantUnavailableError({ providerID, modelID, variant }))
+}
+
+/** The variant has been applied before. */
+export const fromCatalogModel = (
+  model: ModelV2,
+  credential?: CredentialValue
+): Effect.Effect<Model, UnsupportedApiError> => {
+  const { api, providerID, id: modelID } = model
+  const facade = facadeOf(model)
+  if (facade === undefined) {
+    const name = api.type === "aisdk" ? api.package : api.type
+    return Effect.fail(new UnsupportedApiError({ providerID, modelID, api: name }))
+  }
+  const metadata = credential?.type === "key" ? credential.metadata : undefined
+  const settings = { ...defaultsOf(withRequest(model, { body: { ...metadata } })), apiKey: keyOf(model, credential) }
+  return Effect.succeed(facade.configure(settings).model(api.id))
+}
+
+export const isSupported = (model: ModelV2) => facadeOf(model) !== undefined
+
+const facadeOf = ({ api }: ModelV2): Facade<FacadeSettings, unknown> | undefined => {
+  if (api.type !== "aisdk") return undefined
+  if (api.package === Package.openai.npm) return openAI
+  if (api.package === Package.anthropic.npm) return anthropic
+  return api.package === Package.compatible.npm && api.url !== undefined ? openAICompatible : undefined
+}
+
+/** What every request to the model carries. */
+const defaultsOf = ({ providerID, api, request, limit: { context, output } }: ModelV2): FacadeSettings => ({
+  provider: providerID,
+  baseURL: api.url,
+  headers: request.headers,
+  http: { body: Struct.omit(request.body, ["apiKey"]) },
+  limits: { context, output },
+  // Conversations are the user's own; OpenAI keeps them unless it is told not to.
+  providerOptions: openAIProviderOptions({ store: false })
+})
+
+/** The configuration's key holds over what the user has signed in with. */
+const keyOf = (model: ModelV2, credential: CredentialValue | undefined) =>
+  (configuredKey(model) ?? (credential?.type === "key" ? credential.key : credential?.access))?.trim()
+
+const withRequest = (model: ModelV2, more: Partial<Pick<ModelV2["request"], "headers" | "body">>): ModelV2 => ({
+  ...model,
+  request: {
+    ...model.request,
+    headers: { ...model.request.headers, ...more.headers },
+    body: { ...model.request.body, ...more.body }
+  }
+})

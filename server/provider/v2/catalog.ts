@@ -13,12 +13,12 @@ import { Integration } from "#server/provider/v2/integration.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
-import { State } from "#server/runtime/registry/state.ts"
+import { type Registry, State } from "#server/runtime/registry/state.ts"
 
 /** Lists of models begin with the newest. */
 export class CatalogV2 extends Context.Service<
   CatalogV2,
-  Pick<State<CatalogValue, CatalogDraft>, "transform" | "reload"> & {
+  Registry<CatalogDraft> & {
     readonly provider: {
       readonly get: (providerID: string) => Effect.Effect<ProviderV2 | undefined>
       readonly all: () => Effect.Effect<ReadonlyArray<ProviderV2>>

@@ -20,7 +20,7 @@ import { errorMessage } from "#server/runtime/error/text.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
-import { State } from "#server/runtime/registry/state.ts"
+import { type Registry, State } from "#server/runtime/registry/state.ts"
 import { currentToken } from "#server/runtime/rotating-token.ts"
 
 /** The user's token has run out, and the provider gave no new one. */
@@ -37,7 +37,7 @@ interface Target {
 
 export class Integration extends Context.Service<
   Integration,
-  Pick<State<IntegrationValue, IntegrationDraft>, "transform" | "reload"> & {
+  Registry<IntegrationDraft> & {
     /** Also what nobody declares, if there is a credential for it. */
     readonly list: () => Effect.Effect<ReadonlyArray<IntegrationInfo>>
     readonly get: (integrationID: string) => Effect.Effect<IntegrationInfo | undefined>

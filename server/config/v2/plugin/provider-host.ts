@@ -1,6 +1,6 @@
 // What a location's plugins can do about providers, models and sign-ins.
 
-import type { Effect, Scope } from "effect"
+import { Context, type Effect, type Scope } from "effect"
 import type { ModelRef } from "#common/message.ts"
 import type {
   Connection,
@@ -13,6 +13,7 @@ import type {
   OAuthMethod,
   ProviderV2
 } from "#common/v2/provider.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
 import type { Editable } from "#server/runtime/registry/records.ts"
 import type { Registration, Registry } from "#server/runtime/registry/state.ts"
 
@@ -118,4 +119,12 @@ export interface ProviderHost {
 export interface ProviderPlugin {
   readonly id: string
   readonly effect: (host: ProviderHost) => Effect.Effect<void, unknown, Scope.Scope>
+}
+
+/** What the plugin service gets from the rooms above it. */
+export class CataloguePlugins extends Context.Service<
+  CataloguePlugins,
+  ProviderHost & { readonly plugins: ReadonlyArray<ProviderPlugin> }
+>()("@kestrune/v2/CataloguePlugins") {
+  static readonly node = LayerNode.unbound(CataloguePlugins, "location")
 }

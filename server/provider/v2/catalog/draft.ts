@@ -3,7 +3,8 @@
 import { Schema } from "effect"
 import { type ModelRef } from "#common/message.ts"
 import { emptyModel, emptyProvider, ModelV2, ProviderV2 } from "#common/v2/provider.ts"
-import { type CatalogDraft, type Editable } from "#server/config/v2/plugin/provider-host.ts"
+import { type CatalogDraft } from "#server/config/v2/plugin/provider-host.ts"
+import { type Editable, recordDraft } from "#server/runtime/registry/records.ts"
 
 interface Entry {
   readonly provider: ProviderV2
@@ -42,14 +43,14 @@ export const catalogDraft = (value: CatalogValue): CatalogDraft => {
     model: {
       get: (providerID, modelID) => providers.get(providerID)?.models.get(modelID),
       update(providerID, modelID, change) {
-        const { models } = entryOf(providerID)
-        const model = (models.get(modelID) ?? emptyModel(providerID, modelID)) as Editable<ModelV2>
-        models.set(modelID, model)
-        change(model)
-        Object.assign(model, { id: modelID, providerID })
-        moveAddress(model)
-        // Here the blame falls on the plugin. Later, one bad record would spoil every answer.
-        Schema.asserts(ModelV2, model)
+        const models = recordDraft(entryOf(providerID).models, "id", (id) => emptyModel(providerID, id))
+        models.update(modelID, (model) => {
+          change(model)
+          model.providerID = providerID
+          moveAddress(model)
+          // Here the blame falls on the plugin. Later, one bad record would spoil every answer.
+          Schema.asserts(ModelV2, model)
+        })
       },
       remove: (providerID, modelID) => void providers.get(providerID)?.models.delete(modelID),
       default: {

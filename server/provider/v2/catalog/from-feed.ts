@@ -1,8 +1,8 @@
 // Records of the public catalogue as a location has them.
 
 import { type ModelCost, type ModelV2, type ProviderApi } from "#common/v2/provider.ts"
-import { type Editable } from "#server/config/v2/plugin/provider-host.ts"
 import { type FeedCost, type FeedModel, type FeedProvider, pricesOf } from "#server/provider/catalox/record.ts"
+import { type Editable } from "#server/runtime/registry/records.ts"
 
 type FeedMode = NonNullable<NonNullable<FeedModel["experimental"]>["modes"]>[string]
 

@@ -3,11 +3,11 @@
 import { Schema } from "effect"
 import { IntegrationMethod, IntegrationRef } from "#common/v2/provider.ts"
 import {
-  type Editable,
   type IntegrationDraft,
   type IntegrationEntry,
   type OAuthImplementation
 } from "#server/config/v2/plugin/provider-host.ts"
+import { type Editable } from "#server/runtime/registry/records.ts"
 
 interface Entry extends IntegrationEntry {
   readonly methods: Array<IntegrationMethod>

@@ -6,8 +6,8 @@ import { parseModel } from "#server/config/model-ref.ts"
 import { draftOf } from "#server/config/plugin/draft.ts"
 import { type ConfigV2, documents, latest } from "#server/config/v2/config.ts"
 import { type ProviderPlugin } from "#server/config/v2/plugin/provider-host.ts"
-import { type Editable } from "#server/config/v2/plugin/provider-host.ts"
 import { type ConfigInfoV2 } from "#server/config/v2/schema.ts"
+import { type Editable } from "#server/runtime/registry/records.ts"
 
 type ProviderEntry = NonNullable<ConfigInfoV2["providers"]>[string]
 type ModelEntry = NonNullable<ProviderEntry["models"]>[string]

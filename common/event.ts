@@ -112,6 +112,8 @@ export const Event = {
   ConfigUpdated: live("config.updated", nothing),
   AgentUpdated: live("agent.updated", nothing),
   CommandUpdated: live("command.updated", nothing),
+  ReferenceUpdated: live("reference.updated", nothing),
+  PluginAdded: live("plugin.added", fields({ id: Schema.String })),
   ServerConnected: live("server.connected", nothing),
   ServerHeartbeat: live("server.heartbeat", nothing),
   InstanceDisposed: live("server.instance.disposed", fields({ directory: Schema.String })),

@@ -63,12 +63,7 @@ export const KestruneHttpApi = api.add(
 /** Makes the step that finds a request's route, lets it in or not, and runs its handler. */
 export const createRoutes = Effect.fnUntraced(function* () {
   const first = yield* guarded(Layer.merge(routes, docRoute), KestruneHttpApi)
-  const second = yield* once(
-    Effect.flatMap(
-      Effect.promise(() => import("#server/http/v2/api.ts")),
-      ({ secondRoutes, SecondHttpApi }) => guarded(secondRoutes, SecondHttpApi)
-    )
-  )
+  const second = once(yield* Effect.context<Effect.Services<typeof loadSecond>>(), loadSecond)
   return Effect.catchIf(first, isRouteNotFound, (error) =>
     Effect.flatMap(HttpServerRequest.HttpServerRequest, ({ url }) =>
       url.startsWith("/api/") ? Effect.flatten(second) : Effect.fail(error)
@@ -90,6 +85,11 @@ const guarded = Effect.fnUntraced(function* <E, R>(
     { maxParamLength: Infinity }
   )
 })
+
+const loadSecond = Effect.flatMap(
+  Effect.promise(() => import("#server/http/v2/api.ts")),
+  ({ secondRoutes, SecondHttpApi }) => guarded(secondRoutes, SecondHttpApi)
+)
 
 /** The document is made when somebody first asks for it. */
 const docRoute = HttpRouter.use((router) =>

@@ -79,9 +79,11 @@ interface Loaded {
 
 const make = Effect.fnUntraced(function* (services: LayerNode, load: Effect.Effect<Loaded>) {
   const scope = yield* Effect.scope
-  const memoMap = Context.getOption(yield* Effect.context(), Layer.CurrentMemoMap)
+  const surroundings = yield* Effect.context<never>()
+  const memoMap = Context.getOption(surroundings, Layer.CurrentMemoMap)
 
-  const second = yield* once(
+  const second = once(
+    surroundings,
     Effect.gen(function* () {
       const { node, shared } = yield* load
       const map = Option.getOrElse(memoMap, Layer.makeMemoMapUnsafe)
@@ -102,7 +104,7 @@ const make = Effect.fnUntraced(function* (services: LayerNode, load: Effect.Effe
         const { node, context } = yield* second
         return Context.merge(context, yield* Effect.provideContext(build(node), context))
       })
-      return { context: yield* build(services), runtime: yield* once(runtime) }
+      return { context: yield* build(services), runtime: once(surroundings, runtime) }
     })
   })
 

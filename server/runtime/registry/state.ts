@@ -27,9 +27,11 @@ interface Options<Value, Draft> {
   readonly draft: (value: Value) => Draft
   /** Has the last word on a new value. */
   readonly finalize?: (draft: Draft) => Effect.Effect<void>
+  /** Tells that there is a new value, once readers get it. */
+  readonly announce?: Effect.Effect<unknown>
 }
 
-const create = <Value, Draft>({ initial, draft, finalize }: Options<Value, Draft>): State<Value, Draft> => {
+const create = <Value, Draft>({ initial, draft, finalize, announce }: Options<Value, Draft>): State<Value, Draft> => {
   const permit = Semaphore.makeUnsafe(1)
   let current = initial()
   let transforms: ReadonlyArray<{ readonly update: Transform<Draft> }> = []
@@ -42,6 +44,7 @@ const create = <Value, Draft>({ initial, draft, finalize }: Options<Value, Draft
     }
     yield* Effect.withSpan(finalize?.(draft(next)) ?? Effect.void, "State.commit")
     current = next
+    yield* announce ?? Effect.void
   })
 
   const rebuild = Effect.suspend(() => {
@@ -87,30 +90,43 @@ const create = <Value, Draft>({ initial, draft, finalize }: Options<Value, Draft
 
 export const State = { create }
 
-/** The registries that wait for a rebuild. Work that was begun in a batch may outlive it, and then counts as outside. */
+/** Work that was begun in a batch may outlive it, and then counts as outside. */
 interface Batch {
-  readonly rebuilds: Set<Effect.Effect<void>>
   isOpen: boolean
+  readonly rebuilds: Set<Effect.Effect<void>>
+  readonly followers: Array<Effect.Effect<unknown>>
 }
 
 const CurrentBatch = Context.Reference<Batch | undefined>("@kestrune/registry/Batch", { defaultValue: () => undefined })
 
+/** The registries whose rebuild the current work is a part of. */
 const Rebuilding = Context.Reference<ReadonlyArray<{ readonly of: Semaphore.Semaphore; readonly isOver: boolean }>>(
   "@kestrune/registry/Rebuilding",
   { defaultValue: () => [] }
 )
 
-/**
- * Rebuilds each registry that the operation changes once, when it has succeeded. One that can't be rebuilt doesn't keep
- * the others from it.
- */
+/** Rebuilds each registry that the operation changes once, when it has succeeded. */
 export const batch = <A, E, R>(operation: Effect.Effect<A, E, R>): Effect.Effect<A, E, R> =>
-  Effect.gen(function* () {
-    if ((yield* CurrentBatch)?.isOpen === true) return yield* operation
-    const own: Batch = { rebuilds: new Set(), isOpen: true }
-    const close = Effect.sync(() => void (own.isOpen = false))
-    const result = yield* operation.pipe(Effect.provideService(CurrentBatch, own), Effect.ensuring(close))
-    const exits = yield* Effect.forEach(own.rebuilds, Effect.exit)
-    const failures = exits.filter(Exit.isFailure).flatMap(({ cause }) => cause.reasons)
-    return failures.length === 0 ? result : yield* Effect.failCause(Cause.fromReasons(failures))
+  Effect.flatMap(CurrentBatch, (outer) => {
+    if (outer?.isOpen === true) return operation
+    const own: Batch = { isOpen: true, rebuilds: new Set(), followers: [] }
+    return operation.pipe(
+      Effect.provideService(CurrentBatch, own),
+      Effect.ensuring(Effect.sync(() => void (own.isOpen = false))),
+      Effect.tap(() => rebuildAll(own.rebuilds)),
+      Effect.ensuring(Effect.suspend(() => Effect.forEach(own.followers, (work) => work, { discard: true })))
+    )
   })
+
+/** One that can't be rebuilt doesn't keep the others from it. */
+const rebuildAll = Effect.fnUntraced(function* (rebuilds: Iterable<Effect.Effect<void>>) {
+  const exits = yield* Effect.forEach(rebuilds, Effect.exit)
+  const reasons = exits.filter(Exit.isFailure).flatMap(({ cause }) => cause.reasons)
+  if (reasons.length > 0) yield* Effect.failCause(Cause.fromReasons(reasons))
+})
+
+/** Runs the work once the registries have been rebuilt: at the end of the current batch, or else at once. */
+export const afterBatch = (work: Effect.Effect<unknown>) =>
+  Effect.flatMap(CurrentBatch, (batch) =>
+    batch?.isOpen === true ? Effect.sync(() => void batch.followers.push(work)) : Effect.asVoid(work)
+  )

@@ -1,0 +1,25 @@
+import { Schema } from "effect"
+
+const text = Schema.String
+const optional = Schema.optionalKey
+
+const described = { description: optional(text), hidden: optional(Schema.Boolean) }
+
+export const ReferenceSource = Schema.Union([
+  Schema.Struct({ type: Schema.Literal("local"), path: text, ...described }).annotate({
+    identifier: "Reference.LocalSource"
+  }),
+  Schema.Struct({ type: Schema.Literal("git"), repository: text, branch: optional(text), ...described }).annotate({
+    identifier: "Reference.GitSource"
+  })
+])
+export type ReferenceSource = typeof ReferenceSource.Type
+
+/** A folder beside the project that the agent may consult. One that is copied from a repository may not be there yet. */
+export const ReferenceInfo = Schema.Struct({
+  name: text,
+  path: text,
+  ...described,
+  source: ReferenceSource
+}).annotate({ identifier: "Reference.Info" })
+export type ReferenceInfo = typeof ReferenceInfo.Type

@@ -1,0 +1,56 @@
+// How a model is shown the skills and the folders that it can choose from.
+
+import { escapeHtml } from "#common/html.ts"
+
+interface Described {
+  readonly name: string
+  readonly description?: string | undefined
+}
+
+/** What nobody describes is not offered. */
+export const described = <Item extends Described>(items: ReadonlyArray<Item>) =>
+  items
+    .filter((item): item is Item & { readonly description: string } => item.description !== undefined)
+    .toSorted((one, other) => one.name.localeCompare(other.name))
+
+export const skillText = (skills: ReadonlyArray<Described & { readonly location?: string }>) => {
+  const offered = described(skills)
+  return [
+    "Skills provide specialized instructions and workflows for specific tasks.",
+    "Use the skill tool to load a skill when a task matches its description.",
+    offered.length === 0
+      ? "No skills are currently available."
+      : listing(
+          "skill",
+          offered.map(({ name, description, location }) => ({
+            name,
+            description,
+            ...(location !== undefined && { location: escapeHtml(location) })
+          }))
+        )
+  ].join("\n")
+}
+
+/** Nothing when there are none. */
+export const referenceText = (references: ReadonlyArray<Described & { readonly path: string }>) => {
+  const offered = described(references)
+  if (offered.length === 0) return undefined
+  return [
+    "Project references provide additional directories that can be accessed when relevant.",
+    listing(
+      "reference",
+      offered.map(({ name, path, description }) => ({ name, path, description }))
+    )
+  ].join("\n")
+}
+
+const listing = (kind: string, items: ReadonlyArray<Readonly<Record<string, string>>>) =>
+  [
+    `<available_${kind}s>`,
+    ...items.flatMap((item) => [
+      `  <${kind}>`,
+      ...Object.entries(item).map(([name, value]) => `    <${name}>${value}</${name}>`),
+      `  </${kind}>`
+    ]),
+    `</available_${kind}s>`
+  ].join("\n")

@@ -1,0 +1,171 @@
+// What a model is told of its surroundings. A conversation keeps the text that it began with; what changes afterwards is
+// told by a short update, so that the start of every request stays the same.
+
+import { Effect, Option, Schema } from "effect"
+
+/** A source that can't be read just now. What was told of it last stays in force. */
+const unavailable = Symbol.for("@kestrune/SystemContext/unavailable")
+type Unavailable = typeof unavailable
+
+interface Source<Value> {
+  readonly key: string
+  /** Decides what is stored, and whether two values are the same. */
+  readonly codec: Schema.Codec<Value, unknown>
+  readonly load: Effect.Effect<Value | Unavailable>
+  readonly baseline: (value: Value) => string
+  readonly update: (previous: Value, value: Value) => string
+  /** Told when the source is gone. A source without it can't go without a new beginning. */
+  readonly removed?: (value: Value) => string
+}
+
+const Told = Schema.Struct({ value: Schema.Json, removed: Schema.optionalKey(Schema.String) })
+type Told = typeof Told.Type
+
+/** What a conversation was last told, by the keys of the sources. */
+const Snapshot = Schema.Record(Schema.String, Told)
+type Snapshot = typeof Snapshot.Type
+
+interface Rendered {
+  readonly text: string
+  readonly told: Told
+}
+
+/** A source as it is now. */
+type Observed = { readonly key: string } & (
+  | { readonly _tag: "Unavailable" }
+  | {
+      readonly _tag: "Available"
+      readonly baseline: () => Rendered
+      readonly compare: (stored: Schema.Json) => Comparison
+    }
+)
+type Comparison =
+  | { readonly _tag: "Incompatible" | "Unchanged" }
+  | { readonly _tag: "Updated"; readonly render: () => Rendered }
+
+export type SystemContext = ReadonlyArray<{ readonly key: string; readonly load: Effect.Effect<Observed> }>
+
+export interface Generation {
+  readonly baseline: string
+  readonly snapshot: Snapshot
+}
+
+class InitializationBlocked extends Schema.TaggedError<InitializationBlocked>()("InitializationBlocked", {
+  keys: Schema.Array(Schema.String)
+}) {}
+
+type Replacement =
+  | { readonly _tag: "ReplacementReady"; readonly generation: Generation }
+  /** Some source is unavailable. */
+  | { readonly _tag: "ReplacementBlocked" }
+
+type Reconciliation =
+  | Replacement
+  | { readonly _tag: "Unchanged" }
+  | { readonly _tag: "Updated"; readonly text: string; readonly snapshot: Snapshot }
+
+const make = <Value>(source: Source<Value>): SystemContext => {
+  const { key, codec, load, update } = source
+  const json = Schema.toCodecJson(codec)
+  const encode = Schema.encodeSync(json)
+  const decode = Schema.decodeUnknownOption(json)
+  const isSame = Schema.toEquivalence(codec)
+
+  const rendered = (value: Value, stage: Stage, text: string): Rendered => ({
+    text: requireText(key, stage, text),
+    told: {
+      value: encode(value) as Schema.Json,
+      ...(source.removed && { removed: requireText(key, "removal", source.removed(value)) })
+    }
+  })
+  const compare = (value: Value, stored: Schema.Json): Comparison => {
+    const previous = Option.getOrUndefined(Option.map(decode(stored), (value) => ({ value })))
+    if (previous === undefined) return { _tag: "Incompatible" }
+    if (isSame(previous.value, value)) return { _tag: "Unchanged" }
+    return { _tag: "Updated", render: () => rendered(value, "update", update(previous.value, value)) }
+  }
+
+  const observe = Effect.map(load, (value): Observed => {
+    if (value === unavailable) return { key, _tag: "Unavailable" }
+    return {
+      key,
+      _tag: "Available",
+      baseline: () => rendered(value, "baseline", source.baseline(value)),
+      compare: (stored) => compare(value, stored)
+    }
+  })
+  return [{ key, load: observe }]
+}
+
+type Stage = "baseline" | "update" | "removal"
+
+const requireText = (key: string, stage: Stage, text: string) => {
+  if (text.trim() !== "") return text
+  throw new Error(`The system context source ${key} has no ${stage} text`)
+}
+
+const observe = (context: SystemContext) => Effect.forEach(context, ({ load }) => load, { concurrency: "unbounded" })
+
+const unavailableKeys = (entries: ReadonlyArray<Observed>) =>
+  entries.flatMap(({ _tag, key }) => (_tag === "Unavailable" ? [key] : []))
+
+/** The text with which a conversation begins. */
+const initialize = Effect.fnUntraced(function* (context: SystemContext) {
+  const entries = yield* observe(context)
+  const keys = unavailableKeys(entries)
+  return keys.length > 0 ? yield* new InitializationBlocked({ keys }) : initializeObservation(entries)
+})
+
+const initializeObservation = (entries: ReadonlyArray<Observed>): Generation => {
+  const all = entries.flatMap((entry) => (entry._tag === "Available" ? [{ key: entry.key, ...entry.baseline() }] : []))
+  return {
+    baseline: render(all.map(({ text }) => text)),
+    snapshot: Object.fromEntries(all.map(({ key, told }) => [key, told]))
+  }
+}
+
+/** What there is to say since the snapshot was taken. */
+const reconcile = (context: SystemContext, stored: Snapshot) =>
+  Effect.map(observe(context), (entries) => reconcileObservation(entries, stored) ?? replaceObservation(entries))
+
+/** The text with which the conversation goes on as if it began anew. */
+const replace = (context: SystemContext) => Effect.map(observe(context), replaceObservation)
+
+const replaceObservation = (entries: ReadonlyArray<Observed>): Replacement =>
+  unavailableKeys(entries).length > 0
+    ? { _tag: "ReplacementBlocked" }
+    : { _tag: "ReplacementReady", generation: initializeObservation(entries) }
+
+/** Nothing when no update can tell what has changed. */
+const reconcileObservation = (entries: ReadonlyArray<Observed>, stored: Snapshot): Reconciliation | undefined => {
+  const texts: Array<string> = []
+  const snapshot: Record<string, Told> = {}
+  const say = (key: string, { text, told }: Rendered) => {
+    texts.push(text)
+    snapshot[key] = told
+  }
+  const current = new Set(entries.map(({ key }) => key))
+  const gone = Object.entries(stored).filter(([key]) => !current.has(key))
+  const comparisons = entries.map((entry) => {
+    const known = Object.hasOwn(stored, entry.key) ? stored[entry.key] : undefined
+    const comparison = entry._tag === "Available" && known ? entry.compare(known.value) : undefined
+    return { entry, known, comparison }
+  })
+  if (comparisons.some(({ comparison }) => comparison?._tag === "Incompatible")) return undefined
+  if (gone.some(([, { removed }]) => removed === undefined)) return undefined
+
+  for (const { entry, known, comparison } of comparisons) {
+    if (comparison?._tag === "Updated") say(entry.key, comparison.render())
+    else if (known !== undefined) snapshot[entry.key] = known
+    else if (entry._tag === "Available") say(entry.key, entry.baseline())
+  }
+  for (const [, { removed = "" }] of gone.toSorted(([one], [other]) => (one < other ? -1 : 1))) texts.push(removed)
+  return texts.length === 0 ? { _tag: "Unchanged" } : { _tag: "Updated", text: render(texts), snapshot }
+}
+
+const render = (texts: ReadonlyArray<string>) => texts.join("\n\n")
+
+const empty: SystemContext = []
+const combine = (contexts: ReadonlyArray<SystemContext>): SystemContext => contexts.flat()
+
+export const SystemContext = { make, empty, combine, unavailable, initialize, reconcile, replace, Snapshot }

@@ -1,0 +1,170 @@
+// The plugins of a location. Each has a scope of its own, so that all that it has registered goes when it goes.
+
+import { Cause, Context, Deferred, Effect, Exit, Layer, Schema, Scope } from "effect"
+import { Event } from "#common/event.ts"
+import { ReferenceSource } from "#common/v2/reference.ts"
+import { PluginError, pluginError } from "#server/config/plugin/specifier.ts"
+import { AgentV2 } from "#server/config/v2/agent/agent.ts"
+import { CommandV2 } from "#server/config/v2/command/command.ts"
+import { type PluginDefinition, type PluginHost, ProviderPlugins } from "#server/config/v2/plugin/host.ts"
+import { ReferenceV2 } from "#server/config/v2/reference/reference.ts"
+import { SkillSource, SkillV2 } from "#server/config/v2/skill/skill.ts"
+import { EventV2 } from "#server/runtime/event/event.ts"
+import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Location } from "#server/runtime/location.ts"
+import { afterBatch, batch, type Registry } from "#server/runtime/registry/state.ts"
+
+export class PluginV2 extends Context.Service<
+  PluginV2,
+  {
+    /** Takes the place of a plugin with the same identifier. One that fails leaves nothing behind. */
+    readonly add: (plugin: PluginDefinition) => Effect.Effect<void, PluginError>
+    readonly remove: (id: string) => Effect.Effect<void>
+    /** Returns once the registries have what the plugin contributes; fails as its last load has failed. */
+    readonly wait: (id: string) => Effect.Effect<void, PluginError>
+  }
+>()("@kestrune/v2/Plugin") {
+  static readonly layer = Layer.effect(PluginV2, Effect.gen(make))
+  static readonly node = LayerNode.makeLocationNode({
+    service: PluginV2,
+    layer: PluginV2.layer,
+    dependencies: [
+      AgentV2.node,
+      CommandV2.node,
+      EventV2.node,
+      Location.node,
+      ProviderPlugins.node,
+      ReferenceV2.node,
+      SkillV2.node
+    ]
+  })
+}
+
+function* make() {
+  const events = yield* EventV2
+  const location = yield* Location
+  const mutex = KeyedMutex.makeUnsafe<string>()
+  const active = new Map<string, Scope.Closeable>()
+  const loading = new Set<string>()
+  /** How the last load of a plugin has ended, for whoever waits for it. */
+  const outcomes = new Map<string, Deferred.Deferred<void, PluginError>>()
+  const all = yield* Scope.make()
+  yield* Effect.addFinalizer(() =>
+    batch(
+      Effect.suspend(() => {
+        active.clear()
+        return Scope.close(all, Exit.void)
+      })
+    )
+  )
+
+  const outcomeOf = (id: string) => {
+    const known = outcomes.get(id) ?? Deferred.makeUnsafe<void, PluginError>()
+    outcomes.set(id, known)
+    return known
+  }
+  /** Whoever waits already waits for the next load too. */
+  const forget = (id: string) => {
+    const known = outcomes.get(id)
+    if (known !== undefined && Deferred.isDoneUnsafe(known)) outcomes.delete(id)
+  }
+
+  const close = (scope: Scope.Closeable, exit: Exit.Exit<unknown, unknown>) =>
+    Effect.ignoreCause(Scope.close(scope, exit), { log: "Warn" })
+
+  const unload = (id: string) =>
+    Effect.suspend(() => {
+      const scope = active.get(id)
+      active.delete(id)
+      return scope === undefined ? Effect.void : close(scope, Exit.void)
+    })
+
+  /** The plugin's failure is a result here: the registries must be rebuilt without what it replaces. */
+  const load = Effect.fnUntraced(function* ({ id, effect }: PluginDefinition) {
+    yield* unload(id)
+    const scope = yield* Scope.fork(all)
+    const exit = yield* Effect.suspend(() => effect(host)).pipe(
+      Scope.provide(scope),
+      Effect.withSpan("Plugin.load", { attributes: { "plugin.id": id } }),
+      Effect.interruptible,
+      Effect.exit
+    )
+    if (Exit.isFailure(exit)) yield* close(scope, exit)
+    else {
+      active.set(id, scope)
+      yield* events.publish(Event.PluginAdded, { id }, { location })
+    }
+    return exit
+  })
+
+  const add = Effect.fnUntraced(function* (plugin: PluginDefinition) {
+    const { id } = plugin
+    loading.add(id)
+    forget(id)
+    yield* batch(load(plugin)).pipe(
+      Effect.flatten,
+      // A registry may have refused what the plugin contributes.
+      Effect.tapCause(() => Effect.ignoreCause(batch(unload(id)), { log: "Warn" })),
+      Effect.sandbox,
+      Effect.mapError(pluginFailure),
+      Effect.onExit((exit) => afterBatch(Deferred.done(outcomeOf(id), Exit.asVoid(exit)))),
+      Effect.ensuring(Effect.sync(() => loading.delete(id)))
+    )
+  }, Effect.uninterruptible)
+
+  const service = PluginV2.of({
+    add: (plugin) =>
+      Effect.suspend(() =>
+        loading.has(plugin.id)
+          ? Effect.die(new Error(`Plugin load cycle detected for ${plugin.id}`))
+          : mutex.withLock(plugin.id)(add(plugin))
+      ),
+    remove: (id) =>
+      Effect.suspend(() => {
+        if (loading.has(id)) return Effect.die(new Error(`Cannot remove plugin ${id} while it is loading`))
+        const removal = Effect.andThen(
+          Effect.sync(() => forget(id)),
+          batch(unload(id))
+        )
+        return mutex.withLock(id)(Effect.uninterruptible(removal))
+      }),
+    wait: (id) => Effect.suspend(() => Deferred.await(outcomeOf(id)))
+  })
+  const host = yield* makeHost(service)
+  return service
+}
+
+const pluginFailure = (cause: Cause.Cause<unknown>) => {
+  const failure = Cause.squash(cause)
+  return failure instanceof PluginError ? failure : pluginError(failure)
+}
+
+const makeHost = Effect.fnUntraced(function* (plugins: PluginV2["Service"]) {
+  const { aisdk, catalog, integration } = yield* ProviderPlugins
+  const references = yield* ReferenceV2
+  const skills = yield* SkillV2
+  return {
+    options: {},
+    agent: registryOf(yield* AgentV2),
+    command: registryOf(yield* CommandV2),
+    aisdk,
+    catalog,
+    integration,
+    plugin: { add: plugins.add, remove: plugins.remove },
+    reference: registryOf(references, (draft) => ({
+      ...draft,
+      add: (name, source) => draft.add(name, asReferenceSource(source))
+    })),
+    skill: registryOf(skills, (draft) => ({ ...draft, source: (source) => draft.source(asSkillSource(source)) }))
+  } satisfies PluginHost
+})
+
+const registryOf = <Draft>(
+  { transform, reload }: Registry<Draft>,
+  seen: (draft: Draft) => Draft = (draft) => draft
+): Registry<Draft> => ({ transform: (update) => transform((draft) => update(seen(draft))), reload })
+
+// Plugins that are no part of this program are not held to its types.
+const asReferenceSource = Schema.decodeUnknownSync(ReferenceSource)
+const asSkillSource = Schema.decodeUnknownSync(SkillSource)

@@ -1,0 +1,115 @@
+// Plugins that are written with promises, and know nothing of this program's operations.
+
+import { AsyncLocalStorage } from "node:async_hooks"
+import { Context, Effect, Scope } from "effect"
+import { type IntegrationInputs, type OAuthCredential, type OAuthMethod } from "#common/v2/provider.ts"
+import { inTime } from "#server/config/plugin/loader.ts"
+import { pluginError } from "#server/config/plugin/specifier.ts"
+import { type PluginDefinition, type PluginHost } from "#server/config/v2/plugin/host.ts"
+import {
+  type Authorization,
+  type IntegrationDraft,
+  type MethodDeclaration,
+  type OAuthImplementation
+} from "#server/config/v2/plugin/provider-host.ts"
+import { type Registration, type Registry } from "#server/runtime/registry/state.ts"
+
+export interface PromisePlugin {
+  readonly id: string
+  readonly setup: (context: PromiseHost) => unknown
+}
+
+type PromiseHost = ReturnType<typeof adapt>
+
+/** What the plugin registers, also later, belongs to its scope. */
+export const fromPromise = ({ id, setup }: PromisePlugin): PluginDefinition => ({
+  id,
+  effect: (host) =>
+    Effect.flatMap(Effect.context<Scope.Scope>(), (context) => awaited(() => setup(adapt(host, context))))
+})
+
+/** The fiber whose callback runs: a transform that waits for its own registry is recognised by it. */
+const calling = new AsyncLocalStorage<Context.Context<never>>()
+
+type Awaitable<Value> = Value | Promise<Value>
+
+/** The result of foreign code, whether it is a promise or not. */
+const settled = <A>(code: () => Awaitable<A>) =>
+  Effect.contextWith((context: Context.Context<never>) =>
+    Effect.tryPromise({ try: async () => await calling.run(context, code), catch: pluginError })
+  )
+/** For code that a registry waits for: it may not wait for ever. */
+const awaited = <A>(code: () => Awaitable<A>) => inTime(settled(code))
+
+const adapt = (host: PluginHost, context: Context.Context<Scope.Scope>) => {
+  const scope = Context.get(context, Scope.Scope)
+  const run = <A, E>(operation: Effect.Effect<A, E, Scope.Scope>) =>
+    Effect.runPromiseWith(Context.add(calling.getStore() ?? context, Scope.Scope, scope))(operation)
+  const register = (registering: Effect.Effect<Registration, never, Scope.Scope>) =>
+    run(registering).then(({ dispose }) => ({ dispose: () => run(dispose) }))
+
+  const registry = <Draft, Seen = Draft>({ transform, reload }: Registry<Draft>, seen: (draft: Draft) => Seen) => ({
+    transform: (update: (draft: Seen) => unknown) => register(transform((draft) => awaited(() => update(seen(draft))))),
+    reload: () => run(reload())
+  })
+  const same = <Draft>(draft: Draft) => draft
+  const { aisdk, integration, plugin } = host
+
+  return {
+    options: host.options,
+    agent: registry(host.agent, same),
+    catalog: registry(host.catalog, same),
+    command: registry(host.command, same),
+    reference: registry(host.reference, same),
+    skill: registry(host.skill, same),
+    integration: {
+      ...registry(integration, withPromisedMethods),
+      connection: {
+        active: (id: string) => run(integration.connection.active(id)),
+        resolve: (connection: Parameters<typeof integration.connection.resolve>[0]) =>
+          run(integration.connection.resolve(connection))
+      }
+    },
+    aisdk: {
+      sdk: (hook: Hook<typeof aisdk.sdk>) => register(aisdk.sdk((event) => awaited(() => hook(event)))),
+      language: (hook: Hook<typeof aisdk.language>) => register(aisdk.language((event) => awaited(() => hook(event))))
+    },
+    plugin: {
+      add: (other: PromisePlugin) => run(plugin.add(fromPromise(other))),
+      remove: (id: string) => run(plugin.remove(id))
+    }
+  }
+}
+
+type Hook<Register extends (hook: never) => unknown> = (event: Parameters<Parameters<Register>[0]>[0]) => unknown
+
+interface PromisedOAuth {
+  readonly authorize: (inputs: IntegrationInputs) => Awaitable<PromisedAuthorization>
+  readonly refresh?: (value: OAuthCredential) => Awaitable<OAuthCredential>
+  readonly label?: (value: OAuthCredential) => string
+}
+type PromisedAuthorization = Omit<Authorization, "callback"> & {
+  readonly callback: (code?: string) => Awaitable<OAuthCredential>
+}
+type PromisedMethod = Pick<MethodDeclaration, "integrationID"> & { readonly method: OAuthMethod } & PromisedOAuth
+
+const withPromisedMethods = (draft: IntegrationDraft) => ({
+  ...draft,
+  method: {
+    ...draft.method,
+    update: (declaration: PromisedMethod | Exclude<MethodDeclaration, OAuthImplementation>) =>
+      draft.method.update("authorize" in declaration ? asOperations(declaration) : declaration)
+  }
+})
+
+/** Without a limit: the user takes her time to sign in. */
+const asOperations = ({ authorize, refresh, ...rest }: PromisedMethod): MethodDeclaration => ({
+  ...rest,
+  authorize: (inputs) =>
+    Effect.map(
+      settled(() => authorize(inputs)),
+      ({ callback, ...begun }) =>
+        ({ ...begun, callback: (code?: string) => settled(() => callback(code)) }) as Authorization
+    ),
+  ...(refresh && { refresh: (value) => settled(() => refresh(value)) })
+})

@@ -1,0 +1,46 @@
+// The copies of the repositories that projects refer to. Git stands above this folder, so the application hands it in.
+
+import { join } from "node:path"
+import { Context, type Effect, Schema } from "effect"
+import { type RepositoryReference } from "#server/config/v2/reference/repository.ts"
+import { Path } from "#server/runtime/global.ts"
+import { Hash } from "#server/runtime/hash.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+const fields = { repository: Schema.String, message: Schema.String, cause: Schema.optionalKey(Schema.Defect()) }
+
+export class CloneFailedError extends Schema.TaggedError<CloneFailedError>()("CloneFailedError", fields) {}
+export class FetchFailedError extends Schema.TaggedError<FetchFailedError>()("FetchFailedError", fields) {}
+export class ResetFailedError extends Schema.TaggedError<ResetFailedError>()("ResetFailedError", fields) {}
+export class LockFailedError extends Schema.TaggedError<LockFailedError>()("LockFailedError", fields) {}
+export class CacheOperationError extends Schema.TaggedError<CacheOperationError>()("CacheOperationError", fields) {}
+
+export type RepositoryError =
+  | CloneFailedError
+  | FetchFailedError
+  | ResetFailedError
+  | LockFailedError
+  | CacheOperationError
+
+export interface CachedRepository {
+  readonly reference: RepositoryReference
+  /** The repository's default one when absent. */
+  readonly branch?: string | undefined
+}
+
+export class RepositoryCache extends Context.Service<
+  RepositoryCache,
+  {
+    /** Copies the repository into its folder. A copy that is there already is brought up to date with `refresh`. */
+    readonly ensure: (input: CachedRepository & { readonly refresh: boolean }) => Effect.Effect<void, RepositoryError>
+  }
+>()("@kestrune/RepositoryCache") {
+  static readonly node = LayerNode.unbound(RepositoryCache, "global")
+}
+
+/** Each branch has a folder of its own. No folder lies inside of another. */
+export const cacheFolder = ({ reference: { host, segments }, branch = "" }: CachedRepository) => {
+  const names = [host, ...segments, branch].filter(Boolean)
+  const readable = names.join("-").replace(/[^\p{L}\p{N}._-]+/gu, "-")
+  return join(Path.repos, `${readable.slice(0, 60)}-${Hash.fast(JSON.stringify(names)).slice(0, 12)}`)
+}

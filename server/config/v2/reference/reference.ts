@@ -1,0 +1,91 @@
+// The folders beside the project that the agent of a location may consult: local ones, and copies of git repositories.
+
+import { Cause, Context, Effect, Layer } from "effect"
+import { Event } from "#common/event.ts"
+import { withoutAbsent } from "#common/json.ts"
+import { type ReferenceInfo, type ReferenceSource } from "#common/v2/reference.ts"
+import { type CachedRepository, cacheFolder, RepositoryCache } from "#server/config/v2/reference/cache.ts"
+import { isBranchName, parseRemote } from "#server/config/v2/reference/repository.ts"
+import { EventV2 } from "#server/runtime/event/event.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Location } from "#server/runtime/location.ts"
+import { type Registry, State } from "#server/runtime/registry/state.ts"
+
+export interface ReferenceDraft {
+  /** Takes the place of a source of the same name. */
+  readonly add: (name: string, source: ReferenceSource) => void
+  readonly remove: (name: string) => void
+  readonly list: () => ReadonlyArray<readonly [name: string, source: ReferenceSource]>
+}
+
+export class ReferenceV2 extends Context.Service<
+  ReferenceV2,
+  Registry<ReferenceDraft> & {
+    /** A repository is listed at once, and copied meanwhile. */
+    readonly list: () => Effect.Effect<ReadonlyArray<ReferenceInfo>>
+  }
+>()("@kestrune/v2/Reference") {
+  static readonly layer = Layer.effect(ReferenceV2, Effect.gen(make))
+  static readonly node = LayerNode.makeLocationNode({
+    service: ReferenceV2,
+    layer: ReferenceV2.layer,
+    dependencies: [EventV2.node, Location.node, RepositoryCache.node]
+  })
+}
+
+function* make() {
+  const cache = yield* RepositoryCache
+  const events = yield* EventV2
+  const location = yield* Location
+  const scope = yield* Effect.scope
+  let references: ReadonlyArray<ReferenceInfo> = []
+
+  const { transform, reload } = State.create({
+    initial: () => new Map<string, ReferenceSource>(),
+    draft: (sources): ReferenceDraft => ({
+      add: (name, source) => void sources.set(name, source),
+      remove: (name) => void sources.delete(name),
+      list: () => [...sources]
+    }),
+    finalize: Effect.fnUntraced(function* ({ list }) {
+      const found = yield* Effect.forEach(list(), ([name, source]) => materialize(name, source))
+      references = found.filter((reference) => reference !== undefined)
+    }),
+    announce: events.publish(Event.ReferenceUpdated, {}, { location })
+  })
+
+  const materialize = Effect.fnUntraced(function* (name: string, source: ReferenceSource) {
+    const { description, hidden } = source
+    const described = { name, ...withoutAbsent({ description, hidden }), source }
+    if (source.type === "local") return { ...described, path: source.path }
+    const repository = toRepository(source)
+    if (repository === undefined) {
+      return yield* Effect.as(Effect.logInfo("a reference names no repository", { name }), undefined)
+    }
+    yield* Effect.forkIn(refresh(name, repository), scope)
+    return { ...described, path: cacheFolder(repository) }
+  })
+
+  const refresh = (name: string, repository: CachedRepository) =>
+    Effect.catchCause(cache.ensure({ ...repository, refresh: true }), (cause) =>
+      Cause.hasInterruptsOnly(cause)
+        ? Effect.void
+        : Effect.logWarning("failed to materialize reference", {
+            name,
+            // Its address may hold a password.
+            repository: repository.reference.label,
+            cause: Cause.pretty(cause)
+          })
+    )
+
+  return ReferenceV2.of({ transform, reload, list: () => Effect.sync(() => references) })
+}
+
+const toRepository = ({ repository, branch }: ReferenceSource & { readonly type: "git" }) => {
+  if (branch !== undefined && !isBranchName(branch)) return undefined
+  try {
+    return { reference: parseRemote(repository), branch }
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,119 @@
+// How people write the address of a git repository, and what they mean by it.
+
+import { fileURLToPath } from "node:url"
+import { Schema } from "effect"
+import { withoutAbsent } from "#common/json.ts"
+
+export interface RepositoryReference {
+  /** With the port, if the address gives one; "file" for a folder on this computer. */
+  readonly host: string
+  readonly path: string
+  readonly segments: ReadonlyArray<string>
+  readonly owner?: string
+  readonly repo: string
+  /** What git clones from; it may hold a password. */
+  readonly remote: string
+  /** What people are shown. */
+  readonly label: string
+  /** Of a URL, with its colon. */
+  readonly protocol?: string
+}
+
+class InvalidReferenceError extends Schema.TaggedError<InvalidReferenceError>()("InvalidReferenceError", {
+  repository: Schema.String,
+  message: Schema.String
+}) {}
+
+class UnsupportedLocalRepositoryError extends Schema.TaggedError<UnsupportedLocalRepositoryError>()(
+  "UnsupportedLocalRepositoryError",
+  { repository: Schema.String, message: Schema.String }
+) {}
+
+/** Throws for what names no repository on another computer. */
+export const parseRemote = (repository: string) => {
+  const reference = parseRepositoryReference(repository)
+  if (reference === undefined) {
+    const message = "Repository must be a git URL, host/path reference, or GitHub owner/repo shorthand"
+    throw new InvalidReferenceError({ repository, message })
+  }
+  if (reference.host !== "file") return reference
+  throw new UnsupportedLocalRepositoryError({ repository, message: "Local file repositories are not supported" })
+}
+
+export const parseRepositoryReference = (text: string): RepositoryReference | undefined => {
+  const written = text.trim().replace(/\/+$/, "")
+  const short = /^github:([^/\s]+)\/([^/\s]+)$/.exec(written)
+  if (short !== null) return buildRemote({ host: github, segments: short.slice(1) })
+
+  if (!written.includes("://")) {
+    // user@host:path, as ssh has it
+    const [, host, path] = /^(?:[^@/\s]+@)?([^:/\s]+):(.+)$/.exec(written) ?? []
+    if (host && path) return buildRemote({ host, segments: path.split("/"), remote: written })
+    const segments = written.split("/")
+    const [first = "", ...rest] = segments
+    if (rest.length > 0 && looksLikeHost(first)) return buildRemote({ host: first, segments: rest })
+    return rest.length === 1 ? buildRemote({ host: github, segments }) : undefined
+  }
+
+  const url = URL.parse(written)
+  if (url === null) return undefined
+  if (url.protocol === "file:") return buildFile(url, written)
+  const segments = url.pathname.split("/")
+  // One repository on GitHub has one address, however it is written.
+  const remote = url.host === github ? undefined : written
+  return buildRemote({ host: url.host, segments, remote, protocol: url.protocol })
+}
+
+const github = "github.com"
+
+/** No owner on GitHub has a dot in the name. */
+const looksLikeHost = (segment: string) => segment === "localhost" || /^[^.]+(\.[^.]+)+$/.test(segment)
+
+interface RemoteParts {
+  readonly host: string
+  readonly segments: ReadonlyArray<string>
+  readonly remote?: string | undefined
+  readonly protocol?: string
+}
+
+const buildRemote = ({ host: written, segments: given, remote, protocol }: RemoteParts) => {
+  const host = written.toLowerCase()
+  const segments = given.map((segment) => segment.replace(/\.git$/, "")).filter(Boolean)
+  if (segments.length === 0 || !isSafeHost(host) || !segments.every(isSafeSegment)) return undefined
+  const path = segments.join("/")
+  const isPair = segments.length === 2
+  return {
+    host,
+    path,
+    segments,
+    ...(isPair && { owner: segments[0]! }),
+    repo: segments.at(-1)!,
+    remote: remote ?? `https://${host}/${path}.git`,
+    label: host === github && isPair ? path : `${host}/${path}`,
+    ...withoutAbsent({ protocol })
+  }
+}
+
+const isSafeHost = (host: string) => /^[a-z\d]([a-z\d.-]*[a-z\d])?(:\d+)?$/.test(host)
+/** They become part of a folder's name and of git's arguments. */
+const isSafeSegment = (segment: string) => /^(?!-|\.{1,2}$)[^\s\\/:*?"<>|\p{C}]+$/u.test(segment)
+
+const buildFile = (url: URL, remote: string) => {
+  const path = filePath(url)
+  const segments = path?.split(/[/\\]+/).flatMap((piece) => piece.replace(/:$/, "") || [])
+  if (path === undefined || segments === undefined || segments.length === 0) return undefined
+  const repo = segments.at(-1)!.replace(/\.git$/, "")
+  return { host: "file", path, segments, repo, remote, label: path, protocol: url.protocol }
+}
+
+const filePath = (url: URL) => {
+  try {
+    return fileURLToPath(url)
+  } catch {
+    return undefined
+  }
+}
+
+/** What git itself takes for the name of a branch. */
+export const isBranchName = (name: string) =>
+  /^(?![-./])(?!.*(\.\.|@\{|\/[./]|\.lock(\/|$)))[^\s~^:?*[\\\p{C}]+$/u.test(name) && !/[./]$/.test(name)

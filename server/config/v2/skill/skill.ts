@@ -1,0 +1,99 @@
+// The skills of a location: those of the folders, web addresses and single skills that plugins name.
+
+import { Context, Effect, Layer, Schema } from "effect"
+import { SkillInfo } from "#common/skill.ts"
+import { type AgentInfoV2 } from "#common/v2/agent.ts"
+import { firstForm } from "#server/config/permission/form.ts"
+import { evaluate } from "#server/config/permission/rule.ts"
+import { SkillDiscovery } from "#server/config/skill/discovery.ts"
+import { skillsIn } from "#server/config/skill/folder.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { once } from "#server/runtime/once.ts"
+import { type Registry, State } from "#server/runtime/registry/state.ts"
+
+export const SkillSource = Schema.Union([
+  Schema.Struct({ type: Schema.Literal("directory"), path: Schema.String }).annotate({
+    identifier: "SkillV2.DirectorySource"
+  }),
+  /** Of an index of skills. */
+  Schema.Struct({ type: Schema.Literal("url"), url: Schema.String }).annotate({ identifier: "SkillV2.UrlSource" }),
+  Schema.Struct({ type: Schema.Literal("embedded"), skill: SkillInfo }).annotate({
+    identifier: "SkillV2.EmbeddedSource"
+  })
+])
+export type SkillSource = typeof SkillSource.Type
+
+export interface SkillDraft {
+  /** Each source counts once. */
+  readonly source: (source: SkillSource) => void
+  readonly list: () => ReadonlyArray<SkillSource>
+}
+
+export class SkillV2 extends Context.Service<
+  SkillV2,
+  Registry<SkillDraft> & {
+    readonly sources: () => Effect.Effect<ReadonlyArray<SkillSource>>
+    /** A later source's skill takes the place of an earlier one of its name. Each source is read once. */
+    readonly list: () => Effect.Effect<ReadonlyArray<SkillInfo>>
+    /** Those that the agent's rules don't forbid. */
+    readonly available: (agent: Pick<AgentInfoV2, "permissions">) => Effect.Effect<ReadonlyArray<SkillInfo>>
+  }
+>()("@kestrune/v2/Skill") {
+  static readonly layer = Layer.effect(SkillV2, Effect.gen(make))
+  static readonly node = LayerNode.makeLocationNode({
+    service: SkillV2,
+    layer: SkillV2.layer,
+    dependencies: [FSUtil.node, SkillDiscovery.node]
+  })
+}
+
+function* make() {
+  const discovery = yield* SkillDiscovery
+  const services = yield* Effect.context<FSUtil>()
+  const { get, transform, reload } = State.create({
+    initial: () => new Map<string, SkillSource>(),
+    draft: (sources): SkillDraft => ({
+      source: (source) => void (sources.has(keyOf(source)) || sources.set(keyOf(source), source)),
+      list: () => [...sources.values()]
+    })
+  })
+
+  const load = (source: SkillSource) => {
+    if (source.type === "embedded") return Effect.succeed([source.skill])
+    const folders = source.type === "url" ? discovery.pull(source.url) : Effect.succeed([source.path])
+    return Effect.map(
+      Effect.flatMap(folders, (all) => Effect.forEach(all, skillsIn, { concurrency: 8 })),
+      (found) => found.flat()
+    )
+  }
+
+  const known = new Map<string, Effect.Effect<ReadonlyArray<SkillInfo>>>()
+  const skillsOf = ([key, source]: readonly [string, SkillSource]) =>
+    Effect.suspend(() => {
+      const skills = known.get(key) ?? once(services, load(source))
+      known.set(key, skills)
+      return skills
+    })
+
+  const list = Effect.fn("Skill.list")(function* () {
+    const found = yield* Effect.forEach(get(), skillsOf, { concurrency: "unbounded" })
+    return [...new Map(found.flat().map((skill) => [skill.name, skill])).values()]
+  })
+
+  return SkillV2.of({
+    transform,
+    reload,
+    sources: () => Effect.sync(() => [...get().values()]),
+    list,
+    available: ({ permissions }) =>
+      Effect.map(list(), (skills) =>
+        skills.filter(({ name }) => evaluate("skill", name, firstForm(permissions)).action !== "deny")
+      )
+  })
+}
+
+const keyOf = (source: SkillSource) => {
+  if (source.type === "directory") return `directory:${source.path}`
+  return source.type === "url" ? `url:${source.url}` : `embedded:${source.skill.name}`
+}

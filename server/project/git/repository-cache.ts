@@ -1,0 +1,69 @@
+// Copies of other people's repositories, for reading only: the newest state of one branch, without its history.
+
+import { randomUUID } from "node:crypto"
+import { mkdir, rename, rm } from "node:fs/promises"
+import { dirname } from "node:path"
+import { Effect, Layer } from "effect"
+import {
+  CacheOperationError,
+  type CachedRepository,
+  cacheFolder,
+  CloneFailedError,
+  FetchFailedError,
+  LockFailedError,
+  RepositoryCache,
+  ResetFailedError
+} from "#server/config/v2/reference/cache.ts"
+import { type RepositoryReference } from "#server/config/v2/reference/repository.ts"
+import { gitOutput } from "#server/project/git/run.ts"
+import { Flock, FlockError } from "#server/runtime/file/directory-lock.ts"
+import { isDirectory } from "#server/runtime/file/file-util.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+
+/** An address comes from a project's settings, and some of git's transports run programs. */
+const environment = { GIT_ALLOW_PROTOCOL: "http:https:ssh:git" }
+
+const clone = ({ reference, branch }: CachedRepository, folder: string) => {
+  const staging = `${folder}.${randomUUID()}`
+  const chosen = branch === undefined ? [] : [`--branch=${branch}`]
+  const args = ["clone", "--quiet", "--depth=1", "--no-tags", ...chosen, "--", reference.remote, staging]
+  return Effect.gen(function* () {
+    yield* onDisk(reference, () => mkdir(dirname(folder), { recursive: true }))
+    yield* Effect.mapError(gitOutput(args, { cwd: dirname(folder), environment }), failing(CloneFailedError, reference))
+    yield* onDisk(reference, () => rename(staging, folder))
+  }).pipe(Effect.ensuring(Effect.promise(() => rm(staging, { recursive: true, force: true }).catch(() => {}))))
+}
+
+const update = Effect.fnUntraced(function* ({ reference, branch = "HEAD" }: CachedRepository, cwd: string) {
+  const fetch = gitOutput(["fetch", "--quiet", "--depth=1", "--no-tags", "origin", branch], { cwd, environment })
+  yield* Effect.mapError(fetch, failing(FetchFailedError, reference))
+  const reset = gitOutput(["reset", "--quiet", "--hard", "FETCH_HEAD"], { cwd })
+  yield* Effect.mapError(reset, failing(ResetFailedError, reference))
+})
+
+/** Git repeats the address, which may hold a password. */
+const failing =
+  <Failure>(
+    Kind: new (fields: { readonly repository: string; readonly message: string }) => Failure,
+    { label, remote }: RepositoryReference
+  ) =>
+  ({ message }: Error) =>
+    new Kind({ repository: label, message: message.replaceAll(remote, label) })
+
+const onDisk = (reference: RepositoryReference, work: () => Promise<unknown>) =>
+  Effect.tryPromise({ try: work, catch: (cause) => failing(CacheOperationError, reference)(cause as Error) })
+
+const layer = Layer.succeed(RepositoryCache, {
+  ensure: Effect.fn("RepositoryCache.ensure")((input) => {
+    const folder = cacheFolder(input)
+    const work = Effect.gen(function* () {
+      if (!(yield* Effect.promise(() => isDirectory(folder)))) yield* clone(input, folder)
+      else if (input.refresh) yield* update(input, folder)
+    })
+    return Effect.mapError(Flock.withLock(`repository:${folder}`, work), (error) =>
+      error instanceof FlockError ? failing(LockFailedError, input.reference)(error) : error
+    )
+  })
+})
+
+export const repositoryCache = LayerNode.makeGlobalNode({ service: RepositoryCache, layer })

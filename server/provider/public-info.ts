@@ -29,9 +29,11 @@ export const toPublicInfo = (
 
 const isModel = Schema.is(ProviderModel)
 
-const publicCopy = <Settings extends JsonRecord>(settings: Settings, written: JsonRecord = {}): Settings => {
-  const text = JSON.stringify(mergeRecords(settings, written), (_, value) =>
-    typeof value === "bigint" ? `${value}` : value
-  )
+const publicCopy = <Settings extends JsonRecord>(settings: Settings, written: JsonRecord = {}): Settings =>
+  plainCopy(mergeRecords(settings, written) as Settings)
+
+/** What JSON can hold of a record, and no member whose name tells of a secret. */
+export const plainCopy = <Value extends object>(value: Value): Value => {
+  const text = JSON.stringify(value, (_, member) => (typeof member === "bigint" ? `${member}` : member))
   return withoutSecrets(JSON.parse(text))
 }

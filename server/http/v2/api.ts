@@ -4,12 +4,14 @@ import { NodeHttpServer } from "@effect/platform-node"
 import { Layer } from "effect"
 import { HttpApiBuilder } from "effect/http-api"
 import { api } from "#server/http/route.ts"
+import { IntegrationGroup, IntegrationHandlers } from "#server/http/routes/v2/integration.ts"
 import { LocationGroup, LocationHandlers } from "#server/http/routes/v2/location.ts"
+import { ProviderGroup, ProviderHandlers } from "#server/http/routes/v2/provider.ts"
 import { LocationMiddleware } from "#server/http/v2/location.ts"
 
-export const SecondHttpApi = api.add(LocationGroup)
+export const SecondHttpApi = api.add(IntegrationGroup, LocationGroup, ProviderGroup)
 
 export const secondRoutes = HttpApiBuilder.layer(SecondHttpApi).pipe(
-  Layer.provide([LocationHandlers]),
+  Layer.provide([IntegrationHandlers, LocationHandlers, ProviderHandlers]),
   Layer.provide([LocationMiddleware.layer, NodeHttpServer.layerHttpServices])
 )

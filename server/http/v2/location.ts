@@ -7,13 +7,15 @@ import { decodeDirectory, directoryHeader, workspaceHeader } from "#common/clien
 import { LocationRef } from "#common/v2/session.ts"
 import { badRequest } from "#server/http/error.ts"
 import { noSuchFolder } from "#server/http/instance-context.ts"
+import { type CatalogV2 } from "#server/provider/v2/catalog.ts"
+import { type Integration } from "#server/provider/v2/integration.ts"
 import { isDirectory } from "#server/runtime/file/file-util.ts"
 import { Location, LocationServiceMap } from "#server/runtime/location.ts"
 import { type PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { type QuestionV2 } from "#server/tool/v2/question/question.ts"
 
 /** What the routes of a location may use. */
-export type LocationServices = Location | PermissionV2 | QuestionV2
+export type LocationServices = CatalogV2 | Integration | Location | PermissionV2 | QuestionV2
 
 export const LocationQuery = {
   "location[directory]": Schema.optionalKey(Schema.String),

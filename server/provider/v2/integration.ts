@@ -16,6 +16,7 @@ import { isSensitiveName } from "#server/llm/sensitive-name.ts"
 import { Credential, type CredentialInfo, decodeOAuth } from "#server/provider/v2/credential.ts"
 import { type AttemptFailed, type CodeRequired, makeAttempts } from "#server/provider/v2/integration/attempts.ts"
 import { integrationDraft, type IntegrationValue } from "#server/provider/v2/integration/draft.ts"
+import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { errorMessage } from "#server/runtime/error/text.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
@@ -51,8 +52,8 @@ export class Integration extends Context.Service<
       readonly active: (integrationID: string) => Effect.Effect<Connection | undefined>
       /** Renews a token that is about to run out. Nothing for a connection that is gone. */
       readonly resolve: (connection: Connection) => Effect.Effect<CredentialValue | undefined, RenewalFailed>
-      readonly rename: (credentialID: string, label: string) => Effect.Effect<void>
-      readonly remove: (credentialID: string) => Effect.Effect<void>
+      readonly rename: (credentialID: string, label: string) => Effect.Effect<void, NotFoundError>
+      readonly remove: (credentialID: string) => Effect.Effect<void, NotFoundError>
     }
     readonly attempt: {
       readonly status: (attemptID: string) => Effect.Effect<IntegrationAttemptStatus | undefined>
@@ -102,6 +103,13 @@ function* make() {
   const connect = Effect.fnUntraced(function* ({ integrationID, label }: Target, value: CredentialValue) {
     yield* credentials.create({ integrationID, label, value })
     yield* events.publish(Event.ConnectionUpdated, { integrationID }, { location })
+    yield* announce
+  })
+
+  const change = Effect.fnUntraced(function* (credentialID: string, work: Effect.Effect<void>) {
+    const known = yield* credentials.get(credentialID)
+    if (known === undefined) return yield* new NotFoundError({ message: `Credential not found: ${credentialID}` })
+    yield* work
     yield* announce
   })
 
@@ -171,10 +179,8 @@ function* make() {
         ).pipe(Effect.catchTag("FlockError", Effect.die))
       }),
 
-      rename: Effect.fn("Integration.connection.rename")((id, label) =>
-        Effect.andThen(credentials.update(id, { label }), announce)
-      ),
-      remove: Effect.fn("Integration.connection.remove")((id) => Effect.andThen(credentials.remove(id), announce))
+      rename: Effect.fn("Integration.connection.rename")((id, label) => change(id, credentials.update(id, { label }))),
+      remove: Effect.fn("Integration.connection.remove")((id) => change(id, credentials.remove(id)))
     },
 
     attempt: {

@@ -70,6 +70,8 @@ export const SessionEvent = {
     cost: Schema.Finite,
     tokens: TokenUsage,
     snapshot,
+    /** The folder before the step, when the step had begun before it was captured. */
+    start: snapshot,
     files: optional(Schema.Array(text))
   }),
   StepFailed: durable("step.failed", { ...inStep, error: SessionError }),

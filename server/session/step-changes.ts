@@ -61,9 +61,11 @@ export const isUnrecorded = ({ parts }: StoredMessage) => {
   return parts.some(isBackgroundTask) || (parts.some(mayHaveWritten) && starts.every((part) => !part.snapshot))
 }
 
+export const canWrite = (tool: string) => !readOnlyTools.has(tool)
+
 const mayHaveWritten = (part: Part) =>
   part.type === "tool" &&
-  !readOnlyTools.has(part.tool) &&
+  canWrite(part.tool) &&
   part.metadata?.["providerExecuted"] !== true &&
   (part.state.status === "completed" || Object.keys(part.state.input).length > 0)
 
@@ -140,9 +142,8 @@ function* make() {
     })
 
     const during: StepWatch["during"] = (tool) => (work) =>
-      readOnlyTools.has(tool)
-        ? work
-        : Effect.andThen(
+      canWrite(tool)
+        ? Effect.andThen(
             begin,
             Effect.acquireUseRelease(
               count(1),
@@ -150,6 +151,7 @@ function* make() {
               () => count(-1)
             )
           )
+        : work
     return { during, end }
   })
 

@@ -1,28 +1,25 @@
 // Conversations: their records, and the only way in which messages and parts are written.
 
-import { relative, sep } from "node:path"
 import { Clock, Context, Effect, Layer } from "effect"
 import { Event } from "#common/event.ts"
-import { generateID } from "#common/identifier.ts"
 import { type JsonRecord } from "#common/json.ts"
 import { type Message, type Part, type ReasoningPart, type StoredMessage, type TextPart } from "#common/message.ts"
 import { type PermissionRuleset } from "#common/permission.ts"
-import { EmptyTokens, type GlobalSession, type Session as SessionRecord, type SessionModel } from "#common/session.ts"
+import { type GlobalSession, type Session as SessionRecord, type SessionModel } from "#common/session.ts"
 import { copyConversation } from "#server/history/copy-conversation.ts"
 import { MessageV2 } from "#server/history/message/message.ts"
 import { makeMessageWriter } from "#server/history/message/writer.ts"
 import { registerProjectors } from "#server/history/projector.ts"
 import { type GlobalFilter, listByProject, listGlobal, type ProjectFilter } from "#server/history/session/list.ts"
+import { newSession } from "#server/history/session/new.ts"
 import { makeSessionRecords } from "#server/history/session/record.ts"
 import { fromRow, type SessionRow } from "#server/history/session/row.ts"
-import { Slug } from "#server/history/session/slug.ts"
-import { defaultTitle, forkedTitle, isDefaultTitle } from "#server/history/title.ts"
+import { forkedTitle, isDefaultTitle } from "#server/history/title.ts"
 import { Database } from "#server/runtime/database/database.ts"
 import { NotFoundError } from "#server/runtime/error/not-found.ts"
 import { EventV2Bridge } from "#server/runtime/event/bridge.ts"
 import { currentInstance } from "#server/runtime/instance/instance.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
-import { version } from "#server/runtime/version.ts"
 
 interface CreateInput {
   readonly parentID?: string
@@ -124,19 +121,7 @@ function* make() {
   const insert = Effect.fnUntraced(function* (input: CreateInput) {
     const { directory, worktree, project } = yield* currentInstance
     const now = yield* Clock.currentTimeMillis
-    const info: SessionRecord = {
-      id: generateID("session"),
-      slug: Slug.create(),
-      projectID: project.id,
-      directory,
-      path: relative(worktree, directory).split(sep).join("/"),
-      version,
-      cost: 0,
-      tokens: EmptyTokens,
-      time: { created: now, updated: now },
-      ...input,
-      title: input.title || defaultTitle(now, input.parentID !== undefined)
-    }
+    const info = newSession({ directory, worktree, projectID: project.id }, now, input)
     yield* events.publish(Event.SessionCreated, { sessionID: info.id, info })
     return info
   })

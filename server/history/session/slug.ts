@@ -1,9 +1,9 @@
 // Short names that a person can read out and remember.
 
 const adjectives =
-  "amber brave bright calm clear clever cosy curious early fair gentle golden happy honest kind lively lucky mellow merry misty nimble patient proud quiet silver steady sunny warm wise"
+  "brave calm clever cosmic crisp curious eager gentle glowing happy hidden jolly kind lucky mighty misty neon nimble playful proud quick quiet shiny silent stellar sunny swift tidy witty"
 const nouns =
-  "acorn anchor atlas bamboo beacon birch brook canyon cedar comet compass crane dune falcon fern harbor heron island lantern lotus maple meadow orchid otter pebble plum river sparrow summit tide willow"
+  "cabin cactus canyon circuit comet eagle engine falcon forest garden harbor island knight lagoon meadow moon mountain nebula orchid otter panda pixel planet river rocket sailor squid star tiger wizard wolf"
 
 const draw = (words: string) => {
   const all = words.split(" ")

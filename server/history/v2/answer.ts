@@ -16,9 +16,9 @@ export const continueAnswer = (answer: AssistantMessage, { type, data }: AnswerE
 
   switch (type) {
     case "session.next.step.ended": {
-      const { finish, cost, tokens, snapshot: end, files } = data
+      const { finish, cost, tokens, start = answer.snapshot?.start, snapshot: end, files } = data
       const snapshot = (end !== undefined || files !== undefined) && {
-        snapshot: { ...startOf(answer), ...(end !== undefined && { end }), ...(files && { files }) }
+        snapshot: { ...(start !== undefined && { start }), ...(end !== undefined && { end }), ...(files && { files }) }
       }
       return { ...completed(answer, now), finish, cost, tokens, ...snapshot }
     }
@@ -123,8 +123,6 @@ const finished = <Item extends Exclude<AssistantItem, ToolItem>>(
   item: Item,
   data: { readonly text: string; readonly timestamp: number; readonly providerMetadata?: Item["providerMetadata"] }
 ): Item => ({ ...completed(item, data.timestamp), text: data.text, ...metadataOf(data) })
-
-const startOf = ({ snapshot }: AssistantMessage) => (snapshot?.start === undefined ? {} : { start: snapshot.start })
 
 const metadataOf = <Metadata>({ providerMetadata }: { readonly providerMetadata?: Metadata }) =>
   providerMetadata === undefined ? {} : { providerMetadata }

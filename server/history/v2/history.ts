@@ -28,15 +28,19 @@ const entriesForRunner = Effect.fn("SessionHistory.entriesForRunner")(function* 
         OR (type = 'system' AND seq > ${baseline})
       )
     ORDER BY seq`
+  return yield* readable(rows)
+}, Effect.orDie)
+
+/** The conversation can go on without a damaged message, and not with it. */
+const readable = Effect.fnUntraced(function* (rows: ReadonlyArray<MessageRow>) {
   const entries: Array<Entry> = []
   for (const row of rows) {
     const message = fromRow(row)
     if (Option.isSome(message)) entries.push({ seq: row.seq, message: message.value })
-    // The conversation can go on without it, and not with it.
-    else yield* Effect.logError("a message that can't be read was left out", { sessionID, messageID: row.id })
+    else yield* Effect.logError("a message that can't be read was left out", { messageID: row.id })
   }
   return entries
-}, Effect.orDie)
+})
 
 const loadForRunner = Effect.fn("SessionHistory.loadForRunner")(
   (db: SqlClient.SqlClient, sessionID: string, baseline?: number) =>
@@ -49,4 +53,10 @@ const load = Effect.fn("SessionHistory.load")(function* (db: SqlClient.SqlClient
   return yield* loadForRunner(db, sessionID, epoch?.baseline_seq)
 }, Effect.orDie)
 
-export const SessionHistory = { load, loadForRunner, entriesForRunner }
+/** Also what came before the latest summary. */
+const whole = Effect.fn("SessionHistory.whole")(function* (db: SqlClient.SqlClient, sessionID: string) {
+  const rows = yield* db<MessageRow>`SELECT * FROM session_message WHERE session_id = ${sessionID} ORDER BY seq`
+  return (yield* readable(rows)).map(({ message }) => message)
+}, Effect.orDie)
+
+export const SessionHistory = { load, loadForRunner, entriesForRunner, whole }

@@ -24,7 +24,7 @@ export const infoFromRow = (row: SessionRow): SessionInfoV2 => {
   }
 }
 
-const revertState = (revert: Required<Session>["revert"]): RevertState => {
+export const revertState = (revert: Required<Session>["revert"]): RevertState => {
   const { messageID, snapshot, diff = "", diffs = [], warning } = revert
   return {
     messageID,

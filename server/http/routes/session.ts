@@ -12,6 +12,7 @@ import {
 } from "#common/session.ts"
 import { type SessionFilter } from "#server/history/session/list.ts"
 import { Session } from "#server/history/session/session.ts"
+import { stopTree } from "#server/history/session/tree.ts"
 import { SessionTodo } from "#server/history/todo.ts"
 import { badRequest } from "#server/http/error.ts"
 import {
@@ -154,10 +155,6 @@ const update = Effect.fnUntraced(function* (sessionID: string, changes: SessionU
 const remove = Effect.fnUntraced(function* (sessionID: string) {
   const sessions = yield* Session
   const prompts = yield* SessionPrompt
-  const stop = Effect.fnUntraced(function* (id: string): Effect.fn.Return<void> {
-    yield* prompts.cancel(id)
-    for (const child of yield* sessions.children(id)) yield* stop(child.id)
-  })
-  yield* stop(sessionID)
+  yield* stopTree(sessions, sessionID, prompts.cancel)
   yield* sessions.remove(sessionID)
 }, Effect.uninterruptible)

@@ -1,0 +1,34 @@
+// The record of a new conversation.
+
+import { relative, sep } from "node:path"
+import { generateID } from "#common/identifier.ts"
+import { EmptyTokens, type Session } from "#common/session.ts"
+import { Slug } from "#server/history/session/slug.ts"
+import { defaultTitle } from "#server/history/title.ts"
+import { version } from "#server/runtime/version.ts"
+
+interface Place {
+  readonly directory: string
+  /** Root of the working tree that holds the directory. */
+  readonly worktree: string
+  readonly projectID: string
+}
+
+/** `given` goes before what is usual. */
+export const newSession = (
+  { directory, worktree, projectID }: Place,
+  now: number,
+  given: Partial<Session>
+): Session => ({
+  id: generateID("session"),
+  slug: Slug.create(),
+  projectID,
+  directory,
+  path: relative(worktree, directory).split(sep).join("/"),
+  version,
+  cost: 0,
+  tokens: EmptyTokens,
+  time: { created: now, updated: now },
+  ...given,
+  title: given.title || defaultTitle(now, given.parentID !== undefined)
+})

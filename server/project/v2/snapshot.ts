@@ -1,0 +1,40 @@
+// States of a location's folder, and the way back to them.
+
+import { parse } from "node:path"
+import { Context, Effect, Layer } from "effect"
+import { Snapshot } from "#server/project/snapshot/snapshot.ts"
+import { locationInstance } from "#server/project/v2/instance.ts"
+import { InstanceRef } from "#server/runtime/instance/instance.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Location } from "#server/runtime/location.ts"
+
+export class SnapshotV2 extends Context.Service<
+  SnapshotV2,
+  Snapshot["Service"] & {
+    /** The folder in which steps name the files that they have changed. */
+    readonly root: string
+  }
+>()("@kestrune/v2/Snapshot") {
+  static readonly layer = Layer.effect(SnapshotV2, Effect.gen(make))
+  static readonly node = LayerNode.makeLocationNode({
+    service: SnapshotV2,
+    layer: SnapshotV2.layer,
+    dependencies: [Location.node, Snapshot.node]
+  })
+}
+
+function* make() {
+  const snapshots = yield* Snapshot
+  const { directory, project } = yield* Location
+  const here = Effect.provideService(InstanceRef, yield* locationInstance)
+  return SnapshotV2.of({
+    root: project.directory === parse(project.directory).root ? directory : project.directory,
+    prepare: () => here(snapshots.prepare()),
+    track: () => here(snapshots.track()),
+    patch: (since) => here(snapshots.patch(since)),
+    revert: (patches, remember) => here(snapshots.revert(patches, remember)),
+    restore: (undo) => here(snapshots.restore(undo)),
+    diff: (patch) => here(snapshots.diff(patch)),
+    diffFull: (from, to, files) => here(snapshots.diffFull(from, to, files))
+  })
+}

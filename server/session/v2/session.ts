@@ -1,0 +1,210 @@
+// The conversations of the second runtime, as their clients change them.
+
+import { Clock, Context, Effect, Layer, Schema } from "effect"
+import { Event } from "#common/event.ts"
+import { generateID } from "#common/identifier.ts"
+import { withoutAbsent } from "#common/json.ts"
+import { type SessionModel } from "#common/session.ts"
+import { SessionEvent } from "#common/v2/event.ts"
+import { isSamePrompt, type Prompt } from "#common/v2/prompt.ts"
+import { type Delivery, type LocationRef, type SessionInfoV2 } from "#common/v2/session.ts"
+import { newSession } from "#server/history/session/new.ts"
+import { Session } from "#server/history/session/session.ts"
+import { stopTree } from "#server/history/session/tree.ts"
+import { forkedTitle, isDefaultTitle } from "#server/history/title.ts"
+import { announceIn } from "#server/history/v2/announce.ts"
+import { cutOff } from "#server/history/v2/cut-off.ts"
+import { SessionHistory } from "#server/history/v2/history.ts"
+import { SessionInput } from "#server/history/v2/input.ts"
+import { SessionNotFoundError, SessionStore } from "#server/history/v2/store.ts"
+import { Project } from "#server/project/project.ts"
+import { Database } from "#server/runtime/database/database.ts"
+import { EventV2 } from "#server/runtime/event/event.ts"
+import { KeyedMutex } from "#server/runtime/keyed-mutex.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Location } from "#server/runtime/location.ts"
+import { SessionBusyError } from "#server/session/run-state.ts"
+import { SessionExecution } from "#server/session/v2/execution.ts"
+
+/** The identifier belongs to another prompt. */
+export class InputConflictError extends Schema.TaggedError<InputConflictError>()("Session.InputConflictError", {
+  inputID: Schema.String
+}) {}
+
+interface PromptInput {
+  readonly sessionID: string
+  /** Of the message that the prompt becomes. Sent again with the same one, it is the same prompt. */
+  readonly id?: string
+  readonly prompt: Prompt
+  /** From now on the session's own. */
+  readonly agent?: string
+  readonly model?: SessionModel
+  readonly delivery?: Delivery
+}
+
+type Found<A, E = never> = Effect.Effect<A, SessionNotFoundError | E>
+
+export class SessionV2 extends Context.Service<
+  SessionV2,
+  Pick<SessionStore["Service"], "list" | "messages"> & {
+    /** The session of this identifier, made only if there is none yet. */
+    readonly create: (input: {
+      readonly id?: string
+      readonly location: LocationRef
+      readonly title?: string
+      readonly agent?: string
+      readonly model?: SessionModel
+    }) => Effect.Effect<SessionInfoV2>
+    readonly get: (sessionID: string) => Found<SessionInfoV2>
+    /** Copies the conversation up to, and without, the given message. */
+    readonly fork: (input: { readonly sessionID: string; readonly messageID?: string }) => Found<SessionInfoV2>
+    readonly rename: (input: { readonly sessionID: string; readonly title: string }) => Found<void>
+    /** Stops what runs in the session, and removes it with all sessions below it. */
+    readonly remove: (sessionID: string) => Found<void>
+
+    /** Stores a prompt and has it answered. A staged revert is final from then on. */
+    readonly prompt: (input: PromptInput) => Found<SessionInput, InputConflictError>
+    /** Returns when nothing runs in the session any more. */
+    readonly interrupt: (sessionID: string) => Found<void>
+    /** Runs work that needs the session idle; prompts are stored after it. */
+    readonly whileIdle: <A, E, R>(
+      sessionID: string,
+      work: (session: SessionInfoV2) => Effect.Effect<A, E, R>
+    ) => Effect.Effect<A, E | SessionNotFoundError | SessionBusyError, R>
+  }
+>()("@kestrune/v2/Session") {
+  static readonly layer = Layer.effect(SessionV2, Effect.gen(make))
+  static readonly node = LayerNode.make({
+    service: SessionV2,
+    layer: SessionV2.layer,
+    dependencies: [Database.node, EventV2.node, Project.node, Session.node, SessionExecution.node, SessionStore.node]
+  })
+}
+
+function* make() {
+  const { db } = yield* Database
+  const events = yield* EventV2
+  const execution = yield* SessionExecution
+  const projects = yield* Project
+  const records = yield* Session
+  const store = yield* SessionStore
+  const mutex = KeyedMutex.makeUnsafe<string>()
+
+  const get = Effect.fn("SessionV2.get")(function* (sessionID: string) {
+    return (yield* store.get(sessionID)) ?? (yield* missing(sessionID))
+  })
+
+  /** All at once, or not at all. */
+  const inTransaction = <A, E>(work: Effect.Effect<A, E>) =>
+    Effect.catchTag(db.withTransaction(work), "SqlError", Effect.die)
+
+  const create: SessionV2["Service"]["create"] = Effect.fn("SessionV2.create")(function* (input) {
+    const { id = generateID("session"), location, ...given } = input
+    const known = yield* store.get(id)
+    if (known !== undefined) return known
+    const { project, sandbox } = yield* projects.fromDirectory(location.directory)
+    const place = { directory: location.directory, worktree: sandbox, projectID: project.id }
+    const { workspaceID } = location
+    const info = newSession(place, yield* Clock.currentTimeMillis, {
+      id,
+      ...(workspaceID && { workspaceID }),
+      ...given
+    })
+    const insert = Effect.gen(function* () {
+      // Others may have made it meanwhile.
+      if ((yield* store.get(id)) !== undefined) return
+      yield* events.publish(Event.SessionCreated, { sessionID: id, info }, { location })
+    })
+    yield* inTransaction(insert)
+    return yield* Effect.orDie(get(id))
+  })
+
+  const fork = Effect.fnUntraced(function* (source: SessionInfoV2, messageID: string | undefined) {
+    const { location, projectID, subpath: path = "", title, agent, model } = source
+    const history = yield* SessionHistory.whole(db, source.id)
+    const end = history.findIndex(({ id }) => id === messageID)
+    const place = { directory: location.directory, worktree: location.directory, projectID }
+    const info = newSession(place, yield* Clock.currentTimeMillis, {
+      path,
+      ...withoutAbsent({ agent, model, workspaceID: location.workspaceID }),
+      ...(!isDefaultTitle(title) && { title: forkedTitle(title) })
+    })
+    yield* events.publish(Event.SessionCreated, { sessionID: info.id, info }, { location })
+    const say = announceIn(events, { id: info.id, location })
+    for (const message of end < 0 ? history : history.slice(0, end)) {
+      // What still runs tells its end to the original.
+      const copy = { ...cutOff(message, message.time.created), id: generateID("message") }
+      yield* say(SessionEvent.MessageCopied, { message: copy })
+    }
+    return yield* Effect.orDie(get(info.id))
+  })
+
+  const admit = Effect.fnUntraced(function* (input: PromptInput) {
+    const { sessionID, id = generateID("message"), prompt, agent, model, delivery = "steer" } = input
+    const session = yield* get(sessionID)
+    const known = yield* SessionInput.find(db, id)
+    if (known !== undefined) {
+      if (known.sessionID === sessionID && isSamePrompt(known.prompt, prompt)) return known
+      return yield* new InputConflictError({ inputID: id })
+    }
+    const say = announceIn(events, session)
+    const messageID = generateID("message")
+    if (session.revert !== undefined) {
+      yield* say(SessionEvent.RevertCommitted, { messageID: session.revert.messageID })
+    }
+    if (agent !== undefined && agent !== session.agent) yield* say(SessionEvent.AgentSwitched, { messageID, agent })
+    if (model !== undefined && !isSameModel(model, session.model)) {
+      yield* say(SessionEvent.ModelSwitched, { messageID: generateID("message"), model })
+    }
+    yield* say(SessionEvent.InputAdmitted, { inputID: id, prompt, delivery })
+    return (yield* SessionInput.find(db, id))!
+  })
+
+  /** The records of both runtimes are the same. Whoever shows one is told where it belongs. */
+  const at = ({ projectID, location }: SessionInfoV2) =>
+    Effect.provideService(Location, { ...location, project: { id: projectID, directory: location.directory } })
+
+  return SessionV2.of({
+    create,
+    get,
+    list: store.list,
+    messages: store.messages,
+
+    fork: Effect.fn("SessionV2.fork")(function* ({ sessionID, messageID }) {
+      const source = yield* get(sessionID)
+      return yield* inTransaction(fork(source, messageID))
+    }),
+    rename: Effect.fn("SessionV2.rename")(function* ({ sessionID, title }) {
+      const session = yield* get(sessionID)
+      yield* Effect.mapError(at(session)(records.setTitle({ sessionID, title })), () => missing(sessionID))
+    }),
+    remove: Effect.fn("SessionV2.remove")(function* (sessionID) {
+      const session = yield* get(sessionID)
+      yield* stopTree(records, sessionID, execution.interrupt)
+      yield* Effect.mapError(at(session)(records.remove(sessionID)), () => missing(sessionID))
+    }, Effect.uninterruptible),
+
+    prompt: Effect.fn("SessionV2.prompt")(function* (input) {
+      const admitted = yield* mutex.withLock(input.sessionID)(inTransaction(admit(input)))
+      yield* execution.wake(input.sessionID)
+      return admitted
+    }, Effect.uninterruptible),
+    interrupt: Effect.fn("SessionV2.interrupt")(function* (sessionID) {
+      yield* get(sessionID)
+      yield* execution.interrupt(sessionID)
+    }),
+    whileIdle: (sessionID, work) =>
+      Effect.gen(function* () {
+        const session = yield* get(sessionID)
+        if ((yield* execution.active()).has(sessionID)) return yield* new SessionBusyError({ sessionID })
+        return yield* work(session)
+      }).pipe(mutex.withLock(sessionID))
+  })
+}
+
+const missing = (sessionID: string) => new SessionNotFoundError({ sessionID })
+
+const isSameModel = (one: SessionModel, other: SessionModel | undefined) =>
+  one.id === other?.id &&
+  one.providerID === other.providerID &&
+  (one.variant ?? "default") === (other.variant ?? "default")

@@ -5,6 +5,8 @@ import { createShownPdf } from "./document.ts"
 
 const ZOOM = { least: 0.5, most: 4, perWheelPixel: 0.0025 }
 const NARROWEST_PAGE = 160
+/** An open PDF takes some 20 MB, and a day leaves many projects open that nobody looks at. */
+const REST_AFTER_MS = 60_000
 
 /** A box to bring into view and highlight. */
 interface PdfTarget extends PdfBox {
@@ -29,12 +31,19 @@ export interface LatexPdfViewProps {
 }
 
 export function createPdfView(props: LatexPdfViewProps) {
-  const { shown, hasFailed } = createShownPdf(props)
+  const [isResting, setResting] = createSignal(false)
+  const { shown, hasFailed } = createShownPdf(props, isResting)
   const [zoom, setZoom] = createSignal(1)
   const [mark, setMark] = createSignal<PdfTarget>()
   const column = createPdfColumn({
     pdf: () => shown()?.pdf,
     pageWidth: (room) => Math.max(NARROWEST_PAGE, room) * zoom()
+  })
+
+  createEffect(() => {
+    if (column.isShown()) return void setResting(false)
+    const timer = setTimeout(setResting, REST_AFTER_MS, true)
+    onCleanup(() => clearTimeout(timer))
   })
 
   function zoomByWheel(event: WheelEvent) {
@@ -82,6 +91,6 @@ export function createPdfView(props: LatexPdfViewProps) {
   const clearMark = () => setMark(undefined)
   createEffect(on(shown, clearMark))
 
-  const isOpening = () => props.url !== "" && !shown() && !hasFailed()
+  const isOpening = () => props.url !== "" && !column.has(1) && !hasFailed()
   return { column, hasFailed, isOpening, mark, clearMark, zoomByWheel, searchSource }
 }

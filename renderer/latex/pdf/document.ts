@@ -2,8 +2,11 @@ import { createEffect, createMemo, createSignal, on, onCleanup } from "solid-js"
 import { createFreshness } from "#renderer/kit/freshness.ts"
 import type { HeldWorker, OpenPdf } from "#renderer/review/pdf/document.ts"
 
-/** The PDF on screen. It stays until the one at a new address is open, and also when that one can't be opened. */
-export function createShownPdf(props: { url: string; job?: string | undefined }) {
+/**
+ * The PDF on screen. It stays until the one at a new address is open, and also when that one can't be opened. While
+ * `isResting` there is none, and its memory is free.
+ */
+export function createShownPdf(props: { url: string; job?: string | undefined }, isResting: () => boolean) {
   const [shown, setShown] = createSignal<OpenPdf & { url: string; job: string | undefined }>()
   const [hasFailed, setFailed] = createSignal(false)
   const freshness = createFreshness()
@@ -33,10 +36,22 @@ export function createShownPdf(props: { url: string; job?: string | undefined })
     }
   }
 
-  const url = createMemo(() => props.url)
-  createEffect(on(url, (url) => void open(url, props.job)))
-  // A document's fonts leave the page only after its worker has answered.
-  onCleanup(() => void Promise.resolve(shown()?.close()).then(() => held?.release()))
+  function close() {
+    const [opened, worker] = [shown(), held]
+    held = undefined
+    // A document's fonts leave the page only after its worker has answered.
+    void Promise.resolve(opened?.close()).then(() => worker?.release())
+  }
+
+  function rest() {
+    freshness.invalidate()
+    close()
+    setShown(undefined)
+  }
+
+  const url = createMemo(() => (isResting() ? undefined : props.url))
+  createEffect(on(url, (url) => (url === undefined ? rest() : void open(url, props.job))))
+  onCleanup(close)
 
   return { shown, hasFailed }
 }

@@ -62,6 +62,25 @@ test("the reader keeps her place through compiles, failures and a hidden pane; a
   await expect.poll(() => topOf(3)).toBe(12)
 })
 
+test("a PDF that was hidden for a minute is closed, and comes back as it was left", async () => {
+  const { container, scroller, topOf, drawn } = await showPdf(50)
+  scroller.scrollTop = scroller.scrollHeight / 2
+  await drawn(26)
+  const before = topOf(26)
+  vi.useFakeTimers({ toFake: ["setTimeout"] })
+  container.hidden = true
+  await nextFrame().then(nextFrame)
+  vi.advanceTimersByTime(60_000)
+  vi.useRealTimers()
+  const still = await vi.waitUntil(() => pageElement(26)?.querySelector("img"), LOADED)
+  expect(document.querySelectorAll("canvas").length).toBe(0)
+
+  container.hidden = false
+  expect(topOf(26)).toBe(before)
+  while (still.isConnected) await nextFrame()
+  expect([topOf(26), canvasOf(26)?.width]).toEqual([before, still.naturalWidth])
+})
+
 test("zooming keeps what is under the pointer, and a canvas within its limit", async () => {
   const { container, scroller, drawn } = await showPdf(5, { page: 2 })
   const [clientX, clientY] = [200, 300]

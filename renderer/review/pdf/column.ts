@@ -19,6 +19,7 @@ type Pointer = Pick<MouseEvent, "clientX" | "clientY">
 export type PdfColumn = ReturnType<typeof createPdfColumn>
 
 export function createPdfColumn(input: {
+  /** Nothing once it is closed: the pages then keep their places, and those in view a still picture. */
   pdf: () => PDFDocumentProxy | undefined
   /** `room` is the width at which a page would just fit. */
   pageWidth: (room: number) => number
@@ -35,7 +36,7 @@ export function createPdfColumn(input: {
   // A page is measured when it is needed. Until then it is taken to be like the first, or as the last file had it.
   const [measured, setMeasured] = createSignal<ReadonlyMap<number, PageSize>>(new Map())
   const sizeOf = (page: number) => measured().get(page) ?? measured().get(1) ?? A4
-  const count = createMemo(() => pdf()?.numPages ?? 0)
+  const count = createMemo<number>((last) => pdf()?.numPages ?? last, 0)
   const layout = createMemo(() =>
     layOutPages(
       Array.from({ length: count() }, (_, index) => sizeOf(index + 1)),
@@ -47,9 +48,11 @@ export function createPdfColumn(input: {
   /** The place at the scroller's upper edge. The scroll offset follows from it, not the other way round. */
   const [place, setPlace] = createSignal(1)
   const top = createMemo(() => Math.max(0, Math.min(layout().yOf(place()), layout().height - view().height)))
-  const near = createMemo(() => (view().width > 0 ? layout().pagesNear(top(), view().height, MAX_PICTURES) : []), [], {
-    equals: (one, other) => one.join() === other.join()
-  })
+  const near = createMemo(
+    () => (view().width > 0 ? layout().pagesNear(top(), view().height, pdf() ? MAX_PICTURES : 0) : []),
+    [],
+    { equals: (one, other) => one.join() === other.join() }
+  )
   const pictureOf = createPictures({ pdf, pages: near, width, onPage: noteSize })
 
   function noteSize(page: PDFPageProxy) {

@@ -34,3 +34,19 @@ export async function drawPage(page: PDFPageProxy, width: number, signal: AbortS
   drawing.append(canvas, container)
   return drawing
 }
+
+/** Puts a compressed image in the canvas's place: it looks the same and takes a tenth of the memory. */
+export async function compress(drawing: HTMLElement) {
+  const canvas = drawing.querySelector("canvas")
+  if (!canvas) return
+  const bytes = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve))
+  // Released meanwhile.
+  if (!bytes) return
+  const image = new Image()
+  // Otherwise the page would be blank for a moment when it is shown again.
+  image.decoding = "sync"
+  image.src = URL.createObjectURL(bytes)
+  await image.decode().finally(() => URL.revokeObjectURL(image.src))
+  canvas.replaceWith(image)
+  canvas.width = 0
+}

@@ -2,13 +2,15 @@
 
 import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist"
 import { createEffect, createSignal, on, onCleanup } from "solid-js"
+import { failed } from "#renderer/platform/failed.ts"
 
 const DRAWN_AT_ONCE = 2
 /** While the user zooms or drags the panel wider, the old pictures are stretched. */
 const REDRAW_DELAY_MS = 120
 
 interface Subject {
-  pdf: PDFDocumentProxy
+  /** Nothing for the still picture of a closed one. */
+  pdf?: PDFDocumentProxy
   width: number
 }
 
@@ -40,7 +42,7 @@ export function createPictures(input: {
       subject.attempt.abort()
       drawing.delete(number)
     }
-    if (!pdf) return
+    if (!pdf) return keepStills()
     const missing = wanted.filter((number) => !drawing.has(number) && !isUpToDate(pictures().get(number)))
     // The page that she waits for does not share the worker.
     const isFirst = ![...pictures().values()].some((picture) => picture.pdf === pdf)
@@ -48,7 +50,15 @@ export function createPictures(input: {
     for (const number of missing.slice(0, Math.max(0, free))) void draw(number, { pdf, width: input.width() })
   }
 
-  async function draw(number: number, subject: Subject) {
+  function keepStills() {
+    for (const [number, { element, width }] of pictures()) {
+      if (!element) continue
+      pictures().set(number, { element, width })
+      void import("./draw.ts").then(({ compress }) => compress(element)).catch(failed("compress a page of a PDF"))
+    }
+  }
+
+  async function draw(number: number, subject: Required<Subject>) {
     const attempt = new AbortController()
     const picture: Picture = { ...subject }
     drawing.set(number, { ...subject, attempt })

@@ -2,7 +2,7 @@
 
 import { readdirSync, readFileSync } from "node:fs"
 
-/** All of the process group that was given this home folder: the app, its browser, its servers and their helpers. */
+/** All of the process groups that were given this home folder: the app, its browser, its servers and their helpers. */
 export function processesIn(home: string) {
   const processes = readdirSync("/proc")
     .filter((name) => /^\d+$/.test(name))
@@ -14,8 +14,8 @@ export function processesIn(home: string) {
         .replace(/^.*\) /s, "")
         .split(" ")
     }))
-  const group = processes.find(({ command }) => command.includes(home))?.fields[2]
-  return processes.filter(({ command, fields }) => fields[2] === group || command.includes(home))
+  const groups = new Set(processes.filter(({ command }) => command.includes(home)).map(({ fields }) => fields[2]))
+  return processes.filter(({ fields }) => groups.has(fields[2]))
 }
 
 /** In MiB, what these processes take from the computer: memory that several of them share counts once. */

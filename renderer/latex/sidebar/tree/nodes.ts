@@ -3,6 +3,7 @@
 import { parentPaths } from "#common/latex/path.ts"
 import type { LatexFile } from "#common/latex/records.ts"
 import type { TreeNode } from "#renderer/kit/tree/rows.ts"
+import { withDigits } from "./numerals.ts"
 
 export type FileRow = Pick<LatexFile, "path" | "directory">
 
@@ -55,4 +56,4 @@ export const folderChain = (path: string) => (path ? [...parentPaths(path), path
 const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" })
 
 const inListOrder = (one: FileNode, other: FileNode) =>
-  Number(!one.children) - Number(!other.children) || collator.compare(one.label, other.label)
+  Number(!one.children) - Number(!other.children) || collator.compare(withDigits(one.label), withDigits(other.label))

@@ -65,7 +65,10 @@ test("a comment is written, moved, given a file, edited and deleted", async () =
   }
   await choose("编辑")
   await expect.element(editor()).toHaveFocus()
-  await userEvent.keyboard("不要了{Escape}")
+  await userEvent.keyboard("不要了{Escape}{Escape}真的{Escape}")
+  await expect.element(editor()).toHaveValue(expect.stringContaining("不要了真的"))
+  await userEvent.keyboard("{Enter}")
+  await expect.element(editor()).not.toBeInTheDocument()
   expect(comments()[0]?.comment).not.toContain("不要了")
   await choose("编辑")
   await editor().fill("删去这句")

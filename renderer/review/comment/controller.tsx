@@ -149,6 +149,7 @@ function Saved(props: LineCommentOwner & { id: string }) {
               value={props.note.draft()}
               selection={formatSelectedLineLabel(saved().selection, t)}
               mention={props.mention}
+              saved={saved().comment}
               submitLabel={t("common.save")}
               onInput={props.note.setDraft}
               onCancel={props.note.reset}

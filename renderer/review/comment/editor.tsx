@@ -10,6 +10,8 @@ import "./comment.css"
 
 interface EditorProps {
   value: string
+  /** What is kept when she cancels. */
+  saved?: string
   /** The label of its lines. */
   selection: string
   submitLabel: string
@@ -22,8 +24,13 @@ interface EditorProps {
 
 export function LineCommentEditorV2(props: EditorProps) {
   let field!: HTMLTextAreaElement
+  let cancel!: HTMLButtonElement
   const [{ t }, listID] = [useI18n(), createUniqueId()]
-  const editor = createEditor(props, () => field)
+  const editor = createEditor(
+    props,
+    () => field,
+    () => cancel
+  )
   const optionID = (path: string) => `${listID}-${editor.paths().indexOf(path)}`
   return (
     <div data-component="line-comment-v2" data-variant="editor">
@@ -66,7 +73,17 @@ export function LineCommentEditorV2(props: EditorProps) {
       </Show>
       <div data-slot="line-comment-actions" onMouseDown={keepFocus}>
         <span data-slot="line-comment-label">{props.selection}</span>
-        <Button size="compact" variant="ghost" onClick={() => props.onCancel()}>
+        <Button
+          ref={cancel}
+          size="compact"
+          variant="ghost"
+          on:keydown={(event: KeyboardEvent) => {
+            if (event.key !== "Escape") return
+            event.stopPropagation()
+            field.focus()
+          }}
+          onClick={() => props.onCancel()}
+        >
           {t("ui.lineComment.cancel")}
         </Button>
         <Button size="compact" variant="contrast" disabled={!props.value.trim()} onClick={editor.submit}>
@@ -77,7 +94,7 @@ export function LineCommentEditorV2(props: EditorProps) {
   )
 }
 
-function createEditor(props: EditorProps, field: () => HTMLTextAreaElement) {
+function createEditor(props: EditorProps, field: () => HTMLTextAreaElement, cancel: () => HTMLElement) {
   const [mention, setMention] = createSignal<MentionQuery>()
   const list = useFilteredList<string>({
     items: (query) => (query ? props.mention?.(query) : []),
@@ -135,6 +152,12 @@ function createEditor(props: EditorProps, field: () => HTMLTextAreaElement) {
     if (text) props.onSubmit(text)
   }
 
+  /** One key must not take away what was typed: Escape leads to the button that does. */
+  function leave() {
+    if (props.value.trim() === (props.saved ?? "")) props.onCancel()
+    else cancel().focus()
+  }
+
   function onKeyDown(event: KeyboardEvent) {
     if (isComposing(event) || (event.key === "Enter" && event.shiftKey)) return
     const isChoosing = paths().length > 0
@@ -142,7 +165,7 @@ function createEditor(props: EditorProps, field: () => HTMLTextAreaElement) {
     const viewer = field().closest<HTMLElement>('[data-component="file"]')
     if (!event.defaultPrevented) {
       if (event.key === "Enter") submit()
-      else if (event.key === "Escape") (isChoosing ? closeMentions : props.onCancel)()
+      else if (event.key === "Escape") (isChoosing ? closeMentions : leave)()
       else return
       // The keyboard stays among the lines.
       if (!field().isConnected) viewer?.focus({ preventScroll: true })

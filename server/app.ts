@@ -145,16 +145,16 @@ const services = LayerNode.group([
   Worktree.node
 ])
 
-const locationServiceMap = buildLocationServiceMap(locationServices, {
-  load: async () => (await import("#server/second-runtime.ts")).secondRuntime,
-  compile: (shared) => compile(shared)
-})
+const compile = LayerNode.compiler()
 
-const compile = LayerNode.compiler([
+const AppLayer = compile(services, [
   [InstanceBootstrap.node, bootstrap],
   [McpPrompts.node, promptsForCommands],
-  [LocationServiceMap.node, locationServiceMap]
+  [
+    LocationServiceMap.node,
+    buildLocationServiceMap(locationServices, { load: () => import("#server/second-runtime.ts"), compile })
+  ]
 ])
 
 /** Builds the services when the first of them is used, and closes them with `dispose`. */
-export const AppRuntime = runtimeOf(compile(services))
+export const AppRuntime = runtimeOf(AppLayer)

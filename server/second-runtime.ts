@@ -1,16 +1,47 @@
 // The second runtime: every service that a location has for conversations under "/api/". Loaded when somebody first asks
 // for one. What these stand on comes along by itself; services that all locations share are the application's own.
 
+import { AgentV2 } from "#server/config/v2/agent/agent.ts"
+import { CommandV2 } from "#server/config/v2/command/command.ts"
+import { ReferenceGuidance } from "#server/config/v2/context/references.ts"
+import { SystemContextRegistry } from "#server/config/v2/context/registry.ts"
+import { SkillGuidance } from "#server/config/v2/context/skills.ts"
+import { booted, pluginInternal } from "#server/config/v2/plugin/internal.ts"
+import { PluginV2 } from "#server/config/v2/plugin/plugin.ts"
+import { CataloguePlugins } from "#server/config/v2/plugin/provider-host.ts"
+import { RepositoryCache } from "#server/config/v2/reference/cache.ts"
+import { ReferenceV2 } from "#server/config/v2/reference/reference.ts"
+import { SkillV2 } from "#server/config/v2/skill/skill.ts"
+import { repositoryCache } from "#server/project/git/repository-cache.ts"
 import { CatalogV2 } from "#server/provider/v2/catalog.ts"
 import { Integration } from "#server/provider/v2/integration.ts"
-import { LayerNode } from "#server/runtime/layer-node.ts"
+import { cataloguePlugins } from "#server/provider/v2/plugins.ts"
+import { LayerNode, type Replacement } from "#server/runtime/layer-node.ts"
 import { PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { QuestionV2 } from "#server/tool/v2/question/question.ts"
 
-export const secondRuntime = LayerNode.group([
+export const services = LayerNode.group([
   // One line each, in the order of their names.
+  AgentV2.node,
   CatalogV2.node,
+  CommandV2.node,
   Integration.node,
   PermissionV2.node,
-  QuestionV2.node
+  pluginInternal,
+  PluginV2.node,
+  QuestionV2.node,
+  ReferenceGuidance.node,
+  ReferenceV2.node,
+  SkillGuidance.node,
+  SkillV2.node,
+  SystemContextRegistry.node
 ])
+
+/** What stands in for the nodes that wait for a service of a later folder. */
+export const slots: ReadonlyArray<Replacement> = [
+  [CataloguePlugins.node, cataloguePlugins],
+  [RepositoryCache.node, repositoryCache]
+]
+
+/** A new location is used once its registries are filled. */
+export const ready = booted

@@ -61,11 +61,12 @@ const group = <const Members extends ReadonlyArray<LayerNode>>(members: Members)
  * Takes the nodes of some scopes out of a tree, with all that they stand on, so that they can be built elsewhere. Used for
  * several trees, it keeps what they share the same, and `hoisted` has the nodes of all of them so far.
  */
-const hoister = (tags: ReadonlyArray<ScopeTag>, replacements: ReadonlyArray<Replacement> = []) => {
-  const replaced = byName(replacements)
+const hoister = (tags: ReadonlyArray<ScopeTag>) => {
+  const replaced = new Map<string, LayerNode>()
   const done = new Map<LayerNode, LayerNode>()
   const hoisted = new Map<string, LayerNode>()
-  return <Provides>(root: LayerNode<Provides>) => {
+  return <Provides>(root: LayerNode<Provides>, replacements: ReadonlyArray<Replacement> = []) => {
+    register(replacements, replaced)
     const take = (node: LayerNode, visit: (node: LayerNode) => LayerNode): LayerNode => {
       if (node.implementation === "group" || !tags.includes(node.tag)) {
         return { ...node, dependencies: node.dependencies.map(visit) }
@@ -84,14 +85,20 @@ const hoister = (tags: ReadonlyArray<ScopeTag>, replacements: ReadonlyArray<Repl
  * later one sees the services of all before it.
  */
 const compile = <Provides>(root: LayerNode<Provides>, replacements?: ReadonlyArray<Replacement>) =>
-  compiler(replacements)(root)
+  compiler()(root, replacements)
 
-/** Compiles several trees. What they share is one layer, and so one service where they are built with one memo map. */
-const compiler = (replacements: ReadonlyArray<Replacement> = []) => {
+/**
+ * Compiles several trees. What they share is one layer, and so one service where they are built with one memo map. A
+ * replacement holds for the later trees too.
+ */
+const compiler = () => {
+  const replaced = new Map<string, LayerNode>()
   const done = new Map<LayerNode, AnyLayer>()
-  const replaced = byName(replacements)
-  return <Provides>(root: LayerNode<Provides>) =>
-    walk<AnyLayer>(group(members(root)), replaced, toLayer, done) as unknown as Layer.Layer<Provides, unknown>
+  return <Provides>(root: LayerNode<Provides>, replacements: ReadonlyArray<Replacement> = []) => {
+    register(replacements, replaced)
+    const layer = walk<AnyLayer>(group(members(root)), replaced, toLayer, done)
+    return layer as unknown as Layer.Layer<Provides, unknown>
+  }
 }
 
 const toLayer = ({ name, implementation, dependencies }: LayerNode, visit: (node: LayerNode) => AnyLayer) => {
@@ -138,8 +145,12 @@ const walk = <Result>(
   return visit(root)
 }
 
-const byName = (replacements: ReadonlyArray<Replacement>) =>
-  new Map(replacements.map((pair) => [pair[0].name, replacementNode(pair)]))
+/** The first one for a node stays: what has been built with it is still there. */
+const register = (replacements: ReadonlyArray<Replacement>, replaced: Map<string, LayerNode>) => {
+  for (const pair of replacements) {
+    if (!replaced.has(pair[0].name)) replaced.set(pair[0].name, replacementNode(pair))
+  }
+}
 
 const replacementNode = ([source, replacement]: Replacement): LayerNode => {
   if (!("implementation" in replacement)) return { ...source, dependencies: [], implementation: replacement }

@@ -99,14 +99,22 @@ it.effect("adds the services of the second runtime when they are asked for, and 
         return [directory, project.id, yield* Place, yield* Late, yield* Shared].join(" ")
       })
     ),
-    dependencies: [Location.node, place, late, shared]
+    dependencies: [Location.node, place, LayerNode.unbound(Late, "global"), shared]
   })
   const locate = (directory: string) => Effect.succeed({ worktree: directory, project: projectIn(directory) })
-  const compile = LayerNode.compiler([
+  const compile = LayerNode.compiler()
+  const layer = compile(LayerNode.group([shared, LocationServiceMap.node]), [
     [InstanceBootstrap.node, Layer.mock(InstanceBootstrap, { locate })],
     [
       LocationServiceMap.node,
-      buildLocationServiceMap(place, { load: async () => second, compile: (nodes) => compile(nodes) })
+      buildLocationServiceMap(place, {
+        load: async () => ({
+          services: second,
+          slots: [[LayerNode.unbound(Late, "global"), late]],
+          ready: Effect.sync(() => void diary.push("ready"))
+        }),
+        compile
+      })
     ]
   ])
   return Effect.gen(function* () {
@@ -116,6 +124,6 @@ it.effect("adds the services of the second runtime when they are asked for, and 
     const [context] = yield* Effect.all([runtime, runtime], { concurrency: "unbounded" })
     assert.strictEqual(Context.getUnsafe(context, Second), "/甲 p place late shared")
     assert.strictEqual(Context.getUnsafe(context, Late), "late")
-    assert.deepStrictEqual(diary, ["test/Shared", "test/Place", "test/Late"])
-  }).pipe(Effect.scoped, Effect.provide(compile(LayerNode.group([shared, LocationServiceMap.node]))))
+    assert.deepStrictEqual(diary, ["test/Shared", "test/Place", "test/Late", "ready"])
+  }).pipe(Effect.scoped, Effect.provide(layer))
 })

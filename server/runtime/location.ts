@@ -5,7 +5,7 @@ import { resolve } from "node:path"
 import { Context, Effect, Layer, Option, RcMap, Scope } from "effect"
 import { currentInstance, type Instance, WorkspaceRef } from "#server/runtime/instance/instance.ts"
 import { InstanceBootstrap } from "#server/runtime/instance/store.ts"
-import { LayerNode } from "#server/runtime/layer-node.ts"
+import { LayerNode, type Replacement } from "#server/runtime/layer-node.ts"
 import { once } from "#server/runtime/once.ts"
 
 /** The location that a service was built for. It fits the `location` of an event as it is. */
@@ -49,10 +49,14 @@ interface Place {
 }
 
 interface SecondRuntime {
-  /** Its nodes, with their slots filled. */
-  readonly load: () => Promise<LayerNode>
+  readonly load: () => Promise<{
+    readonly services: LayerNode
+    readonly slots: ReadonlyArray<Replacement>
+    /** Runs in a new location, and returns when it can be used. */
+    readonly ready: Effect.Effect<void, never, any>
+  }>
   /** Compiles what locations share, as the application has been compiled. */
-  readonly compile: (shared: LayerNode) => Layer.Layer<never, unknown>
+  readonly compile: (shared: LayerNode, slots: ReadonlyArray<Replacement>) => Layer.Layer<never, unknown>
 }
 
 /** What replaces `LocationServiceMap.node`. All that the services share becomes its dependency, and is built once. */
@@ -61,9 +65,10 @@ export const buildLocationServiceMap = (services: LayerNode, second?: SecondRunt
   const { node, hoisted } = hoist(services)
   const load = Effect.promise(async () => {
     if (second === undefined) throw new Error("this application has no second runtime")
+    const { services: more, slots, ready } = await second.load()
     // The bootstrap knows which project a directory belongs to.
-    const all = hoist(LayerNode.group([services, await second.load(), InstanceBootstrap.node]))
-    return { node: all.node, shared: second.compile(all.hoisted) }
+    const all = hoist(LayerNode.group([services, more, InstanceBootstrap.node]), slots)
+    return { node: all.node, shared: second.compile(all.hoisted, slots), ready }
   })
   return LayerNode.makeGlobalNode({
     service: LocationServiceMap,
@@ -75,6 +80,7 @@ export const buildLocationServiceMap = (services: LayerNode, second?: SecondRunt
 interface Loaded {
   readonly node: LayerNode
   readonly shared: Layer.Layer<never, unknown>
+  readonly ready: Effect.Effect<void, never, any>
 }
 
 const make = Effect.fnUntraced(function* (services: LayerNode, load: Effect.Effect<Loaded>) {
@@ -85,9 +91,9 @@ const make = Effect.fnUntraced(function* (services: LayerNode, load: Effect.Effe
   const second = once(
     surroundings,
     Effect.gen(function* () {
-      const { node, shared } = yield* load
+      const { node, shared, ready } = yield* load
       const map = Option.getOrElse(memoMap, Layer.makeMemoMapUnsafe)
-      return { node, context: yield* Effect.orDie(Layer.buildWithMemoMap(shared, map, scope)) }
+      return { node, ready, context: yield* Effect.orDie(Layer.buildWithMemoMap(shared, map, scope)) }
     }).pipe(Effect.withSpan("LocationServiceMap.load"))
   )
 
@@ -98,11 +104,14 @@ const make = Effect.fnUntraced(function* (services: LayerNode, load: Effect.Effe
       yield* Effect.logInfo("booting location services", { directory, ...(workspaceID && { workspaceID }) })
       const scope = yield* Scope.Scope
       const memoMap = Layer.makeMemoMapUnsafe()
-      const compile = LayerNode.compiler([[Location.node, Layer.succeed(Location, location)]])
-      const build = (node: LayerNode) => Effect.orDie(Layer.buildWithMemoMap(compile(node), memoMap, scope))
+      const compile = LayerNode.compiler()
+      const own: Replacement = [Location.node, Layer.succeed(Location, location)]
+      const build = (node: LayerNode) => Effect.orDie(Layer.buildWithMemoMap(compile(node, [own]), memoMap, scope))
       const runtime = Effect.gen(function* () {
-        const { node, context } = yield* second
-        return Context.merge(context, yield* Effect.provideContext(build(node), context))
+        const { node, context, ready } = yield* second
+        const all = Context.merge(context, yield* Effect.provideContext(build(node), context))
+        yield* Effect.provideContext(ready as Effect.Effect<void>, all)
+        return all
       })
       return { context: yield* build(services), runtime: once(surroundings, runtime) }
     })

@@ -4,67 +4,11 @@ import { join } from "node:path"
 import { Struct } from "effect"
 import { type AgentInfo } from "#common/agent.ts"
 import { type AgentConfig, type ConfigInfo } from "#common/config/config.ts"
-import { type PermissionRuleset } from "#common/permission.ts"
+import { builtInAgents, defaultRules, ownFolders } from "#server/config/agent/built-in.ts"
 import { asPermissions } from "#server/config/agent/config.ts"
 import { parseModel } from "#server/config/model-ref.ts"
 import { fromConfig, skillFolderRule } from "#server/config/permission/rule.ts"
-import { PROMPT_COMPACTION, PROMPT_EXPLORE, PROMPT_SUMMARY, PROMPT_TITLE } from "#server/config/prompt-text.ts"
 import { Path } from "#server/runtime/global.ts"
-
-/**
- * What no rule speaks of has to be asked for. An edit leaves its diff in the conversation, a command leaves nothing. Only
- * commands that do no harm whatever their arguments pass: "git status" runs programs that a repository names, and "wc"
- * can be made to show a file.
- */
-const defaultRules = fromConfig({
-  read: { "*": "allow", "*.env": "ask", "*.env.*": "ask", "*.env.example": "allow", "*.pem": "ask" },
-  glob: "allow",
-  grep: "allow",
-  edit: "allow",
-  lsp: "allow",
-  skill: "allow",
-  task: "allow",
-  todowrite: "allow",
-  bash: { "*": "ask", "ls *": "allow", "pwd *": "allow", "*>*": "ask" }
-})
-
-/** The server's own folders for long tool outputs and for temporary files, which the agent is told to use. */
-const ownFolders = fromConfig({
-  external_directory: { [join(Path.toolOutput, "*")]: "allow", [join(Path.tmp, "*")]: "allow" }
-})
-
-type BuiltIn = Pick<AgentInfo, "mode" | "description" | "hidden" | "prompt"> & {
-  /** Stand behind the user's general rules. */
-  readonly rules?: PermissionRuleset
-}
-
-const editsNothing = fromConfig({ edit: "deny" })
-/** Answers the server itself with a text, and has no tools. */
-const servant = (prompt: string): BuiltIn => ({
-  mode: "primary",
-  hidden: true,
-  prompt,
-  rules: fromConfig({ "*": "deny" })
-})
-
-const builtIn: Readonly<Record<string, BuiltIn>> = {
-  build: { mode: "primary", description: "Works on the project: reads, writes, edits and runs commands." },
-  plan: {
-    mode: "primary",
-    description: "Looks into a task and says how to go about it. Edits no files.",
-    rules: editsNothing
-  },
-  general: { mode: "subagent", description: "Takes on a task of several steps and reports what came of it." },
-  explore: {
-    mode: "subagent",
-    description: "Finds files and passages and answers questions about them. Edits no files.",
-    prompt: PROMPT_EXPLORE,
-    rules: editsNothing
-  },
-  title: servant(PROMPT_TITLE),
-  summary: servant(PROMPT_SUMMARY),
-  compaction: servant(PROMPT_COMPACTION)
-}
 
 /** A plan lies in the project if that is under version control, and else with the server's data. */
 const writesPlans = fromConfig({
@@ -90,7 +34,7 @@ export const agentsOf = (
     ...fromConfig(config.permission ?? {})
   ]
   const agents = new Map<string, AgentInfo>()
-  for (const [name, { rules = [], ...agent }] of Object.entries(builtIn)) {
+  for (const [name, { rules = [], ...agent }] of Object.entries(builtInAgents)) {
     const permission = [...general, ...rules, ...(hasPlanFiles && name === "plan" ? writesPlans : [])]
     agents.set(name, { name, native: true, options: {}, permission, ...agent })
   }

@@ -62,7 +62,7 @@ const loadEach = Effect.fnUntraced(function* <Entry>(
 })
 
 /** "agents/review/deep.md" defines "review/deep". */
-const nameFromPath = (path: string) => path.replaceAll("\\", "/").replace(/^[^/]*\/|\.md$/g, "")
+export const nameFromPath = (path: string) => path.replaceAll("\\", "/").replace(/^[^/]*\/|\.md$/g, "")
 
 /** Rules of the second generation would pass for a model option, and forbid nothing. */
 const toAgent = (path: string, settings: JsonRecord, prompt: string) =>

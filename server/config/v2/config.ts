@@ -11,7 +11,7 @@ import { Path } from "#server/runtime/global.ts"
 import { LayerNode } from "#server/runtime/layer-node.ts"
 import { Location } from "#server/runtime/location.ts"
 
-interface ConfigDocument {
+export interface ConfigDocument {
   readonly type: "document"
   readonly path?: string
   readonly info: ConfigInfoV2
@@ -21,7 +21,7 @@ interface ConfigDirectory {
   readonly type: "directory"
   readonly path: string
 }
-type ConfigEntry = ConfigDocument | ConfigDirectory
+export type ConfigEntry = ConfigDocument | ConfigDirectory
 
 export class ConfigV2 extends Context.Service<
   ConfigV2,

@@ -15,7 +15,12 @@ const mapOf = <Value extends Schema.Top>(value: Value) => optional(Schema.Record
 
 const permissions = optional(Schema.Array(Schema.Struct({ action: text, resource: text, effect: PermissionAction })))
 
-const AgentEntry = Schema.Struct({ ...NativeAgent.fields, model: optional(text), color: optional(text), permissions })
+export const AgentEntry = Schema.Struct({
+  ...NativeAgent.fields,
+  model: optional(text),
+  color: optional(text),
+  permissions
+})
 const CommandEntry = Schema.Struct({ ...CommandConfig.fields, variant: optional(text) })
 
 const described = { branch: optional(text), description: optional(text), hidden: flag }

@@ -5,6 +5,10 @@ import { HttpServerRequest } from "effect/http"
 import { HttpApiMiddleware } from "effect/http-api"
 import { decodeDirectory, directoryHeader, workspaceHeader } from "#common/client/hooks.ts"
 import { LocationRef } from "#common/v2/session.ts"
+import { type AgentV2 } from "#server/config/v2/agent/agent.ts"
+import { type CommandV2 } from "#server/config/v2/command/command.ts"
+import { type ReferenceV2 } from "#server/config/v2/reference/reference.ts"
+import { type SkillV2 } from "#server/config/v2/skill/skill.ts"
 import { badRequest } from "#server/http/error.ts"
 import { noSuchFolder } from "#server/http/instance-context.ts"
 import { type CatalogV2 } from "#server/provider/v2/catalog.ts"
@@ -15,7 +19,16 @@ import { type PermissionV2 } from "#server/tool/v2/permission/permission.ts"
 import { type QuestionV2 } from "#server/tool/v2/question/question.ts"
 
 /** What the routes of a location may use. */
-export type LocationServices = CatalogV2 | Integration | Location | PermissionV2 | QuestionV2
+export type LocationServices =
+  | AgentV2
+  | CatalogV2
+  | CommandV2
+  | Integration
+  | Location
+  | PermissionV2
+  | QuestionV2
+  | ReferenceV2
+  | SkillV2
 
 export const LocationQuery = {
   "location[directory]": Schema.optionalKey(Schema.String),

@@ -1,13 +1,12 @@
 // What a plugin of a location is, and what it can do.
 
-import { Context, type Effect, type Scope } from "effect"
+import { type Effect, type Scope } from "effect"
 import { type JsonRecord } from "#common/json.ts"
 import { type AgentDraft } from "#server/config/v2/agent/agent.ts"
 import { type CommandDraft } from "#server/config/v2/command/command.ts"
 import { type ProviderHost } from "#server/config/v2/plugin/provider-host.ts"
 import { type ReferenceDraft } from "#server/config/v2/reference/reference.ts"
 import { type SkillDraft } from "#server/config/v2/skill/skill.ts"
-import { LayerNode } from "#server/runtime/layer-node.ts"
 import { type Registry } from "#server/runtime/registry/state.ts"
 
 export interface PluginDefinition {
@@ -27,12 +26,4 @@ export interface PluginHost extends ProviderHost {
     readonly add: (plugin: PluginDefinition) => Effect.Effect<void, unknown>
     readonly remove: (id: string) => Effect.Effect<void>
   }
-}
-
-/** What the providers of models, which stand above this folder, add to the host and to the server's own plugins. */
-export class ProviderPlugins extends Context.Service<
-  ProviderPlugins,
-  ProviderHost & { readonly plugins: ReadonlyArray<PluginDefinition> }
->()("@kestrune/v2/ProviderPlugins") {
-  static readonly node = LayerNode.unbound(ProviderPlugins, "location")
 }

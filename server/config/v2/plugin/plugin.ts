@@ -6,7 +6,8 @@ import { ReferenceSource } from "#common/v2/reference.ts"
 import { PluginError, pluginError } from "#server/config/plugin/specifier.ts"
 import { AgentV2 } from "#server/config/v2/agent/agent.ts"
 import { CommandV2 } from "#server/config/v2/command/command.ts"
-import { type PluginDefinition, type PluginHost, ProviderPlugins } from "#server/config/v2/plugin/host.ts"
+import { type PluginDefinition, type PluginHost } from "#server/config/v2/plugin/host.ts"
+import { CataloguePlugins } from "#server/config/v2/plugin/provider-host.ts"
 import { ReferenceV2 } from "#server/config/v2/reference/reference.ts"
 import { SkillSource, SkillV2 } from "#server/config/v2/skill/skill.ts"
 import { EventV2 } from "#server/runtime/event/event.ts"
@@ -31,10 +32,10 @@ export class PluginV2 extends Context.Service<
     layer: PluginV2.layer,
     dependencies: [
       AgentV2.node,
+      CataloguePlugins.node,
       CommandV2.node,
       EventV2.node,
       Location.node,
-      ProviderPlugins.node,
       ReferenceV2.node,
       SkillV2.node
     ]
@@ -141,7 +142,7 @@ const pluginFailure = (cause: Cause.Cause<unknown>) => {
 }
 
 const makeHost = Effect.fnUntraced(function* (plugins: PluginV2["Service"]) {
-  const { aisdk, catalog, integration } = yield* ProviderPlugins
+  const { aisdk, catalog, integration } = yield* CataloguePlugins
   const references = yield* ReferenceV2
   const skills = yield* SkillV2
   return {

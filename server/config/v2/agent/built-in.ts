@@ -1,0 +1,18 @@
+import { Struct } from "effect"
+import { builtInAgents, defaultRules } from "#server/config/agent/built-in.ts"
+import { secondForm } from "#server/config/permission/form.ts"
+import { type PluginDefinition } from "#server/config/v2/plugin/host.ts"
+
+/** The same agents as those of the first runtime, as far as no configuration changes them. */
+export const builtInAgentsPlugin: PluginDefinition = {
+  id: "agent",
+  effect: ({ agent }) =>
+    agent.transform((agents) => {
+      for (const [id, { prompt, rules = [], ...settings }] of Object.entries(builtInAgents)) {
+        agents.update(id, (agent) => {
+          Object.assign(agent, Struct.pick(settings, ["mode", "description", "hidden"]), prompt && { system: prompt })
+          agent.permissions.push(...secondForm([...defaultRules, ...rules]))
+        })
+      }
+    })
+}

@@ -1,0 +1,64 @@
+import { Effect, Struct } from "effect"
+import { builtInAgents, defaultRules, ownFolders } from "#server/config/agent/built-in.ts"
+import { secondForm } from "#server/config/permission/form.ts"
+import { draftOf } from "#server/config/plugin/draft.ts"
+import { type AgentDraft } from "#server/config/v2/agent/agent.ts"
+import { ConfigV2 } from "#server/config/v2/config.ts"
+import { agentDocuments } from "#server/config/v2/definition.ts"
+import { chooseModel } from "#server/config/v2/model.ts"
+import { type PluginHost } from "#server/config/v2/plugin/host.ts"
+import { type ConfigInfoV2 } from "#server/config/v2/schema.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { Path } from "#server/runtime/global.ts"
+
+/** Brings the agents of the configuration in, and its general rules into those that are there. */
+export const configuredAgentsPlugin = {
+  id: "config-agent",
+  effect: Effect.fnUntraced(function* ({ agent }: PluginHost) {
+    const config = yield* ConfigV2
+    const fs = yield* FSUtil
+    yield* agent.transform((agents) =>
+      config.entries().pipe(
+        Effect.flatMap(agentDocuments),
+        Effect.provideService(FSUtil, fs),
+        Effect.map((documents) => applyTo(agents, documents))
+      )
+    )
+  })
+}
+
+const applyTo = (agents: AgentDraft, documents: ReadonlyArray<ConfigInfoV2>) => {
+  const general = documents.flatMap(({ permissions }) => expandPermissions(permissions))
+  const usual = documents.findLast(({ default_agent }) => default_agent !== undefined)?.default_agent
+  if (usual !== undefined) agents.default(usual)
+
+  for (const { id } of agents.list()) {
+    // What makes a built-in agent what it is holds against general rules: who allows all edits still has a planner.
+    const own = secondForm(builtInAgents[id]?.rules ?? [])
+    agents.update(id, ({ permissions }) => void permissions.push(...general, ...own))
+  }
+  for (const [id, entry] of documents.flatMap(({ agents = {} }) => Object.entries(agents))) {
+    if (entry.disabled === true) {
+      agents.remove(id)
+      continue
+    }
+    const isNew = agents.get(id) === undefined
+    agents.update(id, (agent) => {
+      if (isNew) agent.permissions.push(...secondForm(defaultRules), ...general)
+      Object.assign(agent, chooseModel(agent.model, entry))
+      Object.assign(agent.request.headers, entry.request?.headers)
+      Object.assign(agent.request.body, draftOf(entry.request?.body))
+      Object.assign(agent, Struct.pick(entry, ["system", "description", "mode", "hidden", "color", "steps"]))
+      agent.permissions.push(...expandPermissions(entry.permissions))
+    })
+  }
+  for (const { id } of agents.list()) {
+    agents.update(id, ({ permissions }) => void permissions.push(...secondForm(ownFolders)))
+  }
+}
+
+const expandPermissions = (rules: ConfigInfoV2["permissions"] = []) =>
+  rules.map((rule) => ({ ...rule, resource: expandHome(rule.resource) }))
+
+/** Not "~ann", and not "$HOMEPAGE". */
+const expandHome = (resource: string) => resource.replace(/^(~(?=$|\/)|\$HOME(?=$|[/\\]))/, () => Path.home)

@@ -1,0 +1,33 @@
+import { Effect, Struct } from "effect"
+import { type CommandDraft } from "#server/config/v2/command/command.ts"
+import { ConfigV2 } from "#server/config/v2/config.ts"
+import { commandDocuments } from "#server/config/v2/definition.ts"
+import { chooseModel } from "#server/config/v2/model.ts"
+import { type PluginHost } from "#server/config/v2/plugin/host.ts"
+import { type ConfigInfoV2 } from "#server/config/v2/schema.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+
+export const configuredCommandsPlugin = {
+  id: "config-command",
+  effect: Effect.fnUntraced(function* ({ command }: PluginHost) {
+    const config = yield* ConfigV2
+    const fs = yield* FSUtil
+    yield* command.transform((commands) =>
+      config.entries().pipe(
+        Effect.flatMap(commandDocuments),
+        Effect.provideService(FSUtil, fs),
+        Effect.map((documents) => applyTo(commands, documents))
+      )
+    )
+  })
+}
+
+/** What an entry leaves out stays as an earlier one has it. */
+const applyTo = (commands: CommandDraft, documents: ReadonlyArray<ConfigInfoV2>) => {
+  for (const [name, entry] of documents.flatMap(({ commands = {} }) => Object.entries(commands))) {
+    commands.update(name, (command) => {
+      Object.assign(command, chooseModel(command.model, entry))
+      Object.assign(command, Struct.pick(entry, ["template", "description", "agent", "subtask"]))
+    })
+  }
+}

@@ -1,0 +1,73 @@
+// The agents and commands that lie as Markdown files in the configuration folders, each read as a document of its own.
+
+import { relative } from "node:path"
+import { Effect } from "effect"
+import { type JsonRecord } from "#common/json.ts"
+import { findFiles, nameFromPath, skip } from "#server/config/markdown/definition.ts"
+import { readFrontmatterFile } from "#server/config/markdown/front-matter.ts"
+import { type ConfigEntry } from "#server/config/v2/config.ts"
+import { decodeSettings } from "#server/config/v2/document.ts"
+import { AgentEntry, type ConfigInfoV2 } from "#server/config/v2/schema.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+
+interface Definition {
+  readonly name: string
+  readonly settings: JsonRecord
+  readonly body: string
+}
+
+/** What the entries say of agents, with the files of each folder in the folder's place. */
+export const agentDocuments = (entries: ReadonlyArray<ConfigEntry>) =>
+  eachDocument(entries, (folder) =>
+    Effect.map(
+      Effect.all([
+        readAll(folder, "{agent,agents}/**/*.md", asAgent),
+        readAll(folder, "{mode,modes}/*.md", ({ settings, ...mode }) =>
+          asAgent({ ...mode, settings: { ...settings, mode: "primary" } })
+        )
+      ]),
+      (found) => found.flat()
+    )
+  )
+
+/** Likewise of commands. Of two files of a folder with one name the later counts. */
+export const commandDocuments = (entries: ReadonlyArray<ConfigEntry>) =>
+  eachDocument(entries, (folder) =>
+    Effect.map(readAll(folder, "{command,commands}/**/*.md", asCommand), (found) => [
+      { commands: Object.assign({}, ...found.map(({ commands }) => commands)) }
+    ])
+  )
+
+const eachDocument = (
+  entries: ReadonlyArray<ConfigEntry>,
+  read: (folder: string) => Effect.Effect<ReadonlyArray<ConfigInfoV2>, never, FSUtil>
+) =>
+  Effect.map(
+    Effect.forEach(entries, (entry) => (entry.type === "document" ? Effect.succeed([entry.info]) : read(entry.path))),
+    (documents) => documents.flat()
+  )
+
+const readAll = Effect.fnUntraced(function* (
+  folder: string,
+  pattern: string,
+  toSettings: (definition: Definition) => JsonRecord
+) {
+  const read = Effect.fnUntraced(function* (path: string) {
+    const file = yield* Effect.catch(readFrontmatterFile(path), (error) => skip(path, error))
+    if (file === undefined) return undefined
+    const name = nameFromPath(relative(folder, path))
+    return yield* decodeSettings(toSettings({ name, settings: file.data, body: file.content.trim() }), path)
+  })
+  const documents = yield* Effect.forEach(yield* findFiles(folder, pattern), read, { concurrency: 8 })
+  return documents.filter((document) => document !== undefined)
+})
+
+/** A file that has a setting of the first generation is read as one of it, and then brought into the second. */
+const asAgent = ({ name, settings, body }: Definition) => {
+  const isNative = Object.keys(settings).every((key) => Object.hasOwn(AgentEntry.fields, key))
+  const prompt = { [isNative ? "system" : "prompt"]: body }
+  // A file that only changes settings has an empty body, and leaves the agent its prompt.
+  return { [isNative ? "agents" : "agent"]: { [name]: { ...settings, ...(body !== "" && prompt) } } }
+}
+
+const asCommand = ({ name, settings, body }: Definition) => ({ commands: { [name]: { ...settings, template: body } } })

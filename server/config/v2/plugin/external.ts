@@ -1,0 +1,89 @@
+// The plugins that the configuration names, and those that lie in its folders.
+
+import { dirname, isAbsolute, resolve } from "node:path"
+import { fileURLToPath, pathToFileURL } from "node:url"
+import { Effect } from "effect"
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import { findFiles } from "#server/config/markdown/definition.ts"
+import { Npm } from "#server/config/npm/npm.ts"
+import { createPluginEntry } from "#server/config/plugin/entry.ts"
+import { inTime } from "#server/config/plugin/loader.ts"
+import { PluginError, pluginError, resolvePathPluginTarget } from "#server/config/plugin/specifier.ts"
+import { type ConfigEntry, ConfigV2 } from "#server/config/v2/config.ts"
+import { type PluginDefinition, type PluginHost } from "#server/config/v2/plugin/host.ts"
+import { fromPromise, type PromisePlugin } from "#server/config/v2/plugin/promise.ts"
+import { errorMessage } from "#server/runtime/error/text.ts"
+import { importModule } from "#server/runtime/import-module.ts"
+import { Location } from "#server/runtime/location.ts"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+
+interface ConfiguredPlugin {
+  /** A package of the registry, or an absolute path. */
+  readonly package: string
+  readonly options?: JsonRecord
+}
+
+/** They are loaded in the background, one after the other; no request waits for them. */
+export const externalPluginsPlugin = {
+  id: "config-plugin",
+  effect: Effect.fnUntraced(function* (host: PluginHost) {
+    const { pure } = yield* RuntimeFlags
+    if (!pure) yield* Effect.forkScoped(loadAll(host))
+  })
+}
+
+const loadAll = Effect.fnUntraced(function* (host: PluginHost) {
+  const entries = yield* ConfigV2.use((config) => config.entries())
+  const { directory } = yield* Location
+  const plugins = yield* Effect.forEach(entries, (entry) => pluginsOf(entry, directory))
+  for (const plugin of plugins.flat()) {
+    const skip = (error: unknown) =>
+      Effect.logInfo("plugin not loaded for the second runtime", { plugin: plugin.package, error: errorMessage(error) })
+    yield* Effect.catchDefect(Effect.catch(load(plugin, host), skip), skip)
+  }
+})
+
+const pluginsOf = Effect.fnUntraced(function* (entry: ConfigEntry, directory: string) {
+  if (entry.type === "directory") {
+    const files = yield* findFiles(entry.path, "{plugin,plugins}/*.{ts,js}")
+    return files.map((path): ConfiguredPlugin => ({ package: path }))
+  }
+  const base = entry.path === undefined ? directory : dirname(entry.path)
+  return (entry.info.plugins ?? []).map((item): ConfiguredPlugin => {
+    const plugin = typeof item === "string" ? { package: item } : item
+    return { ...plugin, package: located(plugin.package, base) }
+  })
+})
+
+const located = (name: string, base: string) => {
+  if (name.startsWith("file://")) return fileURLToPath(name)
+  return /^\.\.?\//.test(name) ? resolve(base, name) : name
+}
+
+const load = Effect.fnUntraced(function* ({ package: name, options = {} }: ConfiguredPlugin, host: PluginHost) {
+  const entry = yield* inTime(isAbsolute(name) ? entryOfPath(name) : entryOfPackage(name))
+  if (entry === undefined) return yield* new PluginError({ message: "it has no module to import" })
+  const module = yield* inTime(Effect.tryPromise({ try: () => importModule(entry), catch: pluginError }))
+  const { id, effect } = yield* definitionOf(module["default"])
+  yield* host.plugin.add({ id, effect: (host) => effect({ ...host, options }) })
+})
+
+const entryOfPath = Effect.fnUntraced(function* (path: string) {
+  const target = yield* resolvePathPluginTarget(pathToFileURL(path).href)
+  return (yield* createPluginEntry(path, target, "server")).entry
+})
+
+const entryOfPackage = (name: string) =>
+  Npm.use((npm) => npm.add(name)).pipe(
+    Effect.mapError(pluginError),
+    Effect.map(({ entrypoint }) => entrypoint)
+  )
+
+const definitionOf = (exported: unknown): Effect.Effect<PluginDefinition, PluginError> => {
+  if (isRecord(exported) && typeof exported["id"] === "string") {
+    if (typeof exported["effect"] === "function") return Effect.succeed(exported as unknown as PluginDefinition)
+    if (typeof exported["setup"] === "function")
+      return Effect.succeed(fromPromise(exported as unknown as PromisePlugin))
+  }
+  return Effect.fail(new PluginError({ message: 'it exports no "id" with "effect" or "setup"' }))
+}

@@ -1,0 +1,72 @@
+// Fills the registries of a location: adds the server's own plugins as soon as the location is there.
+
+import { Context, Effect, Layer, Scope } from "effect"
+import { Npm } from "#server/config/npm/npm.ts"
+import { builtInAgentsPlugin } from "#server/config/v2/agent/built-in.ts"
+import { configuredAgentsPlugin } from "#server/config/v2/agent/configured.ts"
+import { builtInCommandsPlugin } from "#server/config/v2/command/built-in.ts"
+import { configuredCommandsPlugin } from "#server/config/v2/command/configured.ts"
+import { ConfigV2 } from "#server/config/v2/config.ts"
+import { externalPluginsPlugin } from "#server/config/v2/plugin/external.ts"
+import { type PluginHost } from "#server/config/v2/plugin/host.ts"
+import { PluginV2 } from "#server/config/v2/plugin/plugin.ts"
+import { CataloguePlugins } from "#server/config/v2/plugin/provider-host.ts"
+import { configuredReferencesPlugin } from "#server/config/v2/reference/configured.ts"
+import { builtInSkillPlugin } from "#server/config/v2/skill/built-in.ts"
+import { configuredSkillsPlugin } from "#server/config/v2/skill/configured.ts"
+import { FSUtil } from "#server/runtime/file/file-util.ts"
+import { LayerNode } from "#server/runtime/layer-node.ts"
+import { Location } from "#server/runtime/location.ts"
+import { batch } from "#server/runtime/registry/state.ts"
+import { RuntimeFlags } from "#server/runtime/runtime-flags.ts"
+
+type Services = ConfigV2 | FSUtil | Location | Npm | RuntimeFlags
+
+interface InternalPlugin {
+  readonly id: string
+  readonly effect: (host: PluginHost) => Effect.Effect<unknown, unknown, Services | Scope.Scope>
+}
+
+/** A later one overrides what an earlier one has entered. */
+const own: ReadonlyArray<InternalPlugin> = [
+  configuredReferencesPlugin,
+  builtInAgentsPlugin,
+  builtInCommandsPlugin,
+  builtInSkillPlugin,
+  configuredAgentsPlugin,
+  configuredCommandsPlugin,
+  configuredSkillsPlugin
+]
+
+export const pluginInternal = LayerNode.makeLocationNode({
+  name: "plugin-internal",
+  layer: Layer.effectDiscard(Effect.suspend(() => Effect.forkScoped(boot))),
+  dependencies: [
+    CataloguePlugins.node,
+    ConfigV2.node,
+    FSUtil.node,
+    Location.node,
+    Npm.node,
+    PluginV2.node,
+    RuntimeFlags.node
+  ]
+})
+
+/** The registries are built once, after all plugins. One that fails costs only what it would have entered. */
+const boot = Effect.gen(function* () {
+  const plugins = yield* PluginV2
+  const { plugins: ofCatalogue } = yield* CataloguePlugins
+  // Each plugin has a scope of its own.
+  const services = Context.omit(Scope.Scope)(yield* Effect.context<Services | Scope.Scope>())
+  const add = ({ id, effect }: InternalPlugin) =>
+    Effect.catch(plugins.add({ id, effect: (host) => Effect.provideContext(effect(host), services) }), (error) =>
+      Effect.logError("an internal plugin has failed", { plugin: id, error: error.message }, error.cause)
+    )
+  yield* batch(Effect.forEach([...own, ...ofCatalogue, externalPluginsPlugin], add, { discard: true }))
+}).pipe(
+  Effect.catchCause((cause) => Effect.logError("the registries of a location are incomplete", cause)),
+  Effect.withSpan("PluginInternal.boot")
+)
+
+/** The last of the internal plugins is there, and with it all that they have entered. */
+export const booted = PluginV2.use((plugins) => Effect.ignore(plugins.wait(externalPluginsPlugin.id)))

@@ -1,0 +1,55 @@
+import { dirname, isAbsolute } from "node:path"
+import { Effect } from "effect"
+import { withoutAbsent } from "#common/json.ts"
+import { type ReferenceSource } from "#common/v2/reference.ts"
+import { resolveWritten } from "#server/config/paths.ts"
+import { ConfigV2 } from "#server/config/v2/config.ts"
+import { type PluginHost } from "#server/config/v2/plugin/host.ts"
+import { parseRepositoryReference } from "#server/config/v2/reference/repository.ts"
+import { type ConfigInfoV2 } from "#server/config/v2/schema.ts"
+import { isDirectory } from "#server/runtime/file/file-util.ts"
+import { Location } from "#server/runtime/location.ts"
+
+export const configuredReferencesPlugin = {
+  id: "core/config-reference",
+  effect: Effect.fnUntraced(function* ({ reference }: PluginHost) {
+    const config = yield* ConfigV2
+    const { directory } = yield* Location
+    yield* reference.transform((references) =>
+      Effect.gen(function* () {
+        for (const entry of yield* config.entries()) {
+          if (entry.type !== "document") continue
+          const base = entry.path === undefined ? directory : dirname(entry.path)
+          for (const [name, written] of Object.entries(entry.info.references ?? {})) {
+            if (isReferenceName(name)) references.add(name, yield* toSource(written, base))
+          }
+        }
+      })
+    )
+  })
+}
+
+/** One that a person can mention with "@". */
+const isReferenceName = (name: string) => /^[\p{L}\p{N}_][\p{L}\p{N}._-]*$/u.test(name)
+
+type Written = NonNullable<ConfigInfoV2["references"]>[string]
+
+const toSource = Effect.fnUntraced(function* (written: Written, base: string): Effect.fn.Return<ReferenceSource> {
+  if (typeof written === "string") {
+    const path = toPath(written, base)
+    return (yield* isFolder(written, path)) ? { type: "local", path } : { type: "git", repository: written }
+  }
+  const { description, hidden } = written
+  const described = withoutAbsent({ description, hidden })
+  if ("path" in written) return { type: "local", path: toPath(written.path, base), ...described }
+  const { repository, branch } = written
+  return { type: "git", repository, ...withoutAbsent({ branch }), ...described }
+})
+
+const toPath = (written: string, base: string) => resolveWritten(base, written === "~" ? "~/" : written)
+
+/** "data/notes" names a repository on GitHub too. Who has such a folder means the folder, and not a stranger's files. */
+const isFolder = (written: string, path: string) =>
+  /^[.~]/.test(written) || isAbsolute(written) || parseRepositoryReference(written) === undefined
+    ? Effect.succeed(true)
+    : Effect.promise(() => isDirectory(path))

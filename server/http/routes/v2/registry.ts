@@ -1,0 +1,62 @@
+// What plugins and the configuration have entered for a location: its agents, commands, skills and references.
+
+import { Effect, Schema } from "effect"
+import { HttpApiBuilder, HttpApiEndpoint, HttpApiGroup, OpenApi } from "effect/http-api"
+import { SkillInfo } from "#common/skill.ts"
+import { AgentInfoV2 } from "#common/v2/agent.ts"
+import { CommandInfoV2 } from "#common/v2/command.ts"
+import { ReferenceInfo } from "#common/v2/reference.ts"
+import { AgentV2 } from "#server/config/v2/agent/agent.ts"
+import { CommandV2 } from "#server/config/v2/command/command.ts"
+import { ReferenceV2 } from "#server/config/v2/reference/reference.ts"
+import { SkillV2 } from "#server/config/v2/skill/skill.ts"
+import { api, operation } from "#server/http/route.ts"
+import { Located, located, LocationMiddleware, LocationQuery } from "#server/http/v2/location.ts"
+import { plainCopy } from "#server/provider/public-info.ts"
+
+const list = <const Name extends string, Item extends Schema.Top>(name: Name, item: Item) =>
+  HttpApiEndpoint.get(name, `/api/${name}`, {
+    query: LocationQuery,
+    success: Located(Schema.Array(item))
+  }).annotateMerge(operation(`v2.${name}.list`, `List ${name}s`, `Get the ${name}s of a location.`))
+
+export const RegistryGroup = HttpApiGroup.make("server.registry")
+  .add(
+    list("agent", AgentInfoV2),
+    list("command", CommandInfoV2),
+    list("skill", SkillInfo),
+    list("reference", ReferenceInfo)
+  )
+  .middleware(LocationMiddleware)
+  .annotateMerge(OpenApi.annotations({ title: "registry", description: "What a location offers." }))
+
+export const RegistryHandlers = HttpApiBuilder.group(api.add(RegistryGroup), "server.registry", (handlers) =>
+  handlers.handleAll({
+    // Headers of an agent's requests may hold a key.
+    agent: Effect.fn("AgentHttpApi.list")(() =>
+      located(
+        Effect.map(
+          AgentV2.use((agents) => agents.all()),
+          plainCopy
+        )
+      )
+    ),
+    command: Effect.fn("CommandHttpApi.list")(() => located(CommandV2.use((commands) => commands.list()))),
+    skill: Effect.fn("SkillHttpApi.list")(() => located(SkillV2.use((skills) => skills.list()))),
+    reference: Effect.fn("ReferenceHttpApi.list")(() =>
+      located(
+        Effect.map(
+          ReferenceV2.use((references) => references.list()),
+          (all) => all.map(withoutPassword)
+        )
+      )
+    )
+  })
+)
+
+/** The address of a repository may hold one. */
+const withoutPassword = (reference: ReferenceInfo): ReferenceInfo => {
+  const { source } = reference
+  if (source.type === "local") return reference
+  return { ...reference, source: { ...source, repository: source.repository.replace(/\/\/[^/@]*@/, "//") } }
+}

@@ -54,15 +54,14 @@ function* make() {
     initial: emptyCatalog,
     draft: catalogDraft,
     finalize: Effect.fnUntraced(function* ({ provider }) {
-      if (policy.hasStatements()) {
-        for (const {
-          provider: { id }
-        } of provider.list()) {
-          if ((yield* policy.evaluate("provider.use", id, "allow")) === "deny") provider.remove(id)
-        }
+      if (!policy.hasStatements()) return
+      for (const {
+        provider: { id }
+      } of provider.list()) {
+        if ((yield* policy.evaluate("provider.use", id, "allow")) === "deny") provider.remove(id)
       }
-      yield* events.publish(Event.CatalogUpdated, {}, { location })
-    })
+    }),
+    announce: events.publish(Event.CatalogUpdated, {}, { location })
   })
 
   const availableEntries = Effect.gen(function* () {

@@ -1,0 +1,86 @@
+import { assert, it } from "@effect/vitest"
+import { Effect } from "effect"
+import { type CredentialValue, type ModelV2 } from "#common/v2/provider.ts"
+import { compile } from "#server/llm/client.ts"
+import { LLM } from "#server/llm/llm.ts"
+import { fromCatalogModel, withVariant } from "#server/provider/v2/route.ts"
+import { modelWith } from "#test/catalogue.ts"
+
+const compatible = "@ai-sdk/openai-compatible"
+const url = "http://lab.test/v1"
+const toolkitModel = (npm: string, fields: Partial<ModelV2> = {}, address: string | undefined = url) =>
+  modelWith("m", { api: { id: "m-2", type: "aisdk", package: npm, ...(address && { url: address }) }, ...fields })
+
+const key: CredentialValue = { type: "key", key: "k-123456\n", metadata: { apiKey: "no", team: "birds" } }
+const request = { headers: { "X-Own": "1" }, body: { apiKey: "k-own" } }
+
+it.effect.each<
+  [model: ModelV2, credential: CredentialValue | undefined, address: string, headers: object, body: object]
+>([
+  [toolkitModel(compatible), key, `${url}/chat/completions`, { authorization: "Bearer k-123456" }, { team: "birds" }],
+  [
+    toolkitModel("@ai-sdk/anthropic", {}, ""),
+    key,
+    "https://api.anthropic.com/v1/messages",
+    { "x-api-key": "k-123456" },
+    {}
+  ],
+  [
+    toolkitModel("@ai-sdk/openai", { request }),
+    key,
+    `${url}/responses`,
+    { authorization: "Bearer k-own", "x-own": "1" },
+    { store: false }
+  ],
+  [
+    toolkitModel(compatible),
+    { type: "oauth", methodID: "web", access: "t-1" },
+    `${url}/chat/completions`,
+    { authorization: "Bearer t-1" },
+    {}
+  ]
+])("reaches %j", ([model, credential, address, headers, body]) =>
+  Effect.gen(function* () {
+    const routed = yield* fromCatalogModel(model, credential)
+    assert.deepInclude(routed, { id: "m-2", provider: "lab" })
+    const { call } = yield* compile(LLM.request({ model: routed, prompt: "hi" }))
+    assert.strictEqual(call.url, address)
+    assert.deepInclude(call.headers, headers)
+    assert.deepInclude(JSON.parse(call.body), { model: "m-2", ...body })
+    assert.notInclude(call.body, "apiKey")
+  })
+)
+
+it.effect("says which model it has no way to", () =>
+  Effect.gen(function* () {
+    const models = [toolkitModel(compatible, {}, ""), toolkitModel("@ai-sdk/cohere"), modelWith("m")]
+    const messages = yield* Effect.forEach(models, (model) =>
+      Effect.map(Effect.flip(fromCatalogModel(model)), ({ message }) => message)
+    )
+    const names = [compatible, "@ai-sdk/cohere", "native"]
+    assert.deepStrictEqual(
+      messages,
+      names.map((name) => `Unsupported API for lab/m: ${name}`)
+    )
+  })
+)
+
+it.effect("applies the variant that is asked for, else the model's own", () =>
+  Effect.gen(function* () {
+    const variants = [{ id: "high", headers: { h: "2" }, body: { reasoning: { effort: "high" } } }]
+    const asWritten = { headers: { h: "1", i: "1" }, body: { reasoning: { summary: "auto" }, x: 1 }, variant: "high" }
+    const model = modelWith("m", { variants, request: asWritten })
+    const high = {
+      ...model,
+      request: { headers: { h: "2", i: "1" }, body: { reasoning: { effort: "high" }, x: 1 }, variant: "high" }
+    }
+    assert.deepStrictEqual(yield* Effect.forEach([undefined, "default", "high"], (id) => withVariant(model, id)), [
+      high,
+      high,
+      high
+    ])
+    const other = { ...model, request: { ...asWritten, variant: "gone" } }
+    assert.strictEqual(yield* withVariant(other), other)
+    assert.strictEqual((yield* Effect.flip(withVariant(other, "gone"))).message, "Variant unavailable for lab/m: gone")
+  })
+)

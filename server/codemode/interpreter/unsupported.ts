@@ -1,0 +1,11 @@
+import { type Node } from "acorn"
+import { InterpreterRuntimeError } from "../diagnostic.ts"
+
+export const supportedSyntaxNote =
+  "Code mode runs a subset of JavaScript: const, let, functions, arrow functions, if, switch, for, while, try, throw, " +
+  "template literals, destructuring, spreading, optional chaining and await. There are no classes, generators, " +
+  "labels, getters or imports."
+
+/** `what` defaults to the name of the node's type. */
+export const unsupportedSyntax = (node: Node, message = `Syntax '${node.type}' is not supported in CodeMode.`) =>
+  new InterpreterRuntimeError(message, node, "UnsupportedSyntax", [supportedSyntaxNote])

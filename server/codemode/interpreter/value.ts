@@ -1,0 +1,246 @@
+// Everything that a script can hold. Nothing else may ever reach it: no host function, and no object with a prototype.
+
+import { type BlockStatement, type Expression, type Pattern } from "acorn"
+
+export type Value = undefined | null | boolean | number | string | Value[] | DataObject | BuiltinValue | Reference
+
+/** Made with `newObject`, so that it inherits nothing. */
+export interface DataObject {
+  [key: string]: Value
+}
+
+export const newObject = (): DataObject => Object.create(null)
+
+/** The values that constructors make: data to operators, but not to the outside. */
+export abstract class BuiltinValue {
+  /** For the compiler alone, to which classes of like members are the same. */
+  declare protected readonly isBuiltin: true
+}
+
+export class SandboxDate extends BuiltinValue {
+  /** Milliseconds since 1970; NaN when invalid. */
+  readonly time: number
+
+  constructor(time: number) {
+    super()
+    this.time = time
+  }
+}
+
+export class SandboxRegExp extends BuiltinValue {
+  readonly regex: RegExp
+
+  constructor(regex: RegExp) {
+    super()
+    this.regex = regex
+  }
+}
+
+export class SandboxMap extends BuiltinValue {
+  readonly map: Map<Value, Value>
+
+  constructor(entries?: Iterable<readonly [Value, Value]>) {
+    super()
+    this.map = new Map(entries)
+  }
+}
+
+export class SandboxSet extends BuiltinValue {
+  readonly set: Set<Value>
+
+  constructor(items?: Iterable<Value>) {
+    super()
+    this.set = new Set(items)
+  }
+}
+
+export class SandboxURL extends BuiltinValue {
+  readonly url: URL
+
+  constructor(url: URL) {
+    super()
+    this.url = url
+  }
+}
+
+export class SandboxURLSearchParams extends BuiltinValue {
+  readonly params: URLSearchParams
+
+  constructor(params: URLSearchParams) {
+    super()
+    this.params = params
+  }
+}
+
+/** What a script may use, but neither inspect nor hand on as data. */
+export abstract class Reference {
+  declare protected readonly isReference: true
+}
+
+/** A place in the tree of tools; `tools` itself has the empty path. */
+export class ToolReference extends Reference {
+  readonly path: ReadonlyArray<string>
+
+  constructor(path: ReadonlyArray<string>) {
+    super()
+    this.path = path
+  }
+}
+
+/** A function of the script, with the scope that it was made in. */
+export class CodeModeFunction extends Reference {
+  readonly parameters: ReadonlyArray<Pattern>
+  readonly body: BlockStatement | Expression
+  readonly scope: Scope
+
+  constructor(parameters: ReadonlyArray<Pattern>, body: BlockStatement | Expression, scope: Scope) {
+    super()
+    this.parameters = parameters
+    this.body = body
+    this.scope = scope
+  }
+}
+
+/** A method, bound to the value that it was read from. */
+export class IntrinsicReference extends Reference {
+  readonly receiver: Value
+  readonly name: string
+
+  constructor(receiver: Value, name: string) {
+    super()
+    this.receiver = receiver
+    this.name = name
+  }
+}
+
+abstract class NamedReference<Name extends string> extends Reference {
+  readonly name: Name
+
+  constructor(name: Name) {
+    super()
+    this.name = name
+  }
+}
+
+export const namespaceNames = [
+  "Object",
+  "Math",
+  "JSON",
+  "Array",
+  "console",
+  "Date",
+  "RegExp",
+  "Map",
+  "Set",
+  "URL",
+  "URLSearchParams"
+] as const
+export class GlobalNamespace extends NamedReference<(typeof namespaceNames)[number]> {}
+
+export const coercionNames = ["Number", "String", "Boolean", "parseInt", "parseFloat"] as const
+export class CoercionFunction extends NamedReference<(typeof coercionNames)[number]> {}
+
+export const uriNames = ["encodeURI", "encodeURIComponent", "decodeURI", "decodeURIComponent"] as const
+export class UriFunction extends NamedReference<(typeof uriNames)[number]> {}
+
+export const errorNames = ["Error", "TypeError", "SyntaxError", "ReferenceError", "RangeError", "URIError"] as const
+export class ErrorConstructorReference extends NamedReference<(typeof errorNames)[number]> {}
+
+/** A static of a namespace, such as `Math.max`. `Number` and `String` have statics too. */
+export class GlobalMethodReference extends Reference {
+  readonly namespace: GlobalNamespace["name"] | "Number" | "String"
+  readonly name: string
+
+  constructor(namespace: GlobalMethodReference["namespace"], name: string) {
+    super()
+    this.namespace = namespace
+    this.name = name
+  }
+}
+
+/** The global `Promise`. */
+export class PromiseNamespace extends Reference {
+  declare protected readonly isPromiseNamespace: true
+}
+
+export const promiseMethods = ["all", "allSettled", "race", "resolve", "reject"] as const
+export class PromiseMethodReference extends NamedReference<(typeof promiseMethods)[number]> {}
+
+export type Outcome =
+  | { readonly status: "fulfilled"; readonly value: Value }
+  /** `error` is what the interpreter fails with when the promise is awaited. */
+  | { readonly status: "rejected"; readonly error: unknown }
+  | { readonly status: "cancelled" }
+
+export class SandboxPromise extends Reference {
+  /** The number of the tool call that settles it; absent where the outcome was there from the start. */
+  readonly call: number | undefined
+  outcome: Outcome | undefined
+  /** `Promise.race` had a winner before this call had ended. */
+  interrupted = false
+
+  constructor(from: { readonly call: number } | { readonly outcome: Outcome }) {
+    super()
+    this.call = "call" in from ? from.call : undefined
+    this.outcome = "outcome" in from ? from.outcome : undefined
+  }
+}
+
+export interface Binding {
+  readonly mutable: boolean
+  value: Value
+  /** False only for a parameter that is not bound yet. */
+  initialized: boolean
+}
+
+export class Scope {
+  readonly bindings = new Map<string, Binding>()
+  readonly parent: Scope | undefined
+
+  constructor(parent?: Scope) {
+    this.parent = parent
+  }
+}
+
+export const isSandboxValue = (value: unknown): value is BuiltinValue => value instanceof BuiltinValue
+
+/** Neither a primitive nor a container of data. */
+export const isRuntimeReference = (value: unknown): value is BuiltinValue | Reference =>
+  value instanceof BuiltinValue || value instanceof Reference
+
+export const isDataObject = (value: Value): value is DataObject =>
+  typeof value === "object" && value !== null && !Array.isArray(value) && !isRuntimeReference(value)
+
+/** Functions that built-in functions accept as callbacks. */
+export const isFunction = (value: Value): value is CodeModeFunction | CoercionFunction | UriFunction =>
+  value instanceof CodeModeFunction || value instanceof CoercionFunction || value instanceof UriFunction
+
+/** Whether a reference stands anywhere in it; dates, maps and the like count as data. */
+export const containsOpaqueReference = (value: Value) => contains(value, (item) => item instanceof Reference)
+
+export const containsRuntimeReference = (value: Value) => contains(value, isRuntimeReference)
+
+/** Looks at a value and at all that its arrays and data objects hold; without recursion, as they may nest deeply. */
+export function contains(value: Value, wanted: (item: Value) => boolean) {
+  if (typeof value !== "object" || value === null) return false
+  const seen = new Set<Value>([value])
+  for (const item of seen) {
+    if (wanted(item)) return true
+    if (isRuntimeReference(item)) continue
+    for (const member of Array.isArray(item) ? item : Object.values(item as DataObject))
+      if (typeof member === "object" && member !== null) seen.add(member)
+  }
+  return false
+}
+
+const errorTypes = new WeakMap<object, string>()
+
+/** A data object with a hidden mark, which `instanceof` reads. */
+export function createErrorValue(type: string, message: string): DataObject {
+  const error = Object.assign(newObject(), { name: type, message })
+  errorTypes.set(error, type)
+  return error
+}
+
+export const errorTypeOf = (value: Value) =>
+  typeof value === "object" && value !== null ? errorTypes.get(value) : undefined

@@ -170,14 +170,15 @@ export type Outcome =
   | { readonly status: "fulfilled"; readonly value: Value }
   /** `error` is what the interpreter fails with when the promise is awaited. */
   | { readonly status: "rejected"; readonly error: unknown }
+  /** `Promise.race` had another winner. */
   | { readonly status: "cancelled" }
 
 export class SandboxPromise extends Reference {
   /** The number of the tool call that settles it; absent where the outcome was there from the start. */
   readonly call: number | undefined
   outcome: Outcome | undefined
-  /** `Promise.race` had a winner before this call had ended. */
-  interrupted = false
+  /** A `Promise` function got it, so its failure is nobody's oversight. */
+  isHandled = false
 
   constructor(from: { readonly call: number } | { readonly outcome: Outcome }) {
     super()
@@ -207,6 +208,8 @@ export const isSandboxValue = (value: unknown): value is BuiltinValue => value i
 /** Neither a primitive nor a container of data. */
 export const isRuntimeReference = (value: unknown): value is BuiltinValue | Reference =>
   value instanceof BuiltinValue || value instanceof Reference
+
+export const isNullish = (value: Value): value is null | undefined => value === null || value === undefined
 
 export const isDataObject = (value: Value): value is DataObject =>
   typeof value === "object" && value !== null && !Array.isArray(value) && !isRuntimeReference(value)

@@ -1,0 +1,118 @@
+// Everything that writes: `=` and its relatives, `++` and `--`.
+
+import { type AssignmentExpression, type MemberExpression, type Node, type Pattern, type UpdateExpression } from "acorn"
+import { InterpreterRuntimeError, isBlockedMember } from "#server/codemode/diagnostic.ts"
+import { coerceToNumber, uriArgument } from "#server/codemode/interpreter/builtin/coercion.ts"
+import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
+import { urlWritableProperties } from "#server/codemode/interpreter/builtin/url.ts"
+import { rejectCircularInsertion } from "#server/codemode/interpreter/circular.ts"
+import { type Machine } from "#server/codemode/interpreter/evaluator.ts"
+import { evaluateMember, isMethod, type Member, readMember } from "#server/codemode/interpreter/expression/member.ts"
+import { applyBinaryOperator } from "#server/codemode/interpreter/expression/operator.ts"
+import { getIdentifierValue, setIdentifierValue } from "#server/codemode/interpreter/scope.ts"
+import { maxItems, maxKeys } from "#server/codemode/interpreter/size.ts"
+import { isDataObject, isNullish, SandboxURL, type Value } from "#server/codemode/interpreter/value.ts"
+
+/** A variable or a field. */
+interface Target {
+  readonly read: () => Value
+  readonly write: (value: Value) => Value
+}
+
+export function evaluateAssignmentExpression(machine: Machine, node: AssignmentExpression): Value {
+  const { operator, left } = node
+  if (operator === "&&=" || operator === "||=" || operator === "??=") return evaluateLogicalAssignment(machine, node)
+  // Before anything of the target is looked at.
+  const right = machine.evaluateExpression(node.right)
+  const target = targetOf(machine, left, "Assignment")
+  if (operator === "=") return target.write(right)
+  return target.write(applyBinaryOperator(operator.slice(0, -1), target.read(), right, node))
+}
+
+function evaluateLogicalAssignment(machine: Machine, { operator, left, right }: AssignmentExpression) {
+  const target = targetOf(machine, left, "Assignment")
+  const current = target.read()
+  const isDecided = operator === "??=" ? !isNullish(current) : Boolean(current) === (operator === "||=")
+  return isDecided ? current : target.write(machine.evaluateExpression(right))
+}
+
+export function evaluateUpdateExpression(machine: Machine, { operator, prefix, argument }: UpdateExpression) {
+  const target = targetOf(machine, argument, "Update")
+  const old = coerceToNumber(target.read())
+  const updated = target.write(operator === "++" ? old + 1 : old - 1)
+  return prefix ? updated : old
+}
+
+function targetOf(machine: Machine, node: Pattern | UpdateExpression["argument"], what: string): Target {
+  if (node.type === "MemberExpression") return fieldOf(evaluateMember(machine, node)!, node)
+  if (node.type !== "Identifier")
+    throw new InterpreterRuntimeError(`${what} target must be an Identifier or MemberExpression.`, node)
+  const { scope } = machine
+  return {
+    read: () => getIdentifierValue(scope, node.name, node),
+    write: (value) => setIdentifierValue(scope, node.name, value, node)
+  }
+}
+
+function fieldOf({ object, key }: Member, node: MemberExpression): Target {
+  if (Array.isArray(object)) return itemOf(object, key, node)
+  const name = String(key)
+  if (isNullish(object)) {
+    const message = `Cannot set properties of ${object} (setting '${name}').`
+    throw new InterpreterRuntimeError(message, node).as("TypeError")
+  }
+  if (object instanceof SandboxURL) return attributeOf(object, name, node)
+  if (!isDataObject(object)) throw new InterpreterRuntimeError("Only data fields may be assigned in CodeMode.", node)
+  if (isBlockedMember(name)) throw unavailable(`Property '${name}'`, node)
+  return {
+    read: () => object[name],
+    write: (value) => {
+      rejectCircularInsertion(object, value, "Object assignment result", node)
+      rejectGrowth(object, node)
+      return (object[name] = value)
+    }
+  }
+}
+
+function itemOf(array: Value[], key: string | number, node: Node): Target {
+  if (key === "length") throw new InterpreterRuntimeError("Array length cannot be assigned in CodeMode.", node)
+  if (typeof key === "string" && isMethod(array, key))
+    throw new InterpreterRuntimeError("Array methods cannot be assigned in CodeMode.", node)
+  const index = Number(key)
+  return {
+    read: () => array[index],
+    write: (value) => {
+      if (!Number.isInteger(index) || index < 0)
+        throw invalid("Array assignment index must be a non-negative integer.", node)
+      if (index >= maxItems) throw invalid(`Array assignment index must be below ${maxItems}.`, node)
+      rejectCircularInsertion(array, value, "Array assignment result", node)
+      return (array[index] = value)
+    }
+  }
+}
+
+function attributeOf(receiver: SandboxURL, name: string, node: Node): Target {
+  const { url } = receiver
+  return {
+    read: () => readMember({ object: receiver, key: name }, node),
+    write: (value) => {
+      if (!urlWritableProperties.has(name))
+        throw new InterpreterRuntimeError(`URL.${name} is read-only.`, node).as("TypeError")
+      const text = uriArgument(value, `URL.${name} value`)
+      try {
+        url[name as "href"] = text
+      } catch {
+        throw new InterpreterRuntimeError(`URL.${name} received an invalid value.`, node).as("TypeError")
+      }
+      return value
+    }
+  }
+}
+
+const invalid = (message: string, node: Node) => new InterpreterRuntimeError(message, node, "InvalidDataValue")
+
+/** Counting an object's keys takes long, so it is done about once in 65,000 writes. */
+function rejectGrowth(object: object, node: Node) {
+  if (Math.random() < 2 ** -16 && Object.keys(object).length > maxKeys)
+    throw invalid(`An object can have at most ${maxKeys} keys.`, node)
+}

@@ -1,0 +1,88 @@
+// Values that are written down: numbers, texts, patterns, arrays, objects.
+
+import {
+  type ArrayExpression,
+  type Literal,
+  type ObjectExpression,
+  type Property,
+  type SpreadElement,
+  type TemplateLiteral
+} from "acorn"
+import { boundedData } from "#server/codemode/boundary.ts"
+import { InterpreterRuntimeError, isBlockedMember } from "#server/codemode/diagnostic.ts"
+import { coerceToString } from "#server/codemode/interpreter/builtin/coercion.ts"
+import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
+import { constructRegExp } from "#server/codemode/interpreter/builtin/regexp.ts"
+import { appendSpread } from "#server/codemode/interpreter/callback.ts"
+import { type Evaluator } from "#server/codemode/interpreter/evaluator.ts"
+import { toPropertyKey } from "#server/codemode/interpreter/key.ts"
+import { joinTexts } from "#server/codemode/interpreter/size.ts"
+import {
+  type DataObject,
+  isDataObject,
+  isSandboxValue,
+  newObject,
+  type Value
+} from "#server/codemode/interpreter/value.ts"
+
+export function evaluateLiteral(node: Literal): Value {
+  if (node.regex) return constructRegExp([node.regex.pattern, node.regex.flags], node)
+  return typeof node.value === "bigint" ? boundedData(node.value as never, "Literal") : (node.value as Value)
+}
+
+export function evaluateTemplateLiteral(evaluator: Evaluator, node: TemplateLiteral) {
+  const texts = node.quasis.flatMap(({ value, ...quasi }, index) => {
+    if (typeof value.cooked !== "string") throw new InterpreterRuntimeError("Invalid template literal quasi.", quasi)
+    const expression = node.expressions[index]
+    if (!expression) return [value.cooked]
+    const embedded = boundedData(evaluator.evaluateExpression(expression), "Template interpolation")
+    return [value.cooked, coerceToString(embedded)]
+  })
+  return joinTexts(texts, "", "Template literal", node)
+}
+
+export function evaluateArrayExpression(evaluator: Evaluator, { elements }: ArrayExpression) {
+  const items: Value[] = []
+  for (const element of elements) {
+    if (element?.type === "SpreadElement") appendSpread(items, evaluator, element, "Array spread requires")
+    else items.push(element ? evaluator.evaluateExpression(element) : undefined)
+  }
+  return items
+}
+
+export function evaluateObjectExpression(evaluator: Evaluator, { properties }: ObjectExpression) {
+  const object = newObject()
+  for (const property of properties) {
+    if (property.type === "SpreadElement") spreadInto(object, evaluator, property)
+    else {
+      const key = keyOf(evaluator, property)
+      object[key] = evaluator.evaluateExpression(property.value)
+    }
+  }
+  return object
+}
+
+function spreadInto(object: DataObject, evaluator: Evaluator, node: SpreadElement) {
+  const value = evaluator.evaluateExpression(node.argument)
+  if (value === null || value === undefined || isSandboxValue(value)) return
+  if (!isDataObject(value))
+    throw new InterpreterRuntimeError("Object spread requires a data object in CodeMode.", node, "InvalidDataValue")
+  for (const [key, member] of Object.entries(value)) {
+    if (isBlockedMember(key)) throw unavailable(`Property '${key}'`, node)
+    object[key] = member
+  }
+}
+
+function keyOf(evaluator: Evaluator, node: Property) {
+  const { computed, key, kind } = node
+  if (kind !== "init") throw new InterpreterRuntimeError("Only init object properties are supported.", node)
+  const name = computed ? toPropertyKey(evaluator.evaluateExpression(key), key) : fixedKey(node)
+  if (isBlockedMember(name)) throw unavailable(`Property '${name}'`, node)
+  return name
+}
+
+function fixedKey({ key }: Property) {
+  if (key.type === "Identifier") return key.name
+  if (key.type === "Literal") return toPropertyKey(key.value as Value, key)
+  throw new InterpreterRuntimeError("Unsupported object property key shape.", key)
+}

@@ -1,0 +1,54 @@
+// Functions of the script.
+
+import { type Function as FunctionNode } from "acorn"
+import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
+import { type Machine, Returned } from "#server/codemode/interpreter/evaluator.ts"
+import { collectPatternNames, declarePattern } from "#server/codemode/interpreter/pattern.ts"
+import { inScope } from "#server/codemode/interpreter/scope.ts"
+import { unsupportedSyntax } from "#server/codemode/interpreter/unsupported.ts"
+import { CodeModeFunction, Scope, type Value } from "#server/codemode/interpreter/value.ts"
+
+/** `async` changes nothing: the function runs to its end, and its call yields the value itself. */
+export function createFunction(scope: Scope, node: FunctionNode) {
+  if (node.generator) throw unsupportedSyntax(node, "Generator functions are not supported in CodeMode.")
+  return new CodeModeFunction(node.params, node.body, scope)
+}
+
+/** So deep that no ordinary recursion meets it, and the thread's stack still holds what stands between two calls. */
+const MAX_NESTING = 500
+
+export const tooDeep = () => new InterpreterRuntimeError("Execution exceeded the maximum nesting depth.")
+
+export function makeInvoke(machine: Machine, maxNesting = MAX_NESTING) {
+  let depth = 0
+  return (callee: CodeModeFunction, args: ReadonlyArray<Value>): Value => {
+    if (depth >= maxNesting) throw tooDeep()
+    depth++
+    try {
+      return inScope(machine, () => call(machine, callee, args), new Scope(callee.scope))
+    } finally {
+      depth--
+    }
+  }
+}
+
+function call(machine: Machine, { parameters, body }: CodeModeFunction, args: ReadonlyArray<Value>) {
+  bindParameters(machine, parameters, args)
+  if (body.type !== "BlockStatement") return machine.evaluateExpression(body)
+  const completion = machine.evaluateStatement(body)
+  return completion instanceof Returned ? completion.value : undefined
+}
+
+function bindParameters(machine: Machine, parameters: CodeModeFunction["parameters"], args: ReadonlyArray<Value>) {
+  const { bindings } = machine.scope
+  // Only a default expression can read a parameter too early.
+  if (parameters.some(({ type }) => type !== "Identifier")) {
+    for (const name of parameters.flatMap(collectPatternNames))
+      bindings.set(name, { mutable: true, value: undefined, initialized: false })
+  }
+  for (const [index, parameter] of parameters.entries()) {
+    if (parameter.type === "RestElement")
+      declarePattern(machine, parameter.argument, args.slice(index), true, parameter)
+    else declarePattern(machine, parameter, args[index], true, parameter)
+  }
+}

@@ -1,0 +1,32 @@
+import {
+  coercionNames,
+  CoercionFunction,
+  ErrorConstructorReference,
+  errorNames,
+  GlobalNamespace,
+  namespaceNames,
+  PromiseNamespace,
+  Scope,
+  ToolReference,
+  UriFunction,
+  uriNames,
+  type Value
+} from "#server/codemode/interpreter/value.ts"
+
+/** All names that a script finds, and can't assign to. */
+export function globalScope() {
+  const scope = new Scope()
+  const values: Array<[string, Value]> = [
+    ["tools", new ToolReference([])],
+    ["Promise", new PromiseNamespace()],
+    ["undefined", undefined],
+    ["NaN", NaN],
+    ["Infinity", Infinity],
+    ...namespaceNames.map((name): [string, Value] => [name, new GlobalNamespace(name)]),
+    ...coercionNames.map((name): [string, Value] => [name, new CoercionFunction(name)]),
+    ...uriNames.map((name): [string, Value] => [name, new UriFunction(name)]),
+    ...errorNames.map((name): [string, Value] => [name, new ErrorConstructorReference(name)])
+  ]
+  for (const [name, value] of values) scope.bindings.set(name, { mutable: false, value, initialized: true })
+  return scope
+}

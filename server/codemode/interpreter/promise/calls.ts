@@ -1,0 +1,95 @@
+// The tool calls of a run, and the promises that stand for them.
+
+import { type Node } from "acorn"
+import { copyIn, copyOut } from "#server/codemode/boundary.ts"
+import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
+import { type Outside } from "#server/codemode/interpreter/outside.ts"
+import { type Outcome, SandboxPromise, type Value } from "#server/codemode/interpreter/value.ts"
+import { normalizeError } from "#server/codemode/normalize.ts"
+
+const interruptedMessage = "This tool call was interrupted because another value settled a Promise.race first."
+
+export class ToolCalls {
+  readonly #outside: Outside
+  readonly #running = new Map<number, SandboxPromise>()
+  /** Those that the script has not awaited, in the order of their calls. */
+  readonly #pending = new Set<SandboxPromise>()
+
+  constructor(outside: Outside) {
+    this.#outside = outside
+  }
+
+  /** Never fails: whatever is wrong with the call rejects its promise. */
+  start(path: ReadonlyArray<string>, args: ReadonlyArray<Value>) {
+    const promise = this.#begin(path, args)
+    this.#pending.add(promise)
+    return promise
+  }
+
+  #begin(path: ReadonlyArray<string>, args: ReadonlyArray<Value>) {
+    try {
+      // Copied now: the script may change them before the call gets its turn.
+      const label = `Arguments for tool '${path.join(".")}'`
+      const copies = args.map((argument) => copyOut(copyIn(argument, label), false))
+      const promise = new SandboxPromise({ call: this.#outside.startCall(path, copies) })
+      this.#running.set(promise.call!, promise)
+      return promise
+    } catch (error) {
+      return new SandboxPromise({ outcome: { status: "rejected", error } })
+    }
+  }
+
+  /** Waits until it has an outcome. */
+  observe(promise: SandboxPromise): Outcome {
+    this.#pending.delete(promise)
+    while (!promise.outcome) this.#receive(true)
+    return promise.outcome
+  }
+
+  settle(promise: SandboxPromise, node: Node): Value {
+    const outcome = this.observe(promise)
+    if (outcome.status === "fulfilled") return outcome.value
+    throw outcome.status === "rejected" ? outcome.error : new InterpreterRuntimeError(interruptedMessage, node)
+  }
+
+  /** The first of them to have an outcome, or the first in order of those that have one already. */
+  first(promises: ReadonlyArray<SandboxPromise>) {
+    while (this.#receive(false));
+    for (;;) {
+      const ended = promises.find(({ outcome }) => outcome)
+      if (ended) return ended
+      this.#receive(true)
+    }
+  }
+
+  /** A call that has ended in the meantime keeps its outcome. */
+  cancel(promise: SandboxPromise) {
+    if (promise.call === undefined) return
+    if (!promise.outcome) this.#outside.cancelCall(promise.call)
+    this.observe(promise)
+  }
+
+  /** At the end of a run: waits for all that was never awaited, and fails with the first failure among it. */
+  drain() {
+    for (const promise of this.#pending) {
+      const outcome = this.observe(promise)
+      if (outcome.status !== "rejected" || promise.isHandled) continue
+      const { kind, message } = normalizeError(outcome.error)
+      throw new InterpreterRuntimeError(
+        `Unhandled rejection from an un-awaited tool call: ${message}`,
+        undefined,
+        kind,
+        ["Await tool calls - `const result = await tools.ns.tool(...)` - so failures can be caught and handled."]
+      )
+    }
+  }
+
+  #receive(wait: boolean) {
+    const ended = this.#outside.nextEnded(wait)
+    if (!ended) return false
+    const promise = this.#running.get(ended.call)
+    this.#running.delete(ended.call)
+    if (promise) promise.outcome = ended.outcome
+    return true
+  }
+}

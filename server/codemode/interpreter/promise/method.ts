@@ -1,0 +1,70 @@
+// `Promise.all` and its relatives. Every call already runs when it gets here, so they only wait.
+
+import { type Node } from "acorn"
+import { InterpreterRuntimeError, ProgramThrow } from "#server/codemode/diagnostic.ts"
+import { spreadItems } from "#server/codemode/interpreter/callback.ts"
+import { caughtErrorValue } from "#server/codemode/interpreter/caught.ts"
+import { type ToolCalls } from "#server/codemode/interpreter/promise/calls.ts"
+import {
+  newObject,
+  type PromiseMethodReference,
+  SandboxPromise,
+  type Value
+} from "#server/codemode/interpreter/value.ts"
+
+export function invokePromiseMethod(
+  calls: ToolCalls,
+  { name }: PromiseMethodReference,
+  [value]: Value[],
+  node: Node
+): Value {
+  switch (name) {
+    case "resolve":
+      return asPromise(value)
+    case "reject":
+      return new SandboxPromise({ outcome: { status: "rejected", error: new ProgramThrow(value) } })
+    case "all":
+      return promisesOf(value, name, node).map((promise) => calls.settle(promise, node))
+    case "allSettled":
+      return promisesOf(value, name, node).map((promise) => settled(calls, promise, node))
+    case "race":
+      return race(calls, promisesOf(value, name, node), node)
+  }
+}
+
+const asPromise = (value: Value) =>
+  value instanceof SandboxPromise ? value : new SandboxPromise({ outcome: { status: "fulfilled", value } })
+
+function promisesOf(value: Value, name: string, node: Node) {
+  const promises = spreadItems(value)?.map(asPromise)
+  if (!promises) {
+    throw new InterpreterRuntimeError(
+      `Promise.${name} expects an array of promises or plain values ` +
+        `(e.g. Promise.${name}(items.map((item) => tools.ns.tool(item)))).`,
+      node
+    )
+  }
+  // Whoever catches the failure of one has dealt with them all.
+  for (const promise of promises) promise.isHandled = true
+  return promises
+}
+
+function settled(calls: ToolCalls, promise: SandboxPromise, node: Node) {
+  try {
+    return Object.assign(newObject(), { status: "fulfilled", value: calls.settle(promise, node) })
+  } catch (failure) {
+    return Object.assign(newObject(), { status: "rejected", reason: caughtErrorValue(failure) })
+  }
+}
+
+/** The calls that lose are cancelled, unlike in JavaScript. */
+function race(calls: ToolCalls, promises: SandboxPromise[], node: Node) {
+  if (promises.length === 0)
+    throw new InterpreterRuntimeError(
+      "Promise.race([]) would never settle; provide at least one promise or value.",
+      node
+    )
+  const winner = calls.first(promises)
+  for (const promise of promises) if (promise !== winner) calls.cancel(promise)
+  return calls.settle(winner, node)
+}

@@ -1,0 +1,47 @@
+// Names and what they are bound to.
+
+import { type Node } from "acorn"
+import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
+import { type Binding, Scope, type Value } from "#server/codemode/interpreter/value.ts"
+
+export function declare(scope: Scope, name: string, value: Value, mutable: boolean, node: Node) {
+  if (scope.bindings.get(name)?.initialized)
+    throw new InterpreterRuntimeError(`Identifier '${name}' has already been declared.`, node)
+  scope.bindings.set(name, { mutable, value, initialized: true })
+}
+
+export function resolveBinding(scope: Scope, name: string): Binding | undefined {
+  for (let place: Scope | undefined = scope; place; place = place.parent) {
+    const binding = place.bindings.get(name)
+    if (binding) return binding
+  }
+  return undefined
+}
+
+export function getIdentifierValue(scope: Scope, name: string, node: Node) {
+  const binding = resolveBinding(scope, name) ?? unknown(name, node)
+  if (binding.initialized) return binding.value
+  throw new InterpreterRuntimeError(`Cannot access '${name}' before initialization.`, node).as("ReferenceError")
+}
+
+export function setIdentifierValue(scope: Scope, name: string, value: Value, node: Node) {
+  const binding = resolveBinding(scope, name) ?? unknown(name, node)
+  if (!binding.mutable) throw new InterpreterRuntimeError(`Cannot assign to constant '${name}'.`, node).as("TypeError")
+  binding.value = value
+  return value
+}
+
+const unknown = (name: string, node: Node): never => {
+  throw new InterpreterRuntimeError(`Unknown identifier '${name}'.`, node).as("ReferenceError")
+}
+
+/** Runs `work` in a scope of its own inside the current one. */
+export function inScope<Result>(machine: { scope: Scope }, work: () => Result, scope = new Scope(machine.scope)) {
+  const outer = machine.scope
+  machine.scope = scope
+  try {
+    return work()
+  } finally {
+    machine.scope = outer
+  }
+}

@@ -1,0 +1,27 @@
+// A thread that runs out of memory by small steps ends alone. A single allocation that does not fit ends the whole
+// process, so a script can make nothing that large.
+
+import { type Node } from "acorn"
+import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
+
+export const maxTextLength = 2 ** 24
+export const maxItems = 2 ** 22
+export const maxKeys = 2 ** 20
+
+export const checkTextLength = (length: number, label: string, node?: Node) => {
+  if (length > maxTextLength) throw tooLarge(`${label} exceeds the maximum text length of ${maxTextLength}.`, node)
+}
+
+/** For arrays and all other collections. */
+export const checkItemCount = (count: number, label: string, node?: Node) => {
+  if (count > maxItems) throw tooLarge(`${label} exceeds the maximum size of ${maxItems} items.`, node)
+}
+
+const tooLarge = (message: string, node?: Node) => new InterpreterRuntimeError(message, node, "InvalidDataValue")
+
+export const joinTexts = (texts: ReadonlyArray<string>, separator: string, label: string, node?: Node) => {
+  let length = separator.length * texts.length
+  for (const text of texts) length += text.length
+  checkTextLength(length, label, node)
+  return texts.join(separator)
+}

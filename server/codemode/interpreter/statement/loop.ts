@@ -1,0 +1,97 @@
+import {
+  type DoWhileStatement,
+  type ForInStatement,
+  type ForOfStatement,
+  type ForStatement,
+  type WhileStatement
+} from "acorn"
+import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
+import { spreadItems } from "#server/codemode/interpreter/callback.ts"
+import { type Completion, type Machine } from "#server/codemode/interpreter/evaluator.ts"
+import { enumerableKeys } from "#server/codemode/interpreter/key.ts"
+import { declarePattern } from "#server/codemode/interpreter/pattern.ts"
+import { inScope, setIdentifierValue } from "#server/codemode/interpreter/scope.ts"
+import { Scope, type Value } from "#server/codemode/interpreter/value.ts"
+
+export function evaluateWhile(machine: Machine, { test, body }: WhileStatement): Completion {
+  while (machine.evaluateExpression(test)) {
+    const completion = machine.evaluateStatement(body)
+    if (endsLoop(completion)) return afterLoop(completion)
+  }
+  return "none"
+}
+
+export function evaluateDoWhile(machine: Machine, { test, body }: DoWhileStatement): Completion {
+  do {
+    const completion = machine.evaluateStatement(body)
+    if (endsLoop(completion)) return afterLoop(completion)
+  } while (machine.evaluateExpression(test))
+  return "none"
+}
+
+const endsLoop = (completion: Completion) => completion !== "none" && completion !== "continue"
+const afterLoop = (completion: Completion) => (completion === "break" ? "none" : completion)
+
+export const evaluateFor = (machine: Machine, { init, test, update, body }: ForStatement): Completion =>
+  inScope(machine, () => {
+    if (init?.type === "VariableDeclaration") machine.evaluateStatement(init)
+    else if (init) machine.evaluateExpression(init)
+    const loop = machine.scope
+    const hasOwnBindings = init?.type === "VariableDeclaration" && init.kind !== "var"
+
+    while (!test || machine.evaluateExpression(test)) {
+      // A function made in the body keeps the variables of its own pass.
+      const pass = hasOwnBindings ? copyOf(loop) : loop
+      const completion = inScope(machine, () => machine.evaluateStatement(body), pass)
+      if (endsLoop(completion)) return afterLoop(completion)
+      if (hasOwnBindings) for (const [name, binding] of pass.bindings) loop.bindings.set(name, { ...binding })
+      if (update) machine.evaluateExpression(update)
+    }
+    return "none"
+  })
+
+function copyOf(loop: Scope) {
+  const pass = new Scope(loop)
+  for (const [name, binding] of loop.bindings) pass.bindings.set(name, { ...binding })
+  return pass
+}
+
+export function evaluateForOf(machine: Machine, node: ForOfStatement): Completion {
+  if (node.await) throw new InterpreterRuntimeError("for await...of is not supported.", node)
+  // An array is walked as it is, so that items added on the way are visited.
+  const value = machine.evaluateExpression(node.right)
+  const items = Array.isArray(value) ? value : spreadItems(value)
+  if (!items)
+    throw new InterpreterRuntimeError("for...of requires an array, string, Map, or Set value in CodeMode.", node)
+  return visit(machine, node, items, "for...of")
+}
+
+export function evaluateForIn(machine: Machine, node: ForInStatement): Completion {
+  const keys = enumerableKeys(machine, machine.evaluateExpression(node.right))
+  if (keys) return visit(machine, node, keys, "for...in")
+  throw new InterpreterRuntimeError(
+    "for...in requires a plain object, array, or tools reference in CodeMode. " +
+      "Use for...of for arrays/strings/Maps/Sets, or Object.keys(value) for a key list.",
+    node
+  )
+}
+
+function visit(machine: Machine, node: ForOfStatement | ForInStatement, items: Value[], loop: string): Completion {
+  const bind = binder(machine, node, loop)
+  for (const item of items) {
+    const completion = inScope(machine, () => {
+      bind(item)
+      return machine.evaluateStatement(node.body)
+    })
+    if (endsLoop(completion)) return afterLoop(completion)
+  }
+  return "none"
+}
+
+function binder(machine: Machine, { left }: ForOfStatement | ForInStatement, loop: string) {
+  if (left.type === "Identifier") return (item: Value) => setIdentifierValue(machine.scope, left.name, item, left)
+  if (left.type !== "VariableDeclaration") throw new InterpreterRuntimeError(`Unsupported ${loop} binding.`, left)
+  const [declared, ...others] = left.declarations
+  if (!declared || others.length > 0) throw new InterpreterRuntimeError(`${loop} supports one declared binding.`, left)
+  return (item: Value) => declarePattern(machine, declared.id, item, left.kind !== "const", left)
+}

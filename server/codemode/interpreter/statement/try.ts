@@ -1,0 +1,37 @@
+import { type CatchClause, type TryStatement } from "acorn"
+import { caughtErrorValue } from "#server/codemode/interpreter/caught.ts"
+import { type Completion, type Machine } from "#server/codemode/interpreter/evaluator.ts"
+import { declarePattern } from "#server/codemode/interpreter/pattern.ts"
+import { inScope } from "#server/codemode/interpreter/scope.ts"
+
+/** A script that is stopped from outside ends with its thread, so no clause of it runs then. */
+export function evaluateTry(machine: Machine, { block, handler, finalizer }: TryStatement): Completion {
+  const end = attempt(() => {
+    try {
+      return machine.evaluateStatement(block)
+    } catch (failure) {
+      if (!handler) throw failure
+      return evaluateCatch(machine, handler, failure)
+    }
+  })
+  const last = finalizer ? machine.evaluateStatement(finalizer) : "none"
+  return last === "none" ? end() : last
+}
+
+/** Keeps back how it ended, also a failure. */
+function attempt<Result>(work: () => Result) {
+  try {
+    const result = work()
+    return () => result
+  } catch (failure) {
+    return () => {
+      throw failure
+    }
+  }
+}
+
+const evaluateCatch = (machine: Machine, { param, body }: CatchClause, failure: unknown) =>
+  inScope(machine, () => {
+    if (param) declarePattern(machine, param, caughtErrorValue(failure), true, param)
+    return machine.evaluateStatement(body)
+  })

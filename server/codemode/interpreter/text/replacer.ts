@@ -1,0 +1,85 @@
+// `replace` and `replaceAll`. First all matches are found, then each gets its replacement: a function of the script that
+// uses the same expression can't disturb the search, and the length of the result is known before it is made.
+
+import { type Node } from "acorn"
+import { boundedData } from "#server/codemode/boundary.ts"
+import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
+import { coerceToString } from "#server/codemode/interpreter/builtin/coercion.ts"
+import { applyCollectionCallback } from "#server/codemode/interpreter/callback.ts"
+import { type Evaluator } from "#server/codemode/interpreter/evaluator.ts"
+import { joinTexts } from "#server/codemode/interpreter/size.ts"
+import { groupsToValue } from "#server/codemode/interpreter/text/match.ts"
+import { type DataObject, SandboxRegExp, type Value } from "#server/codemode/interpreter/value.ts"
+
+type Method = "replace" | "replaceAll"
+
+interface Match {
+  readonly matched: string
+  readonly captures: Array<string | undefined>
+  readonly offset: number
+  readonly groups: DataObject | undefined
+}
+
+/** With a function of the script. */
+export function invokeStringReplacer(evaluator: Evaluator, text: string, name: Method, args: Value[], node: Node) {
+  const callback = applyCollectionCallback(evaluator, args[1], `String.${name}`, node)
+  return replaceMatches(text, name, args[0], node, ({ matched, captures, offset, groups }) => {
+    const result = callback([matched, ...captures, offset, text, ...(groups ? [groups] : [])])
+    return coerceToString(boundedData(result, `String.${name} replacer result`))
+  })
+}
+
+/** With a text, in which `$&`, `$1` and the like stand for parts of the match. */
+export function replaceWithTemplate(text: string, name: Method, pattern: Value, template: string, node: Node) {
+  return replaceMatches(text, name, pattern, node, (match) => expand(template, text, match))
+}
+
+function replaceMatches(text: string, name: Method, pattern: Value, node: Node, replacement: (match: Match) => string) {
+  const pieces: string[] = []
+  let end = 0
+  for (const match of findMatches(text, name, hostPattern(pattern, name, node))) {
+    pieces.push(text.slice(end, match.offset), replacement(match))
+    end = match.offset + match.matched.length
+  }
+  return joinTexts([...pieces, text.slice(end)], "", `String.${name} result`, node)
+}
+
+function hostPattern(pattern: Value, name: Method, node: Node) {
+  if (typeof pattern === "string") return pattern
+  if (!(pattern instanceof SandboxRegExp))
+    throw new InterpreterRuntimeError(`String.${name} expects argument 1 to be a string.`, node)
+  const { source, flags } = pattern.regex
+  if (name === "replace" || flags.includes("g")) return pattern.regex
+  throw new InterpreterRuntimeError(
+    `String.replaceAll requires a regular expression with the global (g) flag: write /${source}/${flags}g, ` +
+      "or use String.replace to replace only the first match.",
+    node
+  )
+}
+
+function findMatches(text: string, name: Method, pattern: string | RegExp) {
+  const matches: Match[] = []
+  text[name](pattern, (matched: string, ...rest: unknown[]) => {
+    const last = rest.at(-1)
+    const groups = typeof last === "object" ? groupsToValue(last as Record<string, string>) : undefined
+    const [offset] = rest.splice(groups ? -3 : -2)
+    matches.push({ matched, captures: rest as string[], offset: offset as number, groups })
+    return ""
+  })
+  return matches
+}
+
+const expand = (template: string, text: string, { matched, captures, offset, groups }: Match) =>
+  template.replaceAll(/\$(?:([$&`'])|(\d\d?)|<([^>]*)>)/g, (whole, sign?: string, digits?: string, name?: string) => {
+    if (sign === "$") return "$"
+    if (sign === "&") return matched
+    if (sign === "`") return text.slice(0, offset)
+    if (sign === "'") return text.slice(offset + matched.length)
+    if (name !== undefined) return groups ? String(groups[name] ?? "") : whole
+    // `$10` is the first capture and a zero where there are fewer than ten.
+    for (const length of [2, 1]) {
+      const number = Number(digits!.slice(0, length))
+      if (number > 0 && number <= captures.length) return (captures[number - 1] ?? "") + digits!.slice(length)
+    }
+    return whole
+  })

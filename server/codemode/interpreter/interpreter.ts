@@ -27,7 +27,7 @@ export class Interpreter implements Machine {
   scope = new Scope(globalScope())
   lastValue: Value = undefined
 
-  constructor(outside: Outside, maxNesting: number) {
+  constructor(outside: Outside, maxNesting?: number) {
     this.outside = outside
     this.calls = new ToolCalls(outside)
     this.invokeFunction = makeInvoke(this, maxNesting)

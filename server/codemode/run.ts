@@ -1,0 +1,117 @@
+// One run of a script: its thread, its tool calls, and the record that they end in.
+
+import { Cause, Effect, Exit, FiberMap, Queue, Semaphore } from "effect"
+import { type Diagnostic } from "#server/codemode/diagnostic.ts"
+import { normalizeError } from "#server/codemode/normalize.ts"
+import { boundLogs } from "#server/codemode/output.ts"
+import { type makeToolProxy } from "#server/codemode/tool/proxy.ts"
+import { type CallOutcome, type ScriptEnd, type ThreadMessage } from "#server/codemode/worker/message.ts"
+import { MAX_HEAP_MB, prepareThread, takeThread } from "#server/codemode/worker/thread.ts"
+
+/** A limit that is left out does not hold. */
+export interface ExecutionLimits {
+  readonly timeoutMs?: number
+  readonly maxToolCalls?: number
+  /** Of the value and the log together. */
+  readonly maxOutputBytes?: number
+}
+
+/** In the order in which the model reads it. */
+export type ExecutionResult = (
+  | { readonly ok: true; readonly value: unknown }
+  | { readonly ok: false; readonly error: Diagnostic }
+) & {
+  readonly logs?: ReadonlyArray<string>
+  readonly truncated?: true
+  readonly toolCalls: ReadonlyArray<{ readonly name: string }>
+}
+
+type ToolProxy = ReturnType<typeof makeToolProxy>
+
+const MAX_PARALLEL_CALLS = 8
+
+/** Fails never: whatever happens to the script, the model reads it in the result. */
+export const executeWithLimits = Effect.fn("CodeMode.execute")(function* (
+  code: string,
+  proxy: ToolProxy,
+  limits: ExecutionLimits
+) {
+  if (code.trim() === "")
+    return {
+      ok: false,
+      error: { kind: "ParseError", message: "Code cannot be empty." },
+      toolCalls: []
+    } as ExecutionResult
+
+  const { timeoutMs, maxOutputBytes = Infinity } = limits
+  const log = { lines: [] as string[], total: 0 }
+  const script = Effect.scoped(runScript(code, proxy, maxOutputBytes, log))
+  const end = yield* timeoutMs === undefined
+    ? script
+    : Effect.timeoutOrElse(script, { duration: timeoutMs, orElse: () => Effect.succeed(timedOut(timeoutMs)) })
+
+  const logs = boundLogs(log.lines, log.total, maxOutputBytes - (end.ok ? end.output.bytes : 0))
+  return {
+    ...(end.ok ? { ok: true, value: end.output.value } : end),
+    ...(logs.lines.length > 0 && { logs: logs.lines }),
+    ...((logs.isCut || (end.ok && end.output.isCut)) && { truncated: true }),
+    toolCalls: proxy.calls
+  } as ExecutionResult
+})
+
+const runScript = Effect.fnUntraced(function* (
+  code: string,
+  { names, invoke }: ToolProxy,
+  maxOutputBytes: number,
+  log: { readonly lines: string[]; total: number }
+) {
+  const messages = yield* Queue.unbounded<Exclude<ThreadMessage, { type: "log" }>>()
+  const calls = yield* FiberMap.make<number>()
+  const permits = yield* Semaphore.make(MAX_PARALLEL_CALLS)
+  // Ends before the calls do: a script that is stopped must not see them fail.
+  const thread = yield* Effect.acquireRelease(Effect.sync(takeThread), (thread) =>
+    Effect.promise(async () => {
+      await thread.end()
+      log.total = thread.loggedLines
+      prepareThread()
+    })
+  )
+  thread.listen(
+    (message) => {
+      if (message.type === "log") log.lines.push(message.line)
+      else Queue.offerUnsafe(messages, message)
+    },
+    (error) => Queue.offerUnsafe(messages, { type: "end", end: { ok: false, error: brokenOff(error) } })
+  )
+  thread.send({ type: "start", code, names, maxOutputBytes })
+
+  for (;;) {
+    const message = yield* Queue.take(messages)
+    if (message.type === "end") return message.end
+    const { call } = message
+    if (message.type === "cancel") yield* FiberMap.remove(calls, call)
+    else {
+      const work = permits.withPermit(invoke(message.path, message.args))
+      const reported = Effect.onExit(work, (exit) =>
+        Effect.sync(() => thread.send({ type: "ended", call, outcome: outcomeOf(exit) }))
+      )
+      yield* FiberMap.run(calls, call, reported)
+    }
+  }
+})
+
+function outcomeOf(exit: Exit.Exit<unknown, unknown>): CallOutcome {
+  if (Exit.isSuccess(exit)) return { status: "fulfilled", value: exit.value }
+  if (Cause.hasInterruptsOnly(exit.cause)) return { status: "cancelled" }
+  return { status: "rejected", error: normalizeError(Cause.squash(exit.cause)) }
+}
+
+const timedOut = (timeoutMs: number): ScriptEnd => ({
+  ok: false,
+  error: { kind: "TimeoutExceeded", message: `Execution timed out after ${timeoutMs}ms.` }
+})
+
+const brokenOff = (error: NodeJS.ErrnoException | undefined): Diagnostic =>
+  error?.code === "ERR_WORKER_OUT_OF_MEMORY"
+    ? { kind: "ExecutionFailure", message: `Execution exceeded its memory limit of ${MAX_HEAP_MB} MB.` }
+    : normalizeError(error ?? new Error("The script's thread has ended unexpectedly."))

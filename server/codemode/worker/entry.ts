@@ -1,0 +1,28 @@
+// The program of the thread that a script runs in. It gets ready, waits for one script, and ends with it.
+
+import { parentPort, workerData } from "node:worker_threads"
+import { copyIn, copyOut } from "#server/codemode/boundary.ts"
+import { Interpreter } from "#server/codemode/interpreter/interpreter.ts"
+import { normalizeError } from "#server/codemode/normalize.ts"
+import { boundValue } from "#server/codemode/output.ts"
+import { parseProgram } from "#server/codemode/parse.ts"
+import { type ScriptEnd, type StartMessage } from "#server/codemode/worker/message.ts"
+import { Mailbox, outsideOf } from "#server/codemode/worker/outside.ts"
+
+const mailbox = new Mailbox(parentPort!, workerData)
+// Node calls the removal of types an experiment, on each thread anew.
+process.removeAllListeners("warning")
+// The first time takes a while.
+parseProgram("0")
+mailbox.send({ type: "end", end: run(mailbox.waitFor<StartMessage>()) })
+
+function run(start: StartMessage): ScriptEnd {
+  try {
+    const program = parseProgram(start.code)
+    const value = new Interpreter(outsideOf(mailbox, start)).run(program)
+    const result = copyOut(copyIn(value, "Execution result"), true)
+    return { ok: true, output: boundValue(result, start.maxOutputBytes) }
+  } catch (failure) {
+    return { ok: false, error: normalizeError(failure) }
+  }
+}

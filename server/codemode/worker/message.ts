@@ -1,0 +1,49 @@
+// What the server and the thread of a script tell each other.
+
+import { type Diagnostic } from "#server/codemode/diagnostic.ts"
+import { type BoundedValue } from "#server/codemode/output.ts"
+import { type NameTree } from "#server/codemode/tool/names.ts"
+
+export interface StartMessage {
+  readonly type: "start"
+  readonly code: string
+  /** Of the tools that the script can call. */
+  readonly names: NameTree
+  readonly maxOutputBytes: number
+}
+
+export type CallOutcome =
+  | { readonly status: "fulfilled"; readonly value: unknown }
+  | { readonly status: "rejected"; readonly error: Diagnostic }
+  | { readonly status: "cancelled" }
+
+export interface EndedMessage {
+  readonly type: "ended"
+  readonly call: number
+  readonly outcome: CallOutcome
+}
+
+export type ServerMessage = StartMessage | EndedMessage
+
+export type ScriptEnd =
+  | { readonly ok: true; readonly output: BoundedValue }
+  | { readonly ok: false; readonly error: Diagnostic }
+
+export type ThreadMessage =
+  | { readonly type: "log"; readonly line: string }
+  | {
+      readonly type: "call"
+      readonly call: number
+      readonly path: ReadonlyArray<string>
+      readonly args: ReadonlyArray<unknown>
+    }
+  | { readonly type: "cancel"; readonly call: number }
+  | { readonly type: "end"; readonly end: ScriptEnd }
+
+/** Numbers that both sides see at once. */
+export const shared = {
+  /** Counts what the server has sent. The thread sleeps on it, as no message wakes a thread that stands still. */
+  SENT: 0,
+  /** Counts the log lines, also those past the output's limit, which are not sent. */
+  LOGGED: 1
+} as const

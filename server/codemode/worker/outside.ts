@@ -1,0 +1,73 @@
+// What the script sees of the server, over messages. Whoever waits for an answer puts the thread to sleep.
+
+import { type MessagePort, receiveMessageOnPort } from "node:worker_threads"
+import { copyIn } from "#server/codemode/boundary.ts"
+import { ToolRuntimeError } from "#server/codemode/diagnostic.ts"
+import { type Outside } from "#server/codemode/interpreter/outside.ts"
+import { type Outcome } from "#server/codemode/interpreter/value.ts"
+import { namespaceKeys } from "#server/codemode/tool/names.ts"
+import {
+  type CallOutcome,
+  type EndedMessage,
+  type ServerMessage,
+  shared,
+  type StartMessage,
+  type ThreadMessage
+} from "#server/codemode/worker/message.ts"
+
+export class Mailbox {
+  readonly #port: MessagePort
+  readonly numbers: Int32Array
+
+  constructor(port: MessagePort, numbers: Int32Array) {
+    this.#port = port
+    this.numbers = numbers
+  }
+
+  send(message: ThreadMessage) {
+    this.#port.postMessage(message)
+  }
+
+  receive<Message extends ServerMessage>(): Message | undefined {
+    return receiveMessageOnPort(this.#port)?.message
+  }
+
+  waitFor<Message extends ServerMessage>(): Message {
+    for (;;) {
+      const sent = Atomics.load(this.numbers, shared.SENT)
+      const message = this.receive<Message>()
+      if (message) return message
+      Atomics.wait(this.numbers, shared.SENT, sent)
+    }
+  }
+}
+
+export function outsideOf(mailbox: Mailbox, { names, maxOutputBytes }: StartMessage): Outside {
+  let calls = 0
+  let room = maxOutputBytes
+  return {
+    log: (line) => {
+      Atomics.add(mailbox.numbers, shared.LOGGED, 1)
+      if (room >= 0) room -= Buffer.byteLength(line) + 1
+      // A script may log without end; the server hears only of what it can show.
+      if (room >= 0) mailbox.send({ type: "log", line })
+    },
+    toolKeys: (path) => [...namespaceKeys(names, path)],
+    startCall: (path, args) => {
+      mailbox.send({ type: "call", call: ++calls, path, args })
+      return calls
+    },
+    cancelCall: (call) => mailbox.send({ type: "cancel", call }),
+    nextEnded: (wait) => {
+      const message = wait ? mailbox.waitFor<EndedMessage>() : mailbox.receive<EndedMessage>()
+      return message && { call: message.call, outcome: received(message.outcome) }
+    }
+  }
+}
+
+function received(outcome: CallOutcome): Outcome {
+  if (outcome.status === "fulfilled") return { ...outcome, value: copyIn(outcome.value, "Result") }
+  if (outcome.status === "cancelled") return outcome
+  const { kind, message, suggestions } = outcome.error
+  return { status: "rejected", error: new ToolRuntimeError(kind, message, suggestions) }
+}

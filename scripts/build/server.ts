@@ -19,12 +19,15 @@ const lateProviders = [
   "@aws-sdk/credential-provider-node"
 ]
 
+const packages = notePackages("server")
+const checks = { configurationFieldConflict: false }
+
 rmSync(join(folder, "bundle"), { recursive: true, force: true })
 const { output } = await build({
   cwd: root,
   input: "scripts/build/release/entry.ts",
   platform: "node",
-  checks: { configurationFieldConflict: false },
+  checks,
   preserveEntrySignatures: "allow-extension",
   external: [
     ...lateProviders,
@@ -49,7 +52,7 @@ const { output } = await build({
   // The platform's package passes "ws" on, which would have it loaded at every start. Our sockets import it themselves.
   plugins: [
     { name: "late-sockets", load: (id) => (id.endsWith("NodeWS.js") ? "export let WebSocketServer" : null) },
-    notePackages("server")
+    packages
   ],
   // Else every module would be compiled at the start, also those that nobody needs.
   optimization: { pifeForModuleWrappers: false },
@@ -68,6 +71,15 @@ const { output } = await build({
     charset: "ascii",
     sourcemap: true
   }
+})
+await build({
+  cwd: root,
+  input: "server/codemode/worker/entry.ts",
+  platform: "node",
+  checks,
+  plugins: [packages],
+  transform: { typescript: { onlyRemoveTypeImports: false } },
+  output: { dir: join(folder, "bundle"), entryFileNames: "codemode-thread.mjs", format: "esm", minify: true }
 })
 for (const name of ["main", "server"])
   copyFileSync(join(import.meta.dirname, `release/${name}.cjs`), join(folder, `${name}.js`))

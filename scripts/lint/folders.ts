@@ -5,7 +5,7 @@ import { dirname, join, relative } from "node:path"
 /** What each folder is for stands in docs/development.md. One that is not listed stands apart, as desktop/host does. */
 const ORDER: Record<string, string> = {
   common: "",
-  server: "runtime config llm provider history project lsp mcp tool session http",
+  server: "runtime config llm provider history project lsp mcp tool codemode session http",
   desktop: "cloud local plugin shell workbench browser approval",
   renderer:
     "kit platform sync state review terminal dialogs prompt timeline session " +

@@ -2,7 +2,7 @@
 
 import { type Node } from "acorn"
 
-export type DiagnosticKind =
+type DiagnosticKind =
   | "ParseError"
   | "UnsupportedSyntax"
   | "UnknownTool"
@@ -76,6 +76,6 @@ export class ProgramThrow {
 }
 
 /** Names that lead from an object to its host. No script reaches or sets them. */
-export const blockedMemberNames: ReadonlySet<string> = new Set(["__proto__", "constructor", "prototype"])
+const blockedMemberNames: ReadonlySet<string> = new Set(["__proto__", "constructor", "prototype"])
 
 export const isBlockedMember = (name: string) => blockedMemberNames.has(name)

@@ -17,7 +17,7 @@ export interface ExecutionLimits {
 }
 
 /** In the order in which the model reads it. */
-export type ExecutionResult = (
+type ExecutionResult = (
   | { readonly ok: true; readonly value: unknown }
   | { readonly ok: false; readonly error: Diagnostic }
 ) & {

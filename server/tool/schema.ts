@@ -69,10 +69,11 @@ const boundInteger = (node: JsonRecord) =>
     ? { minimum: Number.MIN_SAFE_INTEGER, ...node, maximum: Number.MAX_SAFE_INTEGER }
     : node
 
-const hasType = (branch: unknown, type: string): branch is JsonRecord => isRecord(branch) && branch["type"] === type
+export const hasType = (branch: unknown, type: string): branch is JsonRecord =>
+  isRecord(branch) && branch["type"] === type
 
 const nonFinite: ReadonlyArray<unknown> = ["NaN", "Infinity", "-Infinity"]
-const listsOnlyNonFinite = (branch: unknown) =>
+export const listsOnlyNonFinite = (branch: unknown) =>
   isRecord(branch) && Array.isArray(branch["enum"]) && branch["enum"].every((item) => nonFinite.includes(item))
 
 /** Puts every definition where it is used; a definition that refers to itself keeps the reference that closes the circle. */

@@ -39,7 +39,7 @@ export function spreadItems(value: Value): Value[] | undefined {
 }
 
 /** By code points: a character outside of the basic plane is one item. */
-export function charactersOf(text: string) {
+function charactersOf(text: string) {
   checkItemCount(text.length, "The list of characters")
   return Array.from(text)
 }

@@ -17,7 +17,7 @@ export function createFunction(scope: Scope, node: FunctionNode) {
 /** So deep that no ordinary recursion meets it, and the thread's stack still holds what stands between two calls. */
 const MAX_NESTING = 500
 
-export const tooDeep = () => new InterpreterRuntimeError("Execution exceeded the maximum nesting depth.")
+const tooDeep = () => new InterpreterRuntimeError("Execution exceeded the maximum nesting depth.")
 
 export function makeInvoke(machine: Machine, maxNesting = MAX_NESTING) {
   let depth = 0
@@ -40,11 +40,9 @@ function call(machine: Machine, { parameters, body }: CodeModeFunction, args: Re
 }
 
 function bindParameters(machine: Machine, parameters: CodeModeFunction["parameters"], args: ReadonlyArray<Value>) {
-  const { bindings } = machine.scope
   // Only a default expression can read a parameter too early.
   if (parameters.some(({ type }) => type !== "Identifier")) {
-    for (const name of parameters.flatMap(collectPatternNames))
-      bindings.set(name, { mutable: true, value: undefined, initialized: false })
+    for (const name of parameters.flatMap(collectPatternNames)) machine.scope.bind(name, undefined, true, false)
   }
   for (const [index, parameter] of parameters.entries()) {
     if (parameter.type === "RestElement")

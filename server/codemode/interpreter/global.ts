@@ -27,6 +27,6 @@ export function globalScope() {
     ...uriNames.map((name): [string, Value] => [name, new UriFunction(name)]),
     ...errorNames.map((name): [string, Value] => [name, new ErrorConstructorReference(name)])
   ]
-  for (const [name, value] of values) scope.bindings.set(name, { mutable: false, value, initialized: true })
+  for (const [name, value] of values) scope.bind(name, value, false)
   return scope
 }

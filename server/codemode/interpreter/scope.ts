@@ -7,7 +7,7 @@ import { type Binding, Scope, type Value } from "#server/codemode/interpreter/va
 export function declare(scope: Scope, name: string, value: Value, mutable: boolean, node: Node) {
   if (scope.bindings.get(name)?.initialized)
     throw new InterpreterRuntimeError(`Identifier '${name}' has already been declared.`, node)
-  scope.bindings.set(name, { mutable, value, initialized: true })
+  scope.bind(name, value, mutable)
 }
 
 export function resolveBinding(scope: Scope, name: string): Binding | undefined {

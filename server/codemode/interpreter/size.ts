@@ -4,7 +4,7 @@
 import { type Node } from "acorn"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 
-export const maxTextLength = 2 ** 24
+const maxTextLength = 2 ** 24
 export const maxItems = 2 ** 22
 export const maxKeys = 2 ** 20
 

@@ -1,7 +1,7 @@
 import { type Node } from "acorn"
 import { InterpreterRuntimeError } from "../diagnostic.ts"
 
-export const supportedSyntaxNote =
+const supportedSyntaxNote =
   "Code mode runs a subset of JavaScript: const, let, functions, arrow functions, if, switch, for, while, try, throw, " +
   "template literals, destructuring, spreading, optional chaining and await. There are no classes, generators, " +
   "labels, getters or imports."

@@ -9,7 +9,13 @@ export interface DataObject {
   [key: string]: Value
 }
 
-export const newObject = (): DataObject => Object.create(null)
+/** Empty for good. An object without any prototype would inherit as little, but engines make it several times slower. */
+export const dataPrototype: object = Object.freeze(Object.create(null))
+
+function DataRecord() {}
+DataRecord.prototype = dataPrototype
+
+export const newObject = (): DataObject => new (DataRecord as unknown as new () => DataObject)()
 
 /** The values that constructors make: data to operators, but not to the outside. */
 export abstract class BuiltinValue {
@@ -195,18 +201,30 @@ export interface Binding {
 }
 
 export class Scope {
-  readonly bindings = new Map<string, Binding>()
   readonly parent: Scope | undefined
+  #bindings: Map<string, Binding> | undefined
 
   constructor(parent?: Scope) {
     this.parent = parent
   }
+
+  /** Most blocks declare nothing. */
+  get bindings() {
+    return this.#bindings ?? none
+  }
+
+  bind(name: string, value: Value, mutable: boolean, initialized = true) {
+    this.#bindings ??= new Map()
+    this.#bindings.set(name, { mutable, value, initialized })
+  }
 }
+
+const none: ReadonlyMap<string, Binding> = new Map()
 
 export const isSandboxValue = (value: unknown): value is BuiltinValue => value instanceof BuiltinValue
 
 /** Neither a primitive nor a container of data. */
-export const isRuntimeReference = (value: unknown): value is BuiltinValue | Reference =>
+const isRuntimeReference = (value: unknown): value is BuiltinValue | Reference =>
   value instanceof BuiltinValue || value instanceof Reference
 
 export const isNullish = (value: Value): value is null | undefined => value === null || value === undefined
@@ -226,15 +244,23 @@ export const containsRuntimeReference = (value: Value) => contains(value, isRunt
 /** Looks at a value and at all that its arrays and data objects hold; without recursion, as they may nest deeply. */
 export function contains(value: Value, wanted: (item: Value) => boolean) {
   if (typeof value !== "object" || value === null) return false
-  const seen = new Set<Value>([value])
+  if (wanted(value)) return true
+  const members = objectsIn(value)
+  if (members.length === 0) return false
+  const seen = new Set<Value>(members)
   for (const item of seen) {
     if (wanted(item)) return true
-    if (isRuntimeReference(item)) continue
-    for (const member of Array.isArray(item) ? item : Object.values(item as DataObject))
-      if (typeof member === "object" && member !== null) seen.add(member)
+    for (const member of objectsIn(item)) seen.add(member)
   }
   return false
 }
+
+const objectsIn = (value: Value) =>
+  isRuntimeReference(value)
+    ? []
+    : (Array.isArray(value) ? value : Object.values(value as DataObject)).filter(
+        (member) => typeof member === "object" && member !== null
+      )
 
 const errorTypes = new WeakMap<object, string>()
 

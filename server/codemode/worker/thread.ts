@@ -9,7 +9,7 @@ export const MAX_HEAP_MB = 512
 /** Then a ready thread is worth less than its memory. */
 const IDLE_MS = 10 * 60_000
 
-export class Thread {
+class Thread {
   readonly #numbers = new Int32Array(new SharedArrayBuffer(8))
   readonly #worker = new Worker(new URL(ENTRY, import.meta.url), {
     workerData: this.#numbers,

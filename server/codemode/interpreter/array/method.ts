@@ -5,7 +5,7 @@ import { boundedData } from "#server/codemode/boundary.ts"
 import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
 import { invokeCallbackMethod } from "#server/codemode/interpreter/array/callback.ts"
 import { sortArray } from "#server/codemode/interpreter/array/sort.ts"
-import { coerceToString } from "#server/codemode/interpreter/builtin/coercion.ts"
+import { itemText } from "#server/codemode/interpreter/builtin/coercion.ts"
 import { rejectCircularInsertion } from "#server/codemode/interpreter/circular.ts"
 import { type Evaluator } from "#server/codemode/interpreter/evaluator.ts"
 import { checkItemCount, joinTexts } from "#server/codemode/interpreter/size.ts"
@@ -100,8 +100,7 @@ function join(array: Value[], args: Value[], node: Node) {
   if (args.length > 1 || (args.length === 1 && typeof args[0] !== "string") || typeof separator !== "string")
     throw new InterpreterRuntimeError("Array.join expects zero arguments or one string separator.", node)
   const items = boundedData(array, "Array.join input")
-  const texts = Array.from(items, (item) => (item === null || item === undefined ? "" : coerceToString(item)))
-  return joinTexts(texts, separator, "Array.join result", node)
+  return joinTexts(Array.from(items, itemText), separator, "Array.join result", node)
 }
 
 function flatten(array: Value[], depth: number, node: Node) {

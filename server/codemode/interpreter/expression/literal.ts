@@ -31,13 +31,15 @@ export function evaluateLiteral(node: Literal): Value {
 }
 
 export function evaluateTemplateLiteral(evaluator: Evaluator, node: TemplateLiteral) {
-  const texts = node.quasis.flatMap(({ value, ...quasi }, index) => {
-    if (typeof value.cooked !== "string") throw new InterpreterRuntimeError("Invalid template literal quasi.", quasi)
+  const texts: string[] = []
+  for (const [index, quasi] of node.quasis.entries()) {
+    const { cooked } = quasi.value
+    if (typeof cooked !== "string") throw new InterpreterRuntimeError("Invalid template literal quasi.", quasi)
+    texts.push(cooked)
     const expression = node.expressions[index]
-    if (!expression) return [value.cooked]
-    const embedded = boundedData(evaluator.evaluateExpression(expression), "Template interpolation")
-    return [value.cooked, coerceToString(embedded)]
-  })
+    if (expression)
+      texts.push(coerceToString(boundedData(evaluator.evaluateExpression(expression), "Template interpolation")))
+  }
   return joinTexts(texts, "", "Template literal", node)
 }
 

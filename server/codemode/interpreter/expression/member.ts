@@ -97,7 +97,7 @@ function readProperty(object: Value, key: string): Value {
 
 const regexProperties = new Set(["source", "flags", "lastIndex", "global", "ignoreCase", "multiline", "sticky"])
 
-export function readURLAttribute({ url }: SandboxURL, key: string): Value {
+function readURLAttribute({ url }: SandboxURL, key: string): Value {
   // A view: what is set in it changes the address.
   if (key === "searchParams") return new SandboxURLSearchParams(url.searchParams)
   const value: unknown = Reflect.get(url, key)

@@ -111,7 +111,7 @@ export function applyUnaryOperator(operator: string, value: Value, node: Node): 
 
 const plainNamespaces: ReadonlyArray<string> = ["Math", "JSON", "console"]
 
-export function typeofValue(value: Value) {
+function typeofValue(value: Value) {
   if (!(value instanceof Reference)) return typeof value
   if (value instanceof SandboxPromise) return "object"
   if (value instanceof ToolReference) return value.path.length === 0 ? "object" : "function"

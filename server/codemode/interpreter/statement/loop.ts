@@ -37,23 +37,33 @@ export const evaluateFor = (machine: Machine, { init, test, update, body }: ForS
     if (init?.type === "VariableDeclaration") machine.evaluateStatement(init)
     else if (init) machine.evaluateExpression(init)
     const loop = machine.scope
-    const hasOwnBindings = init?.type === "VariableDeclaration" && init.kind !== "var"
+    // A function made in the body keeps the variables of its own pass. Nothing else can tell the passes apart.
+    const isCopied = init?.type === "VariableDeclaration" && init.kind !== "var" && makesFunction(body)
 
     while (!test || machine.evaluateExpression(test)) {
-      // A function made in the body keeps the variables of its own pass.
-      const pass = hasOwnBindings ? copyOf(loop) : loop
+      const pass = isCopied ? copyBindings(loop, new Scope(loop)) : loop
       const completion = inScope(machine, () => machine.evaluateStatement(body), pass)
       if (endsLoop(completion)) return afterLoop(completion)
-      if (hasOwnBindings) for (const [name, binding] of pass.bindings) loop.bindings.set(name, { ...binding })
+      if (isCopied) copyBindings(pass, loop)
       if (update) machine.evaluateExpression(update)
     }
     return "none"
   })
 
-function copyOf(loop: Scope) {
-  const pass = new Scope(loop)
-  for (const [name, binding] of loop.bindings) pass.bindings.set(name, { ...binding })
-  return pass
+function copyBindings(from: Scope, to: Scope) {
+  for (const [name, { value, mutable }] of from.bindings) to.bind(name, value, mutable)
+  return to
+}
+
+const known = new WeakMap<object, boolean>()
+
+function makesFunction(node: object): boolean {
+  const answer =
+    known.get(node) ??
+    (("type" in node && /Function/.test(String(node.type))) ||
+      Object.values(node).some((child) => typeof child === "object" && child !== null && makesFunction(child)))
+  known.set(node, answer)
+  return answer
 }
 
 export function evaluateForOf(machine: Machine, node: ForOfStatement): Completion {

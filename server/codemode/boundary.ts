@@ -1,0 +1,90 @@
+// What may pass between a script and the outside: plain data. Both sides get copies, so neither changes the other's.
+
+import { isBlockedMember, ToolRuntimeError } from "#server/codemode/diagnostic.ts"
+import { checkTextLength } from "#server/codemode/interpreter/size.ts"
+import {
+  BuiltinValue,
+  dataPrototype,
+  newObject,
+  SandboxDate,
+  SandboxPromise,
+  SandboxURL,
+  type Value
+} from "#server/codemode/interpreter/value.ts"
+
+const MAX_VALUE_DEPTH = 500
+
+/** The value itself, if it is data through and through. `label` begins the message if it isn't. */
+export const boundedData = <Data extends Value>(value: Data, label: string): Data => {
+  if (typeof value !== "string" && typeof value !== "number")
+    check(value, label, (item) => item instanceof BuiltinValue)
+  return value
+}
+
+/** A copy in the form that scripts know: objects inherit nothing, and dates and addresses are texts. */
+export const copyIn = (root: unknown, label: string): Value => {
+  check(root, label, isValueObject)
+  // What stands in many places is copied for each of them, so that a small value may have a huge copy.
+  let size = 0
+  const copy = (value: unknown): Value => {
+    checkTextLength((size += typeof value === "string" ? value.length + 1 : 1), label)
+    if (typeof value !== "object" || value === null) return value as Value
+    if (Array.isArray(value)) return Array.from(value, copy)
+    if (value instanceof SandboxDate) return isoText(new Date(value.time))
+    if (value instanceof Date) return isoText(value)
+    if (value instanceof SandboxURL) return value.url.href
+    if (value instanceof URL) return value.href
+    const copied = newObject()
+    if (!isValueObject(value)) for (const [name, member] of Object.entries(value)) copied[name] = copy(member)
+    return copied
+  }
+  return copy(root)
+}
+
+/** A copy of checked data in the form that JSON knows. Only the whole result of a script has null for undefined. */
+export const copyOut = (value: Value, undefinedAsNull: boolean): unknown => {
+  if (value === undefined && undefinedAsNull) return null
+  if (typeof value === "number" && !Number.isFinite(value)) return null
+  if (typeof value !== "object" || value === null) return value
+  if (Array.isArray(value)) return Array.from(value, (item) => copyOut(item, undefinedAsNull))
+  return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, copyOut(member, undefinedAsNull)]))
+}
+
+const hostTypes = [Date, RegExp, Map, Set, URL, URLSearchParams]
+const isValueObject = (value: object) =>
+  value instanceof BuiltinValue || hostTypes.some((type) => value instanceof type)
+
+const check = (root: unknown, label: string, isValueObject: (value: object) => boolean) => {
+  const fail = (fault: string): never => {
+    throw new ToolRuntimeError("InvalidDataValue", `${label} ${fault}`)
+  }
+  const path = new Set<object>()
+  const visit = (value: unknown, depth: number) => {
+    if (depth > MAX_VALUE_DEPTH) fail(`exceeds the maximum value depth of ${MAX_VALUE_DEPTH}.`)
+    if (value === null || value === undefined) return
+    if (typeof value === "string" || typeof value === "boolean" || typeof value === "number") return
+    if (typeof value !== "object") return fail("must contain data only.")
+    if (value instanceof SandboxPromise) {
+      fail(
+        "contains an un-awaited Promise; await tool calls (e.g. `const result = await tools.ns.tool(...)`) before using their results."
+      )
+    }
+    const isList = Array.isArray(value)
+    const isPlain = isList || [null, Object.prototype, dataPrototype].includes(Object.getPrototypeOf(value))
+    if (!isPlain) return isValueObject(value) || fail("must contain plain objects only.")
+    if (path.has(value)) fail("contains a circular value.")
+
+    path.add(value)
+    if (isList) for (const item of value) visit(item, depth + 1)
+    else {
+      for (const [name, member] of Object.entries(value)) {
+        if (isBlockedMember(name)) fail(`contains blocked property '${name}'.`)
+        visit(member, depth + 1)
+      }
+    }
+    path.delete(value)
+  }
+  visit(root, 0)
+}
+
+const isoText = (date: Date) => (Number.isFinite(date.getTime()) ? date.toISOString() : null)

@@ -1,0 +1,166 @@
+import { Effect, Fiber } from "effect"
+import { expect, it } from "vitest"
+import { makeCodeMode } from "#server/codemode/codemode.ts"
+import { type ExecutionLimits } from "#server/codemode/run.ts"
+import { makeToolDefinition } from "#server/codemode/tool/tree.ts"
+
+/** `wait` notes when it begins and how it ends; `fail` fails after as long. */
+function makeTools() {
+  const events: string[] = []
+  const input = { type: "object", properties: { ms: { type: "number" }, as: {} } }
+  const wait = ({ ms = 0, as }: { ms?: number; as?: unknown }) => Effect.as(Effect.sleep(ms), as ?? ms)
+  const tools = {
+    t: {
+      wait: makeToolDefinition({
+        description: "",
+        input,
+        run: (given) =>
+          Effect.suspend(() => {
+            events.push(`start ${given.as ?? given.ms}`)
+            return Effect.onInterrupt(wait(given), () => Effect.sync(() => events.push(`stop ${given.as ?? given.ms}`)))
+          })
+      }),
+      fail: makeToolDefinition({
+        description: "",
+        input,
+        run: (given) => Effect.flatMap(wait(given), (as) => Effect.fail(new Error(`${as}`)))
+      })
+    }
+  }
+  return { tools, events }
+}
+
+const execute = (code: string, limits: ExecutionLimits = {}, { tools } = makeTools()) =>
+  Effect.runPromise(makeCodeMode({ tools, limits }).execute(code))
+
+it("calls tools side by side", async () => {
+  const { tools, events } = makeTools()
+  const code = "return await Promise.all([30, 20, 10].map((ms) => tools.t.wait({ ms })))"
+  const names = [{ name: "t.wait" }, { name: "t.wait" }, { name: "t.wait" }]
+  expect(await execute(code, {}, { tools, events })).toEqual({ ok: true, value: [30, 20, 10], toolCalls: names })
+  expect(events).toEqual(["start 30", "start 20", "start 10"])
+})
+
+it.each([
+  [
+    "const slow = tools.t.wait({ ms: 9e9 }); return [await Promise.race([slow, tools.t.wait({ ms: 1 })]), await Promise.allSettled([slow, 2])]",
+    [
+      1,
+      [
+        {
+          status: "rejected",
+          reason: {
+            name: "Error",
+            message: "This tool call was interrupted because another value settled a Promise.race first."
+          }
+        },
+        { status: "fulfilled", value: 2 }
+      ]
+    ]
+  ],
+  [
+    "try { await Promise.all([tools.t.fail({ ms: 50 }), tools.t.fail({ ms: 1 })]) } catch (e) { return e.message }",
+    "50"
+  ],
+  ["const list = [1]; const call = tools.t.wait({ as: list }); list.push(2); return [await call, list]", [[1], [1, 2]]],
+  [
+    "const p = Promise.reject({ a: 1 }); try { await p } catch (e) { return [e, await Promise.resolve(5)] }",
+    [{ a: 1 }, 5]
+  ],
+  ["return [1, 2].map(async (n) => await tools.t.wait({ as: n }))", [1, 2]]
+])("%s", async (code, value) => {
+  expect(await execute(code)).toMatchObject({ value })
+})
+
+it("cancels the calls that lose a race", async () => {
+  const { tools, events } = makeTools()
+  await execute("await Promise.race([tools.t.wait({ ms: 9e9 }), 1])", {}, { tools, events })
+  expect(events).toEqual(["start 9000000000", "stop 9000000000"])
+})
+
+it("stops what never ends, keeps its log, and lets the server work on meanwhile", async () => {
+  const { tools, events } = makeTools()
+  let ticks = 0
+  const clock = setInterval(() => ticks++, 10)
+  const endless = ["while (true) {}", "/^(a+)+$/.test('a'.repeat(40) + '!')", "await tools.t.wait({ ms: 9e9 })"]
+  const limits = { timeoutMs: 4000 }
+  const results = await Promise.all(
+    endless.map((code) =>
+      execute(`console.log(1); try { ${code} } finally { console.log(2) }`, limits, { tools, events })
+    )
+  )
+  clearInterval(clock)
+  const error = { kind: "TimeoutExceeded", message: "Execution timed out after 4000ms." }
+  for (const result of results) expect(result).toMatchObject({ error, logs: ["1"] })
+  expect(events).toEqual(["start 9000000000", "stop 9000000000"])
+  expect(ticks).toBeGreaterThan(20)
+})
+
+it("ends a script that its caller gives up, with all its calls", async () => {
+  const { tools, events } = makeTools()
+  const fiber = Effect.runFork(
+    makeCodeMode({ tools }).execute("try { await tools.t.wait({ ms: 9e9 }) } catch { await tools.t.wait({}) }")
+  )
+  await expect.poll(() => events).toHaveLength(1)
+  await Effect.runPromise(Fiber.interrupt(fiber))
+  expect(events).toEqual(["start 9000000000", "stop 9000000000"])
+})
+
+it.each([
+  [
+    "return 'abcdefghijklmnop'",
+    {
+      value: '"abcdefghi [result truncated: 18 bytes exceeds the 10-byte output limit; return a smaller value]',
+      truncated: true
+    }
+  ],
+  [
+    "return '论文论文'",
+    { value: '"论文论 [result truncated: 14 bytes exceeds the 10-byte output limit; return a smaller value]' }
+  ],
+  [
+    "console.log('abc'); console.log('def'); console.log(1); return 1",
+    { value: 1, logs: ["abc", "def", "[logs truncated: showing 2 of 3 lines]"], truncated: true }
+  ],
+  [
+    "for (let i = 0; i < 1000; i++) console.log('line'); return 'abcdefghijklmnop'",
+    { logs: ["[logs truncated: showing 0 of 1000 lines]"] }
+  ],
+  ["console.log('abc'); throw 1", { ok: false, logs: ["abc"] }]
+])("keeps the output in its limit: %s", async (code, expected) => {
+  expect(await execute(code, { maxOutputBytes: 10 })).toMatchObject(expected)
+})
+
+it("counts the calls, and says nothing of a script that is empty", async () => {
+  const code =
+    "const all = await Promise.allSettled([1, 2, 3].map((as) => tools.t.wait({ as }))); return all[2].reason.message"
+  expect(await execute(code, { maxToolCalls: 2 })).toMatchObject({
+    value: "Execution exceeded its tool-call limit of 2.",
+    toolCalls: [{ name: "t.wait" }, { name: "t.wait" }]
+  })
+  expect(await execute(" \n")).toEqual({
+    ok: false,
+    error: { kind: "ParseError", message: "Code cannot be empty." },
+    toolCalls: []
+  })
+})
+
+it("outlives a script that fills its memory", async () => {
+  expect(await execute("const all = []; while (true) all.push('x'.repeat(1e6) + all.length)")).toMatchObject({
+    error: { message: "Execution exceeded its memory limit of 512 MB." }
+  })
+})
+
+it("writes the log as the model can read it", async () => {
+  const code = `
+    console.log("a", 1, { b: ["c", new Date(0), new Map([[1, () => 1]])] }, tools.t.wait({}))
+    console.warn(NaN, undefined, null); console.table([{ a: 1 }, { b: "x" }]); console.table({ k: 1 }); console.dir()`
+  const { logs } = await execute(code)
+  expect(logs).toEqual([
+    'a 1 {"b":["c",1970-01-01T00:00:00.000Z,Map(1) [[1,[CodeMode reference]]]]} [Promise (await it to get its value)]',
+    "[warn] NaN undefined null",
+    "(index)\ta\tb\n0\t1\t\n1\t\tx",
+    "(index)\tValue\nk\t1",
+    "undefined"
+  ])
+})

@@ -1,0 +1,93 @@
+// How values become texts and numbers, for the operators, for all built-in functions, and for `String`, `Number` and the like.
+
+import { type Node } from "acorn"
+import { boundedData } from "#server/codemode/boundary.ts"
+import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
+import { checkTextLength, joinTexts } from "#server/codemode/interpreter/size.ts"
+import {
+  type CoercionFunction,
+  isSandboxValue,
+  SandboxDate,
+  SandboxMap,
+  SandboxRegExp,
+  SandboxSet,
+  SandboxURL,
+  SandboxURLSearchParams,
+  type UriFunction,
+  type Value
+} from "#server/codemode/interpreter/value.ts"
+
+export const coerceToString = (value: Value): string => {
+  if (typeof value !== "object" || value === null) return String(value)
+  if (Array.isArray(value)) return joinTexts(Array.from(value, itemText), ",", "String")
+  if (value instanceof SandboxDate) return dateText(value)
+  if (value instanceof SandboxRegExp) return String(value.regex)
+  if (value instanceof SandboxMap) return "[object Map]"
+  if (value instanceof SandboxSet) return "[object Set]"
+  if (value instanceof SandboxURL) return value.url.href
+  if (value instanceof SandboxURLSearchParams) return queryText(value)
+  return "[object Object]"
+}
+
+/** As it stands in a joined array. */
+export const itemText = (item: Value) => (item === null || item === undefined ? "" : coerceToString(item))
+
+const queryText = ({ params }: SandboxURLSearchParams) => {
+  let length = 0
+  for (const [name, value] of params) length += name.length + value.length
+  checkEncodedLength(length, "URLSearchParams")
+  return params.toString()
+}
+
+/** A character becomes three when it is escaped, and nine if it is Chinese. */
+const checkEncodedLength = (length: number, label: string) => checkTextLength(length * 4, label)
+
+/** A script reads dates in one form, whatever the place of the server. */
+const dateText = ({ time }: SandboxDate) => (Number.isFinite(time) ? new Date(time).toISOString() : "Invalid Date")
+
+export const coerceToNumber = (value: Value): number => {
+  if (value instanceof SandboxDate) return value.time
+  return Number(typeof value === "object" && value !== null ? coerceToString(value) : value)
+}
+
+/** The text of an argument that must be data. */
+export const uriArgument = (value: Value, label: string) => {
+  const text = coerceToString(boundedData(value, label))
+  checkEncodedLength(text.length, label)
+  return text
+}
+
+export const invokeCoercion = ({ name }: CoercionFunction, [value, radix]: ReadonlyArray<Value>, node: Node): Value => {
+  if (!isSandboxValue(value)) boundedData(value, `${name} input`)
+  switch (name) {
+    case "Number":
+      return coerceToNumber(value)
+    case "String":
+      return coerceToString(value)
+    case "Boolean":
+      return Boolean(value)
+    case "parseFloat":
+      return parseFloat(coerceToString(value))
+    case "parseInt":
+      return parseInteger(value, isSandboxValue(value) ? undefined : radix, name, node)
+  }
+}
+
+export const parseInteger = (value: Value, radix: Value, name: string, node: Node) => {
+  if (radix !== undefined && typeof radix !== "number") {
+    throw new InterpreterRuntimeError(`${name} expects a numeric radix.`, node)
+  }
+  return parseInt(coerceToString(value), radix)
+}
+
+const uriFunctions = { encodeURI, encodeURIComponent, decodeURI, decodeURIComponent }
+
+export const invokeUriFunction = ({ name }: UriFunction, [value]: ReadonlyArray<Value>, node: Node) => {
+  const text = uriArgument(value, `${name} input`)
+  try {
+    return uriFunctions[name](text)
+  } catch (error) {
+    const { message } = error as URIError
+    throw new InterpreterRuntimeError(`${name} received malformed URI data: ${message}`, node).as("URIError")
+  }
+}

@@ -1,0 +1,91 @@
+// The statics of `Object`. They see only data, and `assign` makes a new object: nobody's own is changed in passing.
+
+import { type Node } from "acorn"
+import { boundedData } from "#server/codemode/boundary.ts"
+import { InterpreterRuntimeError, isBlockedMember } from "#server/codemode/diagnostic.ts"
+import { coerceToString } from "#server/codemode/interpreter/builtin/coercion.ts"
+import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
+import { checkItemCount } from "#server/codemode/interpreter/size.ts"
+import {
+  type DataObject,
+  isDataObject,
+  isSandboxValue,
+  newObject,
+  SandboxMap,
+  SandboxURLSearchParams,
+  type Value
+} from "#server/codemode/interpreter/value.ts"
+
+export const invokeObjectMethod = (name: string, args: Value[], node: Node): Value => {
+  const [value, key] = args
+  switch (name) {
+    case "keys":
+      return keysOf(boundedData(value, "Object.keys input"), node)
+    case "values":
+      return Object.values(membersOf(value, name, node))
+    case "entries":
+      return Object.entries(membersOf(value, name, node))
+    case "hasOwn":
+      return Object.hasOwn(membersOf(value, name, node), coerceToString(key))
+    case "assign":
+      return assign(args, node)
+    case "fromEntries":
+      return fromEntries(value, node)
+    default:
+      throw unavailable(`Object.${name}`, node)
+  }
+}
+
+const keysOf = (value: Value, node: Node) => {
+  if (isSandboxValue(value)) return []
+  if (Array.isArray(value)) return indexKeys(value)
+  if (isDataObject(value)) return Object.keys(value)
+  throw new InterpreterRuntimeError("Object.keys expects a data object or array.", node)
+}
+
+/** Holes have none, and neither have the names that the result of a pattern carries. */
+export const indexKeys = (array: Value[]) => Object.keys(array.slice())
+
+const membersOf = (value: Value, name: string, node: Node): DataObject => {
+  boundedData(value, `Object.${name} input`)
+  if (isSandboxValue(value)) return newObject()
+  if (isDataObject(value)) return value
+  throw new InterpreterRuntimeError(`Object.${name} expects a data object.`, node)
+}
+
+const assign = (sources: Value[], node: Node) => {
+  const result = newObject()
+  let count = 0
+  for (const source of sources) {
+    if (source === null || source === undefined || isSandboxValue(source)) continue
+    if (!isDataObject(boundedData(source, "Object.assign input"))) {
+      throw new InterpreterRuntimeError("Object.assign expects data objects.", node)
+    }
+    const members = Object.entries(source)
+    checkItemCount((count += members.length), "Object.assign", node)
+    for (const [key, value] of members) setMember(result, key, value, node)
+  }
+  return result
+}
+
+const fromEntries = (value: Value, node: Node) => {
+  const result = newObject()
+  for (const [key, member] of entriesOf(value, node)) setMember(result, coerceToString(key), member, node)
+  return result
+}
+
+const entriesOf = (value: Value, node: Node): Iterable<ReadonlyArray<Value>> => {
+  if (value instanceof SandboxMap) return value.map
+  if (value instanceof SandboxURLSearchParams) return value.params
+  if (!Array.isArray(boundedData(value, "Object.fromEntries input"))) {
+    throw new InterpreterRuntimeError("Object.fromEntries expects an array of [key, value] pairs.", node)
+  }
+  const entries = value as Value[]
+  if (entries.every((entry) => Array.isArray(entry))) return entries
+  throw new InterpreterRuntimeError("Object.fromEntries expects [key, value] pairs.", node)
+}
+
+const setMember = (target: DataObject, key: string, value: Value, node: Node) => {
+  if (isBlockedMember(key)) throw unavailable(`Property '${key}'`, node)
+  target[key] = value
+}

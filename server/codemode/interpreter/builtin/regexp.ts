@@ -1,0 +1,65 @@
+import { type Node } from "acorn"
+import { InterpreterRuntimeError } from "#server/codemode/diagnostic.ts"
+import { coerceToString } from "#server/codemode/interpreter/builtin/coercion.ts"
+import { unavailable } from "#server/codemode/interpreter/builtin/refusal.ts"
+import { matchToValue } from "#server/codemode/interpreter/text/match.ts"
+import { SandboxRegExp, type Value } from "#server/codemode/interpreter/value.ts"
+
+/** Of a literal too: each time that it is evaluated, a new expression is made. */
+export const constructRegExp = ([source, flags]: Value[], node: Node) => {
+  const copied = source instanceof SandboxRegExp ? source.regex : undefined
+  const pattern = copied?.source ?? (source === undefined ? "" : coerceToString(source))
+  if (flags !== undefined && typeof flags !== "string") {
+    const kind = flags === null ? "null" : typeof flags
+    throw new InterpreterRuntimeError(
+      `RegExp flags must be a string of flag characters (e.g. "g", "gi"), not ${kind}.`,
+      node
+    )
+  }
+  return new SandboxRegExp(
+    compilePattern(pattern, flags ?? copied?.flags ?? "", (reason, isAboutFlags) =>
+      new InterpreterRuntimeError(
+        isAboutFlags
+          ? `new RegExp(...) received invalid flags ${JSON.stringify(flags)} (${reason}). Valid flags are d, g, i, m, s, u, v, and y.`
+          : `new RegExp(...) received ${invalidPattern(pattern, reason)}`,
+        node
+      ).as("SyntaxError")
+    )
+  )
+}
+
+export const compilePattern = (
+  pattern: string,
+  flags: string,
+  refuse: (reason: string, isAboutFlags: boolean) => InterpreterRuntimeError
+) => {
+  try {
+    return new RegExp(pattern, flags)
+  } catch (error) {
+    const reason = regexFailureReason(error as SyntaxError)
+    throw refuse(reason, /flag/i.test(reason))
+  }
+}
+
+export const invalidPattern = (pattern: string, reason: string) =>
+  `${JSON.stringify(pattern)}, which is not a valid regular expression pattern (${reason}). ` +
+  "To match special characters such as ( [ { * + ? . literally, put a backslash before them."
+
+/** Without the pattern, which stands before it and may speak of flags itself. */
+const regexFailureReason = ({ message }: SyntaxError) =>
+  message.startsWith("Invalid regular expression: ") ? message.slice(message.lastIndexOf(": ") + 2) : message
+
+export const invokeRegExpMethod = (receiver: SandboxRegExp, name: string, [text]: Value[], node: Node) => {
+  switch (name) {
+    case "test":
+      return receiver.regex.test(coerceToString(text))
+    case "exec": {
+      const match = receiver.regex.exec(coerceToString(text))
+      return match && matchToValue(match)
+    }
+    case "toString":
+      return coerceToString(receiver)
+    default:
+      throw unavailable(`RegExp method '${name}'`, node)
+  }
+}

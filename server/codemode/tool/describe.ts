@@ -1,0 +1,49 @@
+// What a model is told of a tool that it can call from a script.
+
+import { Schema } from "effect"
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import { definitionName, definitionsOf, isIdentifier, renderSchema, requiredOf } from "#server/codemode/tool/render.ts"
+import { type DataSchema, type ToolDefinition } from "#server/codemode/tool/tree.ts"
+import { fromSchema } from "#server/tool/schema.ts"
+
+export interface Description {
+  /** Dotted, as in "library.find". */
+  readonly path: string
+  readonly description: string
+  readonly signature: string
+}
+
+/** How a script names it. */
+export const toolExpression = (path: string) => {
+  const members = path.split(".").map((name) => (isIdentifier(name) ? `.${name}` : `[${JSON.stringify(name)}]`))
+  return `tools${members.join("")}`
+}
+
+export const describeDefinition = (path: string, { description, input, output }: ToolDefinition): Description => {
+  const result = output === undefined ? "unknown" : typeText(output)
+  return { path, description, signature: `${toolExpression(path)}(input: ${typeText(input)}): Promise<${result}>` }
+}
+
+/** On one line, if there is nothing to explain. */
+const typeText = (schema: DataSchema) => {
+  const json = jsonSchemaOf(schema)
+  const pretty = renderSchema(json, { definitions: {}, pretty: true })
+  return pretty.includes("/**") ? pretty : renderSchema(json, { definitions: {}, pretty: false })
+}
+
+/** The members of its input, as far as the schema tells them. */
+export const inputProperties = ({ input }: ToolDefinition) => {
+  const root = jsonSchemaOf(input)
+  const name = typeof root["$ref"] === "string" ? definitionName(root["$ref"]) : undefined
+  const schema = name === undefined ? root : definitionsOf(root)[name]
+  if (!isRecord(schema) || !isRecord(schema["properties"])) return []
+  const required = requiredOf(schema)
+  return Object.entries(schema["properties"]).map(([name, property]) => ({
+    name,
+    description:
+      isRecord(property) && typeof property["description"] === "string" ? property["description"] : undefined,
+    required: required.includes(name)
+  }))
+}
+
+const jsonSchemaOf = (schema: DataSchema): JsonRecord => (Schema.isSchema(schema) ? fromSchema(schema) : schema)

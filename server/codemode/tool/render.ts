@@ -1,0 +1,172 @@
+// JSON Schemas as the type texts by which a model knows how to call a tool.
+
+import { isRecord, type JsonRecord } from "#common/json.ts"
+import { hasType, listsOnlyNonFinite } from "#server/tool/schema.ts"
+
+const MAX_DEPTH = 10
+const MAX_NODES = 2000
+
+interface Rendering {
+  /** By the names under which references know them. */
+  readonly definitions: JsonRecord
+  /** On several lines, with comments. */
+  readonly pretty: boolean
+  /** Types that all refer to each other would else be written out in every order. */
+  readonly written?: { nodes: number }
+}
+
+/** What can't be expressed is "unknown". */
+export const renderSchema = (schema: unknown, rendering: Rendering, depth = 0, expanding = new Set<string>()): string =>
+  alternatives(schema, { written: { nodes: 0 }, ...rendering }, depth, expanding).join(" | ")
+
+/** The members of the union that a schema describes; most have only one. */
+const alternatives = (
+  schema: unknown,
+  { definitions: outer, pretty, written = { nodes: 0 } }: Rendering,
+  depth: number,
+  expanding: ReadonlySet<string>
+): ReadonlyArray<string> => {
+  if (depth > MAX_DEPTH || !isRecord(schema) || written.nodes++ > MAX_NODES) return unknown
+  const rendering = { pretty, written, definitions: { ...outer, ...definitionsOf(schema) } }
+  const below = (inner: unknown) => alternatives(inner, rendering, depth + 1, expanding)
+
+  const { $ref, ...besideRef } = schema
+  if (typeof $ref === "string" && $ref !== "") {
+    const name = definitionName($ref)
+    if (name === undefined || !Object.hasOwn(rendering.definitions, name) || expanding.has(name)) return unknown
+    const referenced = alternatives(rendering.definitions[name], rendering, depth, new Set(expanding).add(name))
+    return intersection([referenced, below(besideRef)])
+  }
+
+  if ("const" in schema) return [literal(schema["const"])]
+  const values = listed(schema["enum"])
+  if (values) return values.map(literal)
+
+  const { anyOf, oneOf, ...besideUnion } = schema
+  const options = listed(anyOf) ?? listed(oneOf)
+  if (options) {
+    const isNumber = (option: unknown) => hasType(option, "number")
+    if (options.some(isNumber) && options.every((option) => isNumber(option) || listsOnlyNonFinite(option))) {
+      return ["number"]
+    }
+    // What a schema of "any object" becomes on the way through some libraries.
+    const [first, second] = options
+    const isAnyObject = hasType(first, "object") && !("properties" in first)
+    if (options.length === 2 && isAnyObject && hasType(second, "array") && !("items" in second)) return ["{}"]
+    const rendered = options.map(below)
+    return rendered.some(isUnknown) ? unknown : intersection([rendered.flat(), below(besideUnion)])
+  }
+
+  const { allOf, ...besideAll } = schema
+  const parts = listed(allOf)
+  if (parts) {
+    if (parts.some((member) => hasUnresolvedRef(member, rendering.definitions))) return unknown
+    return intersection([besideAll, ...parts].map(below))
+  }
+
+  const { type } = schema
+  if (Array.isArray(type)) return type.flatMap((single) => below({ ...schema, type: single }))
+  if (type === "string" || type === "boolean" || type === "null") return [type]
+  if (type === "number" || type === "integer") return ["number"]
+  if (type === "array") return [`Array<${below(schema["items"]).join(" | ")}>`]
+  if (type === "object" || isRecord(schema["properties"])) {
+    return [objectType(schema, (inner) => below(inner).join(" | "), pretty ? depth : undefined)]
+  }
+  return unknown
+}
+
+const listed = (value: unknown): ReadonlyArray<unknown> | undefined =>
+  Array.isArray(value) && value.length > 0 ? value : undefined
+
+const unknown: ReadonlyArray<string> = ["unknown"]
+const isUnknown = ([only, ...others]: ReadonlyArray<string>) => only === "unknown" && others.length === 0
+
+const intersection = (members: ReadonlyArray<ReadonlyArray<string>>): ReadonlyArray<string> => {
+  const known = members.filter((member) => !isUnknown(member))
+  if (known.length <= 1) return known[0] ?? unknown
+  return [known.map((member) => (member.length === 1 ? member[0]! : `(${member.join(" | ")})`)).join(" & ")]
+}
+
+const literal = (value: unknown) => JSON.stringify(value) ?? "unknown"
+
+/** On one line, unless it is given the depth at which it stands. */
+const objectType = (schema: JsonRecord, render: (schema: unknown) => string, depth: number | undefined) => {
+  const { properties, additionalProperties } = schema
+  const required = requiredOf(schema)
+  const members = Object.entries(isRecord(properties) ? properties : {}).map(([name, property]) => ({
+    property,
+    text: `${nameText(name)}${required.includes(name) ? "" : "?"}: ${render(property)}`
+  }))
+  if (isRecord(additionalProperties)) {
+    members.push({ property: undefined, text: `[key: string]: ${render(additionalProperties)}` })
+  }
+  if (members.length === 0) return "{}"
+  if (depth === undefined) return `{ ${members.map(({ text }) => text).join("; ")} }`
+
+  const indentation = "  ".repeat(depth + 1)
+  const lines = members.map(({ property, text }) => {
+    const comment = isRecord(property) ? jsdoc(property["description"], docTags(property), indentation) : ""
+    return `${comment}${indentation}${text},`
+  })
+  return `{\n${lines.join("\n")}\n${"  ".repeat(depth)}}`
+}
+
+const nameText = (name: string) => (isIdentifier(name) ? name : JSON.stringify(name))
+export const isIdentifier = (name: string) => /^[\p{ID_Start}$_][\p{ID_Continue}$]*$/u.test(name)
+
+export const requiredOf = ({ required }: JsonRecord): ReadonlyArray<unknown> =>
+  Array.isArray(required) ? required : []
+
+const docTags = ({ deprecated, default: value, format, minItems, maxItems }: JsonRecord) => [
+  ...(deprecated === true ? ["@deprecated"] : []),
+  ...(value === undefined ? [] : [`@default ${literal(value)}`]),
+  ...(typeof format === "string" ? [`@format ${format}`] : []),
+  ...(typeof minItems === "number" ? [`@minItems ${minItems}`] : []),
+  ...(typeof maxItems === "number" ? [`@maxItems ${maxItems}`] : [])
+]
+
+/** A comment that ends with its line, or nothing. */
+export const jsdoc = (description: unknown, tags: ReadonlyArray<string>, indentation: string) => {
+  const text = [...(typeof description === "string" ? [description] : []), ...tags].join("\n")
+  const lines = text.split("\n").map((line) => line.replaceAll("*/", "* /").trimEnd())
+  while (lines[0] === "") lines.shift()
+  while (lines.at(-1) === "") lines.pop()
+  if (lines.length === 0) return ""
+  if (lines.length === 1) return `${indentation}/** ${lines[0]} */\n`
+  const inner = lines.map((line) => `${indentation} *${line && ` ${line}`}\n`)
+  return `${indentation}/**\n${inner.join("")}${indentation} */\n`
+}
+
+export const definitionsOf = ({ definitions, $defs }: JsonRecord): JsonRecord => ({
+  ...(isRecord(definitions) && definitions),
+  ...(isRecord($defs) && $defs)
+})
+
+/** The name of the definition that a reference means, if it means one of the same document. */
+export const definitionName = (ref: string) => {
+  const name = /^#\/(?:\$defs|definitions)\/([^/]+)$/.exec(ref)?.[1]
+  return name?.replaceAll("~1", "/").replaceAll("~0", "~")
+}
+
+/** Whether something in it can't be written out: a reference to nowhere, or one that leads back to itself. */
+const hasUnresolvedRef = (schema: unknown, definitions: JsonRecord) => {
+  const path = new Set<unknown>()
+  const resolved = new Set<unknown>()
+
+  /** `key` tells it apart from all others on the way to it. */
+  const isUnresolved = (key: unknown, schema: unknown, again: boolean): boolean => {
+    if (path.has(key)) return again
+    if (!isRecord(schema) || resolved.has(key)) return false
+    path.add(key)
+    const { $ref, anyOf, oneOf, allOf, properties, items, additionalProperties } = schema
+    const name = typeof $ref === "string" && $ref !== "" ? (definitionName($ref) ?? $ref) : undefined
+    const inner = [anyOf, oneOf, allOf, isRecord(properties) ? Object.values(properties) : [], items].flat()
+    const found =
+      (name !== undefined && (!Object.hasOwn(definitions, name) || isUnresolved(name, definitions[name], true))) ||
+      [...inner, additionalProperties].some((part) => isUnresolved(part, part, false))
+    path.delete(key)
+    if (!found) resolved.add(key)
+    return found
+  }
+  return isUnresolved(schema, schema, false)
+}

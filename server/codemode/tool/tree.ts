@@ -1,0 +1,70 @@
+// The tools that a script can call, as a tree of namespaces below its global `tools`.
+
+import { type Effect, type Schema } from "effect"
+import { type JsonRecord } from "#common/json.ts"
+import { ToolRuntimeError } from "#server/codemode/diagnostic.ts"
+import { type NameTree, walk } from "#server/codemode/tool/names.ts"
+
+/** Either a schema of ours, or the JSON Schema of another program. */
+export type DataSchema = (Schema.Top & { readonly DecodingServices: never }) | JsonRecord
+
+interface DefinitionFields {
+  readonly description: string
+  readonly input: DataSchema
+  readonly output?: DataSchema | undefined
+  /** Its failure is what the script catches. */
+  readonly run: (input: any) => Effect.Effect<unknown, unknown>
+}
+
+/** A class, so that a namespace may have members of the same names. */
+class ToolDefinition implements DefinitionFields {
+  declare readonly description: string
+  declare readonly input: DataSchema
+  declare readonly output?: DataSchema | undefined
+  declare readonly run: DefinitionFields["run"]
+
+  constructor(fields: DefinitionFields) {
+    Object.assign(this, fields)
+  }
+}
+export type { ToolDefinition }
+
+type HostFunction = (...args: ReadonlyArray<any>) => unknown
+
+export interface ToolTree {
+  readonly [name: string]: ToolTree | ToolDefinition | HostFunction
+}
+type ToolNode = ToolTree[string]
+
+export const makeToolDefinition = (fields: DefinitionFields) => new ToolDefinition(fields)
+
+export const isToolDefinition = (value: unknown): value is ToolDefinition => value instanceof ToolDefinition
+
+const isTool = (node: ToolNode): node is ToolDefinition | HostFunction =>
+  typeof node === "function" || isToolDefinition(node)
+
+export const namesOf = (tree: ToolTree): NameTree =>
+  Object.fromEntries(Object.entries(tree).map(([name, node]) => [name, isTool(node) ? null : namesOf(node)]))
+
+export const resolveTool = (tree: ToolTree, path: ReadonlyArray<string>) => {
+  const found = walk<ToolNode>(tree, path, (node): node is ToolTree => !isTool(node))
+  const name = path.join(".")
+  if (found === undefined) {
+    throw new ToolRuntimeError("UnknownTool", `Unknown tool '${name}'.`, [
+      "Use tools.$codemode.search({ query }) to find available described tools."
+    ])
+  }
+  if (!isTool(found)) throw new ToolRuntimeError("UnknownTool", `Tool '${name}' is not callable.`)
+  return found
+}
+
+/** Every tool that has a description, with its dotted path. */
+export const collectDefinitions = (
+  tree: ToolTree,
+  path: ReadonlyArray<string> = []
+): ReadonlyArray<readonly [path: string, definition: ToolDefinition]> =>
+  Object.entries(tree).flatMap(([name, node]) => {
+    const here = [...path, name]
+    if (isToolDefinition(node)) return [[here.join("."), node] as const]
+    return typeof node === "function" ? [] : collectDefinitions(node, here)
+  })

@@ -1,0 +1,35 @@
+// Runs a script of the agent in this thread, for tests of the language. Its tools answer at once.
+
+import { copyIn, copyOut } from "#server/codemode/boundary.ts"
+import { ToolRuntimeError } from "#server/codemode/diagnostic.ts"
+import { Interpreter } from "#server/codemode/interpreter/interpreter.ts"
+import { type EndedCall } from "#server/codemode/interpreter/outside.ts"
+import { type Value } from "#server/codemode/interpreter/value.ts"
+import { normalizeError } from "#server/codemode/normalize.ts"
+import { parseProgram } from "#server/codemode/parse.ts"
+
+/** `tools.t.fail` fails with the text that it is given; every other tool answers with its input. */
+export function runScript(code: string) {
+  const logs: string[] = []
+  const ended: EndedCall[] = []
+  let calls = 0
+  const interpreter = new Interpreter({
+    log: (line) => logs.push(line),
+    toolKeys: (path) => (path.length === 0 ? ["t", "$codemode"] : ["echo", "fail"]),
+    startCall: ([, name], [input]) => {
+      const call = ++calls
+      const error = new ToolRuntimeError("ToolFailure", String(input))
+      const value = copyIn(input, "Result")
+      ended.push({ call, outcome: name === "fail" ? { status: "rejected", error } : { status: "fulfilled", value } })
+      return call
+    },
+    cancelCall: () => undefined,
+    nextEnded: () => ended.shift()
+  })
+  try {
+    const value = interpreter.run(parseProgram(code))
+    return { value: copyOut(copyIn(value as Value, "Execution result"), true), logs }
+  } catch (failure) {
+    return { error: normalizeError(failure), logs }
+  }
+}

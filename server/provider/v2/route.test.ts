@@ -12,7 +12,8 @@ const toolkitModel = (npm: string, fields: Partial<ModelV2> = {}, address: strin
   modelWith("m", { api: { id: "m-2", type: "aisdk", package: npm, ...(address && { url: address }) }, ...fields })
 
 const key: CredentialValue = { type: "key", key: "k-123456\n", metadata: { apiKey: "no", team: "birds" } }
-const request = { headers: { "X-Own": "1" }, body: { apiKey: "k-own" } }
+/** As a configuration without a package has it. */
+const request = { headers: { "X-Own": "1" }, body: { apiKey: "k-own", headers: { "x-more": "2" }, timeout: 9 } }
 
 it.effect.each<
   [model: ModelV2, credential: CredentialValue | undefined, address: string, headers: object, body: object]
@@ -29,7 +30,7 @@ it.effect.each<
     toolkitModel("@ai-sdk/openai", { request }),
     key,
     `${url}/responses`,
-    { authorization: "Bearer k-own", "x-own": "1" },
+    { authorization: "Bearer k-own", "x-own": "1", "x-more": "2" },
     { store: false }
   ],
   [
@@ -47,7 +48,7 @@ it.effect.each<
     assert.strictEqual(call.url, address)
     assert.deepInclude(call.headers, headers)
     assert.deepInclude(JSON.parse(call.body), { model: "m-2", ...body })
-    assert.notInclude(call.body, "apiKey")
+    assert.notMatch(call.body, /apiKey|timeout|x-more/)
   })
 )
 

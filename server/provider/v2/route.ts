@@ -7,7 +7,7 @@ import { openAICompatible } from "#server/llm/facade/openai-compatible.ts"
 import { openAI } from "#server/llm/facade/openai.ts"
 import { type Facade, type FacadeSettings } from "#server/llm/facade/settings.ts"
 import { type Model } from "#server/llm/model.ts"
-import { openAIProviderOptions } from "#server/llm/protocol/openai-options.ts"
+import { limitedFetch } from "#server/provider/http.ts"
 import { Package } from "#server/provider/package.ts"
 import { configuredKey } from "#server/provider/v2/catalog/key.ts"
 
@@ -67,16 +67,33 @@ const facadeOf = ({ api }: ModelV2): Facade<FacadeSettings, unknown> | undefined
   return api.package === Package.compatible.npm && api.url !== undefined ? openAICompatible : undefined
 }
 
+/** How requests to the model are sent: within the limits that its provider's settings name. */
+export const fetchFor = (model: ModelV2) => limitedFetch(settingsOf(model) as Parameters<typeof limitedFetch>[0])
+
 /** What every request to the model carries. */
-const defaultsOf = ({ providerID, api, request, limit: { context, output } }: ModelV2): FacadeSettings => ({
-  provider: providerID,
-  baseURL: api.url,
-  headers: request.headers,
-  http: { body: Struct.omit(request.body, ["apiKey"]) },
-  limits: { context, output },
-  // Conversations are the user's own; OpenAI keeps them unless it is told not to.
-  providerOptions: openAIProviderOptions({ store: false })
-})
+const defaultsOf = (model: ModelV2): FacadeSettings => {
+  const { providerID, api, request, limit } = model
+  const { headers, includeUsage } = settingsOf(model)
+  return {
+    provider: providerID,
+    baseURL: api.url,
+    headers: { ...(headers as ModelV2["request"]["headers"] | undefined), ...request.headers },
+    http: { body: Struct.omit(request.body, ownSettings) },
+    limits: { context: limit.context, output: limit.output },
+    providerOptions: {
+      // Conversations are the user's own; OpenAI keeps them unless it is told not to.
+      openai: { store: false },
+      ...(includeUsage === false && { openaiCompatible: { includeUsage } })
+    }
+  }
+}
+
+/** Settings of the way to a provider. Configurations without a package have them among the members of the body. */
+const ownSettings = [
+  ..."apiKey headers includeUsage setCacheKey enterpriseUrl".split(" "),
+  ..."timeout headerTimeout chunkTimeout".split(" ")
+]
+const settingsOf = ({ api, request }: ModelV2) => ({ ...api.settings, ...Struct.pick(request.body, ownSettings) })
 
 /** The configuration's key holds over what the user has signed in with. */
 const keyOf = (model: ModelV2, credential: CredentialValue | undefined) =>

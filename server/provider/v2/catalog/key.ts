@@ -7,4 +7,7 @@ export const configuredKey = ({ api, request: { body } }: Pick<ProviderV2 | Mode
 
 /** Whether requests can prove who sends them without anybody signing in. */
 export const hasOwnKey = (provider: ProviderV2) =>
-  configuredKey(provider) !== undefined || Object.keys(provider.request.headers).some(isSensitiveName)
+  configuredKey(provider) !== undefined || Object.keys(headersOf(provider)).some(isSensitiveName)
+
+/** Configurations without a package have their headers among the members of the body. */
+const headersOf = ({ request: { headers, body } }: ProviderV2) => ({ ...(body["headers"] as object), ...headers })
